@@ -35,8 +35,19 @@ uint32_t GetMachineL1SizeKb() {
   return static_cast<uint32_t>(HwConfig::GetInt({"global", "tcm_size_kb"}));
 }
 
+// Returns whether the first input of a model is a batch of several images. The first dimension of
+// an input is the size of the batch.
+bool HasBatch(const SubgraphRecord& graph) {
+  if (graph.inputIndexes.empty()) return false;
+  const std::vector<uint32_t>& dimensions = graph.operands[graph.inputIndexes[0]].dimensions;
+  return !dimensions.empty() && dimensions[0] > 1;
+}
+
 }  // namespace
 
+// Creates a compilation of a finished model for the devices that the caller has chosen. If
+// `forDebug` is true, its executions write reports to a folder, and normally run layer by layer. A
+// developer can have that for all compilations, by the tuning key EnableDebugger.
 std::unique_ptr<QuirenCompilation> Compilation::Create(const ModelBuilder& model,
                                                        DeviceSelection devices, bool forDebug) {
   if (!model.finished) {
@@ -49,6 +60,8 @@ std::unique_ptr<QuirenCompilation> Compilation::Create(const ModelBuilder& model
   return std::make_unique<QuirenCompilation>(model, std::move(devices), std::move(reportDirectory));
 }
 
+// Creates a compilation with default settings. `reportDirectory` is empty unless executions are to
+// write reports for debugging.
 Compilation::Compilation(const ModelBuilder& model, DeviceSelection devices,
                          std::string reportDirectory)
     : model_(model),
@@ -65,7 +78,7 @@ Compilation::Compilation(const ModelBuilder& model, DeviceSelection devices,
 Compilation::~Compilation() = default;
 
 void Compilation::SetRuntime(std::unique_ptr<Runtime> runtime) {
-  // The constructor has chosen the core mode, for all runtimes that follow.
+  // Keep the number of ZUNA cores to use, which the constructor has chosen.
   if (runtime_) runtime->GetSettings().coreMode = runtime_->GetSettings().coreMode;
   runtime->GetQoSInfo().ProcessId = static_cast<uint32_t>(getpid());
   runtime_ = std::move(runtime);
@@ -80,6 +93,7 @@ QuirenResultCode Compilation::SetCaching(std::string directory, const CacheToken
   return QUIREN_NO_ERROR;
 }
 
+// Sets what the caller prefers: low power or speed. `preference` is a QuirenPreference.
 QuirenResultCode Compilation::SetPreference(int32_t preference) {
   if (finished_) {
     return Refuse(QUIREN_BAD_STATE,
@@ -89,11 +103,16 @@ QuirenResultCode Compilation::SetPreference(int32_t preference) {
     return Refuse(QUIREN_BAD_DATA, "QuirenCompilation_setPreference invalid preference {}",
                   preference);
   }
+
+  // `settings_` is stored with the compiled network, and `qosHints_` goes to the accelerators'
+  // driver.
   settings_.preference = preference;
   qosHints_.SetPreference(preference);
   return QUIREN_NO_ERROR;
 }
 
+// Sets how urgent the inferences are, compared with those of other networks. `priority` is a
+// QuirenPriority.
 QuirenResultCode Compilation::SetPriority(int32_t priority) {
   if (finished_) {
     return Refuse(QUIREN_BAD_STATE,
@@ -118,23 +137,22 @@ QuirenResultCode Compilation::SetL1MemorySizeKb(uint32_t sizeKb) {
   return QUIREN_NO_ERROR;
 }
 
+// Chooses further optimisations of the compiler, such as the use of several cores. `hint` is a sum
+// of QuirenOptimizationHint bits.
 QuirenResultCode Compilation::SetOptimizationHint(uint32_t hint) {
   if (runtime_->IsPrepared()) {
     return Refuse(QUIREN_BAD_STATE,
                   "QuirenCompilation_setOptimizationHint can't modify after compilation finished");
   }
   LogInfo("Validate optimization hint code: {}", hint);
-  if (hint & QUIREN_OPTIMIZE_BATCH) {
-    // The first dimension of the first input is the batch.
-    const SubgraphRecord& graph = model_.graph;
-    const std::vector<uint32_t> none;
-    const std::vector<uint32_t>& dimensions =
-        graph.inputIndexes.empty() ? none : graph.operands[graph.inputIndexes[0]].dimensions;
-    if (dimensions.empty() || dimensions[0] <= 1) {
-      return Refuse(QUIREN_BAD_DATA,
-                    "QuirenCompilation_setOptimizationHint can only support BATCH_PROCESSING with "
-                    "input shape in batch dimension >= 1");
-    }
+
+  // QUIREN_OPTIMIZE_BATCH asks to compute the images of a batch one after the other, so there must
+  // be several.
+  const bool wantsBatch = hint & QUIREN_OPTIMIZE_BATCH;
+  if (wantsBatch && !HasBatch(model_.graph)) {
+    return Refuse(QUIREN_BAD_DATA,
+                  "QuirenCompilation_setOptimizationHint can only support BATCH_PROCESSING with "
+                  "input shape in batch dimension >= 1");
   }
   if (hint & QUIREN_OPTIMIZE_MULTI_CORE && HwConfig::GetInt({"devices", "ZUNA", "amount"}) < 2) {
     LogInfo("This machine lists no second core of ZUNA: the network isn't spread over several");
@@ -143,6 +161,7 @@ QuirenResultCode Compilation::SetOptimizationHint(uint32_t hint) {
   return QUIREN_NO_ERROR;
 }
 
+// Adds compiler options that the caller has written as on a command line, separated by blanks.
 QuirenResultCode Compilation::AddOptimizationString(const std::string& text) {
   if (runtime_->IsPrepared()) {
     return Refuse(QUIREN_BAD_STATE,
@@ -155,12 +174,18 @@ QuirenResultCode Compilation::AddOptimizationString(const std::string& text) {
   return QUIREN_NO_ERROR;
 }
 
+// Replaces the runtime by one that is made from the present settings of this compilation. The
+// runtime runs the compiled network and also has the compiler's options, and callers may have
+// changed the settings since the last one was made.
 bool Compilation::RecreateRuntime() {
-  // The caller's options are parsed alone first, to find a last one that lacks its value. In the
-  // whole command line it would take the option behind it for the value.
+  // Check the options that the caller has written, and only these. BuildCompilerArguments adds
+  // others behind them. So if the caller's last option lacked its value, the next option would be
+  // taken for the value, and nobody would notice.
   std::vector<std::string> callerArguments = {"adapter"};
   callerArguments.insert(callerArguments.end(), optimizationStrings_.begin(),
                          optimizationStrings_.end());
+
+  // If they are valid, make the runtime from all options.
   std::unique_ptr<Runtime> runtime;
   if (GlobalOptions().Parse(callerArguments)) {
     runtime = Runtime::CreateFromOptions(BuildCompilerArguments());
@@ -173,6 +198,8 @@ bool Compilation::RecreateRuntime() {
   return true;
 }
 
+// Returns the options to compile the model with. They include the compile targets, which follow
+// from the devices that the caller has chosen.
 CompilerOptions Compilation::GetCompilerOptions() const {
   CompilerOptions options(runtime_->GetOptions());
   const int32_t cores = HwConfig::GetInt({"devices", "ZUNA", "amount"});
@@ -189,16 +216,23 @@ QuirenResultCode Compilation::Finish() {
   return Compile();
 }
 
+// Compiles the model, hands the network to the runtime, and stores it in the cache if there is one.
 QuirenResultCode Compilation::Compile() {
   if (finished_) {
     return Refuse(QUIREN_BAD_STATE, "QuirenCompilation_finish called more than once");
   }
+
+  // Refuse a constant that the caller has also named as an input or output. That has removed its
+  // value, but not the value's length.
   for (size_t i = 0; i < model_.graph.operands.size(); ++i) {
     const OperandRecord& operand = model_.graph.operands[i];
-    if (operand.valueLength != 0 && !operand.valuePointer) {
+    const bool hasLostItsValue = operand.valueLength != 0 && !operand.valuePointer;
+    if (hasLostItsValue) {
       return Refuse(QUIREN_BAD_DATA, "Operand index {} does not have operand value", i);
     }
   }
+
+  // Compile the model. The runtime gets the compiled network.
   if (!RecreateRuntime() || !CompileModel(model_, GetCompilerOptions(), *runtime_)) {
     if (IsForDebug()) LogError("DebugCompilation::Compile error");
     return QUIREN_COMPILE_FAILED;
@@ -213,11 +247,13 @@ QuirenResultCode Compilation::Compile() {
   return QUIREN_NO_ERROR;
 }
 
+// Creates an execution, which runs the compiled network on buffers of the caller. Loads the network
+// onto the devices first if that hasn't happened yet.
 std::unique_ptr<QuirenExecution> Compilation::CreateExecution() {
   {
     const std::lock_guard lock(prepareMutex_);
-    // The runtime drops a network that it couldn't load. That may have been for lack of memory
-    // only, so the model is compiled and loaded once more.
+    // If an earlier call couldn't load the network, the runtime has dropped it. Compile the model
+    // again then, since there may only have been too little memory.
     const bool hasNetwork =
         runtime_->GetCompiledNetwork() || CompileModel(model_, GetCompilerOptions(), *runtime_);
     if (!hasNetwork || (!runtime_->IsPrepared() && !runtime_->Prepare())) {
@@ -225,17 +261,21 @@ std::unique_ptr<QuirenExecution> Compilation::CreateExecution() {
       return nullptr;
     }
   }
+
   // A network that was restored from bytes can't run layer by layer: its model has no operations.
   if (IsForDebug() && !model_.graph.operations.empty()) return CreateDebugExecution();
   return std::make_unique<QuirenExecution>(*runtime_, model_, qosHints_, hmpTimeInfo_);
 }
 
+// Creates an execution for debugging, which runs the network layer by layer and reports on each of
+// them.
 std::unique_ptr<QuirenExecution> Compilation::CreateDebugExecution() {
-  // The model is converted again, because the compiler has taken the first graph apart.
+  // Convert the model again, because the compiler has changed the graph that it got.
   auto context = std::make_unique<qir::Context>();
   if (!ConvertModel(model_, /*allowUnknown=*/false, context->GetModule())) return nullptr;
-  // Remove layers whose results aren't used. The compiler has removed them, too, so perhaps no
-  // target can run them.
+
+  // Remove layers whose results aren't used. The compiler removes them, too, so perhaps no target
+  // can run them.
   qir::DeadCodeEliminationPass().Run(*context->GetModule().GetMainGraph());
 
   CompilerOptions options(runtime_->GetOptions());
@@ -250,10 +290,11 @@ std::unique_ptr<QuirenExecution> Compilation::CreateDebugExecution() {
                                          std::move(context), std::move(options), reportDirectory_);
 }
 
+// Loads the compiled network from the cache, and its settings with it. Returns false if that fails,
+// for instance because the cache doesn't have it.
 bool Compilation::LoadFromCache() {
   if (finished_) {
-    // Finish calls Compile next, which logs the same line again. Whoever reads the log by a script
-    // may count on both.
+    // Finish calls Compile next, which refuses the call and logs the same line again.
     LogError("QuirenCompilation_finish called more than once");
     return false;
   }
@@ -261,6 +302,8 @@ bool Compilation::LoadFromCache() {
     return runtime_->RestoreCompiledNetwork(network);
   });
   if (!stored) return false;
+
+  // Take over the settings that the network was compiled with.
   settings_.preference = stored->preference;
   settings_.priority = stored->priority;
   qosHints_.SetPreference(stored->preference);
@@ -269,6 +312,8 @@ bool Compilation::LoadFromCache() {
   return true;
 }
 
+// Writes the compiled network to a file, if a developer has named one by the tuning key
+// AdapterDlaDumpPath.
 void Compilation::DumpCompiledNetwork() {
   const std::string path = tuning::kAdapterDlaDumpPath.Get();
   if (path.empty()) return;
@@ -290,6 +335,9 @@ std::vector<bool> Compilation::GetSupportedOperations() {
   return RecreateRuntime() ? QuerySupportedOperations(model_, GetCompilerOptions()) : none;
 }
 
+// Gets the shape that an input or output has in the memory of its accelerator, which may need
+// padding. Callers who suppress the conversion of inputs and outputs must use this shape
+// themselves.
 QuirenResultCode Compilation::GetPaddedShape(bool isInput, int32_t index, PaddedShape& shape) {
   dla::CompiledNetwork* network = runtime_->GetCompiledNetwork();
   if (!finished_ || !network) {
@@ -303,14 +351,16 @@ QuirenResultCode Compilation::GetPaddedShape(bool isInput, int32_t index, Padded
     return Refuse(QUIREN_BAD_DATA, "Fail to get IOMap, isInput{}, index: {}", int{isInput}, index);
   }
   const auto& uses = usesByIndex[index];
-  if (uses.empty() || uses[0].mCompiledResultIdx >= graph.mCompiledResults.size()) {
+  if (uses.empty() || uses.front().mCompiledResultIdx >= graph.mCompiledResults.size()) {
     return Refuse(QUIREN_BAD_DATA, "the network doesn't use {} {}", isInput ? "input" : "output",
                   index);
   }
 
-  // The first one tells the shape. If several parts read an input, they all need the same shape.
-  const auto& result = *graph.mCompiledResults[uses[0].mCompiledResultIdx];
-  const dla::MemoryObject* object = result.mMemoryMap.FindObject(uses[0].mId);
+  // Get the shape from the first of these parts. Several parts can read an input. But if the caller
+  // suppresses its conversion, they all use the same shape, or the network couldn't be compiled.
+  const auto& firstUse = uses.front();
+  const auto& result = *graph.mCompiledResults[firstUse.mCompiledResultIdx];
+  const dla::MemoryObject* object = result.mMemoryMap.FindObject(firstUse.mId);
   if (!object) return QUIREN_BAD_DATA;
   const qir::Dimensions dimensions = object->GetPaddedDimensions();
   std::copy(dimensions.begin(), dimensions.end(), shape.dimensions.begin());
@@ -318,6 +368,8 @@ QuirenResultCode Compilation::GetPaddedShape(bool isInput, int32_t index, Padded
   return QUIREN_NO_ERROR;
 }
 
+// Returns QUIREN_NO_ERROR if the compiled network can be stored now. That is no longer possible
+// once it has been loaded onto the devices.
 QuirenResultCode Compilation::CheckStorable(const char* function) const {
   if (!finished_) {
     return Refuse(QUIREN_BAD_STATE, "{} called with unfinished compilation", function);
@@ -330,10 +382,16 @@ QuirenResultCode Compilation::CheckStorable(const char* function) const {
   return QUIREN_NO_ERROR;
 }
 
+// Writes the model, the settings and the compiled network into `storedNetwork_`, and gets how many
+// bytes that are. The caller then allocates a buffer and calls StoreCompiledNetwork.
 QuirenResultCode Compilation::GetCompiledNetworkSize(size_t& size) {
   constexpr char kFunction[] = "QuirenCompilation_getCompiledNetworkSize";
   if (const auto code = CheckStorable(kFunction); code != QUIREN_NO_ERROR) return code;
+
+  // Write the bytes only once. Later calls only return their number.
   if (storedNetwork_.empty()) {
+    // The stored settings also list the operands of each model that this one refers to, such as the
+    // body of a loop.
     settings_.subgraphOperands.clear();
     for (const SubgraphRecord& subgraph : model_.subgraphs) {
       settings_.subgraphOperands.push_back(subgraph.operands);
@@ -349,6 +407,8 @@ QuirenResultCode Compilation::GetCompiledNetworkSize(size_t& size) {
   return QUIREN_NO_ERROR;
 }
 
+// Copies the bytes that GetCompiledNetworkSize has written into the caller's buffer, which must
+// have exactly their size.
 QuirenResultCode Compilation::StoreCompiledNetwork(std::span<uint8_t> buffer) {
   constexpr char kFunction[] = "QuirenCompilation_getCompiledNetwork";
   if (const auto code = CheckStorable(kFunction); code != QUIREN_NO_ERROR) return code;
@@ -366,6 +426,8 @@ QuirenResultCode Compilation::StoreCompiledNetwork(std::span<uint8_t> buffer) {
   return QUIREN_NO_ERROR;
 }
 
+// Finishes the compilation without compiling: takes over the settings and the compiled network that
+// an earlier process, for instance, has stored by StoreCompiledNetwork.
 QuirenResultCode Compilation::Restore(std::span<const uint8_t> settings,
                                       std::span<const uint8_t> network) {
   BinaryReader(settings).Read(settings_);

@@ -20,11 +20,11 @@ namespace quiren {
 class Runtime;
 struct CompilerOptions;
 
-// The settings that are stored with a compiled network. The L1 size isn't among them: it depends on
-// the machine.
+// The settings that are stored with a compiled network. The L1 size and the caller's compiler
+// options aren't among them.
 struct CompilationSettings {
-  // The operands of each of the model's subgraphs. They belong to the stored format, so they are
-  // filled in before a network is stored, but no code needs them when it is restored.
+  // The operands of each of the model's subgraphs. They are filled in before a network is stored,
+  // since the stored format has them. No code needs them when the network is restored.
   std::vector<std::vector<OperandRecord>> subgraphOperands;
   int32_t preference = QUIREN_PREFER_FAST_SINGLE_ANSWER;
   int32_t priority = QUIREN_PRIORITY_MEDIUM;
@@ -39,12 +39,14 @@ struct CompilationSettings {
 // network.
 //
 // The public functions do the work of the QuirenCompilation_ functions in quiren.h, which have
-// checked their pointers for null. If one of them refuses a call, the compilation stays as it was.
+// checked their pointers for null. If a setting has a wrong value, the compilation keeps the former
+// one. Make all settings before Finish: later ones are refused, or don't change the compiled
+// network any more.
 class Compilation {
  public:
-  // Returns nullptr, and logs an error, for a model that isn't finished. The model must outlive the
-  // compilation. `forDebug` makes a compilation whose executions run layer by layer and write
-  // reports; so does the tuning key EnableDebugger.
+  // Creates a compilation of `model`, which must outlive it. Returns nullptr, and logs an error, if
+  // the model isn't finished. `forDebug` makes a compilation whose executions write reports, and
+  // normally run layer by layer. The tuning key EnableDebugger does the same for all compilations.
   static std::unique_ptr<QuirenCompilation> Create(const ModelBuilder& model,
                                                    DeviceSelection devices = {},
                                                    bool forDebug = false);
@@ -62,8 +64,9 @@ class Compilation {
   void SetTrimIOAlignment(bool enable) { settings_.trimIOAlignment = enable; }
   void SetSWDilatedConv(bool enable) { settings_.swDilatedConv = enable; }
 
-  // Loads the network from the cache. When the cache doesn't have it, compiles the model and stores
-  // the network in the cache. Debug compilations don't use the cache.
+  // Loads the network from the cache, if the caller has set one and it has the network. Otherwise
+  // compiles the model, and stores the network in the cache if there is one. Debug compilations
+  // don't use the cache.
   QuirenResultCode Finish();
   bool IsFinished() const { return finished_; }
 
@@ -98,10 +101,11 @@ class Compilation {
   std::vector<std::string> BuildCompilerArguments() const;
 
  private:
-  // Replaces the runtime by one that is made with the compiler's command line. Returns false if an
-  // option in it has a wrong value.
+  // Replaces the runtime by one that is made with the compiler's command line. Returns false if the
+  // command line is wrong, for instance because an option lacks its value.
   bool RecreateRuntime();
-  // Returns the options that the runtime was made with, and adds the chosen targets.
+  // Returns the options to compile the model with: those of the runtime's command line, and the
+  // targets of the devices that the caller has chosen.
   CompilerOptions GetCompilerOptions() const;
   void SetRuntime(std::unique_ptr<Runtime> runtime);
   QuirenResultCode Compile();
@@ -109,7 +113,8 @@ class Compilation {
   bool IsForDebug() const { return !reportDirectory_.empty(); }
   std::unique_ptr<QuirenExecution> CreateDebugExecution();
   void DumpCompiledNetwork();
-  // Returns an error unless the network can be stored now. `function` begins the log line.
+  // Returns QUIREN_NO_ERROR if the network can be stored now, and otherwise logs an error, which
+  // begins with `function`.
   QuirenResultCode CheckStorable(const char* function) const;
 
   const ModelBuilder& model_;

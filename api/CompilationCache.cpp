@@ -17,7 +17,7 @@
 namespace quiren {
 namespace {
 
-// The last characters of the files' names.
+// The last characters of the names of the cache's two files.
 constexpr char kNetworkFile = '1';
 constexpr char kSettingsFile = '2';
 
@@ -27,8 +27,9 @@ std::string HashText(std::span<const uint8_t> bytes) {
   return std::to_string(high) + std::to_string(low);
 }
 
-// Returns the beginning of the files' names: 32 letters from A to P, each for four bits of the
-// token's hash.
+// Returns the beginning of the names of the cache's files: 32 letters from A to P. Each letter
+// stands for four bits of a hash of the caller's token. The letters alternate between the high and
+// the low half of the hash, and begin with the lowest bits of each.
 std::string GetFileStem(const CacheToken& token) {
   const auto [low, high] = util::FarmHash128(token.data(), token.size());
   std::string stem;
@@ -43,14 +44,14 @@ std::string GetChecksum(std::string_view text) {
   return std::to_string(util::FarmHash64(text.data(), text.size()));
 }
 
-// Returns 0 if `text` is no number.
+// Returns the number that `text` begins with, or 0 if there is none.
 int32_t ToInt(std::string_view text) {
   int32_t value = 0;
   std::from_chars(text.data(), text.data() + text.size(), value);
   return value;
 }
 
-// A file that is open for reading and writing.
+// A file of the cache, opened for reading and writing.
 class File {
  public:
   // `flags` are additional ones for open, such as O_CREAT.
@@ -133,14 +134,17 @@ enum SettingsField {
   kNumFields
 };
 
-// Returns the fields of the settings file. Returns std::nullopt, and logs an error, if the file is
-// damaged or belongs to another token.
+// Returns the fields of the settings file. Returns std::nullopt, and logs an error, if the file
+// can't be read, is damaged or belongs to another token.
 std::optional<std::vector<std::string>> ReadSettings(const File& file, const std::string& token) {
   const auto contents = file.Read();
   if (!contents) {
     LogError("Failed to read data cache from fd");
     return {};
   }
+
+  // Check that the line has all fields, that it belongs to this token, and that its last field is
+  // the checksum of the others.
   const std::string_view line = contents->text();
   std::vector<std::string> fields = util::Split(line, "|");
   if (fields.size() == kNumFields && fields[kTokenHash] == token &&
@@ -151,8 +155,11 @@ std::optional<std::vector<std::string>> ReadSettings(const File& file, const std
   return {};
 }
 
-// Hands the network in the file to `restore`. The file holds `token`, then the network. `hash` is
-// the one that the settings file has for it.
+// Reads a compiled network from its file in the cache and hands it to `restore`. In the file,
+// `token` comes before the network: a hash of the bytes by which the caller identifies the network,
+// so that another one isn't taken for it. Returns false, and logs an error, if the file can't be
+// read or doesn't begin with `token`, if its hash isn't `hash`, which the settings file states, or
+// if `restore` fails.
 bool LoadNetwork(const File& file, const std::string& hash, const std::string& token,
                  const std::function<bool(std::span<const uint8_t>)>& restore) {
   const auto contents = file.Read();
@@ -166,6 +173,7 @@ bool LoadNetwork(const File& file, const std::string& hash, const std::string& t
   } else if (!restore(contents->bytes().subspan(token.size()))) {
     problem = "Failed to load compiled network";
   }
+
   if (problem) LogError("{}", problem);
   return !problem;
 }
@@ -180,6 +188,9 @@ CompilationCache::CompilationCache(std::string directory, const CacheToken& toke
   settingsPath_ = stem + kSettingsFile;
 }
 
+// Looks for the two files of a compiled network, hands the network to `restore`, and returns the
+// settings that it was compiled with. Returns std::nullopt if that fails, so that the caller
+// compiles the model again.
 std::optional<CompilationCache::Settings> CompilationCache::Load(
     const std::function<bool(std::span<const uint8_t>)>& restore) const {
   File network(networkPath_, /*flags=*/0), settings(settingsPath_, /*flags=*/0);
@@ -187,6 +198,8 @@ std::optional<CompilationCache::Settings> CompilationCache::Load(
     LogInfo("Cache is not available");
     return {};
   }
+
+  // Read the settings first: they have the hash by which LoadNetwork checks the network's file.
   const auto fields = ReadSettings(settings, token_);
   if (!fields) {
     LogError("Invalid data cache");
@@ -199,6 +212,8 @@ std::optional<CompilationCache::Settings> CompilationCache::Load(
   return Settings{ToInt((*fields)[kPreference]), ToInt((*fields)[kPriority])};
 }
 
+// Writes a compiled network and its settings to two files, from which a later Load restores them.
+// `write` appends the network to the vector that it gets.
 void CompilationCache::Store(const Settings& settings,
                              const std::function<bool(std::vector<uint8_t>&)>& write) const {
   File networkFile(networkPath_, O_CREAT), settingsFile(settingsPath_, O_CREAT);
@@ -206,13 +221,14 @@ void CompilationCache::Store(const Settings& settings,
     LogError("Failed to create cache");
     return;
   }
-  // If anything fails, remove both files. When the disk is full, for instance, only the first part
-  // of a file is written.
+  // If anything fails from here on, remove both files. When the disk is full, for instance, only
+  // the first part of a file is written.
   auto removeFiles = llvm::make_scope_exit([this] {
     std::remove(networkPath_.c_str());
     std::remove(settingsPath_.c_str());
   });
 
+  // Write the network behind the token, by which Load recognises that the file belongs to it.
   std::vector<uint8_t> bytes(token_.begin(), token_.end());
   if (!write(bytes) || !networkFile.Write(bytes)) {
     LogError("Failed to wite compilation cache to fd");
@@ -220,7 +236,7 @@ void CompilationCache::Store(const Settings& settings,
     return;
   }
 
-  // See SettingsField.
+  // The settings file has one line. SettingsField lists its fields.
   std::string line =
       fmt::format("{}|{}|{}|{}", HashText(bytes), token_, settings.preference, settings.priority);
   line += '|' + GetChecksum(line);
@@ -229,8 +245,10 @@ void CompilationCache::Store(const Settings& settings,
     return;
   }
 
-  const bool closed = networkFile.Close();
-  if (!settingsFile.Close() || !closed) {
+  // Close both files here: some systems report only then that they couldn't write all bytes.
+  const bool isNetworkClosed = networkFile.Close();
+  const bool isSettingsClosed = settingsFile.Close();
+  if (!isNetworkClosed || !isSettingsClosed) {
     LogError("Failed to close cache");
     return;
   }

@@ -29,7 +29,7 @@ class CompilationCache {
   CompilationCache(std::string directory, const CacheToken& token);
 
   // Calls `restore` with the stored network and returns the stored settings. Returns std::nullopt,
-  // and logs why, if a file is missing or damaged, or if `restore` returns false.
+  // and logs why, if a file can't be read or is damaged, or if `restore` returns false.
   std::optional<Settings> Load(
       const std::function<bool(std::span<const uint8_t> network)>& restore) const;
 

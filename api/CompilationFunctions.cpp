@@ -30,8 +30,9 @@ QuirenResultCode GetSupportedOperations(const QuirenModel& model, DeviceSelectio
   return QUIREN_NO_ERROR;
 }
 
-// Runs `body`, the code of the exported function `function`, which changes a setting. Refuses the
-// call if the caller has passed a null pointer, that is, if `hasArguments` is false.
+// Changes a setting by calling `body`, and returns its result. `function` is the name of the
+// exported function that the caller has called. If he has passed a null pointer to it,
+// `hasArguments` is false, and the call is refused.
 template <typename Body>
 int ChangeSetting(const char* function, bool hasArguments, Body body) {
   return CallExported(function, [&]() -> QuirenResultCode {
@@ -40,6 +41,8 @@ int ChangeSetting(const char* function, bool hasArguments, Body body) {
   });
 }
 
+// Gets the dimensions of an input or output, with the padding that its accelerator needs.
+// `function` is the name of the exported function that the caller has called.
 int GetPaddedDimensions(const char* function, QuirenCompilation* compilation, bool isInput,
                         int32_t index, uint32_t* dimensions) {
   return CallExported(function, [&] {
@@ -54,6 +57,8 @@ int GetPaddedDimensions(const char* function, QuirenCompilation* compilation, bo
   });
 }
 
+// Gets the size in bytes of an input or output, with the padding that its accelerator needs.
+// `function` is the name of the exported function that the caller has called.
 int GetPaddedSize(const char* function, QuirenCompilation* compilation, bool isInput, int32_t index,
                   size_t* size) {
   return CallExported(function, [&] {
@@ -77,6 +82,8 @@ int QuirenModel_getSupportedOperations(QuirenModel* model, bool* supported,
   });
 }
 
+// Tells for each operation of the model whether it can run on the chosen devices, so that a
+// framework can run the others itself.
 int QuirenModel_getSupportedOperationsForDevices(QuirenModel* model,
                                                  const QuirenDevice* const* devices,
                                                  uint32_t deviceCount, bool* supported) {
@@ -94,14 +101,19 @@ int QuirenModel_getSupportedOperationsForDevices(QuirenModel* model,
   });
 }
 
+// Restores a compilation from bytes that QuirenCompilation_storeCompiledNetwork has written, and
+// the model that belongs to it. The caller must release both.
 int QuirenModel_restoreFromCompiledNetwork(QuirenModel** model, QuirenCompilation** compilation,
                                            const void* buffer, size_t size) {
   return CallExported(__func__, [&] {
+    // If the function fails, the caller gets null pointers.
     if (model) *model = nullptr;
     if (compilation) *compilation = nullptr;
     if (!model || !compilation || !buffer || size == 0) {
       return RefuseNull("QuirenCompilation_restoreFromCompiledNetwork passed a nullptr.");
     }
+
+    // Read the model, and make a compilation that has the stored settings and the compiled network.
     auto restoredModel = std::make_unique<QuirenModel>();
     const auto stored =
         ReadStoredNetwork({static_cast<const uint8_t*>(buffer), size}, *restoredModel);
@@ -110,6 +122,8 @@ int QuirenModel_restoreFromCompiledNetwork(QuirenModel** model, QuirenCompilatio
     if (!restored) return QUIREN_BAD_STATE;
     const QuirenResultCode code = restored->Restore(stored->settings, stored->network);
     if (code != QUIREN_NO_ERROR) return code;
+
+    // From now on, both belong to the caller.
     *model = restoredModel.release();
     *compilation = restored.release();
     return QUIREN_NO_ERROR;
@@ -125,6 +139,8 @@ int QuirenCompilation_create(QuirenModel* model, QuirenCompilation** compilation
   });
 }
 
+// Creates a compilation that uses only the chosen devices. EDMA, a copy engine, and the interpreter
+// QVM can't be chosen: they serve all devices.
 int QuirenCompilation_createForDevices(QuirenModel* model, const QuirenDevice* const* devices,
                                        uint32_t deviceCount, QuirenCompilation** compilation) {
   return CallExported(__func__, [&] {

@@ -9,8 +9,9 @@
 namespace quiren {
 namespace {
 
-// Returns how many execution times the frequency-hint library knows from earlier runs.
-uint32_t CountKnownTimes() {
+// Returns the number that the vendor's frequency-hint library has for the compiler, or 0 if there
+// is no such library.
+uint32_t GetHmpInformation() {
   static const auto read = reinterpret_cast<uint32_t (*)()>(LoadHmpSymbol("HMPReadFileInternal"));
   return read ? read() : 0;
 }
@@ -22,8 +23,8 @@ std::vector<std::string> Compilation::BuildCompilerArguments() const {
   std::vector<std::string> arguments = {"adapter"};
   arguments.insert(arguments.end(), optimizationStrings_.begin(), optimizationStrings_.end());
 
-  // Functions that add an option: a plain one, if `condition` is true, one with a number, and one
-  // with a text, unless that is empty. `addAndLog` also mentions the option in the log.
+  // `add` adds an option without a value if `condition` is true, and `addAndLog` also logs it.
+  // `addValue` adds an option with a number. `addText` adds one with a text, unless that is empty.
   const auto add = [&](bool condition, const char* option) {
     if (condition) arguments.push_back(option);
   };
@@ -33,7 +34,8 @@ std::vector<std::string> Compilation::BuildCompilerArguments() const {
   const auto addText = [&](const char* option, const std::string& value) {
     if (!value.empty()) arguments.insert(arguments.end(), {option, value});
   };
-  // Agents are the parts of the compiler that cut a graph into tiles, each for another purpose.
+  // An agent is a part of the compiler that decides which layers to compute together, tile by tile.
+  // Each agent has another purpose, such as the use of several cores.
   const auto addAgent = [&](bool condition, const char* name) {
     if (!condition) return;
     LogInfo("Add GNO agent: {}", name);
@@ -56,7 +58,7 @@ std::vector<std::string> Compilation::BuildCompilerArguments() const {
     addValue("--l1-size-kb", tunedSizeKb ? tunedSizeKb : l1SizeKb_);
   }
 
-  // Each optimisation hint has an agent.
+  // For each optimisation hint that the caller has given, add the agent that follows it.
   const uint32_t hint = settings_.optimizationHint;
   const bool isMultiCore = hint & QUIREN_OPTIMIZE_MULTI_CORE || tuning::kEnableMultiZUNA.Get();
   addAgent(hint & QUIREN_OPTIMIZE_BATCH, "BMP");
@@ -74,24 +76,24 @@ std::vector<std::string> Compilation::BuildCompilerArguments() const {
   addAndLog(settings_.swDilatedConv, "--use-sw-dilated-conv");
   add(logsDetails, "--show-exec-plan");
 
-  // For the GPU.
+  // Pass on the options for the GPU that a developer has set by tuning keys.
   add(tuning::kClProfle.Get(), "--clprofile");
   add(tuning::kClFinish.Get(), "--clfinish");
   addText("--vexl-dir", tuning::kVexlDumpDir.Get());
   addText("--cltuning-mode", tuning::kClTuningMode.Get());
   addText("--cltuner-file", tuning::kClTunerFilePath.Get());
 
-  // For the frequency-hint library, see HmpTimeInfo.h.
+  // If the chip's vendor provides a frequency-hint library, pass on its configuration data.
   if (const char* data = GetHmpConfigData()) {
     addText("--h2o-settingdata", data);
     add(true, "--h2o-enable");
     if (logsDetails) LogInfo("H2O enable");
-    addValue("--h2o-information", CountKnownTimes());
-    // The library knows this compilation by its address.
+    addValue("--h2o-information", GetHmpInformation());
+    // The frequency-hint library tells compilations apart by their addresses.
     addValue("--h2o-handle", static_cast<int64_t>(reinterpret_cast<uintptr_t>(this)));
   }
 
-  // Whatever else a developer asks for.
+  // Add the options that a developer has given by the tuning key AdapterCompilerOptions.
   if (const std::string more = tuning::kAdapterCompilerOptions.Get(); !more.empty()) {
     for (std::string& piece : util::Split(more, " ")) arguments.push_back(std::move(piece));
   }

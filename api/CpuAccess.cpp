@@ -11,6 +11,7 @@ namespace {
 
 constinit PlatformLibrary library("libdmabufheap.so");
 
+// An object that the platform creates, and that its functions for synchronising caches take.
 struct Allocator;
 using Sync = int(Allocator*, unsigned fd, int access, void* legacyCallback, void* data);
 
@@ -19,57 +20,68 @@ Allocator* CreateAllocator() {
   return create ? create() : nullptr;
 }
 
-// A function of the platform that begins or ends the CPU's access to a file.
+// A function of the platform that begins or ends the CPU's access to memory that it shares with
+// devices. The memory is given by its file descriptor. Both functions synchronise the CPU's caches.
 struct SyncFunction {
   const char* name;
   std::atomic<Sync*> address = nullptr;  // nullptr until the function is found
   std::atomic<uint32_t> misses = 0;      // how many calls didn't find it
 };
-constinit SyncFunction start{"DmabufHeapCpuSyncStart"}, end{"DmabufHeapCpuSyncEnd"};
+constinit SyncFunction beginAccess{"DmabufHeapCpuSyncStart"}, endAccess{"DmabufHeapCpuSyncEnd"};
 
-// Calls `function` for the file. Returns false, and logs an error, if that fails.
-bool Call(SyncFunction& function, int fd) {
-  constexpr int kReadAndWrite = 3;
-  auto& [name, address, misses] = function;
-
-  // The library can't be opened while the process has no free descriptor or memory, so a later call
-  // searches again. On a machine without the library that would take time at every call. Therefore,
-  // after 20 calls without success, only every 20th one searches.
+// Returns the address of a function of the platform, or nullptr if it isn't found.
+//
+// If an earlier call hasn't found the function, searches for it again: the library can't be opened
+// while the process has no free descriptor or memory. But a machine may lack the library, and
+// searching takes time. So after 20 calls without success, only every 20th call searches.
+Sync* FindAddress(SyncFunction& function) {
   constexpr uint32_t kPatience = 20;
-  if (!address && (misses < kPatience || misses % kPatience == 0)) {
-    address = library.Find<Sync>(name);
-  }
+  auto& [name, address, misses] = function;
+  const bool searchesNow = misses < kPatience || misses % kPatience == 0;
+  if (!address && searchesNow) address = library.Find<Sync>(name);
+  if (!address) ++misses;
+  return address;
+}
 
+// Begins or ends the CPU's access to the memory behind the descriptor `fd`, which devices use, too.
+// `function` is the platform's function for one or the other. Returns false, and logs an error, if
+// the platform has no such function or if it fails.
+bool SyncCaches(SyncFunction& function, int fd) {
+  constexpr int kReadAndWrite = 3;
   int result = -1;
-  if (Sync* const sync = address) {
+  if (Sync* const sync = FindAddress(function)) {
+    // The platform's functions take one of its allocators, although they allocate nothing. Create
+    // it at the first call, for the whole process.
     static Allocator* const allocator = CreateAllocator();
-    result = sync(allocator, fd, kReadAndWrite, nullptr, nullptr);
-  } else {
-    ++misses;
+    result = sync(allocator, fd, kReadAndWrite, /*legacyCallback=*/nullptr, /*data=*/nullptr);
   }
-  if (result != 0) LogError("{} failed: {}", name, result);
+  if (result != 0) LogError("{} failed: {}", function.name, result);
   return result == 0;
 }
 
-// Synchronises the CPU's caches with the file.
+// Synchronises the CPU's caches with the file. For that, begins an access to it and ends it at
+// once.
 bool Flush(int fd) {
   const TraceSection section("FlushDmaBuffer");
   if (IsDebugging(kDebugMemory)) LogInfo("FlushDmaBuffer fd: {}", fd);
-  return Call(start, fd) && Call(end, fd);
+  return SyncCaches(beginAccess, fd) && SyncCaches(endAccess, fd);
 }
 
 }  // namespace
 
 CpuAccess::CpuAccess(std::span<const int> files) {
   size_t count = 0;
-  while (count < files.size() && Flush(files[count]) && Call(start, files[count])) ++count;
+  while (count < files.size() && Flush(files[count]) && SyncCaches(beginAccess, files[count])) {
+    ++count;
+  }
   files_ = files.first(count);
 }
 
 CpuAccess::~CpuAccess() {
-  // Access ends for all files, but after an error none is flushed any more.
-  bool flushes = true;
-  for (const int fd : files_) flushes = Call(end, fd) && flushes && Flush(fd);
+  // End the access to each file, and then synchronise the caches once more. After an error, the
+  // access to the other files ends, too, but without the second step.
+  bool isWorking = true;
+  for (const int fd : files_) isWorking = SyncCaches(endAccess, fd) && isWorking && Flush(fd);
 }
 
 }  // namespace quiren

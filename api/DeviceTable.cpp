@@ -32,12 +32,18 @@ constexpr DeviceTarget kTargets[] = {
 
 std::span<const DeviceTarget> GetDeviceTargets() { return kTargets; }
 
+// Returns the accelerators of this machine that a caller can choose, each once. `kTargets` has a
+// row for each compile target, with the name of the accelerator that it belongs to. The name is
+// empty if callers can't choose the target, such as the CPU.
 std::vector<QuirenDevice> BuildDeviceTable() {
   std::vector<QuirenDevice> table;
   for (const auto& [kind, device, isPresent] : kTargets) {
-    // A device's description is the first of its targets that this machine has.
-    if (*device && std::ranges::find(table, device, &QuirenDevice::name) == table.end() &&
-        isPresent()) {
+    // Several targets can belong to the same accelerator: each version of ZUNA has one, for
+    // instance. The first one that this machine has gives the accelerator its description, such as
+    // "ZUNA_2_1".
+    const bool canBeChosen = *device;  // the others have an empty name
+    const bool isListed = std::ranges::count(table, device, &QuirenDevice::name) != 0;
+    if (canBeChosen && !isListed && isPresent()) {
       table.push_back({device, std::string(TargetId::KindName(kind))});
     }
   }

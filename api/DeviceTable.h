@@ -23,10 +23,10 @@ struct DeviceTarget {
   bool (*isPresent)();  // whether this machine has the target
 };
 
-// Returns all targets, whether this machine has them or not.
+// Returns the targets of all machines, whether this one has them or not.
 std::span<const DeviceTarget> GetDeviceTargets();
 
-// Returns the devices of this machine, as HwConfig describes it at this moment.
+// Returns the devices of this machine that callers can choose. HwConfig says which it has.
 std::vector<QuirenDevice> BuildDeviceTable();
 
 // Returns the devices that callers choose from. The table is built at the first call and stays for

@@ -11,8 +11,8 @@
 namespace quiren {
 namespace {
 
-// Returns a fence that signals when both have, or an empty descriptor if the platform can't merge
-// them.
+// Returns a fence that signals when both of these have signalled, or an empty descriptor if the
+// platform can't merge them.
 util::FileDescriptor MergeFences(const util::FileDescriptor& first,
                                  const util::FileDescriptor& second) {
   static PlatformLibrary library("libsync.so");
@@ -32,17 +32,23 @@ bool WaitForFence(int fence) {
   return state == FenceState::kSignalled;
 }
 
+// Returns one fence for all `events`, that is, a file descriptor that signals when the last of them
+// has happened. An inference that depends on the events waits for this fence. If there is nothing
+// left to wait for, returns an empty descriptor.
 util::FileDescriptor JoinFences(std::span<const QuirenEvent* const> events) {
-  util::FileDescriptor joined;
+  util::FileDescriptor joined;  // for the events so far; empty if none of them is still to come
   for (const QuirenEvent* event : events) {
     util::FileDescriptor fence = event->DuplicateFence();
     if (!fence) {
+      // There is no fence, for instance because the event's inference couldn't run in the
+      // background, or because the process can't open another descriptor. Wait here instead.
       event->Wait();
     } else if (!joined) {
       joined = std::move(fence);
     } else if (util::FileDescriptor merged = MergeFences(joined, fence)) {
       joined = std::move(merged);
     } else {
+      // The platform can't merge the two fences, so wait for both here.
       WaitForFence(joined.Get());
       WaitForFence(fence.Get());
       joined = {};

@@ -13,23 +13,23 @@ class FenceEvent;
 // A fence is a file descriptor of the platform that signals once, when some work is done.
 
 // Blocks until the fence signals. Returns false if it never will, because it has failed or because
-// the descriptor is no fence.
+// the descriptor isn't open.
 bool WaitForFence(int fence);
 
-// Returns a fence that signals when all `events` have. Events without a fence, and fences that the
-// platform can't merge, are waited for before this function returns. If no other fence is left, the
-// returned descriptor is empty.
+// Returns a fence that signals when all `events` have happened. Waits at once for events without a
+// fence, and for fences that the platform can't merge into one. Returns an empty descriptor if
+// there is nothing left to wait for.
 util::FileDescriptor JoinFences(std::span<const QuirenEvent* const> events);
 
-// What a QuirenEvent stands for: a fence, an inference that is still running, or both. An event
-// with neither of them has happened already.
+// An event, that is something that a caller can wait for: a fence, an inference that is still
+// running, or both. An event with neither of them has happened already.
 class SyncFenceEvent {
  public:
   SyncFenceEvent(util::FileDescriptor fence, std::shared_ptr<FenceEvent> inference)
       : fence_(std::move(fence)), inference_(std::move(inference)) {}
 
   // Blocks until the fence has signalled and the inference has written its outputs. Returns the
-  // result of the inference.
+  // result of the inference, or QUIREN_NO_ERROR if the event belongs to none.
   QuirenResultCode Wait() const;
 
   // Returns a duplicate of the fence, for the caller to keep. It is empty if there is no fence, or

@@ -10,6 +10,7 @@
 
 using namespace quiren;
 
+// Creates an execution, by which the caller runs the compiled network on his buffers.
 int QuirenExecution_create(QuirenCompilation* compilation, QuirenExecution** execution) {
   return CallExported(__func__, [&] {
     if (execution) *execution = nullptr;
@@ -75,6 +76,8 @@ int QuirenExecution_compute(QuirenExecution* execution) {
   });
 }
 
+// Starts an inference that begins when all events in `dependencies` have happened. If possible,
+// returns while it is still running. `*event` tells the caller when the outputs are written.
 int QuirenExecution_startComputeWithDependencies(QuirenExecution* execution,
                                                  const QuirenEvent* const* dependencies,
                                                  uint32_t count, uint64_t /*duration*/,
@@ -100,6 +103,7 @@ int QuirenExecution_startComputeWithDependencies(QuirenExecution* execution,
   });
 }
 
+// Sets how many nanoseconds each While loop of an inference may take.
 int QuirenExecution_setLoopTimeout(QuirenExecution* execution, uint64_t duration) {
   return CallExported(__func__, [&] {
     if (!execution) return RefuseNull("QuirenExecution_setLoopTimeout passed a nullptr.");
@@ -114,6 +118,7 @@ int QuirenExecution_setLoopTimeout(QuirenExecution* execution, uint64_t duration
   });
 }
 
+// Sets how far accelerators may raise their clocks for inferences, in percent.
 int QuirenExecution_setBoostHint(QuirenExecution* execution, uint8_t boostValue) {
   return CallExported(__func__, [&] {
     if (!execution) return RefuseNull("QuirenExecution_setBoostHint passed a nullptr.");
@@ -126,6 +131,7 @@ int QuirenExecution_setBoostHint(QuirenExecution* execution, uint8_t boostValue)
   });
 }
 
+// Gets how many dimensions an output has.
 int QuirenExecution_getOutputOperandRank(QuirenExecution* execution, int32_t index,
                                          uint32_t* rank) {
   return CallExported(__func__, [&] {
@@ -139,6 +145,8 @@ int QuirenExecution_getOutputOperandRank(QuirenExecution* execution, int32_t ind
   });
 }
 
+// Gets the dimensions of an output. `dimensions` must have room for as many numbers as
+// QuirenExecution_getOutputOperandRank gets.
 int QuirenExecution_getOutputOperandDimensions(QuirenExecution* execution, int32_t index,
                                                uint32_t* dimensions) {
   return CallExported(__func__, [&] {
@@ -152,11 +160,14 @@ int QuirenExecution_getOutputOperandDimensions(QuirenExecution* execution, int32
   });
 }
 
+// Creates a memory object for `size` bytes of a file, from `offset` on. Accelerators may work there
+// without a copy. `protect` has PROT_ bits, as for mmap.
 int QuirenMemory_createFromFd(size_t size, int32_t protect, int32_t fd, size_t offset,
                               QuirenMemory** memory) {
   return CallExported(__func__, [&] {
     if (!memory) return RefuseNull("QuirenMemory_createFromFd passed a nullptr");
     *memory = nullptr;
+
     // Devices address the bytes of a file with 32 bits.
     constexpr size_t kEnd = std::numeric_limits<uint32_t>::max();
     if (size == 0 || fd < 0 || size > kEnd || offset > kEnd - size) {
@@ -171,6 +182,8 @@ int QuirenMemory_createFromFd(size_t size, int32_t protect, int32_t fd, size_t o
   });
 }
 
+// Creates a memory object for one of Android's hardware buffers, which applications share with the
+// camera, the GPU and other hardware.
 int QuirenMemory_createFromAHardwareBuffer(const AHardwareBuffer* buffer, QuirenMemory** memory) {
   return CallExported(__func__, [&] {
     if (memory) *memory = nullptr;
@@ -188,6 +201,8 @@ void QuirenMemory_free(QuirenMemory* memory) {
   delete memory;
 }
 
+// Creates an event that happens when a fence signals. A fence is a file descriptor of the platform,
+// by which other hardware tells that it is done. The caller keeps `fd`.
 int QuirenEvent_createFromSyncFenceFd(int32_t fd, QuirenEvent** event) {
   return CallExported(__func__, [&] {
     if (!event) return RefuseNull("QuirenEvent_createFromSyncFenceFd passed a nullptr");
@@ -202,6 +217,8 @@ int QuirenEvent_createFromSyncFenceFd(int32_t fd, QuirenEvent** event) {
   });
 }
 
+// Gets a duplicate of the event's fence, a file descriptor that other hardware can wait for. The
+// caller must close it.
 int QuirenEvent_getSyncFenceFd(const QuirenEvent* event, int32_t* fd) {
   return CallExported(__func__, [&] {
     constexpr char kNullText[] = "QuirenEvent_getSyncFenceFd passed a nullptr";

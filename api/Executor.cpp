@@ -18,12 +18,29 @@
 namespace quiren {
 namespace {
 
-// Returns whether a dimension is left open until the execution. In a model such a dimension is 0.
+// Returns whether one of an operand's dimensions is dynamic, that is, known only at the execution.
+// Models have the number 0 for such a dimension.
 bool HasUnknownDimension(llvm::ArrayRef<uint32_t> dims) { return llvm::is_contained(dims, 0u); }
 
-// The compiled network may give an output more dimensions than the model does. The additional ones
-// are 1. Removes the first dimensions of 1 until `rank` dimensions are left, or returns false if
-// there aren't enough of them.
+// Replaces the dynamic dimensions in `dims` by those that the caller gives for the next inference.
+// Returns false if `given` contradicts the other dimensions. In both lists, the number 0 stands for
+// an unknown dimension.
+bool FillInDimensions(qir::Dimensions& dims, llvm::ArrayRef<uint32_t> given) {
+  if (given.size() != dims.size()) return false;
+  for (size_t i = 0; i < given.size(); ++i) {
+    const bool isDynamic = dims[i] == 0;
+    if (isDynamic) {
+      dims[i] = given[i];
+    } else if (given[i] != 0 && given[i] != dims[i]) {
+      return false;
+    }
+  }
+  return true;
+}
+
+// The compiled network may give an output more dimensions than the model does, where the additional
+// ones are 1. This function removes dimensions of 1, the first ones first, until only `rank`
+// dimensions are left. Returns false if there aren't enough dimensions of 1.
 bool ReduceRank(qir::Dimensions& dims, size_t rank) {
   if (rank == 0 || dims.size() <= rank) return true;
   size_t excess = dims.size() - rank;
@@ -37,6 +54,12 @@ bool ReduceRank(qir::Dimensions& dims, size_t rank) {
   }
   dims = reduced;
   return excess == 0;
+}
+
+std::shared_ptr<uint8_t> CopyBytes(const void* bytes, size_t length) {
+  const std::shared_ptr<uint8_t> copy(new uint8_t[length], std::default_delete<uint8_t[]>());
+  std::memcpy(copy.get(), bytes, length);
+  return copy;
 }
 
 }  // namespace
@@ -54,6 +77,8 @@ Executor::~Executor() {
   if (fencedInference_) fencedInference_->Wait();
 }
 
+// Remembers the caller's buffer for an input. If `buffer` is nullptr, the input has no value, which
+// is allowed if the network doesn't read it.
 QuirenResultCode Executor::SetInput(uint32_t index, const QuirenOperandType* type,
                                     const void* buffer, size_t length) {
   if (IsDebugging(kDebugExecution)) LogInfo("SetInput: idx {}, length: {}", index, length);
@@ -61,6 +86,7 @@ QuirenResultCode Executor::SetInput(uint32_t index, const QuirenOperandType* typ
     LogError("Setting input with an out of range index");
     return QUIREN_BAD_DATA;
   }
+
   Binding binding;
   if (buffer) {
     const auto dims = GetInputDimensions(index, type);
@@ -70,12 +96,15 @@ QuirenResultCode Executor::SetInput(uint32_t index, const QuirenOperandType* typ
     LogError("Setting argument as having no value but non-zero length passed.");
     return QUIREN_BAD_DATA;
   }
+
   binding.address = const_cast<void*>(buffer);
   binding.length = length;
   SetBinding(inputs_, index, std::move(binding));
   return QUIREN_NO_ERROR;
 }
 
+// Remembers the caller's buffer for an output. Whether it is large enough turns out at the
+// inference.
 QuirenResultCode Executor::SetOutput(uint32_t index, void* buffer, size_t length) {
   if (IsDebugging(kDebugExecution)) LogInfo("SetOutput: idx {}", index);
   if (index >= outputs_.size()) {
@@ -89,6 +118,8 @@ QuirenResultCode Executor::SetOutput(uint32_t index, void* buffer, size_t length
   return QUIREN_NO_ERROR;
 }
 
+// Remembers a part of a memory object (a file or a hardware buffer) as the buffer for an input.
+// Accelerators may work there without a copy.
 QuirenResultCode Executor::SetInputFromMemory(uint32_t index, const QuirenOperandType* type,
                                               const QuirenMemory& memory, size_t offset,
                                               size_t length) {
@@ -101,6 +132,7 @@ QuirenResultCode Executor::SetInputFromMemory(uint32_t index, const QuirenOperan
   }
   const auto dims = GetInputDimensions(index, type);
   if (!dims || !HasWholeInput(index, *dims, length)) return QUIREN_BAD_DATA;
+
   std::optional<Binding> binding = CreateMemoryBinding(memory, offset, length, /*isOutput=*/false);
   if (!binding) return QUIREN_BAD_DATA;
   binding->dims = *dims;
@@ -108,6 +140,7 @@ QuirenResultCode Executor::SetInputFromMemory(uint32_t index, const QuirenOperan
   return QUIREN_NO_ERROR;
 }
 
+// Remembers a part of a memory object (a file or a hardware buffer) as the buffer for an output.
 QuirenResultCode Executor::SetOutputFromMemory(uint32_t index, const QuirenMemory& memory,
                                                size_t offset, size_t length) {
   if (IsDebugging(kDebugExecution)) {
@@ -123,11 +156,15 @@ QuirenResultCode Executor::SetOutputFromMemory(uint32_t index, const QuirenMemor
   return QUIREN_NO_ERROR;
 }
 
+// Returns a binding to `length` bytes at `offset` of a memory object, which is a part of a file or
+// a hardware buffer. Returns std::nullopt if the CPU can't access it or it isn't large enough.
 std::optional<Executor::Binding> Executor::CreateMemoryBinding(const QuirenMemory& memory,
                                                                size_t offset, size_t length,
                                                                bool isOutput) const {
   std::optional<RunTimePoolInfo> pool = RunTimePoolInfo::Create(memory, isOutput);
   if (!pool) return std::nullopt;
+
+  // Check that the part lies in the memory object.
   if (length > pool->size || offset > pool->size - length) {
     LogError("Setting {} from memory with out of range offset and length",
              isOutput ? "output" : "input");
@@ -139,6 +176,8 @@ std::optional<Executor::Binding> Executor::CreateMemoryBinding(const QuirenMemor
   if (IsDebugging(kDebugExecution) && !std::ranges::binary_search(memoryFds_, pool->fd)) {
     LogInfo("[Set{}FromMemory] Add into map, fd: {}", isOutput ? "Output" : "Input", pool->fd);
   }
+
+  // Devices find the part by its descriptor: a file, and an offset that counts from its beginning.
   Binding binding;
   binding.length = length;
   binding.descriptor.length = static_cast<uint32_t>(length);
@@ -148,21 +187,19 @@ std::optional<Executor::Binding> Executor::CreateMemoryBinding(const QuirenMemor
   return binding;
 }
 
+// Returns the dimensions that an input has in the next inference. They come from the model, and
+// where a dimension is dynamic there, from `type`. Returns std::nullopt if `type` contradicts the
+// model, or if a dimension is still unknown.
 std::optional<qir::Dimensions> Executor::GetInputDimensions(uint32_t index,
                                                             const QuirenOperandType* type) const {
   const std::vector<uint32_t>& declared =
       model_.graph.operands[model_.graph.inputIndexes[index]].dimensions;
   qir::Dimensions dims{llvm::ArrayRef(declared)};
 
-  // Fill in the open dimensions from `type`, and compare the others with it.
-  if (type && type->dimensions && type->dimensionCount != 0) {
+  const bool hasGivenDimensions = type && type->dimensions && type->dimensionCount != 0;
+  if (hasGivenDimensions) {
     const llvm::ArrayRef<uint32_t> given(type->dimensions, type->dimensionCount);
-    bool fits = given.size() == declared.size();
-    for (size_t i = 0; fits && i < given.size(); ++i) {
-      if (declared[i] == 0) dims[i] = given[i];
-      fits = given[i] == 0 || given[i] == dims[i];
-    }
-    if (!fits) {
+    if (!FillInDimensions(dims, given)) {
       LogError("Input {} of shape {} was given the shape {}", index,
                qir::Dimensions(llvm::ArrayRef(declared)), qir::Dimensions(given));
       return std::nullopt;
@@ -176,21 +213,28 @@ std::optional<qir::Dimensions> Executor::GetInputDimensions(uint32_t index,
   return dims;
 }
 
+// Returns whether the caller's buffer of `length` bytes is large enough for an input with these
+// dimensions, or true if the input's size isn't known here. Logs an error if it is too small.
 bool Executor::HasWholeInput(uint32_t index, const qir::Dimensions& dims, size_t length) const {
   const OperandRecord& operand = model_.graph.operands[model_.graph.inputIndexes[index]];
   const OperandTypeInfo* type = FindOperandType(operand.type);
-  // Without conversion the input has the device's own layout, whose size is unknown here.
-  if (!type || runtime_.GetSettings().suppressInputConversion) return true;
+  // The size isn't known here if the operand's type belongs to an extension, or if the caller
+  // provides inputs in the device's own layout, without conversion.
+  const bool isSizeUnknown = !type || runtime_.GetSettings().suppressInputConversion;
+  if (isSizeUnknown) return true;
   const std::optional<uint64_t> elements = dims.GetNumElements64();
   if (elements && *elements <= length / type->elementSize) return true;
   LogError("Input {} of shape {} was given {} bytes", index, dims, length);
   return false;
 }
 
+// Replaces the buffer of an input or output by the one that the caller has set now.
 void Executor::SetBinding(std::vector<Binding>& bindings, uint32_t index, Binding binding) {
   binding.isSet = binding.isNew = true;
   bindings[index] = std::move(binding);
 
+  // List the files of all memory objects in use, each once. Compute synchronises the CPU's caches
+  // with them.
   memoryFds_.clear();
   for (const auto* allBindings : {&inputs_, &outputs_}) {
     for (const Binding& other : *allBindings) {
@@ -201,6 +245,8 @@ void Executor::SetBinding(std::vector<Binding>& bindings, uint32_t index, Bindin
   memoryFds_.erase(std::unique(memoryFds_.begin(), memoryFds_.end()), memoryFds_.end());
 }
 
+// Runs the network on the buffers that the caller has set, and returns when the outputs are
+// written.
 QuirenResultCode Executor::Compute() {
   const auto lock = LockRuntime();
   const auto release = llvm::make_scope_exit([this] { heldMemory_.clear(); });
@@ -212,6 +258,9 @@ QuirenResultCode Executor::Compute() {
   return result;
 }
 
+// Starts an inference without waiting for it, if the network and its buffers allow that. Otherwise
+// waits for `inputFence`, and runs the whole inference before it returns. A fence is a file
+// descriptor that signals when some work is done.
 QuirenResultCode Executor::ComputeFenced(util::FileDescriptor inputFence,
                                          util::FileDescriptor& outputFence,
                                          std::shared_ptr<FenceEvent>& inference) {
@@ -222,7 +271,7 @@ QuirenResultCode Executor::ComputeFenced(util::FileDescriptor inputFence,
     if (result) return *result;
   }
 
-  // The network can't run behind fences.
+  // Nothing has been started. Wait for `inputFence` here, and then run the whole inference.
   if (inputFence && !WaitForFence(inputFence.Get())) {
     LogError("ComputeFenced() can't wait for its input fence");
     return QUIREN_OP_FAILED;
@@ -234,6 +283,9 @@ QuirenResultCode Executor::ComputeFenced(util::FileDescriptor inputFence,
   return Compute();
 }
 
+// Starts an inference that begins when `inputFence` signals, and returns while it is running.
+// Returns std::nullopt, and starts nothing, if the runtime would have to copy a buffer: it would
+// copy inputs before `inputFence` has signalled, and outputs after `outputFence` has.
 std::optional<QuirenResultCode> Executor::StartFenced(int inputFence,
                                                       util::FileDescriptor& outputFence,
                                                       std::shared_ptr<FenceEvent>& inference) {
@@ -241,16 +293,16 @@ std::optional<QuirenResultCode> Executor::StartFenced(int inputFence,
   const auto release = llvm::make_scope_exit([this] { heldMemory_.clear(); });
   auto event = std::make_shared<FenceEvent>(inputFence);
 
-  // Only once the buffers are bound is it known whether the runtime would copy them.
+  // Whether the runtime would have to copy a buffer is known only when the buffers are bound.
   QuirenResultCode result = BindBuffers();
   if (result == QUIREN_NO_ERROR &&
       ((inputFence >= 0 && runtime_.CopiesInputs()) || runtime_.CopiesOutputs())) {
-    runtime_.PopFrame();  // forgets the buffers
+    runtime_.DiscardFrame();  // lets the runtime forget the buffers
     return std::nullopt;
   }
 
-  // Allocated now, because no step may fail while the devices are already running.
-  const auto memoryInUse = std::make_shared<std::vector<HeldMemory>>();
+  // Allocated now, because nothing may fail for lack of memory once the devices are running.
+  const auto mappedFiles = std::make_shared<std::vector<HeldMemory>>();
   if (result == QUIREN_NO_ERROR) result = RunInference(&event->record);
   if (event->record.outputFd > 0) outputFence = util::FileDescriptor(event->record.outputFd);
   if (result != QUIREN_NO_ERROR) return result;
@@ -258,12 +310,12 @@ std::optional<QuirenResultCode> Executor::StartFenced(int inputFence,
     LogInfo("ComputeFenced() close input fd: {}", inputFence);
   }
 
-  // The event keeps mapped files in place until the devices are done. Hardware buffers are unlocked
-  // now: devices reach them by their descriptors, and another network that is to use them next has
-  // to lock them.
+  // Unlock the hardware buffers already now. Devices don't need the lock, and the next network that
+  // uses these buffers has to lock them itself.
   std::erase_if(heldMemory_, [](const HeldMemory& held) { return held.buffer != nullptr; });
-  memoryInUse->swap(heldMemory_);
-  event->memory = memoryInUse;
+  // Let the event keep the files of the other memory mapped until the devices are done.
+  mappedFiles->swap(heldMemory_);
+  event->memory = mappedFiles;
 
   runtime_.SetFencedInference(event);
   fencedInference_ = event;
@@ -274,15 +326,16 @@ std::optional<QuirenResultCode> Executor::StartFenced(int inputFence,
 }
 
 std::unique_lock<std::mutex> Executor::LockRuntime() {
-  std::unique_lock lock = runtime_.Take();
-  // An inference behind fences goes on after its execution has returned the lock.
+  std::unique_lock lock = runtime_.LockForInference();
+  // The last inference may have been started without waiting for its end. Then it can still be
+  // running, although the runtime is no longer locked.
   if (const auto running = runtime_.GetFencedInference()) running->Wait();
   hints_.Apply(runtime_.GetQoSInfo());
   return lock;
 }
 
 QuirenResultCode Executor::BindBuffers() {
-  auto forgetBuffers = llvm::make_scope_exit([this] { runtime_.PopFrame(); });
+  auto forgetBuffers = llvm::make_scope_exit([this] { runtime_.DiscardFrame(); });
   QuirenResultCode result = BindInputs();
   if (result == QUIREN_NO_ERROR) result = BindOutputs();
   if (result == QUIREN_NO_ERROR) forgetBuffers.release();  // the inference needs them
@@ -303,20 +356,24 @@ uint32_t Executor::GetLoopTimeoutMs() const {
   return loopTimeoutNs_ == 0 ? 0 : std::max<uint64_t>(loopTimeoutNs_ / kNsPerMs, 1);
 }
 
+// Hands the buffers of all inputs to the runtime, for one inference.
 QuirenResultCode Executor::BindInputs() {
   for (uint32_t i = 0; i < inputs_.size(); ++i) {
     Binding& input = inputs_[i];
     // A network can update an input itself, to keep a state from one inference to the next. Such an
     // input is bound only when the caller has set it again.
-    if (!input.isNew && runtime_.HoldsState(i)) continue;
+    const bool keepsState = !input.isNew && runtime_.HoldsState(i);
+    if (keepsState) continue;
     if (!input.isSet) {
       LogError("Input {} was never set", i);
       return QUIREN_BAD_STATE;
     }
     input.isNew = false;
 
-    // An input without a value is left out.
-    if (!input.address && !input.pool) {
+    // The caller can set an input to have no value. The runtime needs no buffer for it then, but
+    // that is an error if the network reads the input.
+    const bool hasValue = input.address || input.pool;
+    if (!hasValue) {
       if (!runtime_.ReadsInput(i)) continue;
       LogError("Input {} has no value, and the network reads it", i);
       return QUIREN_BAD_DATA;
@@ -326,25 +383,26 @@ QuirenResultCode Executor::BindInputs() {
     if (!address) return QUIREN_OP_FAILED;
     const IoBufferDescriptor* descriptor = input.pool ? &input.descriptor : nullptr;
 
-    // The network reads a copy of an input that its results would overwrite.
+    // If the buffer of an output overlaps this one, the network could overwrite the input before it
+    // has read it. So let it read a copy.
     if (IsOverwritten(input)) {
-      const std::shared_ptr<uint8_t> copy(new uint8_t[input.length],
-                                          std::default_delete<uint8_t[]>());
-      address = std::memcpy(copy.get(), address, input.length);
-      descriptor = nullptr;
+      const std::shared_ptr<uint8_t> copy = CopyBytes(address, input.length);
       heldMemory_.push_back({/*buffer=*/nullptr, copy});
+      address = copy.get();
+      descriptor = nullptr;
     }
 
     const OperandRecord& operand = model_.graph.operands[model_.graph.inputIndexes[i]];
-    if ((HasUnknownDimension(operand.dimensions) &&
-         !runtime_.SetInferenceInputShape(i, input.dims)) ||
-        !runtime_.SetInferenceInput(i, address, input.length, descriptor)) {
+    if (HasUnknownDimension(operand.dimensions) &&
+        !runtime_.SetInferenceInputShape(i, input.dims)) {
       return QUIREN_BAD_DATA;
     }
+    if (!runtime_.SetInferenceInput(i, address, input.length, descriptor)) return QUIREN_BAD_DATA;
   }
   return QUIREN_NO_ERROR;
 }
 
+// Hands the buffers of all outputs that the caller wants to the runtime, for one inference.
 QuirenResultCode Executor::BindOutputs() {
   for (uint32_t i = 0; i < outputs_.size(); ++i) {
     const Binding& output = outputs_[i];
@@ -359,20 +417,21 @@ QuirenResultCode Executor::BindOutputs() {
   return QUIREN_NO_ERROR;
 }
 
+// Returns whether two buffers of the caller have bytes in common. Returns true if that can't be
+// known.
 bool Executor::Binding::Overlaps(const Binding& other) const {
-  // If one buffer is plain memory and the other one a part of a memory object, they may still be
-  // the same memory, since the caller can have mapped the object himself. That can't be seen from
-  // here.
+  // If one buffer is plain memory and the other one a part of a memory object, it can't be known
+  // here whether they overlap: the caller may have mapped the object himself.
   if (pool.has_value() != other.pool.has_value()) return isSet && other.isSet;
 
-  // Offsets are compared within one memory object, and addresses in plain memory.
+  // A part of a memory object begins at an offset in its file, and plain memory at an address.
   const auto getBegin = [](const Binding& binding) {
     return binding.pool ? uint64_t{binding.descriptor.offset}
                         : reinterpret_cast<uintptr_t>(binding.address);
   };
   const uint64_t begin = getBegin(*this), otherBegin = getBegin(other);
-  return (!pool || pool->identity == other.pool->identity) && begin < otherBegin + other.length &&
-         otherBegin < begin + length;
+  const bool isSameMemory = !pool || pool->identity == other.pool->identity;
+  return isSameMemory && begin < otherBegin + other.length && otherBegin < begin + length;
 }
 
 bool Executor::IsOverwritten(const Binding& input) const {
@@ -380,8 +439,12 @@ bool Executor::IsOverwritten(const Binding& input) const {
                              [&](const Binding& output) { return output.Overlaps(input); });
 }
 
+// Returns where the CPU finds a buffer of the caller, or nullptr if it can't access the buffer. The
+// buffer is plain memory or a part of a memory object, that is, of a file or a hardware buffer. A
+// memory object stays accessible as long as `heldMemory_` has an entry for it.
 void* Executor::GetAddress(const Binding& binding) {
   if (!binding.pool) return binding.address;
+
   const RunTimePoolInfo& pool = *binding.pool;
   // A hardware buffer can be locked only once, so look whether another binding has locked it.
   const auto held = std::ranges::find_if(heldMemory_, [&pool](const HeldMemory& held) {
@@ -389,7 +452,12 @@ void* Executor::GetAddress(const Binding& binding) {
   });
   const std::shared_ptr<uint8_t> memory = held != heldMemory_.end() ? held->memory : pool.Lock();
   if (!memory) return nullptr;
+
+  // Add an entry for this binding, too. Several entries can share the same memory.
   heldMemory_.push_back({pool.hardwareBuffer, memory});
+
+  // `memory` is the beginning of the memory object, which lies at `pool.offset` in its file. The
+  // offset of the binding also counts from the beginning of the file.
   return memory.get() + (binding.descriptor.offset - pool.offset);
 }
 
@@ -400,8 +468,9 @@ std::optional<Executor::BoundMemory> Executor::GetMemory(const Binding& binding)
   return BoundMemory{{static_cast<uint8_t*>(address), binding.length}, binding.dims};
 }
 
-// Only outputs whose dimensions the model leaves open need this. The runtime knows their dimensions
-// until the next inference, which can be that of another execution.
+// Remembers the dimensions that the outputs had in the last inference, for callers who ask for them
+// later. The runtime forgets them at the next inference, which can be that of another execution.
+// This is only needed for outputs with dynamic dimensions.
 void Executor::SaveOutputDimensions() {
   for (uint32_t i = 0; i < outputs_.size(); ++i) {
     const OperandRecord& operand = model_.graph.operands[model_.graph.outputIndexes[i]];
@@ -414,6 +483,8 @@ void Executor::SaveOutputDimensions() {
   }
 }
 
+// Gets the dimensions of an output: those of the model, or if one of them is dynamic, those that
+// the output had in the last inference.
 QuirenResultCode Executor::GetOutputDimensions(uint32_t index, qir::Dimensions& dims) const {
   if (index >= outputs_.size()) return QUIREN_BAD_DATA;
   const OperandRecord& operand = model_.graph.operands[model_.graph.outputIndexes[index]];
@@ -424,6 +495,7 @@ QuirenResultCode Executor::GetOutputDimensions(uint32_t index, qir::Dimensions& 
     return QUIREN_BAD_STATE;
   } else {
     dims = *outputDimensions_[index];
+    // The compiled network can have additional dimensions of 1.
     if (!ReduceRank(dims, operand.dimensions.size())) return QUIREN_BAD_DATA;
   }
   if (IsDebugging(kDebugExecution)) {
@@ -437,27 +509,31 @@ QuirenResultCode Executor::GetOutputDimensions(uint32_t index, qir::Dimensions& 
 
 void Executor::SetBoostHint(uint8_t percent) { hints_.boostHint = percent; }
 
-// Behind fences, devices have to work directly in the caller's memory objects. Otherwise the
-// runtime would copy inputs before the input fence has signalled, and outputs after the output
-// fence has.
+// Returns whether an inference can run while the caller's thread goes on: it begins when one fence
+// signals, and signals another one at its end. For that, devices have to work directly in the
+// caller's memory objects. Otherwise the runtime would copy inputs before the first fence has
+// signalled, and outputs after the second one has.
 bool Executor::CanRunFenced() const {
   constexpr uint32_t kAlignment = 128;  // bytes, for devices that work in the caller's memory
-  const auto canWorkInPlace = [this](bool isInput) {
+  const auto canWorkInPlace = [this](bool isInput) {  // for all inputs, or for all outputs
     const std::vector<Binding>& bindings = isInput ? inputs_ : outputs_;
     for (uint32_t i = 0; i < bindings.size(); ++i) {
       const Binding& binding = bindings[i];
-      if (!binding.pool && !binding.address) continue;  // has no buffer
-      if (!binding.pool || binding.descriptor.offset % kAlignment != 0 ||
-          !runtime_.WorksInPlace(isInput, i, binding.length)) {
+      const bool hasBuffer = binding.pool || binding.address;
+      if (!hasBuffer) continue;
+      const bool isAligned = binding.descriptor.offset % kAlignment == 0;
+      if (!binding.pool || !isAligned || !runtime_.WorksInPlace(isInput, i, binding.length)) {
         return false;
       }
     }
     return true;
   };
-  return runtime_.IsFencedCapable() && canWorkInPlace(/*isInput=*/true) &&
-         canWorkInPlace(/*isInput=*/false) &&
-         std::ranges::none_of(inputs_,
-                              [this](const Binding& input) { return IsOverwritten(input); });
+
+  // An input that an output overwrites needs a copy, too.
+  const bool needsCopy =
+      std::ranges::any_of(inputs_, [this](const Binding& input) { return IsOverwritten(input); });
+  return runtime_.IsFencedCapable() && !needsCopy && canWorkInPlace(/*isInput=*/true) &&
+         canWorkInPlace(/*isInput=*/false);
 }
 
 }  // namespace quiren

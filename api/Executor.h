@@ -37,12 +37,12 @@ class Executor {
  public:
   // The runtime has to be prepared, and all arguments must outlive the execution.
   Executor(Runtime& runtime, const ModelBuilder& model, QoSHints& hints, HmpTimeInfo& times);
-  // Waits for an inference that is still running.
+  // The destructor waits for an inference that is still running.
   virtual ~Executor();
   Executor(const Executor&) = delete;
   Executor& operator=(const Executor&) = delete;
 
-  // `type` gives the dimensions that the model leaves open. It may be nullptr if there are none.
+  // `type` gives the extents of dynamic dimensions. It may be nullptr if the input has none.
   QuirenResultCode SetInput(uint32_t index, const QuirenOperandType* type, const void* buffer,
                             size_t length);
   QuirenResultCode SetOutput(uint32_t index, void* buffer, size_t length);
@@ -54,12 +54,12 @@ class Executor {
   // Runs the network and returns when the outputs are written.
   virtual QuirenResultCode Compute();
 
-  // Starts the network without waiting for it. The devices begin once `inputFence` has signalled.
-  // Sets `outputFence`, which signals when they are done, and `inference`, by which to wait for the
-  // outputs. Event.h says what a fence is.
+  // Starts an inference without waiting for its end. The devices begin once `inputFence` has
+  // signalled. Sets `outputFence`, which signals when they are done, and `inference`, by which to
+  // wait for the outputs. Event.h says what a fence is.
   //
-  // If the network can't run behind fences, this function waits for `inputFence` and calls Compute.
-  // It then leaves `outputFence` and `inference` empty.
+  // If the network can't run in this way, waits for `inputFence` and calls Compute instead. Then
+  // `outputFence` and `inference` stay empty.
   QuirenResultCode ComputeFenced(util::FileDescriptor inputFence, util::FileDescriptor& outputFence,
                                  std::shared_ptr<FenceEvent>& inference);
 
@@ -69,8 +69,8 @@ class Executor {
   QuirenResultCode GetOutputDimensions(uint32_t index, qir::Dimensions& dims) const;
 
  protected:
-  // The functions up to GetLoopTimeoutMs are for a derived class that runs the network in its own
-  // way, or reads the inputs and outputs of an inference.
+  // A derived class can run the network in its own way. For that, it can access the caller's
+  // buffers.
 
   struct BoundMemory {
     std::span<uint8_t> bytes;
@@ -93,22 +93,24 @@ class Executor {
   // a millisecond counts as one.
   uint32_t GetLoopTimeoutMs() const;
 
-  // Returns whether the network can run behind fences with the buffers that are set now.
+  // Returns false if ComputeFenced has to run the whole inference before it returns, because the
+  // network or the buffers that are set now don't allow anything else.
   virtual bool CanRunFenced() const;
 
  private:
   // The buffer of an input or output, as the caller has set it last: either plain memory at
-  // `address`, or a part of the memory object `pool`.
+  // `address`, or a part of the memory object `pool`. If there is neither, although `isSet` is
+  // true, the caller has set an input to have no value.
   struct Binding {
-    bool isSet = false;
-    bool isNew = false;  // the runtime hasn't got it yet
+    bool isSet = false;  // whether the caller has set the input or output at all
+    bool isNew = false;  // whether no inference has used it yet
     void* address = nullptr;
     size_t length = 0;
     qir::Dimensions dims;  // of an input; empty for an output
     std::optional<RunTimePoolInfo> pool;
     IoBufferDescriptor descriptor;  // where the buffer lies in the file of `pool`
 
-    // Returns true, too, if that can't be known.
+    // Returns whether the two buffers have bytes in common, or true if that can't be known.
     bool Overlaps(const Binding& other) const;
   };
 
@@ -118,12 +120,13 @@ class Executor {
     std::shared_ptr<uint8_t> memory;
   };
 
-  // Returns the dimensions of an input. They come from the model, and where it leaves one open,
-  // from `type`. Returns std::nullopt, and logs an error, if `type` contradicts the model or if a
-  // dimension is still open.
+  // Returns the dimensions of an input. They come from the model, and where a dimension is dynamic
+  // there, from `type`. Returns std::nullopt, and logs an error, if `type` contradicts the model or
+  // if a dimension is still unknown.
   std::optional<qir::Dimensions> GetInputDimensions(uint32_t index,
                                                     const QuirenOperandType* type) const;
-  // Returns whether `length` bytes are enough for an input of these dimensions.
+  // Returns false, and logs an error, if `length` bytes are too few for an input of these
+  // dimensions.
   bool HasWholeInput(uint32_t index, const qir::Dimensions& dims, size_t length) const;
   // Replaces a binding of `inputs_` or `outputs_`, and updates `memoryFds_`.
   void SetBinding(std::vector<Binding>& bindings, uint32_t index, Binding binding);
@@ -131,9 +134,8 @@ class Executor {
   std::optional<Binding> CreateMemoryBinding(const QuirenMemory& memory, size_t offset,
                                              size_t length, bool isOutput) const;
 
-  // Runs the network behind fences. Returns std::nullopt, without running it, if the runtime would
-  // have to copy a buffer: it would copy inputs before `inputFence` has signalled, and outputs
-  // after `outputFence` has.
+  // Starts an inference and returns while it is still running; see ComputeFenced. Returns
+  // std::nullopt, and starts nothing, if the runtime would have to copy a buffer.
   std::optional<QuirenResultCode> StartFenced(int inputFence, util::FileDescriptor& outputFence,
                                               std::shared_ptr<FenceEvent>& inference);
 
@@ -148,11 +150,11 @@ class Executor {
   // before this function returns.
   QuirenResultCode RunInference(FenceRecord* fence);
 
-  // Returns whether an output overlaps this input, so that the network may write results there
+  // Returns whether an output may overlap this input, so that the network may write results there
   // before it has read all of the input.
   bool IsOverwritten(const Binding& input) const;
-  // Returns where the CPU finds the buffer, or nullptr if it can't be accessed. The memory of a
-  // pool goes to `heldMemory_`.
+  // Returns where the CPU finds the buffer, or nullptr if it can't be accessed. Memory of a pool
+  // stays accessible until `heldMemory_` is cleared.
   void* GetAddress(const Binding& binding);
   std::optional<BoundMemory> GetMemory(const Binding& binding);
   void SaveOutputDimensions();
@@ -165,11 +167,11 @@ class Executor {
   std::vector<Binding> inputs_;
   std::vector<Binding> outputs_;
   std::vector<int> memoryFds_;  // the files of all pools, in ascending order and each once
-  // The dimensions in the last inference, for each output whose dimensions the model leaves open.
+  // The dimensions in the last inference, for each output with dynamic dimensions.
   std::vector<std::optional<qir::Dimensions>> outputDimensions_;
   uint64_t loopTimeoutNs_ = Quiren_getDefaultLoopTimeout();
   std::vector<HeldMemory> heldMemory_;           // what the current inference uses
-  std::shared_ptr<FenceEvent> fencedInference_;  // the last one that ran behind fences
+  std::shared_ptr<FenceEvent> fencedInference_;  // the last one that was started without waiting
 };
 
 }  // namespace quiren

@@ -5,12 +5,13 @@
 namespace quiren {
 namespace {
 
-// The general-operation extension has one type of operation, whose last input is a text that names
-// the operation, and one type of operand, for this text.
-constexpr uint16_t kNamedOperation[] = {0};
-constexpr uint16_t kNameOperand[] = {256};
+// The general-operation extension has many operations, such as "VYKEXT_CONV_3D", but a single type
+// number for all of them, 0. Their last input is a text that says which operation is meant. The
+// type number of this text is 256.
+constexpr uint16_t kOperationTypes[] = {0};
+constexpr uint16_t kOperandTypes[] = {256};
 constexpr Extension kExtensions[] = {
-    {QUIREN_GENERAL_OPERATION_EXTENSION, kNamedOperation, kNameOperand},
+    {QUIREN_GENERAL_OPERATION_EXTENSION, kOperationTypes, kOperandTypes},
 };
 
 }  // namespace

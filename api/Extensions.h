@@ -17,13 +17,14 @@ struct Extension {
 
 inline constexpr int32_t kExtensionPrefixShift = 16;
 
-// Returns nullptr if there is no extension of this name.
+// Returns the extension with this name, or nullptr if there is none.
 const Extension* FindExtension(std::string_view name);
 
 // Returns whether the code of an operation or operand type belongs to an extension.
 constexpr bool IsExtensionType(int32_t type) { return type >= 1 << kExtensionPrefixShift; }
 
-// Returns the type within its extension, without the prefix.
+// Returns the number that a type has within its extension: the code `type` without the prefix,
+// which tells the extension.
 constexpr int32_t GetTypeWithinExtension(int32_t type) { return type & 0xFFFF; }
 
 }  // namespace quiren

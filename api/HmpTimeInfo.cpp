@@ -11,9 +11,9 @@
 namespace quiren {
 namespace {
 
-// Sub-commands are the pieces of work that devices do in an inference. Calls visit(device, command)
-// for each of them, with the record of its device, unless the network has no record for that
-// device.
+// Calls visit(device, command) for each sub-command, that is, each piece of work that a device does
+// in an inference. `device` is the record that sums up what the device has measured.
+// Sub-commands whose device has no record are left out.
 template <typename Visit>
 void ForEachSubCommand(QoSInfo& qos, Visit visit) {
   for (const SubgraphQoSInfo& subgraph : qos.subgraphs) {
@@ -23,8 +23,9 @@ void ForEachSubCommand(QoSInfo& qos, Visit visit) {
   }
 }
 
-// Sets the measurements of each device: the sum of its sub-commands' times, their largest
-// bandwidth, and the average of their boost values, weighted by time.
+// Sums up for each device what it has measured for its sub-commands, the pieces of work that it did
+// in an inference: the sum of their times, their largest bandwidth, and the average of their boost
+// values (how far the clock was raised, in percent), weighted by time.
 void SumUpDevices(QoSInfo& qos) {
   for (auto& [kind, device] : qos.devices) {
     device.executionTime = 0;
@@ -36,6 +37,8 @@ void SumUpDevices(QoSInfo& qos) {
     device.bandwidth = std::max(device.bandwidth, command.bandwidth);
   });
 
+  // Compute the average boost values. A sub-command's value counts by its share of the device's
+  // time.
   std::map<const DeviceQoSInfo*, float> boosts;
   ForEachSubCommand(qos, [&boosts](DeviceQoSInfo& device, const SubCmdQoSInfo& command) {
     if (device.executionTime == 0) return;
@@ -43,12 +46,14 @@ void SumUpDevices(QoSInfo& qos) {
                        static_cast<float>(device.executionTime);
   });
   for (auto& [kind, device] : qos.devices) {
-    device.boostValue = static_cast<uint8_t>(static_cast<uint32_t>(boosts[&device]));
+    const auto boost = static_cast<uint32_t>(boosts[&device]);  // drops the fraction
+    device.boostValue = static_cast<uint8_t>(boost);
   }
 }
 
-// Sets the measurements of the network in the same way, from those of its devices. Then gives each
-// device the network's bandwidth.
+// Sums up for the whole network what its devices have measured: the sum of their times, their
+// largest bandwidth, and the average of their boost values, weighted by time. Each device then gets
+// the network's bandwidth.
 void SumUpNetwork(QoSInfo& qos) {
   constexpr uint64_t kNsPerUs = 1000;
   uint64_t time = 0;  // microseconds
@@ -58,6 +63,8 @@ void SumUpNetwork(QoSInfo& qos) {
     qos.Bandwidth = std::max(qos.Bandwidth, device.bandwidth);
   }
   qos.ExecTime = time * kNsPerUs;
+
+  // The boost value of a device counts by its share of the time. Each share is rounded down.
   qos.ExecBoostValue = 0;
   for (auto& [kind, device] : qos.devices) {
     device.bandwidth = qos.Bandwidth;
@@ -77,6 +84,10 @@ const char* GetHmpConfigData() {
   return data;
 }
 
+// Reports the shortest time that each device needed for an inference to the vendor's frequency-hint
+// library. CollectQoSData has collected these times in `bestTimes_`, without that of EDMA, the copy
+// engine. `owner_` is the address of the compilation, by which the library tells compilations
+// apart.
 HmpTimeInfo::~HmpTimeInfo() {
   if (!isEnabled_) return;
   using SetTimeInfo = void (*)(const void* owner, std::vector<Record> records);
@@ -88,19 +99,22 @@ HmpTimeInfo::~HmpTimeInfo() {
     for (const auto& [kind, seconds] : bestTimes_) records.push_back({kind, seconds});
     setTimeInfo(owner_, std::move(records));
   } catch (const std::bad_alloc&) {
-    // The times are only hints. They can be reported after a later run.
+    // There isn't enough memory to report the times. The library does without them.
   }
 }
 
+// Sums up what the devices have measured in the last inference, and remembers for each device,
+// except for EDMA, the shortest time so far.
 void HmpTimeInfo::CollectQoSData(QoSInfo& qos) {
   if (!isEnabled_) return;
   SumUpDevices(qos);
   SumUpNetwork(qos);
   for (const auto& [kind, device] : qos.devices) {
     // The library gets no times of EDMA, which only moves data.
-    if (device.executionTime == 0 || compiler::TargetId::KindName(kind).starts_with("EDMA")) {
-      continue;
-    }
+    const bool isEdma = compiler::TargetId::KindName(kind).starts_with("EDMA");
+    const bool hasRun = device.executionTime != 0;
+    if (isEdma || !hasRun) continue;
+
     constexpr double kUsPerSecond = 1e6;
     const double seconds = device.executionTime / kUsPerSecond;
     const auto [best, isNew] = bestTimes_.try_emplace(kind, seconds);

@@ -9,19 +9,20 @@
 namespace quiren {
 namespace {
 
-// The platform's functions for its trace. If one of them is missing, all are nullptr.
+// The platform's functions that write its trace of what a process does when. If one of them is
+// missing, all are nullptr.
 struct Tracer {
   bool (*isEnabled)() = nullptr;
   void (*beginSection)(const char* name) = nullptr;
   void (*endSection)() = nullptr;
 
+  // Returns the functions of the platform's library. It is searched only once.
   static const Tracer& Get() {
     static const Tracer tracer = [] {
       const util::DynamicLibrary library(util::DynamicLibrary::Open("libandroid.so"));
       Tracer found;
-      const auto find = [&library](auto& function, const char* name) {
-        function = reinterpret_cast<std::remove_reference_t<decltype(function)>>(
-            library.GetSymbol(name, /*required=*/false));
+      const auto find = [&library]<typename F>(F*& function, const char* name) {
+        function = reinterpret_cast<F*>(library.GetSymbol(name, /*required=*/false));
         return function != nullptr;
       };
       const bool complete = find(found.isEnabled, "ATrace_isEnabled") &&
@@ -33,8 +34,8 @@ struct Tracer {
   }
 };
 
-// When memory runs out, LLVM's containers end the process, unless a handler does something else.
-// This one throws std::bad_alloc, as the standard containers do, which CallExported catches.
+// When memory runs out, LLVM's containers call a handler. The default one ends the process. This
+// one throws std::bad_alloc, as the standard containers do, and CallExported catches it.
 [[maybe_unused]] const bool kContainersThrow = [] {
   llvm::install_bad_alloc_error_handler([](void*, const char*, bool) { throw std::bad_alloc(); });
   return true;
@@ -42,7 +43,8 @@ struct Tracer {
 
 }  // namespace
 
-// A "user" build is the system of a phone that is sold.
+// Returns which details the log should have. On phones that are sold to users, whose system is a
+// "user" build, it has none.
 uint32_t& AdapterDebugLevel() {
   static uint32_t level = GetStringProperty("ro.build.type", "", "") == "user"
                               ? 0
@@ -55,7 +57,7 @@ TraceSection::TraceSection(const char* name) {
   if (tracer.isEnabled && tracer.isEnabled()) tracer.beginSection(name);
 }
 
-// The platform ignores the end of a section that wasn't begun.
+// Ends the section, even if the constructor hasn't begun it because nothing was traced then.
 TraceSection::~TraceSection() {
   if (const auto endSection = Tracer::Get().endSection) endSection();
 }

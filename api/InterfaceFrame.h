@@ -8,7 +8,8 @@
 #include "common/Log.h"
 #include "quiren/quiren.h"
 
-// What all exported functions share.
+// What the exported functions have in common: topics for the log, the platform's trace, and the
+// conversion of exceptions into result codes.
 
 namespace quiren {
 
@@ -36,8 +37,9 @@ class TraceSection {
   TraceSection& operator=(const TraceSection&) = delete;
 };
 
-// Runs `body`, the code of the exported function `function`, in a section of the trace. Turns
-// exceptions into result codes, since the caller's C code can't handle them.
+// Runs `body`, the code of the exported function `function`, and returns its result. The platform's
+// trace shows how long that takes. Exceptions become result codes, since the caller's C code can't
+// handle them.
 template <typename Body>
 QuirenResultCode CallExported(const char* function, Body body) noexcept {
   const TraceSection section(function);

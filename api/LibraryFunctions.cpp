@@ -57,7 +57,7 @@ int QuirenDevice_getName(const QuirenDevice* device, const char** name) {
 int QuirenDevice_getDescription(const QuirenDevice* device, const char** description) {
   return CallExported(__func__, [&] {
     if (!device || !description) {
-      // The text names the wrong function, but stays for scripts that look for it in the log.
+      // The text names another function by mistake, but log texts don't change.
       return RefuseNull("QuirenDevice_getName passed a nullptr");
     }
     *description = device->description.c_str();

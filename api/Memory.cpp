@@ -16,7 +16,7 @@
 namespace quiren {
 namespace {
 
-// The platform's functions for hardware buffers. The last one is in the vendor's library.
+// The platform's functions for hardware buffers. `getFd` is in the vendor's utilities library.
 struct HardwareBufferFunctions {
   void (*describe)(const AHardwareBuffer*, AHardwareBuffer_Desc*);
   int (*lock)(AHardwareBuffer*, uint64_t usage, int32_t fence, const void* area, void** address);
@@ -25,6 +25,8 @@ struct HardwareBufferFunctions {
 
   bool AreComplete() const { return describe && lock && unlock && getFd; }
 
+  // Returns the functions of the platform, which are searched only once. Those that aren't found
+  // are nullptr.
   static const HardwareBufferFunctions& Get() {
     static const HardwareBufferFunctions functions = [] {
       PlatformLibrary library("libandroid.so");
@@ -53,6 +55,8 @@ std::optional<RunTimePoolInfo> RunTimePoolInfo::Create(const QuirenMemory& memor
   return pool;
 }
 
+// Maps a part of a file into this process, so that the CPU can access it. `isWritten` is true for
+// the memory of an output.
 std::optional<RunTimePoolInfo> RunTimePoolInfo::MapFile(const QuirenMemory& memory,
                                                         bool isWritten) {
   // All of the memory must lie in the file. The system ends a process that touches a page behind
@@ -66,8 +70,8 @@ std::optional<RunTimePoolInfo> RunTimePoolInfo::MapFile(const QuirenMemory& memo
   }
 
   // A mapping has to begin at a page, so a few bytes in front of the memory are mapped, too. A file
-  // that isn't a regular one, such as a device, is mapped from its beginning: some of them create
-  // as much memory as is mapped, and that has to include the bytes up to the offset.
+  // that isn't a regular one, such as a device, is mapped from its beginning: some devices create
+  // only as many bytes as are mapped, and these must reach to the end of the caller's part.
   const size_t bytesBefore = isRegular ? memory.offset % sysconf(_SC_PAGESIZE) : memory.offset;
   const size_t length = bytesBefore + memory.size;
   const int protect = memory.protect | PROT_READ | (isWritten ? PROT_WRITE : 0);
@@ -92,6 +96,8 @@ std::optional<RunTimePoolInfo> RunTimePoolInfo::MapFile(const QuirenMemory& memo
   return pool;
 }
 
+// Finds out the size and the file of one of Android's hardware buffers. Returns std::nullopt, and
+// logs why, if networks can't use the buffer.
 std::optional<RunTimePoolInfo> RunTimePoolInfo::OpenHardwareBuffer(AHardwareBuffer* buffer) {
   const HardwareBufferFunctions& functions = HardwareBufferFunctions::Get();
   if (!functions.AreComplete()) {
@@ -135,6 +141,8 @@ std::optional<RunTimePoolInfo> RunTimePoolInfo::OpenHardwareBuffer(AHardwareBuff
   return pool;
 }
 
+// Returns the address by which the CPU accesses the memory. A hardware buffer is locked until the
+// last copy of the pointer is destroyed.
 std::shared_ptr<uint8_t> RunTimePoolInfo::Lock() const {
   if (!hardwareBuffer) return mapping_;
   const HardwareBufferFunctions& functions = HardwareBufferFunctions::Get();
@@ -147,6 +155,8 @@ std::shared_ptr<uint8_t> RunTimePoolInfo::Lock() const {
     LogError("RunTimePoolInfo Can't lock the AHardwareBuffer. Error: {}", error);
     return nullptr;
   }
+
+  // Return a pointer whose deleter unlocks the buffer.
   return {static_cast<uint8_t*>(address), [buffer = hardwareBuffer, &functions](uint8_t*) {
             functions.unlock(buffer, /*fence=*/nullptr);
           }};

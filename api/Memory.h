@@ -18,8 +18,8 @@ struct QuirenMemory {
 
 namespace quiren {
 
-// A memory object that an execution uses, ready to be accessed by the CPU. The object's file is
-// mapped as long as a copy of this exists.
+// A memory object that an execution uses. The CPU can access it after a call of Lock. If it is a
+// part of a file, that stays mapped at least as long as a copy of this exists.
 class RunTimePoolInfo {
  public:
   // Returns std::nullopt, and logs why, if the memory can't be used. `isWritten` is true for the

@@ -19,20 +19,21 @@ enum class OperandLifetime : uint32_t {
   kOutput = 2,             // an operation computes it for the caller
   kConstantCopy = 3,       // a constant in the model's constantCopyPool
   kConstantReference = 4,  // a constant in the caller's memory
-  kNoValue = 5,            // an optional operand that is left out
+  kNoValue = 5,            // stands for an input or output that an operation doesn't have
   kSubgraph = 6            // the operand is another model, which an operation runs
 };
 
 // An operand of a model: a tensor, a scalar or another model.
 struct OperandRecord {
   int32_t type = 0;                  // a QuirenOperandCode or an extension's type
-  std::vector<uint32_t> dimensions;  // 0 for one that is known only at execution
+  std::vector<uint32_t> dimensions;  // 0 for a dynamic one, which is known only at execution
   float scale = 0;
   int32_t zeroPoint = 0;
   uint32_t valueLength = 0;  // of a constant, in bytes
   OperandLifetime lifetime = OperandLifetime::kTemporary;
   struct Location {
-    // Where a kConstantCopy begins in constantCopyPool, or the index of a subgraph.
+    // For a kConstantCopy, where its value begins in constantCopyPool, in bytes. For a kSubgraph,
+    // the index of the subgraph.
     uint32_t offset = 0;
     uint32_t length = 0;
     QUIREN_STORED(offset, length)
@@ -49,8 +50,8 @@ struct OperandRecord {
   uint32_t channelDim = 0;             // the dimension that `channelQuant.scales` run along
   std::vector<uint8_t> extensionData;
   int32_t subgraphIndex = -1;  // in `subgraphs` of the operand's model; -1 for other operands
-  // The lifetime and valuePointer that an input or output had before it became one. It gets them
-  // back when the caller names other inputs and outputs.
+  // The lifetime and valuePointer that the operand had before it became an input or output. It gets
+  // them back when the caller names other inputs and outputs.
   std::pair<OperandLifetime, const void*> former;
 
   bool IsConstant() const {
@@ -71,7 +72,7 @@ struct OperationRecord {
   int32_t type = 0;  // a QuirenOperationCode, an extension's type or kNamedOperationType
   std::vector<uint32_t> inputs;   // indexes of operands
   std::vector<uint32_t> outputs;  // indexes of operands
-  // These are empty unless the type is kNamedOperationType.
+  // What an operation of the type kNamedOperationType is known by. Empty for other types.
   std::string name;
   std::string vendor;
   std::string deviceName;

@@ -19,12 +19,13 @@ namespace {
 using compiler::CompileStatus;
 using compiler::MayTryInFloat32;
 
-// A report on the layers that no target can run.
+// A report on the layers that no compile target (an accelerator or the CPU) can run.
 struct TargetReport {
   size_t layerCount = 0;
   std::string text;  // the layers, each with the reasons of all targets
 };
 
+// Asks all compile targets for the layers of the main graph that none of them can run, and why.
 TargetReport ReportUnsupportedLayers(const qir::Module& module, const CompilerOptions& options) {
   // All graphs have to be valid, because targets also look into the graphs that an IfLayer runs.
   if (!llvm::all_of(module.graphs, [](const auto& graph) { return graph->Verify(); })) {
@@ -32,10 +33,11 @@ TargetReport ReportUnsupportedLayers(const qir::Module& module, const CompilerOp
     return {};
   }
 
+  // For each layer that no target can run, collect the reasons of all targets.
   const qir::Graph& graph = *module.GetMainGraph();
   const compiler::TargetList targets = compiler::CreateTargets(options);
   const std::vector<bool> supported = compiler::QuerySupportedLayers(targets, graph);
-  std::vector<std::string> reasons(graph.size());  // one for each layer, as are the lists below
+  std::vector<std::string> reasons(graph.size());  // empty for the other layers
   for (const auto& target : targets) {
     const std::vector<std::string> targetReasons = target->GetUnsupportedReasons(graph);
     for (size_t i = 0; i < std::min(reasons.size(), targetReasons.size()); ++i) {
@@ -43,6 +45,7 @@ TargetReport ReportUnsupportedLayers(const qir::Module& module, const CompilerOp
     }
   }
 
+  // List these layers with the reasons.
   TargetReport report;
   size_t i = 0;
   for (const qir::Layer& layer : graph) {
@@ -61,26 +64,27 @@ void LogReport(const TargetReport& report) {
   LogError("{}", report.text);
 }
 
-// A model can allow half precision instead of Float32, but doesn't demand it. If no target can run
-// some layer in half precision, or if some tensor can't be converted, the whole network is computed
-// in Float32. Returns the options for that.
+// Returns the options to compile the whole network in Float32, although the model allows half
+// precision. This is needed, for instance, if no target can run some layer in half precision.
 CompilerOptions KeepFloat32(CompilerOptions options) {
   LogWarning("Not all of the network can be in half precision: the network stays in Float32");
   options.relaxFp32 = false;
   return options;
 }
 
-// Returns the report with fewer layers, or `second` if `first` is empty. The shorter one says more
-// about what is really missing: the attempt in Float32, for instance, can fail for many layers just
-// because a target has only half precision.
+// Returns the report with fewer layers, or `second` if `first` is empty. The reports are on two
+// attempts to compile the same model, and the shorter one tells better what is missing. In Float32,
+// for instance, many layers can fail that a target would run in half precision.
 TargetReport ChooseShorterReport(TargetReport first, TargetReport second) {
   const bool isFirst = first.layerCount != 0 && first.layerCount <= second.layerCount;
   return isFirst ? std::move(first) : std::move(second);
 }
 
-// Converts the model into a new graph, since the compiler changes the one that it gets, and
-// compiles it. `report` has the layers that made an earlier attempt fail, or is empty. If it is
-// empty, or if this attempt fails for fewer layers, `report` is replaced.
+// Compiles the model once. Converts it into a new graph first, since the compiler changes the graph
+// that it gets.
+//
+// If there are layers that no target can run, lists them in `report`. But if `report` already has
+// the list of an earlier attempt, only the shorter of the two lists stays there.
 CompileStatus TryToCompile(const ModelBuilder& model, const CompilerOptions& options,
                            Runtime& runtime, TargetReport& report) {
   qir::Context context;
@@ -89,6 +93,8 @@ CompileStatus TryToCompile(const ModelBuilder& model, const CompilerOptions& opt
     return CompileStatus::kInvalidModule;
   }
 
+  // Compile the graph. `plan` gets the texts that the options ask for, such as a list of which
+  // target runs which layers.
   std::ostringstream plan;
   CompileStatus status;
   {
@@ -106,7 +112,7 @@ CompileStatus TryToCompile(const ModelBuilder& model, const CompilerOptions& opt
 }
 
 // Compiles the model at the optimisation level of `options`: in half precision if that is allowed,
-// and otherwise, or if that fails, in Float32.
+// and in Float32 otherwise, or if some layer can't be in half precision.
 CompileStatus TryLevel(const ModelBuilder& model, const CompilerOptions& options, Runtime& runtime,
                        TargetReport& report) {
   CompileStatus status = TryToCompile(model, options, runtime, report);
@@ -118,12 +124,12 @@ CompileStatus TryLevel(const ModelBuilder& model, const CompilerOptions& options
   return status;
 }
 
-// Returns for each of the `count` operations whether it was converted into layers. `module` has an
-// UnknownLayer for an operation that wasn't. An operation that runs other graphs is converted only
-// if all of their operations are.
+// Returns for each of the model's `count` operations whether it could be converted into layers.
+// `module` has an UnknownLayer in place of an operation that couldn't. An operation that runs other
+// graphs, such as a loop, counts as converted only if all of their operations are.
 //
-// This has to be asked before the compiler's passes run. They remove unknown layers whose results
-// aren't used, but a compilation refuses the model because of them all the same.
+// Call this before the compiler's passes run. They remove an unknown layer whose results aren't
+// used, but a compilation refuses the model because of it all the same.
 std::vector<bool> FindConvertedOperations(const qir::Module& module, size_t count) {
   std::set<const qir::Graph*> incomplete;  // graphs with an unknown layer
   const auto isIncomplete = [&](const qir::Layer& layer) {
@@ -132,10 +138,14 @@ std::vector<bool> FindConvertedOperations(const qir::Module& module, size_t coun
            (control && (incomplete.contains(control->subgraphs.first.Get()) ||
                         incomplete.contains(control->subgraphs.second.Get())));
   };
-  // The main graph comes first in the module. Each other graph comes after those that it runs.
+
+  // Find the incomplete graphs. The main graph is the first one in the module. Each other graph
+  // comes after the graphs that it runs, so these have been checked before it.
   for (const auto& graph : llvm::drop_begin(module.graphs)) {
     if (llvm::any_of(*graph, isIncomplete)) incomplete.insert(graph.get());
   }
+
+  // An operation of the main graph has failed if one of its layers is incomplete.
   std::vector<bool> operations(count, true);
   for (const qir::Layer& layer : *module.GetMainGraph()) {
     if (isIncomplete(layer)) operations[layer.origin->operation] = false;
@@ -148,8 +158,8 @@ struct SupportedOperations {
   TargetReport report;
 };
 
-// Runs the first passes of a compilation, which prepare the graph, and asks the targets which of
-// the layers they support.
+// Finds out which operations of the model can run, without compiling it: runs the first passes of a
+// compilation, which prepare the graph, and asks the targets which of the layers they support.
 SupportedOperations FindSupportedOperations(const ModelBuilder& model,
                                             const CompilerOptions& options) {
   SupportedOperations result;
@@ -157,7 +167,7 @@ SupportedOperations FindSupportedOperations(const ModelBuilder& model,
   qir::Context context;
   qir::Module& module = context.GetModule();
   if (!ConvertModel(model, /*allowUnknown=*/true, module)) return result;
-  std::vector<bool> converted = FindConvertedOperations(module, result.operations.size());
+  std::vector<bool> canRun = FindConvertedOperations(module, result.operations.size());
 
   const TraceSection section("CompilerBase::GetSupportTable");
   const qir::Graph& graph = *module.GetMainGraph();
@@ -167,17 +177,18 @@ SupportedOperations FindSupportedOperations(const ModelBuilder& model,
     return result;
   }
 
-  // An operation can run if targets support all the layers that the passes have left of it.
+  // So far, `canRun` is true for each operation that could be converted into layers. Set it to
+  // false if no target supports one of these layers. A layer's origin names its operation.
   const std::vector<bool> supportedLayers =
       compiler::QuerySupportedLayers(compiler::CreateTargets(options), graph);
-  result.operations = std::move(converted);
   size_t i = 0;
   for (const qir::Layer& layer : graph) {
     const bool isSupported = supportedLayers[i++];
-    if (!isSupported && layer.origin && layer.origin->operation < result.operations.size()) {
-      result.operations[layer.origin->operation] = false;
+    if (!isSupported && layer.origin && layer.origin->operation < canRun.size()) {
+      canRun[layer.origin->operation] = false;
     }
   }
+  result.operations = std::move(canRun);
   if (std::ranges::count(supportedLayers, false)) {
     result.report = ReportUnsupportedLayers(module, options);
   }
@@ -186,15 +197,15 @@ SupportedOperations FindSupportedOperations(const ModelBuilder& model,
 
 }  // namespace
 
+// Compiles a model, and hands the network to `runtime`. If that fails, tries again in ways that may
+// avoid the layers that no target can run.
 bool CompileModel(const ModelBuilder& model, const CompilerOptions& options, Runtime& runtime) {
   TargetReport report;
   CompileStatus status = TryLevel(model, options, runtime, report);
 
-  // If some layer can't be compiled, another optimisation level may help. Level 1 simplifies the
-  // graph. Level 2 also computes layers whose inputs are constants. Both can remove the layer, and
-  // QuerySupportedOperations has assumed level 2, whatever the caller has chosen since then. But if
-  // level 2 can compute only some of these layers, it leaves others with constant inputs, which few
-  // targets support. Level 1 avoids that.
+  // If some layer can't be compiled, try other optimisation levels, which may remove it. Level 2
+  // removes more layers than level 1. But it also replaces layers by constants, and fewer targets
+  // can run some of the other layers if an input is a constant.
   constexpr int kSimplify = 1, kSimplifyAndFold = 2;
   for (const uint8_t level : {kSimplifyAndFold, kSimplify}) {
     if (status != CompileStatus::kNoExecPlan && status != CompileStatus::kTargetCodeGen) break;
@@ -210,10 +221,12 @@ bool CompileModel(const ModelBuilder& model, const CompilerOptions& options, Run
   return false;
 }
 
+// Returns for each operation of the model whether a target can run it. Logs a report if some
+// operations can't run.
 std::vector<bool> QuerySupportedOperations(const ModelBuilder& model,
                                            const CompilerOptions& options) {
   SupportedOperations result = FindSupportedOperations(model, options);
-  // CompileModel tries Float32, too, if half precision fails.
+  // Ask again for Float32, since CompileModel tries that, too, if half precision fails.
   if (result.report.layerCount != 0 && options.RelaxFp32ViaBridging()) {
     SupportedOperations inFloat32 = FindSupportedOperations(model, KeepFloat32(options));
     if (inFloat32.report.layerCount < result.report.layerCount) result = std::move(inFloat32);

@@ -15,8 +15,8 @@ struct CompilerOptions;
 bool CompileModel(const ModelBuilder& model, const CompilerOptions& options, Runtime& runtime);
 
 // Returns for each operation of the model whether some target in `options` can run it, as far as
-// that is known without compiling. An operation counts as supported, too, if the compiler's passes
-// leave no layer of it.
+// that is known without compiling. An operation that the compiler can convert into layers, but then
+// optimises away, counts as supported, too.
 std::vector<bool> QuerySupportedOperations(const ModelBuilder& model,
                                            const CompilerOptions& options);
 

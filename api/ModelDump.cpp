@@ -45,7 +45,8 @@ class GraphDumpWriter {
   std::ofstream file_;
 };
 
-// Returns what an operand's label says about its lifetime, such as " = input[0]" or ": COPY".
+// Returns the part of an operand's label that tells where its value comes from. For an input, that
+// is " = input[0]", for instance, and for a constant that the model has copied, ": COPY".
 std::string DescribeLifetime(const SubgraphRecord& graph, uint32_t index) {
   const auto findPosition = [index](const std::vector<uint32_t>& indexes) {
     return std::ranges::find(indexes, index) - indexes.begin();
@@ -69,7 +70,8 @@ std::string DescribeLifetime(const SubgraphRecord& graph, uint32_t index) {
   return {};
 }
 
-// Writes a node for an operand. Inputs and outputs of the model are black.
+// Writes an operand as a node of a graph that the program Graphviz draws. Inputs and outputs of the
+// model are black.
 void WriteOperand(GraphDumpWriter& writer, const SubgraphRecord& graph, uint32_t index) {
   const OperandRecord& operand = graph.operands[index];
   const OperandTypeInfo* info = FindOperandType(operand.type);
@@ -77,10 +79,11 @@ void WriteOperand(GraphDumpWriter& writer, const SubgraphRecord& graph, uint32_t
   if (!operand.dimensions.empty()) {
     dimensions = fmt::format("({})", fmt::join(operand.dimensions, "x"));
   }
-  writer.WriteLine("    d{} [{}label=\"{}{}\\n{}{}\"]", index,
-                   operand.IsInputOrOutput() ? "style=filled fillcolor=black fontcolor=white " : "",
-                   index, DescribeLifetime(graph, index), info ? info->dumpName : "Unknown",
-                   dimensions);
+  const char* const style =
+      operand.IsInputOrOutput() ? "style=filled fillcolor=black fontcolor=white " : "";
+  const std::string_view typeName = info ? info->dumpName : "Unknown";
+  writer.WriteLine("    d{} [{}label=\"{}{}\\n{}{}\"]", index, style, index,
+                   DescribeLifetime(graph, index), typeName, dimensions);
 }
 
 std::string GetDumpName(const OperationRecord& operation) {
@@ -91,15 +94,19 @@ std::string GetDumpName(const OperationRecord& operation) {
                      operation.type);
 }
 
-// Writes a node for an operation, and the edges from its inputs and to its outputs. If there are
-// several, each edge has its number for a label, and "ordering" has Graphviz draw them in this
-// order.
+// Writes an operation as a node of a graph that the program Graphviz draws, and the edges from its
+// inputs and to its outputs. The edges of several inputs are numbered, and so are those of several
+// outputs.
 void WriteOperation(GraphDumpWriter& writer, const OperationRecord& operation, size_t index) {
   const size_t inputs = operation.inputs.size();
   const size_t outputs = operation.outputs.size();
-  const char* ordering = std::max(inputs, outputs) < 2 ? ""
-                         : inputs < outputs            ? " ordering=out"
-                                                       : " ordering=in";
+
+  // Let Graphviz draw the edges in the order of their numbers. It can do so for the inputs or for
+  // the outputs, so choose the side that has more.
+  const char* ordering = "";
+  if (std::max(inputs, outputs) > 1) {
+    ordering = inputs < outputs ? " ordering=out" : " ordering=in";
+  }
   writer.WriteLine("    n{} [shape=box{} label=\"{}: {}\"]", index, ordering, index,
                    GetDumpName(operation));
   const auto label = [](size_t i, size_t count) {
@@ -115,6 +122,7 @@ void WriteOperation(GraphDumpWriter& writer, const OperationRecord& operation, s
 
 }  // namespace
 
+// Writes a model as a graph that the program Graphviz draws, to a file or to the log.
 void DumpModel(const ModelBuilder& model) {
   GraphDumpWriter writer(tuning::kAdapterGraphDumpPath.Get());
   writer.WriteLine("// ModelBuilder::finish");

@@ -10,7 +10,7 @@ std::vector<uint32_t> ToVector(uint32_t count, const uint32_t* indexes) {
   return {indexes, indexes + count};
 }
 
-int SetFlag(const char* function, QuirenModel* model, bool ModelBuilder::*flag, bool value) {
+int SetFlag(const char* function, QuirenModel* model, bool ModelBuilder::* flag, bool value) {
   return CallExported(function, [&] {
     if (!model) return QUIREN_UNEXPECTED_NULL;
     model->*flag = value;
@@ -91,6 +91,9 @@ int QuirenModel_addOperation(QuirenModel* model, int32_t type, uint32_t inputCou
   });
 }
 
+// Adds an operation that a vendor defines and that is known by its name. If a plug-in of a device
+// provides the operation, `device` must be that device. For operations on images, such as
+// "qcv_GaussianBlur", it may be nullptr.
 int QuirenModel_addOperationExtension(QuirenModel* model, const char* name, const char* vendor,
                                       const QuirenDevice* device, uint32_t inputCount,
                                       const uint32_t* inputs, uint32_t outputCount,
@@ -130,7 +133,7 @@ int QuirenModel_getExtensionOperandType(QuirenModel* model, const char* extensio
                                         uint16_t typeWithinExtension, int32_t* type) {
   return CallExported(__func__, [&] {
     if (!model || !extensionName || !type) {
-      // The text names the wrong function, but stays for scripts that look for it in the log.
+      // The text names another function by mistake, but log texts don't change.
       return RefuseNull("QuirenDevice_getExtensionSupport passed a nullptr");
     }
     return model->GetExtensionType(extensionName, typeWithinExtension, *type);

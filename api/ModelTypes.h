@@ -16,7 +16,8 @@ struct OperandTypeInfo {
   qir::DataType dataType;     // of the operand in the compiler's graph
 };
 
-// Returns nullptr if `code` is no operand type. Types of extensions have no entry, either.
+// Returns the description of an operand type. Returns nullptr if `code` is the type of an
+// extension, or no operand type at all.
 const OperandTypeInfo* FindOperandType(int32_t code);
 
 // The number of QuirenOperationCodes. QUIREN_RANK is the last of them.

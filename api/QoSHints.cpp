@@ -12,7 +12,7 @@
 namespace quiren {
 namespace {
 
-// The values that the accelerators' driver takes for a QuirenPreference.
+// The values that the accelerators' driver gets for a QuirenPreference.
 struct PowerMode {
   uint8_t preference;
   uint8_t powerPolicy;
@@ -36,20 +36,31 @@ void AppendMeasurements(std::string& text, const DeviceQoSInfo& qos) {
 
 }  // namespace
 
+// Writes into `qos` how urgent the next inference is, and how far accelerators may raise their
+// clocks for it, the boost value. The runtime passes these values on to the accelerators' driver.
+// If `preference` isn't a QuirenPreference, only the urgency is written.
 void QoSHints::Apply(QoSInfo& qos) const {
   qos.Priority = static_cast<uint8_t>(priorityLevel);
   if (static_cast<size_t>(preference) >= std::size(kPowerModes)) return;
   const PowerMode& mode = kPowerModes[preference];
   qos.Preference = mode.preference;
   qos.PowerPolicy = mode.powerPolicy;
+
+  // At full speed, accelerators may raise their clocks fully, whatever boost value the caller has
+  // chosen. The deadline stays as it was.
   if (mode.atFullSpeed) {
     qos.SetBoostValue(kFullBoost);
     return;
   }
+
+  // With the other preferences, the caller can choose the boost value himself. If he hasn't,
+  // `boostHint` is 0, and the value stays as it was.
   if (boostHint != 0) qos.SetBoostValue(boostHint);
   if (priorityLevel == kHighPriority) qos.Deadline = 0;
 }
 
+// Logs how fast accelerators were asked to run the last inference, and what they have measured: for
+// the whole network, for each piece of work ("sub-command") and for each device.
 void QoSHints::PrintQoSInfo(const QoSInfo& qos) const try {
   if (!showReport) return;
   using compiler::TargetId;
@@ -88,7 +99,7 @@ void QoSHints::PrintQoSInfo(const QoSInfo& qos) const try {
   }
   LogInfo("{}", text);
 } catch (const std::bad_alloc&) {
-  // The inference has succeeded or failed already. A missing report doesn't change its result.
+  // A missing report doesn't change the result of the inference.
 }
 
 }  // namespace quiren

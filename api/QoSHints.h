@@ -26,14 +26,14 @@ struct QoSHints {
                                                     : kMediumPriority;
   }
 
-  // Writes the hints into the runtime's record. Call this before each inference.
+  // Writes the hints into `qos`, the runtime's record. Call this before each inference.
   void Apply(QoSInfo& qos) const;
-  // Logs the record if `showReport` is set. Call this after each inference, also a failed one.
+  // Logs `qos` if `showReport` is set.
   void PrintQoSInfo(const QoSInfo& qos) const;
 
   static constexpr uint8_t kFullBoost = 100;  // percent
 
-  // Devices run the inference with the lowest level first.
+  // The priority levels of the accelerators' driver. The lowest one is the most urgent.
   static constexpr int32_t kHighPriority = 0;
   static constexpr int32_t kMediumPriority = 10;
   static constexpr int32_t kLowPriority = 20;

@@ -14,6 +14,8 @@
 
 namespace quiren {
 
+// Registers the targets that networks can be compiled for, and the devices that run the compiled
+// networks. Accelerators that this machine doesn't have are left out.
 void RegisterAll() {
   HwConfig::EnsureDeviceTable();
   qvm::Register();

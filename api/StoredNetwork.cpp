@@ -11,24 +11,27 @@ namespace {
 
 constexpr uint32_t kVersion = 212205;
 
-// Writes a model. `isReferenced` is true for a model that the stored one refers to. Such models are
-// written without those that they refer to in turn: the stored model lists all of them itself, and
-// writing them again at every level would double the size with each.
-void WriteModel(BlockStreamWriter& out, const ModelBuilder& model, bool isReferenced) {
+// Writes a model. If `withReferences` is true, also writes the models that its operands refer to,
+// such as the body of a loop, and those that these refer to in turn. A finished model has all of
+// them in its own lists, so each of them is written without references.
+void WriteModel(BlockStreamWriter& out, const ModelBuilder& model, bool withReferences) {
   out.BeginBlock();
+  // First come the graphs: that of the model, and those of the models that it refers to.
   out.Write(model.graph);
-  out.Write(isReferenced ? std::vector<SubgraphRecord>() : model.subgraphs);
+  out.Write(withReferences ? model.subgraphs : std::vector<SubgraphRecord>());
 
+  // Then come these models themselves, since they also have constants and settings.
   out.BeginBlock();
-  const size_t count = isReferenced ? 0 : model.referencedModels.size();
+  const size_t count = withReferences ? model.referencedModels.size() : 0;
   out.WriteU64(count);
   for (size_t i = 0; i < count; ++i) {
     out.BeginBlock();
-    WriteModel(out, *model.referencedModels[i], /*isReferenced=*/true);
+    WriteModel(out, *model.referencedModels[i], /*withReferences=*/false);
     out.EndBlock();
   }
   out.EndBlock();
 
+  // At the end, there are the model's own constants and settings.
   out.Write(model.constantCopyPool);
   out.Write(model.finished);
   out.Write(model.relaxFloat32toFloat16);
@@ -37,7 +40,7 @@ void WriteModel(BlockStreamWriter& out, const ModelBuilder& model, bool isRefere
   out.EndBlock();
 }
 
-// A block is its length, then as many bytes.
+// Skips a block of the stored bytes: a number of 4 bytes, and then as many bytes as it says.
 void SkipBlock(BinaryReader& in) { in.ReadBytes(in.Read32()); }
 
 // Reads what WriteModel has written. Returns false if the bytes are damaged.
@@ -45,6 +48,9 @@ bool ReadModel(std::span<const uint8_t> bytes, ModelBuilder& model) {
   BinaryReader in(bytes);
   in.SkipFieldHeader();
   in.Read(model.graph);
+
+  // Skip the models that this one refers to, such as the body of a loop. Executions only need the
+  // model's own graph, which describes the inputs and outputs.
   SkipBlock(in);  // subgraphs
   SkipBlock(in);  // referencedModels
   in.Read(model.constantCopyPool);
@@ -52,6 +58,8 @@ bool ReadModel(std::span<const uint8_t> bytes, ModelBuilder& model) {
   in.Read(model.relaxFloat32toFloat16);
   in.Read(model.suppressInputConversion);
   in.Read(model.suppressOutputConversion);
+
+  // Inputs and outputs are given as indexes of operands, which must exist.
   const auto exists = [&](uint32_t index) { return index < model.graph.operands.size(); };
   return in.valid() && std::ranges::all_of(model.graph.inputIndexes, exists) &&
          std::ranges::all_of(model.graph.outputIndexes, exists);
@@ -59,24 +67,28 @@ bool ReadModel(std::span<const uint8_t> bytes, ModelBuilder& model) {
 
 }  // namespace
 
+// Returns the first part of a stored network: a version, the model without its operations, and the
+// settings of the compilation. The compiled network has to follow.
 std::vector<uint8_t> BeginStoredNetwork(const ModelBuilder& model,
                                         std::span<const uint8_t> settings) {
   std::vector<uint8_t> bytes;
   BlockStreamWriter out(bytes);
   out.WriteU32(kVersion);
 
-  // The model's length stands before it, so the model is written twice. A writer without a vector
-  // only counts the bytes.
+  // The model's length comes first. To find it out, write the model to a writer without a vector,
+  // which only counts the bytes.
   BlockStreamWriter counter;
-  WriteModel(counter, model, /*isReferenced=*/false);
+  WriteModel(counter, model, /*withReferences=*/true);
   out.WriteU64(counter.size());
-  WriteModel(out, model, /*isReferenced=*/false);
+  WriteModel(out, model, /*withReferences=*/true);
 
   out.WriteU64(settings.size());
   out.WriteBytes(settings.data(), settings.size());
   return bytes;
 }
 
+// Reads the model of a stored network into `model`, and returns where the settings and the compiled
+// network are in `bytes`. Returns std::nullopt if the bytes are damaged or of another version.
 std::optional<StoredNetwork> ReadStoredNetwork(std::span<const uint8_t> bytes,
                                                ModelBuilder& model) {
   const auto refuse = [](const char* part) {
@@ -90,7 +102,8 @@ std::optional<StoredNetwork> ReadStoredNetwork(std::span<const uint8_t> bytes,
     return refuse("model");
   }
 
-  // After each of the two parts there have to be more bytes, since the network comes last.
+  // The model comes first, then the settings, and the compiled network last. So there have to be
+  // more bytes after the model, and after the settings.
   const auto modelBytes = in.ReadBytes(in.Read64());
   if (!in.valid() || in.rest().empty() || !ReadModel(modelBytes, model)) return refuse("model");
   const auto settings = in.ReadBytes(in.Read64());

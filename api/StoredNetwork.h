@@ -19,7 +19,7 @@ namespace quiren {
 std::vector<uint8_t> BeginStoredNetwork(const ModelBuilder& model,
                                         std::span<const uint8_t> settings);
 
-// Parts of the stored bytes.
+// Where a stored compilation has its settings and its compiled network: parts of the stored bytes.
 struct StoredNetwork {
   std::span<const uint8_t> settings;
   std::span<const uint8_t> network;

@@ -26,13 +26,14 @@ QuirenResultCode SelectDevices(const QuirenDevice* const* devices, uint32_t coun
 using TargetSet = std::set<compiler::TargetId::Kind>;
 
 // Returns the targets of this machine that belong to the selected devices, and those that serve all
-// devices: EDMA and the QVM.
+// devices: EDMA and the QVM. Without a selection, returns all targets of this machine.
 //
 // For debugging, a list of names such as "zuna,gpu" replaces the selection. It can be given as
 // `override` or by the tuning key AdapterConfigTarget; `override` counts if there are both.
 TargetSet ResolveTargets(const DeviceSelection& selection, const std::string& override = {});
 
-// Returns whether one of the targets belongs to a selected device.
+// Returns whether one of the targets belongs to a selected device, or true if there is no
+// selection.
 bool ServesSelection(const TargetSet& targets, const DeviceSelection& selection);
 
 // Adds the targets to those in `options`. Logs an error for a target that this machine doesn't

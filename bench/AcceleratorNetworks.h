@@ -28,9 +28,9 @@ inline std::optional<double> MeasureCompilation(qir::Context& network,
   return compiled.runtime ? std::optional(time.count()) : std::nullopt;
 }
 
-// Calls `measure` in a new process for each iteration. It returns seconds, or std::nullopt if it
-// fails. In a process that has compiled before, compilations are faster: it remembers which layers
-// fit and their tiles, and has used the memory already.
+// Calls `measure` in a new process for each iteration. `measure` returns a time in seconds, or
+// std::nullopt if it fails. In a process that has compiled before, compilations are faster: it
+// remembers which layers fit and their tiles, and has used the memory already.
 template <class Function>
 void MeasureFirstTime(benchmark::State& state, Function&& measure) {
   for (auto _ : state) {

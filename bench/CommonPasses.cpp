@@ -1,4 +1,4 @@
-// Measures the passes that every compilation runs, on networks like those for phones. The time per
+// Measures passes that compilations run by default, on networks like those for phones. The time per
 // layer must not depend on the number of layers.
 
 #include <benchmark/benchmark.h>
@@ -17,10 +17,10 @@ namespace {
 class Network {
  public:
   explicit Network(size_t layers) : graph(*context.GetModule().AddGraph()), builder_(graph) {
-    const Shape picture(DataType::Float32, {1, 14, 14, 16});
-    Tensor* x = graph.AddInput(picture, {0, 0, true});
+    const Shape image(DataType::Float32, {1, 14, 14, 16});
+    Tensor* x = graph.AddInput(image, {/*index=*/0, /*linkId=*/0, /*frontend=*/true});
     while (graph.size() < layers) x = AddBlock(x);
-    graph.AddOutput(x, {0, 0, true});
+    graph.AddOutput(x, {/*index=*/0, /*linkId=*/0, /*frontend=*/true});
   }
 
   Context context;
@@ -28,20 +28,20 @@ class Network {
 
  private:
   Tensor* AddBlock(Tensor* x) {
-    const Shape& picture = x->shape;
+    const Shape& image = x->shape;
     const Shape padded(DataType::Float32, {1, 16, 16, 16}), flat(DataType::Float32, {196, 16});
     Tensor* pad = Add<PadLayer>(padded, {x, MakeInts({0, 0, 1, 1, 1, 1, 0, 0})});
-    Tensor* y = Convolve<DepthwiseConv2DLayer>(picture, pad, {1, 3, 3, 16});
-    y = Convolve<Conv2DLayer>(picture, Add<ReLU6Layer>(picture, {y}), {16, 1, 1, 16});
-    Tensor* gate = Add<SigmoidLayer>(picture, {Add<ElementWiseMulLayer>(picture, {y, Fill(2)})});
-    y = Add<ElementWiseMulLayer>(picture, {y, gate});
-    y = Add<ReshapeLayer>(picture, {Add<ReshapeLayer>(flat, {y})});
-    return Add<ElementWiseAddLayer>(picture, {x, y});
+    Tensor* y = Convolve<DepthwiseConv2DLayer>(image, pad, {1, 3, 3, 16});
+    y = Convolve<Conv2DLayer>(image, Add<ReLU6Layer>(image, {y}), {16, 1, 1, 16});
+    Tensor* gate = Add<SigmoidLayer>(image, {Add<ElementWiseMulLayer>(image, {y, Fill(2)})});
+    y = Add<ElementWiseMulLayer>(image, {y, gate});
+    y = Add<ReshapeLayer>(image, {Add<ReshapeLayer>(flat, {y})});
+    return Add<ElementWiseAddLayer>(image, {x, y});
   }
   template <typename T>
   Tensor* Convolve(const Shape& result, Tensor* x, const Dimensions& filter) {
     return Add<T>(result, {x, context.CreateConstant({DataType::Float32, filter}, data_), Fill(0)},
-                  NNSize{1, 1}, NNPadding{}, NNSize{1, 1});
+                  /*stride=*/NNSize{1, 1}, /*padding=*/NNPadding{}, /*dilation=*/NNSize{1, 1});
   }
   Tensor* Fill(int32_t value) {
     return context.CreateFilledConstant({DataType::Float32, {16}}, value);
@@ -59,6 +59,7 @@ class Network {
   GraphBuilder builder_;
 };
 
+// Returns most of the passes that a compilation runs first by default, in the same order.
 PassPipeline MakePipeline() {
   const auto supportsAll = [](auto&&...) { return true; };
   PassPipeline pipeline;
@@ -78,7 +79,8 @@ PassPipeline MakePipeline() {
   return pipeline;
 }
 
-// Each iteration has 20,000 layers, in one network or in many, so that the processor's caches are
+// Measures how long the passes take for networks of as many layers as the benchmark's argument
+// says. Each iteration has 20,000 layers, in one network or in many, so that the CPU's caches are
 // equally useful for all sizes.
 void RunCommonPasses(benchmark::State& state) {
   constexpr size_t kTotal = 20000;

@@ -18,15 +18,15 @@ using qir::Tensor;
 
 constexpr int kBlocks = 100;
 
-// Makes a network that adds constants to a picture. If `folded` is false, two layers compute each
-// constant.
+// Makes a network that adds 100 constants to its input. If `folded` is false, the network doesn't
+// have these constants, but two layers for each of them that compute it from a smaller one.
 void AddNetwork(qir::Graph& graph, uint32_t channels, bool folded) {
   const qir::Shape shape(qir::DataType::Float32, {1, 8, 8, channels});
   const qir::Shape sum(qir::DataType::Float32, {1, 8, 8, 2 * channels});
   qir::GraphBuilder builder(graph);
   const std::vector<float> half(shape.GetNumElements(), 0.5f), whole(sum.GetNumElements(), 0.5f);
   qir::Context& context = graph.GetContext();
-  Tensor* x = graph.AddInput(sum, {0, 0, true});
+  Tensor* x = graph.AddInput(sum, {/*index=*/0, /*linkId=*/0, /*frontend=*/true});
   for (int i = 0; i < kBlocks; ++i) {
     Tensor* constant = context.CreateConstant<float>(folded ? sum : shape, folded ? whole : half);
     if (!folded) {
@@ -35,7 +35,7 @@ void AddNetwork(qir::Graph& graph, uint32_t channels, bool folded) {
     }
     x = builder.Create<qir::ElementWiseAddLayer>(sum, {x, constant})->GetOutput();
   }
-  graph.AddOutput(x, {0, 0, true});
+  graph.AddOutput(x, {/*index=*/0, /*linkId=*/0, /*frontend=*/true});
 }
 
 void BM_Compile(benchmark::State& state, bool folded) {

@@ -1,5 +1,5 @@
 // Measures how long it takes to compute the sizes and places of a command's data in the convolution
-// buffer. The search for tiles does that for every tile that it tries.
+// buffer. The search for tiles does that again and again.
 
 #include "proprietary/backends/zuna/v1/ConvolutionBuffer.h"
 

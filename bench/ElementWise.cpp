@@ -1,6 +1,6 @@
 // Measures element-wise operations on 131,072 elements, as the CPU's driver runs them, with second
-// operands of several shapes. For 8-bit numbers XNNPACK only has ADD, so the driver has loops of
-// its own for the others. They should take no more than ten times as long as ADD.
+// operands of several shapes. For 8-bit numbers, the driver has loops of its own for all of them
+// but ADD, which XNNPACK computes. They should take no more than ten times as long as ADD.
 
 #include <benchmark/benchmark.h>
 
@@ -11,6 +11,7 @@
 namespace quiren::kernels {
 namespace {
 
+// Measures how long the CPU's driver takes for a network with a single operation.
 void Run(benchmark::State& state, Op op, const std::vector<Tensor>& inputs, const Tensor& result) {
   Graph graph;
   Graph::Node& node = graph.nodes.emplace_back();
@@ -35,6 +36,9 @@ void Register(Op op, const std::string& name, const std::vector<Tensor>& inputs,
   benchmark::RegisterBenchmark((NameOf(op) + (", " + name)).c_str(), Run, op, inputs, result);
 }
 
+// Registers a benchmark for each operation and each shape of its second operand. The names tell the
+// shape of the second operand. If it has fewer elements than the first one, its elements are
+// repeated.
 void RegisterAll() {
   const Shape image = {1, 32, 32, 128}, flat = {1, 128, 128, 8};
   const struct {
@@ -53,6 +57,9 @@ void RegisterAll() {
     const Tensor x{Type::kFloat32, image};
     Register(op, "two images of floats", {x, x}, x);
   }
+
+  // Operations that take other operands: tensors of one scale, of different scales, or of other
+  // types.
   const Tensor x{Type::kUInt8, image, nullptr, 0.1f, 3}, y{Type::kUInt8, image, nullptr, 0.2f, 9},
       floats{Type::kFloat32, image}, truths{Type::kBool, image};
   Register(Op::kMaximum, "two images of one scale", {x, x}, x);

@@ -27,7 +27,7 @@ void ReportTimePerWeight(benchmark::State& state, size_t count) {
       count / 1e9, benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
 }
 
-// For ZUNA 1.5 to 2.1.
+// Measures how long it takes to pack a filter for ZUNA 1.5 to 2.1.
 void Pack(benchmark::State& state, const qir::Dimensions& extents,
           zuna::V1_X::FilterLayout layout) {
   const qir::Shape shape(qir::DataType::Int8Symmetric, extents);
@@ -42,7 +42,7 @@ void Pack(benchmark::State& state, const qir::Dimensions& extents,
   ReportTimePerWeight(state, weights.size());
 }
 
-// For ZUNA 3.0, compressed as a single tile.
+// Measures how long it takes to pack and compress a filter for ZUNA 3.0, as a single tile.
 void PackForLanes(benchmark::State& state, const qir::Dimensions& extents,
                   mlir::zuna::V3_0::ConvWeightMode mode) {
   const qir::Shape shape(qir::DataType::Int8Symmetric, extents);

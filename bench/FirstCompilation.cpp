@@ -1,8 +1,11 @@
-// Measures how long an app waits if it compiles its network when it starts. Every MobileNet is
-// compiled for each accelerator, as the first network of a process.
+// Measures how long an app waits if it compiles its network when it starts. The MobileNets are
+// compiled for each accelerator, as the first network of a process. The VPU only gets those in 8
+// bits.
 
 #include "bench/AcceleratorNetworks.h"
 
+// Registers and runs a benchmark for each network on each accelerator. `machine` describes a phone
+// that has only this accelerator.
 int main(int argc, char** argv) {
   using namespace quiren::bench;  // NOLINT: this is what runs here
   using quiren::compiler::TargetId;

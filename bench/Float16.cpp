@@ -1,5 +1,5 @@
 // Measures how long Float16 takes to convert a million numbers between half and single precision,
-// compared with the bare instructions of the processor.
+// compared with the bare instructions of the CPU.
 
 #include "qir/Float16.h"
 

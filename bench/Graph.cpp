@@ -1,5 +1,6 @@
-// Builds a chain of convolutions and activations, re-points every use once, walks it and drops it.
-// The time a layer should hardly depend on the length of the chain.
+// Measures how long it takes to build a chain of convolutions and activations, to replace the input
+// of every layer, to visit all layers, and to destroy the graph. The time per layer should hardly
+// depend on the length of the chain.
 
 #include <benchmark/benchmark.h>
 
@@ -14,20 +15,23 @@ struct Counter : LayerVisitor {
   size_t count = 0;
 };
 
+// Builds a graph with a chain of layers, replaces the input of every layer by another tensor,
+// visits all layers, and destroys the graph. The benchmark's argument is the number of layers.
 void BM_Chain(benchmark::State& state) {
   const Shape shape(DataType::Float32, {1, 56, 56, 64});
   for (auto _ : state) {
     Context context;
     Graph& graph = *context.GetModule().AddGraph();
     GraphBuilder builder(graph);
-    Tensor* x = graph.AddInput(shape, {0, 0, true});
+    Tensor* x = graph.AddInput(shape, {/*index=*/0, /*linkId=*/0, /*frontend=*/true});
     Tensor* filter = context.CreateTensor({DataType::Float32, {64, 3, 3, 64}});
     Tensor* other = context.CreateTensor(shape);
     Tensor* value = x;
     for (int64_t i = 0; i < state.range(0); i += 2) {
       value = builder
                   .Create<Conv2DLayer>(shape, {value, filter, builder.GetPlaceholder()},
-                                       NNSize{1, 1}, NNPadding{1, 1, 1, 1}, NNSize{1, 1})
+                                       /*stride=*/NNSize{1, 1}, /*padding=*/NNPadding{1, 1, 1, 1},
+                                       /*dilation=*/NNSize{1, 1})
                   ->GetOutput();
       value = builder.Create<ReLULayer>(shape, {value})->GetOutput();
     }

@@ -1,7 +1,7 @@
 // Shows what ZUNA 2.0 gains if networks are computed tile by tile. First it prints how many
 // megabytes the commands read and write outside of L1, for the plain network and for the plan of
 // each planner. Then it measures how long planning takes. The goals are 20 ms for 300 convolutions,
-// and 30 ms for 20 convolutions on large pictures.
+// and 30 ms for 20 convolutions on large images.
 
 #include <benchmark/benchmark.h>
 #include <fmt/format.h>
@@ -33,8 +33,8 @@ CompilerOptions MakeOptions(std::vector<std::string> arguments) {
   return options;
 }
 
-// Returns how much the commands read and write outside of L1, or std::nullopt if the network
-// doesn't compile.
+// Compiles a network for ZUNA 2.0. Returns how many megabytes its commands read and write outside
+// of L1, the fast memory on the chip, or std::nullopt if the network doesn't compile.
 std::optional<double> GetMegabytes(qir::Graph& graph, const CompilerOptions& options) {
   qir::PassPipeline pipeline = zuna::V1_X::MakeQirPipeline(kTarget, options);
   const qir::PassRunResult passes = qir::PassManager::Run(pipeline, graph);
@@ -45,7 +45,7 @@ std::optional<double> GetMegabytes(qir::Graph& graph, const CompilerOptions& opt
   context.dummyConvolutions = zuna::V1_X::FindDummyLayers(passes.completed);
   if (!ci::RunCommandPasses(commands, context)) return std::nullopt;
 
-  // Some tensors never leave the chip.
+  // Leave out the tensors that never leave the chip.
   std::set<uint64_t> onChip;
   for (const ci::CommandInfo& command : commands) {
     for (const ci::TensorView& view : command.views) {
@@ -59,7 +59,8 @@ std::optional<double> GetMegabytes(qir::Graph& graph, const CompilerOptions& opt
   return bytes / 1e6;
 }
 
-// Uses the planner that runs before the compiler chooses targets.
+// Prints how much memory traffic a network causes with and without tiles ("plain"). The tiles come
+// from the planner that runs before the compiler chooses targets, by the option "--gno=NDF".
 void PrintTraffic() {
   for (const char* l1 : {"1024", "2048"}) {
     const std::string size = std::string("--l1-size-kb=") + l1;
@@ -77,7 +78,8 @@ void PrintTraffic() {
   }
 }
 
-// Uses the planner within the backend for ZUNA 1.5 to 2.1, with 1 MB of L1.
+// Prints how much memory traffic several networks cause with 1 MB of L1, without tiles ("plain")
+// and with those of each planner ("agent") within the backend for ZUNA 1.5 to 2.1.
 void PrintTrafficOfAgents() {
   const auto addTwenty = [](test::ZunaGraph& network) {
     AddConvolutionChain(network, {1, 1080, 1920, 4}, std::vector<uint32_t>(20, 16));
@@ -101,6 +103,7 @@ void PrintTrafficOfAgents() {
   }
 }
 
+// Measures how long the planner takes to find tiles for 300 convolutions in a row.
 void PlanningConvolutions(benchmark::State& state, TargetId::Kind target) {
   CompilerOptions options = MakeOptions({"--gno=NDF"});
   options.targets = {target};
@@ -121,6 +124,8 @@ BENCHMARK_CAPTURE(PlanningConvolutions, ZUNA 2.0, TargetId::ZUNA_2_0)
 BENCHMARK_CAPTURE(PlanningConvolutions, ZUNA 3.0, TargetId::ZUNA_3_0)
     ->Unit(benchmark::kMillisecond);
 
+// Measures how long the planner within the backend for ZUNA 1.5 to 2.1 takes for 20 convolutions on
+// large images.
 void PlanningForOlderGenerations(benchmark::State& state) {
   const CompilerOptions options = MakeOptions({"--gno=NDF", "--l1-size-kb=1024"});
   for (auto _ : state) {
@@ -136,6 +141,8 @@ BENCHMARK(PlanningForOlderGenerations)->Unit(benchmark::kMillisecond);
 }  // namespace
 }  // namespace quiren::bench
 
+// Prints the memory traffic, and then runs the benchmarks, on a machine with two cores of ZUNA 2.0.
+// The backend for ZUNA 3.0 is registered by hand, since a machine has only one version of ZUNA.
 int main(int argc, char** argv) {
   const quiren::test::Machine machine(
       R"({"global": {"kolvex_present": true, "kolvex_version": 2000000},

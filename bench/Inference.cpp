@@ -19,8 +19,10 @@ struct IdleDevice : TestDevice {
 
 enum Shape { kChain, kFan };
 
-// In a chain, each result reads the object that the previous one has written. In a fan, every
-// result reads the caller's input, and all but the last can run at the same time.
+// Measures inferences of a network that consists of several compiled parts ("results"). The
+// benchmark's argument is their number. In a chain, each result reads the tensor that the previous
+// one has written. In a fan, every result reads the caller's input, so they can run at the same
+// time.
 void Inference(benchmark::State& state, Shape shape, const char* mode) {
   TestDevice::Register<IdleDevice>(TargetId::QVM);
   const uint32_t results = state.range(0);

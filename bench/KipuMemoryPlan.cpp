@@ -10,6 +10,8 @@
 namespace quiren::kipu {
 namespace {
 
+// Plans the memory for as many buffers as the benchmark's argument says. Each has a random size,
+// and is in use while one to eight layers run.
 void BM_PlanMemory(benchmark::State& state) {
   constexpr int32_t kLayers = 1000;
   constexpr uint32_t kL1Size = 384 << 10, kL2Size = 1 << 20;
@@ -19,11 +21,11 @@ void BM_PlanMemory(benchmark::State& state) {
   MemCtrl memory(network, config);
   std::mt19937 random(1);
   for (int64_t i = 0; i < state.range(0); ++i) {
-    const auto first = static_cast<int32_t>(random() % kLayers);
+    const auto firstLayer = static_cast<int32_t>(random() % kLayers);
     const uint32_t type = kL1First + random() % 3;  // kL1First, kL2First or kDramOnly
-    const auto last = static_cast<int32_t>(first + random() % 8);
-    const uint32_t size = 1 + random() % 60000;
-    memory.CreateMemoryRequest(size, first, last, type, kReadWrite, /*name=*/"",
+    const auto lastLayer = static_cast<int32_t>(firstLayer + random() % 8);
+    const uint32_t size = 1 + random() % 60000;  // bytes
+    memory.CreateMemoryRequest(size, firstLayer, lastLayer, type, kReadWrite, /*name=*/"",
                                /*leadingShift=*/0);
   }
   for (auto _ : state) benchmark::DoNotOptimize(RunMemoryPlan(memory, kL1Size, kL2Size));

@@ -2,6 +2,7 @@
 
 #include "bench/AcceleratorNetworks.h"
 
+// Registers and runs a benchmark for each network, on a machine that has only a KIPU.
 int main(int argc, char** argv) {
   using namespace quiren::bench;  // NOLINT: this is what runs here
   const quiren::test::Machine machine(R"({"devices": {"KIPU": {}}})");

@@ -11,7 +11,7 @@ namespace quiren::kipu {
 namespace {
 
 // Stands in for the operation libraries, which tell the compiler how a layer can be cut.
-// Convolutions move a window over a picture, and can be cut along its height and width. Other
+// Convolutions move a window over an image, and can be cut along its height and width. Other
 // layers can't be cut.
 class BenchOperation final : public Operation {
  public:
@@ -41,7 +41,9 @@ class BenchOperation final : public Operation {
     if (tiling.tileType == kUncut) return {region};
     const int32_t strides[] = {0, int32_t(tiling.strideH), int32_t(tiling.strideW)};
     const int32_t kernels[] = {0, int32_t(tiling.kernelH), int32_t(tiling.kernelW)};
-    for (size_t d = 1; d <= 2; ++d) {  // height and width
+    // Along the height and the width, find the results whose windows lie in the part of the image
+    // from `begin` to `end`. At the borders of the image, windows also cover the padding.
+    for (size_t d = 1; d <= 2; ++d) {
       const int32_t begin = inputs[0].offset[d], end = begin + inputs[0].shape[d],
                     border = tiling.pads[d].first;
       const int32_t first = begin == 0 ? 0 : (begin + border + strides[d] - 1) / strides[d];
@@ -84,8 +86,9 @@ class BenchOperation final : public Operation {
   const Shape result_;
 };
 
-// Each layer is a group of its own. `constants` is the size of the data that each operation keeps
-// for itself, in bytes.
+// Measures how long it takes to cut the layers of a graph into tiles, and to place the buffers of
+// these. No layers are computed together: each is a group of its own. `constants` is the size of
+// the data that each operation keeps for itself, in bytes.
 void BuildPlan(benchmark::State& state, const qir::Graph& graph, uint32_t constants) {
   KIPURuntimeConfig config;
   config.l1Alignment = config.l2Alignment = 64;

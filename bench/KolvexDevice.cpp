@@ -1,6 +1,6 @@
 // Measures the time that an inference with accelerators behind the kernel driver takes in addition
 // to their work: they do nothing here. The goal is less than 2 microseconds, and half a microsecond
-// for each result in the driver's command.
+// for each compiled part of the network.
 
 #include <benchmark/benchmark.h>
 
@@ -13,7 +13,7 @@
 namespace quiren::test {
 namespace {
 
-struct IdleEngine : host::soc::Engine {
+struct IdleSimulator : host::soc::Simulator {
   struct Done : host::soc::Job {
     State Run() override { return State::kDone; }
   };
@@ -22,13 +22,15 @@ struct IdleEngine : host::soc::Engine {
   }
 };
 
+// Measures inferences of a network on ZUNA. The benchmark's argument is the number of compiled
+// parts ("results") that the network consists of. Each reads what the one before it has written.
 void Inference(benchmark::State& state) {
   const Machine machine(R"({
     "global": {"kolvex_present": true, "kolvex_version": 2000000},
     "devices": {"ZUNA": {"version": 2000000}}})");
   RegisterAll();
-  IdleEngine engine;
-  host::soc::SetEngine(host::soc::EngineType::kZuna, &engine);
+  IdleSimulator simulator;
+  host::soc::SetSimulator(host::soc::AcceleratorType::kZuna, &simulator);
   const uint32_t results = state.range(0);
   TestNetwork network;
   for (uint32_t i = 0; i < results; ++i) {
@@ -46,7 +48,7 @@ void Inference(benchmark::State& state) {
       return state.SkipWithError("the inference failed");
     }
   }
-  host::soc::SetEngine(host::soc::EngineType::kZuna, nullptr);
+  host::soc::SetSimulator(host::soc::AcceleratorType::kZuna, nullptr);
 }
 
 BENCHMARK(Inference)->Arg(1)->Arg(10)->Arg(100);

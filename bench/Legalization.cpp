@@ -10,6 +10,8 @@
 namespace quiren::bench {
 namespace {
 
+// Measures how long it takes to rewrite each layer of a graph as layers that ZUNA 2.0 has commands
+// for.
 void LegalizeAll(benchmark::State& state, qir::Graph& graph) {
   const CompilerOptions options;
   const zuna::BufferQuestions questions{[](const qir::Layer&) { return true; },
@@ -37,7 +39,8 @@ void ZunaAdd(benchmark::State& state) {
   const qir::Shape large(qir::DataType::Float16, {1, uint32_t(state.range(0)), 4, 8});
   const qir::Shape small(qir::DataType::Float16, {1, 1, 4, 8});
   qir::GraphBuilder(graph).Create<qir::ElementWiseAddLayer>(
-      large, {graph.AddInput(large, {0, 0, true}), graph.AddInput(small, {1, 0, true})});
+      large, {graph.AddInput(large, {/*index=*/0, /*linkId=*/0, /*frontend=*/true}),
+              graph.AddInput(small, {/*index=*/1, /*linkId=*/0, /*frontend=*/true})});
   LegalizeAll(state, graph);
 }
 BENCHMARK(ZunaAdd)->Arg(10'000)->Unit(benchmark::kMicrosecond);
@@ -49,7 +52,8 @@ void ZunaUnpack(benchmark::State& state) {
   const uint32_t count = state.range(0);
   const qir::Shape whole(qir::DataType::Float16, {count, 4, 8});
   const std::vector<qir::Shape> parts(count, {qir::DataType::Float16, {4, 8}});
-  qir::GraphBuilder(graph).Create<qir::UnpackLayer>(parts, graph.AddInput(whole, {0, 0, true}), 0u);
+  qir::GraphBuilder(graph).Create<qir::UnpackLayer>(
+      parts, graph.AddInput(whole, {/*index=*/0, /*linkId=*/0, /*frontend=*/true}), 0u);
   LegalizeAll(state, graph);
 }
 BENCHMARK(ZunaUnpack)->Arg(10'000)->Unit(benchmark::kMicrosecond);

@@ -26,7 +26,7 @@ struct Chain {
   explicit Chain(int64_t length) {
     qir::GraphBuilder builder(graph);
     const qir::Shape shape(qir::DataType::Float32, {1, 56, 56, 64});
-    qir::Tensor* value = graph.AddInput(shape, {0, 0, true});
+    qir::Tensor* value = graph.AddInput(shape, {/*index=*/0, /*linkId=*/0, /*frontend=*/true});
     for (int64_t i = 0; i < length; ++i) {
       builder.origin = context.CreateOrigin(i, "layer_" + std::to_string(i));
       value = builder.Create<qir::ReLULayer>(shape, {value})->GetOutput();
@@ -52,7 +52,8 @@ void BM_Chain(benchmark::State& state) {
 }
 BENCHMARK(BM_Chain)->Arg(200)->Arg(20000);
 
-// Measures only the conversion into flows, not the import.
+// Measures how long it takes to convert a graph into flows, the form in which the backend for
+// ZUNA 3.0 works with layers. The import of the graph into MLIR before that isn't timed.
 void Convert(benchmark::State& state, const qir::Graph& graph) {
   const auto context = qir::MakeContext();
   mlir::zuna::V3_0::LoadZunaDialects(*context);

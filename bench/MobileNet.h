@@ -143,9 +143,9 @@ inline Same SamePadding(int32_t in, const Layer& layer) {
   return {static_cast<uint32_t>(total / 2), static_cast<uint32_t>(total - total / 2)};
 }
 
-// Runs the same layers with XNNPACK's own graph, where activations are bounds of a layer's result.
-// Some of the functions that are used here are deprecated since 2024, but older versions don't have
-// the new ones.
+// Runs the layers directly on XNNPACK, for comparison with Quiren. In XNNPACK's graph, an
+// activation is given by bounds for a layer's result. Some of the functions that are used here are
+// deprecated since 2024, but older versions don't have the new ones.
 #pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Wdeprecated-declarations"
 template <class T>
@@ -272,7 +272,7 @@ class StraightNetwork {
   pthreadpool_t threads_;
   std::vector<T> output_;
   xnn_subgraph_t graph_ = nullptr;
-  std::vector<uint32_t> results_;  // of the layers so far, behind the image
+  std::vector<uint32_t> results_;  // the image, and then the results of the layers so far
   xnn_runtime_t runtime_ = nullptr;
 };
 #pragma GCC diagnostic pop

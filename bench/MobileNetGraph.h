@@ -31,7 +31,8 @@ class MobileNetGraph {
     weights_ = MakeWeights<T>(layers);
     const auto& weights = std::any_cast<const std::vector<Weights<T>>&>(weights_);
     int32_t size = kImageSize, channels = 3;
-    qir::Tensor* x = graph.AddInput(Type<T>({1, kImageSize, kImageSize, 3}), {0, 0, true});
+    qir::Tensor* x = graph.AddInput(Type<T>({1, kImageSize, kImageSize, 3}),
+                                    {/*index=*/0, /*linkId=*/0, /*frontend=*/true});
     std::vector<qir::Tensor*> results;
     for (size_t i = 0; i < layers.size(); ++i) {
       qir::Tensor* other = layers[i].kind == Layer::kAdd ? results[i - layers[i].other] : nullptr;
@@ -40,7 +41,7 @@ class MobileNetGraph {
       size = layers[i].size;
       channels = layers[i].channels;
     }
-    graph.AddOutput(x, {0, 0, true});
+    graph.AddOutput(x, {/*index=*/0, /*linkId=*/0, /*frontend=*/true});
   }
 
   template <typename T>

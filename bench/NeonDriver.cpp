@@ -123,7 +123,8 @@ struct Figures : Times {
   double preparing;  // milliseconds that the driver takes to prepare the network
 };
 
-// Compares one instance of the driver's network with one of XNNPACK's.
+// Runs a network on the CPU's driver and directly on XNNPACK, in turns, and returns the times of
+// both.
 template <class T>
 Figures Measure(const std::vector<Layer>& layers, const std::vector<Weights<T>>& weights,
                 size_t threads) {
@@ -149,9 +150,11 @@ Figures Measure(const std::vector<Layer>& layers, const std::vector<Weights<T>>&
   return {times, preparing};
 }
 
-// With several threads, the time depends on how the system has distributed them to the cores. An
-// instance may be up to a fifth faster or slower as long as it exists, so several instances of both
-// are compared.
+// Prints how much longer a network takes on the CPU's driver than directly on XNNPACK.
+//
+// With several threads, the time depends on how the system has distributed them to the cores. So an
+// instance of a network may be faster or slower than another one as long as it exists. So this
+// compares the medians of several instances.
 template <class T>
 void Compare(const char* name, const std::vector<Layer>& layers, size_t threads) {
   const std::vector<Weights<T>> weights = MakeWeights<T>(layers);

@@ -150,12 +150,15 @@ struct Figures : Times {
   size_t peak;       // the most memory during compiling and the first inference, in bytes
 };
 
+// Compiles a network through the C interface, and runs it in turns with the same layers on XNNPACK.
+// Returns the times of both, the time for compiling, and how much memory Quiren needs.
 template <class T>
 Figures Measure(const std::vector<Layer>& layers, const std::vector<Weights<T>>& weights,
                 size_t threads) {
   const std::vector<T> image = MakeImage<T>();
   std::vector<T> classes(kClasses);
 
+  // Compile the network and run it once.
   ForgetPeak();
   const size_t before = ReadMemory("VmRSS");
   const Model<T> model(layers, weights);
@@ -183,8 +186,9 @@ Figures Measure(const std::vector<Layer>& layers, const std::vector<Weights<T>>&
   return {times, compiling, used};
 }
 
-// Prints the times, and how much memory is used beyond the two largest activations, which every
-// inference needs. That memory is given as a multiple of the size of the weights.
+// Prints how much longer a network takes in Quiren than directly on XNNPACK, and how much memory
+// Quiren needs. Every inference needs memory for the two largest activations, that is, results of
+// layers. The rest is printed as a multiple of the size of the weights.
 template <class T>
 void Compare(const char* name, const std::vector<Layer>& layers, size_t threads) {
   const std::vector<Weights<T>> weights = MakeWeights<T>(layers);

@@ -17,28 +17,32 @@ using qir::Tensor;
 constexpr int64_t kLayers = 20000;
 const qir::Shape kShape(qir::DataType::Float32, {1, 56, 56, 64});
 
-// Blocks with a convolution, a branch that only another target can run, and the sum of both.
+// Builds a network of blocks with four or five layers. Each block has a convolution, a branch
+// beside it that only another target can run, and the sum of both.
 void BuildResidualNetwork(qir::Graph& graph, int64_t layers) {
   qir::GraphBuilder builder(graph);
-  Tensor* value = graph.AddInput(kShape, {0, 0, true});
+  Tensor* value = graph.AddInput(kShape, {/*index=*/0, /*linkId=*/0, /*frontend=*/true});
   Tensor* filter = graph.GetContext().CreateFilledConstant({qir::DataType::Float32, {64}}, 1);
   for (int64_t i = 0; i < layers; i += 5) {
-    Tensor* main = builder
-                       .Create<qir::Conv2DLayer>(kShape, {value, filter, filter}, NNSize{1, 1},
-                                                 NNPadding{}, NNSize{1, 1})
-                       ->GetOutput();
+    Tensor* main =
+        builder
+            .Create<qir::Conv2DLayer>(kShape, {value, filter, filter}, /*stride=*/NNSize{1, 1},
+                                      /*padding=*/NNPadding{}, /*dilation=*/NNSize{1, 1})
+            ->GetOutput();
     main = builder.Create<qir::ReLULayer>(kShape, {main})->GetOutput();
     Tensor* side = builder.Create<qir::TanhLayer>(kShape, {value})->GetOutput();
     if (i % 3 == 0) side = builder.Create<qir::NegLayer>(kShape, {side})->GetOutput();
     value = builder.Create<qir::ElementWiseAddLayer>(kShape, {main, side})->GetOutput();
   }
-  graph.AddOutput(value, {0, 0, true});
+  graph.AddOutput(value, {/*index=*/0, /*linkId=*/0, /*frontend=*/true});
 }
 
-// Layers for all targets. Each one reads some of the last eight results.
+// Builds a network of random layers, which need three different targets. Each layer reads some of
+// the last eight results.
 void BuildRandomNetwork(qir::Graph& graph, int64_t layers) {
   qir::GraphBuilder builder(graph);
-  std::vector<Tensor*> tensors = {graph.AddInput(kShape, {0, 0, true})};
+  std::vector<Tensor*> tensors = {
+      graph.AddInput(kShape, {/*index=*/0, /*linkId=*/0, /*frontend=*/true})};
   std::mt19937 random(1);
   const auto pick = [&] {
     return tensors[tensors.size() - 1 - random() % std::min<size_t>(8, tensors.size())];
@@ -57,9 +61,11 @@ void BuildRandomNetwork(qir::Graph& graph, int64_t layers) {
     }
     tensors.push_back(layer->GetOutput());
   }
-  graph.AddOutput(tensors.back(), {0, 0, true});
+  graph.AddOutput(tensors.back(), {/*index=*/0, /*linkId=*/0, /*frontend=*/true});
 }
 
+// Measures how long it takes to decide which of three targets runs which layers, for a network that
+// `build` makes. The benchmark's argument is the number of layers.
 void BM_Plan(benchmark::State& state, void (*build)(qir::Graph&, int64_t)) {
   const CompilerOptions options;
   TargetList targets;
@@ -71,8 +77,8 @@ void BM_Plan(benchmark::State& state, void (*build)(qir::Graph&, int64_t)) {
   add(TargetId::GPU,
       [](const qir::Layer& layer) { return !layer.Is<qir::TanhLayer, qir::NegLayer>(); });
 
-  // Small networks are planned many at a time, until they have as many layers as the large one. So
-  // the processor's caches are equally useful for both.
+  // Plan as many small networks one after another as have together the layers of the large one. So
+  // the CPU's caches are equally useful for both.
   const int64_t layers = state.range(0);
   std::vector<std::unique_ptr<qir::Context>> contexts(kLayers / layers);
   size_t steps = 0;

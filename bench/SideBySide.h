@@ -63,7 +63,7 @@ Times RunSideBySide(StraightNetwork<T>& straight, const std::function<void()>& r
   return {Median(theirs), Median(ours)};
 }
 
-// Calls compare(name, layers, threads, T()) for MobileNet V1 and V2, in floats and in bytes, with
+// Calls compare(name, layers, threads, T()) for MobileNet V1 and V2, in floats and in 8 bits, with
 // one thread and with four. T is the type of the elements.
 template <class Compare>
 void CompareAll(Compare compare) {

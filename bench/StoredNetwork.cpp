@@ -26,7 +26,8 @@ uint8_t* HostAddress(compiler::TargetId::Kind, uint64_t handle) {
   return reinterpret_cast<uint8_t*>(handle);
 }
 
-// Makes a network with one compiled result, whose code has the address of each constant.
+// Makes a compiled network with 500 constants. It consists of a single compiled part, whose
+// commands contain the address of each constant.
 CompiledNetwork MakeNetwork() {
   constexpr size_t kAddressSize = 8;
   static std::vector<uint8_t> code(kAddressSize * kConstants);

@@ -59,7 +59,8 @@ class Commands {
                                                : qir::Dimensions{channels, window, window, inputs};
     return Add<T>({type_, {1, size, size, channels}},
                   {x, MakeTensor(filter), MakeTensor({channels})}, layer.relu6,
-                  NNSize{stride, stride}, NNPadding{before, after, after, before}, NNSize{1, 1});
+                  /*stride=*/NNSize{stride, stride},
+                  /*padding=*/NNPadding{before, after, after, before}, /*dilation=*/NNSize{1, 1});
   }
 
   std::vector<TileLayerInfo> infos;
@@ -70,7 +71,8 @@ class Commands {
   qir::GraphBuilder builder_{*context_.GetModule().AddGraph()};
 };
 
-// Leaves out the softmax at the end, which needs several commands.
+// Returns what the search for tiles needs to know about each command of a MobileNet. The softmax at
+// the end, which needs several commands, is left out.
 std::vector<TileLayerInfo> MakeMobileNet(const std::vector<Layer>& layers, qir::DataType type) {
   Commands commands(type);
   std::vector<qir::Tensor*> results = {commands.MakeTensor({1, kImageSize, kImageSize, 3})};
@@ -106,9 +108,10 @@ std::vector<TileLayerInfo> MakeMobileNet(const std::vector<Layer>& layers, qir::
   return std::move(commands.infos);
 }
 
-// Makes a U-Net for pictures of 512 x 512 pixels. Going down, it halves the pictures four times,
-// and goes from 64 to 1,024 channels. Going up, it doubles them again, and joins each one with the
-// picture of the same size from the way down.
+// Returns what the search for tiles needs to know about each command of a U-Net for images of 512 x
+// 512 pixels. The first half of the network halves width and height four times, and goes from 64 to
+// 1,024 channels. The second half doubles them again, and joins each feature map with the one of
+// the same size from the first half.
 std::vector<TileLayerInfo> MakeUNet(qir::DataType type) {
   Commands commands(type);
   const auto convolveTwice = [&](qir::Tensor* x, int32_t channels) {
@@ -120,24 +123,26 @@ std::vector<TileLayerInfo> MakeUNet(qir::DataType type) {
     return commands.Convolve<qir::Conv2DLayer>(commands.Convolve<qir::Conv2DLayer>(x, layer),
                                                layer);
   };
-  std::vector<qir::Tensor*> down;
+  std::vector<qir::Tensor*> firstHalf;  // the feature maps to join
   qir::Tensor* x = commands.MakeTensor({1, 512, 512, 3});
   for (uint32_t size = 512, channels = 64; size > 32; size /= 2, channels *= 2) {
-    down.push_back(convolveTwice(x, channels));
-    x = commands.Add<qir::MaxPool2DLayer>({type, {1, size / 2, size / 2, channels}}, {down.back()},
-                                          false, NNSize{2, 2}, NNSize{2, 2}, NNPadding{});
+    firstHalf.push_back(convolveTwice(x, channels));
+    x = commands.Add<qir::MaxPool2DLayer>({type, {1, size / 2, size / 2, channels}},
+                                          {firstHalf.back()}, /*activates=*/false, NNSize{2, 2},
+                                          NNSize{2, 2}, NNPadding{});
   }
   x = convolveTwice(x, 1024);
-  for (; !down.empty(); down.pop_back()) {
+  for (; !firstHalf.empty(); firstHalf.pop_back()) {
     const uint32_t size = 2 * x->shape[1], channels = x->shape[3] / 2;
     // A transposed convolution, with a column and a row of zeros between the pixels and around
     // them.
     qir::Tensor* up = commands.Add<qir::TransposeConv2DVariant>(
         {type, {1, size, size, channels}},
         {x, commands.MakeTensor({channels, 2, 2, 2 * channels}), commands.MakeTensor({channels})},
-        false, NNSize{1, 1}, NNPadding{1, 1, 1, 1}, NNSize{1, 1}, NNSize{1, 1});
-    x = commands.Add<qir::ConcatLayer>({type, {1, size, size, 2 * channels}}, {down.back(), up},
-                                       false, 3u);
+        /*activates=*/false, /*stride=*/NNSize{1, 1}, /*padding=*/NNPadding{1, 1, 1, 1},
+        /*dilation=*/NNSize{1, 1}, NNSize{1, 1});
+    x = commands.Add<qir::ConcatLayer>({type, {1, size, size, 2 * channels}},
+                                       {firstHalf.back(), up}, /*activates=*/false, /*axis=*/3u);
     x = convolveTwice(x, channels);
   }
   return std::move(commands.infos);
@@ -145,6 +150,7 @@ std::vector<TileLayerInfo> MakeUNet(qir::DataType type) {
 
 TilingSettings GetSettings() { return GetTilingSettings(TargetId::ZUNA_2_0, CompilerOptions()); }
 
+// Prints the tiles that the backend chooses for each command of a network.
 void Print(const char* name, const std::vector<TileLayerInfo>& commands) {
   const auto getText = [](const zuna::TileSize& size) {
     return fmt::format("{}x{}x{}", size.w, size.h, size.c);
@@ -166,12 +172,15 @@ void Print(const char* name, const std::vector<TileLayerInfo>& commands) {
   }
 }
 
+// Measures how long it takes to find tiles for each command of a network, and for each pair of
+// commands that follow each other, which could be computed together. Reports how many have tiles.
 void TileAll(benchmark::State& state, const std::vector<TileLayerInfo>& commands) {
   static uint32_t run = 0;
   TilingSettings settings = GetSettings();
   size_t tiled = 0, fused = 0;
   for (auto _ : state) {
-    // The search remembers its results, but not for another frequency.
+    // The search remembers its results, but not for another frequency of ZUNA. So each run has a
+    // frequency of its own.
     settings.rates.frequency = 1 + ++run % 0xFFFF;
     tiled = fused = 0;
     for (size_t i = 0; i < commands.size(); ++i) {

@@ -11,6 +11,8 @@
 namespace quiren::bench {
 namespace {
 
+// Asks the backend whether the DSP can run a convolution. The benchmark's argument is the number of
+// output channels.
 void WideConvolution(benchmark::State& state) {
   const test::Machine machine(R"({"devices": {"VPU": {"version": 2000000}}})");
   RegisterAll();
@@ -20,12 +22,14 @@ void WideConvolution(benchmark::State& state) {
   };
   qir::Context context;
   qir::Graph& graph = *context.GetModule().AddGraph();
-  qir::Tensor* x = graph.AddInput(makeType({1, 1, 4000, 64}), {0, 0, true});
+  qir::Tensor* x =
+      graph.AddInput(makeType({1, 1, 4000, 64}), {/*index=*/0, /*linkId=*/0, /*frontend=*/true});
   qir::Tensor* filter = context.CreateFilledConstant(makeType({channels, 1, 1, 64}), 129);
   qir::Tensor* bias =
       context.CreateFilledConstant({qir::DataType::Int32Symmetric, {channels}, 0.0001f}, 0);
   qir::GraphBuilder(graph).Create<qir::Conv2DLayer>(
-      makeType({1, 1, 4000, channels}), {x, filter, bias}, NNSize{1, 1}, NNPadding{}, NNSize{1, 1});
+      makeType({1, 1, 4000, channels}), {x, filter, bias}, /*stride=*/NNSize{1, 1},
+      /*padding=*/NNPadding{}, /*dilation=*/NNSize{1, 1});
   for (auto _ : state) {
     const CompilerOptions options;
     const auto target = TargetRegistry::Get().CreateTarget(options, compiler::TargetId::VPU);

@@ -1,9 +1,13 @@
-// Measures MobileNets on a simulated ZUNA 3.0, at each level of optimisation, and for one and two
-// cores. The goal for the first compilation of a process is 10 ms. The goals for an inference are
-// 300 ms in UInt8 and 1 s in half precision.
+// Measures how long it takes to compile MobileNets for ZUNA 3.0, at each level of optimisation, and
+// for one and two cores. Then measures inferences on one simulated core, at the levels 0 and 3. The
+// goal for the first compilation of a process is 10 ms. The goals for an inference are 300 ms in
+// UInt8 and 1 s in half precision.
 
 #include "bench/AcceleratorNetworks.h"
 
+// Registers and runs the benchmarks, on a machine with two cores of ZUNA 3.0 and a CPU:
+// compilations of each network for every level of optimisation and number of cores, and then
+// inferences.
 int main(int argc, char** argv) {
   using namespace quiren::bench;  // NOLINT: this is what runs here
   const std::string machine =

@@ -40,6 +40,10 @@ struct PassTimes : mlir::PassInstrumentation {
   std::map<std::string, double>& times;
 };
 
+// Compiles a network up to the commands for ZUNA 3.0, and reports the time of each pass as a
+// counter of its own. Only the passes over flows are timed: a flow is what ZUNA does for a layer,
+// from loading its input to storing its result. The benchmark's argument is the level of
+// optimisation, where 4 stands for the option "opt-bw".
 void MakeFlows(benchmark::State& state, std::vector<bench::Layer> (*layers)(), qir::DataType type) {
   CompilerOptions options;
   options.optimizationLevel = std::min<int>(state.range(0), 3);
@@ -47,6 +51,7 @@ void MakeFlows(benchmark::State& state, std::vector<bench::Layer> (*layers)(), q
   options.zunaCores = 2;
   std::map<std::string, double> times;
   for (auto _ : state) {
+    // Prepare the layers and convert them to MLIR, which isn't timed.
     state.PauseTiming();
     bench::MobileNetGraph network(layers(), type);
     qir::PassPipeline pipeline =

@@ -7,6 +7,7 @@
 namespace quiren::bench {
 namespace {
 
+// Compiles a network, and prints how long each pass takes.
 void PrintPasses(const CompilerOptions& options) {
   {
     const test::Variable profiler("VYKNN_ENABLE_PROFILER", "1");
@@ -22,6 +23,8 @@ void PrintPasses(const CompilerOptions& options) {
 }  // namespace
 }  // namespace quiren::bench
 
+// Prints the time of each pass, and then registers and runs a benchmark for each network, on a
+// machine with ZUNA 2.0 and a CPU.
 int main(int argc, char** argv) {
   using namespace quiren::bench;  // NOLINT: this is what runs here
   const quiren::test::Machine machine(

@@ -10,13 +10,15 @@
 namespace quiren::bench {
 namespace {
 
+// Lets the backend for ZUNA 2.0 decide for each layer of MobileNet V1 whether ZUNA can run it.
 void MobileNetVerdicts(benchmark::State& state) {
   static uint32_t run = 0;
   MobileNetGraph network;
   CompilerOptions options;
   options.relaxFp32 = true;
   for (auto _ : state) {
-    // The search for tiles remembers its results, but not for another frequency.
+    // The search for tiles remembers its results, but not for another frequency of ZUNA. So each
+    // run has a frequency of its own.
     options.zunaFrequency = 1 + ++run % 0xFFFF;
     zuna::V1_X::ZunaSupportChecker checker(compiler::TargetId::ZUNA_2_0, options, network.graph);
     checker.VisitGraph();
@@ -27,7 +29,8 @@ void MobileNetVerdicts(benchmark::State& state) {
 }
 BENCHMARK(MobileNetVerdicts)->Unit(benchmark::kMicrosecond);
 
-// For ZUNA 3.0, without the trials that convert each layer.
+// Lets the backend for ZUNA 3.0 decide for each layer of MobileNet V1 whether ZUNA can run it.
+// Normally the backend also tries to convert each layer. This benchmark leaves that out.
 void MobileNetVerdictsOfZuna30(benchmark::State& state) {
   MobileNetGraph network(MobileNetV1(), qir::DataType::UInt8Asymmetric);
   CompilerOptions options;

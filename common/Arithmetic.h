@@ -5,9 +5,9 @@
 #include <limits>
 #include <type_traits>
 
-// DivOrZero and SaturatingCast give the results of the phone's 32-bit ARM processor in cases that
-// C++ leaves undefined. Formulas that can meet such a case use them to compute the same numbers on
-// every machine.
+// DivOrZero and SaturatingCast give the results of the phone's 32-bit ARM CPU in cases that C++
+// leaves undefined, such as a division by 0. Formulas that can meet such a case use them to compute
+// the same numbers on every machine.
 
 namespace quiren {
 
@@ -24,14 +24,14 @@ constexpr T DivOrZero(T dividend, std::type_identity_t<T> divisor) {
 // Drops the fraction of `value`. A value beyond the range of `To` becomes its lowest or highest
 // number, and NaN becomes 0.
 //
-// The processor converts to no type of less than 32 bits. To get an int8_t as it does, apply a
+// The CPU converts to no type of less than 32 bits. To get an int8_t as it does, apply a
 // static_cast to the result of SaturatingCast<int32_t>.
 template <std::integral To, std::floating_point From>
 constexpr To SaturatingCast(From value) {
   using Limits = std::numeric_limits<To>;
   static_assert(Limits::digits >= 31);
-  // One more than the highest number. Unlike that, it is a power of two, so `From` can represent
-  // it.
+  // One more than the highest number of `To`. This is a power of two, which `From` can represent
+  // exactly.
   constexpr From kEnd = From{2} * (Limits::max() / 2 + 1);
   if (value != value) return 0;
   if (value >= kEnd) return Limits::max();

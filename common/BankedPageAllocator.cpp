@@ -3,6 +3,26 @@
 #include <algorithm>
 
 namespace quiren::util {
+namespace {
+
+// Returns whether a run of pages should rather begin in `bank` than in `best_bank`, the best one so
+// far. The two probes say how many banks the run would span from there, and how many pages would
+// stay free in the last one.
+bool IsBetter(const SlotBitmap& bank, const BankedPageAllocator::Probe& probe,
+              const SlotBitmap& best_bank, const BankedPageAllocator::Probe& best_probe) {
+  // The fewer banks the run spans, the better.
+  if (probe.banks != best_probe.banks) return probe.banks < best_probe.banks;
+
+  // A run that fits into one bank goes where the fewest pages are free.
+  if (probe.banks == 1) return bank.free() < best_bank.free();
+
+  // A longer run should leave as few free pages as possible in its last bank. But a partly used
+  // bank stays the best one, once it has been found.
+  const bool is_best_unused = best_bank.free() == best_bank.size();
+  return is_best_unused && probe.left < best_probe.left;
+}
+
+}  // namespace
 
 BankedPageAllocator::BankedPageAllocator(uint32_t page_size, std::span<const uint32_t> bank_sizes)
     : page_size_(page_size), starts_{0} {
@@ -12,14 +32,17 @@ BankedPageAllocator::BankedPageAllocator(uint32_t page_size, std::span<const uin
   }
 }
 
+// Allocates a run of pages for `bytes` bytes and returns its id. Returns std::nullopt if there is
+// no room, or if the free pages aren't consecutive where it would begin. The run begins in the
+// current bank, where the previous allocation ended, if that is possible, and otherwise in the bank
+// that suits it best.
 std::optional<int32_t> BankedPageAllocator::Allocate(uint32_t bytes) {
   // For 0 bytes, the subtraction wraps around. No pool has as many pages as that gives, so the
   // request is refused.
   const uint32_t pages = (bytes - 1) / page_size_ + 1;
 
-  // Continue in the current bank if the run fits there.
-  std::optional<int32_t> bank = current_bank;
-  if (ProbeRun(pages, current_bank).banks == 0) bank = ChooseBank(pages);
+  const bool can_begin_in_current_bank = ProbeRun(pages, current_bank).banks != 0;
+  const std::optional<int32_t> bank = can_begin_in_current_bank ? current_bank : ChooseBank(pages);
   if (!bank) return std::nullopt;
 
   const std::vector<PageSpan> spans = FindSpans(pages, *bank);
@@ -33,11 +56,13 @@ std::optional<int32_t> BankedPageAllocator::Allocate(uint32_t bytes) {
   return next_id_++;
 }
 
+// Returns how many banks a run of `pages` pages would span if it began in `bank`, and how many free
+// pages it would leave in the last of them. Returns {0, 0} if the run can't begin in `bank`.
 BankedPageAllocator::Probe BankedPageAllocator::ProbeRun(uint32_t pages, int32_t bank) const {
   const auto count = static_cast<int32_t>(banks.size());
   if (bank < 0 || bank >= count || banks[bank].free() == 0) return {0, 0};
   for (int32_t i = 0; i < count; ++i) {
-    const SlotBitmap& next = banks[(bank + i) % count];
+    const SlotBitmap& next = banks[(bank + i) % count];  // the first bank follows the last one
     // A run may continue only into a bank that is completely free.
     if (i > 0 && next.free() != next.size()) break;
     if (pages <= next.free()) return {static_cast<uint32_t>(i + 1), next.free() - pages};
@@ -46,24 +71,18 @@ BankedPageAllocator::Probe BankedPageAllocator::ProbeRun(uint32_t pages, int32_t
   return {0, 0};
 }
 
+// Returns the bank in which a run of `pages` pages should begin, or std::nullopt if it fits
+// nowhere. The best bank is one from which the run spans as few banks as possible. IsBetter
+// compares two banks.
 std::optional<int32_t> BankedPageAllocator::ChooseBank(uint32_t pages) const {
   if (TotalFreePages() < pages) return std::nullopt;
   std::optional<int32_t> best;
-  Probe best_probe{.banks = INT32_MAX, .left = TotalFreePages()};  // worse than any other
+  Probe best_probe = {};
   for (int32_t bank = 0; bank < static_cast<int32_t>(banks.size()); ++bank) {
     const Probe probe = ProbeRun(pages, bank);
-    if (probe.banks == 0) continue;
-    bool better = probe.banks < best_probe.banks;
-    if (probe.banks == best_probe.banks) {
-      // A run that fits into one bank goes where the fewest pages are free. A longer one should
-      // leave as few free pages as possible in its last bank, but a best bank that is partly used
-      // stays.
-      const SlotBitmap& best_bank = banks[*best];
-      better = probe.banks == 1
-                   ? banks[bank].free() < best_bank.free()
-                   : best_bank.free() == best_bank.size() && probe.left < best_probe.left;
-    }
-    if (better) {
+    const bool can_begin_here = probe.banks != 0;
+    if (!can_begin_here) continue;
+    if (!best || IsBetter(banks[bank], probe, banks[*best], best_probe)) {
       best = bank;
       best_probe = probe;
     }
@@ -71,8 +90,12 @@ std::optional<int32_t> BankedPageAllocator::ChooseBank(uint32_t pages) const {
   return best;
 }
 
+// Returns the pages that a run of `pages` pages takes if it begins in `bank`, as one span for each
+// bank. Returns an empty list if the pages that it would take in one of its banks aren't
+// consecutive.
 std::vector<PageSpan> BankedPageAllocator::FindSpans(uint32_t pages, int32_t bank) const {
   std::vector<PageSpan> spans;
+  // Take the free pages of one bank after the other. The first bank follows the last one.
   for (; pages > 0; bank = (bank + 1) % static_cast<int32_t>(banks.size())) {
     const uint32_t taken = std::min(pages, banks[bank].free());
     if (taken == 0) continue;
@@ -99,9 +122,10 @@ bool BankedPageAllocator::AnyBankDisabled(std::span<const SlotBitmap> banks) {
   return std::any_of(banks.begin(), banks.end(), [](const auto& bank) { return !bank.usable; });
 }
 
+// Cuts `span` where a bank ends and the next one begins, and returns the pieces in their order.
 std::vector<PageSpan> BankedPageAllocator::SplitAtBankBoundaries(PageSpan span) const {
-  // Split a span that continues in the first bank into one up to the end of the pool and one from
-  // its start.
+  // A span that ends before it begins continues from the last bank into the first. Split its part
+  // up to the end of the pool and its part from the start of the pool separately.
   if (span.begin > span.end) {
     std::vector<PageSpan> pieces = SplitAtBankBoundaries({span.begin, starts_.back()});
     for (const PageSpan& piece : SplitAtBankBoundaries({0, span.end})) pieces.push_back(piece);

@@ -18,7 +18,7 @@ struct PageSpan {
 };
 
 // Allocates runs of consecutive pages from a pool that is divided into banks. It is meant for an
-// accelerator that keeps its commands in such a pool. No backend uses it yet, only tests do.
+// accelerator that keeps its commands in such a pool. So far, only tests use it.
 //
 // An allocation begins in the bank where the previous one ended, if it fits there. It may continue
 // into the banks that follow, and from the last bank into the first.
@@ -26,19 +26,22 @@ class BankedPageAllocator {
  public:
   BankedPageAllocator(uint32_t page_size, std::span<const uint32_t> bank_sizes);
 
-  // Returns the id of the new allocation, or std::nullopt if it fits nowhere.
+  // Returns the id of the new allocation. Returns std::nullopt if there is no room, or if the free
+  // pages aren't consecutive where it would begin, even if there is room elsewhere.
   std::optional<int32_t> Allocate(uint32_t bytes);
 
   struct Probe {
     uint32_t banks;  // how many banks the run would span, or 0 if it can't begin in `bank`
     uint32_t left;   // how many pages would stay free in the last of these banks
   };
-  // Tells what would happen if a run of `pages` pages began in `bank`.
+  // Returns how many banks a run of `pages` pages would span if it began in `bank`, and how many
+  // pages would stay free in the last one.
   Probe ProbeRun(uint32_t pages, int32_t bank) const;
 
   uint32_t TotalFreePages() const;
   // Returns the bank that the page lies in, or -1 if the pool has no such page.
   int32_t BankOfPage(uint32_t page) const;
+  // Whether one of these banks is out of use.
   static bool AnyBankDisabled(std::span<const SlotBitmap> banks);
   // Returns the part of `span` in each bank. A span whose `end` is less than its `begin` continues
   // from the last bank into the first.
@@ -49,7 +52,7 @@ class BankedPageAllocator {
   // Returns an empty list if there is no allocation `id`.
   std::vector<uint32_t> GetSpanEdges(int32_t id, Edge edge) const;
 
-  // These are public so that the owner of the pool can take banks out of use, by clearing
+  // These members are public so that the owner of the pool can take banks out of use, by clearing
   // SlotBitmap::usable, and can release allocations, which this class has no function for.
   std::vector<SlotBitmap> banks;
   std::map<int32_t, std::vector<PageSpan>> allocations;  // by id

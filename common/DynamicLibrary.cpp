@@ -17,12 +17,15 @@ DynamicLibrary::DynamicLibrary(const std::string& path) : handle_(Open(path)) {
   if (!handle_) LogError("{}", dlerror());
 }
 
+// Returns the address of the function or variable `name` in the library, or nullptr if the library
+// has none or isn't loaded. Logs an error only if the symbol is `required`.
 void* DynamicLibrary::GetSymbol(const char* name, bool required) const {
   // Given a null handle, dlsym would search the whole program.
   if (!handle_) {
     if (required) LogError("no library to look up {} in", name);
     return nullptr;
   }
+  // A symbol may have the address 0, so only dlerror tells whether it was found.
   dlerror();  // forget earlier errors
   void* symbol = dlsym(handle_.get(), name);
   const char* error = dlerror();

@@ -14,7 +14,7 @@ class DynamicLibrary {
   };
   using Handle = std::unique_ptr<void, Close>;
 
-  // Returns nullptr when the library can't be loaded, and logs nothing.
+  // Loads a library. Returns nullptr if that fails, and logs nothing.
   static Handle Open(const std::string& path);
 
   DynamicLibrary() = default;
@@ -25,7 +25,8 @@ class DynamicLibrary {
   explicit operator bool() const { return handle_ != nullptr; }
   void Reset(Handle handle = nullptr) { handle_ = std::move(handle); }
 
-  // Returns nullptr when the library has no such symbol, and logs an error if it is `required`.
+  // Returns the address of a function or variable of the library. Returns nullptr if there is none
+  // of this name, and logs an error then if it is `required`.
   void* GetSymbol(const char* name, bool required) const;
   void* GetRequiredSymbol(const char* name) const { return GetSymbol(name, /*required=*/true); }
 

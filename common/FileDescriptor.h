@@ -23,7 +23,7 @@ class FileDescriptor {
 
   explicit operator bool() const { return fd_ >= 0; }
   int Get() const { return fd_; }
-  // Returns the descriptor, which the caller must close now.
+  // Returns the descriptor and becomes empty. From now on, the caller has to close the descriptor.
   int Release() { return std::exchange(fd_, -1); }
 
  private:

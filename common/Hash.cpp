@@ -1,7 +1,7 @@
 #include "common/Hash.h"
 
-// The FarmHash library exports these functions, but its header doesn't declare them under these
-// names. The results of Hash64, which it does declare, depend on how the library was built.
+// The FarmHash library exports these two functions, but its header doesn't declare them. The header
+// declares util::Hash64, but what that returns depends on how the library was built.
 namespace farmhashxo {
 uint64_t Hash64(const char* bytes, size_t length);
 }

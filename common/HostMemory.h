@@ -21,9 +21,9 @@ struct FreeHostMemory {
 };
 using HostMemory = std::unique_ptr<uint8_t[], FreeHostMemory>;
 
-// Returns `size` bytes of zeros, or nullptr if there isn't enough memory. The zeros matter where a
-// buffer has padding: kernels may read it, and stored networks contain it, but nothing writes it.
-// Pages of a large block take up memory only once they are used.
+// Returns `size` bytes of memory that contain 0, or nullptr if there isn't enough memory. The zeros
+// matter where a tensor has padding that is never written: kernels may read it, and it may be
+// stored with a compiled network. Pages of a large block take up memory only once they are used.
 inline HostMemory MakeHostMemory(uint64_t size) {
   constexpr size_t kLargePage = 2 << 20;
   if (!std::in_range<ptrdiff_t>(size)) return nullptr;
@@ -32,8 +32,9 @@ inline HostMemory MakeHostMemory(uint64_t size) {
   }
 
   // Large blocks are mapped, since a heap that has had such blocks returns less of its free memory
-  // to the system. The kernel places a mapping at the start of a large page only if its length is a
-  // multiple of large pages, so the length is rounded up here and the surplus is unmapped below.
+  // to the system. Some versions of the kernel place a mapping at the start of a large page only if
+  // its length is a multiple of large pages. So the length is rounded up here, and the surplus is
+  // unmapped below.
   const size_t whole = size / kLargePage * kLargePage, mapped = whole + kLargePage;
   void* const memory =
       mmap(nullptr, mapped, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
@@ -41,8 +42,8 @@ inline HostMemory MakeHostMemory(uint64_t size) {
   const size_t page = getpagesize(), used = (size + page - 1) / page * page;
   munmap(static_cast<uint8_t*>(memory) + used, mapped - used);
 
-  // Large pages are much faster to touch for the first time. The rest of the block, which wouldn't
-  // fill a large page, keeps small ones.
+  // Ask for large pages, which cause fewer page faults. The rest of the block, which wouldn't fill
+  // a large page, keeps small ones.
   madvise(memory, whole, MADV_HUGEPAGE);
   return HostMemory(static_cast<uint8_t*>(memory), {static_cast<size_t>(size)});
 }

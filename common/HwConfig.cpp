@@ -15,7 +15,7 @@ namespace {
 
 using nlohmann::json;
 
-// Returns a version as the document writes it: 2.1 is 2001000.
+// Returns a version as the device configuration writes it: 2.1 is 2001000.
 constexpr int32_t EncodeVersion(uint32_t major, uint32_t minor) {
   return static_cast<int32_t>(major * 1'000'000 + minor * 1'000);
 }
@@ -31,7 +31,8 @@ constexpr struct {
 #undef X
 };
 
-// Returns nullptr when the document has no such entry.
+// Returns the entry of the device configuration that the names in `path` lead to, such as
+// {"devices", "ZUNA"}. Returns nullptr if there is none.
 const json* FindEntry(const json& document, HwConfig::Path path) {
   const json* value = &document;
   for (std::string_view name : path) {
@@ -48,23 +49,26 @@ int32_t GetInt(const json& document, HwConfig::Path path) {
   return value && value->is_number() ? SaturatingCast<int32_t>(value->get<double>()) : 0;
 }
 
-// Returns the known version that the device counts as, or 0 if there is none: the version that it
-// reports, else the lowest one in its compatibility window. See HwConfig::HasDeviceVersion.
+// Returns the version that this library should treat a device of the chip as, or 0 if there is
+// none. That is the version that the device configuration states, if this library knows it.
+// Otherwise it is the lowest known version in the range that the device is compatible with, if the
+// configuration states such a range.
 int32_t FindVersion(const json& document, std::string_view device) {
-  const int32_t reported = GetInt(document, {"devices", device, "version"});
+  const int32_t stated = GetInt(document, {"devices", device, "version"});
   const int32_t min = GetInt(document, {"devices", device, "compatibility", "min_version"});
   const int32_t max = GetInt(document, {"devices", device, "compatibility", "max_version"});
-  int32_t compatible = 0;
-  for (const auto& known : kKnownVersions) {
+  int32_t lowestCompatible = 0;
+  for (const auto& known : kKnownVersions) {  // the versions of a device are in ascending order
     if (known.device != device) continue;
-    if (known.version == reported) return reported;
-    if (!compatible && min <= known.version && known.version <= max) compatible = known.version;
+    if (known.version == stated) return stated;
+    const bool isCompatible = min <= known.version && known.version <= max;
+    if (isCompatible && lowestCompatible == 0) lowestCompatible = known.version;
   }
-  return compatible;
+  return lowestCompatible;
 }
 
-// Warns of devices in the document that won't be used: those with an unknown name, and a ZUNA or
-// EDMA with an unknown version.
+// Warns of devices in the device configuration that won't be used: those with an unknown name, and
+// a ZUNA or EDMA (the copy engine) with an unknown version.
 void ReportUnknownDevices(const json& document) {
   const json* devices = FindEntry(document, {"devices"});
   if (!devices || !devices->is_object()) {
@@ -72,6 +76,7 @@ void ReportUnknownDevices(const json& document) {
     return;
   }
   for (const auto& [name, device] : devices->items()) {
+    // List the versions of the device that this library knows.
     std::string versions;
     for (const auto& known : kKnownVersions) {
       if (known.device == name) versions += " " + std::to_string(known.version);
@@ -85,10 +90,11 @@ void ReportUnknownDevices(const json& document) {
   }
 }
 
-// Returns null if the document can't be read.
+// Reads the device configuration, a JSON document that lists the chip's accelerators. The vendor's
+// utilities library provides it. Returns null if that fails.
 json ReadDocument() {
   // Returns the encrypted document, which the caller must free.
-  using Query = char* (*)(uint32_t * size);
+  using Query = char* (*)(uint32_t* size);
   static const auto query = reinterpret_cast<Query>(GetUtilsLibrarySymbol("queryHwConfigInternal"));
   uint32_t size = 0;
   char* data = query ? query(&size) : nullptr;

@@ -39,18 +39,18 @@ class HwConfig {
   // none.
   static int32_t GetKolvexVersion();
 
-  // These read any entry of the document. A path is the list of names that lead to the entry, for
-  // instance {"devices", "ZUNA", "amount"}. An entry that is missing or has another type gives 0 or
-  // false.
+  // Has, GetInt and GetBool read any entry of the document. A path is the list of names that lead
+  // to the entry, for instance {"devices", "ZUNA", "amount"}. GetInt returns 0, and GetBool false,
+  // if the entry is missing or has another type.
   using Path = std::initializer_list<std::string_view>;
   static bool Has(Path path);
   static int32_t GetInt(Path path);
   static bool GetBool(Path path);
 
-  // Reads the document now if it hasn't been read.
+  // Reads the device configuration now if it hasn't been read.
   static void EnsureDeviceTable();
-  // Reads the document again. This is for tests that change it; no other thread may use HwConfig
-  // meanwhile.
+  // Reads the device configuration again. This is for tests that change it. No other thread may use
+  // HwConfig meanwhile.
   static void LoadDeviceConfiguration();
 };
 

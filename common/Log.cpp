@@ -11,9 +11,11 @@ namespace quiren {
 namespace {
 
 constexpr const char* kTag = "quiren";
-// For each value of Severity, the priority by which Android's log knows it. No Severity is 5.
+// For each value of Severity, the priority by which Android's log knows it. No Severity has the
+// value 5.
 constexpr int kAndroidPriority[] = {2, 3, 4, 5, 6, 7, 7};
 
+// Returns the text that a log record of this severity begins with.
 const char* GetPrefix(Severity severity) {
   switch (severity) {
     case Severity::kInfo:
@@ -37,13 +39,15 @@ void WriteRecord(Severity severity, const char* text) {
 
 }  // namespace
 
+// Writes the collected text to the log. Texts below kInfo are dropped.
 LogMessage::~LogMessage() {
   if (severity_ < Severity::kInfo) return;
   std::string text;
   try {
     text = text_.str();
   } catch (const std::bad_alloc&) {
-    // The record is empty then. It is written all the same, since a fatal one must end the process.
+    // There isn't enough memory for the text. Write an empty record, since a fatal one must end the
+    // process in any case.
   }
   WriteRecord(severity_, text.c_str());
 }
@@ -54,9 +58,11 @@ std::ostream& LogMessage::stream() {
   return text_;
 }
 
+// Formats a text and writes it to the log, as LogInfo, LogWarning and LogError do. If there isn't
+// enough memory for the text, it is lost.
 void WriteLog(Severity severity, fmt::string_view format, fmt::format_args args) {
-  // Compilations write hundreds of lines. Unlike a stream, this buffer needs no heap memory for
-  // most of them.
+  // Compilations write many lines. Unlike a stream, this buffer needs no heap memory for short
+  // ones.
   fmt::memory_buffer text;
   try {
     text.append(std::string_view(GetPrefix(severity)));

@@ -47,6 +47,7 @@ class LogMessage {
   Severity severity_;
 };
 
+// LogInfo, LogWarning, LogError and LogFatal below call these.
 void WriteLog(Severity severity, fmt::string_view format, fmt::format_args args);
 [[noreturn]] void WriteFatalLog(fmt::string_view format, fmt::format_args args);
 

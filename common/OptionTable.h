@@ -22,7 +22,7 @@ struct OptionDeclaration {
   const char* fallback = nullptr;  // the option's value when it isn't given
   const char* implicit = nullptr;  // its value when it is given without an argument
 
-  // Returns the long name.
+  // Returns the option's long name, such as "opt".
   constexpr std::string_view GetName() const {
     const std::string_view both = names;
     return both.substr(both.find(',') + 1);

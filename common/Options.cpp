@@ -21,8 +21,8 @@ struct OptionSet::Implementation {
   static const Type kTypes[];  // by OptionType
 
   struct Declared {
-    std::string_view name;
-    std::string_view letter;  // the short name; the same as `name` for an option without one
+    std::string_view long_name;
+    std::string_view short_name;  // one letter, or the long name for an option without a short one
     const Type* type;
     bool has_fallback;
   };
@@ -36,8 +36,18 @@ struct OptionSet::Implementation {
     argument = argument.substr(0, argument.find('='));
     argument.remove_prefix(std::min(argument.find_first_not_of('-'), argument.size()));
     return std::ranges::any_of(declared, [&](const Declared& option) {
-      return option.name == argument || option.letter == argument;
+      return option.long_name == argument || option.short_name == argument;
     });
+  }
+
+  // Warns of options that cxxopts has skipped because they are written wrongly, for instance with a
+  // single dash. `skipped` also has arguments that name no option of ours: these are ignored.
+  void WarnOfSkippedOptions(const std::vector<std::string>& skipped) const {
+    for (const std::string& argument : skipped) {
+      if (argument.starts_with('-') && NamesOption(argument)) {
+        LogWarning("Skipped {}: options are written --name, --name=value or -x value", argument);
+      }
+    }
   }
 
   template <typename T>
@@ -69,26 +79,35 @@ const OptionSet::Implementation::Type OptionSet::Implementation::kTypes[] = {
     {Declare<std::vector<std::string>>, Read<std::vector<std::string>>},
 };
 
+// Declares all options of OptionTable.h to the library cxxopts, which parses them.
 OptionSet::OptionSet() : implementation_(std::make_unique<Implementation>()) {
   auto& [options, declared, groups] = *implementation_;
   options.allow_unrecognised_options().set_width(80);
   for (const auto& group : option_table::kGroups) {
     groups.push_back(group.name);
     for (const OptionDeclaration& option : group.options) {
+      // Describe the option's value to cxxopts. kTypes tells for each type how to declare a value,
+      // and how to read it later. The default value counts if the option isn't given, and the
+      // implicit one if it is given without a value.
       const auto* type = &Implementation::kTypes[static_cast<int>(option.type)];
       const auto value = type->declare();
       if (option.fallback) value->default_value(option.fallback);
       if (option.implicit) value->implicit_value(option.implicit);
       options.add_options(group.name)(option.names, option.help, value, option.argument);
-      const std::string_view names = option.names;
-      declared.push_back(
-          {option.GetName(), names.substr(0, names.find(',')), type, value->has_default()});
+
+      // Remember how Parse can read the value.
+      const std::string_view names = option.names;  // "O,opt", or "opt" without a short name
+      const std::string_view short_name = names.substr(0, names.find(','));
+      declared.push_back({option.GetName(), short_name, type, value->has_default()});
     }
   }
 }
 
 OptionSet::~OptionSet() = default;
 
+// Reads the values of all options from command-line arguments, which begin with the program's name.
+// Returns std::nullopt, and logs an error, if an option lacks its value or has an unsuitable one,
+// or if there is an argument "--".
 std::optional<ParsedOptions> OptionSet::Parse(std::span<const std::string> arguments) const {
   if (std::ranges::count(arguments, "--") != 0) {
     LogError("Options behind \"--\" would go unseen");
@@ -104,22 +123,18 @@ std::optional<ParsedOptions> OptionSet::Parse(std::span<const std::string> argum
     // Parsing doesn't change the options, although cxxopts doesn't declare parse() as const.
     const auto result = const_cast<cxxopts::Options&>(implementation_->options)
                             .parse(static_cast<int>(argv.size()), argv.data());
+    implementation_->WarnOfSkippedOptions(result.unmatched());
 
-    // Warn of options that are written wrongly, for instance with a single dash.
-    for (const std::string& argument : result.unmatched()) {
-      if (argument.starts_with('-') && implementation_->NamesOption(argument)) {
-        LogWarning("Skipped {}: options are written --name, --name=value or -x value", argument);
-      }
-    }
-
-    for (const auto& [name, letter, type, has_fallback] : implementation_->declared) {
-      ParsedOptions::Option& option = (*parsed.options_)[name];
-      const std::string text(name);
-      option.given = result.count(text) > 0;
+    // Store the value of each option: the given one, or else the fallback if there is one.
+    for (const auto& [long_name, short_name, type, has_fallback] : implementation_->declared) {
+      ParsedOptions::Option& option = (*parsed.options_)[long_name];
+      const std::string name(long_name);
+      option.given = result.count(name) > 0;
       if (!option.given && !has_fallback) continue;
-      option.value = type->read(result[text]);
-      // A flag that is switched off counts as not given.
-      if (const bool* flag = std::get_if<bool>(&*option.value)) option.given &= *flag;
+      option.value = type->read(result[name]);
+      // A flag that is switched off, as in --opt-bw=false, counts as not given.
+      const bool* flag = std::get_if<bool>(&*option.value);
+      if (flag && !*flag) option.given = false;
     }
   } catch (const cxxopts::exceptions::exception& error) {
     LogError("{}", error.what());

@@ -39,8 +39,8 @@ constexpr bool IsReadAs(OptionType type) {
   return false;
 }
 
-// Whether OptionTable.h has an option with the long name `name` that is read as a `T`. With `void`
-// for `T`, its type doesn't matter.
+// Whether OptionTable.h has an option with the long name `name` whose value is a `T`. If `T` is
+// void, its type doesn't matter.
 template <typename T>
 constexpr bool IsDeclared(std::string_view name) {
   for (const auto& group : option_table::kGroups) {
@@ -51,8 +51,8 @@ constexpr bool IsDeclared(std::string_view name) {
   return false;
 }
 
-// The long name of an option, without dashes, such as "opt". Code doesn't compile if OptionTable.h
-// has no option of this name, or none that is read as a `T`.
+// The long name of an option, without dashes, such as "opt". A misspelt name doesn't compile: it
+// must be in OptionTable.h, with a value of type `T`, or of any type if `T` is void.
 template <typename T = void>
 struct OptionName {
   consteval OptionName(const char* name) : text(name) {
@@ -62,7 +62,8 @@ struct OptionName {
   std::string_view text;
 };
 
-// The values of all options, after OptionSet::Parse has read a list of arguments.
+// The values of all options, as OptionSet::Parse has read them from a list of arguments. In an
+// object that is created without arguments, no option has a value.
 class ParsedOptions {
  public:
   // Whether the arguments contain the option. A flag that is switched off, as in "--opt-bw=false",
@@ -72,8 +73,8 @@ class ParsedOptions {
     return it != options_->end() && it->second.given;
   }
 
-  // Returns the value that was given, else the fallback of OptionTable.h, else std::nullopt. A flag
-  // that wasn't given is false.
+  // Returns the value that was given. If the option wasn't given, returns its fallback in
+  // OptionTable.h, or std::nullopt if it has none. A flag that wasn't given is false.
   template <typename T>
   std::optional<T> Get(OptionName<T> name) const {
     const auto it = options_->find(name.text);
@@ -93,7 +94,7 @@ class ParsedOptions {
   std::shared_ptr<Options> options_ = std::make_shared<Options>();  // shared by copies
 };
 
-// Reads command-line arguments.
+// Reads the options of OptionTable.h from command-line arguments.
 class OptionSet {
  public:
   OptionSet();
@@ -112,7 +113,7 @@ class OptionSet {
   std::unique_ptr<Implementation> implementation_;
 };
 
-// The options of OptionTable.h.
+// Returns the set of all options in OptionTable.h.
 const OptionSet& GlobalOptions();
 
 }  // namespace quiren

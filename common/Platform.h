@@ -1,8 +1,8 @@
 #pragma once
 
-// The functions of the phone's own libraries that this library is linked with, and the types of
-// some more that it looks up at run time. On a Linux machine, host/platform/ implements the
-// functions.
+// The functions of the phone's own libraries that this library is linked with. On a Linux machine,
+// host/platform/ implements them. The types of AHardwareBuffer belong to functions that are looked
+// up at run time instead.
 
 #include <stddef.h>
 #include <stdint.h>

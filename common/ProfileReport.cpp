@@ -8,9 +8,9 @@ namespace {
 constexpr size_t kSummaryWidth = 100;
 constexpr size_t kBreakdownWidth = 94;
 
-// Returns the time `value` and its share of `total`, both in milliseconds.
+// Returns a text with the time `value` and its share of `total`. Both are in milliseconds.
 std::string FormatTimeAndShare(double value, double total) {
-  constexpr double kNoTime = 1e-7;  // a total below this has no shares
+  constexpr double kNoTime = 1e-7;  // shares of a smaller total would be meaningless
   if (total < kNoTime) return fmt::format("{:12.3f}", value);
   return fmt::format("{:12.3f}, {:8.1f}%", value, 100 * value / total);
 }
@@ -21,7 +21,8 @@ void AppendTitle(std::vector<std::string>& lines, const std::string& title, size
   lines.emplace_back(width, '-');
 }
 
-// Lists every run of the stage `row`.
+// Appends a table of the runs of one stage, such as "Transit Execute". GraphIdx is the part of the
+// network that the run was for, and ExeIdx the inference.
 void AppendBreakdown(std::vector<std::string>& lines, const ProfileSummaryRow& row,
                      int32_t inferences) {
   lines.push_back(fmt::format("  {}: avg Time/inf.: {} ms over {} times inference.", row.label,
@@ -39,6 +40,8 @@ void AppendBreakdown(std::vector<std::string>& lines, const ProfileSummaryRow& r
 
 }  // namespace
 
+// Returns the lines of a report on how long the stages of a compilation or an inference took. It
+// begins with a table of all stages. Tables of the runs of single stages follow.
 std::vector<std::string> FormatProfileReport(const std::string& name,
                                              const std::vector<ProfileSummaryRow>& rows,
                                              int32_t inferences) {
@@ -51,21 +54,23 @@ std::vector<std::string> FormatProfileReport(const std::string& name,
       fmt::format("  Total Execution Time: {} ms over {} times inference.", total, inferences));
   lines.push_back(" ====Time===, ==Ratio==, =ExeTimes=, =Time/Inf.=, ===Description===");
 
-  // One line for each stage, and one for all of them.
-  double total_per_inference = 0;
+  // One line for each stage, and one for all of them. Stages that don't belong to an inference,
+  // such as loading a network, have no average time per inference.
+  double total_average = 0;
   for (const ProfileSummaryRow& row : rows) {
-    std::string per_inference = " -----------";
+    std::string average_text = " -----------";
     if (row.per_inference) {
-      per_inference = fmt::format("{:12.3f}", row.total / inferences);
-      total_per_inference += row.total / inferences;
+      const double average = row.total / inferences;
+      average_text = fmt::format("{:12.3f}", average);
+      total_average += average;
     }
     lines.push_back(fmt::format("{},{:11d},{}, {}", FormatTimeAndShare(row.total, total),
-                                row.starts, per_inference, row.label));
+                                row.starts, average_text, row.label));
   }
   lines.push_back(fmt::format("{},{:11d},{:12.3f}, Total", FormatTimeAndShare(total, total),
-                              inferences, total_per_inference));
+                              inferences, total_average));
 
-  // The runs of each stage that kept several.
+  // List the single runs of a stage if the profiler has kept several of them.
   bool has_title = false;
   for (const ProfileSummaryRow& row : rows) {
     if (row.intervals.size() < 2) continue;

@@ -14,7 +14,7 @@ struct TimeInterval {
   int32_t graph_index;
 };
 
-// All runs of one stage.
+// All runs of one stage, which are a row in the report's summary.
 struct ProfileSummaryRow {
   std::string label;
   double total = 0;                     // milliseconds
@@ -23,8 +23,9 @@ struct ProfileSummaryRow {
   std::vector<TimeInterval> intervals;  // its runs, if the report lists each of them
 };
 
-// Returns the lines of a report on the stages `rows`, which ran during `inferences` inferences. It
-// begins with a summary of all stages. Then it lists the runs of each stage with several intervals.
+// Returns the lines of a report with the title `name` on the stages `rows`, which ran during
+// `inferences` inferences. It begins with a summary of all stages. Then it lists the runs of each
+// stage that has several intervals.
 std::vector<std::string> FormatProfileReport(const std::string& name,
                                              const std::vector<ProfileSummaryRow>& rows,
                                              int32_t inferences);

@@ -26,6 +26,9 @@ void WriteReport(const std::vector<std::string>& lines, const std::string& path)
     for (const std::string& line : lines) LogInfo("{}", line);
     return;
   }
+
+  // If the file can't be opened for appending, try to write it anew. If that fails, too, write the
+  // lines to the log.
   std::ofstream file(path, std::ios::app);
   if (!file) file.open(path, std::ios::trunc);
   if (!file) {
@@ -35,8 +38,8 @@ void WriteReport(const std::vector<std::string>& lines, const std::string& path)
   for (const std::string& line : lines) file << line << "\n";
 }
 
-// The stages of one report. The profiler and the timers share a group; it prints its report when
-// the last of them has released it.
+// The stages of one report. The profiler and the timers of the stages own a group together. The
+// group prints its report when the last of them has released it.
 struct ProfileGroup {
   std::string name;
   std::string log_path;  // where the report goes, or empty for the log
@@ -50,9 +53,9 @@ struct ProfileGroup {
 
 }  // namespace
 
-// Adds up the runs of one stage, and adds the stage to its group when it is destroyed. The profiler
-// and each ScopedTimer that times a run own it together. Timers are only used and destroyed while
-// State::mutex is locked.
+// Adds up the runs of one stage, such as "Set Inference Input". When the timer is destroyed, it
+// adds the stage to its group. The profiler and each ScopedTimer that times a run own a timer
+// together. Timers are only used and destroyed while State::mutex is locked.
 class Timer {
  public:
   Timer(std::shared_ptr<ProfileGroup> group, const ProfileRecord& record)
@@ -126,7 +129,8 @@ struct LoadAndExit {
   }
 } load_and_exit;
 
-// Returns the timer of the stage, which it creates if there is none, and the stage's group with it.
+// Returns the timer that adds up the runs of the stage `record`, such as "Set Inference Input". A
+// report has a group of stages. Creates the group and the timer if they don't exist yet.
 std::shared_ptr<Timer> FindOrCreateTimer(State& state, const ProfileRecord& record) {
   State::Entry* entry = nullptr;
   for (State::Entry& candidate : state.entries) {
@@ -138,6 +142,7 @@ std::shared_ptr<Timer> FindOrCreateTimer(State& state, const ProfileRecord& reco
     entry->group->name = record.group;
     entry->group->log_path = state.log_path;
   }
+
   for (const auto& timer : entry->timers) {
     if (timer->function == record.function) return timer;
   }
@@ -174,6 +179,9 @@ void Profiler::RecordElapsed(double milliseconds, const ProfileRecord& record) {
   FindOrCreateTimer(state, record)->AddRun(Now(), milliseconds);
 }
 
+// Prints the reports on how long stages took, such as "Set Inference Input", and starts anew. Times
+// per inference are divided by `inferences`. If a stage still runs, its report is printed when it
+// stops.
 void Profiler::PrintReports(int32_t inferences) {
   State& state = GetState();
   if (!state.enabled) return;

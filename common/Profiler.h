@@ -77,7 +77,7 @@ class Profiler {
 
   // The runtime sets these, and every TimeInterval records them. -1 means none.
   static std::atomic<int32_t> execution_index;  // the inference that runs, counted from 0
-  // The compiled result that this thread works on. A result has the same number in every inference.
+  // The number of the compiled result that this thread works on. It is the same in every inference.
   static thread_local int32_t graph_index;
 };
 

@@ -6,18 +6,24 @@
 
 namespace quiren {
 
+// Reserves `count` consecutive slots where they fit most tightly, which leaves long free stretches
+// for larger requests. Returns the first of these slots, or kNone.
 uint32_t SlotBitmap::FindBestRun(uint32_t count) {
-  if (count == 0) return hint_;
+  if (count == 0) return hint_;  // nothing is reserved, so any position will do
   if (count > free()) return kNone;
 
+  // Look at all free stretches, and remember the shortest one that is long enough. All slots below
+  // `hint_` are in use.
   uint32_t best = kNone;
-  uint32_t best_length = kNone;
-  for (uint32_t end = hint_; end < size();) {
-    // The next free stretch is [begin, end).
-    const int begin = used_.find_first_unset_in(end, size());
+  uint32_t best_length = kNone;  // the highest number there is, so any length is shorter
+  uint32_t position = hint_;
+  while (position < size()) {
+    // The next free stretch reaches from `begin` to the slot before `end`.
+    const int begin = used_.find_first_unset_in(position, size());
     if (begin < 0) break;
     const int next_used = used_.find_first_in(begin, size());
-    end = next_used < 0 ? size() : next_used;
+    const uint32_t end = next_used < 0 ? size() : next_used;
+    position = end;
 
     const uint32_t length = end - begin;
     if (length >= count && length < best_length) {

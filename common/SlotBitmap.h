@@ -14,8 +14,8 @@ class SlotBitmap {
   explicit SlotBitmap(uint32_t slots)
       : usable(slots != 0), used_(slots), free_(slots), hint_(slots ? 0 : kNone) {}
 
-  // Reserves `count` slots in the shortest free stretch that has as many, and returns the first of
-  // these slots. Returns kNone if no free stretch is long enough.
+  // Reserves `count` consecutive slots in the shortest free stretch that has as many, and returns
+  // the first of these slots. Returns kNone if no free stretch is long enough.
   uint32_t FindBestRun(uint32_t count);
   // Reserves the `count` slots from `start` on. Returns false, and reserves none, if one of them is
   // in use or doesn't exist, or while `usable` is false.

@@ -13,13 +13,12 @@ class StreamFormatterBase : public fmt::formatter<fmt::string_view> {
                        fmt::format_context& context) const;
 };
 
-// Lets fmt print a type that has a stream operator (operator<<). For a type Size:
+// Lets the fmt library print a type that has an operator<< for streams. For a type Size:
 //
 //   template <>
 //   struct fmt::formatter<Size> : quiren::util::StreamFormatter<Size> {};
 //
-// <fmt/ostream.h> has a similar class, but each file that includes that header takes a third of a
-// second longer to compile.
+// <fmt/ostream.h> has a similar class, but takes longer to compile.
 template <typename T>
 struct StreamFormatter : StreamFormatterBase {
   fmt::appender format(const T& value, fmt::format_context& context) const {

@@ -3,15 +3,16 @@
 #include <cstdint>
 #include <string_view>
 
-// All target kinds. Most are compile targets, that is kinds of devices that parts of a network can
-// be compiled for. KOLVEX_1_0 and KOLVEX_2_0 aren't: their devices run folded results (see
-// terms.md). TFLITE_CPU and ZUNA_1_0 have no backend.
+// All target kinds. Most of them are what a part of a network can be compiled for. TFLITE_CPU and
+// ZUNA_1_0 have no backend, though. KOLVEX_1_0 and KOLVEX_2_0 stand for Kolvex, the accelerators'
+// driver system, which can run several compiled parts as one.
 //
 //   X(name, value, long name, device, version)
 //
-// Stored networks contain the values, so these must never change. `device` and `version` are what
-// the device configuration calls the target (see HwConfig.h): 2'001'000 is version 2.1, and 0 means
-// that the device has no versions. Targets whose device is "" can't be in a device configuration.
+// Stored networks contain the values, so these must never change. `device` and `version` are the
+// name and the version that the target has in the device configuration (see HwConfig.h). Version
+// 2'001'000 is 2.1, and 0 means that the device has no versions. Targets whose device is "" can't
+// be in a device configuration.
 #define QUIREN_TARGET_KINDS(X)                             \
   X(UnknownTarget, 0, "Unknown Target", "", 0)             \
   X(QVM, 1, "Quiren Virtual Machine", "", 0)               \

@@ -7,11 +7,15 @@
 
 namespace quiren {
 
+// Returns the value of a tuning key, by which developers change how the library behaves on a
+// device: that of the environment variable, even if it is empty, else that of Android's system
+// property, else `fallback`.
 std::string GetStringProperty(const char* property, const char* environment, const char* fallback) {
   if (const char* value = std::getenv(environment)) return value;
   std::string text;
   if (property && *property) {
     if (const prop_info* info = __system_property_find(property)) {
+      // The system doesn't return the value, but calls this function with it.
       const auto assign = [](void* text, const char*, const char* value, uint32_t) {
         *static_cast<std::string*>(text) = value;
       };
@@ -32,6 +36,9 @@ bool GetBoolProperty(const char* property, const char* environment, bool fallbac
   return fallback;
 }
 
+// Returns the value of a tuning key as a number, which is decimal, or hexadecimal if it begins with
+// 0x. Returns `fallback` if the value is empty or doesn't fit into 64 bits. Negative numbers, also
+// as the fallback, and text that is no number count as 0.
 int64_t GetIntProperty(const char* property, const char* environment, int64_t fallback) {
   const std::string text = GetStringProperty(property, environment, "");
   int64_t value = fallback;

@@ -12,12 +12,12 @@ namespace quiren {
 //
 // These functions look the value up at each call, so it can change while the library runs.
 std::string GetStringProperty(const char* property, const char* environment, const char* fallback);
-// Reads "1", "y", "yes", "on" and "true" as true, and "0", "n", "no", "off" and "false" as false.
-// Any other text gives the fallback.
+// Returns true for the values "1", "y", "yes", "on" and "true", and false for "0", "n", "no", "off"
+// and "false". Any other value gives the fallback.
 bool GetBoolProperty(const char* property, const char* environment, bool fallback);
-// Reads a decimal number, or a hexadecimal one that begins with "0x". Returns 0 for a negative
-// number and for text that isn't a number. An empty text, or a number that doesn't fit into 64
-// bits, gives the fallback.
+// Returns the key's value as a number. The value can be decimal, or hexadecimal if it begins with
+// "0x". Returns 0 for a negative number and for text that isn't a number. An empty text, or a
+// number that doesn't fit into 64 bits, gives the fallback.
 int64_t GetIntProperty(const char* property, const char* environment, int64_t fallback);
 
 template <typename T>

@@ -14,7 +14,7 @@ namespace {
 constexpr int kDebug = 3;
 constexpr int kError = 6;
 
-// The handles of the libraries that are open.
+// The handle of each library, or nullptr if it isn't open.
 std::atomic<void*> utilsLibrary = nullptr;
 std::atomic<void*> hmpLibrary = nullptr;
 std::atomic<void*> xrpLibrary = nullptr;

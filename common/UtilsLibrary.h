@@ -2,16 +2,16 @@
 
 namespace quiren {
 
-// The vendor's libraries on the phone. Each is opened when it is first needed. If that fails, the
-// next call tries again.
+// Functions of the vendor's libraries on the phone. Each library is opened when one of its
+// functions is first needed. If that fails, the next call tries again.
 
 // Returns the handle of the utilities library, or nullptr if it can't be opened.
 void* GetUtilsLibrary();
 // Opens the file `name` as the utilities library. Returns nullptr if that fails.
 void* OpenUtilsLibrary(const char* name);
 
-// These return the function `name` of a library, or nullptr if the library or the function is
-// missing.
+// Return the address of the function `name` in one of the libraries, or nullptr if the library or
+// the function is missing.
 void* GetUtilsLibrarySymbol(const char* name);
 void* LoadHmpSymbol(const char* name);     // of the library for frequency hints
 void* LoadXrpSymbol(const char* name);     // of the vision DSP's driver

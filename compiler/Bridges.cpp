@@ -14,14 +14,16 @@ namespace {
 // A tensor that a step reads or writes.
 struct PassedObject {
   qir::Dimensions dims;
-  TensorLayout callerLayout;  // if it is an input or output of the network
-  TensorLayout storedLayout;  // for the step
+  // How the caller stores the tensor. Only has a meaning for inputs and outputs of the network.
+  TensorLayout callerLayout;
+  TensorLayout storedLayout;  // how the step stores it
 };
 
-// A step, whether its backend is still waiting or has finished.
+// The inputs and outputs of a step. They have this form both while the step's backend waits
+// (EmissionProgress) and when it has finished (dla::CompiledResult).
 struct StepView {
   dla::IOOpndToTensorMap& links;  // which objects are its inputs and outputs
-  std::function<std::optional<PassedObject>(uint64_t id)> findObject;
+  std::function<std::optional<PassedObject>(uint64_t id)> findObject;  // by object id
 };
 
 StepView MakeStepView(EmissionProgress& step) {
@@ -43,7 +45,7 @@ StepView MakeStepView(dla::CompiledResult& step) {
           }};
 }
 
-// One side of a link: the object by which a step reads or writes what the link passes on.
+// One side of a link: the object in which a step reads or writes the tensor that the link names.
 struct Endpoint {
   uint32_t step;
   uint64_t id;
@@ -56,7 +58,9 @@ class BridgeBuilder {
   BridgeBuilder(qir::Module& module, std::vector<StepView> steps)
       : module_(module), steps_(std::move(steps)) {}
 
-  // Finds the steps and objects on both sides of every link.
+  // Finds out which steps read and write each tensor that steps exchange with each other or with
+  // the caller. `readers_` and `writers_` list them by the tensor's link, the number by which all
+  // steps name it.
   bool CollectEndpoints() {
     for (uint32_t i = 0; i < steps_.size(); ++i) {
       for (const auto& [link, entries] : steps_[i].links.mInputMap) {
@@ -72,12 +76,16 @@ class BridgeBuilder {
   }
 
   // Converts inputs of the network for the steps that need another layout than the caller's.
+  // `readers_` has the steps that read each tensor.
   bool BridgeInputs() {
     for (const auto& [link, readers] : readers_) {
+      // Skip tensors that one step passes to another: these are no inputs of the network.
       if (dla::IsTransitLink(link)) continue;
       for (const Endpoint& reader : readers) {
         const auto& [dims, from, to] = reader.object;
         if (from == to) continue;
+
+        // Add the conversion to a graph, and let the step read its result.
         qir::Graph& graph = GetGraph(Bridge::Kind::kInput, reader.step, link);
         const auto converted = AddConversion(graph, dims, link, from, to);
         if (!converted) return false;
@@ -107,18 +115,16 @@ class BridgeBuilder {
   // Converts outputs of the network that steps write in another layout than the caller's.
   bool BridgeOutputs() {
     for (const auto& [link, writers] : writers_) {
+      // Skip tensors that one step passes to another: these are no outputs of the network.
       if (dla::IsTransitLink(link)) continue;
       for (const Endpoint& writer : writers) {
         const auto& [dims, to, from] = writer.object;
         if (from == to) continue;
+
+        // Add the conversion to a graph. The step now passes its result there, and the converted
+        // tensor is the output of the network.
         dla::IOOpndMap& outputs = steps_[writer.step].links.mOutputMap;
-        // The link from the step to the conversion. A tensor that also goes to other steps can have
-        // a second object for them, which already has the tensor's link.
-        uint64_t transitLink = MakeTransitLink(writer.id);
-        const auto known = outputs.find(transitLink);
-        if (known != outputs.end() && known->second.front().mId != writer.id) {
-          transitLink = MakeTransitLink(qir::TakeTensorId());
-        }
+        const uint64_t transitLink = ChooseTransitLink(outputs, writer.id);
         qir::Graph& graph = GetGraph(Bridge::Kind::kOutput, writer.step, link);
         if (!AddConversion(graph, dims, transitLink, from, to, link)) return false;
         ChangeLink(outputs, link, transitLink, writer.id);
@@ -136,6 +142,8 @@ class BridgeBuilder {
       for (const Endpoint& reader : readers_[link]) {
         const TensorLayout& to = reader.object.storedLayout;
         if (from == to) continue;
+
+        // Add the conversion to a graph, and let the later step read its result.
         qir::Graph& graph = GetGraph(Bridge::Kind::kBetweenSteps, writer.step, reader.step);
         const auto converted = AddConversion(graph, writer.object.dims, link, from, to);
         if (!converted) return false;
@@ -164,8 +172,18 @@ class BridgeBuilder {
     return true;
   }
 
-  // Returns the graph that converts between a step and the other end: a step as well, or a link to
-  // the caller. All tensors between the same ends are converted in one graph.
+  // Returns the link by which the result `id` of a step goes to its conversion. It is made from the
+  // object's id. If the tensor also goes to other steps, another object may have that link already.
+  // Then the conversion gets a link that is made from a new id.
+  static uint64_t ChooseTransitLink(const dla::IOOpndMap& outputs, uint64_t id) {
+    const uint64_t ownLink = MakeTransitLink(id);
+    const auto existing = outputs.find(ownLink);
+    const bool isTaken = existing != outputs.end() && existing->second.front().mId != id;
+    return isTaken ? MakeTransitLink(qir::TakeTensorId()) : ownLink;
+  }
+
+  // Returns the graph with all conversions between `step` and `otherEnd`: another step, or the link
+  // of an input or output of the network.
   qir::Graph& GetGraph(Bridge::Kind kind, uint32_t step, uint64_t otherEnd) {
     qir::Graph*& graph = graphs_[{kind, step, otherEnd}];
     if (!graph) graph = module_.AddGraph();
@@ -190,7 +208,10 @@ class BridgeBuilder {
   std::map<std::tuple<Bridge::Kind, uint32_t, uint64_t>, qir::Graph*> graphs_;  // see GetGraph
 };
 
-// See BuildBridges, which makes the builder for both kinds of steps.
+// Builds a bridge, a graph that converts tensors, wherever one side of a link stores a tensor in
+// another layout than the other side. Inputs and outputs of the network are left out without
+// `bridgeInputs` and `bridgeOutputs`. Returns std::nullopt if that fails, for instance because a
+// tensor can't be converted.
 std::optional<std::vector<Bridge>> Build(BridgeBuilder builder, bool bridgeInputs,
                                          bool bridgeOutputs) {
   if (!builder.CollectEndpoints()) return std::nullopt;
@@ -207,6 +228,14 @@ std::vector<StepView> MakeStepViews(std::span<const T> steps) {
   return views;
 }
 
+// Returns whether a tensor takes 2 GiB or more, which EDMA can't convert. `pitch` has the extents
+// of the tensor in memory, with padding.
+bool IsTooLargeForEdma(const qir::Tensor& tensor, const qir::Pitch& pitch) {
+  const qir::Dimensions padded{tensor.shape[0], pitch.h, pitch.w, pitch.c};
+  const auto size = qir::BasicShape(tensor.shape.type, padded).GetByteSize64();
+  return size && *size > INT32_MAX;  // without a size, the batch is dynamic and may be small
+}
+
 }  // namespace
 
 std::optional<std::vector<Bridge>> BuildBridges(qir::Module& module,
@@ -221,22 +250,28 @@ std::optional<std::vector<Bridge>> BuildBridges(
   return Build(BridgeBuilder(module, MakeStepViews(steps)), bridgeInputs, bridgeOutputs);
 }
 
+// Returns the target that runs a bridge, a graph that converts tensors. Normally this is EDMA, the
+// copy engine, if the compilation may use it. But EDMA can't take a tensor of 2 GiB or more. A
+// bridge with such a tensor runs on the QVM, the interpreter that every machine has.
+//
+// A bridge has a RelayoutLayer for each tensor, which changes its layout. If the element type
+// changes as well, a CastLayer before it does that.
 TargetId::Kind ChooseBridgeTarget(const CompilerOptions& options, const qir::Graph& bridge) {
-  // Whether the tensor, with padding, has more than 2 GB.
-  const auto isLarge = [](const qir::Tensor* tensor, const qir::Pitch& pitch) {
-    const qir::Dimensions padded{tensor->shape[0], pitch.h, pitch.w, pitch.c};
-    const auto size = qir::BasicShape(tensor->shape.type, padded).GetByteSize64();
-    return size && *size > INT32_MAX;  // without a size, the batch is unknown and may be small
-  };
-  const bool hasLarge = llvm::any_of(bridge, [&](const qir::Layer& layer) {
+  for (const qir::Layer& layer : bridge) {
     const auto* relayout = layer.As<qir::RelayoutLayer>();
-    if (!relayout) return false;
-    // A CastLayer before the RelayoutLayer reads a tensor with the same pitch.
-    const qir::Layer* cast = relayout->GetInput(0)->GetProducer();
-    return isLarge(cast ? cast->GetInput(0) : relayout->GetInput(0), relayout->inputPitch) ||
-           isLarge(relayout->GetOutput(), relayout->outputPitch);
-  });
-  return hasLarge ? TargetId::QVM : options.GetBridgingDevice();
+    if (!relayout) continue;
+
+    // Find the input of the bridge, which is stored with the padding `inputPitch`. The relayout
+    // reads it either directly or through a CastLayer.
+    const qir::Tensor* input = relayout->GetInput(0);
+    if (const qir::Layer* cast = input->GetProducer()) input = cast->GetInput(0);
+
+    if (IsTooLargeForEdma(*input, relayout->inputPitch) ||
+        IsTooLargeForEdma(*relayout->GetOutput(), relayout->outputPitch)) {
+      return TargetId::QVM;
+    }
+  }
+  return options.GetBridgingDevice();
 }
 
 }  // namespace quiren::compiler

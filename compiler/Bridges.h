@@ -24,7 +24,7 @@ struct Bridge {
   };
 
   Kind kind;
-  uint32_t step;  // the step that writes what the bridge converts; for kInput the one that reads it
+  uint32_t step;  // the step that writes the tensors; for kInput the step that reads them
   qir::Graph* graph;
 };
 
@@ -32,8 +32,9 @@ struct Bridge {
 // and, with `bridgeInputs` and `bridgeOutputs`, between a step and the caller. Where they differ,
 // builds a bridge and links the steps to it.
 //
-// Returns std::nullopt and logs an error if a tensor can't be converted, or if `bridgeInputs` is
-// false and two steps need the same input in different layouts.
+// Returns std::nullopt and logs an error if a tensor can't be converted, if a step hasn't declared
+// an object that it passes on, or if `bridgeInputs` is false and an input is needed in different
+// layouts.
 std::optional<std::vector<Bridge>> BuildBridges(qir::Module& module,
                                                 std::span<EmissionProgress* const> steps,
                                                 bool bridgeInputs, bool bridgeOutputs);
@@ -42,8 +43,9 @@ std::optional<std::vector<Bridge>> BuildBridges(
     qir::Module& module, std::span<const std::unique_ptr<dla::CompiledResult>> steps,
     bool bridgeInputs, bool bridgeOutputs);
 
-// Returns the target that runs a bridge: CompilerOptions::GetBridgingDevice, or the QVM if a tensor
-// has more than 2 GB, since EDMA can't address more.
+// Returns the target that runs a bridge: normally CompilerOptions::GetBridgingDevice, which is
+// EDMA, the copy engine, if the compilation may use it. A bridge with a tensor of 2 GiB or more,
+// which is too large for EDMA, runs on the QVM.
 TargetId::Kind ChooseBridgeTarget(const CompilerOptions& options, const qir::Graph& bridge);
 
 // Inserts compiled bridges into the list of steps, in the order in which everything has to run:

@@ -13,10 +13,9 @@ namespace quiren {
 struct BufferTables {
   OrderGraph order;  // which command reads and writes which objects, and what runs before what
 
-  // How many bytes the commands move from and to each object, by the object's id. The more they
-  // are, the more is an object worth a place in L1. An object that isn't in the map counts 0 bytes.
-  // A backend that doesn't know the numbers leaves out the map, and then every object counts its
-  // size.
+  // How many bytes the backend's commands move from and to each object, by the object's id. The
+  // more bytes, the more it is worth to have the object in L1. An object that isn't in the map
+  // counts as 0 bytes. If a backend doesn't set the map at all, each object counts as its size.
   std::optional<std::map<uint64_t, uint64_t>> objectSizes;
 };
 
@@ -25,14 +24,15 @@ namespace compiler {
 // The place of a memory object. A backend can ask for a place with a hint, and the compiler tells
 // the backend with a hint where it has put the object. A member that is std::nullopt isn't decided.
 struct MemoryHint {
-  // Whether the hint gives an exact place in L1.
+  // Returns whether the hint gives an exact place in L1.
   bool FixesL1Placement() const {
     return affinity == dla::MemoryAffinity::kL1 && addressGroup && offset && size;
   }
   bool operator==(const MemoryHint&) const = default;
 
-  // Which L1 buffer has the object. AddressGroup::kNone is the one that all results of a network
-  // share: a result finds there the objects that an earlier one has written.
+  // Which L1 buffer has the object. AddressGroup::kNone stands for the buffer that the compiled
+  // steps of a network share, so that a step finds there the objects that an earlier step has
+  // written.
   std::optional<uint8_t> addressGroup;
   std::optional<dla::MemoryAffinity> affinity;
   std::optional<uint64_t> offset;  // in that buffer, in bytes

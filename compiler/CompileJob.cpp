@@ -12,44 +12,53 @@
 namespace quiren::compiler {
 namespace {
 
-// Prints a table of how much memory a result takes: a row for each type of buffer, a column for
-// each kind of memory. Each cell has the size of the buffers and, in parentheses, of the objects in
-// them.
-void PrintBufferSummary(std::ostream& os, const CompilerOptions& options, TargetId::Kind target,
-                        const dla::MemoryMap& map) {
-  constexpr const char* kAffinities[] = {"UNKNOWN", "L1", "L2", "DRAM"};
-  constexpr const char* kTypes[] = {"Unknown", "Input", "Output", "Temporary", "Static", "Code"};
-  uint64_t bufferSizes[std::size(kTypes)][std::size(kAffinities)] = {};
-  uint64_t objectSizes[std::size(kTypes)][std::size(kAffinities)] = {};
-  const auto at = [](auto& sizes, const dla::BufferRecord& buffer) -> uint64_t& {
-    return sizes[static_cast<int>(buffer.bufferType)][static_cast<int>(buffer.memoryAffinity)];
-  };
-  for (const dla::BufferRecord& buffer : map.mBufferMap) {
-    at(bufferSizes, buffer) += buffer.targetSize;
-  }
-  for (const dla::MemoryObject& object : map.mObjectMap) {
-    at(objectSizes, map.mBufferMap[object.bufferIdx]) += object.objSize;
+// The names that reports have for the kinds and the types of buffers, in the order of
+// dla::MemoryAffinity and dla::BufferType.
+constexpr const char* kAffinities[] = {"UNKNOWN", "L1", "L2", "DRAM"};
+constexpr const char* kTypes[] = {"Unknown", "Input", "Output", "Temporary", "Static", "Code"};
+
+// How many bytes there are in buffers of each type and each kind of memory.
+struct SizeTable {
+  uint64_t& At(const dla::BufferRecord& buffer) {
+    return bytes[static_cast<int>(buffer.bufferType)][static_cast<int>(buffer.memoryAffinity)];
   }
 
+  uint64_t bytes[std::size(kTypes)][std::size(kAffinities)] = {};
+};
+
+// Prints a table of how much memory a result takes: a row each for buffers with inputs, outputs,
+// temporary objects and constants, and a column for each kind of memory. Each cell has the size of
+// the buffers and, in parentheses, of the objects in them.
+void PrintBufferSummary(std::ostream& os, const CompilerOptions& options, TargetId::Kind target,
+                        const dla::MemoryMap& map) {
+  SizeTable buffers, objects;
+  for (const dla::BufferRecord& buffer : map.mBufferMap) buffers.At(buffer) += buffer.targetSize;
+  for (const dla::MemoryObject& object : map.mObjectMap) {
+    objects.At(map.mBufferMap[object.bufferIdx]) += object.objSize;
+  }
+
+  // Print the sizes of the on-chip memories, and the heads of the columns.
   os << "============== " << TargetId::KindName(target) << " ==============\n"
      << fmt::format(" L1 Size(bytes) = {}\n L2 Size(bytes) = {}\nBuffer allocation summary:\n",
                     options.l1Size, options.l2Size)
      << "         \\";
   for (const char* affinity : kAffinities) os << fmt::format("{:>22}", affinity);
   os << "\n";
+
+  // Print a row for each type of buffer.
   using enum dla::BufferType;
   for (const dla::BufferType type : {kInput, kOutput, kTemporary, kStatic}) {
     const auto row = static_cast<int>(type);
     os << fmt::format("{:<10}", kTypes[row]);
     for (size_t i = 0; i < std::size(kAffinities); ++i) {
-      os << fmt::format("{:>10}({:>10})", bufferSizes[row][i], objectSizes[row][i]);
+      os << fmt::format("{:>10}({:>10})", buffers.bytes[row][i], objects.bytes[row][i]);
     }
     os << "\n";
   }
 }
 
-// Declares 16-bit inputs and outputs as 32-bit floats, which the caller uses. In memory they stay
-// as they are.
+// Declares inputs and outputs of 16-bit floats as 32-bit floats, which the caller uses. In memory
+// they stay 16-bit floats.
 void RestoreFloat32IO(dla::MemoryMap& map) {
   for (dla::MemoryObject& object : map.mObjectMap) {
     const dla::BufferType type = map.mBufferMap[object.bufferIdx].bufferType;
@@ -68,8 +77,8 @@ bool RunSemaphorePass(dla::CompiledResult& result, MemoryManager& manager) {
   return false;
 }
 
-// Whether the device can address all buffers at the same time. Also counts the inputs and outputs,
-// which get their memory later.
+// Returns whether the device can address all buffers at the same time, and logs an error if not.
+// Also counts the inputs and outputs, which get their memory later.
 bool HasAddresses(const dla::MemoryMap& map, const MemoryManager& manager, TargetId::Kind target) {
   uint64_t bytes = 0;
   for (const dla::BufferRecord& buffer : map.mBufferMap) bytes += buffer.targetSize;
@@ -91,6 +100,8 @@ bool AttachGraph(dla::CompiledResult& result, const qir::Graph& graph) {
 
 }  // namespace
 
+// Makes the backend for one step of the plan, and lets it compile the step's graph as far as it
+// gets. If that fails, `target_` or the task's result is missing, and Finish returns an error.
 CompileJob::CompileJob(const StepContext& context, const ExecutionStep& step)
     : context_(context),
       step_(step),
@@ -104,23 +115,31 @@ CompileJob::CompileJob(const StepContext& context, const ExecutionStep& step)
   TargetList targets = CreateTargetsForKinds({&step_.target, 1}, context.options);
   if (targets.empty()) return;
   target_ = std::move(targets.front());
+
+  // Most backends have finished when Compile returns. A backend that lets the compiler place its
+  // memory is a coroutine, and runs until it waits for the first time.
   task_ = target_->Compile(*step.subgraph, *device_);
   if (!task_.IsReady()) Resume();
-  // A profile adds up the times of all steps of a target. The next step may start before Finish is
-  // called for this one, and the time until then would count twice.
+
+  // If the backend has finished, stop the timer now and not in Finish. Other steps are compiled
+  // before that is called, and a profile, which adds up the times of all steps of a target, would
+  // count their time twice.
   if (task_.IsReady()) timer_.Stop();
 }
 
 void CompileJob::Resume() {
   task_.Resume();
 
-  // Before GlobalPasses looks at the objects, make inputs and outputs 32-bit floats for the caller.
+  // If the network's inputs and outputs have become 16-bit floats, declare them as the 32-bit
+  // floats that the caller uses, before RunGlobalPasses compares both sides and adds conversions.
   EmissionProgress* progress = task_.GetProgress();
   if (context_.restoreFloat32IO && progress && progress->state == EmissionProgress::kObjectsReady) {
     progress->objects.PromoteFloat16();
   }
 }
 
+// Resumes the backend until it ends, and completes its result: with hardware semaphores, with
+// memory, and with what the device must know about types and shapes.
 CompileStatus CompileJob::Finish() {
   if (!target_) return CompileStatus::kTargetCodeGen;
   while (!task_.IsReady()) Resume();
@@ -130,6 +149,7 @@ CompileStatus CompileJob::Finish() {
     return CompileStatus::kTargetCodeGen;
   }
 
+  // Number the hardware semaphores in the result's commands, and allocate memory for the result.
   MemoryManager& manager = device_->GetMemoryManager();
   if (!RunSemaphorePass(*result, manager)) return CompileStatus::kTargetCodeGen;
   if (!HasAddresses(result->mMemoryMap, manager, step_.target) ||
@@ -141,6 +161,9 @@ CompileStatus CompileJob::Finish() {
   if (context_.options.showMemorySummary) {
     PrintBufferSummary(context_.report, context_.options, step_.target, result->mMemoryMap);
   }
+
+  // Tell the runtime in which types the caller has inputs and outputs. If shapes are dynamic, the
+  // device also needs the graph, to derive them.
   if (context_.restoreFloat32IO) RestoreFloat32IO(result->mMemoryMap);
   if (result->HasDynamicShape() && !AttachGraph(*result, *step_.subgraph)) {
     return CompileStatus::kTargetCodeGen;

@@ -38,8 +38,8 @@ class CompileJob {
   // Lets a waiting backend go on until it yields again or ends.
   void Resume();
 
-  // Lets the backend end and allocates the memory of its result. TakeResult returns nullptr unless
-  // this has returned kSuccess.
+  // Resumes the backend until it ends, and allocates the memory of its result. TakeResult returns
+  // nullptr unless Finish has returned kSuccess.
   CompileStatus Finish();
   std::unique_ptr<dla::CompiledResult> TakeResult() { return std::move(result_); }
 

@@ -12,10 +12,10 @@ enum class CompileStatus : uint8_t {
   kInvalidGraph,
   kInvalidModule,
   kCommonPipeline,       // a pass that prepares the network failed
-  kCreateAdapterGraphs,  // a tensor couldn't be converted from one target to another
-  kNoExecPlan,           // no target can run some layer
+  kCreateAdapterGraphs,  // a tensor needs a conversion that failed or isn't allowed
+  kNoExecPlan,           // there is a layer that no target can run
   kTargetPipeline,       // not used
-  kTargetCodeGen,        // a backend failed, or RunGlobalPasses
+  kTargetCodeGen,        // a step couldn't be compiled, or RunGlobalPasses failed
   kOutOfMemory,
   kInternal,
   kNameError,  // not used

@@ -15,7 +15,8 @@ util::ScopedTimer StartTimer(std::string_view function, std::string_view label) 
   return util::Profiler::StartTimer({function, label, "Compiler Status"});
 }
 
-// Puts conversions between the results of the graph. Logs and profiles call that a pass.
+// Inserts conversions where the compiled steps of a graph store a tensor in different layouts. Logs
+// and profiles call that a pass.
 bool RunCoordinatingPass(qir::Module& module, dla::CompiledGraph& graph,
                          const CompilerOptions& options, Runtime& runtime) {
   constexpr const char* kName = "GraphCoordinatingPass";
@@ -33,7 +34,8 @@ ExecutionPlan MakeExecutionPlan(qir::Module& module, const CompilerOptions& opti
   return FindExecutionPlan(module, targets, hints ? hints->planInfo : qir::ExecutionHintMap());
 }
 
-// Lists the graph's last inputs, too, if no result reads them: the caller may bind all of them.
+// If no compiled step reads the last inputs of the graph, adds entries for these inputs. The caller
+// may still give memory for them, which must not be an error.
 void AddUnreadInputs(dla::CompiledGraph& compiled, const qir::Graph& graph) {
   std::vector<std::vector<dla::IOEntry>>& inputs = compiled.mIOMap.mInputMap.mData;
   for (const qir::Input* input : graph.inputs) {
@@ -43,7 +45,9 @@ void AddUnreadInputs(dla::CompiledGraph& compiled, const qir::Graph& graph) {
   }
 }
 
-// Compiles all steps of a graph and adds the results to `compiled`.
+// Compiles all steps of a graph and adds the results to `compiled`. A step has layers that one
+// target runs, and the target's backend compiles it. All backends are started before one is
+// finished, because RunGlobalPasses looks at the needs of all of them while they wait.
 CompileStatus CompileSteps(const StepContext& context, qir::Module& module,
                            std::span<const ExecutionStep> steps, dla::CompiledGraph& compiled) {
   std::vector<std::unique_ptr<CompileJob>> jobs;
@@ -54,11 +58,30 @@ CompileStatus CompileSteps(const StepContext& context, qir::Module& module,
   for (const auto& job : jobs) {
     const CompileStatus status = job->Finish();
     if (status != CompileStatus::kSuccess) return status;
+
+    // The entries for the result's inputs and outputs name the result by its position in
+    // `compiled`.
     std::unique_ptr<dla::CompiledResult> result = job->TakeResult();
     dla::SetIOMapResultIndex(*result, compiled.mCompiledResults.size());
     compiled.AddCompiledResult(std::move(result));
   }
   return CompileStatus::kSuccess;
+}
+
+// Compiles the steps of a graph, and makes sure that each tensor which passes between them, or from
+// or to the caller, is stored on both sides in the same way.
+CompileStatus CompileGraph(const StepContext& context, qir::Module& module, const qir::Graph& graph,
+                           std::span<const ExecutionStep> steps, dla::CompiledGraph& compiled) {
+  const CompileStatus status = CompileSteps(context, module, steps, compiled);
+  if (status != CompileStatus::kSuccess) return status;
+  AddUnreadInputs(compiled, graph);
+
+  // Without `graphBridging`, no conversions may be inserted: check that the network needs none.
+  const CompilerOptions& options = context.options;
+  const bool isConnected = options.graphBridging
+                               ? RunCoordinatingPass(module, compiled, options, context.runtime)
+                               : NeedsNoBridges(module, compiled, options);
+  return isConnected ? CompileStatus::kSuccess : CompileStatus::kCreateAdapterGraphs;
 }
 
 void PrintTargetExecutionOrder(const dla::CompiledNetwork& network, std::ostream& report) {
@@ -96,42 +119,45 @@ Compiled Compile(qir::Module& module, const CompilerOptions& options) {
   return {status, status == CompileStatus::kSuccess ? std::move(runtime) : nullptr};
 }
 
+// Takes a network through all stages of the compiler, and gives the result to the runtime.
 CompileStatus Compile(qir::PassPipeline pipeline, qir::Module& module,
                       const CompilerOptions& options, Runtime& runtime, std::ostream& report) {
   runtime.Reset();
+
+  // Prepare the network, and decide which target runs which layers.
   const QirPassResult passes = RunQirPasses(std::move(pipeline), module);
   if (passes.status != CompileStatus::kSuccess) return passes.status;
-
   const ExecutionPlan plan = MakeExecutionPlan(module, options, passes.completed);
   if (plan.steps.empty()) return CompileStatus::kNoExecPlan;
   if (options.showExecPlan) report << plan << "\n";
 
+  // ConvertFloat32ToFloat16Pass may have turned 32-bit floats into 16-bit floats, also those of the
+  // network's inputs and outputs.
   const auto* relaxation =
       qir::FindCompletedPass<qir::ConvertFloat32ToFloat16Pass>(passes.completed);
+
+  // Compile one graph after the other.
   auto network = std::make_unique<dla::CompiledNetwork>();
   network->mHeader.SetFlags({.suppressInputConversion = options.suppressInput,
                              .suppressOutputConversion = options.suppressOutput,
                              .scratchKilobytes = options.l1Size / 1024});
   CompilerOptions graphOptions = options;
   for (size_t i = 0; i < plan.steps.size(); ++i) {
-    // The other graphs are branches and loops. The QVM calls them, and always passes tensors in the
-    // ordinary layout.
+    // All graphs but the first belong to If and While layers. The QVM calls them, and always passes
+    // tensors in the ordinary layout.
     const bool isMainGraph = i == 0;
     if (!isMainGraph) graphOptions.suppressInput = graphOptions.suppressOutput = false;
 
     network->mGraphs.push_back(std::make_unique<dla::CompiledGraph>());
     dla::CompiledGraph& graph = *network->mGraphs.back();
+    // The caller still has 32-bit floats where the pass has changed inputs and outputs.
     const bool restoreFloat32IO = isMainGraph && relaxation && relaxation->ioRelaxed;
     const StepContext context{graphOptions, runtime, report, restoreFloat32IO};
-    const CompileStatus status = CompileSteps(context, module, plan.steps[i], graph);
+    const CompileStatus status =
+        CompileGraph(context, module, *module.graphs[i], plan.steps[i], graph);
     if (status != CompileStatus::kSuccess) return status;
-    AddUnreadInputs(graph, *module.graphs[i]);
-
-    const bool isConnected = options.graphBridging
-                                 ? RunCoordinatingPass(module, graph, graphOptions, runtime)
-                                 : NeedsNoBridges(module, graph, graphOptions);
-    if (!isConnected) return CompileStatus::kCreateAdapterGraphs;
   }
+
   if (options.showExecPlan) PrintTargetExecutionOrder(*network, report);
   return runtime.SetCompiledNetwork(std::move(network)) ? CompileStatus::kSuccess
                                                         : CompileStatus::kInternal;

@@ -15,13 +15,14 @@ class Runtime;
 
 namespace quiren::compiler {
 
-// Returns the passes that prepare every network before targets are chosen for its layers. The
+// Returns the passes that normally prepare a network before targets are chosen for its layers. The
 // options must outlive the pipeline.
 qir::PassPipeline BuildQirPipeline(const CompilerOptions& options);
 
-// Returns the function by which these passes ask whether they may replace layers by new ones. They
-// may if no work moves to a worse target, for instance from an accelerator to the CPU. The options
-// must outlive the function.
+// Returns the function by which passes ask whether they may replace layers by new ones. Targets
+// must be able to run the new layers. No work may move to a worse target, such as from an
+// accelerator to the CPU, unless there is a replaced layer that no target can run. The options must
+// outlive the function.
 qir::SupportQuery MakeSupportQuery(const CompilerOptions& options);
 
 struct QirPassResult {
@@ -38,18 +39,21 @@ QirPassResult RunQirPasses(qir::PassPipeline pipeline, qir::Module& module);
 // The module can't be used afterwards, since its layers have moved into the graphs of the steps.
 CompileStatus Compile(qir::Module& module, const CompilerOptions& options, Runtime& runtime,
                       std::ostream* report = nullptr);
-// Compiles a network for a new runtime, which is nullptr unless `status` is kSuccess.
+
+// How a compilation ended, and the runtime that can run the network.
 struct Compiled {
   CompileStatus status;
-  std::unique_ptr<Runtime> runtime;
+  std::unique_ptr<Runtime> runtime;  // nullptr unless `status` is kSuccess
 };
+// Compiles a network for a new runtime.
 Compiled Compile(qir::Module& module, const CompilerOptions& options);
 // Compiles a network that `pipeline` prepares, instead of the passes of BuildQirPipeline.
 CompileStatus Compile(qir::PassPipeline pipeline, qir::Module& module,
                       const CompilerOptions& options, Runtime& runtime, std::ostream& report);
 
-// Whether a compilation that ended with `status` should be repeated without `relaxFp32`. That
-// option allows 16-bit floats but doesn't demand them, and some layers run only with 32-bit floats.
+// Returns whether a compilation that ended with `status` should be repeated without `relaxFp32`.
+// That option allows 16-bit floats but doesn't demand them, and some layers run only with 32-bit
+// floats.
 inline bool MayTryInFloat32(const CompilerOptions& options, CompileStatus status) {
   return options.RelaxFp32ViaBridging() &&
          (status == CompileStatus::kNoExecPlan || status == CompileStatus::kCreateAdapterGraphs);

@@ -17,7 +17,8 @@ void ReadOption(const ParsedOptions& parsed, std::type_identity_t<OptionName<T>>
   if (const auto value = parsed.Get(name)) member = *value;
 }
 
-// Returns in bytes what the option gives in kilobytes, but no more than fits.
+// Returns the size in bytes that an option gives in kilobytes, but no more than fits into 32 bits.
+// Returns 0 if the option isn't given.
 uint32_t ReadKilobytes(const ParsedOptions& parsed, OptionName<uint32_t> name) {
   constexpr uint32_t kKilobyte = 1024;
   return std::min(parsed.Get(name).value_or(0), UINT32_MAX / kKilobyte) * kKilobyte;
@@ -25,10 +26,13 @@ uint32_t ReadKilobytes(const ParsedOptions& parsed, OptionName<uint32_t> name) {
 
 }  // namespace
 
+// Reads the options that several parts of the compiler need. The other options can be found in
+// `parsed`.
 CompilerOptions::CompilerOptions(const ParsedOptions& parsedOptions) : parsed(parsedOptions) {
+  // Options without a value, which set the flag if they are given.
   const struct {
     OptionName<> name;
-    bool CompilerOptions::*flag;
+    bool CompilerOptions::* flag;
   } kFlags[] = {
       {"opt-bw", &CompilerOptions::optimizeForBandwidth},
       {"opt-aggressive", &CompilerOptions::aggressive},
@@ -48,6 +52,7 @@ CompilerOptions::CompilerOptions(const ParsedOptions& parsedOptions) : parsed(pa
   graphBridging = !parsed.Given("disable-graph-bridging");
   sequenceOrdering = !parsed.Given("direct-couple");
 
+  // Options with a value.
   ReadOption(parsed, "opt", optimizationLevel);
   constexpr uint8_t kHighestLevel = 3;
   if (optimizeForBandwidth || optimizationLevel > kHighestLevel) optimizationLevel = kHighestLevel;
@@ -60,6 +65,8 @@ CompilerOptions::CompilerOptions(const ParsedOptions& parsedOptions) : parsed(pa
   ReadOption(parsed, "zuna-freq", zunaFrequency);
 }
 
+// Lets the compilation use a target. Returns false and logs an error if this machine has no such
+// target, or if it was added before.
 bool CompilerOptions::AddTarget(TargetId::Kind kind) {
   if (!TargetRegistry::Get().IsRegistered(kind)) {
     LogError("unregistered target: {}", TargetId::KindName(kind));

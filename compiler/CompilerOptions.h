@@ -19,13 +19,12 @@ struct CompilerOptions {
   // target, or if it was added before.
   bool AddTarget(compiler::TargetId::Kind kind);
 
-  // Returns the target that converts tensors between other targets: of `targets`, the one with the
-  // highest priority (see TargetPriority.h), or the QVM, which every machine has, if none of them
-  // has one. Ends the process if none has one and `graphBridging` is false, since nothing may be
-  // converted then.
+  // Returns the target that converts tensors between other targets: among `targets`, the one with
+  // the highest priority in TargetPriority.h. If none of `targets` can convert, returns the QVM,
+  // which every machine has, or ends the process if `graphBridging` is false.
   compiler::TargetId::Kind GetBridgingDevice() const;
-  // Whether networks of 32-bit floats are computed in 16 bits, with conversions at their inputs and
-  // outputs.
+  // Returns whether networks of 32-bit floats may be computed in half precision, with conversions
+  // at their inputs and outputs.
   bool RelaxFp32ViaBridging() const { return graphBridging && relaxFp32; }
 
   ParsedOptions parsed;                           // for options that have no member here
@@ -38,9 +37,9 @@ struct CompilerOptions {
   uint32_t zunaBandwidth = 10240;    // MB/s, between ZUNA and DRAM
   uint32_t l1Bandwidth = 22016;      // MB/s, between ZUNA and L1
 
-  // On the highest optimisation level, if L1 is too small for all objects, the allocator takes out
-  // one after the other. This is the share of the objects that it compares each time: with 1 it
-  // compares all of them, which takes longest. See compiler::CountTriedEvictions.
+  // If L1 is too small for all objects, an exhaustive search (see compiler::L1Request) takes out
+  // one object after the other. Each time it compares this share of the objects that it could take
+  // out, or all if there are fewer than 100. With 1 it always compares all, which takes longest.
   float intervalColoringCoverage = 1;
 
   uint8_t zunaCores = 1;
@@ -49,10 +48,10 @@ struct CompilerOptions {
 
   bool optimizeForBandwidth = false;
   bool aggressive = false;  // lets ZUNA run some layers that may lose accuracy there
-  bool relaxFp32 = false;   // allows 32-bit floats to be computed in 16 bits
+  bool relaxFp32 = false;   // allows 32-bit floats to be computed in half precision
   bool int8ToUInt8 = false;
-  bool suppressInput = false;   // inputs aren't converted: they come as the first target needs them
-  bool suppressOutput = false;  // outputs aren't converted: they leave as the last target has them
+  bool suppressInput = false;   // inputs aren't converted: they come as their reader needs them
+  bool suppressOutput = false;  // outputs aren't converted: they leave as their writer stores them
 
   // `softwareDilatedConv` and `perChannelRequantConv` let ZUNA run convolutions that it can't run
   // as they are, with the help of other layers. `softwareDeconv` replaces transposed convolutions,
@@ -67,7 +66,7 @@ struct CompilerOptions {
   bool showMemorySummary = false;
   bool deadCodeElimination = true;
   bool graphBridging = true;     // puts conversions where targets store a tensor differently
-  bool sequenceOrdering = true;  // a step waits until those that it reads from have ended
+  bool sequenceOrdering = true;  // a step waits until the steps that it reads from have ended
 };
 
 }  // namespace quiren

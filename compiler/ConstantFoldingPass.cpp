@@ -13,7 +13,7 @@ using qir::Layer;
 
 namespace {
 
-// Lets constants be computed on the CPU alone.
+// Returns the options for computing constants: they allow no accelerators, only the CPU.
 CompilerOptions MakeInterpreterOptions() {
   CompilerOptions options;
   for (const TargetId::Kind kind : {TargetId::TFLITE_CPU, TargetId::NEON}) {
@@ -22,8 +22,8 @@ CompilerOptions MakeInterpreterOptions() {
   return options;
 }
 
-// Returns the layers that the interpreter can run. On a machine without a CPU backend those are
-// few, and trying to compile the others would take time.
+// Returns the layers that the interpreter can run. On a machine without a CPU backend these are
+// only a few, and it would take time to try and compile the others.
 std::unordered_set<const Layer*> FindSupported(const qir::Graph& graph,
                                                const CompilerOptions& options) {
   std::unordered_set<const Layer*> layers;
@@ -35,9 +35,9 @@ std::unordered_set<const Layer*> FindSupported(const qir::Graph& graph,
   return layers;
 }
 
-// Whether the layer's results can be computed now, since all its operands are constant. Some layers
-// run with the network nevertheless: If and While layers, InitOnceLayers, whose result in the first
-// inference differs from later ones, and layers that have no results or dynamic ones.
+// Returns whether the layer's results can be computed now, since all its operands are constant.
+// Some layers run with the network nevertheless: If and While layers, InitOnceLayers, whose result
+// in the first inference differs from later ones, and layers that have no results or dynamic ones.
 bool HasConstantResults(const Layer& layer) {
   if (layer.Is<qir::ControlFlowBase, qir::InitOnceLayer>()) return false;
   if (layer.GetNumOutputs() == 0 || layer.HasDynamicOutput()) return false;
@@ -62,13 +62,17 @@ std::vector<qir::Constant*> MakeConstants(qir::Context& context, const Interpret
 
 }  // namespace
 
+// Replaces layers whose operands are all constant by the constants that they compute, if the CPU
+// can compute these now.
 bool ConstantFoldingPass::Run(qir::Graph& graph) {
-  std::deque<Layer*> worklist;  // layers with constant operands
+  std::deque<Layer*> worklist;  // layers whose results may be computed now
   for (Layer& layer : graph) {
     if (HasConstantResults(layer)) worklist.push_back(&layer);
   }
   if (worklist.empty()) return true;
 
+  // Compute the results of these layers, and let their readers read constants instead. A layer that
+  // the CPU can't run stays as it is.
   Interpreter interpreter(MakeInterpreterOptions());
   const auto supported = FindSupported(graph, interpreter.options);
   NullStream nowhere;
@@ -82,7 +86,7 @@ bool ConstantFoldingPass::Run(qir::Graph& graph) {
     const auto constants = MakeConstants(graph.GetContext(), interpreter, *layer);
     if (constants.empty()) continue;
 
-    // Layers that read the results may have constant operands now.
+    // A layer that reads the results may have only constant operands now, and can be computed, too.
     folded.push_back(layer);
     for (uint32_t i = 0; i < constants.size(); ++i) {
       layer->GetOutput(i)->ReplaceAllUsesWith(constants[i]);

@@ -23,11 +23,19 @@ uint64_t MakeTransitLink(uint64_t tensorId) {
       .GetKey();
 }
 
+// Adds the conversion of a tensor to `graph`, from the element type and padding `from` to those of
+// `to`: an input, the layers that convert it, and an output. A link is a number by which the
+// runtime brings a tensor from one graph to another, so `inputLink` tells where the tensor comes
+// from.
+//
+// Returns the link of the output, by which readers find the converted tensor. That is `outputLink`,
+// or a new link if there is none. Returns std::nullopt if the tensor can't be converted.
 std::optional<uint64_t> AddConversion(qir::Graph& graph, const qir::Dimensions& dims,
                                       uint64_t inputLink, const TensorLayout& from,
                                       const TensorLayout& to, std::optional<uint64_t> outputLink) {
   const auto nhwc = qir::TryNormalizeTo4D(dims);
-  // A RelayoutLayer has the pitches of both layouts, so only the batch may still be unknown.
+  // A RelayoutLayer stores the padded width, height and channels of both layouts as numbers, so
+  // these extents must be known now. Only the batch, which comes first in `dims`, may be dynamic.
   const bool hasKnownPitches =
       !dims.IsDynamic() || !llvm::is_contained(dims.extents().drop_front(), qir::kDynamic);
   if (!nhwc || !hasKnownPitches) {
@@ -35,6 +43,8 @@ std::optional<uint64_t> AddConversion(qir::Graph& graph, const qir::Dimensions& 
     return std::nullopt;
   }
 
+  // Add the input, a CastLayer if the element type changes, and a RelayoutLayer, which changes the
+  // padding. Targets that convert tensors don't look at the scale, so any will do.
   qir::GraphBuilder builder(graph);
   qir::Tensor* tensor =
       graph.AddInput(qir::Shape(from.type, *nhwc, /*scale=*/1), qir::IOLink::FromKey(inputLink));

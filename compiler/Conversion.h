@@ -15,12 +15,12 @@ struct TensorLayout {
   qir::DataType type;
 
   // The width, height and channels with padding. Zeros for a tensor that can't be seen as a batch
-  // of pictures (NHWC).
+  // of images (NHWC).
   qir::Pitch pitch;
 };
 
-// Returns the layout of a tensor. `strides` are those of its memory object: C, W*C and H*W*C, where
-// W, H and C are the extents with padding, or zeros if the tensor isn't padded.
+// Returns the layout of a tensor. `strides` come from its memory object. They are zeros if the
+// tensor isn't padded, else C, W*C and H*W*C, where W, H and C are the extents with padding.
 TensorLayout GetLayout(qir::DataType type, const qir::Dimensions& dims,
                        const qir::Dimensions& strides = {0, 0, 0});
 
@@ -31,11 +31,11 @@ uint64_t MakeTransitLink(uint64_t tensorId);
 // Adds a conversion to `graph`: an input with the link `inputLink` and the layout `from`, layers
 // that change the layout to `to`, and an output. The output has the link `outputLink`, by default a
 // new one. Returns the output's link, or std::nullopt, and logs an error, if the tensor can't be
-// seen as NHWC or another extent than the batch is unknown.
+// seen as NHWC or another extent than the batch is dynamic.
 //
-// Where the element types differ, a CastLayer precedes the RelayoutLayer, and only the
-// RelayoutLayer has the pitch of the cast's operand. So a target that runs conversions must begin
-// with qir::CastRelayoutFusionPass, which makes one layer of the two.
+// If the element types differ, the graph has a CastLayer and behind it a RelayoutLayer. A CastLayer
+// doesn't say how its operand is padded, only the RelayoutLayer does. So a target that runs
+// conversions must run qir::CastRelayoutFusionPass on them, which makes one layer of the two.
 std::optional<uint64_t> AddConversion(qir::Graph& graph, const qir::Dimensions& dims,
                                       uint64_t inputLink, const TensorLayout& from,
                                       const TensorLayout& to,

@@ -10,11 +10,11 @@
 
 namespace quiren::compiler {
 
-// What a backend that compiles as a coroutine (see Task) has published about its step. Such a
-// backend doesn't place its memory objects alone: it yields when it has published its objects, and
-// mostly again when it has published its schedule, so that the compiler sees what all steps of a
-// graph need. The compiler may change the tables, and set `memoryHints`. The backend then finishes
-// its code with what it finds here.
+// What a backend has published about its step while it compiles, so that the compiler can place the
+// memory objects of all steps of a graph together. Such a backend is a coroutine (see Task). It
+// yields when it has published its objects. Unless it places them itself, it yields again when it
+// has published its schedule. While the backend waits, the compiler may change `ioMaps` and
+// `objects`, and set `memoryHints`. The backend then finishes its code with what it finds here.
 struct EmissionProgress {
   enum State : uint8_t {
     kStarted,
@@ -40,7 +40,7 @@ struct EmissionProgress {
   dla::IOOpndToTensorMap ioMaps;           // which objects are the step's inputs and outputs
   dla::ObjectDeclTable objects;            // all objects that need memory
   BufferTables schedule;                   // when the commands use which objects
-  std::optional<MemoryHints> memoryHints;  // where the objects go
+  std::optional<MemoryHints> memoryHints;  // where the compiler has placed the objects
 };
 
 }  // namespace quiren::compiler

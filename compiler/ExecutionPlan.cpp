@@ -5,12 +5,13 @@
 namespace quiren::compiler {
 namespace {
 
-// By qir::Tensor::Kind.
+// The name that is printed for each kind of tensor, in the order of qir::Tensor::Kind.
 constexpr const char* kTensorKinds[] = {"Auxiliary", "Input",    "Invalid",
                                         "OpResult",  "Constant", "Variable"};
 
 }  // namespace
 
+// Prints the target of a step and a line for each of its layers.
 std::ostream& operator<<(std::ostream& os, const ExecutionStep& step) {
   os << "ExecutionStep\n"
      << " ├ StepId: " << step.stepId << "\n"

@@ -18,15 +18,15 @@ struct ExecutionStep {
   qir::Graph* subgraph;  // has the step's layers and no others
   TargetId::Kind target;
 
-  // The value of the layers' annotation "deviceGroupId", or 0 if they have none. Steps of different
-  // groups aren't placed in memory together.
+  // The value of the layers' annotation "deviceGroupId", or 0 if they don't agree on a number from
+  // 1 to 255. If a graph has steps of different groups, none of them are placed in memory together.
   uint8_t deviceGroup = 0;
 };
 
 // Which target runs which layers, and in which order.
 struct ExecutionPlan {
-  // The steps of each graph, in the order in which they run. The graphs have the same positions
-  // here as in the module and in the compiled network.
+  // The steps of each graph, in the order in which they run: steps[i] belongs to graph i of the
+  // module and of the compiled network.
   std::vector<std::vector<ExecutionStep>> steps;
 };
 

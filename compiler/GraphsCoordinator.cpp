@@ -15,36 +15,38 @@ std::unique_ptr<dla::CompiledResult> CompileBridge(qir::Graph& graph,
   std::ostringstream report;
   const TargetId::Kind target = ChooseBridgeTarget(options, graph);
   CompileJob job({options, runtime, report}, {.stepId = 0, .subgraph = &graph, .target = target});
-  switch (job.Finish()) {
-    case CompileStatus::kSuccess:
-      break;
-    case CompileStatus::kOutOfMemory:
-      LogError("Fail to map buffers for GraphsCoordinator target. ({})",
-               TargetId::KindName(target));
-      break;
-    default:
-      LogError("Fail to emit native code with GraphsCoordinator target ({})",
-               TargetId::KindName(target));
-      LogError("Fail Reason: {}", report.str());
+  const CompileStatus status = job.Finish();
+  if (status == CompileStatus::kSuccess) return job.TakeResult();
+
+  if (status == CompileStatus::kOutOfMemory) {
+    LogError("Fail to map buffers for GraphsCoordinator target. ({})", TargetId::KindName(target));
+  } else {
+    LogError("Fail to emit native code with GraphsCoordinator target ({})",
+             TargetId::KindName(target));
+    LogError("Fail Reason: {}", report.str());
   }
-  return job.TakeResult();
+  return nullptr;
 }
 
-// Rebuilds the list of the graph's inputs and outputs, which names results by their position: that
-// has changed, and conversions may read the inputs and write the outputs now.
+// Adapts a graph to the conversions that were inserted among its compiled results. Its lists of
+// inputs and outputs name the results that use them by their positions, which have changed, and
+// some inputs and outputs are now used by a conversion. The element types that are declared for
+// memory objects change as well.
 void RebuildIOMap(dla::CompiledGraph& graph) {
+  // Remove the old entries, but keep those of inputs that no result reads: they name no result.
   for (dla::IOMapData* map : {&graph.mIOMap.mInputMap, &graph.mIOMap.mOutputMap}) {
     for (std::vector<dla::IOEntry>& entries : map->mData) {
       std::erase_if(entries, [](const dla::IOEntry& entry) { return !entry.IsUnread(); });
     }
   }
 
+  // Add new entries, from the lists that each result has of its own inputs and outputs.
   uint32_t index = 0;
   for (const auto& result : graph.mCompiledResults) {
     dla::SetIOMapResultIndex(*result, index++);
     dla::MergeFrontendLinks(graph.mIOMap, result->mIOOpndToTensorMap);
-    // Where writer and reader need different element types, there is a conversion between them now.
-    // So every result accesses its objects in the type that they have in memory.
+    // Conversions between element types are results of their own now. So each object is declared
+    // with the element type that it has in memory.
     for (dla::MemoryObject& object : result->mMemoryMap.mObjectMap) {
       object.objDataType = object.objRawDataType;
     }
@@ -62,8 +64,12 @@ bool NeedsNoBridges(qir::Module& module, dla::CompiledGraph& graph,
   return false;
 }
 
+// Compares how the compiled results of a graph, and the caller, store the tensors that they pass
+// on. Where both sides differ, inserts a result that converts the tensor, unless the options forbid
+// that.
 bool InsertConversions(qir::Module& module, dla::CompiledGraph& graph,
                        const CompilerOptions& options, Runtime& runtime) {
+  // A bridge is a small graph that converts tensors. Compile each, and put it among the results.
   const auto bridges =
       BuildBridges(module, graph.mCompiledResults, !options.suppressInput, !options.suppressOutput);
   if (!bridges) return false;

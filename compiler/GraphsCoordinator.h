@@ -5,14 +5,14 @@
 namespace quiren::compiler {
 
 // Inserts conversions between the compiled results of a graph, and between a result and the caller,
-// wherever one side writes a tensor in another layout than the other side reads. A conversion is a
-// compiled result of its own, so all results get new positions. Returns false and logs an error if
-// a tensor can't be converted.
+// wherever one side writes a tensor in another layout than the other side reads. The options can
+// forbid conversions for the caller. A conversion is a compiled result of its own, and is inserted
+// into the graph's list of results. Returns false and logs an error if a tensor can't be converted.
 bool InsertConversions(qir::Module& module, dla::CompiledGraph& graph,
                        const CompilerOptions& options, Runtime& runtime);
 
-// Whether the graph runs without conversions; if not, logs an error. For a compilation whose
-// options have no `graphBridging`.
+// Returns whether the graph runs without conversions, and logs an error if not. Used when none may
+// be inserted, because the options have no `graphBridging`.
 bool NeedsNoBridges(qir::Module& module, dla::CompiledGraph& graph, const CompilerOptions& options);
 
 }  // namespace quiren::compiler

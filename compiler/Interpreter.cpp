@@ -17,6 +17,8 @@ using qir::Tensor;
 
 namespace {
 
+// Returns the passes that prepare the network of a single layer. ConstantFoldingPass isn't among
+// them, since it uses the interpreter itself.
 qir::PassPipeline BuildInterpreterPipeline(const CompilerOptions& options) {
   qir::PassPipeline pipeline{.name = "Interpreter QIR Passes", .passes = {}};
   pipeline.Add<qir::ModuleInfoPass>();
@@ -35,7 +37,7 @@ qir::PassPipeline BuildInterpreterPipeline(const CompilerOptions& options) {
 }
 
 // Derives the shapes of the results from those of the operands, which are all known. Returns false
-// if a shape depends on the values of the operands.
+// if that isn't possible, for instance because a shape depends on the values of the operands.
 bool FixResultShapes(Layer& layer) {
   const auto isDynamic = [](const qir::OpResult& result) { return result.shape.IsDynamic(); };
   if (llvm::none_of(layer.GetOutputs(), isDynamic)) return true;
@@ -47,8 +49,21 @@ bool FixResultShapes(Layer& layer) {
   return llvm::none_of(layer.GetOutputs(), isDynamic);
 }
 
+// Makes each result of the layer an output of the graph. Returns memory for the values of the
+// outputs.
+std::vector<Interpreter::Value> AddOutputs(qir::Graph& graph, Layer& layer) {
+  std::vector<Interpreter::Value> values;
+  for (uint32_t i = 0; i < layer.GetNumOutputs(); ++i) {
+    const qir::Shape& shape = layer.GetOutput(i)->shape;
+    values.push_back({shape.dims(), std::vector<uint8_t>(shape.GetByteSize())});
+    graph.AddOutput(layer.GetOutput(i), {i, /*linkId=*/0, /*frontend=*/true});
+  }
+  return values;
+}
+
 // Runs a compiled layer on `inputs`. The results go to `outputs`, which must have their size
-// already.
+// already. Returns false after a failure. `status` gets the bits of ExecutionStatus for what went
+// wrong while the layer ran.
 bool RunInference(Runtime& runtime, llvm::ArrayRef<const Interpreter::Value*> inputs,
                   std::vector<Interpreter::Value>& outputs, uint32_t loopTimeoutMs,
                   uint32_t& status) {
@@ -60,7 +75,7 @@ bool RunInference(Runtime& runtime, llvm::ArrayRef<const Interpreter::Value*> in
     isBound &= runtime.SetInferenceOutput(i, outputs[i].bytes.data(), outputs[i].bytes.size());
   }
   if (isBound) return runtime.Inference(/*timeoutMs=*/0, loopTimeoutMs, &status);
-  runtime.PopFrame();
+  runtime.DiscardFrame();  // with the memory that has been bound
   return false;
 }
 
@@ -84,11 +99,16 @@ CompileStatus Interpreter::Exec(const Layer& layer, std::ostream& report) {
   return Run(layer, report);
 }
 
+// Compiles the layer as a network of its own and runs it, on the values that its operands have got
+// from BindValue or from earlier calls. Keeps the values of its results for the next layers.
 CompileStatus Interpreter::Run(const Layer& layer, std::ostream& report) {
-  // Make a network of the layer alone.
+  // Make a network of the layer alone, whose inputs are the operands that aren't constant.
   qir::Context context;
   qir::Graph& graph = *context.GetModule().AddGraph();
   std::vector<const Value*> inputs;
+
+  // LayerCopier calls this function for each of these operands, and fails if it returns nullptr
+  // because the operand has no value.
   const auto addInput = [&](const Tensor& operand) -> Tensor* {
     const Value* value = GetValue(operand);
     if (!value) return nullptr;
@@ -104,15 +124,11 @@ CompileStatus Interpreter::Run(const Layer& layer, std::ostream& report) {
     return CompileStatus::kInternal;
   }
 
-  std::vector<Value> outputs;
-  for (uint32_t i = 0; i < copy->GetNumOutputs(); ++i) {
-    const qir::Shape& shape = copy->GetOutput(i)->shape;
-    outputs.push_back({shape.dims(), std::vector<uint8_t>(shape.GetByteSize())});
-    graph.AddOutput(copy->GetOutput(i), {i, /*linkId=*/0, /*frontend=*/true});
-  }
+  std::vector<Value> outputs = AddOutputs(graph, *copy);
 
-  // Compile and run it. This runtime must not print the profile at its end, since the profile also
-  // covers the compilation or the debug run that calls this, which still goes on.
+  // Compile and run the network. This runtime must not print the profile at its end, since the
+  // profile also covers the compilation or the debug run that calls this function and still goes
+  // on.
   const auto runtime = Runtime::CreateDefault();
   runtime->GetSettings().printsReports = false;
   const CompileStatus status =

@@ -24,27 +24,38 @@ qir::LayerPtr<> Clone(qir::Context& context, const Layer& source) {
   });
 }
 
+// Returns a copy of a constant for the module of `context`. Both use the same bytes.
+Tensor* CopyConstant(qir::Context& context, const qir::Constant& constant) {
+  return context.CreateConstant(constant.shape, constant.data);
+}
+
 }  // namespace
 
+// Copies a layer into `graph`, which belongs to another module, so that the copy may use nothing of
+// the original's module but the bytes of constants. Returns nullptr if that isn't possible.
 Layer* LayerCopier::Copy(const Layer& layer, Graph& graph,
                          llvm::function_ref<Tensor*(const Tensor&)> mapOperand) {
   if (layer.Is<qir::CompositeLayer, qir::UnknownLayer, qir::OutputLayer>()) return nullptr;
   qir::Context& context = module_.context;
   qir::LayerPtr<> copy = Clone(context, layer);
 
-  // The copy still reads tensors of the other module.
+  // The copy still reads the operands of the original, which belong to another module. Replace
+  // them: constants by copies, and other tensors by what `mapOperand` returns.
   for (qir::InputLink& input : copy->GetInputs()) {
     Tensor* operand = input.Get();
     if (!operand) continue;
     if (const qir::Constant* constant = qir::AsConstant(operand)) {
-      operand = context.CreateConstant(constant->shape, constant->data);
+      operand = CopyConstant(context, *constant);
+    } else if (operand->IsInvalid()) {
+      operand = context.CreateInvalidTensor();
     } else {
-      operand = operand->IsInvalid() ? context.CreateInvalidTensor() : mapOperand(*operand);
+      operand = mapOperand(*operand);
     }
     input.Set(operand);
     if (!operand) return nullptr;
   }
 
+  // An If or While layer also refers to two graphs of the other module.
   if (auto* controlFlow = copy->As<qir::ControlFlowBase>()) {
     for (qir::GraphLink* link : {&controlFlow->subgraphs.first, &controlFlow->subgraphs.second}) {
       link->Set(CopyGraph(*link->Get()));
@@ -54,16 +65,20 @@ Layer* LayerCopier::Copy(const Layer& layer, Graph& graph,
   return graph.PushBack(std::move(copy));
 }
 
+// Returns the copy of a graph that an If or While layer runs. Several layers can share a graph, so
+// it is copied only once. Returns nullptr if one of its layers can't be copied.
 Graph* LayerCopier::CopyGraph(const Graph& graph) {
   const auto [known, isNew] = graphs_.try_emplace(&graph, nullptr);
   if (!isNew) return known->second;
 
+  // Copy the inputs. `tensors` has the copy of each tensor, for the layers that read it.
   Graph* copy = module_.AddGraph();
   std::unordered_map<const Tensor*, Tensor*> tensors;  // the copy of each original
   for (const qir::Input* input : graph.inputs) {
     tensors[input] = copy->AddInput(input->shape, input->link);
   }
 
+  // Copy the layers, and let them read copies. Their results are then copies of the old results.
   const auto findCopy = [&](const Tensor& tensor) {
     const auto found = tensors.find(&tensor);
     return found == tensors.end() ? nullptr : found->second;
@@ -77,11 +92,11 @@ Graph* LayerCopier::CopyGraph(const Graph& graph) {
     }
   }
 
+  // Copy the outputs, which can also be constants.
   for (const qir::OutputLayer* output : graph.outputs) {
     const Tensor* source = output->GetInput(0);
     const qir::Constant* constant = qir::AsConstant(source);
-    Tensor* tensor = constant ? module_.context.CreateConstant(constant->shape, constant->data)
-                              : findCopy(*source);
+    Tensor* tensor = constant ? CopyConstant(module_.context, *constant) : findCopy(*source);
     if (!tensor) return nullptr;
     copy->AddOutput(tensor, output->link);
   }

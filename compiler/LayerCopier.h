@@ -19,7 +19,8 @@ class LayerCopier {
   // optional operands that are left out.
   //
   // Returns nullptr for a CompositeLayer, an UnknownLayer and an OutputLayer, which can't be
-  // copied, and when `mapOperand` returns nullptr.
+  // copied, for an If or While layer whose graphs can't be copied, and when `mapOperand` returns
+  // nullptr.
   qir::Layer* Copy(const qir::Layer& layer, qir::Graph& graph,
                    llvm::function_ref<qir::Tensor*(const qir::Tensor&)> mapOperand);
 

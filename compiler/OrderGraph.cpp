@@ -5,55 +5,73 @@
 #include "common/Log.h"
 
 namespace quiren {
+namespace {
+
+// Returns the chains for which `newCounts` has a higher count than `oldCounts`, each with the new
+// count as its rank. Both lists have a count for each chain; chains that are missing at the end
+// count as 0.
+std::vector<OrderGraph::ChainPosition> FindHigherCounts(std::span<const uint32_t> newCounts,
+                                                        std::span<const uint32_t> oldCounts) {
+  std::vector<OrderGraph::ChainPosition> higher;
+  for (uint32_t chain = 0; chain < newCounts.size(); ++chain) {
+    const uint32_t oldCount = chain < oldCounts.size() ? oldCounts[chain] : 0;
+    if (newCounts[chain] > oldCount) higher.push_back({chain, newCounts[chain]});
+  }
+  return higher;
+}
+
+}  // namespace
 
 uint32_t OrderGraph::AddSequence() {
   sequences_.emplace_back();
   return static_cast<uint32_t>(sequences_.size() - 1);
 }
 
-OrderGraph::Step& OrderGraph::AppendInSequence(uint32_t sequence) {
-  Sequence& steps = sequences_.at(sequence);
-  const Key key{static_cast<uint32_t>(steps.size()), sequence};
-  if (steps.empty()) {
-    FindOrAddNode(key, nullptr);
+OrderGraph::Command& OrderGraph::AppendInSequence(uint32_t sequence) {
+  Sequence& commands = sequences_.at(sequence);
+  const Key key{static_cast<uint32_t>(commands.size()), sequence};
+  if (commands.empty()) {
+    FindOrAddNode(key, /*predecessor=*/nullptr);
   } else {
-    Order(steps.back().key, key);
+    Order(commands.back().key, key);
   }
-  return steps.emplace_back(Step{key, {}, {}});
+  return commands.emplace_back(Command{key, {}, {}});
 }
 
+// Demands that the command `before` runs before the command `after`.
+//
+// All commands are divided into chains, in which each command runs after the one before. Every node
+// counts for each chain how many of the chain's commands run no later than itself. A new constraint
+// can raise these counts for `after`, and for all commands that come after it.
 void OrderGraph::Order(Key before, Key after) {
-  const uint32_t from = FindOrAddNode(before, nullptr);
+  const uint32_t earlier = FindOrAddNode(before, /*predecessor=*/nullptr);  // position in nodes_
   if (before == after) return;
-  const uint32_t to = FindOrAddNode(after, &from);
-  if (IsSameOrAfter(nodes_[from], nodes_[to])) LogFatal("Order() lead to cycle.");
+  const uint32_t later = FindOrAddNode(after, &earlier);
+  const bool closesCycle = IsSameOrAfter(nodes_[earlier], nodes_[later]);
+  if (closesCycle) LogFatal("Order() lead to cycle.");
 
-  std::vector<uint32_t>& successors = nodes_[from].successors;
-  if (std::find(successors.begin(), successors.end(), to) == successors.end()) {
-    successors.push_back(to);
+  // Record the constraint itself.
+  std::vector<uint32_t>& successors = nodes_[earlier].successors;
+  if (std::find(successors.begin(), successors.end(), later) == successors.end()) {
+    successors.push_back(later);
   }
 
-  // All steps before `from` now run before `to` as well. List those that didn't before. Often they
-  // are in a single chain, so the loop below has little to do for each step.
-  std::vector<Place> newPredecessors;  // each stands for all steps of its chain up to that one
-  const std::vector<uint32_t>& beforeFrom = nodes_[from].reachedFrom;
-  const std::vector<uint32_t>& beforeTo = nodes_[to].reachedFrom;
-  for (uint32_t chain = 0; chain < beforeFrom.size(); ++chain) {
-    if (beforeFrom[chain] > (chain < beforeTo.size() ? beforeTo[chain] : 0)) {
-      newPredecessors.push_back({chain, beforeFrom[chain]});
-    }
-  }
+  // What runs before `before` now also runs before `after`. Find the chains whose count grows by
+  // that, so that the loop below only has to update these.
+  const std::vector<uint32_t>& newCounts = nodes_[earlier].commandsUpTo;
+  const std::vector<ChainPosition> higherCounts =
+      FindHigherCounts(newCounts, nodes_[later].commandsUpTo);
 
-  // Update `to` and everything that comes after it. A step that already came after `from` needs no
-  // change, and neither do its successors.
-  std::vector<uint32_t> pending = {to};
+  // Raise the counts of `after` and of everything that comes after it. A command that already came
+  // after `before` needs no change, and neither do its successors.
+  std::vector<uint32_t> pending = {later};
   while (!pending.empty()) {
     Node& node = nodes_[pending.back()];
     pending.pop_back();
-    if (IsSameOrAfter(node, nodes_[from])) continue;
-    if (node.reachedFrom.size() < beforeFrom.size()) node.reachedFrom.resize(beforeFrom.size());
-    for (const auto& [chain, rank] : newPredecessors) {
-      node.reachedFrom[chain] = std::max(node.reachedFrom[chain], rank);
+    if (IsSameOrAfter(node, nodes_[earlier])) continue;
+    if (node.commandsUpTo.size() < newCounts.size()) node.commandsUpTo.resize(newCounts.size());
+    for (const auto& [chain, count] : higherCounts) {
+      node.commandsUpTo[chain] = std::max(node.commandsUpTo[chain], count);
     }
     pending.insert(pending.end(), node.successors.begin(), node.successors.end());
   }
@@ -73,12 +91,12 @@ std::vector<OrderGraph::Key> OrderGraph::Successors(Key key) const {
   return keys;
 }
 
-OrderGraph::Place OrderGraph::PlaceOf(Key key) const {
-  return nodes_[index_.at(MakeIndexKey(key))].place;
+OrderGraph::ChainPosition OrderGraph::GetChainPosition(Key key) const {
+  return nodes_[index_.at(MakeIndexKey(key))].position;
 }
 
-std::span<const uint32_t> OrderGraph::ReachedFrom(Key key) const {
-  return nodes_[index_.at(MakeIndexKey(key))].reachedFrom;
+std::span<const uint32_t> OrderGraph::CountCommandsUpTo(Key key) const {
+  return nodes_[index_.at(MakeIndexKey(key))].commandsUpTo;
 }
 
 const OrderGraph::Node* OrderGraph::FindNode(Key key) const {
@@ -86,36 +104,40 @@ const OrderGraph::Node* OrderGraph::FindNode(Key key) const {
   return it == index_.end() ? nullptr : &nodes_[it->second];
 }
 
-// Returns the position of the step's node in nodes_, and adds a node if there is none. If
-// `predecessor` is the last step of its chain, the new step continues that chain. Otherwise it
-// begins another.
+// Returns the position of the command's node in nodes_, and adds a node if there is none. Commands
+// are divided into chains, in which each runs after the one before. `predecessor`, a position in
+// nodes_, is known to run before the command, so the command can continue its chain.
 uint32_t OrderGraph::FindOrAddNode(Key key, const uint32_t* predecessor) {
   const auto [it, isNew] =
       index_.try_emplace(MakeIndexKey(key), static_cast<uint32_t>(nodes_.size()));
   if (!isNew) return it->second;
 
-  Node node{key, {.chain = ChainCount(), .rank = 1}, {}, {}};
-  if (predecessor) {
-    const Place& last = nodes_[*predecessor].place;
-    if (last.rank == chainLengths_[last.chain]) {
-      node.place = {last.chain, last.rank + 1};
-      node.reachedFrom = nodes_[*predecessor].reachedFrom;
-    }
+  // Continue the chain of the predecessor if it is the last command there. All that runs before the
+  // predecessor then runs before the new command, too. Otherwise begin a chain.
+  Node node{key, {}, {}, {}};
+  const Node* previous = predecessor ? &nodes_[*predecessor] : nullptr;
+  const bool continuesChain =
+      previous && previous->position.rank == chainLengths_[previous->position.chain];
+  if (continuesChain) {
+    node.position = {.chain = previous->position.chain, .rank = previous->position.rank + 1};
+    node.commandsUpTo = previous->commandsUpTo;
+    ++chainLengths_[node.position.chain];
+  } else {
+    node.position = {.chain = ChainCount(), .rank = 1};
+    chainLengths_.push_back(1);
   }
 
-  if (node.place.chain == ChainCount()) chainLengths_.push_back(0);  // a new chain
-  chainLengths_[node.place.chain] = node.place.rank;
-
-  // A step counts itself among those that run before it.
-  if (node.reachedFrom.size() <= node.place.chain) node.reachedFrom.resize(node.place.chain + 1);
-  node.reachedFrom[node.place.chain] = node.place.rank;
+  // `commandsUpTo` also counts the command itself.
+  const auto [chain, rank] = node.position;
+  if (node.commandsUpTo.size() <= chain) node.commandsUpTo.resize(chain + 1);
+  node.commandsUpTo[chain] = rank;
   nodes_.push_back(std::move(node));
   return it->second;
 }
 
 bool OrderGraph::IsSameOrAfter(const Node& node, const Node& earlier) {
-  return earlier.place.chain < node.reachedFrom.size() &&
-         earlier.place.rank <= node.reachedFrom[earlier.place.chain];
+  const auto [chain, rank] = earlier.position;
+  return chain < node.commandsUpTo.size() && rank <= node.commandsUpTo[chain];
 }
 
 }  // namespace quiren

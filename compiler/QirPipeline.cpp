@@ -21,18 +21,20 @@ bool RefuseAll(llvm::ArrayRef<const qir::Layer*>, const qir::Graph&) { return fa
 
 }  // namespace
 
-// The best target that runs one of the replaced layers, or a better one, must run all new layers.
-// Otherwise work would move from an accelerator to the CPU. If no target runs some replaced layer,
-// the new layers may run on any targets.
+// Returns the function by which passes ask whether they may replace layers by new ones. They may if
+// no work moves to a worse target, for instance from an accelerator to the CPU. So look at the best
+// target that runs any of the replaced layers: that target, or a better one, must run all new
+// layers. But if there is a replaced layer that no target runs, the new layers may run on any
+// targets.
 qir::SupportQuery MakeSupportQuery(const CompilerOptions& options) {
   return [&options, targets = std::make_shared<TargetList>()](
              llvm::ArrayRef<const qir::Layer*> replaced, const qir::Graph& replacement) {
-    if (targets->empty()) {  // the first question
+    if (targets->empty()) {  // this is the first question: make the targets, the best one first
       *targets = CreateTargets(options);
       llvm::stable_sort(*targets, [](auto& a, auto& b) { return IsPreferred(*a, *b); });
     }
 
-    // Targets can only be asked about graphs.
+    // A target can only be asked about graphs, so make one of the replaced layers.
     qir::Graph replacedGraph(replacement.module);
     for (const qir::Layer* layer : replaced) {
       replacedGraph.PushBack(replacedGraph.GetContext().Clone(*layer));
@@ -40,11 +42,17 @@ qir::SupportQuery MakeSupportQuery(const CompilerOptions& options) {
 
     for (const auto& target : *targets) {
       if (AreAllTrue(target->GetSupportedOperations(replacement))) return true;
-      if (llvm::is_contained(target->GetSupportedOperations(replacedGraph), true) &&
-          AreAllTrue(QuerySupportedLayers(*targets, replacedGraph))) {
+
+      // Neither this target nor a better one runs all new layers. If it runs a replaced layer, work
+      // would move to a worse target. That is only allowed if there is a replaced layer that no
+      // target runs.
+      const bool runsReplacedLayer =
+          llvm::is_contained(target->GetSupportedOperations(replacedGraph), true);
+      if (runsReplacedLayer && AreAllTrue(QuerySupportedLayers(*targets, replacedGraph))) {
         return false;
       }
     }
+    // There is a replaced layer that can't run anywhere, so the new ones may run on any targets.
     return AreAllTrue(QuerySupportedLayers(*targets, replacement));
   };
 }
@@ -73,15 +81,16 @@ qir::PassPipeline BuildQirPipeline(const CompilerOptions& options) {
   // an accelerator that computes 16-bit floats would support no layer of the network, so new layers
   // for the CPU would be allowed.
   if (basic && isRelaxed) pipeline.Add<qir::SimplifyGraphPass>(isSupported);
-  // Other networks have had this pass already. They need it again, since accelerators want constant
-  // filters, and ConstantFoldingPass may have made some constant.
+  // If 32-bit floats stay as they are, MergePadIntoUsersPass has run already. It is needed again,
+  // since accelerators want constant filters, and ConstantFoldingPass may have made some constant.
   if (basic) pipeline.Add<qir::MergePadIntoUsersPass>(isSupported);
   if (full) pipeline.Add<qir::RewritePatternPass>(isSupported);
   if (basic) pipeline.Add<qir::SinkMemoryOpPass>(isSupported);
   if (basic) pipeline.Add<qir::SimplifyGraphPass>(isSupported);
   if (options.int8ToUInt8) pipeline.Add<qir::ConvertAsymInt8ToAsymUInt8Pass>();
-  // RephraseLayersPass replaces layers that no target runs. Some of them have constant operands,
-  // such as transposes of weights, and the CPU can compute the new layers: fold constants again.
+  // RephraseLayersPass replaces layers by others, mostly because no target runs them. If a replaced
+  // layer has only constant operands, such as a transposition of weights, the CPU may be able to
+  // compute the new layers now. So constants are folded again.
   auto foldAgain = full ? std::make_unique<ConstantFoldingPass>() : nullptr;
   if (basic) pipeline.Add<qir::RephraseLayersPass>(isSupported, std::move(foldAgain));
 

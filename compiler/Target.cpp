@@ -36,6 +36,8 @@ qir::PassRunResult Target::RunQirPipeline(qir::Graph& graph) const {
   return result;
 }
 
+// Copies commands into a new buffer of the device's memory. Returns std::nullopt and logs `error`
+// if there is no memory.
 std::optional<Target::Program> Target::WriteBytes(MemoryManager& manager,
                                                   std::span<const std::byte> commands,
                                                   dla::BindingList bindings,
@@ -51,6 +53,9 @@ std::optional<Target::Program> Target::WriteBytes(MemoryManager& manager,
   return Program{handle, size, std::move(bindings)};
 }
 
+// Puts together what a backend has made of its step, a part of the network. Writes the constants to
+// their places in memory. Each program, a buffer with commands, becomes an object of `map`, which
+// lists all buffers and what they hold. Returns nullptr if there is no memory left.
 std::unique_ptr<dla::CompiledResult> Target::MakeResult(qir::Context& context,
                                                         MemoryManager& manager,
                                                         const dla::ObjectDeclTable& objects,
@@ -60,6 +65,7 @@ std::unique_ptr<dla::CompiledResult> Target::MakeResult(qir::Context& context,
   if (!AllocateAndFillStaticBuffers(objects, map, manager)) return nullptr;
   std::vector<dla::CodeInfo> code;
   for (Program& program : programs) {
+    // Objects are named by the ids of tensors, so a tensor stands for the program.
     const uint64_t id = context.CreateTensor({qir::DataType::UInt8, {program.size}})->GetId();
     map.AddCodeObject(id, program.size, program.handle);
     code.push_back({id, std::move(program.bindings)});

@@ -55,13 +55,14 @@ class Target {
   TargetId::Kind GetKind() const { return kind_; }
   std::string_view GetName() const { return TargetId::KindName(kind_); }
 
-  // Both return one element for each layer of the graph, in order. The first tells whether this
-  // target can run the layer. The second tells why it can't. It is empty for a layer that the
-  // target can run, but also where a target gives no reason, as EDMA 2.0 does for all layers.
+  // Return one element for each layer of the graph, in order. GetSupportedOperations tells whether
+  // this target can run the layer, and GetUnsupportedReasons why it can't. The reason is empty if
+  // the target can run the layer, but also if the target gives no reasons, such as EDMA 2.0.
   std::vector<bool> GetSupportedOperations(const qir::Graph& graph) const;
   std::vector<std::string> GetUnsupportedReasons(const qir::Graph& graph) const;
 
-  // For tests and for debugging: the compiler itself doesn't call it.
+  // Returns the element types that the target supports, by default an empty table. Only for tests
+  // and for debugging.
   virtual SupportOverview GetSupportOverview() const { return {.target = kind_}; }
 
   // Compiles a graph that has only OutputLayers and layers that this target supports, or a bridge
@@ -76,15 +77,16 @@ class Target {
   // none.
   virtual std::unique_ptr<graphite::CostModel> MakeCostModel() const;
 
-  // Prints the commands of a result to standard output. For tests and for debugging, too.
+  // Prints the commands of a result to standard output, by default nothing. Only for tests and for
+  // debugging.
   virtual void DumpCommands(const dla::CompiledResult& /*result*/, Device& /*device*/) const {}
 
  protected:
   // Returns the rules that tell which layers of the graph this target supports.
   virtual std::unique_ptr<SupportChecker> MakeSupportChecker(const qir::Graph& graph) const = 0;
 
-  // Runs the passes of BuildQirPipeline and logs an error if one fails. For the beginning of
-  // Compile.
+  // Runs the passes of BuildQirPipeline, and logs an error if one fails. A backend calls this at
+  // the beginning of Compile.
   qir::PassRunResult RunQirPipeline(qir::Graph& graph) const;
 
   // Commands in a buffer of the device's memory.

@@ -7,8 +7,8 @@
 
 namespace quiren::compiler {
 
-// A target that can convert tensors between other targets. Of those that a compilation may use, the
-// one with the highest priority does it.
+// A target that can convert tensors between other targets. If a compilation may use several such
+// targets, the one with the highest priority normally converts.
 struct TargetPriority {
   TargetId::Kind kind;
   int32_t priority;
@@ -19,7 +19,7 @@ struct TargetPriority {
 // the beginning, with priority 0.
 void RegisterTargetPriority(TargetId::Kind kind, int32_t priority);
 
-// Returns the list, by ascending priority.
+// Returns the targets that can convert tensors, by ascending priority.
 const std::vector<TargetPriority>& GetTargetPriorities();
 
 }  // namespace quiren::compiler

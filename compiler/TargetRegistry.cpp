@@ -20,6 +20,9 @@ std::unique_ptr<compiler::Target> TargetRegistry::CreateTarget(
 
 namespace compiler {
 
+// Makes one target of each kind, even if a kind is listed twice. A target that can't be made, for
+// instance because its driver library is missing, is left out, so that the others can still be
+// used.
 TargetList CreateTargetsForKinds(std::span<const TargetId::Kind> kinds,
                                  const CompilerOptions& options) {
   TargetList targets;

@@ -47,7 +47,7 @@ class [[nodiscard]] Task {
     if (coroutine_) coroutine_.destroy();
   }
 
-  // Whether the compilation has ended.
+  // Returns whether the compilation has ended.
   bool IsReady() const { return !coroutine_ || coroutine_.done(); }
   // Runs the coroutine until it yields or ends. The task must not be ready.
   void Resume() { coroutine_.resume(); }

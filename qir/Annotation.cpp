@@ -11,12 +11,15 @@ const AnnotationValue* AnnotationList::Find(std::string_view name) const {
   return nullptr;
 }
 
+// Adds an annotation, replaces its value or, if `value` is nullptr, removes it. Returns true if one
+// was added.
 bool AnnotationList::Set(AnnotationKey key, const AnnotationValue* value) {
   auto* entry = std::find_if(entries_.begin(), entries_.end(),
                              [&](const Entry& candidate) { return candidate.key == key; });
   if (entry == entries_.end()) {
-    if (value) entries_.push_back({key, value});
-    return value != nullptr;
+    if (!value) return false;
+    entries_.push_back({key, value});
+    return true;
   }
   if (value) {
     entry->value = value;

@@ -29,7 +29,8 @@ bool Fill(void* data, uint32_t bytes, T value) {
   return true;
 }
 
-// Sets all elements to `value`. Returns false if it can't be converted to the element type.
+// Sets all elements of a new constant to `value`. `data` has room for `bytes` bytes. Returns false
+// if an integer can't be converted to elements of this type.
 bool FillElements(DataType type, void* data, uint32_t bytes, int32_t value) {
   switch (BaseType(type)) {
     case DataType::Boolean:
@@ -46,7 +47,9 @@ bool FillElements(DataType type, void* data, uint32_t bytes, int32_t value) {
     default:
       break;
   }
-  // All other types are integers, and signed and unsigned ones have the same bits.
+
+  // All other types that have a size are integers. Signed and unsigned ones of the same size get
+  // the same bits.
   switch (GetDataTypeSize(type)) {
     case 1:
       return Fill<int8_t>(data, bytes, value);
@@ -60,6 +63,23 @@ bool FillElements(DataType type, void* data, uint32_t bytes, int32_t value) {
   return false;
 }
 
+// Ends the process because the layer can't be copied. The text names the function that would copy a
+// layer of this kind, and `reason` stands at its end.
+[[noreturn]] void FailToClone(const Layer& layer, const char* reason) {
+  LogFatal(
+      "quiren::qir::{0} *quiren::qir::{0}::CloneImpl(const quiren::qir::Context &) const"
+      " unimplemented {1}",
+      layer.GetKindName(), reason);
+}
+
+// Lets `copy` run the same graphs as `source`: the two branches of an IfLayer, or the condition and
+// the body of a WhileLayer.
+void ShareSubgraphs(const ControlFlowBase& source, ControlFlowBase& copy) {
+  copy.subgraphs.first.user = copy.subgraphs.second.user = &copy;
+  copy.subgraphs.first.Set(source.subgraphs.first.Get());
+  copy.subgraphs.second.Set(source.subgraphs.second.Get());
+}
+
 }  // namespace
 
 Context::Context() : module_(std::make_unique<Module>(*this)) {}
@@ -70,12 +90,16 @@ Context::~Context() {
   for (auto tensor = tensors_.rbegin(); tensor != tensors_.rend(); ++tensor) (*tensor)->~Tensor();
 }
 
+// Returns memory of the context's arena, from which all layers and tensors get theirs. The arena
+// consists of large blocks, which are cut into pieces one after the other. All are freed together
+// with the context.
 void* Context::Allocate(size_t size) {
   if (Align(size) < size) throw std::bad_alloc();  // rounding up overflowed
   size = Align(size);
 
   const bool fits = position_ && size <= static_cast<size_t>(blockEnd_ - position_);
   if (!fits && size > arena_.largeRequest) {
+    // Give a large request a block of its own, so that the rest of the current block isn't wasted.
     ++arena_.dedicatedBlocks;
     return AllocateBlock(size);
   }
@@ -155,6 +179,8 @@ Constant* Context::CreateConstant(const Shape& shape, const void* data) {
   return CreateOwnedTensor<Constant>(shape, data);
 }
 
+// Returns a constant whose elements are all `value`, or nullptr if its size isn't known or too
+// large, or if its elements can't hold an integer.
 Constant* Context::CreateFilledConstant(const Shape& shape, int32_t value) {
   const auto size = GetDataSize(shape);
   if (!size) return nullptr;
@@ -171,6 +197,7 @@ Variable* Context::CreateVariable(const Shape& shape) {
   return size ? CreateOwnedTensor<Variable>(shape, Allocate(*size)) : nullptr;
 }
 
+// Gives a new layer its kind, its results and its operands, and computes its derived parameters.
 void Context::Attach(Layer* layer, LayerKind kind, llvm::ArrayRef<Shape> results,
                      llvm::ArrayRef<Tensor*> inputs) {
   layer->kind_ = kind;
@@ -178,7 +205,7 @@ void Context::Attach(Layer* layer, LayerKind kind, llvm::ArrayRef<Shape> results
   layer->numResults_ = results.size();
   layer->numInputs_ = inputs.size();
 
-  // The results and, behind them, the links to the operands share one piece of memory.
+  // Make the results and, behind them in the same piece of memory, the links to the operands.
   char* memory = static_cast<char*>(
       Allocate(results.size() * sizeof(OpResult) + inputs.size() * sizeof(InputLink)));
   layer->results_ = reinterpret_cast<OpResult*>(memory);
@@ -195,33 +222,27 @@ void Context::Attach(Layer* layer, LayerKind kind, llvm::ArrayRef<Shape> results
   layer->DeriveParameters();
 }
 
+// Returns a copy of the layer that reads the same tensors, has the same parameters, and computes
+// new tensors. Ends the process for kinds that can't be copied.
 LayerPtr<> Context::Clone(const Layer& source) {
   return Dispatch(source, [&]<typename T>(const T& layer) -> LayerPtr<> {
     if constexpr (std::is_base_of_v<CustomBase, T> || std::is_same_v<T, CompositeLayer> ||
                   std::is_same_v<T, UnknownLayer>) {
-      LogFatal(
-          "quiren::qir::{0} *quiren::qir::{0}::CloneImpl(const quiren::qir::Context &) const"
-          " unimplemented {0}",
-          layer.GetKindName());
+      // These kinds can't be copied. The call ends the process.
+      FailToClone(layer, layer.GetKindName());
     } else if constexpr (std::is_same_v<T, OutputLayer>) {
-      LogFatal(
-          "quiren::qir::{0} *quiren::qir::{0}::CloneImpl(const quiren::qir::Context &) const"
-          " unimplemented Invalid operation for OutputLayer",
-          layer.GetKindName());
+      FailToClone(layer, "Invalid operation for OutputLayer");
     } else {
       auto inputs = layer.GetInputTensors();
       if constexpr (std::is_base_of_v<TwoOperandLayer, T>) {
-        // If a pass has exchanged the operands, the copy's inputs are in the new order.
+        // A pass may have exchanged the operands without exchanging the inputs. The inputs of the
+        // copy are in the order of the operands.
         inputs = {layer.GetFirstInput(), layer.GetSecondInput()};
       }
       LayerPtr<T> copy = CreateLayer<T>(layer.GetOutputTypes(), inputs);
       GetParameters(*copy) = GetParameters(layer);
       copy->DeriveParameters();
-      if constexpr (std::is_base_of_v<ControlFlowBase, T>) {
-        copy->subgraphs.first.user = copy->subgraphs.second.user = copy.get();
-        copy->subgraphs.first.Set(layer.subgraphs.first.Get());
-        copy->subgraphs.second.Set(layer.subgraphs.second.Get());
-      }
+      if constexpr (std::is_base_of_v<ControlFlowBase, T>) ShareSubgraphs(layer, *copy);
       copy->origin = layer.origin;
       return copy;
     }

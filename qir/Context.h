@@ -48,11 +48,12 @@ class Context {
   AnnotationKey InternString(std::string_view text);
   const LayerOrigin* CreateOrigin(uint32_t operation, std::string_view name);
 
-  // The first is for the kinds Bool and Target and for all integer kinds.
+  // Returns the value of an annotation, of the kind Bool, Target or one of the integer kinds.
   const AnnotationValue* CreateAnnotation(AnnotationKind kind, int64_t value);
   const AnnotationValue* CreateBoolAnnotation() {
     return CreateAnnotation(AnnotationKind::Bool, 1);
   }
+  // Return the value of an annotation of the kind Float64 or Array.
   const AnnotationValue* CreateAnnotation(double value);
   const AnnotationValue* CreateAnnotation(llvm::ArrayRef<const AnnotationValue*> elements);
 
@@ -60,7 +61,7 @@ class Context {
   Input* CreateInput(const Shape& shape, IOLink link);
   // Returns a tensor for memory that a backend needs beside the values of the graph.
   Tensor* CreateTensor(const Shape& shape);
-  // Returns a tensor that stands for an optional operand which is left out.
+  // Returns a tensor that stands for an optional operand that is left out.
   Tensor* CreateInvalidTensor();
   // Returns a constant that refers to `data` without copying it. Returns nullptr if `data` is
   // nullptr or isn't aligned to the element type, or if elements of this type have no size.
@@ -118,7 +119,7 @@ class Context {
 
   ArenaState arena_;
   std::vector<HostMemory> blocks_;
-  char* position_ = nullptr;  // the free part of the current block: from here to `blockEnd_`
+  char* position_ = nullptr;  // where the free part of the current block begins
   char* blockEnd_ = nullptr;
   std::unordered_set<std::string_view> strings_;
   std::vector<Tensor*> tensors_;  // all but the results of layers, which the layers own

@@ -10,6 +10,8 @@ struct TypeInfo {
 
 constexpr uint8_t kBaseTypesEnd = static_cast<uint8_t>(DataType::DLFloat16) + 1;
 
+// Returns the name of an element type, and how many bytes an element takes. Both are the same for
+// the plain type, the symmetric and the asymmetric one. A value that is no type has an empty name.
 constexpr TypeInfo GetTypeInfo(DataType type) {
   switch (BaseType(type)) {
     case DataType::Invalid:
@@ -64,7 +66,7 @@ uint32_t GetDataTypeSize(DataType type) { return GetTypeInfo(type).size; }
 std::string_view GetBaseTypeName(DataType type) { return GetTypeInfo(type).name; }
 
 DataType ParseDataType(std::string_view name) {
-  // Numbers between the types have an empty name, so an empty `name` isn't searched for.
+  // Some of these values aren't types, and their name is empty. An empty `name` mustn't match them.
   for (uint8_t value = 0; value < kBaseTypesEnd && !name.empty(); ++value) {
     const auto type = static_cast<DataType>(value);
     if (GetBaseTypeName(type) == name) return type;

@@ -11,6 +11,8 @@ uint32_t Dimensions::GetNumElements() const {
   return std::accumulate(begin(), end(), uint32_t{1}, std::multiplies<>());
 }
 
+// Returns the product of all extents, or std::nullopt if one of them is dynamic or if the product
+// needs more than 64 bits.
 std::optional<uint64_t> Dimensions::GetNumElements64() const {
   if (IsDynamic()) return std::nullopt;
   if (std::find(begin(), end(), 0u) != end()) return 0;
@@ -27,6 +29,7 @@ void Dimensions::TransformIfNot4D(const std::function<Dimensions(const Dimension
   if (GetRank() != 4) *this = function(*this);
 }
 
+// Prints "<1 x 56 x 56 x 64>", with "?" for a dynamic extent.
 std::ostream& PrintShape(std::ostream& os, const Dimensions& dims) {
   os << "<";
   const char* separator = "";
@@ -42,6 +45,10 @@ std::ostream& PrintShape(std::ostream& os, const Dimensions& dims) {
   return os << ">";
 }
 
+// Returns the extents as N, H, W and C. The first extent is the batch, so it always becomes N. Of
+// the others, the last one becomes C, and the one before it W: <2 x 8> becomes <2 x 1 x 1 x 8>, and
+// <2 x 7 x 8> becomes <2 x 1 x 7 x 8>. Returns std::nullopt if there are no extents, or more than
+// four.
 std::optional<Dimensions> TryNormalizeTo4DDynamicBatch(const Dimensions& dims) {
   switch (dims.GetRank()) {
     case 1:
@@ -57,16 +64,22 @@ std::optional<Dimensions> TryNormalizeTo4DDynamicBatch(const Dimensions& dims) {
   }
 }
 
+// Returns the extents as N, H, W and C, the axes that most backends compute with: <7 x 8> becomes
+// <1 x 1 x 7 x 8>. Returns std::nullopt for more than four extents if one of them is dynamic.
 std::optional<Dimensions> TryNormalizeTo4D(const Dimensions& dims) {
   const uint32_t rank = dims.GetRank();
   if (rank == 4) return dims;
+
+  // A dynamic first extent is the batch, so it must become N.
   if (rank != 0 && dims[0] == kDynamic) return TryNormalizeTo4DDynamicBatch(dims);
   if (rank > 4 && dims.IsDynamic()) return std::nullopt;
 
+  // The last three extents become H, W and C. Those before them are multiplied into N.
   Dimensions result{1, 1, 1, 1};
   for (uint32_t i = 0; i < rank; ++i) {
     const uint32_t fromEnd = rank - i;  // 1 for the last axis
-    result[fromEnd < 4 ? 4 - fromEnd : 0] *= dims[i];
+    const uint32_t axis4D = fromEnd < 4 ? 4 - fromEnd : 0;
+    result[axis4D] *= dims[i];
   }
   return result;
 }
@@ -82,18 +95,26 @@ Dimensions NormalizeTo4D(const Dimensions& dims) {
   LogFatal("NormalizeTo4D() supports only fixed shape if rank > 4");
 }
 
+// Returns how often `source` must be repeated along each axis of `target` to have its extents. The
+// last axes of both correspond: the multiples for <2 x 3 x 4> and <3 x 1> are <2 x 1 x 4>. Returns
+// std::nullopt if repeating can't give these extents, or if a single element would have to be
+// repeated along a dynamic axis.
 std::optional<Dimensions> GetBroadcastMultiples(const Dimensions& target,
                                                 const Dimensions& source) {
   if (source.GetRank() > target.GetRank()) return std::nullopt;
   const uint32_t missingAxes = target.GetRank() - source.GetRank();
   Dimensions multiples;
-  for (uint32_t i = 0; i < target.GetRank(); ++i) {
-    const uint32_t targetExtent = target[i];
-    // An axis that `source` doesn't have counts as one with the extent 1. How often it would repeat
-    // along a dynamic axis isn't known, so the multiple is 1 there.
-    const uint32_t sourceExtent =
-        i < missingAxes ? (targetExtent == kDynamic ? targetExtent : 1) : source[i - missingAxes];
-    if (targetExtent == sourceExtent) {
+
+  // Along axes that only `target` has, `source` is repeated as a whole. How often isn't known yet
+  // for a dynamic extent, so the multiple is 1 there.
+  for (uint32_t i = 0; i < missingAxes; ++i) {
+    multiples.push_back(target[i] == kDynamic ? 1 : target[i]);
+  }
+
+  // Along axes that both have, only a single element can be repeated.
+  for (uint32_t i = missingAxes; i < target.GetRank(); ++i) {
+    const uint32_t targetExtent = target[i], sourceExtent = source[i - missingAxes];
+    if (sourceExtent == targetExtent) {
       multiples.push_back(1);
     } else if (sourceExtent == 1 && targetExtent != kDynamic) {
       multiples.push_back(targetExtent);
@@ -104,6 +125,9 @@ std::optional<Dimensions> GetBroadcastMultiples(const Dimensions& target,
   return multiples;
 }
 
+// Returns how many elements lie in memory between the first element of a tensor and the one with
+// the number `index`. Elements are numbered along the first axis first. `strides` holds the
+// distance between neighbours along each axis, and ends at its first 0.
 uint32_t ComputeStridedOffset(llvm::ArrayRef<uint32_t> extents, uint32_t index,
                               llvm::ArrayRef<uint32_t> strides) {
   constexpr size_t kMaxAxes = 8;
@@ -111,7 +135,8 @@ uint32_t ComputeStridedOffset(llvm::ArrayRef<uint32_t> extents, uint32_t index,
   const size_t axes = std::min({extents.size(), strides.size(), kMaxAxes});
   for (size_t axis = 0; axis < axes && strides[axis] != 0 && index != 0; ++axis) {
     const uint32_t extent = std::max(extents[axis], 1u);
-    offset += strides[axis] * (index % extent);
+    const uint32_t positionOnAxis = index % extent;
+    offset += strides[axis] * positionOnAxis;
     index /= extent;
   }
   return offset;

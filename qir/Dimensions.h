@@ -19,7 +19,7 @@ inline constexpr uint32_t kDynamic = 0xFFFFFFFF;
 // The extents of a tensor along its axes, outermost first. Their number is the tensor's rank.
 //
 // `dims[2]` is the third extent. `dims[Dimensions::W]` and `dims.Get(2)` skip the depth D of a
-// tensor with five axes (N, D, H, W, C), so that code for pictures works on volumes as well.
+// tensor with five axes (N, D, H, W, C), so that code for images works on volumes as well.
 class Dimensions {
  public:
   enum Index : uint32_t { N = 0, H = 1, W = 2, C = 3 };
@@ -58,7 +58,7 @@ class Dimensions {
   // Returns true if any extent is dynamic.
   bool IsDynamic() const;
 
-  // Replaces the extents by the result of `function`, unless their number is four already.
+  // Replaces the extents by the result of `function`, unless there are four already.
   void TransformIfNot4D(const std::function<Dimensions(const Dimensions&)>& function);
 
   friend bool operator==(const Dimensions& a, const Dimensions& b) {
@@ -86,8 +86,8 @@ inline std::ostream& operator<<(std::ostream& os, const Dimensions& dims) {
 //
 //   <7 x 8> becomes <1 x 1 x 7 x 8>, and <2 x 3 x 5 x 7 x 8> becomes <6 x 5 x 7 x 8>.
 //
-// A dynamic first extent is taken for the batch. Such extents go through
-// NormalizeTo4DDynamicBatch, where the first one always becomes N: <? x 8> becomes <? x 1 x 1 x 8>.
+// If the first extent is dynamic, it is the batch. Then NormalizeTo4DDynamicBatch converts the
+// extents, by which the first one always becomes N: <? x 8> becomes <? x 1 x 1 x 8>.
 //
 // NormalizeTo4D can't convert more than four extents if one is dynamic. NormalizeTo4DDynamicBatch
 // can't convert more than four at all, nor a scalar. Both end the process then. The `Try` functions
@@ -100,11 +100,15 @@ std::optional<Dimensions> TryNormalizeTo4DDynamicBatch(const Dimensions& dims);
 // Returns how often `source` must be repeated along each axis of `target` to have its extents, or
 // std::nullopt if `source` can't be broadcast to `target`. The last axes of both correspond: the
 // multiples for <2 x 3 x 4> and <3 x 1> are <2 x 1 x 4>.
+//
+// Where an extent of `target` is dynamic, `source` must have the same extent, or lack the axis. The
+// multiple is 1 there.
 std::optional<Dimensions> GetBroadcastMultiples(const Dimensions& target, const Dimensions& source);
 
-// Returns the distance of an element from the first one in memory. `index` is the element's number,
-// counted with the first axis varying fastest. `strides` holds the distance between neighbours
-// along each axis. It ends before its first 0, and after eight axes at the latest.
+// Returns how many elements lie in memory between the first element of a tensor and the one with
+// the number `index`. Elements are numbered along the first axis first, then along the second one,
+// and so on. `strides` holds the distance between neighbours along each axis. A stride of 0 ends
+// the list: that axis and the ones behind it are ignored, and so are all axes after the eighth.
 uint32_t ComputeStridedOffset(llvm::ArrayRef<uint32_t> extents, uint32_t index,
                               llvm::ArrayRef<uint32_t> strides);
 

@@ -13,7 +13,9 @@ namespace {
 
 constexpr const char* kIndent = "            ";
 
-// Prints the scales or the zero points of a tensor. Those of channels get a line of their own.
+// Prints the scales or the zero points of a tensor. If `varying` is false, all channels have the
+// same one, which is printed behind `name`: " scale:0.5". Otherwise the values of all channels get
+// a line of their own: "Per-channel Scale:0.5,0.25", where `channelName` is "Scale".
 template <typename T>
 void PrintQuantValues(std::ostream& os, const char* name, const char* channelName, bool varying,
                       llvm::ArrayRef<T> values) {
@@ -54,8 +56,9 @@ void PrintParameter(std::ostream& os, std::string_view name, const std::vector<T
   os << (values.size() >= kMaxPrinted ? " ... <other elements>" : "") << "}\n";
 }
 
-// Returns the name under which the values of a layer's operand 1 are printed with its parameters,
-// or nullptr for kinds where they aren't.
+// Some layers have a constant operand that is like a parameter, such as the axes of a reduction. It
+// is their operand 1, and its values are printed with the parameters. Returns the name under which
+// they are printed, or nullptr for kinds without such an operand.
 const char* GetValueOperandName(LayerKind kind) {
   switch (kind) {
     case LayerKind::L2NormLayer:
@@ -89,6 +92,8 @@ class LayerPrinter {
  public:
   explicit LayerPrinter(std::ostream& os) : os_(os) {}
 
+  // Prints the layer's number and label, and then its operands, results and parameters. The three
+  // tensors of an element-wise layer are printed with the names "input1", "input2" and "output".
   void Print(const Layer& layer) {
     os_ << "QIR[" << counter_++ << "]: " << GetLayerLabel(layer) << "\n";
     if (const auto* elementWise = layer.As<ElementWiseBase>()) {
@@ -128,16 +133,15 @@ class LayerPrinter {
     PrintTensorOrNone(tensor);
   }
 
-  // Prints the values of operand 1 if GetValueOperandName has a name for it.
+  // Prints the values of operand 1 if it is constant and GetValueOperandName has a name for it.
   void PrintValueOperand(const Layer& layer) {
     const char* name = GetValueOperandName(layer.GetKind());
     const Constant* values = name ? AsConstant(layer.GetInput(1)) : nullptr;
     if (values) PrintConstantValues(os_ << "  " << name << ":", *values) << "\n";
   }
 
-  // The functions PrintParameters are for a kind or a family of layers, and the first for all
-  // others.
-
+  // Prints the parameters of a layer, one a line. Some kinds of layers have a function
+  // PrintParameters of their own below.
   template <typename T>
   void PrintParameters(const T& layer) {
     if constexpr (std::is_same_v<T, MirrorPadLayer>) PrintValueOperand(layer);
@@ -193,6 +197,8 @@ class LayerPrinter {
     os_ << "  extrapolation value: " << layer.extrapolationValue << "\n";
   }
 
+  // Prints the block size, height first, if it is constant. Prints the paddings as values if they
+  // are constant, else as a tensor.
   void PrintParameters(const SpaceToBatchLayer& layer) {
     const auto block = GetConstantValues<int32_t>(layer.GetInput(operands::kBlockSize));
     if (block.size() >= 2) os_ << "  block size: [" << block[0] << ", " << block[1] << "]\n";
@@ -247,6 +253,9 @@ const char* GetTensorKindName(Tensor::Kind kind) {
   return kNames[static_cast<uint8_t>(kind)];
 }
 
+// Prints two lines, for example:
+//   [Conv2DLayer<12>:0 TensorId: 40]      the layer that computes the tensor, or the tensor's kind
+//   UInt8-Asymmetric<1 x 8 x 8 x 3> scale:0.5 offset:128
 std::ostream& PrintTensor(std::ostream& os, const Tensor& tensor) {
   os << "[";
   if (const Layer* producer = tensor.GetProducer()) {
@@ -268,6 +277,8 @@ std::ostream& PrintTensor(std::ostream& os, const Tensor& tensor) {
   return os;
 }
 
+// Prints all elements of a constant between brackets. A quantised constant is printed as the
+// unsigned integers that are stored, and not as the numbers that they stand for.
 std::ostream& PrintConstantValues(std::ostream& os, const Constant& constant) {
   os << "[";
   const DataType type = constant.shape.type;
@@ -280,6 +291,7 @@ std::ostream& PrintConstantValues(std::ostream& os, const Constant& constant) {
   } else if (type == DataType::Double) {
     PrintElements<double>(os, constant);
   } else {
+    // All other elements are printed as unsigned integers of their size.
     switch (GetDataTypeSize(type)) {
       case 1:
         PrintElements<uint8_t>(os, constant, [](uint8_t value) { return int{value}; });

@@ -10,13 +10,15 @@
 namespace quiren::qir {
 
 // Returns the label by which messages name a layer: "Conv2DLayer<12>{conv_3}" is the layer's kind,
-// and the number and name of the operation in the caller's model that it was made for.
+// and the number and name of the operation in the caller's model that it was made for, if known.
 std::string GetLayerBaseLabel(const Layer& layer);
-// Returns the same label. For a composite, those of its layers follow.
+// Returns the same label, and for a composite also the labels of the layers in it.
 std::string GetLayerLabel(const Layer& layer);
 
 const char* GetTensorKindName(Tensor::Kind kind);
-// Prints two lines: the layer that computes the tensor, or the tensor's kind, and then its shape.
+// Prints two lines: the first one names the layer that computes the tensor, or the tensor's kind,
+// and the second one has its shape. Scales that differ between channels follow in a line of their
+// own, and so do zero points.
 std::ostream& PrintTensor(std::ostream& os, const Tensor& tensor);
 std::ostream& PrintConstantValues(std::ostream& os, const Constant& constant);
 

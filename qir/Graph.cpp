@@ -14,6 +14,8 @@ Input* Graph::AddInput(const Shape& shape, IOLink link) {
   return inputs.back();
 }
 
+// Makes `tensor` an output of the graph, with an OutputLayer before `position`. In the main graph,
+// the links must number the outputs in order. If not, logs an error and returns nullptr.
 OutputLayer* Graph::AddOutput(Tensor* tensor, IOLink link, iterator position) {
   if (IsMain() && (link.index != outputs.size() || link.linkId != 0)) {
     LogError("Frontend outputs should be created in order");

@@ -19,17 +19,16 @@ class Graph : public LayerList {
   // Returns true if this is the network itself, not a graph that its If and While layers run.
   bool IsMain() const;
 
-  // Add an input, or an output with its OutputLayer before `position`. The links of the main graph
-  // must be added in order, with the next position as `index` and 0 as `linkId`. If they aren't,
-  // these functions log an ERROR and return nullptr.
+  // Add an input, or an output with its OutputLayer before `position`. In the main graph, the
+  // `index` of the link must be the number of inputs, or of outputs, that were added before, and
+  // its `linkId` must be 0. If not, these functions log an ERROR and return nullptr.
   Input* AddInput(const Shape& shape, IOLink link);
   OutputLayer* AddOutput(Tensor* tensor, IOLink link) { return AddOutput(tensor, link, end()); }
   OutputLayer* AddOutput(Tensor* tensor, IOLink link, iterator position);
 
   llvm::ArrayRef<Input*> GetInputs() const { return inputs; }
 
-  // Checks the inputs, the outputs and every layer. Logs what is wrong and returns false if
-  // anything is.
+  // Checks the inputs, the outputs and the layers. If anything is wrong, logs it and returns false.
   bool Verify() const;
   void PrintSummary(std::ostream& os) const;
 

@@ -4,10 +4,15 @@
 
 namespace quiren::qir {
 
+// Returns the bias of a layer with weights: `bias` itself, or a new constant of zeros if the layer
+// has none. Returns nullptr if the zeros can't be made, for example because the number of the
+// result's channels isn't known yet.
 Tensor* MakeBiasTensor(Context& context, const Shape& result, const Tensor* input,
                        const Tensor* weights, Tensor* bias) {
   if (bias && !bias->IsInvalid()) return bias;
-  const Dimensions dims{result.Back()};
+  const Dimensions dims{result.Back()};  // an element for each channel
+
+  // CreateFilledConstant returns nullptr if the number of channels is dynamic.
   if (!input->shape.IsQuantized() || !weights->shape.IsQuantized()) {
     return context.CreateFilledConstant({input->shape.type, dims}, 0);
   }
@@ -21,6 +26,9 @@ Tensor* MakeBiasTensor(Context& context, const Shape& result, const Tensor* inpu
   return context.CreateFilledConstant({DataType::Int32Symmetric, dims, QuantInfo(scales, {})}, 0);
 }
 
+// Returns a tensor with only the `count` channels of `input` from `first` on. Channels are the last
+// axis. A constant with data is cut now, and any other tensor by a new SliceLayer when the network
+// runs.
 Tensor* SliceChannels(GraphBuilder& builder, Tensor* input, uint32_t first, uint32_t count) {
   const size_t axis = input->shape.GetRank() - 1;
   Shape result = input->shape;
@@ -40,12 +48,13 @@ Tensor* SliceChannels(GraphBuilder& builder, Tensor* input, uint32_t first, uint
   }
 
   // Copy the chosen channels of each pixel.
-  const size_t channelSize = GetDataTypeSize(result.type);
-  const size_t pixelSize = channelSize * input->shape[axis];
+  const size_t elementSize = GetDataTypeSize(result.type);
+  const size_t pixelSize = elementSize * input->shape[axis];
+  const size_t copiedSize = elementSize * count;  // of a pixel
   auto data = builder.context.AllocateArray<uint8_t>(result.GetByteSize());
-  const auto* source = static_cast<const uint8_t*>(constant->data) + first * channelSize;
-  for (size_t i = 0; i < data.size(); i += count * channelSize, source += pixelSize) {
-    std::memcpy(&data[i], source, count * channelSize);
+  const auto* source = static_cast<const uint8_t*>(constant->data) + first * elementSize;
+  for (size_t i = 0; i < data.size(); i += copiedSize, source += pixelSize) {
+    std::memcpy(&data[i], source, copiedSize);
   }
   return builder.context.CreateConstant(result, data.data());
 }

@@ -4,9 +4,10 @@
 
 namespace quiren::qir {
 
-// Returns a bias for a layer with weights: `bias`, unless it is nullptr or an invalid tensor, or
-// else a new constant of zeros. `result` is the shape of the layer's result, which has as many
-// channels as the bias has elements. Returns nullptr if their number isn't known yet.
+// Returns the bias of a layer with weights: `bias` itself, or a new constant of zeros if `bias` is
+// nullptr or an invalid tensor. The bias has an element for each channel of the layer's result,
+// whose shape is `result`. Returns nullptr if Context::CreateFilledConstant can't make the zeros,
+// for example because the number of channels isn't known yet.
 Tensor* MakeBiasTensor(Context& context, const Shape& result, const Tensor* input,
                        const Tensor* weights, Tensor* bias);
 
@@ -77,8 +78,8 @@ class GraphBuilder {
 };
 
 // Returns the `count` channels from `first` on; the channels are the last axis. The result is a new
-// constant if `input` is one, else the result of a new SliceLayer. It has the scales of the whole
-// `input`: if these differ between channels, the caller must set those of the slice.
+// constant if `input` is one with data, else the result of a new SliceLayer. It has the scales of
+// the whole `input`: if these differ between channels, the caller must set those of the slice.
 Tensor* SliceChannels(GraphBuilder& builder, Tensor* input, uint32_t first, uint32_t count);
 
 }  // namespace quiren::qir

@@ -14,8 +14,8 @@ uint32_t GetExtent(const Tensor* tensor, Dimensions::Index axis) {
 
 uint32_t GetRank(const Tensor* tensor) { return tensor ? tensor->shape.GetRank() : 0; }
 
-// Returns how many times larger the result is than the input along an axis, or kDynamic if that
-// isn't known yet.
+// Returns how many times larger the result is than the input along an axis. Returns kDynamic if
+// that isn't known yet, and 0 if the input has no such axis.
 double GetScaling(const Layer& layer, Dimensions::Index axis) {
   const uint32_t input = GetExtent(layer.GetInput(0), axis);
   const uint32_t output = GetExtent(layer.GetOutput(), axis);
@@ -23,9 +23,9 @@ double GetScaling(const Layer& layer, Dimensions::Index axis) {
   return input == 0 ? 0 : static_cast<double>(output) / input;
 }
 
-// The functions Derive compute the derived parameters of a layer. The first is for every kind
-// without one of its own.
-
+// Computes the derived parameters of a layer. If the parameter `axis` is negative, it counts from
+// the end, and is changed to count from the first axis. Some kinds of layers have a function Derive
+// of their own below.
 template <typename T>
 void Derive(T& layer) {
   if constexpr (requires { layer.axis; }) {
@@ -37,13 +37,13 @@ void Derive(T& layer) {
   }
 }
 
-// Each group of filters reads as many input channels as a filter has.
+// The input's channels are divided among the groups, and a filter has the channels of one group.
 void Derive(GroupConv2DLayer& layer) {
   layer.numGroups = DivOrZero(GetExtent(layer.GetInput(0), Dimensions::C),
                               GetExtent(layer.GetInput(operands::kWeights), Dimensions::C));
 }
 
-// A 3-D convolution can have groups as well.
+// A 3-D convolution can have groups as well: the filter then has fewer channels than the input.
 void Derive(Conv3DLayer& layer) {
   const auto getChannels = [](const Tensor* tensor) { return tensor ? tensor->shape.Back() : 0; };
   layer.numGroups =
@@ -57,8 +57,8 @@ void Derive(InstanceNormLayer& layer) {
   layer.perChannel = GetRank(layer.GetInput(operands::kGamma)) != 0;
 }
 
-// Unlike other axes, those of a LayerNormLayer are counted from the end, -1 being the last. Only
-// the first axis stays 0.
+// Unlike the axes of other layers, those of a LayerNormLayer are counted from the end, where -1 is
+// the last one. Only 0, the first axis, stays as it is.
 void Derive(LayerNormLayer& layer) {
   const auto rank = static_cast<int32_t>(GetRank(layer.GetInput(0)));
   for (int32_t* axis : {&layer.beginNormAxis, &layer.beginParamsAxis}) {
@@ -115,7 +115,7 @@ const Tensor* Layer::GetTensorOfAxis() const {
 }
 
 bool Layer::HasDynamicOutput() const {
-  // How many boxes these layers find depends on the picture.
+  // How many boxes these layers find depends on the image.
   if (Is<BoxNmsLimitLayer, GenerateProposalsLayer>()) return true;
   return llvm::any_of(GetOutputs(),
                       [](const OpResult& result) { return result.shape.IsDynamic(); });
@@ -144,7 +144,7 @@ LayerPtr<> LayerList::Remove(Layer* layer) {
 }
 
 void LayerList::Clear() {
-  // From the end, so that each layer is destroyed before those whose results it reads.
+  // Begin at the end, so that each layer is destroyed before the layers whose results it reads.
   while (!empty()) Erase(&back());
 }
 

@@ -32,7 +32,7 @@ struct LayerOrigin {
   std::string_view name;
 };
 
-// The links of a layer to its neighbours in a LayerList.
+// The neighbours of a layer in a LayerList.
 struct LayerNode {
   LayerNode* previous = nullptr;
   LayerNode* next = nullptr;
@@ -89,16 +89,16 @@ class Layer : public LayerNode {
   // Returns true if the weights are quantised but the input is of a floating-point type.
   bool UseHybridQuant() const;
 
-  // Returns the tensor that the parameter `axis` is an axis of: the result if the layer joins
-  // tensors, else the first operand.
+  // Returns the tensor whose axes the layer's parameter `axis` counts: the result of a ConcatLayer
+  // or PackLayer, and the first operand of any other layer.
   const Tensor* GetTensorOfAxis() const;
 
   // Returns true if the extents of any result are known only when the network runs.
   bool HasDynamicOutput() const;
 
-  // Sets the parameters that follow from others and from the shapes of the tensors: those that
-  // LayerKinds.def lists as DERIVED, and a negative `axis`, which counts from the end, becomes the
-  // same axis counted from the first.
+  // Computes the parameters that follow from the shapes of the tensors, which LayerKinds.def marks
+  // as DERIVED. Also makes a negative `axis`, which counts from the end, count from the first axis.
+  // For the axes of a LayerNormLayer, it is the other way round: positive ones become negative.
   void DeriveParameters();
 
   const LayerOrigin* origin = nullptr;
@@ -207,7 +207,7 @@ class LayerList {
   void Link(LayerNode* position, Layer* layer);
   void Unlink(Layer* layer);
 
-  // Closes the ring of layers: it comes after the last one and before the first.
+  // This node lies between the last layer and the first one, so that the list is a ring.
   LayerNode end_;
   size_t size_ = 0;
 };

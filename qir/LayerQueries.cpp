@@ -14,7 +14,8 @@
 namespace quiren::qir {
 namespace {
 
-// Adds the tensors to `tensors`, and goes through the layers of composites as well.
+// Adds the tensors that the layers read, but no layer computes, to `tensors`, unless they are in
+// `seen` already. Does the same for the layers in composites.
 void CollectNonResultInputs(const LayerList& layers, std::unordered_set<const Tensor*>& seen,
                             std::vector<Tensor*>& tensors) {
   for (const Layer& layer : layers) {
@@ -31,12 +32,16 @@ void CollectNonResultInputs(const LayerList& layers, std::unordered_set<const Te
 
 }  // namespace
 
+// Returns true if the tensor has a type and usable extents, or stands for an operand that is left
+// out. Else logs a WARNING that says what is wrong.
 bool CheckTensorShape(const Tensor& tensor) {
   if (tensor.IsInvalid()) return true;
   if (BaseType(tensor.shape.type) == DataType::Invalid) {
     LogWarning("Invalid shape");
     return false;
   }
+
+  // Constants and variables have data of a fixed size, so none of their extents can be dynamic.
   const bool hasData = tensor.IsConstant() || tensor.GetKind() == Tensor::Kind::Variable;
   for (uint32_t extent : tensor.shape) {
     if (extent == 0) {
@@ -51,6 +56,8 @@ bool CheckTensorShape(const Tensor& tensor) {
   return true;
 }
 
+// Returns true if the layer has as many operands and results as its kind has in LayerKinds.def. A
+// layer that was read from a damaged file can have others.
 bool HasExpectedLinks(const Layer& layer) {
   static constexpr struct {
     uint32_t inputs, results;
@@ -99,12 +106,16 @@ bool IsChannelwise(const Dimensions& a, const Dimensions& b) {
   return HasSingleElement(b) || (b.Back() == a.Back() && b.GetNumElements64() == a.Back());
 }
 
+// Converts the axes of a tensor with `rank` extents to those of the same tensor with the four
+// extents N, H, W and C. A backend needs them for a reduction that it computes with four extents.
+// Returns nullptr if there are no axes.
 Constant* MakeAxesConstant4D(Context& context, const Constant& axes, uint32_t rank) {
   llvm::SmallVector<int32_t, 4> result;
   for (int32_t axis : axes.GetValues<int32_t>()) {
-    // The last axis stays the last one, so the axes are counted from the end.
-    int32_t axis4D = axis >= 0 ? axis - static_cast<int32_t>(rank) : axis;
-    if (axis4D < 0) axis4D += 4;
+    // New axes are put in front of the others, so the position from the end doesn't change: it is
+    // -1 for the last axis.
+    const int32_t fromEnd = axis >= 0 ? axis - static_cast<int32_t>(rank) : axis;
+    const int32_t axis4D = fromEnd < 0 ? fromEnd + 4 : fromEnd;
     if (!llvm::is_contained(result, axis4D)) result.push_back(axis4D);
   }
   if (result.empty()) return nullptr;
@@ -121,22 +132,30 @@ llvm::SmallVector<int32_t, 4> CountAxesFromFirst(const Layer& reduction) {
   return axes;
 }
 
+// Returns the quantisation with `delta` added to each zero point. This is how the quantisation
+// changes when signed elements are stored as unsigned ones, for example.
 QuantInfo ShiftZeroPoints(const QuantInfo& quant, Context& context, int32_t delta) {
   const auto shift = [&](double zeroPoint) { return SaturatingCast<int32_t>(zeroPoint + delta); };
   if (!quant.HasVaryingOffsets()) {
     const int32_t shifted = shift(quant.GetZeroPoint());
     return QuantInfo(quant.GetScales(), shifted);
   }
+
+  // There is a zero point for each channel. A QuantInfo refers to such an array without copying it,
+  // so the context must keep it.
   auto shifted = context.AllocateArray<int32_t>(quant.GetZeroPoints().size());
   llvm::transform(quant.GetZeroPoints(), shifted.begin(), shift);
   return QuantInfo(quant.GetScales(), shifted);
 }
 
+// Returns true if any of `count` elements isn't zero. Supports integers and most floats, and ends
+// the process for other types.
 bool AnyNonZero(DataType type, const void* data, uint32_t count) {
   const auto any = [&]<typename T>(const T* values, auto isNonZero) {
     return std::any_of(values, values + count, isNonZero);
   };
-  // Floats can't be compared byte by byte, since -0 isn't zero in all bits.
+
+  // Floats must be compared as numbers, because -0 is zero but not all of its bits are.
   switch (BaseType(type)) {
     case DataType::Float16:
     case DataType::DLFloat16:  // stored like Float16
@@ -149,10 +168,13 @@ bool AnyNonZero(DataType type, const void* data, uint32_t count) {
     default:
       break;
   }
+
   if (!IsInteger(type)) LogFatal(" Unsupported data type: {}", type);
   const auto* bytes = static_cast<const uint8_t*>(data);
   const size_t size = size_t{count} * GetDataTypeSize(type);
-  // All bytes are zero if the first one is and each equals the next. memcmp compares many at once.
+
+  // All bytes are zero if the first one is zero and each byte equals the next one. memcmp tells
+  // that fast, since it compares many bytes at once.
   return size != 0 && (bytes[0] != 0 || std::memcmp(bytes, bytes + 1, size - 1) != 0);
 }
 
@@ -160,32 +182,40 @@ bool HasNonZeroData(const Constant& constant) {
   return AnyNonZero(constant.shape.type, constant.data, constant.shape.GetNumElements());
 }
 
+// Returns true if every element of the constant stands for `value`, up to rounding. Backends ask
+// this to recognise simple cases, such as a power whose exponents are all 2. Returns false for
+// types that this function doesn't support.
 bool HasOnlyValue(const Constant& constant, float value) {
   const Shape& shape = constant.shape;
-  const auto isClose = [&](float element) {
+  const auto isValue = [&](float element) {
     return std::abs(element - value) <= std::numeric_limits<float>::epsilon();
   };
-  const float quantised = std::round(value / shape.GetScale()) + shape.GetZeroPoint();
-  const auto isQuantised = [&](auto element) { return element == quantised; };
 
-  // `values` is empty if the constant has no elements, but also if its data is missing.
-  const auto holdsForAll = [&]<typename T>(T, auto&& isValue) {
-    const auto values = constant.GetValues<T>();
-    return (!values.empty() || shape.GetNumElements64() == 0) && llvm::all_of(values, isValue);
+  // The integer that stands for `value` in a quantised constant.
+  const float quantisedValue = std::round(value / shape.GetScale()) + shape.GetZeroPoint();
+  const auto isQuantisedValue = [&](auto element) { return element == quantisedValue; };
+
+  // Returns true if the condition holds for all elements, which are stored as T.
+  const auto holdsForAll = [&]<typename T>(T, auto&& condition) {
+    const auto elements = constant.GetValues<T>();
+    // If the constant should have elements but has none, its data is missing, or too short.
+    if (elements.empty() && shape.GetNumElements64() != 0) return false;
+    return llvm::all_of(elements, condition);
   };
+
   switch (shape.type) {
     case DataType::Float32:
-      return holdsForAll(float(), isClose);
+      return holdsForAll(float(), isValue);
     case DataType::Float16:
       return holdsForAll(uint16_t(),
-                         [&](uint16_t element) { return isClose(Float16::ToFloat(element)); });
+                         [&](uint16_t element) { return isValue(Float16::ToFloat(element)); });
     case DataType::Int8Symmetric:
     case DataType::Int8Asymmetric:
-      return holdsForAll(int8_t(), isQuantised);
+      return holdsForAll(int8_t(), isQuantisedValue);
     case DataType::UInt8Asymmetric:
-      return holdsForAll(uint8_t(), isQuantised);
+      return holdsForAll(uint8_t(), isQuantisedValue);
     case DataType::Int16Symmetric:
-      return holdsForAll(int16_t(), isQuantised);
+      return holdsForAll(int16_t(), isQuantisedValue);
     default:
       return false;
   }
@@ -197,6 +227,8 @@ bool MayBeEqual(const Dimensions& a, const Dimensions& b) {
   });
 }
 
+// Returns the lowest and the highest number that an element of a tensor can stand for. All channels
+// must have the same scale.
 std::pair<double, double> GetRange(const Shape& shape) {
   if (IsFloat(shape.type)) {
     constexpr double kHighestFloat16 = 65504;
@@ -205,10 +237,13 @@ std::pair<double, double> GetRange(const Shape& shape) {
                                : std::numeric_limits<double>::infinity();
     return {-highest, highest};
   }
+
+  // An integer `element` stands for `scale * (element - zeroPoint)`.
   const double numValues = std::ldexp(1, GetDataTypeBits(shape.type));
-  const double lowestValue = IsSignedInteger(shape.type) ? -numValues / 2 : 0;
-  const double lowest = lowestValue - shape.GetZeroPoint();
-  return {shape.GetScale() * lowest, shape.GetScale() * (lowest + numValues - 1)};
+  const double lowestElement = IsSignedInteger(shape.type) ? -numValues / 2 : 0;
+  const double lowest = lowestElement - shape.GetZeroPoint();
+  const double highest = lowest + numValues - 1;
+  return {shape.GetScale() * lowest, shape.GetScale() * highest};
 }
 
 bool IsWithinRange(const Shape& inner, const Shape& outer) {
@@ -219,17 +254,21 @@ bool IsWithinRange(const Shape& inner, const Shape& outer) {
   return innerLowest >= outerLowest - tolerance && innerHighest <= outerHighest + tolerance;
 }
 
+// Calls `predicate` for each channel, with the scale of `a` and that of `b`, and returns true if it
+// always holds.
 bool CompareQuantScales(const Shape& a, const Shape& b,
                         const std::function<bool(float, float)>& predicate) {
+  // A shape with a single scale has the same one for all channels.
   auto aScales = a.quant.GetScales(), bScales = b.quant.GetScales();
   if (!a.IsPerChannelQuantized()) aScales = aScales.take_front(1);
   if (!b.IsPerChannelQuantized()) bScales = bScales.take_front(1);
 
   const size_t channels = aScales.size() == 1 ? bScales.size() : aScales.size();
   for (size_t channel = 0; channel < channels; ++channel) {
-    const size_t i = aScales.size() == 1 ? 0 : channel;
-    const size_t j = bScales.size() == 1 ? 0 : channel;
-    if (j >= bScales.size() || !predicate(aScales[i], bScales[j])) return false;
+    const size_t aIndex = aScales.size() == 1 ? 0 : channel;
+    const size_t bIndex = bScales.size() == 1 ? 0 : channel;
+    if (bIndex >= bScales.size()) return false;  // `b` has scales for fewer channels than `a`
+    if (!predicate(aScales[aIndex], bScales[bIndex])) return false;
   }
   return true;
 }
@@ -243,8 +282,10 @@ bool IsBiasScaleExact(const Layer& layer) {
                             });
 }
 
+// Returns true if the bias of the layer is constant, and its scale is nearly the product of the
+// scales of input and weights. Then the bias can be added to the sum of their products as it is.
 bool IsBiasScaleClose(const Layer& layer) {
-  constexpr double kTolerance = 0.02;
+  constexpr double kTolerance = 0.02;  // relative to the scale of the output
   if (!layer.GetConstBias()) return false;
   const float inputScale = layer.GetInput(0)->shape.GetScale();
   const float outputScale = layer.GetOutput()->shape.GetScale();
@@ -255,17 +296,21 @@ bool IsBiasScaleClose(const Layer& layer) {
       });
 }
 
+// Returns true if a backend can compute with the scales and zero points of the layer's tensors.
+// They come from the caller of the library, so they can be anything.
 bool HasSoundQuantisation(const Layer& layer) {
   // Other layers would compute all channels with the scale of the first one.
   const bool supportsPerChannel = layer.Is<ConvolutionBase, DequantizeLayer>();
   const auto isSound = [=](const Tensor* tensor) {
-    // A bias of 32 bits isn't checked here: its scale follows from those of input and weights.
+    // Only 8-bit and 16-bit tensors are checked. A bias has 32 bits, and its scale follows from
+    // those of input and weights.
     if (!tensor || !tensor->shape.IsQuantized() || GetDataTypeSize(tensor->shape.type) > 2) {
       return true;
     }
     const Shape& shape = tensor->shape;
     if (shape.IsPerChannelQuantized() && !supportsPerChannel) return false;
 
+    // Scales must be positive, and zero points must be among the values that elements can have.
     const int32_t numValues = 1 << GetDataTypeBits(shape.type);
     const int32_t lowest = IsSignedInteger(shape.type) ? -numValues / 2 : 0;
     return llvm::all_of(shape.quant.GetScales(),
@@ -278,12 +323,15 @@ bool HasSoundQuantisation(const Layer& layer) {
          llvm::all_of(layer.GetOutputs(), [&](const Tensor& result) { return isSound(&result); });
 }
 
+// Returns true if the layer reads or computes 32-bit integers with a scale other than 1. Backends
+// that ignore such a scale must refuse the layer.
 bool HasScaledIntegers(const Layer& layer) {
   const auto isScaled = [](const Tensor* tensor) {
     return tensor && tensor->shape.type == DataType::Int32Symmetric &&
            tensor->shape.GetScale() != 1;
   };
-  // Behind an input of 8 bits, a scaled operand is a bias.
+
+  // If the first operand isn't Int32, a 32-bit operand with a scale is a bias, which is allowed.
   const auto inputs = layer.GetInputTensors();
   const bool hasInt32Input =
       !inputs.empty() && inputs[0] && BaseType(inputs[0]->shape.type) == DataType::Int32;
@@ -303,14 +351,17 @@ NNPadding GetComplementPadding(const Conv2DBase& layer) {
           width - 1 - padding.left};
 }
 
+// Returns true if a 2-D convolution computes the second operand of the layer, and comes later in
+// the graph than the layer that computes the first operand, if any. ZUNA 3.0 can then take the
+// second operand straight from the convolution. The operands must have the same extents.
 bool IsSecondOperandFromLaterConv(const ElementWiseBase& layer) {
   const Tensor *first = layer.GetFirstInput(), *second = layer.GetSecondInput();
   const Layer *firstProducer = first->GetProducer(), *convolution = second->GetProducer();
-  if (first->shape.dims() != second->shape.dims() || !convolution ||
-      !convolution->Is<Conv2DBase>()) {
-    return false;
-  }
-  if (!firstProducer) return true;
+  if (!convolution || !convolution->Is<Conv2DBase>()) return false;
+  if (first->shape.dims() != second->shape.dims()) return false;
+  if (!firstProducer) return true;  // an input or a constant exists before any layer runs
+
+  // The order is known only if all three layers are in the same graph.
   const LayerList* list = layer.GetOwner();
   if (!list || firstProducer->GetOwner() != list || convolution->GetOwner() != list) return false;
 
@@ -329,37 +380,43 @@ bool HasResizeParameter(const Layer& layer) {
 }
 
 float GetEpsilon(const LayerNormLayer& layer) {
-  const AnnotationValue* note = layer.annotations.Find(kEpsilon);
-  return note ? static_cast<float>(note->number) : 0;
+  const AnnotationValue* epsilon = layer.annotations.Find(kEpsilon);
+  return epsilon ? static_cast<float>(epsilon->number) : 0;
 }
 
-std::optional<int64_t> GetConsistentNote(const Graph& graph, std::string_view name,
-                                         AnnotationKind kind) {
+// Some annotations of layers are about the whole graph, such as the group to which it belongs.
+// Returns the value of such an annotation, if all layers that have it agree. Returns std::nullopt
+// if none has it. Also returns std::nullopt, and logs a WARNING, if they don't agree or if a value
+// isn't of the kind `kind`.
+std::optional<int64_t> GetConsistentAnnotation(const Graph& graph, std::string_view name,
+                                               AnnotationKind kind) {
   std::optional<int64_t> common;
   for (const Layer& layer : graph) {
-    const AnnotationValue* note = layer.annotations.Find(name);
-    if (!note) continue;
+    const AnnotationValue* value = layer.annotations.Find(name);
+    if (!value) continue;
 
-    if (note->kind != kind) {
+    if (value->kind != kind) {
       LogWarning("Failed to assert {} to be a quiren::qir::Attr{}", name,
                  kind == AnnotationKind::Int64 ? "Int64" : "Uint32");
       return std::nullopt;
     }
-    if (common.value_or(note->integer) != note->integer) {
+    if (common.value_or(value->integer) != value->integer) {
       LogWarning("{} has inconsistent values in graph", name);
       return std::nullopt;
     }
-    common = note->integer;
+    common = value->integer;
   }
   return common;
 }
 
+// Returns on which accelerator the layer is to run, and together with which layers, as far as its
+// annotations tell.
 LayerPlanInfo GetLayerPlanInfo(const Layer& layer) {
   LayerPlanInfo info;
   if (const auto* plan = layer.annotations.Find("executionPlan")) info.target = plan->GetTarget();
   if (const auto* group = layer.annotations.Find("groupId")) {
-    info.group[0] = static_cast<int32_t>(group->integer);
-    info.group[1] = static_cast<int32_t>(group->integer >> 32);
+    info.groupId = static_cast<int32_t>(group->integer);
+    info.hasGroup = group->integer >= 0;
   }
   return info;
 }

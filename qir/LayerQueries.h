@@ -9,20 +9,20 @@
 
 namespace quiren::qir {
 
-// Returns true if the tensor has a valid type and valid extents. Else logs a WARNING that says what
-// is wrong.
+// Returns true if the tensor has a valid type and valid extents, or stands for an operand that is
+// left out. Else logs a WARNING that says what is wrong.
 bool CheckTensorShape(const Tensor& tensor);
 
 // Returns true if the layer has as many operands and results as LayerKinds.def says. That isn't
 // certain for a layer that was read from a file.
 bool HasExpectedLinks(const Layer& layer);
 
-// Returns true if layers of this kind have optional operands. An LSTM, for example, has no weights
-// for the gates that it does without.
+// Returns true if layers of this kind have optional operands, for example the weights of those
+// gates that an LSTM can do without.
 bool MayLeaveOutInputs(const Layer& layer);
 
-// Returns the layer as T if it is of this kind or family. For a composite, returns its first layer
-// that is. Returns nullptr if there is none.
+// Returns the layer as T if it is of this kind or family, or the first such layer in it if it is a
+// composite. Returns nullptr if there is none.
 template <typename T>
 const T* FindLayer(const Layer& layer) {
   const auto* composite = layer.As<CompositeLayer>();
@@ -40,7 +40,7 @@ T* FindLayer(Layer& layer) {
 // Returns the first layer of a composite, and any other layer itself.
 const Layer& GetFirstLayer(const Layer& layer);
 
-// Returns true if the tensor is an output of the graph and no other layer reads it.
+// Returns true if the tensor is an output of the graph and isn't read within the graph.
 bool IsOnlyGraphOutput(const Tensor& tensor);
 
 // Returns the output layers that read a tensor, the latest first.
@@ -50,19 +50,20 @@ llvm::SmallVector<Layer*, 1> GetOutputLayerUsers(const Tensor& tensor);
 // They are in the order in which they are first read.
 std::vector<Tensor*> CollectNonResultInputs(const LayerList& layers);
 
-// Returns true if `b` has a single element, or one for each channel of `a`. The other extents of
-// `b` are all 1 then.
+// Returns true if `b` has a single element, or an element for each channel of `a` and no other axis
+// that is longer than 1. A ChannelWiseAddLayer, for example, can add such a tensor to `a`. Returns
+// false if the number of channels of `a` or an extent of `b` is dynamic.
 bool IsChannelwise(const Dimensions& a, const Dimensions& b);
 
-// `axes` holds axes of a tensor of this rank. Returns a constant with the axes that they become
-// when the tensor gets four extents by NormalizeTo4D, without duplicates. Returns nullptr if `axes`
-// has no elements. `rank` must be at most 4. If it is less, the first extent must not be dynamic,
-// since NormalizeTo4D would make N of it.
+// Returns the numbers that some axes of a tensor get when NormalizeTo4D gives it four extents: the
+// axes 0 and 1 of a matrix become 2 and 3, which are W and C. `axes` holds their present numbers,
+// and `rank` is the present number of extents, at most 4. If it is less, the first extent mustn't
+// be dynamic, since NormalizeTo4D would make N of it. No axis is listed twice. Returns nullptr if
+// `axes` has no elements.
 Constant* MakeAxesConstant4D(Context& context, const Constant& axes, uint32_t rank);
 
-// Returns the axes along which a layer such as ReduceMaxLayer reduces its input. In the layer's
-// operand an axis can be negative, which counts from the end: -1 is the last axis. In the result
-// all are counted from the first.
+// Returns the axes along which a layer such as ReduceMaxLayer reduces its input, all counted from
+// the first axis. In the layer's own operand they can also be negative, where -1 is the last axis.
 llvm::SmallVector<int32_t, 4> CountAxesFromFirst(const Layer& reduction);
 
 // Returns the quantisation with `delta` added to each zero point.
@@ -78,74 +79,83 @@ bool HasNonZeroData(const Constant& constant);
 // other types.
 bool HasOnlyValue(const Constant& constant, float value);
 
-// Returns true if the ranks are equal and so is each pair of extents of which none is dynamic.
+// Returns true if the extents `a` and `b` can be equal when the network runs: a dynamic extent can
+// become equal to any other.
 bool MayBeEqual(const Dimensions& a, const Dimensions& b);
 
-// Returns the lowest and the highest number that elements of a tensor can stand for. All channels
+// Returns the lowest and the highest number that an element of a tensor can stand for. All channels
 // must have the same scale.
 std::pair<double, double> GetRange(const Shape& shape);
 
-// Returns true if the range of `inner` lies within the range of `outer`, but for half a step of the
-// finer scale. Then a number can be converted to `outer` on its way to `inner`: that limits it no
-// more than `inner` does. Returns false if channels have different scales.
+// Returns true if elements of `outer` can stand for all numbers that elements of `inner` can stand
+// for, up to half a step of the finer scale. A conversion to `outer` then cuts off no number that
+// `inner` can hold, so a pass may leave it out in front of a conversion to `inner`. Returns false
+// if channels have different scales.
 bool IsWithinRange(const Shape& inner, const Shape& outer);
 
-// Returns true if `predicate` holds for the scales of each channel. If only one of the two shapes
-// has a scale for each channel, these are all compared with the single scale of the other.
+// Calls `predicate` for each channel, with the scale of `a` and that of `b`, and returns true if it
+// always holds. A shape with a single scale has the same one for all channels.
 bool CompareQuantScales(const Shape& a, const Shape& b,
                         const std::function<bool(float, float)>& predicate);
 
-// Return true if the scale of the bias is the product of the scales of input and weights. Then the
-// bias can be added to the sum of their products as it is. IsBiasScaleExact allows for a rounding
-// error. IsBiasScaleClose allows for 2 % of the output's scale, but only if the bias is constant.
+// Return true if the scale of a layer's bias is the product of the scales of its input and weights.
+// Then the bias can be added to the sum of their products as it is. IsBiasScaleExact only allows
+// for a rounding error. IsBiasScaleClose allows for a difference of 2 % of the output's scale, but
+// returns false if the bias isn't constant.
 bool IsBiasScaleExact(const Layer& layer);
 bool IsBiasScaleClose(const Layer& layer);
 
-// Returns true if all quantised operands and results of 8 and 16 bits have usable scales and zero
-// points: a scale must be positive and a zero point must be a value that the type can hold. Only
-// layers that support it may have a scale for each channel.
+// Returns true if backends can compute with the scales and zero points of a layer's 8-bit and
+// 16-bit tensors: scales are positive, and the element type can hold the zero points. Only layers
+// of the family ConvolutionBase, and a DequantizeLayer, may have tensors with a scale for each
+// channel.
 bool HasSoundQuantisation(const Layer& layer);
 
-// Returns true if the layer reads or computes 32-bit integers with a scale other than 1, which the
-// GPU and the KIPU would ignore. The bias of a layer with 8-bit input doesn't count.
+// Returns true if the layer reads or computes 32-bit integers with a scale other than 1. The GPU
+// and the KIPU ignore such a scale, and would compute something else. Operands only count if
+// operand 0 has 32-bit integers: otherwise they are a bias, whose scale is allowed.
 bool HasScaledIntegers(const Layer& layer);
 
 // Returns how many output channels a depthwise convolution computes from each input channel.
 uint32_t GetDepthMultiplier(const Layer& layer);
 
-// A transposed convolution can be computed as a convolution of a larger picture, which has zeros
-// between the pixels. Returns the padding of that convolution for the padding of `layer`, and the
-// other way round.
+// A transposed convolution can be computed as a convolution of a larger image, which has zeros
+// between the pixels. Returns the padding of that convolution if `layer` is the transposed one, and
+// the padding of the transposed one if `layer` is that convolution.
 NNPadding GetComplementPadding(const Conv2DBase& layer);
 
-// Returns true if both operands have the same extents, and the second is the result of a 2-D
-// convolution that comes later in the list than the producer of the first.
+// Returns true if both operands have the same extents, and the second one is the result of a 2-D
+// convolution that comes later in the graph than the layer that computes the first one, if any.
 bool IsSecondOperandFromLaterConv(const ElementWiseBase& layer);
 
-// The name of an annotation of ResizeLayers that compute only a part of the resized image. It
-// says where the first pixel lies in the input, and how far from it the next one. Only ZUNA 3.0
-// supports such layers.
+// The name of an annotation of ResizeLayers that compute only a part of the resized image. Its
+// value tells where the first pixel of that part lies in the input, and how far it is from there to
+// the next one. Only ZUNA 3.0 supports such layers.
 inline constexpr const char* kResizeParameter = "ResizeParameter";
 bool HasResizeParameter(const Layer& layer);
 
-// The name of an annotation of LayerNormLayers: the number that is added to the variance. Only ZUNA
-// supports it. GetEpsilon returns 0 for a layer without the annotation.
+// The name of an annotation of LayerNormLayers. Its value is added to the variance before the layer
+// divides by its square root. Only ZUNA supports it. GetEpsilon returns the value, or 0 for a layer
+// without the annotation.
 inline constexpr const char* kEpsilon = "Epsilon";
 float GetEpsilon(const LayerNormLayer& layer);
 
-// Returns the value of the annotation `name`, which must be the same for all layers that have it.
-// Returns std::nullopt if no layer has it. Logs a WARNING and returns std::nullopt if values differ
-// or aren't of this kind.
-std::optional<int64_t> GetConsistentNote(const Graph& graph, std::string_view name,
-                                         AnnotationKind kind);
+// Returns the value of the annotation `name` of the layers in a graph. All layers that have it must
+// have the same value, of the kind `kind`. If they don't, logs a WARNING and returns std::nullopt.
+// Also returns std::nullopt if no layer has it.
+std::optional<int64_t> GetConsistentAnnotation(const Graph& graph, std::string_view name,
+                                               AnnotationKind kind);
 
-// Where a layer is to run, if its annotations tell.
+// On which accelerator a layer is to run, and together with which layers, as far as its annotations
+// tell.
 struct LayerPlanInfo {
   // The accelerator, from the annotation "executionPlan".
   compiler::TargetId::Kind target = compiler::TargetId::UnknownTarget;
-  // The lower and the upper half of the annotation "groupId". The lower half is the group of layers
-  // that this one runs with. The upper half is negative if the layer has no group.
-  int32_t group[2] = {-1, -1};
+  // The annotation "groupId": layers with the same number run together on their target. The number
+  // is in the lower half of the annotation, and the layer has no group if the upper half is
+  // negative.
+  int32_t groupId = -1;
+  bool hasGroup = false;
 };
 LayerPlanInfo GetLayerPlanInfo(const Layer& layer);
 

@@ -4,15 +4,15 @@
 
 namespace quiren::qir {
 
-// Has a function for each kind and each family of layers, such as VisitConv2DLayer and
-// VisitConvolutionBase. That of a kind calls that of its family unless it is overridden, and the
-// family's calls VisitLayer. So overriding VisitConvolutionBase is enough to handle all
-// convolutions.
+// Has a visit function for each kind and each family of layers, such as VisitConv2DLayer and
+// VisitConvolutionBase. If the function of a kind isn't overridden, it calls the function of the
+// family. If that isn't overridden either, VisitLayer is called in the end. So overriding
+// VisitConvolutionBase is enough to handle all convolutions.
 class LayerVisitor {
  public:
   virtual ~LayerVisitor() = default;
 
-  // Calls the function for the layer's kind.
+  // Calls the visit function for the layer's kind, such as VisitConv2DLayer.
   virtual void Visit(const Layer& layer);
 
   virtual void VisitLayer(const Layer& layer) = 0;

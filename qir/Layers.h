@@ -87,8 +87,8 @@ inline constexpr std::array<bool, kNumLayerKinds> kIsA = {
 template <typename From, typename To>
 using CopyConst = std::conditional_t<std::is_const_v<From>, const To, To>;
 
-// OwnParameters returns references to the parameters that a class adds to its base class, except
-// derived ones. GetParameters below collects those of the base classes, too.
+// OwnParameters returns references to the parameters that a class adds to its base class. It leaves
+// out parameters that are computed from the shapes (DERIVED in LayerKinds.def).
 #define OWN_PARAMETERS(class_name, ...)                                           \
   template <typename T>                                                           \
   auto OwnParameters(std::type_identity<class_name>, [[maybe_unused]] T& layer) { \
@@ -101,7 +101,7 @@ using CopyConst = std::conditional_t<std::is_const_v<From>, const To, To>;
 #undef OWN_PARAMETERS
 
 // VisitOwnParameters calls `function(name, value)` for each parameter that a class adds to its base
-// class, including derived ones. ForEachParameter below does so for the base classes, too.
+// class, also for parameters that are computed from the shapes (DERIVED in LayerKinds.def).
 #define VISIT_OWN_PARAMETERS(class_name, ...)                                        \
   template <typename T, typename F>                                                  \
   void VisitOwnParameters(std::type_identity<class_name>, [[maybe_unused]] T& layer, \
@@ -117,9 +117,10 @@ using CopyConst = std::conditional_t<std::is_const_v<From>, const To, To>;
 
 }  // namespace layers_internal
 
-// Returns a tuple of references to the layer's parameters, except derived ones. It begins with
-// those of the family. Context::CreateLayer takes the parameters in this order, and files have the
-// same, except for TransposeConv2DVariant: see VisitStoredParameters.
+// Returns a tuple of references to the layer's parameters, except those that are computed from the
+// shapes. It begins with the parameters of the family. Context::CreateLayer takes the parameters in
+// this order, and files have the same, except for TransposeConv2DVariant: see
+// VisitStoredParameters.
 template <typename T>
 auto GetParameters(T& layer) {
   using Class = std::remove_const_t<T>;
@@ -132,8 +133,8 @@ auto GetParameters(T& layer) {
   }
 }
 
-// Calls `function(name, value)` for each parameter, including derived ones, in the order in which
-// they are printed.
+// Calls `function(name, value)` for each parameter, also for those that are computed from the
+// shapes, in the order in which they are printed.
 template <typename T, typename F>
 void ForEachParameter(T& layer, F&& function) {
   using Class = std::remove_const_t<T>;

@@ -7,8 +7,9 @@
 namespace quiren::qir {
 namespace {
 
-// Calls `function` with a value of the C++ type that holds an element, so that it can be a template
-// for all of them. Returns what the function does, or false for a type that isn't supported.
+// Calls `function` with a value of the C++ type that holds an element of `type`, such as int8_t{}
+// for Int8. So one generic lambda can handle the elements of every type. Returns what `function`
+// returns, or false if there is no such C++ type here.
 template <typename F>
 bool CallWithElementType(DataType type, F function) {
   switch (BaseType(type)) {
@@ -32,8 +33,22 @@ bool CallWithElementType(DataType type, F function) {
   }
 }
 
+// Converts a number to the integer that is stored for it in a quantised tensor, where an integer
+// stands for `scale * (integer - zeroPoint)`. Rounds to the nearest one. Numbers out of range
+// become the lowest or highest value of the integer type T, and a NaN becomes the lowest.
+template <typename T>
+T Quantize(float number, float scale, int32_t zeroPoint) {
+  constexpr double lowest = std::numeric_limits<T>::min();
+  constexpr double highest = std::numeric_limits<T>::max();
+  const double steps = std::round(number / scale);
+  const double element = steps + zeroPoint;
+  return element >= lowest ? std::min(element, highest) : lowest;
+}
+
 }  // namespace
 
+// Returns the numbers that the constant's elements stand for, so that passes can compute with them.
+// Returns std::nullopt if the constant has no data, or elements of a type that isn't supported.
 std::optional<std::vector<float>> ReadNumbers(const Constant& constant) {
   const Shape& shape = constant.shape;
   const auto scales = shape.quant.GetScales();
@@ -44,6 +59,8 @@ std::optional<std::vector<float>> ReadNumbers(const Constant& constant) {
       const size_t i = numbers.size();
       numbers.push_back(static_cast<float>(value));
       if (!shape.IsQuantized()) continue;
+      // There is one scale for all elements, or one for each channel. Channels are the last axis,
+      // so they take turns.
       numbers[i] = (numbers[i] - zeroPoints[i % zeroPoints.size()]) * scales[i % scales.size()];
     }
     return !numbers.empty();
@@ -51,6 +68,9 @@ std::optional<std::vector<float>> ReadNumbers(const Constant& constant) {
   return hasNumbers ? std::optional(std::move(numbers)) : std::nullopt;
 }
 
+// Returns a constant of this shape whose elements stand for `numbers`. If there is a single number,
+// it is used for all elements. Returns nullptr if an extent is dynamic or the element type isn't
+// supported.
 Constant* WriteNumbers(Context& context, const Shape& shape, llvm::ArrayRef<float> numbers) {
   if (shape.IsDynamic()) return nullptr;
   const auto scales = shape.quant.GetScales();
@@ -61,11 +81,9 @@ Constant* WriteNumbers(Context& context, const Shape& shape, llvm::ArrayRef<floa
     for (size_t i = 0; i < elements.size(); ++i) {
       const float number = numbers[numbers.size() == 1 ? 0 : i];
       if constexpr (std::is_integral_v<T>) {
-        const double steps = std::round(number / scales[i % scales.size()]);
-        const double element = steps + zeroPoints[i % zeroPoints.size()];
-        const double lowest = std::numeric_limits<T>::min();
-        const double highest = std::numeric_limits<T>::max();
-        elements[i] = element >= lowest ? std::min(element, highest) : lowest;  // lowest for a NaN
+        // Channels are the last axis, so their scales and zero points take turns.
+        elements[i] =
+            Quantize<T>(number, scales[i % scales.size()], zeroPoints[i % zeroPoints.size()]);
       } else {
         elements[i] = T(number);
       }

@@ -6,16 +6,18 @@
 
 namespace quiren::qir {
 
-// ReadNumbers and WriteNumbers convert between a constant and the numbers that its elements stand
-// for. They support the types Int8, UInt8, Int16, UInt16, Int32, Float16, DLFloat16 and Float32. If
-// there are several scales or zero points, they are those of the channels, the last axis.
+// ReadNumbers and WriteNumbers convert constants to floats and back, so that passes can compute new
+// constants. They support elements of the types Int8, UInt8, Int16, UInt16, Int32, Float16,
+// DLFloat16 and Float32. A quantised element stands for the number `scale * (element - zeroPoint)`,
+// where each channel, on the last axis, can have a scale and a zero point of its own.
 
-// Returns the numbers, or std::nullopt if the constant has no data or is of another type.
+// Returns the numbers that the constant's elements stand for. Returns std::nullopt if the constant
+// has no data, or if its element type isn't one of those above.
 std::optional<std::vector<float>> ReadNumbers(const Constant& constant);
 
-// Returns a constant whose elements come as close to `numbers` as their type allows. A single
-// number is used for all elements. Returns nullptr if an extent is dynamic or the type isn't
-// supported.
+// Returns a constant of this shape whose elements stand for `numbers`, rounded to what their type
+// can hold. If `numbers` holds a single number, it is used for all elements. Returns nullptr if an
+// extent is dynamic, or if the element type isn't one of those above.
 Constant* WriteNumbers(Context& context, const Shape& shape, llvm::ArrayRef<float> numbers);
 
 }  // namespace quiren::qir

@@ -44,6 +44,23 @@ inline constexpr uint32_t kBegin = 1, kSliceSize = 2, kSliceStride = 2;
 // PadBase: how many elements to add before and behind the input along each axis, and their value
 inline constexpr uint32_t kPaddings = 1, kPadValue = 2;
 
+// QLSTMV2Layer. Most weights and biases have an operand for each gate: the first one is at the
+// position that is given here, and the others follow in the order of `Gate`.
+namespace qlstm {
+enum Gate : uint32_t { kInputGate, kForgetGate, kCellGate, kOutputGate };
+inline constexpr uint32_t kNumGates = 4;
+inline constexpr uint32_t kInput = 0, kInputWeights = 1, kRecurrentWeights = 5;
+// From the cell state to three of the gates
+inline constexpr uint32_t kCell2InputWeight = 9, kCell2ForgetWeight = 10, kCell2OutputWeight = 11;
+inline constexpr uint32_t kBiases = 12;
+inline constexpr uint32_t kProjectionWeights = 16, kProjectionBias = 17;
+// What the layer has computed in the step before: its output and the state of its cells
+inline constexpr uint32_t kOutputState = 18, kCellState = 19;
+inline constexpr uint32_t kNormWeights = 20;
+// Positions of the results
+inline constexpr uint32_t kNewOutputState = 0, kNewCellState = 1, kOutput = 2;
+}  // namespace qlstm
+
 // BatchToSpaceLayer and SpaceToBatchLayer: the height and width of a block, and how many rows and
 // columns to remove from the result or to add to the input
 inline constexpr uint32_t kBlockSize = 1, kCrops = 2, kBlockPaddings = 2;

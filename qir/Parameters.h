@@ -36,10 +36,11 @@ struct NNTesseract {
   bool operator==(const NNTesseract&) const = default;
 };
 
-// The steps in which a LoadLayer reads a tensor, or a StoreLayer writes one: 2 stands for every
-// second part. Only a LoadLayer can have negative steps: -1 stands for all parts in reverse order.
-// `width` is the step over rows, `height` that over the images of a batch, and `channel` that over
-// the pixels of a row.
+// The steps in which a LoadLayer reads a tensor, or a StoreLayer writes one. Each multiplies a
+// distance in memory and has its name: the width pitch is the distance between rows, the height
+// pitch the one between the images of a batch, and the channel pitch the one between pixels. So if
+// `width` is 2, only every second row is read or written. A LoadLayer can also have negative steps:
+// if `width` is -1, the rows are read in reverse order.
 struct NNMultiplier {
   int32_t width = 1, height = 1, channel = 1;
   bool operator==(const NNMultiplier&) const = default;
@@ -47,8 +48,8 @@ struct NNMultiplier {
 
 namespace qir {
 
-// The extents that a picture takes in memory, padding included. They are at least those of the
-// picture itself.
+// Width, height and channels of the memory that an image takes, padding included. They are at least
+// those of the image itself.
 struct Pitch {
   uint32_t w = 0, h = 0, c = 0;
   bool operator==(const Pitch&) const = default;
@@ -90,7 +91,8 @@ enum class AfbcDecompressMode : uint32_t { kRGB, kRGBA };
 enum class BayerToRGBMode : uint32_t { kBayer10, kBayer12 };
 enum class RGBToBayerMode : uint32_t { kBayer10, kBayer12 };
 
-// Prints how many elements lie between pictures, rows and pixels: (H:32, W:8, C:2).
+// Prints how many elements lie between images, rows and pixels: (H:32, W:8, C:2). Prints
+// "<invalid>" if all three extents are 0.
 std::ostream& operator<<(std::ostream& os, const Pitch& pitch);
 // Prints the link's key.
 std::ostream& operator<<(std::ostream& os, const IOLink& link);
@@ -110,7 +112,7 @@ std::ostream& operator<<(std::ostream& os, const NNSize& size);          // (W:3
 std::ostream& operator<<(std::ostream& os, const NNPadding& padding);    // (T:1, R:2, B:3, L:4)
 std::ostream& operator<<(std::ostream& os, const NNSize3D& size);        // (D:1, H:2, W:3)
 std::ostream& operator<<(std::ostream& os, const NNPadding3D& padding);  // (Front:1, Back:2, T:3, …
-std::ostream& operator<<(std::ostream& os, const NNTesseract& offset);    // (N:0, H:1, W:2, C:3)
+std::ostream& operator<<(std::ostream& os, const NNTesseract& offset);   // (N:0, H:1, W:2, C:3)
 std::ostream& operator<<(std::ostream& os, const NNMultiplier& factors);  // (W:1, H:2, C:3)
 
 }  // namespace quiren

@@ -17,9 +17,38 @@ Tensor* Reshape(GraphBuilder& builder, Tensor* tensor, const Dimensions& dims) {
   return builder.Create<ReshapeLayer>(WithDims(tensor->shape, dims), tensor)->GetOutput();
 }
 
+// `expansion` has layers that a rewriter has just made. Replaces those that the rewriter can
+// replace again.
+static void ExpandNewLayers(LayerRewriter& rewriter, Expansion& expansion) {
+  // For each new layer, remember the positions in `results` of the tensors that it computes. There
+  // can be very many results, so searching them for each new layer would take too long.
+  std::vector<Tensor*>& results = expansion.results;
+  std::map<const Layer*, llvm::SmallVector<size_t, 1>> resultsOf;
+  for (size_t i = 0; i < results.size(); ++i) {
+    if (const Layer* producer = results[i]->GetProducer()) resultsOf[producer].push_back(i);
+  }
+
+  for (auto position = expansion.layers.begin(); position != expansion.layers.end();) {
+    Layer& newLayer = *position++;
+    Expansion inner = ExpandLayerRecursively(rewriter, newLayer);
+    const bool isReplaced =
+        ReplaceLayerWith(newLayer, inner.layers, inner.results, /*copyAnnotations=*/false);
+    if (!isReplaced) continue;
+
+    // Put the tensors that replace the results of `newLayer` in their place.
+    for (const size_t i : resultsOf[&newLayer]) {
+      results[i] = inner.results[results[i]->GetOutputIndex()];
+    }
+    expansion.layers.Erase(&newLayer);
+  }
+}
+
+// Returns the layers that replace `layer`, and for each of its results the tensor that replaces it.
+// The rewriter makes these layers in its visit of `layer`. It may be able to replace some of them
+// again, so this function is called for each of them, too.
 Expansion ExpandLayerRecursively(LayerRewriter& rewriter, Layer& layer) {
-  // Few layers need more than five levels. If there are this many, the rewriter replaces layers by
-  // others that it replaces again, and would never end.
+  // If there are this many levels, the rewriter keeps replacing its own new layers, and would never
+  // end.
   constexpr uint32_t kMaxLevels = 16;
   Expansion expansion;
   if (rewriter.level == kMaxLevels) {
@@ -28,34 +57,23 @@ Expansion ExpandLayerRecursively(LayerRewriter& rewriter, Layer& layer) {
   }
   if (rewriter.hasFailed) return expansion;
 
+  // The rewriter's visit adds the new layers and results to `expansion`.
   const llvm::SaveAndRestore level(rewriter.level, rewriter.level + 1);
   rewriter.expansion = &expansion;
   rewriter.Visit(layer);
-  LayerList& layers = expansion.layers;
-  std::vector<Tensor*>& results = expansion.results;
-  if (layers.empty()) return expansion;
-  if (layer.HasSingleOutput() && results.empty()) results.push_back(layers.back().GetOutput(0));
+  if (expansion.layers.empty()) return expansion;  // `layer` has no replacement
 
-  // The entries of `results` by the new layer that computes them. A layer can have very many
-  // results, so they aren't searched for each new layer.
-  std::map<const Layer*, llvm::SmallVector<Tensor**, 1>> resultsOf;
-  for (Tensor*& result : results) {
-    if (const Layer* producer = result->GetProducer()) resultsOf[producer].push_back(&result);
+  // A visit needn't name the result if there is only one, and the last new layer computes it.
+  if (layer.HasSingleOutput() && expansion.results.empty()) {
+    expansion.results.push_back(expansion.layers.back().GetOutput(0));
   }
-
-  // Replace the new layers in turn, and in `results` the tensors that they compute.
-  for (auto position = layers.begin(); position != layers.end();) {
-    Layer& part = *position++;
-    Expansion inner = ExpandLayerRecursively(rewriter, part);
-    if (!ReplaceLayerWith(part, inner.layers, inner.results, /*copyAnnotations=*/false)) continue;
-    if (const auto found = resultsOf.find(&part); found != resultsOf.end()) {
-      for (Tensor** result : found->second) *result = inner.results[(*result)->GetOutputIndex()];
-    }
-    layers.Erase(&part);
-  }
+  ExpandNewLayers(rewriter, expansion);
   return expansion;
 }
 
+// Inserts `layers` before `old` and lets them do its work: layers that read a result of `old` now
+// read the tensor at the same position in `results`. The caller can then erase `old`. Returns false
+// if `layers` is empty, which means that `old` has no replacement.
 bool ReplaceLayerWith(Layer& old, LayerList& layers, llvm::ArrayRef<Tensor*> results,
                       bool copyAnnotations) {
   if (layers.empty()) return false;
@@ -64,10 +82,9 @@ bool ReplaceLayerWith(Layer& old, LayerList& layers, llvm::ArrayRef<Tensor*> res
     if (copyAnnotations) CopyLayerAnnotations(old, layer);
   }
   old.GetOwner()->SpliceAll(PositionOf(&old), layers);
-  for (OpResult& result : old.GetOutputs()) {
-    Tensor* replacement = results[&result - old.GetOutput(0)];
-    result.ReplaceAllUsesWith(replacement);
-    if (copyAnnotations) CopyTensorAnnotations(result, *replacement);
+  for (uint32_t i = 0; i < old.GetNumOutputs(); ++i) {
+    old.GetOutput(i)->ReplaceAllUsesWith(results[i]);
+    if (copyAnnotations) CopyTensorAnnotations(*old.GetOutput(i), *results[i]);
   }
   return true;
 }
@@ -80,6 +97,9 @@ void CopyTensorAnnotations(const Tensor& source, Tensor& destination) {
   destination.annotations.Merge(source.annotations);
 }
 
+// Moves a chain of `count` layers from their list to the end of a composite. Each layer of the
+// chain is the first one that reads the result of the layer before it. Returns the position behind
+// the last layer, in the list that it leaves.
 LayerList::iterator SpliceLayers(CompositeLayer& composite, Layer& first, uint32_t count) {
   LayerList& source = *first.GetOwner();
   LayerList::iterator following = source.end();

@@ -14,20 +14,21 @@ inline Shape WithDims(const Shape& shape, const Dimensions& dims) {
   return {shape.type, dims, shape.quant};
 }
 
-// Returns a tensor with the same elements but the extents `dims`: `tensor` itself if it has them
-// already, a new constant if it is one, or else the result of a new ReshapeLayer.
+// Returns a tensor with the elements of `tensor` and the extents `dims`. That is `tensor` itself if
+// it has these extents, a new constant if `tensor` is a constant with data, or else the result of a
+// new ReshapeLayer.
 Tensor* Reshape(GraphBuilder& builder, Tensor* tensor, const Dimensions& dims);
 
-// The layers that replace a layer, and a tensor for each of its results.
+// The layers that replace another layer, and for each of its results the tensor that replaces it.
 struct Expansion {
   LayerList layers;
   std::vector<Tensor*> results;
 };
 
-// The base of visitors that replace layers by simpler ones: a HardSwishLayer, for example, by an
-// addition, a ReLU6Layer and multiplications. The visit of a kind adds the new layers to
-// `expansion`. It needn't set the results if there is only one and the last new layer computes it.
-// A layer for which nothing is added stays.
+// The base of visitors that replace layers by simpler ones, for example a HardSwishLayer by an
+// addition, a ReLU6Layer and multiplications. The visit of a layer adds the new layers to
+// `expansion->layers`. It can leave `expansion->results` empty if the old layer has a single result
+// and the last new layer computes it. If a visit adds no layers, the old layer stays.
 class LayerRewriter : public LayerVisitor {
  public:
   explicit LayerRewriter(Context& rewriteContext) : context(rewriteContext) {}
@@ -39,28 +40,29 @@ class LayerRewriter : public LayerVisitor {
   bool hasFailed = false;  // set if a layer can't be replaced; no more layers are visited then
 };
 
-// Returns the layers that replace `layer`. Those that the rewriter can replace are replaced in
-// turn, until none is left. The graph of `layer` doesn't change until ReplaceLayerWith inserts the
-// result.
+// Returns the layers that replace `layer`. If the rewriter can replace some of them again, it does
+// so, until none is left that it replaces. The graph of `layer` doesn't change: ReplaceLayerWith
+// inserts the new layers.
 Expansion ExpandLayerRecursively(LayerRewriter& rewriter, Layer& layer);
 
-// Inserts `layers` before `old`, and makes the users of its results read `results`, which has a
-// tensor for each. `old` stays in the list; the caller can erase it. Returns false and changes
-// nothing if `layers` is empty.
+// Inserts `layers` before `old`. Layers that read the results of `old` read the tensors in
+// `results` instead, of which there is one for each result. `old` stays in its list, and the caller
+// can erase it. Returns false and changes nothing if `layers` is empty.
 bool ReplaceLayerWith(Layer& old, LayerList& layers, llvm::ArrayRef<Tensor*> results,
                       bool copyAnnotations);
 
-// Copy the annotations whose names `destination` doesn't have yet.
+// Copy the annotations of `source` to `destination`, except those that `destination` has already.
 void CopyLayerAnnotations(const Layer& source, Layer& destination);
 void CopyTensorAnnotations(const Tensor& source, Tensor& destination);
 
-// Moves a chain of `count` layers from their list into a composite: `first`, the first user of its
-// result, the first user of that one's result, and so on. Returns the position that followed the
-// last of them. Call SetBackPointers afterwards.
+// Moves a chain of `count` layers from their list into a composite. The chain begins with `first`,
+// and each further layer is the first user of the result of the layer before it. Returns the
+// position behind the last layer of the chain, in the list that it leaves. Call SetBackPointers
+// afterwards.
 LayerList::iterator SpliceLayers(CompositeLayer& composite, Layer& first, uint32_t count);
 
 // Makes the composite, instead of the layers in it, the user of its operands and the producer of
-// its results. So whoever walks through the graph from tensor to layer finds the composite.
+// its results. So a pass that goes through the graph from tensor to layer finds the composite.
 void SetBackPointers(CompositeLayer& composite);
 
 }  // namespace quiren::qir

@@ -85,7 +85,8 @@ class Shape : public BasicShape {
   float GetScale() const { return quant.GetScale(); }
   int32_t GetZeroPoint() const { return quant.GetZeroPoint(); }
 
-  // Returns true if channels have different scales. Zero points don't matter.
+  // Returns true if the type is quantised and channels have different scales. Zero points don't
+  // matter.
   bool IsPerChannelQuantized() const { return IsQuantized() && quant.HasVaryingScales(); }
 
   // Returns the quantisation of the `count` channels from `first` on. It refers to the same arrays.
@@ -104,7 +105,7 @@ inline Shape MakeDefaultTensorType(DataType type) { return Shape(type, Dimension
 // differ. Channels after the first aren't compared.
 bool HasSameQuantization(const Shape& a, const Shape& b);
 
-// Returns the shape with the extents that NormalizeTo4D makes of its own.
+// Returns the shape with its extents converted by NormalizeTo4D.
 Shape NormalizeTypeTo4D(const Shape& shape);
 
 }  // namespace quiren::qir

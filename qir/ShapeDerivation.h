@@ -6,10 +6,10 @@
 
 namespace quiren::qir {
 
-// Computes the extents of a layer's results from `inputs`, which holds those of its operands. This
-// is for networks with inputs of dynamic shape, whose extents are known only when the network runs.
-// Logs an ERROR and returns std::nullopt if the extents don't fit the layer, or if those of the
-// results can't be derived for this kind of layer, such as a TileLayer.
+// Computes the extents of a layer's results from `inputs`, which holds those of its operands. The
+// runtime needs this for networks whose inputs have dynamic extents, which are known only when the
+// network runs. Logs an ERROR and returns std::nullopt if the extents don't fit the layer, or if
+// those of the results can't be derived for this kind of layer, such as a TileLayer.
 //
 // Some results are as large as their data requires, such as a list of detected objects. Their
 // extents stay dynamic.

@@ -53,20 +53,22 @@ class SupportChecker : public qir::GraphVisitor {
     SupportChecker& checker_;
   };
 
-  // Return the verdict and the message for each layer, in the order of the graph. A verdict is true
-  // if the layer is supported. The message holds the reasons why a layer was rejected, one a line.
+  // Return a verdict and a message for each layer, in the order of the graph. The verdict is true
+  // if the layer is supported. If not, the message holds a line for each reason that was given.
   const std::vector<bool>& GetVerdicts() const { return verdicts_; }
   const std::vector<std::string>& GetMessages() const { return messages_; }
 
-  // Rejects a ResizeLayer that computes only a part of the resized image. Most backends don't
-  // know of such layers and would compute the whole. One that does must override this function.
+  // Visits the layer, unless it is a ResizeLayer that computes only a part of the resized image.
+  // Most backends would compute the whole image, so such a layer is rejected. A backend that
+  // supports it must override this function.
   void Visit(const qir::Layer& layer) override;
 
   // Rejects the layer: kinds whose visit isn't overridden are unsupported.
   void VisitLayer(const qir::Layer& layer) override;
 
  protected:
-  // For kinds that the backend runs without any condition.
+  // Accepts the visited layer. A backend calls this in the visit of a kind of layer that it can run
+  // with any operands and parameters.
   void MarkSupported() { Report report(*this); }
 
   const CompilerOptions& options;

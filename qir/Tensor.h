@@ -51,7 +51,8 @@ class Use {
 template <typename Target>
 class UseList {
  public:
-  // Already knows the next use, so a loop may set the current one to another target.
+  // Knows the next use in advance. So a loop over the uses may set the current one to another
+  // target, which takes it out of the list.
   class iterator {
    public:
     using iterator_category = std::input_iterator_tag;
@@ -120,8 +121,8 @@ using InputLink = Use<Tensor>;
 // together with tensors.
 uint64_t TakeTensorId();
 
-// A value of the graph. Context and Graph make tensors, but the results of a layer are made
-// together with it.
+// A value of the graph: an input, a constant or the result of a layer. Results are made together
+// with their layer, and all other tensors by Context and Graph.
 class Tensor {
  public:
   enum class Kind : uint8_t {
@@ -163,9 +164,9 @@ class Tensor {
   void ReplaceUsesIf(Tensor* replacement, llvm::function_ref<bool(const InputLink&)> predicate);
   void ReplaceUsesExcept(Tensor* replacement, llvm::ArrayRef<const Layer*> layers);
 
-  // Returns the shape with four extents, as backends compute with it. NormalizeTo4D converts those
-  // of a layer's result, and `transform` those of an input or a constant that doesn't have four
-  // already.
+  // Returns the shape with four extents, as backends compute with it. The extents of a layer's
+  // result are converted by NormalizeTo4D, and those of an input or a constant by `transform`,
+  // unless there are four already. Tensors of other kinds keep their extents.
   Shape GetResolvedType(const std::function<Dimensions(const Dimensions&)>& transform) const;
 
   UseList<Tensor> uses;

@@ -4,8 +4,9 @@
 
 namespace quiren::qir {
 
-// Returns true if operands, results and parameters of a layer fit together. Else logs a WARNING
-// with the reason and an ERROR with the layer's name. Graph::Verify calls this for every layer.
+// Returns true if operands, results and parameters of a layer fit together. Else logs an ERROR with
+// the layer's name, and usually a WARNING with the reason before it. Graph::Verify calls this for
+// the layers of a graph.
 bool ValidateLayer(const Layer& layer);
 
 }  // namespace quiren::qir

@@ -23,6 +23,7 @@ bool AllocateFrom(MemoryManager& manager, dla::BufferRecord& buffer,
   return buffer.mapped;
 }
 
+// Allocates the buffers that a compiled result needs as soon as it is loaded.
 bool AllocateCompiledResultBuffers(dla::CompiledResult& result, MemoryManager& manager,
                                    MemoryManager* shared) {
   for (dla::BufferRecord& buffer : result.mMemoryMap.mBufferMap) {
@@ -34,6 +35,8 @@ bool AllocateCompiledResultBuffers(dla::CompiledResult& result, MemoryManager& m
   return AllocateStaticBuffers(result.mMemoryMap, manager, shared);
 }
 
+// Allocates the buffers of constants and code that have no memory yet. If `shared` isn't nullptr,
+// `manager` can use the constants that `shared` has already.
 bool AllocateStaticBuffers(dla::MemoryMap& map, MemoryManager& manager, MemoryManager* shared) {
   std::vector<uint64_t> constants;
   for (dla::BufferRecord& buffer : map.mBufferMap) {
@@ -44,6 +47,8 @@ bool AllocateStaticBuffers(dla::MemoryMap& map, MemoryManager& manager, MemoryMa
   return shared ? manager.ShareStaticBuffers(constants, *shared) : manager.FinalizeAllocation();
 }
 
+// Allocates the buffers of constants and code, and writes the constants into them, on several
+// threads if there is much to write.
 bool AllocateAndFillStaticBuffers(const dla::ObjectDeclTable& objects, dla::MemoryMap& map,
                                   MemoryManager& manager) {
   if (!AllocateStaticBuffers(map, manager)) return false;
@@ -55,7 +60,7 @@ bool AllocateAndFillStaticBuffers(const dla::ObjectDeclTable& objects, dla::Memo
   std::vector<Constant> constants;
   std::vector<uint64_t> bytes;  // the size of each constant, for ParallelFor
   for (const auto& [id, object] : objects) {
-    if (!object.fill) continue;
+    if (!object.fill) continue;  // not a constant
     constants.push_back({&object, manager.GetHostPtr(map.GetBufferOfObject(id).handle)});
     bytes.push_back(object.size);
   }
@@ -65,11 +70,13 @@ bool AllocateAndFillStaticBuffers(const dla::ObjectDeclTable& objects, dla::Memo
   return true;
 }
 
-bool FitOpenObjects(
+// Adapts the buffers of a compiled result to the shapes that its tensors have in this inference.
+// `getSize` returns how many bytes a tensor with a dynamic shape needs now. Buffers only grow.
+bool EnlargeDynamicBuffers(
     dla::CompiledResult& result, MemoryManager& manager,
     llvm::function_ref<std::optional<uint64_t>(const dla::MemoryObject& object)> getSize) {
-  // Find out how many bytes each buffer needs.
-  std::map<uint64_t, uint64_t> sizes;  // by the buffer's position
+  // Find out how many bytes each buffer needs. A buffer can hold several objects.
+  std::map<uint64_t, uint64_t> neededSizes;  // by the buffer's position in mBufferMap
   for (dla::MemoryObject& object : result.mMemoryMap.mObjectMap) {
     const dla::BufferRecord& buffer = result.mMemoryMap.mBufferMap[object.bufferIdx];
     if (buffer.HoldsStaticData() || !object.objGraphDimensions.IsDynamic()) continue;
@@ -79,12 +86,12 @@ bool FitOpenObjects(
       return false;
     }
     object.objSize = *size;
-    uint64_t& needed = sizes[object.bufferIdx];
+    uint64_t& needed = neededSizes[object.bufferIdx];
     needed = std::max(needed, llvm::SaturatingAdd(object.offsetInBuffer, *size));
   }
 
   // Enlarge the buffers that are too small.
-  for (const auto& [index, size] : sizes) {
+  for (const auto& [index, size] : neededSizes) {
     dla::BufferRecord& buffer = result.mMemoryMap.mBufferMap[index];
     if (size <= buffer.targetSize) continue;
     if (!manager.ReallocateBuffer(buffer.handle, size)) {

@@ -26,25 +26,26 @@ bool AllocateFrom(MemoryManager& manager, dla::BufferRecord& buffer,
                   const dla::CompiledResult* owner);
 
 // Allocates the buffers of the result that have no memory yet, except those of its inputs and
-// outputs: they get theirs when results are connected by transits, or when the caller's memory is
-// bound to them, and at the latest before the first run.
+// outputs. These get theirs when a transit connects them with another result, when the caller binds
+// memory to them, or at the latest before the first run.
 //
-// If `shared` isn't nullptr, constants needn't be allocated: `manager` may use those in `shared`
-// instead. See MemoryManager::ShareStaticBuffers.
+// `shared` is the manager of another runtime, or nullptr. If that runtime has loaded the same
+// constants, `manager` can use them there instead of allocating its own. See
+// MemoryManager::ShareStaticBuffers.
 bool AllocateCompiledResultBuffers(dla::CompiledResult& result, MemoryManager& manager,
                                    MemoryManager* shared = nullptr);
 
 // Allocates only the buffers of constants and code.
 bool AllocateStaticBuffers(dla::MemoryMap& map, MemoryManager& manager,
                            MemoryManager* shared = nullptr);
-// Allocates these buffers, too, and then writes the constants of `objects` into them.
+// Allocates the buffers of constants and code, and writes the constants of `objects` into them.
 bool AllocateAndFillStaticBuffers(const dla::ObjectDeclTable& objects, dla::MemoryMap& map,
                                   MemoryManager& manager);
 
-// Enlarges buffers where the objects with a dynamic shape need more room in this inference.
-// `getSize` returns how many bytes such an object needs now, or std::nullopt if its shape is
-// impossible.
-bool FitOpenObjects(
+// Enlarges the buffers that are too small for objects with a dynamic shape, such as a tensor whose
+// batch is larger than in earlier inferences. `getSize` returns how many bytes an object needs in
+// this inference, or std::nullopt if no object can have its shape.
+bool EnlargeDynamicBuffers(
     dla::CompiledResult& result, MemoryManager& manager,
     llvm::function_ref<std::optional<uint64_t>(const dla::MemoryObject& object)> getSize);
 

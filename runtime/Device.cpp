@@ -14,7 +14,7 @@ namespace quiren {
 namespace {
 
 // Copies nothing if the device already works in the caller's memory. That memory may be read-only,
-// or other devices may be using it, so even writing the same bytes could fail.
+// or other devices may be using it, so even writing the same bytes could do harm.
 void CopyUnlessSame(void* destination, const void* source, uint64_t size) {
   if (destination != source && size > 0) std::memmove(destination, source, size);
 }
@@ -54,11 +54,16 @@ std::span<uint8_t> Device::GetCode(const dla::CompiledResult& result, size_t i) 
   return std::span(GetMemoryManager().GetHostPtr(buffer.handle), buffer.targetSize);
 }
 
+// With BufferType::kInput, makes what the host has written into the inputs of a compiled result
+// visible to the accelerator. With kOutput, makes what the accelerator has written into the outputs
+// visible to the host.
 bool Device::SyncBuffers(const dla::CompiledResult& result, dla::BufferType type) const {
   MemoryManager& manager = GetMemoryManager();
   return std::ranges::all_of(result.mMemoryMap.mBufferMap, [&](const dla::BufferRecord& buffer) {
-    // The host doesn't use buffers on the chip, which have no address in its memory.
-    if (buffer.bufferType != type || !manager.GetHostPtr(buffer.handle)) return true;
+    // A buffer in the chip's own memory has no address for the host. The host can't use it, so
+    // there is nothing to synchronise.
+    const bool isReachable = manager.GetHostPtr(buffer.handle) != nullptr;
+    if (buffer.bufferType != type || !isReachable) return true;
     return type == dla::BufferType::kInput ? manager.SyncBuffer(buffer.handle)
                                            : manager.InvalidateBuffer(buffer.handle);
   });
@@ -86,12 +91,14 @@ bool Device::CopyFromDevice(void* destination, uint64_t length, const DeviceBuff
   return true;
 }
 
+// Fetches the tensors that other compiled results have written for this one: their data if
+// `afterInputs` is true, and otherwise only their shapes.
 bool Device::FillConstantData(dla::CompiledResult& result, const TransitRecord& transit,
                               bool afterInputs) {
   for (const auto& [link, entries] : result.mIOOpndToTensorMap.mInputMap) {
     if (!dla::IsTransitLink(link)) continue;
     for (const dla::IOEntry& entry : entries) {
-      if (!transit.Bring(result, entry.mId, afterInputs)) return false;
+      if (!transit.FetchObject(result, entry.mId, afterInputs)) return false;
     }
   }
   return true;

@@ -31,7 +31,7 @@ struct SectionRecord;
 struct SubgraphQoSInfo;
 class TransitRecord;
 
-// Refers to an object of a compiled result, such as a tensor, and to the buffer that holds it.
+// Refers to an object, such as a tensor, of a compiled result, and to the buffer that holds it.
 struct DeviceBufferRef {
   static constexpr uint64_t kDynamicSize = 0xFFFFFFFF;
 
@@ -65,7 +65,7 @@ class Device {
   Device& operator=(const Device&) = delete;
 
   // Whether the device can be used. The runtime asks this once, right after construction. Networks
-  // that need an invalid device can't be compiled or loaded.
+  // that need an invalid device can't be loaded.
   virtual bool IsValid() const { return true; }
 
   // Returns the manager that allocates the buffers of this device's results.
@@ -87,12 +87,12 @@ class Device {
   virtual bool Execute(dla::CompiledResult& result, const ExecutionOptions& options,
                        SubgraphQoSInfo* qos) = 0;
 
-  // These copy `length` bytes, or as many as the buffer has if that is less. They needn't convert
-  // anything: where the device needs another layout than the caller, the compiler has inserted
-  // layers that convert the data.
+  // Copy `length` bytes to or from a buffer of the device, or as many as the buffer has if that is
+  // less. They needn't convert the data: where the device needs another layout than the caller, the
+  // compiler has inserted layers that convert it.
   virtual bool CopyToDevice(const DeviceBufferRef& buffer, const void* source, uint64_t length);
   virtual bool CopyFromDevice(void* destination, uint64_t length, const DeviceBufferRef& buffer);
-  // These do the same, and the profiler times them.
+  // Do the same as CopyToDevice and CopyFromDevice, and time the copy with TimeCopy.
   bool PreprocessInput(const DeviceBufferRef& buffer, const void* source, uint64_t length) {
     const auto timer = TimeCopy(/*isInput=*/true);
     return CopyToDevice(buffer, source, length);
@@ -102,10 +102,11 @@ class Device {
     return CopyFromDevice(destination, length, buffer);
   }
 
-  // Fetches the objects that earlier results have made for this one; see Transit.h. It is called
-  // before Execute when the caller's inputs are prepared, with `afterInputs` as true, and then
-  // moves the data. For a result with dynamic shapes, it is also called before FitDynamicShape,
-  // with `afterInputs` as false, and then passes on only the shapes.
+  // Fetches the objects, such as tensors, that earlier compiled results have written for this one;
+  // see Transit.h. The runtime calls it before Execute with `afterInputs` as true, when the
+  // caller's inputs are on the device, to move the data. For a result with dynamic shapes, the
+  // runtime also calls it before FitDynamicShape, with `afterInputs` as false, to pass on only the
+  // shapes.
   virtual bool FillConstantData(dla::CompiledResult& result, const TransitRecord& transit,
                                 bool afterInputs);
 
@@ -119,9 +120,11 @@ class Device {
   virtual bool FitDynamicShape(dla::CompiledResult& /*result*/) { return false; }
 
   // Whether Execute can return before the work is done. It should do so when its options contain a
-  // fence record. The runtime then passes the network's outputs to ExecuteFenced, and the device
-  // copies them to the caller's memory at the end of its work.
+  // fence record. The runtime then passes the bindings of the network's outputs to ExecuteFenced,
+  // and the device copies the outputs to the caller's memory when its work is done.
   virtual bool SupportsFencedExecution() const { return false; }
+  // Tells the device where to copy the outputs of the run that Execute has started. Starts nothing
+  // itself.
   virtual void ExecuteFenced(std::vector<IOBinding> outputs);
 
   // Returns the target kinds of the result's sub-commands, or std::nullopt if it has none. A device
@@ -143,15 +146,15 @@ class Device {
       std::span<const SectionRecord> sections);
 
   // Logs what the accelerator's performance counters measured in the last run of the result. `name`
-  // is the name of that run in the report.
+  // is the name of that run in the report. By default, logs only that there is no such report.
   virtual void GeneratePerformanceReport(dla::CompiledResult& result, std::string_view name);
 
  protected:
-  // Starts the profiler's timer for copies to the device (`isInput`) or from it. By default there
-  // is none.
+  // Starts a timer of the profiler for a copy to the device (`isInput`) or from it. By default,
+  // copies aren't timed.
   virtual util::ScopedTimer TimeCopy(bool /*isInput*/) const { return {}; }
   const RuntimeSettings& GetSettings() const { return *settings_; }
-  // Returns the buffer with the code object number `i` of the result, or an empty span if the
+  // Returns the buffer that holds the code object number `i` of the result, or an empty span if the
   // buffer has no memory yet.
   std::span<uint8_t> GetCode(const dla::CompiledResult& result, size_t i = 0) const;
   // With BufferType::kInput, makes what the host wrote into the result's inputs visible to the

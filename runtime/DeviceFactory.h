@@ -18,7 +18,7 @@ using DeviceFactory = std::function<std::unique_ptr<Device>(Runtime&)>;
 // same kind. Call it before the first runtime is created.
 void RegisterDeviceFactory(uint8_t kind, DeviceFactory factory);
 
-// Returns nullptr if no factory is registered for `kind`.
+// Returns the factory for a target kind, or nullptr if none is registered.
 const DeviceFactory* FindDeviceFactory(uint8_t kind);
 
 }  // namespace quiren

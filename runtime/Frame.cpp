@@ -10,8 +10,8 @@ namespace quiren {
 
 namespace {
 
-// Returns the highest number if the size doesn't fit into 64 bits, so that no memory is large
-// enough.
+// Returns how many bytes a tensor of this type takes. If that doesn't fit into 64 bits, returns the
+// highest number there is, so that no memory counts as large enough.
 uint64_t GetByteSize(const qir::BasicShape& type) {
   return type.GetByteSize64().value_or(std::numeric_limits<uint64_t>::max());
 }

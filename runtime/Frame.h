@@ -12,8 +12,9 @@ namespace quiren {
 
 struct PreparedGraph;
 
-// An input or output of a graph for one run: the memory that the caller has bound to it, and the
-// object of a compiled result that holds it on the device.
+// Binds an input or output of a graph for one run: connects the memory that the caller provides for
+// it with the object that holds it on the device. If several compiled results read an input, each
+// of them has a binding.
 struct IOBinding {
   // Whether the object has a dynamic shape, so that its size may be unknown before the run.
   bool IsDynamic() const { return buffer.size == DeviceBufferRef::kDynamicSize; }
@@ -42,13 +43,13 @@ struct IOBinding {
 
  private:
   bool IsRaw() const;  // whether the object is a piece of memory without a shape
-  // Returns how many bytes are copied from the caller's memory.
+  // Returns how many bytes of an input are copied from the caller's memory.
   uint64_t GetInputSize(const RuntimeSettings& settings) const;
 };
 
-// One run of a graph, with what is bound to its inputs and outputs. The graph of an If or While
-// layer runs in a frame of its own, on top of the frame of the graph with that layer. The runtime
-// uses frames again, so that later runs needn't allocate memory.
+// One run of a graph, with the memory that is bound to its inputs and outputs. If this graph has an
+// If or While layer, that runs another graph, in a frame of its own. The runtime uses frames again,
+// so that later runs needn't allocate memory.
 struct Frame {
   PreparedGraph* graph = nullptr;
   std::vector<std::vector<IOBinding>> inputs;  // for each compiled result, the inputs it reads
@@ -57,7 +58,9 @@ struct Frame {
   // for an input that isn't updated.
   std::vector<std::vector<uint8_t>> updates;
   ExecutionOptions options;
-  SubgraphQoSInfo qos;  // used for graphs of If and While layers, which QoSInfo doesn't describe
+  // How fast a device should run a compiled result, if this is the graph of an If or While layer.
+  // The network's own graph has such records in QoSInfo instead.
+  SubgraphQoSInfo qos;
 };
 
 }  // namespace quiren

@@ -41,7 +41,7 @@ class HostDeviceMemoryManager : public MemoryManager {
     uint8_t* callerMemory = nullptr;  // used instead of `memory` unless it is nullptr
   };
 
-  // The caller must hold `mutex_`.
+  // Returns the buffer with this handle. The caller must hold `mutex_`.
   Buffer& GetBuffer(uint64_t handle);
 
   std::mutex mutex_;                     // protects the members below

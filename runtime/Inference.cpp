@@ -11,30 +11,36 @@
 #include "runtime/PreparedGraph.h"
 #include "runtime/Runtime.h"
 
-// The functions of Runtime that run a frame, which is one run of a graph.
+// The functions of Runtime that run a frame. A frame is one run of a graph: it has the memory that
+// is bound to the graph's inputs and outputs. The compiler has cut the graph into compiled results,
+// each for one device. `graph.results` lists them, with their devices, in the order in which they
+// run.
 
 namespace quiren {
 namespace {
 
 using util::Profiler;
 
-// This boost value of a device means that its sub-commands keep theirs.
-constexpr uint8_t kKeepBoostValue = 101;
+// If a device has this boost value, its sub-commands keep the values that they have. Real boost
+// values end at 100.
+constexpr uint8_t kKeepSubCommandValues = 101;
 
-// Asks of each sub-command what the caller asks of its device.
+// Copies what the caller asks of each device, such as how far it may raise its clock, to its
+// sub-commands, the pieces of work that it runs. Devices read these records when they run.
 void PassQoSToSubCommands(QoSInfo& qos) {
   for (SubgraphQoSInfo& subgraph : qos.subgraphs) {
     for (SubCmdQoSInfo& command : subgraph.subCommands) {
       const DeviceQoSInfo* device = qos.GetDeviceQoS(command.kind);
       if (!device) continue;
-      if (device->boostValue != kKeepBoostValue) {
+      if (device->boostValue != kKeepSubCommandValues) {
         command.boostValue = device->boostValue;
         command.maxBoostValue = device->maxBoostValue;
         command.minBoostValue = device->minBoostValue;
         command.bandwidth = device->bandwidth;
         command.executionTime = 0;
       }
-      // The device's suggested time is divided in proportion to the sub-commands' times.
+      // Each sub-command gets a share of the device's suggested time, in proportion to its own
+      // time. That is 0 if it was reset above.
       if (device->executionTime != 0 && device->suggestedTime != 0) {
         command.suggestedTime =
             command.executionTime * device->suggestedTime / device->executionTime;
@@ -43,9 +49,9 @@ void PassQoSToSubCommands(QoSInfo& qos) {
   }
 }
 
-// Updates the addresses of buffers in the code of all results. Before the first run, this also
-// allocates the buffers that have no memory yet, such as those of outputs that the caller hasn't
-// bound.
+// Lets each device write the current addresses of its buffers into the commands of its compiled
+// results. Before the first run, this also allocates the buffers that have no memory yet, such as
+// those of outputs that the caller hasn't bound.
 bool MapFrameDeviceMemory(PreparedGraph& graph) {
   for (const auto [result, device] : graph.results) {
     if (!graph.hasAllBuffers) {
@@ -70,27 +76,35 @@ Frame* Runtime::EnsureFrame() {
   return frames_[frameCount_ - 1].get();
 }
 
+// Begins a frame for the graph with the number `graph`, with no memory bound to its inputs and
+// outputs yet. The network's own graph is number 0, and If and While layers run the others.
 void Runtime::PushFrame(size_t graph, const ExecutionOptions& options) {
   QUIREN_CHECK_LT(graph, graphs_.size());
+  // Frames that have ended are used again, so that later runs needn't allocate memory.
   if (frameCount_ == frames_.size()) frames_.push_back(std::make_unique<Frame>());
   Frame& frame = *frames_[frameCount_++];
   frame.graph = &graphs_[graph];
   frame.options = options;
-  // The frame may have run another graph. Lists that this graph doesn't need keep their memory.
+  // The frame has an input list for each compiled result of a graph. If it ran a larger graph
+  // before, the surplus lists stay, since removing them would free their memory.
   frame.inputs.resize(std::max(frame.inputs.size(), frame.graph->results.size()));
   frame.updates.resize(frame.graph->compiled->mIOMap.mInputMap.mData.size());
 }
 
-void Runtime::PopFrame() {
+void Runtime::DiscardFrame() {
   if (frameCount_ == 0) return;
   Frame& frame = *frames_[--frameCount_];
   for (auto& inputs : frame.inputs) inputs.clear();
   frame.outputs.clear();
   for (auto& value : frame.updates) value.clear();
-  // If the frame hasn't run, its buffers return to their own memory when the graph runs next.
+  // The caller has lent memory only for this frame. With `isCurrent` as false, the next run of the
+  // graph stops using it, even if this frame hasn't run.
   for (PreparedGraph::Loan& loan : frame.graph->loans) loan.isCurrent = false;
 }
 
+// Runs the network once, with the memory that is bound to its inputs and outputs, and then ends
+// these bindings. If that fails, returns false, and sets the bit of ExecutionStatus in `status`
+// that tells why, if there is one for the reason.
 bool Runtime::Inference(uint32_t timeoutMs, uint32_t loopTimeoutMs, uint32_t* status,
                         FenceRecord* fence) {
   if (status) *status = 0;
@@ -107,29 +121,41 @@ bool Runtime::Inference(uint32_t timeoutMs, uint32_t loopTimeoutMs, uint32_t* st
       {"Inference", "Inference", "Runtime Status (LEVEL 1)", /*per_inference=*/true});
   const auto endBindings = llvm::make_scope_exit([this] {
     // After an exception, this also ends the frames of If and While layers that were running.
-    while (frameCount_ > 0) PopFrame();
+    while (frameCount_ > 0) DiscardFrame();
     Profiler::graph_index = -1;
   });
   return RunFrame();
 }
 
+// Runs the graph of the current frame: all its compiled results, on their devices. Then copies the
+// outputs to the caller's memory, unless the devices have worked there.
 bool Runtime::RunFrame() {
   Frame& frame = *frames_[frameCount_ - 1];
-  // The size of a dynamic output is checked after the run; see FetchOutputs.
-  const bool haveRoom = std::ranges::all_of(frame.outputs, [](const IOBinding& output) {
+  // How large an output with a dynamic shape is turns out during the run. FetchOutputs checks it.
+  const bool outputsFit = std::ranges::all_of(frame.outputs, [](const IOBinding& output) {
     return output.IsDynamic() || output.HasRoomForOutput();
   });
-  if (!haveRoom) {
+  if (!outputsFit) {
     frame.options.Report(kStatusOutputTooSmall);
     return false;
   }
 
+  // Some buffers may still lie in memory that the caller has lent for an earlier run. They get back
+  // their own memory. After that, write the buffers' present addresses into the devices' commands.
   frame.graph->EndOldLoans();
   if (!MapFrameDeviceMemory(*frame.graph)) return false;
+
+  // Only the network's own graph, in the first frame, has settings for the speed of its devices.
+  // The other frames belong to If and While layers, and run within the first one.
   if (frameCount_ == 1) PassQoSToSubCommands(qos_);
+
+  // Run the graph. ApplyUpdates then gives inputs the values that devices have set for the next
+  // run.
   return RunCompiledResults(frame) && FetchOutputs(frame) && ApplyUpdates(frame);
 }
 
+// Keeps a copy of `value`, which ApplyUpdates gives to the input when this run is over. In this
+// way, a network keeps a state from one inference to the next.
 bool Runtime::UpdateInput(uint64_t index, const void* value, uint64_t length) {
   auto& updates = frames_[frameCount_ - 1]->updates;
   // Devices may pass a whole link (see qir::IOLink), whose low half is the input's index.
@@ -154,8 +180,12 @@ bool Runtime::ApplyUpdates(const Frame& frame) {
   return true;
 }
 
+// Copies the outputs of a run to the memory that the caller has bound to them. Copies nothing where
+// the device has worked in that memory.
 bool Runtime::FetchOutputs(Frame& frame) {
-  // With a fence, the device may still be at work. It copies the outputs itself when it is done.
+  // With a fence, the device may still be at work. So only tell it where to copy the outputs when
+  // it is done. In spite of its name, ExecuteFenced starts nothing. Such networks have only one
+  // compiled result.
   if (frame.options.fence) {
     if (frame.outputs.empty()) return true;
     frame.graph->results.front().device->ExecuteFenced(std::move(frame.outputs));
@@ -181,12 +211,13 @@ bool Runtime::RunCompiledResults(Frame& frame) {
 
 bool Runtime::StartWorkers() {
   const bool areNeeded =
-      settings_.parallel && graphs_.size() == 1 && graphs_.front().workGraph.HasParallelWorks();
+      settings_.parallel && graphs_.size() == 1 && graphs_.front().workGraph.HasParallelItems();
   return !areNeeded || workers_.IsRunning() || workers_.Start(graphs_.front());
 }
 
+// Runs the compiled results of the frame's graph one after another, on the caller's thread.
 bool Runtime::RunInSequence(Frame& frame) {
-  const size_t depth = frameCount_ - 1;
+  const size_t depth = frameCount_ - 1;  // in how many If and While layers this graph is nested
   for (size_t i = 0; i < frame.graph->results.size(); ++i) {
     const auto [result, device] = frame.graph->results[i];
     if (IsPastDeadline()) {
@@ -194,7 +225,7 @@ bool Runtime::RunInSequence(Frame& frame) {
       frame.options.Report(kStatusTimeout);
       return false;
     }
-    // Tell the device how many milliseconds are left.
+    // Tell the device how many milliseconds are left, as far as AbortTime can hold that.
     if (deadline_) {
       const auto left =
           std::chrono::duration_cast<std::chrono::milliseconds>(*deadline_ - Clock::now());
@@ -215,15 +246,19 @@ bool Runtime::RunInSequence(Frame& frame) {
   return true;
 }
 
+// Runs the compiled results of the frame's graph, at the same time where they don't wait for each
+// other.
 bool Runtime::RunInParallel(Frame& frame) {
   const PreparedGraph& graph = *frame.graph;
   schedule_.Start(graph.workGraph);
   // If this function returns early or throws, no worker may continue to use the frame.
   auto stop = llvm::make_scope_exit([this] { workers_.Stop(); });
 
-  // This thread prepares each result. Then a worker runs it, unless nothing else can run meanwhile.
+  // This thread prepares each compiled result as soon as those that it waits for are done. Then the
+  // worker thread of its device runs it. A result that can't run at the same time as any other is
+  // "inline": this thread runs it itself.
   int index;
-  while ((index = schedule_.TakeReadyWork()) >= 0) {
+  while ((index = schedule_.TakeReadyItem()) >= 0) {
     if (!RunCompiledResultPrologue(frame, index)) {
       LogError("RunCompiledResultPrologue() failed. CompiledResult ID = {}", index);
       return false;
@@ -236,7 +271,7 @@ bool Runtime::RunInParallel(Frame& frame) {
 
     const auto [result, device] = graph.results[index];
     SubgraphQoSInfo* qos = GetSubgraphQoS(frame, index);
-    if (graph.workGraph.GetWorks()[index].isInline) {
+    if (graph.workGraph.GetItems()[index].isInline) {
       schedule_.OnWorkFinished(index, device->Execute(*result, frame.options, qos));
     } else {
       workers_.Enqueue(*device, {schedule_, static_cast<uint16_t>(index),
@@ -244,10 +279,13 @@ bool Runtime::RunInParallel(Frame& frame) {
     }
   }
   if (index == WorkSchedule::kFailed) return false;
-  stop.release();
+  stop.release();  // all results are done, so the workers can wait for the next run
   return true;
 }
 
+// Prepares a compiled result for its run: brings the caller's inputs and the tensors that other
+// results have written to its device. Nothing is copied where the device can work in the same
+// memory.
 bool Runtime::RunCompiledResultPrologue(Frame& frame, size_t index) {
   Profiler::graph_index = frame.graph->profileNumbers[index];
   const auto timer = Profiler::StartTimer(
@@ -255,13 +293,18 @@ bool Runtime::RunCompiledResultPrologue(Frame& frame, size_t index) {
   const auto [result, device] = frame.graph->results[index];
   const TransitRecord& transit = frame.graph->transit;
 
-  // Passing on the shapes comes before the data, since FitDynamicShape may reallocate buffers.
+  // If the result has dynamic shapes, first get only the shapes of the tensors that other results
+  // have written, and adapt the buffers to them. The tensors' data follows below, because enlarging
+  // a buffer loses what is in it.
   if (result->HasDynamicShape() &&
       !(device->FillConstantData(*result, transit, /*afterInputs=*/false) &&
         device->FitDynamicShape(*result))) {
     LogError("Failed to fit for dynamic shape");
     return false;
   }
+
+  // Bring the caller's inputs to the device, and then the data of the tensors that other results
+  // have written.
   for (const IOBinding& input : frame.inputs[index]) {
     if (!input.PrepareInput(settings_)) return false;
   }
@@ -269,7 +312,8 @@ bool Runtime::RunCompiledResultPrologue(Frame& frame, size_t index) {
 }
 
 SubgraphQoSInfo* Runtime::GetSubgraphQoS(Frame& frame, size_t index) {
-  // QoSInfo only describes the results of the network's own graph.
+  // `qos_` only describes the compiled results of the network's own graph. Those of the graphs in
+  // If and While layers run with default values.
   if (frameCount_ == 1) return qos_.GetSubgraphQoS(index);
   frame.qos.subCommands.assign(1, {.kind = frame.graph->results[index].result->GetTargetKind()});
   return &frame.qos;

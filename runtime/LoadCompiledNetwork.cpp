@@ -21,8 +21,8 @@ util::ScopedTimer StartTimer(std::string_view function, std::string_view label) 
   return util::Profiler::StartTimer({function, label, "Runtime Status (LEVEL 1)"});
 }
 
-// Copies the result's constants and code to their buffers. Returns false if the host can't reach
-// one of these buffers.
+// Copies the constants and code of a compiled result to their buffers. Returns false if the host
+// can't reach one of these buffers.
 bool FillStaticData(dla::CompiledResult& result, MemoryManager& manager) {
   const auto timer = StartTimer("LoadCompiledNetwork_FillData", "Fill Constant Data");
   std::vector<bool> isFilled(result.mMemoryMap.mBufferMap.size());  // for each buffer
@@ -31,7 +31,8 @@ bool FillStaticData(dla::CompiledResult& result, MemoryManager& manager) {
     uint8_t* memory = manager.GetHostPtr(result.mMemoryMap.mBufferMap[buffer].handle);
     if (!memory) return false;
 
-    // `data` is the contents of the whole buffer, even if the buffer holds several objects.
+    // `data` is the contents of the whole buffer. If the buffer holds several objects,
+    // `mStaticData` has the same contents for each of them, so copy these only once.
     if (!isFilled[buffer] && !data.empty()) std::memmove(memory, data.data(), data.size());
     isFilled[buffer] = true;
 
@@ -42,8 +43,8 @@ bool FillStaticData(dla::CompiledResult& result, MemoryManager& manager) {
   return true;
 }
 
-// Reads the data that the device's backend has stored with the result, and lets the device prepare
-// the result.
+// Reads the data that the backend has stored with a compiled result for its device, and lets the
+// device prepare the result for its runs. The profiler times each of these two steps.
 bool LoadTargetData(dla::CompiledResult& result, Device& device) {
   {
     const auto timer =
@@ -61,35 +62,36 @@ bool LoadTargetData(dla::CompiledResult& result, Device& device) {
   return false;
 }
 
-// An object that one result of a graph writes and others read. Each of these results has an entry
-// for it.
-struct Link {
+// A tensor that one compiled result writes and others read. Each entry names a compiled result, and
+// the memory object in which it has the tensor.
+struct PassedTensor {
   const dla::IOEntry* writer;
   std::vector<const dla::IOEntry*> readers;
 };
 
-// Returns the links between the results of the graph, ordered by the position of the result that
-// writes.
-std::vector<Link> CollectLinks(const dla::CompiledGraph& graph) {
+// Returns the tensors that the graph's compiled results pass to each other, ordered by the position
+// of the result that writes them.
+std::vector<PassedTensor> CollectPassedTensors(const dla::CompiledGraph& graph) {
   dla::TransitMap transit = dla::BuildTransitMap(graph.mCompiledResults);
-  std::vector<Link> links;
+  std::vector<PassedTensor> tensors;
   for (const auto& [key, writer] : transit.producers) {
-    links.push_back({writer, std::move(transit.consumers[key])});
+    tensors.push_back({writer, std::move(transit.consumers[key])});
   }
-  std::ranges::stable_sort(links, {},
-                           [](const Link& link) { return link.writer->mCompiledResultIdx; });
-  return links;
+  std::ranges::stable_sort(
+      tensors, {}, [](const PassedTensor& tensor) { return tensor.writer->mCompiledResultIdx; });
+  return tensors;
 }
 
-// Returns std::nullopt if a result reads what a later one writes.
+// Finds out which compiled results of the graph have to wait for which others. Returns std::nullopt
+// if a result reads a tensor that a later one writes.
 std::optional<WorkGraph> BuildWorkGraph(const dla::CompiledGraph& graph) {
-  std::vector<WorkGraph::Link> links;
-  for (const Link& link : CollectLinks(graph)) {
-    for (const dla::IOEntry* reader : link.readers) {
-      links.push_back({link.writer->mCompiledResultIdx, reader->mCompiledResultIdx});
+  std::vector<WorkGraph::Dependency> dependencies;
+  for (const PassedTensor& tensor : CollectPassedTensors(graph)) {
+    for (const dla::IOEntry* reader : tensor.readers) {
+      dependencies.push_back({tensor.writer->mCompiledResultIdx, reader->mCompiledResultIdx});
     }
   }
-  return WorkGraph::Build(graph.mCompiledResults.size(), links);
+  return WorkGraph::Build(graph.mCompiledResults.size(), dependencies);
 }
 
 TransitEnd MakeTransitEnd(const PreparedGraph& graph, const dla::IOEntry& entry) {
@@ -102,6 +104,9 @@ TransitEnd MakeTransitEnd(const PreparedGraph& graph, const dla::IOEntry& entry)
           result->mMemoryMap.GetBufferOfObject(entry.mId)};
 }
 
+// Allocates the buffers of a compiled result. `parent` is a runtime that has already loaded the
+// same constants, or nullptr. If `manager` can share these constants, it needs no memory for its
+// own.
 bool AllocateBuffers(dla::CompiledResult& result, MemoryManager& manager, const Runtime* parent) {
   const auto timer = StartTimer("LoadCompiledNetwork_MapDMM", "Map Device Memory");
   MemoryManager* shared = nullptr;
@@ -111,9 +116,10 @@ bool AllocateBuffers(dla::CompiledResult& result, MemoryManager& manager, const 
   return AllocateCompiledResultBuffers(result, manager, shared);
 }
 
-// Makes Device::MapDeviceMemory write the addresses of all buffers into the result's code before
-// the first inference. Before later ones, it does so again for the buffers that can move.
-void PrepareBindings(dla::CompiledResult& result) {
+// The code of a compiled result contains addresses of buffers, which Device::MapDeviceMemory writes
+// before each inference. This function marks them: before the first inference, all addresses are
+// written, and before later ones only those of buffers that can move.
+void MarkAddressesToWrite(dla::CompiledResult& result) {
   for (dla::CodeInfo& code : result.mCodeInfoTable) code.mBindings.MakeAllPending();
   // Only constants and code never move. Other buffers can move into a caller's memory or a buffer
   // of another device, or grow.
@@ -122,7 +128,9 @@ void PrepareBindings(dla::CompiledResult& result) {
   }
 }
 
-// Loads the result onto its device and returns that device, or nullptr if this fails.
+// Loads a compiled result onto its device, which it creates if necessary: allocates the buffers,
+// fills them with constants and code, and lets the device prepare the result. Returns the device,
+// or nullptr if that fails.
 Device* LoadResult(Runtime& runtime, dla::CompiledResult& result) {
   const uint8_t kind = result.GetTargetKind();
   Device* device = runtime.GetOrCreateDevice(kind);
@@ -136,15 +144,17 @@ Device* LoadResult(Runtime& runtime, dla::CompiledResult& result) {
     return nullptr;
   }
 
+  // Bring constants and code into the device's memory, and then let the device prepare the result.
   MemoryManager& manager = device->GetMemoryManager();
-  if (!AllocateBuffers(result, manager, runtime.GetParent()) || !FillStaticData(result, manager)) {
-    LogError("Fail to allocate buffer on device");
+  bool isLoaded = false;
+  if (AllocateBuffers(result, manager, runtime.GetParent()) && FillStaticData(result, manager)) {
+    MarkAddressesToWrite(result);
+    isLoaded = LoadTargetData(result, *device);
   } else {
-    PrepareBindings(result);
-    if (LoadTargetData(result, *device)) return device;
+    LogError("Fail to allocate buffer on device");
   }
-  LogWarning("Fail to preprocess DLA: {}", TargetId::KindName(kind));
-  return nullptr;
+  if (!isLoaded) LogWarning("Fail to preprocess DLA: {}", TargetId::KindName(kind));
+  return isLoaded ? device : nullptr;
 }
 
 bool LoadResults(Runtime& runtime, PreparedGraph& graph) {
@@ -156,7 +166,9 @@ bool LoadResults(Runtime& runtime, PreparedGraph& graph) {
   return true;
 }
 
-// Finds a handler that can bring the object from the result that writes it to one that reads it.
+// Decides how a tensor gets from the compiled result that writes it to one that reads it, which may
+// be on another device. Asks the transit handlers in turn, until one knows how to do it for these
+// devices.
 bool BuildTransit(Runtime& runtime, PreparedGraph& graph, const dla::IOEntry& writer,
                   const dla::IOEntry& reader) {
   const TransitEnd source = MakeTransitEnd(graph, writer);
@@ -170,19 +182,23 @@ bool BuildTransit(Runtime& runtime, PreparedGraph& graph, const dla::IOEntry& wr
   return false;
 }
 
+// Decides for each tensor that compiled results pass to each other how it gets to each of its
+// readers. Returns false if there is no way for one of them.
 bool BuildTransits(Runtime& runtime, PreparedGraph& graph) {
   const auto timer = util::Profiler::StartTimer(
       {"BuildTransitMap", "Build Transit Map", "Transit Status (LEVEL 2)"});
-  for (const Link& link : CollectLinks(*graph.compiled)) {
-    for (const dla::IOEntry* reader : link.readers) {
-      if (!reader->IsUnread() && !BuildTransit(runtime, graph, *link.writer, *reader)) return false;
+  for (const PassedTensor& tensor : CollectPassedTensors(*graph.compiled)) {
+    for (const dla::IOEntry* reader : tensor.readers) {
+      if (reader->IsUnread()) continue;
+      if (!BuildTransit(runtime, graph, *tensor.writer, *reader)) return false;
     }
   }
   return true;
 }
 
-// Runs the passes that devices have added to the runtime. Since these can replace results, this
-// then updates what `prepared` knows of the graph's results.
+// Runs the passes that devices have added to the runtime. A pass can replace several compiled
+// results by one that a driver runs as a whole, so `prepared` then gets the new list of results and
+// their new order.
 bool RunGraphPasses(Runtime& runtime, dla::CompiledGraph& graph, PreparedGraph& prepared) {
   if (runtime.GetGraphPasses().empty()) return true;
   for (const auto& pass : runtime.GetGraphPasses()) {
@@ -191,6 +207,7 @@ bool RunGraphPasses(Runtime& runtime, dla::CompiledGraph& graph, PreparedGraph& 
     return false;
   }
 
+  // List the results again, and find out anew which of them wait for which others.
   prepared.results.clear();
   for (const auto& result : graph.mCompiledResults) {
     prepared.results.push_back({result.get(), &runtime.GetDevice(result->GetTargetKind())});
@@ -201,7 +218,7 @@ bool RunGraphPasses(Runtime& runtime, dla::CompiledGraph& graph, PreparedGraph& 
   return true;
 }
 
-// Numbers the results for the profiler's reports, in the order of the network. A result with
+// Gives each compiled result a number, by which the profiler's reports call it. A result with
 // several sub-commands takes as many numbers.
 void NumberResults(std::vector<PreparedGraph>& graphs) {
   int32_t next = 0;
@@ -214,18 +231,21 @@ void NumberResults(std::vector<PreparedGraph>& graphs) {
   }
 }
 
-// Sets `sharedBuffers`: the buffers with more than one input or output.
+// Finds the buffers that hold more than one input or output of the graph. Such a buffer can't lie
+// in the memory that the caller binds to one of them, since that has no room for the others.
 void FindSharedBuffers(PreparedGraph& graph) {
-  std::set<std::pair<uint32_t, uint64_t>> found;
+  std::set<std::pair<uint32_t, uint64_t>> seenBuffers;
   const dla::IOMap& map = graph.compiled->mIOMap;
   for (const auto* operands : {&map.mInputMap, &map.mOutputMap}) {
     for (const std::vector<dla::IOEntry>& entries : operands->mData) {
       for (const dla::IOEntry& entry : entries) {
         if (entry.IsUnread()) continue;
-        const uint32_t result = entry.mCompiledResultIdx;
-        const std::pair buffer(
-            result, graph.results[result].result->mMemoryMap.GetObject(entry.mId).bufferIdx);
-        if (!found.insert(buffer).second) graph.sharedBuffers.insert(buffer);
+        const uint32_t resultIndex = entry.mCompiledResultIdx;
+        const dla::CompiledResult& result = *graph.results[resultIndex].result;
+        const std::pair buffer(resultIndex, result.mMemoryMap.GetObject(entry.mId).bufferIdx);
+        // A buffer that was seen before also holds another input or output.
+        const bool isNew = seenBuffers.insert(buffer).second;
+        if (!isNew) graph.sharedBuffers.insert(buffer);
       }
     }
   }
@@ -233,9 +253,11 @@ void FindSharedBuffers(PreparedGraph& graph) {
 
 }  // namespace
 
+// Loads a network so that it can run. A network consists of graphs, and the compiler has cut each
+// of these into compiled results, which run on one device each.
 std::optional<std::vector<PreparedGraph>> LoadCompiledNetwork(Runtime& runtime,
                                                               dla::CompiledNetwork& network) {
-  // Check the order of the results before loading them, which takes much longer.
+  // Check the order of the compiled results before loading any of them.
   std::vector<PreparedGraph> graphs;
   for (const auto& graph : network.mGraphs) {
     std::optional<WorkGraph> workGraph = BuildWorkGraph(*graph);
@@ -249,7 +271,7 @@ std::optional<std::vector<PreparedGraph>> LoadCompiledNetwork(Runtime& runtime,
     prepared.holdsState.resize(graph->mIOMap.mInputMap.mData.size());
   }
 
-  // Load the results onto their devices, and then connect them.
+  // Load the results onto their devices, and then let them pass tensors to each other.
   for (PreparedGraph& graph : graphs) {
     if (!LoadResults(runtime, graph)) return std::nullopt;
   }
@@ -262,11 +284,13 @@ std::optional<std::vector<PreparedGraph>> LoadCompiledNetwork(Runtime& runtime,
     return std::nullopt;
   }
 
+  // Run the passes only now: they need all compiled results to be loaded, and the transits that
+  // bring tensors from one result to another.
   for (size_t i = 0; i < graphs.size(); ++i) {
     if (!RunGraphPasses(runtime, *network.mGraphs[i], graphs[i])) return std::nullopt;
-    FindSharedBuffers(graphs[i]);
+    FindSharedBuffers(graphs[i]);  // buffers that can't lie in the caller's memory
   }
-  NumberResults(graphs);
+  NumberResults(graphs);  // for the profiler's reports
   return graphs;
 }
 

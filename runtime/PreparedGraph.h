@@ -21,31 +21,32 @@ class Device;
 class MemoryManager;
 class Runtime;
 
-// A graph whose compiled results are loaded onto their devices and ready to run.
+// A graph whose compiled results, the parts that run on one device each, are loaded onto their
+// devices and ready to run.
 struct PreparedGraph {
   struct Result {
     dla::CompiledResult* result;
     Device* device;
   };
-  // Caller's memory that a buffer uses in place of its own.
+  // Says that a buffer lies in memory that the caller has lent for a run, instead of its own.
   struct Loan {
     MemoryManager* manager;
     uint64_t handle;  // of the buffer
-    uint64_t size;
-    bool isCurrent;  // whether the loan is for the next run, not only for earlier ones
+    uint64_t size;    // of the buffer, in bytes
+    bool isCurrent;   // whether the memory is lent for the next run, too, not only for earlier ones
   };
 
-  // Records that a buffer is in the caller's memory for the next run.
+  // Records that a buffer lies in the caller's memory for the next run.
   void AddLoan(MemoryManager& manager, uint64_t handle, uint64_t size);
-  // Called when a run begins. Lets the buffers that were in the caller's memory only for earlier
-  // runs return to their own memory, since the caller may have freed that memory.
+  // Called when a run begins. Lets buffers no longer use memory that the caller has lent only for
+  // earlier runs, since he may have freed it.
   void EndOldLoans();
 
   const dla::CompiledGraph* compiled = nullptr;
   std::vector<Result> results;
   std::vector<int32_t> profileNumbers;  // for each result, its number in the profiler's reports
   WorkGraph workGraph;                  // which results wait for which others
-  TransitRecord transit;
+  TransitRecord transit;                // how tensors get from one result to another
   std::vector<Loan> loans;
   // The buffers that contain several inputs or outputs, as {result, buffer}. They can't use the
   // memory that a caller binds to one of these, since that doesn't contain the others.

@@ -7,8 +7,8 @@
 
 namespace quiren {
 
-// How fast a device should run, and what it has measured. A boost value, from 0 to 100, says how
-// far the device may raise its clock.
+// How fast a device should run, and how long it took. A boost value, from 0 to 100, says how far
+// the device may raise its clock.
 struct DeviceQoSInfo {
   uint64_t executionTime = 0;  // microseconds
   uint32_t suggestedTime = 0;  // passed on to the driver
@@ -21,8 +21,8 @@ struct DeviceQoSInfo {
 
 using SubCmdQoSInfo = DeviceQoSInfo;
 
-// The sub-commands of one compiled result; see Device::GetSubCommandKinds. A device reads what is
-// asked of it here and writes what it has measured.
+// What is asked of a device for one compiled result, and what it has measured there. Most results
+// have a single sub-command. A device that runs several results as one has a sub-command for each.
 struct SubgraphQoSInfo {
   std::vector<SubCmdQoSInfo> subCommands;
 };
@@ -33,10 +33,11 @@ struct QoSInfo {
   // Sets the boost value of the network and of all its devices.
   void SetBoostValue(uint8_t value);
 
-  // Returns nullptr if the network doesn't use a device of this target kind.
+  // Returns the record of the device with this target kind, or nullptr if the network doesn't use
+  // it.
   DeviceQoSInfo* GetDeviceQoS(uint8_t kind);
   DeviceQoSInfo& GetOrCreateDeviceQoS(uint8_t kind) { return devices[kind]; }
-  // Returns nullptr if there is no such result.
+  // Returns the record of the compiled result with this position, or nullptr if there is none.
   SubgraphQoSInfo* GetSubgraphQoS(size_t index);
 
   uint64_t ExecTime = 0;  // nanoseconds

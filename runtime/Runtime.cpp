@@ -44,7 +44,7 @@ void Runtime::Reset() {
   devices_.clear();
   engines_.clear();
   graphPasses_.clear();
-  // The last handler is the default one, which the constructor has added. It stays.
+  // Remove all transit handlers but the last one, the default one that the constructor has added.
   transitHandlers_.erase(transitHandlers_.begin(), transitHandlers_.end() - 1);
 }
 
@@ -71,9 +71,13 @@ bool Runtime::WriteCompiledNetwork(std::vector<uint8_t>& out) {
   return network_ && dla::WriteCompiledNetwork(*network_, hostAddress, out);
 }
 
+// Loads the compiled network onto its devices, so that inferences can run.
 bool Runtime::Prepare() {
   // Unless this succeeds, remove the network, since one that is half loaded can't be loaded again.
   auto unload = llvm::make_scope_exit([this] { Unload(); });
+
+  // Load the network, unless that has happened before. Settings that the network was compiled with
+  // apply to its inferences, too.
   if (!prepared_ && network_ && !network_->mGraphs.empty()) {
     const dla::NetworkFlags flags = network_->mHeader.GetFlags();
     settings_.suppressInputConversion |= flags.suppressInputConversion;
@@ -89,15 +93,20 @@ bool Runtime::Prepare() {
     LogError("Cannot prepare execution.");
     return false;
   }
+
+  // If the network was prepared before, SetUpQoS makes the records of its quality of service anew,
+  // and StartWorkers keeps the threads that run already.
   SetUpQoS();
   StartWorkers();
   unload.release();
   return true;
 }
 
+// Removes the network, but keeps the devices.
 void Runtime::Unload() {
+  // An inference that was started with a fence can still be using the network.
   if (const auto running = GetFencedInference()) running->Wait();
-  workers_.Stop();  // each worker runs the results of one of this network's devices
+  workers_.Stop();  // there is one for each device that this network needs a thread for
   prepared_ = false;
   frameCount_ = 0;
   frames_.clear();
@@ -105,11 +114,14 @@ void Runtime::Unload() {
   network_.reset();
 }
 
-// Creates the records of quality of service for the results of the network's own graph and for
-// the devices that run them.
+// Creates the records of quality of service, which say how fast accelerators should run and how
+// long they took. There is one for each compiled result of the network's own graph, and one for
+// each device that runs them. The record of a result lists its sub-commands, the pieces of work
+// that it consists of.
 void Runtime::SetUpQoS() {
   qos_.subgraphs.clear();
   for (const auto& [result, device] : graphs_.front().results) {
+    // If the device doesn't list the sub-commands, the result counts as a single one.
     const std::vector<uint8_t> kinds =
         device->GetSubCommandKinds(*result).value_or(std::vector<uint8_t>{result->GetTargetKind()});
     SubgraphQoSInfo& subgraph = qos_.subgraphs.emplace_back();
@@ -125,13 +137,17 @@ bool Runtime::IsFencedCapable() const {
          graphs_.front().results.front().device->SupportsFencedExecution();
 }
 
+// Returns the device for a target kind, such as TargetId::ZUNA_2_0. Creates it on first use.
+// Returns nullptr if this machine has no such device, or can't use it.
 Device* Runtime::GetOrCreateDevice(uint8_t kind) {
   if (HasDevice(kind)) return devices_.at(kind).get();
 
   const DeviceFactory* factory = FindDeviceFactory(kind);
   std::unique_ptr<Device> device = factory ? (*factory)(*this) : nullptr;
-  // The factory may ask the runtime for devices, and so it may already have created this one.
-  if (!device || !device->IsValid() || HasDevice(kind)) {
+  // A factory may ask the runtime for other devices that it needs. If that has led to a second call
+  // for this kind, there is a device already. It stays, and this call fails.
+  const bool wasCreatedMeanwhile = HasDevice(kind);
+  if (!device || !device->IsValid() || wasCreatedMeanwhile) {
     LogWarning("Cannot create device for {}", TargetId::KindName(kind));
     return nullptr;
   }

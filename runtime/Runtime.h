@@ -40,10 +40,13 @@ using DeviceTable = std::map<uint8_t, std::unique_ptr<Device>>;
 
 // Runs a compiled network, and creates the devices that the network needs.
 //
+// A network consists of graphs: its own, and those that its If and While layers run. The compiler
+// has cut each graph into compiled results, which run on one device each.
+//
 // First set a network and prepare it, by SetCompiledNetwork and Prepare or by
 // RestoreCompiledNetwork. Then, for each inference, bind memory to the inputs and outputs and call
 // Inference, which ends these bindings again. If several executions use one runtime, each must hold
-// the lock of Take meanwhile.
+// the lock of LockForInference meanwhile.
 class Runtime {
  public:
   // Creates a runtime with the options in `arguments`, which begins with the program's name.
@@ -58,12 +61,12 @@ class Runtime {
   RuntimeSettings& GetSettings() { return settings_; }
   QoSInfo& GetQoSInfo() { return qos_; }
 
-  // Locks the runtime for one inference.
+  // Locks the runtime for one inference: from binding memory until the inference has ended.
   //
   // There are two mutexes so that a waiting thread gets the lock before the thread that has just
-  // released it. With a single one, the same thread would nearly always get it again, and others
-  // would wait for seconds.
-  std::unique_lock<std::mutex> Take() {
+  // released it. With a single one, the same thread could get it again and again, while others
+  // wait.
+  std::unique_lock<std::mutex> LockForInference() {
     const std::lock_guard next(nextInferenceMutex_);
     return std::unique_lock(inferenceMutex_);
   }
@@ -73,9 +76,9 @@ class Runtime {
   void Reset();
   // Replaces the network of this runtime. Returns false if `network` is nullptr.
   bool SetCompiledNetwork(std::unique_ptr<dla::CompiledNetwork> network);
-  // Sets and prepares a stored network.
+  // Replaces the network by a stored one, and prepares it. Returns false if that fails.
   bool RestoreCompiledNetwork(std::span<const uint8_t> blob);
-  // Returns nullptr if no network is set, or if Prepare has failed since.
+  // Returns the network, or nullptr if none is set or if Prepare has failed since.
   dla::CompiledNetwork* GetCompiledNetwork() { return network_.get(); }
   // Appends the network in its stored form to `out`. Returns false, and appends nothing, if there
   // is no network or it can't be stored.
@@ -84,13 +87,13 @@ class Runtime {
   // Loads the network onto its devices. If that fails, returns false and removes the network.
   bool Prepare();
   bool IsPrepared() const { return prepared_; }
-  // Whether Inference can be called with a fence record.
+  // Whether Inference can be called with a fence record, that is, return before the work is done.
   bool IsFencedCapable() const;
 
-  // Bind memory to an input or output of the frame that runs next. That is a frame of the network's
-  // own graph, unless a device has called PushFrame. Both functions return false, and log an
-  // error, if there is no such input or output or the memory is unsuitable. Call PopFrame then to
-  // end the other bindings.
+  // Bind memory to an input or output of the graph that runs next. That is the network's own graph,
+  // unless a device has called PushFrame for another one. Both functions return false, and log an
+  // error, if there is no such input or output or the memory is unsuitable. Call DiscardFrame then
+  // to end the other bindings.
   //
   // An `immediate` input is copied to the device at once, and keeps its value for later inferences.
   bool SetInferenceInput(uint64_t index, const void* address, uint64_t length,
@@ -100,12 +103,12 @@ class Runtime {
   // Whether the network reads this input, so that it needs a value.
   bool ReadsInput(uint64_t index) const;
   // Whether the device can work directly in `length` bytes of the caller's memory for this input or
-  // output, if the memory is aligned. Otherwise the runtime copies the data, which doesn't go
-  // together with a fence: it would copy inputs before the caller has written them, and outputs
-  // after the fence has signalled that they are complete.
+  // output, if the memory is aligned. Otherwise the runtime copies the data. With fences that would
+  // go wrong: it would copy inputs before the caller has written them, and outputs after the fence
+  // has signalled that they are complete.
   bool WorksInPlace(bool isInput, uint64_t index, uint64_t length) const;
-  // Whether the runtime will copy an input or output of the next inference, as bound now, because
-  // an accelerator doesn't work in the caller's memory.
+  // Whether an accelerator doesn't work in the memory that is bound to an input or output now, so
+  // that the runtime will copy that input or output in the next inference.
   bool CopiesInputs() const;
   bool CopiesOutputs() const;
   // Whether the network has updated this input itself; see UpdateInput. Binding memory to such an
@@ -118,32 +121,35 @@ class Runtime {
   // that there is no limit. ExecutionOptions explains the parameters.
   bool Inference(uint32_t timeoutMs = 0, uint32_t loopTimeoutMs = 0, uint32_t* status = nullptr,
                  FenceRecord* fence = nullptr);
-  // The last inference with a fence record, or nullptr if there is none. It uses the network's
-  // buffers until FenceEvent::Wait has returned. So whoever starts such an inference sets it here,
-  // and whoever binds memory for the next one waits for it first.
+  // The last inference with a fence record, or nullptr if there is none. It can still be running,
+  // and then uses the network's buffers until FenceEvent::Wait has returned. So whoever starts such
+  // an inference sets it here, and whoever binds memory for the next one waits for it first.
   std::shared_ptr<FenceEvent> GetFencedInference() const { return fencedInference_.lock(); }
   void SetFencedInference(std::weak_ptr<FenceEvent> event) { fencedInference_ = std::move(event); }
 
   // Returns the dimensions that an output of the network had in the last inference, or nullptr if
-  // there is no such output.
+  // the network doesn't write such an output.
   const qir::Dimensions* GetInferenceOutputShape(uint64_t index);
 
   // Gives an input a new value from the next run on. Devices call this for networks that keep their
   // state in inputs. `value` is copied at once, but the input doesn't change during this run, since
-  // other results may still read it.
+  // other devices may still read it.
   bool UpdateInput(uint64_t index, const void* value, uint64_t length);
 
   // Run another graph of the network, which a device does from within Execute for an If or While
-  // layer. The device calls PushFrame, binds the graph's inputs and outputs, and calls RunFrame and
-  // PopFrame.
+  // layer. A frame is one run of a graph, with the memory that is bound to its inputs and outputs.
+  // The device begins one with PushFrame, binds memory to the graph's inputs and outputs, and calls
+  // RunFrame and DiscardFrame.
   void PushFrame(size_t graph, const ExecutionOptions& options);
   bool RunFrame();
-  void PopFrame();
+  // Ends the current frame and its bindings, whether it has run or not.
+  void DiscardFrame();
 
-  // Returns nullptr, and logs a warning, if there is no such device on this phone.
+  // Returns the device for a target kind, which is created on first use. Returns nullptr, and logs
+  // a warning, if this phone has no such device.
   Device* GetOrCreateDevice(uint8_t kind);
   bool HasDevice(uint8_t kind) const { return devices_.contains(kind); }
-  // The device must exist.
+  // Returns the device for a target kind, which must exist already.
   Device& GetDevice(uint8_t kind) const;
   const DeviceTable& GetDevices() const { return devices_; }
 
@@ -153,12 +159,12 @@ class Runtime {
   // Returns the engine of KOLVEX_2_0, which must exist.
   MemoryManager& GetHostDevice() const;
 
-  // Adds a handler that moves objects between results; see Transit.h. The runtime asks the handler
-  // that was added last first.
+  // Adds a handler that moves objects, such as tensors, between devices; see Transit.h. The runtime
+  // asks the handler that was added last first.
   void AddTransitHandler(std::unique_ptr<TransitHandler> handler);
   const TransitHandlers& GetTransitHandlers() const { return transitHandlers_; }
 
-  // Adds a pass that changes every graph that is loaded from now on.
+  // Adds a pass that may replace compiled results in every graph that is loaded from now on.
   void AddGraphPass(std::unique_ptr<GraphPass> pass);
   std::span<const std::unique_ptr<GraphPass>> GetGraphPasses() const { return graphPasses_; }
 
@@ -175,22 +181,23 @@ class Runtime {
   void Unload();
   void SetUpQoS();
 
-  // Returns the frame that runs next, and creates it if necessary. Returns nullptr, and logs an
-  // error, if no network is prepared.
+  // Returns the frame that runs next, and creates one for the network's own graph if there is none.
+  // Returns nullptr, and logs an error, if no network is prepared.
   Frame* EnsureFrame();
   bool RunCompiledResults(Frame& frame);
-  // If results of the network can run at the same time, starts the threads for them, unless these
-  // are running already. Returns false if they can't be started.
+  // If compiled results of the network can run at the same time, starts the threads for them,
+  // unless these are running already. Returns false if they can't be started.
   bool StartWorkers();
   bool RunInSequence(Frame& frame);
   bool RunInParallel(Frame& frame);
-  // Brings everything that the result reads to its device: the caller's inputs, and what other
-  // results have written. Nothing is copied where the device works in the same memory.
+  // Makes sure that a compiled result finds all that it reads on its device: the caller's inputs,
+  // and the tensors that other compiled results have written. `index` is its position in the graph.
   bool RunCompiledResultPrologue(Frame& frame, size_t index);
   bool FetchOutputs(Frame& frame);
-  // Sets the inputs that UpdateInput has changed.
+  // Gives inputs the new values that UpdateInput has kept for them.
   bool ApplyUpdates(const Frame& frame);
-  // Returns what the device reads and writes about the result's quality of service.
+  // Returns the record in which a device finds how fast it should run the compiled result number
+  // `index`, and writes how long that took. Returns nullptr if there is none.
   SubgraphQoSInfo* GetSubgraphQoS(Frame& frame, size_t index);
   bool IsPastDeadline() const { return deadline_ && Clock::now() > *deadline_; }
 
@@ -208,7 +215,7 @@ class Runtime {
   std::vector<PreparedGraph> graphs_;
   bool prepared_ = false;
 
-  std::mutex nextInferenceMutex_, inferenceMutex_;  // see Take
+  std::mutex nextInferenceMutex_, inferenceMutex_;  // see LockForInference
   std::weak_ptr<FenceEvent> fencedInference_;
   // The first `frameCount_` frames are in use, and the last of these is the current one. The others
   // are kept to be used again.

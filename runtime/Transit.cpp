@@ -17,8 +17,8 @@ const dla::MemoryObject& GetObject(const TransitEnd& end) {
 
 bool IsDynamic(const TransitEnd& end) { return GetObject(end).objGraphDimensions.IsDynamic(); }
 
-// Moves an object from one device to another through a block of host memory. The source device
-// copies the object into the block, and the destination device copies it from there.
+// Moves an object, such as a tensor, from one device to another through a block of host memory. The
+// source device copies the object into the block, and the destination device copies it from there.
 class HostTransit {
  public:
   HostTransit(const TransitEnd& source, const TransitEnd& destination)
@@ -26,7 +26,7 @@ class HostTransit {
 
   // Allocates the block for an object with a fixed shape, and offers it to both devices in place of
   // their own buffers. Devices that work in host memory then use it directly, without copies.
-  bool ShareBlock() {
+  bool OfferBlockToDevices() {
     if (!Reserve(std::max(source_.buffer.targetSize, destination_.buffer.targetSize))) return false;
     for (const TransitEnd& end : {source_, destination_}) {
       end.memoryManager.HintFrontendBuffer(end.buffer.handle, block_.get(), /*descriptor=*/nullptr,
@@ -83,6 +83,10 @@ class HostTransit {
 
 }  // namespace
 
+// Returns the functions that bring an object, such as a tensor, from the device that writes it to
+// another one that reads it, through a block of the host's memory. The runtime calls them in each
+// inference. Allocates the devices' two buffers if they have no memory yet. Returns std::nullopt if
+// there isn't enough memory, or if the host can't reach one of the buffers.
 std::optional<TransitActions> DefaultTransitHandler::MakeTransit(const TransitEnd& source,
                                                                  const TransitEnd& destination,
                                                                  Runtime&) {
@@ -96,12 +100,21 @@ std::optional<TransitActions> DefaultTransitHandler::MakeTransit(const TransitEn
   }
 
   const auto transit = std::make_shared<HostTransit>(source, destination);
-  if (IsDynamic(source) || IsDynamic(destination)) {
-    return TransitActions{.afterInputs = [transit] { return transit->MoveDynamic(); },
-                          .beforeFit = [transit] { return transit->PassOnShape(); }};
+  const bool hasFixedShape = !IsDynamic(source) && !IsDynamic(destination);
+  if (hasFixedShape) {
+    // The size is known, so allocate the block now, and let the devices use it in place of their
+    // buffers. Those that can work there won't copy anything. The shape needn't be passed on.
+    if (!transit->OfferBlockToDevices()) return std::nullopt;
+    const auto moveData = [transit] { return transit->Move(); };
+    return TransitActions{.afterInputs = moveData, .beforeFit = nullptr};
   }
-  if (!transit->ShareBlock()) return std::nullopt;
-  return TransitActions{.afterInputs = [transit] { return transit->Move(); }, .beforeFit = nullptr};
+
+  // The shape can be another one in each inference. The runtime first calls `beforeFit`, so that
+  // the second device knows the shape and can enlarge its buffer. Then it calls `afterInputs` for
+  // the data.
+  const auto passOnShape = [transit] { return transit->PassOnShape(); };
+  const auto moveData = [transit] { return transit->MoveDynamic(); };
+  return TransitActions{.afterInputs = moveData, .beforeFit = passOnShape};
 }
 
 void TransitRecord::Add(const TransitEnd& source, const TransitEnd& destination,
@@ -111,8 +124,8 @@ void TransitRecord::Add(const TransitEnd& source, const TransitEnd& destination,
   objects_.insert(destination.entry.mId);
 }
 
-bool TransitRecord::Bring(const dla::CompiledResult& reader, uint64_t objId,
-                          bool afterInputs) const {
+bool TransitRecord::FetchObject(const dla::CompiledResult& reader, uint64_t objId,
+                                bool afterInputs) const {
   const auto found = actions_.find({&reader, objId});
   if (found == actions_.end()) return true;
   const auto& action = afterInputs ? found->second.afterInputs : found->second.beforeFit;

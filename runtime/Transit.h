@@ -19,66 +19,71 @@ class Device;
 class MemoryManager;
 class Runtime;
 
-// A transit brings an object, such as a tensor, from the compiled result that writes it to another
-// one that reads it. The two results can run on different devices, and each has the object in a
-// buffer of its own.
+// The compiler cuts a graph into compiled results, which run on one device each. A transit brings
+// an object, such as a tensor, from the compiled result that writes it to another one that reads
+// it. Each of the two has the object in a buffer of its own.
 
-// The object as one of the two results knows it.
+// One end of a transit: the object in the compiled result that writes it, or in the one that reads
+// it.
 struct TransitEnd {
   Device& device;
   MemoryManager& memoryManager;
-  uint8_t targetKind;
+  uint8_t targetKind;  // of the device, a TargetId::Kind
   dla::CompiledResult& result;
-  const dla::IOEntry& entry;
-  dla::BufferRecord& buffer;
+  const dla::IOEntry& entry;  // names the object in `result`
+  dla::BufferRecord& buffer;  // holds the object
 };
 
-// What the runtime does to bring an object over, before each run of the result that reads it.
-// Actions return false when they fail, and can be empty.
+// The functions that the runtime calls before each run of a compiled result to fetch an object that
+// another result has written. They return false when they fail. An empty function does nothing.
 struct TransitActions {
-  // Moves the data. This runs when the caller's inputs of the reading result are prepared.
+  // Moves the data. The runtime calls this after it has copied the caller's inputs.
   std::function<bool()> afterInputs;
-  // Passes on the object's shape. This runs only if the reading result has dynamic shapes, before
-  // Device::FitDynamicShape.
+  // Passes on the object's shape. The runtime calls this only if the compiled result has dynamic
+  // shapes, and before Device::FitDynamicShape adapts the result to them.
   std::function<bool()> beforeFit;
 };
 
-// Knows how to bring objects from one device to another. See Runtime::AddTransitHandler.
+// Knows how to bring objects from one device to another. Devices can add a handler to the runtime
+// if they have a better way than DefaultTransitHandler.
 class TransitHandler {
  public:
   virtual ~TransitHandler() = default;
-  // Returns std::nullopt if this handler isn't for these two devices. The runtime then asks the
-  // next handler.
+  // Returns the functions that move an object between these two devices, or std::nullopt if this
+  // handler isn't for them. The runtime then asks the next handler.
   virtual std::optional<TransitActions> MakeTransit(const TransitEnd& source,
                                                     const TransitEnd& destination,
                                                     Runtime& runtime) = 0;
 };
 
-// Moves objects between any two devices whose memory the host can reach, by copying them to the
-// host's memory and from there.
+// Moves objects between any two devices whose memory the host can reach, through a block of the
+// host's memory.
 class DefaultTransitHandler : public TransitHandler {
  public:
   std::optional<TransitActions> MakeTransit(const TransitEnd& source, const TransitEnd& destination,
                                             Runtime& runtime) override;
 };
 
-// All transits of one graph.
+// Keeps all transits of one graph, that is, how each object gets from the compiled result that
+// writes it to those that read it.
 class TransitRecord {
  public:
   // Records the actions for the object that `destination` reads, unless it already has some.
   void Add(const TransitEnd& source, const TransitEnd& destination, TransitActions actions);
 
-  // Runs an action for an object that `reader` reads: TransitActions::afterInputs or beforeFit.
-  // Returns false if the action fails, and true if there is none.
-  bool Bring(const dla::CompiledResult& reader, uint64_t objId, bool afterInputs) const;
-  // Whether a result writes the object for another one, or reads it from another one. Its buffer
-  // can't be in the caller's memory then.
+  // Fetches an object that `reader` reads from the compiled result that has written it: its data if
+  // `afterInputs` is true, and otherwise only its shape. Returns false if that fails, and true if
+  // there is nothing to do.
+  bool FetchObject(const dla::CompiledResult& reader, uint64_t objId, bool afterInputs) const;
+  // Whether a compiled result writes the object for another one, or reads it from another one. The
+  // object can't lie in the caller's memory then.
   bool Contains(uint64_t objId) const { return objects_.contains(objId); }
 
  private:
-  // By the reading result and the object's id there.
+  // The functions that fetch an object, by the compiled result that reads it and the object's id
+  // there.
   std::map<std::pair<const dla::CompiledResult*, uint64_t>, TransitActions> actions_;
-  std::set<uint64_t> objects_;  // the ids of all objects that Contains looks for
+  std::set<uint64_t> objects_;  // the ids of the objects on both ends of all transits
 };
 
 }  // namespace quiren

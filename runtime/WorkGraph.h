@@ -7,40 +7,41 @@
 
 namespace quiren {
 
-// Tells which results of a graph must wait for which others, and so which can run at the same time.
-// A work is the run of one result, and has the result's position in the graph as its number.
+// Tells which compiled results of a graph must wait for which others, and so which can run at the
+// same time. A work item stands for one run of a compiled result. Its index is the position of the
+// compiled result in the graph.
 class WorkGraph {
  public:
-  static constexpr size_t kMaxWorks = 32766;
+  static constexpr size_t kMaxItems = 32766;
 
-  // Work `to` reads what work `from` writes, so it has to wait for it.
-  struct Link {
-    uint32_t from;
-    uint32_t to;
+  // The item `consumer` reads data that the item `producer` writes, so it has to wait for it.
+  struct Dependency {
+    uint32_t producer;
+    uint32_t consumer;
   };
-  struct Work {
-    std::vector<uint16_t> successors;  // the works that wait for this one, ascending
-    int32_t pending = 0;               // how many works this one waits for
-    // Whether no other work can run at the same time, so that this one needs no thread of its own.
+  struct WorkItem {
+    std::vector<uint16_t> successors;  // indexes of the items that wait for this one, ascending
+    int32_t pending = 0;               // how many items this one waits for
+    // Whether no other item can run at the same time, so that this one needs no thread of its own.
     bool isInline = true;
   };
 
   WorkGraph() = default;
-  // Creates a graph of `works` works. Since a graph lists its results in the order in which they
-  // run, each link must lead to a later work. Returns std::nullopt if one doesn't, or if there are
-  // more than kMaxWorks works.
-  static std::optional<WorkGraph> Build(size_t works, std::span<const Link> links);
+  // Creates a graph of `itemCount` items. Compiled results are listed in the order in which they
+  // run, so a consumer must come after its producer. Returns std::nullopt if one doesn't, or if
+  // there are more than kMaxItems items.
+  static std::optional<WorkGraph> Build(size_t itemCount, std::span<const Dependency> dependencies);
 
-  const std::vector<Work>& GetWorks() const { return works_; }
-  // Whether some works can run at the same time.
-  bool HasParallelWorks() const { return hasParallelWorks_; }
+  const std::vector<WorkItem>& GetItems() const { return items_; }
+  // Whether some items can run at the same time.
+  bool HasParallelItems() const { return hasParallelItems_; }
 
  private:
-  // Sets `isInline` of all works.
-  void MarkParallelWorks();
+  // Sets `isInline` of all items.
+  void FindInlineItems();
 
-  std::vector<Work> works_;
-  bool hasParallelWorks_ = false;
+  std::vector<WorkItem> items_;
+  bool hasParallelItems_ = false;
 };
 
 }  // namespace quiren

@@ -11,7 +11,7 @@
 namespace quiren {
 
 Worker::Worker(Device& device, size_t capacity) : device_(device) {
-  // The thread swaps the two lists, so both need the memory.
+  // Run() swaps `queue_` and `running_`, so reserve memory for all requests in both lists.
   for (auto* list : {&queue_, &running_}) list->reserve(capacity);
   thread_ = std::thread(&Worker::Run, this);
 }
@@ -33,13 +33,14 @@ void Worker::Enqueue(const WorkRequest& request) {
   condition_.notify_one();
 }
 
+// The body of the worker's thread: waits for requests and runs them until the worker is destroyed.
 void Worker::Run() {
   while (true) {
     {
       std::unique_lock lock(mutex_);
       condition_.wait(lock, [this] { return stopping_ || !queue_.empty(); });
-      if (queue_.empty()) return;  // stopping, and nothing is left to do
-      running_.swap(queue_);
+      if (queue_.empty()) return;  // the worker is being destroyed, and no request is left
+      running_.swap(queue_);       // take all requests, so that new ones can come in meanwhile
     }
     for (const WorkRequest& request : running_) Execute(request);
     running_.clear();
@@ -57,11 +58,14 @@ void Worker::Execute(const WorkRequest& request) {
   request.schedule.OnWorkFinished(request.index, ok);
 }
 
+// Starts a worker thread for each device that has compiled results which can run at the same time
+// as others. Results that can't are "inline": the caller's thread runs them. Returns false if there
+// can't be so many threads.
 bool WorkerPool::Start(const PreparedGraph& graph) {
   try {
     for (size_t i = 0; i < graph.results.size(); ++i) {
       Device* device = graph.results[i].device;
-      if (graph.workGraph.GetWorks()[i].isInline || workers_.contains(device)) continue;
+      if (graph.workGraph.GetItems()[i].isInline || workers_.contains(device)) continue;
       workers_.emplace(device, std::make_unique<Worker>(*device, graph.results.size()));
     }
     return true;

@@ -21,7 +21,7 @@ class WorkSchedule;
 struct PreparedGraph;
 struct SubgraphQoSInfo;
 
-// Asks a worker to run a compiled result.
+// Asks a worker to run a compiled result, a part of a graph that one device runs.
 struct WorkRequest {
   WorkSchedule& schedule;  // where the worker reports that the result is done
   uint16_t index;          // the result's position in its graph
@@ -31,13 +31,14 @@ struct WorkRequest {
   SubgraphQoSInfo* qos;
 };
 
-// A thread that runs the results of one device, one at a time, in the order of their requests.
+// A thread that runs the compiled results of one device, one at a time, in the order of their
+// requests.
 class Worker {
  public:
   // Throws std::system_error if the thread can't be started. Memory is reserved for `capacity`
-  // requests, so that Enqueue allocates none unless more are waiting.
+  // requests, so Enqueue allocates none while no more than that are waiting.
   Worker(Device& device, size_t capacity);
-  // Runs the requests that are still waiting, and then ends the thread.
+  // The destructor runs the requests that are still waiting, and then ends the thread.
   ~Worker();
 
   void Enqueue(const WorkRequest& request);
@@ -58,8 +59,8 @@ class Worker {
 // The workers of a graph's devices.
 class WorkerPool {
  public:
-  // Starts a worker for each device with a result that can run at the same time as others. Returns
-  // false, logs a warning and starts none if there can't be as many threads.
+  // Starts a worker for each device with a compiled result that can run at the same time as others.
+  // If one of the threads can't be started, logs a warning, ends the others and returns false.
   bool Start(const PreparedGraph& graph);
   void Stop() { workers_.clear(); }
   bool IsRunning() const { return !workers_.empty(); }

@@ -19,11 +19,13 @@ const std::string* FindText(const json& object, const char* name) {
   return nullptr;
 }
 
-// Reads the list of layers. If one of them is wrong, none is used.
+// Reads from the configuration file on which target each layer should run. If an entry is wrong,
+// all of them are ignored.
 void ReadLayers(const json& layers, DebugConfig& config) {
   LogInfo("Params num of Layers: {}", layers.size());
   std::vector<DebugConfig::LayerConfig> configs;
   for (uint32_t position = 0; position < layers.size(); ++position) {
+    // All members are required, but "index" is only logged: the order of the list counts.
     const json& layer = layers[position];
     const std::string* index = FindText(layer, "index");
     const std::string* name = FindText(layer, "layerName");
@@ -32,6 +34,7 @@ void ReadLayers(const json& layers, DebugConfig& config) {
     if (IsDebugging(kDebugExecution)) {
       LogInfo("Layers - id: {}, layer: {}, target: {}", *index, *name, *target);
     }
+    // The file of an earlier report also lists the network's outputs. They aren't layers to run.
     if (*name != "OutputLayer") configs.push_back({position, *name, *target});
   }
   config.layers = std::move(configs);
@@ -70,6 +73,7 @@ void ReadSetting(const Setting& setting, const json& values, DebugConfig& config
 
 }  // namespace
 
+// Reads the file "config.json" in the folder for reports, by which a developer steers debug runs.
 DebugConfig DebugConfig::Load(const std::string& reportDirectory) {
   DebugConfig config;
   const std::string path = reportDirectory + "config.json";
@@ -79,11 +83,15 @@ DebugConfig DebugConfig::Load(const std::string& reportDirectory) {
     LogError("Fail to open file: {}, use default config", path);
     return config;
   }
+
+  // If the text is no valid JSON, the parser returns a value that is no object.
   const json document = json::parse(file, /*cb=*/nullptr, /*allow_exceptions=*/false);
   if (!document.is_object()) {
     LogInfo("No valid input config, use defult config");
     return config;
   }
+
+  // Each member of the document must be a list: "Layers", or one of the settings in kSettings.
   for (const auto& [key, value] : document.items()) {
     LogInfo("Got JSON key: {}", key);
     if (!value.is_array()) {

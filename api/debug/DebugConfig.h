@@ -7,8 +7,8 @@
 namespace quiren {
 
 // The settings of a debug execution. A developer gives them by a file "config.json" in the report
-// directory. Every run writes such a file into its report; copied to the report directory, it makes
-// the next run do the same.
+// directory. Every run writes such a file into its report. If a developer copies that file to the
+// report directory, the next execution uses the same targets for the layers.
 struct DebugConfig {
   // Reads the file. A setting keeps its default if the file, or this part of it, is missing or
   // wrong.

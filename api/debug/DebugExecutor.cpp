@@ -21,7 +21,7 @@ using qir::Layer;
 CompilerOptions PrepareOptions(CompilerOptions options) {
   SetTargets(options, /*override=*/{});
   options.showExecPlan = true;   // the report needs the plan, which says where each layer runs
-  options.graphBridging = true;  // without it the QVM, which runs conversions, takes no casts
+  options.graphBridging = true;  // allows conversions between targets
   return options;
 }
 
@@ -41,6 +41,8 @@ std::string GetLabel(size_t position) { return fmt::format("{:05}", position); }
 
 }  // namespace
 
+// Creates an execution that shows what every layer computes. The configuration file in the report
+// directory says where each layer should run.
 DebugExecutor::DebugExecutor(Runtime& runtime, const ModelBuilder& model, QoSHints& hints,
                              HmpTimeInfo& times, std::unique_ptr<qir::Context> context,
                              CompilerOptions options, std::string reportDirectory)
@@ -68,6 +70,10 @@ bool DebugExecutor::CanRunFenced() const {
   return false;
 }
 
+// Runs the network on the caller's buffers and writes a report. Unless `runsNormally_` is true,
+// compiles and runs each layer by itself, and the report has the results of all layers. If it is
+// true, the network runs as a whole, as it does without debugging, and the report only has its
+// outputs.
 QuirenResultCode DebugExecutor::Compute() {
   LogInfo("StartCompute()");
   const auto release = llvm::make_scope_exit([this] { ReleaseMemory(); });
@@ -83,11 +89,15 @@ QuirenResultCode DebugExecutor::Compute() {
   return QUIREN_NO_ERROR;
 }
 
+// Compiles and runs the layers of the network one after another, and reports on each.
 QuirenResultCode DebugExecutor::RunLayers(DebugReport& report) {
   const CpuAccess access = FlushDmaBuffers();
   if (!BindInputs()) return QUIREN_OP_FAILED;
   if (IsDebugging(kDebugExecution)) LogInfo("DebugExecutor run with {} layers", graph_.size());
   interpreter_.loopTimeoutMs = GetLoopTimeoutMs();
+
+  // Run one layer after the other. `interpreter_` keeps their results for the layers that read
+  // them.
   size_t position = 0;  // of the layer in the graph, without the OutputLayers
   for (const Layer& layer : graph_) {
     if (layer.Is<qir::OutputLayer>()) continue;
@@ -107,6 +117,8 @@ QuirenResultCode DebugExecutor::RunLayers(DebugReport& report) {
   return CopyOutputs();
 }
 
+// Copies the caller's inputs into the interpreter, which runs single layers and keeps their
+// results.
 bool DebugExecutor::BindInputs() {
   for (uint32_t i = 0; i < graph_.inputs.size(); ++i) {
     const std::optional<BoundMemory> memory = GetInputMemory(i);
@@ -115,26 +127,31 @@ bool DebugExecutor::BindInputs() {
       return false;
     }
 
+    // The caller can set an input to have no value. That is allowed if no layer reads it.
     const qir::Input& input = *graph_.inputs[i];
-    if (!memory->bytes.data()) {
+    const bool hasValue = memory->bytes.data() != nullptr;
+    if (!hasValue) {
       if (input.uses.empty()) continue;
       LogError("Input {} has no value, and the network reads it", i);
       return false;
     }
 
-    // The interpreter keeps values of its own, so copy the bytes.
+    // The interpreter keeps values of its own, so copy the bytes. If there are fewer than the shape
+    // needs, the rest stays 0.
     qir::BasicShape shape = input.shape;
     if (shape.IsDynamic()) shape.SetDimensions(memory->dims);
     compiler::Interpreter::Value value{shape.dims(), {}};
     value.bytes.resize(shape.GetByteSize64().value_or(0));
-    std::copy_n(memory->bytes.begin(), std::min(memory->bytes.size(), value.bytes.size()),
-                value.bytes.begin());
+    const size_t copiedBytes = std::min(memory->bytes.size(), value.bytes.size());
+    std::copy_n(memory->bytes.begin(), copiedBytes, value.bytes.begin());
     if (IsDebugging(kDebugExecution)) LogInfo("SetInput[{}]: {}", i, FormatBytes(value.bytes));
     interpreter_.BindValue(input, std::move(value));
   }
   return true;
 }
 
+// Runs one layer on the target that the configuration names for it, or on another one if that
+// target can't run it.
 CompileStatus DebugExecutor::RunLayer(const Layer& layer, size_t position, std::ostream& plan,
                                       bool& isUnsupported) {
   if (IsDebugging(kDebugExecution)) LogInfo("Idx:{} Name: {}", position, layer.GetKindName());
@@ -146,6 +163,7 @@ CompileStatus DebugExecutor::RunLayer(const Layer& layer, size_t position, std::
     SetTargets(interpreter_.options, target);
   }
 
+  // With kNoExecPlan, the compiler says that the target can't run the layer.
   const CompileStatus status = interpreter_.Exec(layer, plan);
   isUnsupported = status == CompileStatus::kNoExecPlan;
   if (!isUnsupported) return status;
@@ -154,11 +172,14 @@ CompileStatus DebugExecutor::RunLayer(const Layer& layer, size_t position, std::
   return interpreter_.Exec(layer, plan);
 }
 
+// Adds a row for a layer that has run to the report, and writes the layer's results to files.
+// `plan` is the compiler's text on which target ran the layer.
 void DebugExecutor::ReportLayer(const Layer& layer, size_t position, const std::string& plan,
                                 bool isUnsupported, DebugReport& report) {
   if (IsDebugging(kDebugExecution)) LogInfo("{}", plan);
-  // The plan also has layers that only convert the data, maybe for other targets. The layer that
-  // was asked for is the one whose name is followed by the number of its operation, such as "<3>".
+  // `plan` can also list layers that only convert data for `layer`, maybe on other targets. To find
+  // the target of `layer` itself, look for the number of its operation, such as "<3>": only the
+  // line on `layer` has one.
   const size_t operationNumber = plan.find('<');
   const DebugReport::Row row{GetLabel(position), layer.GetKindName(),
                              FindTargetName(plan, operationNumber), isUnsupported};
@@ -169,6 +190,7 @@ void DebugExecutor::ReportLayer(const Layer& layer, size_t position, const std::
   report.AddLayerConfig(position, row.layerName, row.target);
 }
 
+// Copies the network's outputs from the interpreter into the caller's buffers.
 QuirenResultCode DebugExecutor::CopyOutputs() {
   for (uint32_t i = 0; i < graph_.outputs.size(); ++i) {
     const std::optional<BoundMemory> memory = GetOutputMemory(i);
@@ -188,6 +210,7 @@ QuirenResultCode DebugExecutor::CopyOutputs() {
   return QUIREN_NO_ERROR;
 }
 
+// Adds the network's outputs to the report, as if each were the result of one more layer.
 void DebugExecutor::ReportOutputs(DebugReport& report) {
   for (uint32_t i = 0; i < graph_.outputs.size(); ++i) {
     const std::optional<BoundMemory> memory = GetOutputMemory(i);

@@ -11,16 +11,16 @@
 
 namespace quiren {
 
-// An execution that shows what every layer computes. It runs the model layer by layer, each on the
-// target that the DebugConfig names, and writes a DebugReport of each run.
+// An execution that shows what every layer computes. It runs the model layer by layer, if possible
+// each on the target that the DebugConfig names, and writes a DebugReport of each run.
 //
 // The DebugConfig can also ask for a normal run, of the compiled network as a whole. That happens,
 // too, if the inputs or outputs aren't converted: they then have a layout that only the compiled
 // network knows.
 class DebugExecutor : public QuirenExecution {
  public:
-  // `context` has the model's graphs, and `options` are those that the model was compiled with. For
-  // the other arguments see Executor.
+  // `context` has the model's graphs, and `options` are the compiler's options; their targets
+  // aren't used. For the other arguments see Executor.
   DebugExecutor(Runtime& runtime, const ModelBuilder& model, QoSHints& hints, HmpTimeInfo& times,
                 std::unique_ptr<qir::Context> context, CompilerOptions options,
                 std::string reportDirectory);

@@ -21,6 +21,8 @@ std::string CreateReportFolder(const std::string& directory) {
   localtime_r(&now, &local);
   char name[32];
   std::strftime(name, sizeof(name), "%Y_%m_%d_%H_%M_%S", &local);
+
+  // If there is a folder of this name already, try the name with a number behind it.
   const std::string wanted = directory + name;
   std::string path = wanted;
   for (int i = 1; mkdir(path.c_str(), kMode) != 0 && errno == EEXIST; ++i) {
@@ -38,7 +40,8 @@ void LogRow(const DebugReport::Row& row) {
 
 }  // namespace
 
-// Results can have millions of bytes. So the text of each possible byte is formatted only once.
+// Returns each byte as three decimal digits and a space: "007 128 255 ". Results can have millions
+// of bytes, so the text of each possible byte is formatted only once.
 std::string FormatBytes(std::span<const uint8_t> bytes) {
   constexpr size_t kWidth = 4;  // three digits and a space
   constexpr int kNumBytes = 256;
@@ -49,6 +52,7 @@ std::string FormatBytes(std::span<const uint8_t> bytes) {
     }
     return texts;
   }();
+
   std::string text(bytes.size() * kWidth, ' ');
   char* position = text.data();
   for (const uint8_t byte : bytes) {
@@ -58,6 +62,7 @@ std::string FormatBytes(std::span<const uint8_t> bytes) {
   return text;
 }
 
+// Creates the folder of a report, and begins the files summary.html and config.json in it.
 DebugReport::DebugReport(const std::string& directory, const DebugConfig& config)
     : isBinary_(config.isBinary),
       path_(CreateReportFolder(directory)),
@@ -101,7 +106,7 @@ border-collapse: collapse}
           << std::flush;
 }
 
-// Completes both files.
+// Writes the ends of summary.html and config.json, which the other functions have left open.
 DebugReport::~DebugReport() {
   summary_ << "\n</body></html>";
   config_ << (hasLayerConfigs_ ? "\n        }\n    ]" : "    \"Layers\": []") << "\n\n}";
@@ -116,12 +121,16 @@ void DebugReport::BeginRow(const Row& row) {
            << std::flush;
 }
 
+// Writes a result of a layer to a file of its own, as bytes or as text, and links to it from the
+// layer's row in the summary.
 void DebugReport::AddResult(const Row& row, uint32_t index, std::span<const uint8_t> bytes) {
   LogRow(row);
   const std::string name = fmt::format("result/{}_{}_{}", row.label, row.layerName, index);
   summary_ << fmt::format("<th><a href=\"{}\">{}_result_{} </a></th></tr>\n", name, row.layerName,
                           index)
            << std::flush;
+
+  // Write the file, either only the bytes, or text that also names the layer and its target.
   std::ofstream file(path_ + "/" + name, std::ios::binary);
   if (!file) return LogError("Create raw data file fail");
   if (isBinary_) {
@@ -142,9 +151,13 @@ void DebugReport::AddFailure(const std::string& label, const std::string& layerN
            << std::flush;
 }
 
+// Adds a layer, and the target where it ran, to the list "Layers" of the report's config.json.
 void DebugReport::AddLayerConfig(uint32_t index, const std::string& layerName,
                                  const std::string& target) {
-  config_ << (hasLayerConfigs_ ? "\n        },\n" : "    \"Layers\": [")
+  // Between two entries, there are a closing bracket and a comma. So each call writes them for the
+  // entry before, and the destructor closes the last entry. The first call begins the list instead.
+  const char* const before = hasLayerConfigs_ ? "\n        },\n" : "    \"Layers\": [";
+  config_ << before
           << fmt::format(R"(
         {{
             "index" : "{}",

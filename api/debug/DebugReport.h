@@ -18,8 +18,8 @@ std::string FormatBytes(std::span<const uint8_t> bytes);
 //   result/       the results, a file for each
 //   config.json   a DebugConfig that repeats the run
 //
-// The files are up to date after each call, so that they help even if the process crashes during
-// the run. An error is logged if a file can't be written.
+// Each call writes to the files at once, so that they help even if the process crashes during the
+// run. An error is logged if a file can't be created.
 class DebugReport {
  public:
   // Creates a folder in `directory`, which has to end with a slash, and names it after the time.
@@ -28,7 +28,7 @@ class DebugReport {
   DebugReport(const DebugReport&) = delete;
   DebugReport& operator=(const DebugReport&) = delete;
 
-  // A layer in the table.
+  // A row of the table, which describes a layer.
   struct Row {
     std::string label;  // the layer's number, with leading zeros
     std::string layerName;

@@ -1,15 +1,17 @@
 #include "api/mapping/Mapping.h"
 #include "api/mapping/OperandTensor.h"
 
-// Operations that work element by element, activations, comparisons, quantisation, reductions and
-// normalisation. Most mappings name the inputs of their operation by an enum.
+// The functions that convert a model's element-wise operations, activations, comparisons,
+// quantisations, reductions and normalisations into layers. Most of them name the inputs of their
+// operation by an enum.
 
 namespace quiren {
 namespace {
 
 using namespace qir;
 
-// Sums and other operations on two tensors. Some take an activation for the result, too.
+// Creates a layer for an operation on two tensors, such as a sum. If the operation has a third
+// input, an activation, creates a layer for that, too.
 template <typename Layer>
 void MapElementWise(Operation& op) {
   enum { kFirst, kSecond, kFuseCode };
@@ -27,22 +29,23 @@ void MapElu(Operation& op) {
 
 void MapEluWithoutAlpha(Operation& op) { op.Emit<EluLayer>({op.Input(0)}, /*alpha=*/1.0f); }
 
-// Declines a tensor that is quantised per channel, unless its channels are the first dimension.
-void DeclineScalesAlongInnerAxis(Operation& op) {
+// Refuses an operation on a tensor that is quantised per channel, unless its channels are the first
+// dimension.
+void MarkUnsupportedIfScaledAlongInnerAxis(Operation& op) {
   const OperandRecord& input = op.InputRecord(0);
   if (input.type == QUIREN_TENSOR_QUANT8_SYMM_PER_CHANNEL && input.channelDim != 0) {
-    op.Decline(" does not support non-zero channel dim.");
+    op.MarkUnsupported(" does not support non-zero channel dim.");
   }
 }
 
 void MapDequantize(Operation& op) {
-  DeclineScalesAlongInnerAxis(op);
+  MarkUnsupportedIfScaledAlongInnerAxis(op);
   op.Emit<DequantizeLayer>({op.Input(0)});
 }
 
-// Quantises a tensor, or gives one that is quantised already another scale or type.
+// Creates a layer that quantises a tensor, or that gives a quantised one another scale or type.
 void MapQuantize(Operation& op) {
-  DeclineScalesAlongInnerAxis(op);
+  MarkUnsupportedIfScaledAlongInnerAxis(op);
   const bool isQuantized = ConvertOperandType(op.context, op.InputRecord(0)).IsQuantized();
   if (isQuantized || op.InputRecord(0).type == op.OutputRecord(0).type) {
     op.Emit<RequantizeLayer>({op.Input(0)});
@@ -59,7 +62,7 @@ void MapSoftMax(Operation& op) {
   op.Emit<Layer>({op.Input(kTensor)}, op.ReadFloat(kBeta), static_cast<uint32_t>(axis));
 }
 
-// Finds the index of the largest or smallest element along an axis.
+// Creates a layer that finds the index of the largest or smallest element along an axis.
 template <typename Layer>
 void MapArgMinMax(Operation& op) {
   enum { kTensor, kAxis };
@@ -78,7 +81,8 @@ void MapSum(Operation& op) {
   MapReduce<SumLayer>(op);
 }
 
-// The same as MapReduce, but keepDims is a number here.
+// Creates a layer for the mean along some axes. Unlike other reductions, QUIREN_MEAN has a number
+// as the input keepDims, and not a Boolean.
 void MapMean(Operation& op) {
   enum { kTensor, kAxes, kKeepDims };
   op.RequireConstants({kAxes, kKeepDims}, "does not support axis/keepDim as inputs.");
@@ -88,7 +92,7 @@ void MapMean(Operation& op) {
 void MapL2Norm(Operation& op) {
   enum { kTensor, kAxis };
   constexpr int32_t kLastAxis = -1;
-  if (op.HasUnknownDimension()) op.Decline(" does not support dynamic shape.");
+  if (op.HasUnknownDimension()) op.MarkUnsupported(" does not support dynamic shape.");
   const bool hasAxis = op.NumInputs() > kAxis;
   if (hasAxis) op.RequireConstants({kAxis}, "Not supported axis as input now");
   Tensor* tensor = op.Input(kTensor);
@@ -96,18 +100,21 @@ void MapL2Norm(Operation& op) {
   op.Emit<L2NormLayer>({tensor, op.CreateInt32Constant({}, axis)});
 }
 
+// Creates a layer for an instance normalisation. If one of the checks marks the operation as
+// unsupported, the function goes on, but Create then creates no layer.
 void MapInstanceNorm(Operation& op) {
   enum { kImage, kGamma, kBeta, kEpsilon, kNchw };
-  op.DeclineNchw(kNchw);
-  if (op.HasUnknownDimension()) op.Decline(" does not support dynamic shape.");
+  op.MarkUnsupportedIfNchw(kNchw);
+  if (op.HasUnknownDimension()) op.MarkUnsupported(" does not support dynamic shape.");
 
-  // Gamma and beta have to be constants of the same type, which is Float32 or Float16.
-  const Shape shape = ConvertOperandType(op.context, op.InputRecord(kGamma));
+  // Gamma and beta have to be constants of the same type, Float32 or Float16. Beta gets the shape
+  // of gamma, too: CreateConstant returns nullptr if beta has too few values for that.
+  const Shape gammaShape = ConvertOperandType(op.context, op.InputRecord(kGamma));
   op.RequireType(kGamma, {DataType::Float32, DataType::Float16});
-  op.RequireType(kBeta, {shape.type});
-  Tensor* gamma = CreateConstant(op.context, shape, op.InputRecord(kGamma));
-  Tensor* beta = CreateConstant(op.context, shape, op.InputRecord(kBeta));
-  if (!gamma || !beta) op.Decline(": gamma and beta should be constants of one type");
+  op.RequireType(kBeta, {gammaShape.type});
+  Tensor* gamma = CreateConstant(op.context, gammaShape, op.InputRecord(kGamma));
+  Tensor* beta = CreateConstant(op.context, gammaShape, op.InputRecord(kBeta));
+  if (!gamma || !beta) op.MarkUnsupported(": gamma and beta should be constants of one type");
 
   const float epsilon = op.ReadFloat(kEpsilon);
   op.Create<InstanceNormLayer>(op.ResultShape(0, "InstanceNorm"), {op.Input(kImage), gamma, beta},
@@ -116,7 +123,8 @@ void MapInstanceNorm(Operation& op) {
 
 constexpr int32_t kNone = Mapping::kNoCode;
 
-// See Mapping.h for the columns.
+// A row for each operation: its code, its name in the general-operation extension, its name in the
+// log, the numbers of inputs that it may have, and the function that creates its layers.
 constexpr Mapping kMappings[] = {
     {QUIREN_ADD, "", "MapElementWiseOp", Inputs(3), MapElementWise<ElementWiseAddLayer>},
     {QUIREN_SUB, "", "MapElementWiseOp", Inputs(3), MapElementWise<ElementWiseSubLayer>},

@@ -1,19 +1,20 @@
 #include "api/mapping/Mapping.h"
 
-// Operations that run other graphs. Each mapping names the inputs of its operation by an enum.
+// The functions that convert a model's operations If and While, which run other graphs, into
+// layers. They name the inputs of their operation by an enum.
 
 namespace quiren {
 namespace {
 
 using namespace qir;
 
-// Returns the graph of the model that input `i` refers to. Refuses the operation, and returns
-// nullptr, if the input isn't a model.
+// Returns the graph of the model that input `i` refers to, such as the body of a loop. Refuses the
+// operation, and returns nullptr, if the input isn't a model.
 Graph* GetSubgraph(Operation& op, uint32_t i) {
   const auto index = static_cast<uint32_t>(op.InputRecord(i).subgraphIndex);
   const std::vector<Graph*>& subgraphs = op.mapper.subgraphs;
   Graph* graph = index < subgraphs.size() ? subgraphs[index] : nullptr;
-  if (!graph) op.Fail("input {} of an operation that runs models refers to none", i);
+  if (!graph) op.MarkInvalid("input {} of an operation that runs models refers to none", i);
   return graph;
 }
 
@@ -30,6 +31,8 @@ void CreateControlFlow(Operation& op, uint32_t firstModel, llvm::ArrayRef<Tensor
   }
 }
 
+// Creates a layer that runs one of two models, depending on a condition. The layer reads the
+// condition, and then the inputs of the models.
 void MapIf(Operation& op) {
   enum { kCondition, kThenModel, kElseModel, kFirstInput };
   if (op.InputRecord(kCondition).lifetime == OperandLifetime::kNoValue) {
@@ -41,6 +44,8 @@ void MapIf(Operation& op) {
   CreateControlFlow<IfLayer>(op, kThenModel, inputs);
 }
 
+// Creates a layer that runs one model, the body, again and again, as long as another one computes
+// that the condition holds.
 void MapWhile(Operation& op) {
   enum { kConditionModel, kBodyModel, kFirstInput };
   const auto inputs = op.Inputs(kFirstInput, op.NumInputs());

@@ -1,10 +1,12 @@
 #include "api/mapping/Mapping.h"
 #include "common/Log.h"
 
-// Convolutions, fully connected layers and pools.
+// The functions that convert a model's convolutions, fully connected layers and pools into layers.
 
 namespace quiren {
 
+// Returns how much a QuirenPaddingScheme pads one axis of an image. `filter` is the length that the
+// filter covers there, including the gaps of a dilated one.
 std::optional<Padding1D> ComputeImplicitPadding(int64_t input, int64_t stride, int64_t filter,
                                                 int32_t scheme) {
   if (stride < 1 || filter > std::numeric_limits<int32_t>::max()) return std::nullopt;
@@ -21,15 +23,15 @@ namespace {
 
 using namespace qir;
 
-// The first inputs of convolutions. Fully connected layers share those before kPadding. The inputs
-// after kPadding depend on whether the padding is one input or four.
+// The first inputs of a convolution. The padding is one input or four, so the inputs after it have
+// no fixed positions. A fully connected layer also begins with the first three of these.
 enum ConvolutionInput : uint32_t { kImage, kFilter, kBias, kPadding };
 
 // The dimensions of an image. Those of a filter are at the same positions: O, H, W, I. For a
 // depthwise convolution they are 1, H, W, O.
 enum ImageAxis { kBatch, kHeight, kWidth, kChannels };
 
-// The dimensions of a volume, and those of its filter: O, D, H, W, I.
+// The dimensions of a volume. Those of its filter are at the same positions: O, D, H, W, I.
 enum VolumeAxis { kVolumeBatch, kVolumeDepth, kVolumeHeight, kVolumeWidth, kVolumeChannels };
 
 // Returns dimension `axis`, or 0 if there are fewer dimensions.
@@ -37,11 +39,12 @@ uint32_t GetDimension(llvm::ArrayRef<uint32_t> dims, size_t axis) {
   return axis < dims.size() ? dims[axis] : 0;
 }
 
-// Returns the padding that a scheme gives to one axis, and refuses the operation if it has none.
+// Returns the padding that a scheme gives to one axis. Refuses the operation if that can't be
+// computed.
 Padding1D GetImplicitPadding(Operation& op, int32_t scheme, int64_t input, int64_t stride,
                              int64_t filter, int64_t dilation = 1) {
   const auto padding = ComputeImplicitPadding(input, stride, (filter - 1) * dilation + 1, scheme);
-  if (!padding) op.Fail("a filter of {} with dilation {} has no padding", filter, dilation);
+  if (!padding) op.MarkInvalid("a filter of {} with dilation {} has no padding", filter, dilation);
   return padding.value_or(Padding1D());
 }
 
@@ -51,9 +54,9 @@ struct WindowSizes {
   NNSize stride, filter, dilation = {1, 1};
 };
 
-// Returns the padding that the operation has at the input `position`. If `isExplicit` is true, that
-// input and the next three are the numbers for the four sides. Otherwise it is a
-// QuirenPaddingScheme.
+// Returns the padding of an operation. If `isExplicit` is true, the four inputs from `position` on
+// are the padding at the four sides. Otherwise the input at `position` is a QuirenPaddingScheme,
+// and the padding follows from `sizes`.
 NNPadding ReadPadding(Operation& op, uint32_t position, bool isExplicit, const WindowSizes& sizes) {
   if (isExplicit) {
     enum { kLeft, kRight, kTop, kBottom };
@@ -62,6 +65,8 @@ NNPadding ReadPadding(Operation& op, uint32_t position, bool isExplicit, const W
             .bottom = op.ReadCount(position + kBottom, /*least=*/0),
             .left = op.ReadCount(position + kLeft, /*least=*/0)};
   }
+
+  // Compute the padding of the width and of the height from the scheme.
   const int32_t scheme = op.ReadInt(position);
   const auto& [image, stride, filter, dilation] = sizes;
   const Padding1D horizontal = GetImplicitPadding(op, scheme, GetDimension(image, kWidth),
@@ -90,8 +95,8 @@ NNSize GetFilterSize(const OperandRecord& filter) {
           .height = GetDimension(filter.dimensions, kHeight)};
 }
 
-// Returns whether the bias has a type that goes with the image and the filter, and refuses the
-// operation if not.
+// Returns whether the bias has a suitable type: floats for an image of floats, and Int32 for a
+// quantised image and filter. If not, refuses the operation.
 bool RequireBiasType(Operation& op) {
   const Tensor *image = op.Input(kImage), *filter = op.Input(kFilter);
   if (op.IsRefused()) return false;
@@ -101,49 +106,56 @@ bool RequireBiasType(Operation& op) {
   return !filter->shape.IsQuantized() || op.RequireType(kBias, {DataType::Int32});
 }
 
-// Returns the bias of a convolution. In a quantised one its scale has to be that of the image times
-// that of the filter. Callers often leave it out or round it, so the bias gets the exact scale
-// here if the filter has one of the two types below. With other filters it keeps its own.
-Tensor* GetBiasTensor(Operation& op) {
-  Tensor* image = op.Input(kImage);
-  Tensor* filter = op.Input(kFilter);
-  Tensor* given = op.Input(kBias);
-  if (!RequireBiasType(op) || !image->shape.IsQuantized()) return given;
-
-  // Compute the scale, or the scales of all channels.
+// Returns the scale that the bias of a quantised convolution has to have: that of the image times
+// that of the filter. If the filter has a scale for each channel, so has the bias. Returns
+// std::nullopt if the bias can keep the scale that the caller has given it.
+std::optional<QuantInfo> ComputeBiasScale(Operation& op, const Tensor& image,
+                                          const Tensor& filter) {
   const OperandRecord& filterRecord = op.InputRecord(kFilter);
-  QuantInfo quant;
   if (filterRecord.type == QUIREN_TENSOR_QUANT8_SYMM_PER_CHANNEL) {
+    // Compute a scale for each channel.
     const std::vector<float>& scales = filterRecord.channelQuant.scales;
-    if (filter->shape.quant.GetScales().size() != scales.size()) {
+    if (filter.shape.quant.GetScales().size() != scales.size()) {
       LogWarning("channel quant size != filter quant scale size.");
     }
     auto products = op.context.AllocateArray<float>(scales.size());
-    for (size_t i = 0; i < scales.size(); ++i) products[i] = image->shape.GetScale() * scales[i];
-    quant = QuantInfo(products, /*zeroPoint=*/0);
-  } else if (filterRecord.type == QUIREN_TENSOR_QUANT8_ASYMM) {
-    const float expected = image->shape.GetScale() * filter->shape.GetScale();
-    const float scale = op.InputRecord(kBias).scale;
-    if (IsScaleEqual(scale, expected)) return given;
-    LogInfo("biasScale: {}, expectedScale{}", scale, expected);
-    quant = QuantInfo(expected);
-  } else {
-    return given;
+    for (size_t i = 0; i < scales.size(); ++i) products[i] = image.shape.GetScale() * scales[i];
+    return QuantInfo(products, /*zeroPoint=*/0);
   }
+  if (filterRecord.type == QUIREN_TENSOR_QUANT8_ASYMM) {
+    // Compute the only scale, and compare it with the one that the caller has given.
+    const float expected = image.shape.GetScale() * filter.shape.GetScale();
+    const float scale = op.InputRecord(kBias).scale;
+    if (IsScaleEqual(scale, expected)) return std::nullopt;
+    LogInfo("biasScale: {}, expectedScale{}", scale, expected);
+    return QuantInfo(expected);
+  }
+  return std::nullopt;  // with other types of filters, the bias always keeps its scale
+}
 
-  // Create a second constant with the same data.
+// Returns the bias of a convolution. If the convolution is quantised, and the caller has left out
+// or rounded the scale of the bias, the bias gets the exact scale here.
+Tensor* GetBiasTensor(Operation& op) {
+  const Tensor* image = op.Input(kImage);
+  const Tensor* filter = op.Input(kFilter);
+  Tensor* given = op.Input(kBias);
+  if (!RequireBiasType(op) || !image->shape.IsQuantized()) return given;
+  const std::optional<QuantInfo> scale = ComputeBiasScale(op, *image, *filter);
+  if (!scale) return given;
+
+  // Create a second constant, with the same data and the new scale.
   const auto* constant = AsConstant(given);
   if (!constant) {
-    op.Fail("the bias of a quantised convolution should be constant");
+    op.MarkInvalid("the bias of a quantised convolution should be constant");
     return nullptr;
   }
-  return op.context.CreateConstant(Shape(DataType::Int32Symmetric, given->shape, quant),
+  return op.context.CreateConstant(Shape(DataType::Int32Symmetric, given->shape, *scale),
                                    constant->data);
 }
 
-// Depthwise and grouped convolutions have an input that repeats what the dimensions of the image
-// and the filter say already: how many results each channel of the image has, or the number of
-// groups. The layer doesn't need it. Refuses the operation if input `i` has another number.
+// Checks input `i` of a depthwise or grouped convolution. It says how many result channels there
+// are for each channel of the image, or how many groups. That also follows from the dimensions of
+// the image and the filter. If these contradict the input, the operation is invalid.
 void CheckGroups(Operation& op, uint32_t i, bool isDepthwise) {
   const int64_t number = op.ReadInt(i);
   const uint32_t imageChannels = GetDimension(op.InputRecord(kImage).dimensions, kChannels);
@@ -151,47 +163,59 @@ void CheckGroups(Operation& op, uint32_t i, bool isDepthwise) {
   const bool fits = isDepthwise ? imageChannels * number == filterChannels
                                 : filterChannels * number == imageChannels;
   if (!fits && imageChannels != 0 && filterChannels != 0 && !op.IsRefused()) {
-    op.Fail("MapConv2D: input {} is {}, but the image has {} channels and the filter {}", i, number,
-            imageChannels, filterChannels);
+    op.MarkInvalid("MapConv2D: input {} is {}, but the image has {} channels and the filter {}", i,
+                   number, imageChannels, filterChannels);
   }
 }
 
-// The inputs of a convolution are, in this order and with optional ones in brackets:
+// Returns whether a convolution has an explicit padding, that is, four inputs with the padding at
+// each side. Otherwise it has a single input for it, a scheme. So its inputs are one of these
+// lists, where `groups` is the multiplier of a depthwise convolution, and plain convolutions have
+// none:
+//
+//   image, filter, bias, scheme, strideW, strideH, [groups], fuseCode, nchw, ...
+//   image, filter, bias, left, right, top, bottom, strideW, strideH, [groups], fuseCode, ...
+//
+// If there are enough inputs for the second list, the type of one input decides. It is nchw, a
+// Boolean, in the first list, and a stride, an integer, in the second.
+bool HasExplicitPadding(const Operation& op, bool hasGroups) {
+  const uint32_t nchwOrStride = hasGroups ? 8 : 7;
+  const uint32_t minExplicitInputs = hasGroups ? 11 : 10;
+  return op.NumInputs() >= minExplicitInputs && op.InputRecord(nchwOrStride).type == QUIREN_INT32;
+}
+
+// Creates a layer for a plain, depthwise or grouped convolution, and one for its activation. The
+// inputs of the operation are, with optional ones in brackets:
 //
 //   image, filter, bias, one or four for the padding, strideW, strideH, [multiplier or groups],
 //   fuseCode, [nchw], [dilationW, dilationH]
 //
-// Operations that were added through the extension have no nchw.
+// Operations that were added by name, through an extension, have no nchw. If the operation is
+// marked as unsupported or invalid, the function goes on, but creates nothing.
 template <typename Layer, bool kIsExtension>
 void MapConv2D(Operation& op) {
   constexpr bool kIsDepthwise = std::is_same_v<Layer, DepthwiseConv2DLayer>;
-  constexpr uint32_t kHasGroups = std::is_same_v<Layer, Conv2DLayer> ? 0 : 1;
+  constexpr bool kHasGroups = !std::is_same_v<Layer, Conv2DLayer>;
   op.RequireConstants({kBias}, "Bias as inputs not supported");
   if (kIsDepthwise && GetDimension(op.InputRecord(kFilter).dimensions, kBatch) != 1) {
-    op.DeclineWithError("MapDepthwiseConv2D: batches of filter should be 1");
+    op.MarkUnsupportedWithError("MapDepthwiseConv2D: batches of filter should be 1");
   }
 
-  // If there are enough inputs for an explicit padding, that is, one of four numbers, the type of
-  // one input tells whether there is one. A stride, which is an integer, then has the position that
-  // nchw, a Boolean, has otherwise.
-  constexpr uint32_t kStrideOrNchw = 7 + kHasGroups;
-  constexpr uint32_t kMinExplicitInputs = 10 + kHasGroups;
-  const bool isExplicit =
-      op.NumInputs() >= kMinExplicitInputs && op.InputRecord(kStrideOrNchw).type == QUIREN_INT32;
-
+  // Read the inputs after the padding one by one. `next` is the position of the next one.
+  const bool isExplicit = HasExplicitPadding(op, kHasGroups);
   uint32_t next = GetPositionAfterPadding(kPadding, isExplicit);
   const NNSize stride = ReadSize(op, next);
   next += 2;
   if (kHasGroups) CheckGroups(op, next++, kIsDepthwise);
   const QuirenFuseCode fuseCode = op.ReadFuseCode(next++);
-  if (!kIsExtension) op.DeclineNchw(next++);
+  if (!kIsExtension) op.MarkUnsupportedIfNchw(next++);
   const bool isDilated = op.NumInputs() == next + 2;
   const NNSize dilation = isDilated ? ReadSize(op, next) : NNSize{1, 1};
+
   const NNPadding padding = ReadPadding(op, kPadding, isExplicit,
                                         {op.InputRecord(kImage).dimensions, stride,
                                          GetFilterSize(op.InputRecord(kFilter)), dilation});
   const Shape result = op.ResultShape();
-
   Tensor* bias = GetBiasTensor(op);
   op.Create<Layer>(result, {op.Input(kImage), op.Input(kFilter), bias}, stride, padding, dilation);
   op.AppendActivation(fuseCode);
@@ -201,24 +225,32 @@ void MapConv2D(Operation& op) {
 struct TransposeConv2DInputs {
   uint32_t image, filter;
   uint32_t padding;  // the scheme, or the first of four numbers
-  uint32_t stride;   // the width; the height and the fuse code follow
+  uint32_t stride;   // the width; the height follows
+  uint32_t fuseCode;
   bool isPaddingExplicit;
 };
 
-// A transposed convolution reverses a convolution, which would turn `result` into its image. The
-// padding is that of this convolution.
+// Creates a layer for a transposed convolution, and one for its activation. A transposed
+// convolution is the reverse of a plain one: with the same stride and padding, a plain convolution
+// would turn an image of the shape `result` into one of the size of this operation's image. So if
+// the padding follows from a QuirenPaddingScheme, it is that of a plain convolution on the shape
+// `result`.
+//
+// If the operation is marked as unsupported or invalid, the function goes on, but creates nothing.
 void CreateTransposeConv2D(Operation& op, const TransposeConv2DInputs& inputs, const Shape& result,
                            Tensor* bias) {
-  if (result.IsDynamic()) op.Decline(": Not support dynamic output shape");
+  if (result.IsDynamic()) op.MarkUnsupported(": Not support dynamic output shape");
   if (!bias || bias->shape.dims() != Dimensions{GetDimension(result.extents(), kChannels)}) {
-    op.Fail("Bias shape invalid");
+    op.MarkInvalid("Bias shape invalid");
   }
+
   const NNSize stride = ReadSize(op, inputs.stride);
-  const QuirenFuseCode fuseCode = op.ReadFuseCode(inputs.stride + 2);
+  const QuirenFuseCode fuseCode = op.ReadFuseCode(inputs.fuseCode);
   const NNSize filter = GetFilterSize(op.InputRecord(inputs.filter));
   if (filter.width < stride.width || filter.height < stride.height) {
-    op.DeclineWithError("Kernel dimension smaller than stride");
+    op.MarkUnsupportedWithError("Kernel dimension smaller than stride");
   }
+
   const NNPadding padding =
       ReadPadding(op, inputs.padding, inputs.isPaddingExplicit, {result.extents(), stride, filter});
   op.Create<TransposeConv2DLayer>(result, {op.Input(inputs.image), op.Input(inputs.filter), bias},
@@ -226,38 +258,49 @@ void CreateTransposeConv2D(Operation& op, const TransposeConv2DInputs& inputs, c
   op.AppendActivation(fuseCode);
 }
 
-// The inputs after the bias are either
+// Creates a layer for a transposed convolution. The inputs of the operation are either
 //
-//   outputShape, scheme, strideW, strideH, fuseCode, nchw    or
-//   four for the padding, strideW, strideH, fuseCode, nchw
+//   image, filter, bias, outputShape, scheme, strideW, strideH, fuseCode, nchw           or
+//   image, filter, bias, left, right, top, bottom, strideW, strideH, fuseCode, nchw
+//
+// In the second list, the padding is explicit: four numbers in place of a QuirenPaddingScheme.
 void MapTransposeConv2D(Operation& op) {
-  constexpr uint32_t kExplicitInputs = 11;  // with the second list
-  constexpr uint32_t kScheme = 4;           // with the first one
+  constexpr uint32_t kScheme = 4;           // the position in the first list
+  constexpr uint32_t kExplicitInputs = 11;  // the length of the second list
   op.RequireConstants({kFilter, kBias}, "Weights as inputs not supported");
+
+  // Find the positions of the inputs that differ between the two lists.
   const bool isExplicit = op.NumInputs() == kExplicitInputs;
-  const uint32_t stride = isExplicit ? 7 : 5;
-  const uint32_t nchw = stride + 3;
-  op.DeclineNchw(nchw);
+  const uint32_t padding = isExplicit ? kPadding : kScheme;
+  const uint32_t stride = GetPositionAfterPadding(padding, isExplicit);
+  const uint32_t fuseCode = stride + 2, nchw = stride + 3;  // after strideW and strideH
+
+  // If one of these checks marks the operation as unsupported, the function goes on, but
+  // CreateTransposeConv2D creates no layer.
+  op.MarkUnsupportedIfNchw(nchw);
   const Shape result = op.ResultShape();
   if (std::ranges::count(op.InputRecord(kFilter).dimensions, 0u)) {
-    op.Decline(": Not support dynamic filter shape");
+    op.MarkUnsupported(": Not support dynamic filter shape");
   }
   Tensor* bias = GetBiasTensor(op);
   CreateTransposeConv2D(op,
                         {.image = kImage,
                          .filter = kFilter,
-                         .padding = isExplicit ? kPadding : kScheme,
+                         .padding = padding,
                          .stride = stride,
+                         .fuseCode = fuseCode,
                          .isPaddingExplicit = isExplicit},
                         result, bias);
 }
 
-// The same operation as the general-operation extension has it, with the inputs
+// Creates a layer for a transposed convolution that was added by name, through the
+// general-operation extension. Its inputs are
 //
 //   outputShape, filter, image, [bias], scheme, strideW, strideH, fuseCode, ...
 //
-// It has two names there, which differ in how many inputs follow. `kInputsWithBias` is the number
-// of all inputs if there is a bias.
+// Two operations of the extension have these inputs, and differ in how many follow at the end.
+// `kInputsWithBias` is the number of all inputs if there is a bias. Without one, the layer gets a
+// bias of zeros.
 template <uint32_t kInputsWithBias>
 void MapTransposeConv2DOem(Operation& op) {
   enum { kOemOutputShape, kOemFilter, kOemImage, kOemBias };
@@ -270,21 +313,26 @@ void MapTransposeConv2DOem(Operation& op) {
              image && filter) {
     bias = MakeBiasTensor(op.context, result, image, filter, /*bias=*/nullptr);
   }
+
+  // Without a bias, the inputs behind it come one position earlier.
   const uint32_t scheme = kOemBias + hasBias;
   CreateTransposeConv2D(op,
                         {.image = kOemImage,
                          .filter = kOemFilter,
                          .padding = scheme,
                          .stride = scheme + 1,
+                         .fuseCode = scheme + 3,
                          .isPaddingExplicit = false},
                         result, bias);
 }
 
+// Creates a fully connected layer, and one for its activation.
 void MapFullyConnected(Operation& op) {
   constexpr uint32_t kFuseCode = 3;
   op.RequireConstants({kBias, kFuseCode}, "bias as inputs not supported");
   RequireBiasType(op);
-  // Only for weights with a scale for each channel does the bias get another scale than its own.
+  // The bias keeps the scale that the caller has given it, unless the weights have a scale for each
+  // channel.
   const bool hasManyScales = op.InputRecord(kFilter).type == QUIREN_TENSOR_QUANT8_SYMM_PER_CHANNEL;
   Tensor* bias = hasManyScales ? GetBiasTensor(op) : op.Input(kBias);
   const QuirenFuseCode fuseCode = op.ReadFuseCode(kFuseCode);
@@ -292,7 +340,7 @@ void MapFullyConnected(Operation& op) {
   op.AppendActivation(fuseCode);
 }
 
-// The inputs are
+// Creates a layer for a pool on images, and one for its activation. The inputs of the operation are
 //
 //   image, one or four for the padding, strideW, strideH, windowW, windowH, fuseCode, [nchw]
 template <typename Layer>
@@ -303,7 +351,8 @@ void MapPool2D(Operation& op) {
   const uint32_t strideInput = GetPositionAfterPadding(kPoolPadding, isExplicit);
   const uint32_t windowInput = strideInput + 2;
   const uint32_t fuseCodeInput = windowInput + 2;
-  op.DeclineNchw(fuseCodeInput + 1);
+
+  op.MarkUnsupportedIfNchw(fuseCodeInput + 1);
   const NNSize stride = ReadSize(op, strideInput);
   const NNSize window = ReadSize(op, windowInput);
   const QuirenFuseCode fuseCode = op.ReadFuseCode(fuseCodeInput);
@@ -313,7 +362,7 @@ void MapPool2D(Operation& op) {
   op.AppendActivation(fuseCode);
 }
 
-// ---- Operations on volumes. Their sizes are given in the order H, D, W.
+// ---- Operations on volumes. Their inputs give sizes in the order height, depth, width.
 
 constexpr uint32_t kVolume = 0;  // the first input of all these operations
 
@@ -330,6 +379,7 @@ NNPadding3D ReadPadding3D(Operation& op, uint32_t schemeInput, const NNSize3D& s
                           const NNSize3D& filter, const NNSize3D& dilation = {1, 1, 1}) {
   const std::vector<uint32_t>& volume = op.InputRecord(kVolume).dimensions;
   const int32_t scheme = op.ReadInt(schemeInput);
+
   const Padding1D depth = GetImplicitPadding(op, scheme, GetDimension(volume, kVolumeDepth),
                                              stride.depth, filter.depth, dilation.depth);
   const Padding1D height = GetImplicitPadding(op, scheme, GetDimension(volume, kVolumeHeight),
@@ -354,12 +404,19 @@ void MapPool3D(Operation& op) {
   op.AppendActivation(fuseCode);
 }
 
+// Creates a layer for a convolution on volumes, and one for its activation. The inputs of the
+// operation are
+//
+//   volume, filter, bias, padding scheme, three for the stride, fuseCode, three for the dilation
 void MapConv3D(Operation& op) {
   constexpr uint32_t kScheme = 3, kStride = 4, kFuseCode = 7, kDilation = 8;
   op.RequireConstants({kBias}, "Bias as inputs not supported");
+
   const NNSize3D stride = ReadSize3D(op, kStride);
   const QuirenFuseCode fuseCode = op.ReadFuseCode(kFuseCode);
   const NNSize3D dilation = ReadSize3D(op, kDilation);
+
+  // The size of the window is that of the filter.
   const std::vector<uint32_t>& filter = op.InputRecord(kFilter).dimensions;
   const NNSize3D window = {.depth = GetDimension(filter, kVolumeDepth),
                            .height = GetDimension(filter, kVolumeHeight),
@@ -372,7 +429,8 @@ void MapConv3D(Operation& op) {
 
 constexpr int32_t kNone = Mapping::kNoCode;
 
-// See Mapping.h for the columns.
+// A row for each operation: its code, its name in the general-operation extension, its name in the
+// log, the numbers of inputs that it may have, and the function that creates its layers.
 constexpr Mapping kMappings[] = {
     {QUIREN_CONV_2D, "", "MapConv2D", Inputs(7, 8, 10, 11, 13),
      MapConv2D<Conv2DLayer, /*kIsExtension=*/false>},

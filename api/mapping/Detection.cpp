@@ -1,8 +1,8 @@
 #include "api/InterfaceFrame.h"
 #include "api/mapping/Mapping.h"
 
-// Operations that find boxes and key points in images, or cut regions out of them, the one that
-// finds the largest values of a tensor, and the quantised LSTM. Most mappings name the inputs of
+// The functions that convert a model's operations for boxes, key points and regions of images into
+// layers, and also those for TOPK_V2 and QUANTIZED_16BIT_LSTM. Most of them name the inputs of
 // their operation by an enum.
 
 namespace quiren {
@@ -17,6 +17,8 @@ void CreateWithResults(Operation& op, llvm::ArrayRef<Tensor*> inputs) {
   op.Create<Layer>(op.ResultShapes(), inputs);
 }
 
+// Creates a layer that chooses the boxes with the highest scores, without those that overlap a
+// better one too much (non-maximum suppression).
 void MapBoxNmsLimit(Operation& op) {
   enum {
     kScores,
@@ -29,9 +31,12 @@ void MapBoxNmsLimit(Operation& op) {
     kSigma,
     kNmsScoreThreshold
   };
+
   const auto shapes = op.ResultShapes();
   const auto isInvalid = [](const Shape& shape) { return shape.type == DataType::Invalid; };
-  if (llvm::all_of(shapes, isInvalid)) op.Decline(" does not support invalid shape.");
+  // An operation without any valid result is unsupported. Create then creates no layer.
+  if (llvm::all_of(shapes, isInvalid)) op.MarkUnsupported(" does not support invalid shape.");
+
   op.Create<BoxNmsLimitLayer>(shapes, op.Inputs(kScores, kScoreThreshold),
                               op.ReadFloat(kScoreThreshold), op.ReadInt(kMaxDetections),
                               op.ReadInt(kKernel), op.ReadFloat(kIouThreshold),
@@ -40,11 +45,11 @@ void MapBoxNmsLimit(Operation& op) {
 
 void MapHeatmapMaxKeypoint(Operation& op) {
   enum { kHeatmaps, kBoxes, kNchw };
-  op.DeclineNchw(kNchw);
+  op.MarkUnsupportedIfNchw(kNchw);
   CreateWithResults<HeatmapMaxKeyLayer>(op, op.Inputs(kHeatmaps, kNchw));
 }
 
-// Finds the k largest values.
+// Creates a layer that finds the k largest values.
 void MapTopK(Operation& op) {
   enum { kTensor, kK };
   CreateWithResults<TopKLayer>(op, {op.Input(kTensor), op.CreateInt32Constant({}, op.ReadInt(kK))});
@@ -54,29 +59,33 @@ void MapQLSTM(Operation& op) {
   CreateWithResults<QLSTMLayer>(op, op.Inputs(0, QLSTMLayer::kNumInputs));
 }
 
-// Where the ratios of ROI_ALIGN are. The general-operation extension has the size of the result in
-// one input instead of two.
-constexpr uint32_t kRoiRatios = 5;
-constexpr uint32_t kExtensionRoiRatios = 4;
-
-// The inputs are an image, boxes and their batch indexes, then the size of the result, which isn't
-// read, and then, from `kRatios` on, the numbers that the layer takes.
-template <uint32_t kRatios>
+// Creates a layer that cuts regions out of a feature map and scales them to one size. The inputs of
+// the operation are, with optional ones in brackets:
+//
+//   image, boxes, batchIndexes, size, heightRatio, widthRatio, samplesH, samplesW, [nchw]
+//
+// The size of the result isn't read, since the model states it for the output, too.
+// QUIREN_ROI_ALIGN has two inputs for it, a height and a width. The operation of the
+// general-operation extension has only one, and no nchw.
+template <bool kIsExtension>
 void MapRoiAlign(Operation& op) {
+  constexpr uint32_t kSize = 3;
+  constexpr uint32_t kNumSizeInputs = kIsExtension ? 1 : 2;
   enum {
-    kHeightRatio = kRatios,
+    kHeightRatio = kSize + kNumSizeInputs,
     kWidthRatio,
     kSamplesAlongHeight,
     kSamplesAlongWidth,
     kNchw,
   };
-  constexpr bool kIsExtension = kRatios == kExtensionRoiRatios;
-  if (!kIsExtension) op.DeclineNchw(kNchw);
+  if (!kIsExtension) op.MarkUnsupportedIfNchw(kNchw);
   op.Emit<RoiAlignLayer>(op.Inputs(0, RoiAlignLayer::kNumInputs), op.ReadFloat(kHeightRatio),
                          op.ReadFloat(kWidthRatio), op.ReadInt(kSamplesAlongHeight),
                          op.ReadInt(kSamplesAlongWidth));
 }
 
+// Creates a layer that cuts boxes out of images and scales them to one size. The layer reads the
+// first three inputs. The size isn't read, since the model states it for the result, too.
 void MapCropAndResize(Operation& op) {
   enum { kImage, kBoxes, kBatchIndexes, kSize, kExtrapolationValue, kMode };
   enum Method : uint8_t { kBilinear = 1, kNearest = 2 };
@@ -84,15 +93,18 @@ void MapCropAndResize(Operation& op) {
   if (IsDebugging(kDebugCompilation)) LogInfo("MapCropAndResize mode: {}", mode);
   const auto method = static_cast<uint8_t>(mode);  // only the lowest byte of the mode counts
   if (!op.IsRefused() && method != kBilinear && method != kNearest) {
-    op.DeclineWithError("No vaild crop and resize mode!");
+    op.MarkUnsupportedWithError("No vaild crop and resize mode!");
   }
+
+  // For an operation that is marked as unsupported, Emit creates no layer.
   op.Emit<CropAndResizeLayer>(op.Inputs(kImage, kSize), op.ReadFloat(kExtrapolationValue),
                               method == kNearest ? ResizeMode::kNearest : ResizeMode::kBilinear);
 }
 
 constexpr int32_t kNone = Mapping::kNoCode;
 
-// See Mapping.h for the columns.
+// A row for each operation: its code, its name in the general-operation extension, its name in the
+// log, the numbers of inputs that it may have, and the function that creates its layers.
 constexpr Mapping kMappings[] = {
     {QUIREN_AXIS_ALIGNED_BBOX_TRANSFORM, "", "MapBboxTransform", Inputs(4),
      MapToLayer<BboxTransformLayer>},
@@ -101,8 +113,8 @@ constexpr Mapping kMappings[] = {
     {QUIREN_HEATMAP_MAX_KEYPOINT, "", "MapHeatmapMaxKeypoint", Inputs(3), MapHeatmapMaxKeypoint,
      Outputs(2)},
     {QUIREN_TOPK_V2, "", "MapTopKV2", Inputs(2), MapTopK, Outputs(2)},
-    {QUIREN_ROI_ALIGN, "", "MapRoiAlign", Inputs(10), MapRoiAlign<kRoiRatios>},
-    {kNone, "VYKEXT_ROI_ALIGN", "MapRoiAlign", kUnchecked, MapRoiAlign<kExtensionRoiRatios>},
+    {QUIREN_ROI_ALIGN, "", "MapRoiAlign", Inputs(10), MapRoiAlign</*kIsExtension=*/false>},
+    {kNone, "VYKEXT_ROI_ALIGN", "MapRoiAlign", kUnchecked, MapRoiAlign</*kIsExtension=*/true>},
     {kNone, "VYKEXT_CROP_AND_RESIZE", "MapCropAndResize", kUnchecked, MapCropAndResize},
     {QUIREN_QUANTIZED_16BIT_LSTM, "", "MapQLSTM", Inputs(15), MapQLSTM, Outputs(2)},
 };

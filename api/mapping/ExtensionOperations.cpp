@@ -15,7 +15,8 @@ namespace {
 
 using namespace qir;
 
-// Returns the name of an operation from the operand that describes it. The operand's value is:
+// Reads the name of an operation that was added through an extension. It is in the value of the
+// operand `descriptor`:
 //
 //   one byte, the length of a text that isn't used; the text;
 //   four bytes, the length of the name; the name.
@@ -33,8 +34,10 @@ std::string_view ReadOperationName(const OperandRecord& descriptor) {
   return length <= rest.size() ? rest.substr(0, length) : std::string_view();
 }
 
-// Returns nullptr if there is no mapping for the name.
+// Returns the mapping, which creates the layers, for an operation with this name in the
+// general-operation extension. Returns nullptr if there is none.
 const Mapping* FindMapping(std::string_view extensionName) {
+  // The first call makes a table of the mappings, sorted by name.
   static const auto table = [] {
     std::map<std::string_view, const Mapping*> mappings;
     for (const auto family : GetMappingFamilies()) {
@@ -60,8 +63,67 @@ bool IsScalar(const OperandRecord& operand) {
   return info && !info->isTensor;
 }
 
+// If the last input is a constant, removes it from `inputs` and returns its bytes. They are the
+// parameters of an operation that a vendor defines.
+std::vector<uint8_t> TakeParameters(const OperationMapper& mapper,
+                                    llvm::ArrayRef<uint32_t>& inputs) {
+  std::vector<uint8_t> parameters;
+  if (inputs.empty() || !mapper.operands[inputs.back()].IsConstant()) return parameters;
+
+  const OperandRecord& last = mapper.operands[inputs.back()];
+  const auto* bytes = static_cast<const uint8_t*>(last.valuePointer);
+  if (bytes) parameters.assign(bytes, bytes + last.valueLength);
+  inputs = inputs.drop_back();
+  return parameters;
+}
+
+// Returns the tensors of the inputs. Scalars have none yet, so creates constants for them. Leaves
+// out inputs that have no tensor.
+std::vector<Tensor*> GetInputTensors(OperationMapper& mapper, llvm::ArrayRef<uint32_t> inputs) {
+  std::vector<Tensor*> tensors;
+  for (const uint32_t input : inputs) {
+    const OperandRecord& operand = mapper.operands[input];
+    Tensor* tensor = mapper.tensors[input];
+    if (IsScalar(operand)) {
+      const DataType type = FindOperandType(operand.type)->dataType;
+      tensor = CreateConstant(mapper.builder.context, MakeDefaultTensorType(type), operand);
+    }
+    if (tensor) tensors.push_back(tensor);
+  }
+  return tensors;
+}
+
+// Creates the layer for an operation that a vendor defines. The kind of the layer depends on the
+// name, which begins with "qcv_" for operations on images, and on whether the named device is the
+// DSP or ZUNA.
+const Layer* CreateNamedLayer(GraphBuilder& builder, const OperationName& operation,
+                              const std::vector<Shape>& resultShapes,
+                              const std::vector<Tensor*>& tensors,
+                              const std::vector<uint8_t>& parameters) {
+  const auto& [name, vendor, deviceName] = operation;
+  std::string target = "common";
+  if (deviceName.find("dsp") != deviceName.npos) {
+    target = "vpu";
+  } else if (deviceName.find("zuna") != deviceName.npos) {
+    target = "zuna";
+  }
+
+  if (name.starts_with("qcv_")) {
+    return builder.Create<CVCommonLayer>(resultShapes, tensors, std::string(name),
+                                         std::string(vendor), target, parameters);
+  }
+  if (target == "common") {
+    return builder.Create<CommonCustomLayer>(resultShapes, tensors, std::string(name),
+                                             std::string(vendor), target, parameters);
+  }
+  return builder.Create<BackendCustomLayer>(resultShapes, tensors, std::string(name),
+                                            std::string(vendor), target, parameters);
+}
+
 }  // namespace
 
+// Converts an operation that the caller has added through an extension into layers. The operation's
+// last input is a text that says which operation it is, such as "VYKEXT_CONV_2D".
 MapResult MapExtensionOperation(OperationMapper& mapper, const OperationRecord& operation) {
   const Extension* extension = mapper.model.FindExtensionOf(operation.type);
   if (!extension ||
@@ -70,7 +132,7 @@ MapResult MapExtensionOperation(OperationMapper& mapper, const OperationRecord& 
     return MapResult::kNotTaken;
   }
 
-  // The last input names the operation.
+  // Take the name from the last input.
   llvm::ArrayRef<uint32_t> inputs = operation.inputs;
   if (inputs.empty() || !IsExtensionType(mapper.operands[inputs.back()].type)) {
     LogError("Not oem operation");
@@ -83,7 +145,8 @@ MapResult MapExtensionOperation(OperationMapper& mapper, const OperationRecord& 
     return ApplyMapping(mapper, *mapping, inputs, operation.outputs);
   }
 
-  // An operation of a vendor's own is called "name:device:vendor".
+  // The extension has no operation of this name. If a vendor defines it, the text has the form
+  // "name:device:vendor".
   const size_t firstColon = text.find(':');
   const size_t secondColon = firstColon == text.npos ? text.npos : text.find(':', firstColon + 1);
   if (secondColon == text.npos) return MapResult::kFailed;
@@ -94,11 +157,13 @@ MapResult MapExtensionOperation(OperationMapper& mapper, const OperationRecord& 
        .deviceName = text.substr(firstColon + 1, secondColon - firstColon - 1)});
 }
 
+// Converts an operation that a vendor defines into a custom layer. Which backend can run the layer
+// depends on the names of the operation, its vendor and its device.
 MapResult MapNamedOperation(OperationMapper& mapper, llvm::ArrayRef<uint32_t> inputs,
                             llvm::ArrayRef<uint32_t> outputs, const OperationName& operation) {
   const auto& [name, vendor, deviceName] = operation;
   if (IsDebugging(kDebugCompilation)) LogInfo("MapExtension: {}/{}/{}", name, vendor, deviceName);
-  // Unless a device is named, these two operations have a layer of their own.
+  // Unless a device is named, these two names stand for an operation that has a mapping.
   if (deviceName.empty() && (name == "VYK_REQUANTIZE" || name == "requantizevyk")) {
     return ApplyMapping(mapper, *FindMapping(name), inputs, outputs);
   }
@@ -113,40 +178,11 @@ MapResult MapNamedOperation(OperationMapper& mapper, llvm::ArrayRef<uint32_t> in
     }
   }
 
-  // If the last input is a constant, its bytes are the parameters of the operation.
-  std::vector<uint8_t> parameters;
-  if (!inputs.empty() && mapper.operands[inputs.back()].IsConstant()) {
-    const OperandRecord& last = mapper.operands[inputs.back()];
-    const auto* bytes = static_cast<const uint8_t*>(last.valuePointer);
-    if (bytes) parameters.assign(bytes, bytes + last.valueLength);
-    inputs = inputs.drop_back();
-  }
-
-  // The other inputs become tensors, also the scalars.
-  std::vector<Tensor*> tensors;
-  for (const uint32_t input : inputs) {
-    const OperandRecord& operand = mapper.operands[input];
-    Tensor* tensor = mapper.tensors[input];
-    if (IsScalar(operand)) {
-      const DataType type = FindOperandType(operand.type)->dataType;
-      tensor = CreateConstant(context, MakeDefaultTensorType(type), operand);
-    }
-    if (tensor) tensors.push_back(tensor);
-  }
-
-  // Create the layer. Its kind depends on the name, which begins with "qcv_" for operations on
-  // images, and on whether the named device is the DSP or ZUNA.
-  const std::string_view target = deviceName.find("dsp") != deviceName.npos    ? "vpu"
-                                  : deviceName.find("zuna") != deviceName.npos ? "zuna"
-                                                                               : "common";
-  const auto create = [&]<typename Layer>(std::type_identity<Layer>) -> qir::Layer* {
-    return mapper.builder.Create<Layer>(resultShapes, tensors, std::string(name),
-                                        std::string(vendor), std::string(target), parameters);
-  };
-  const Layer* layer = name.starts_with("qcv_") ? create(std::type_identity<CVCommonLayer>())
-                       : target == "common"     ? create(std::type_identity<CommonCustomLayer>())
-                                                : create(std::type_identity<BackendCustomLayer>());
-
+  // Create the layer, and make its results those of the operation.
+  const std::vector<uint8_t> parameters = TakeParameters(mapper, inputs);
+  const std::vector<Tensor*> tensors = GetInputTensors(mapper, inputs);
+  const Layer* layer =
+      CreateNamedLayer(mapper.builder, operation, resultShapes, tensors, parameters);
   for (size_t i = 0; i < outputs.size(); ++i) {
     if (!mapper.SetResult(outputs[i], layer->GetOutput(i))) return MapResult::kFailed;
   }

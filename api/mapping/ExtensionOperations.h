@@ -4,16 +4,17 @@
 
 namespace quiren {
 
-// Converts an operation of the general-operation extension. Its last input is a text that names the
-// operation: either one that we have a mapping for, or one of a vendor's own.
+// Converts an operation of the general-operation extension into layers. The last input is a text
+// that says which operation it is: "VYKEXT_CONV_2D", for instance, or "name:device:vendor" for an
+// operation that a vendor defines.
 MapResult MapExtensionOperation(OperationMapper& mapper, const OperationRecord& operation);
 
 struct OperationName {
   std::string_view name, vendor, deviceName;
 };
 
-// Converts an operation that a vendor defines into a custom layer. The backend of the named device
-// has to know how to run it.
+// Converts an operation that a vendor defines into a custom layer, which a backend runs if it knows
+// the operation's name. Two operations that requantise a tensor get a layer of their own.
 MapResult MapNamedOperation(OperationMapper& mapper, llvm::ArrayRef<uint32_t> inputs,
                             llvm::ArrayRef<uint32_t> outputs, const OperationName& operation);
 

@@ -9,10 +9,11 @@
 
 namespace quiren {
 
-// Says how a kind of operation becomes layers. Each family of operations has a table of these.
+// Says how a kind of operation, such as QUIREN_CONV_2D, becomes layers of the compiler's graph.
+// Each family of operations has a table of these.
 //
-// A caller adds an operation either by its code, or, through the general-operation extension, by a
-// name. Many operations can be added in both ways.
+// A caller adds an operation to a model either by its code or, through the general-operation
+// extension, by a name, such as "VYKEXT_CONV_2D". Many operations can be added in both ways.
 struct Mapping {
   static constexpr int32_t kNoCode = -1;
 
@@ -20,10 +21,11 @@ struct Mapping {
   std::string_view extensionName;   // the name in the general-operation extension; may be empty
   std::string_view name;            // for log lines
   uint32_t inputCounts;             // the accepted numbers of inputs, see Inputs()
-  void (*map)(Operation& op);       // creates the layers
+  void (*map)(Operation& op);       // the function that creates the layers for an operation
   uint32_t outputCounts = 1u << 1;  // the accepted numbers of outputs; by default one
 
-  // What is checked before `map` is called. Operations that were added by name aren't checked.
+  // Which operands are checked before `map` is called. If the caller has added the operation by its
+  // name, none of this is checked.
   enum Check : uint8_t {
     kAllOperands,     // the numbers of inputs and outputs, and that none of them is left out
     kFirstOperands,   // the numbers, and that the first input and the first output are there
@@ -43,7 +45,8 @@ constexpr uint32_t Outputs(uint32_t count = 1) { return 1u << count; }
 constexpr uint32_t kAnyCount = ~0u;
 constexpr uint32_t kUnchecked = 0;  // for operations that can only be added by name
 
-// The tables. Each is in a file of its own.
+// Return the tables of mappings, one for each family of operations. Each table is in a file of its
+// own.
 std::span<const Mapping> GetArithmeticMappings();
 std::span<const Mapping> GetConvolutionMappings();
 std::span<const Mapping> GetShapeMappings();
@@ -64,10 +67,11 @@ void MapToLayer(Operation& op) {
   op.Emit<Layer>(op.Inputs(0, Layer::kNumInputs));
 }
 
-// Calls the mapping `kMap`, but declines operations on volumes that have an open dimension.
+// Calls the mapping `kMap`, but refuses operations on volumes (5 dimensions) that have a dynamic
+// dimension.
 template <void (*kMap)(Operation&)>
 void MapUnlessDynamicVolume(Operation& op) {
-  op.DeclineDynamicVolume();
+  op.MarkUnsupportedIfDynamicVolume();
   kMap(op);
 }
 

@@ -34,6 +34,8 @@ class GraphConverter {
   }
 
  private:
+  // Adds an input to the graph for each input of the model. Returns false, and logs an error, if an
+  // operand can't be one.
   bool AddInputs() {
     for (uint32_t i = 0; i < record_.inputIndexes.size(); ++i) {
       const uint32_t index = record_.inputIndexes[i];
@@ -65,21 +67,25 @@ class GraphConverter {
     return false;
   }
 
-  // Sets `tensor` if the operand is a constant tensor. Scalars get none, because mappings read
-  // their values. Returns false if the operand can't be converted, whatever its lifetime.
-  bool AddConstant(const OperandRecord& operand, qir::Tensor*& tensor) {
-    // Operands of extensions have no tensor, either.
-    if (IsExtensionType(operand.type)) {
-      if (IsDebugging(kDebugCompilation)) LogInfo("ValidateOperandType(): {}", operand.type);
-      const Extension* extension = mapper_.model.FindExtensionOf(operand.type);
-      if (extension &&
-          std::ranges::count(extension->operandTypes, GetTypeWithinExtension(operand.type))) {
-        if (IsDebugging(kDebugCompilation)) {
-          LogInfo("Operand type {} is supported by {}", operand.type, extension->name);
-        }
-        return true;
-      }
+  // Returns whether the type of an operand comes from an extension that has this type.
+  bool HasKnownExtensionType(const OperandRecord& operand) const {
+    if (!IsExtensionType(operand.type)) return false;
+    if (IsDebugging(kDebugCompilation)) LogInfo("ValidateOperandType(): {}", operand.type);
+
+    const Extension* extension = mapper_.model.FindExtensionOf(operand.type);
+    const bool isKnown = extension && std::ranges::count(extension->operandTypes,
+                                                         GetTypeWithinExtension(operand.type)) != 0;
+    if (isKnown && IsDebugging(kDebugCompilation)) {
+      LogInfo("Operand type {} is supported by {}", operand.type, extension->name);
     }
+    return isKnown;
+  }
+
+  // Sets `tensor` if the operand is a constant tensor. A scalar gets no tensor, because its value
+  // becomes a parameter of a layer. Returns false if the operand can't be converted, even if it is
+  // no constant.
+  bool AddConstant(const OperandRecord& operand, qir::Tensor*& tensor) {
+    if (HasKnownExtensionType(operand)) return true;  // such operands get no tensor
 
     // Only scalars and models may be without dimensions.
     if (operand.dimensions.empty()) {
@@ -97,9 +103,9 @@ class GraphConverter {
       return false;
     }
     const qir::Shape shape = ConvertOperandType(context(), operand);
-    constexpr uint64_t kOverflow = ~0ull;
-    if (const auto size = shape.GetByteSize64();
-        !shape.IsDynamic() && size.value_or(kOverflow) > kMaxTensorSize) {
+    constexpr uint64_t kOverflow = ~0ull;  // the size doesn't even fit into 64 bits
+    const uint64_t size = shape.GetByteSize64().value_or(kOverflow);
+    if (!shape.IsDynamic() && size > kMaxTensorSize) {
       LogError("operand takes more than {} bytes", kMaxTensorSize);
       return false;
     }
@@ -109,6 +115,8 @@ class GraphConverter {
     return tensor != nullptr;
   }
 
+  // Converts each operation into layers. If `allowUnknown` is true, an operation that isn't
+  // supported becomes a placeholder, so that the caller can find out about the others.
   bool AddOperations(bool allowUnknown) {
     for (uint32_t i = 0; i < record_.operations.size(); ++i) {
       const OperationRecord& operation = record_.operations[i];
@@ -127,6 +135,8 @@ class GraphConverter {
     return true;
   }
 
+  // Adds an output to the graph for each output of the model. Returns false, and logs an error, if
+  // an output has no value.
   bool AddOutputs() {
     for (uint32_t i = 0; i < record_.outputIndexes.size(); ++i) {
       qir::Tensor* tensor = mapper_.tensors[record_.outputIndexes[i]];
@@ -146,41 +156,55 @@ class GraphConverter {
   OperationMapper mapper_;
 };
 
-// Converts the models that operands refer to, and sets their graphs in `subgraphs`. A model can be
-// converted only after those that it refers to itself. So the outer loop goes over all models again
-// and again, and converts the ones that are ready, until none is left or none has become ready.
+// Returns how many levels of models there are, from `subgraph` to the innermost one. `depths` has
+// this number for each model that `subgraph` refers to, by its subgraphIndex.
+uint32_t GetDepth(const SubgraphRecord& subgraph, const std::vector<uint32_t>& depths) {
+  uint32_t depth = 1;
+  for (const OperandRecord& operand : subgraph.operands) {
+    if (operand.subgraphIndex >= 0) depth = std::max(depth, depths[operand.subgraphIndex] + 1);
+  }
+  return depth;
+}
+
+// Converts the models that `model` refers to, such as the body of a loop, into graphs.
+// `model.subgraphs` has a copy of each of these models, and `graphs` gets its graph at the same
+// index.
+//
+// These models can refer to each other, and each can be converted only after those that it refers
+// to. So the function goes through all of them in several rounds, and converts those that are
+// ready. If a round converts none, the models that are left refer to each other in a circle.
 bool ConvertSubgraphs(const ModelBuilder& model, bool allowUnknown, qir::Module& module,
-                      std::vector<qir::Graph*>& subgraphs) {
+                      std::vector<qir::Graph*>& graphs) {
   const auto isReady = [&](const SubgraphRecord& subgraph) {
     return std::ranges::none_of(subgraph.operands, [&](const OperandRecord& operand) {
-      return operand.subgraphIndex >= 0 && !subgraphs[operand.subgraphIndex];
+      return operand.subgraphIndex >= 0 && !graphs[operand.subgraphIndex];
     });
   };
-  std::vector<uint32_t> depths(subgraphs.size(), 1);  // how many graphs run within each other
-  size_t numLeft = subgraphs.size();
-  size_t numLeftBefore = numLeft + 1;
-  while (numLeft > 0 && numLeft < numLeftBefore) {
-    numLeftBefore = numLeft;
-    for (size_t i = 0; i < subgraphs.size(); ++i) {
-      if (subgraphs[i] || !isReady(model.subgraphs[i])) continue;
+  std::vector<uint32_t> depths(graphs.size());  // see GetDepth
+  size_t numLeft = graphs.size();
+  bool hasProgress = true;
+  while (numLeft > 0 && hasProgress) {
+    hasProgress = false;
+    for (size_t i = 0; i < graphs.size(); ++i) {
+      const SubgraphRecord& subgraph = model.subgraphs[i];
+      const bool isConverted = graphs[i];
+      if (isConverted || !isReady(subgraph)) continue;
 
-      for (const OperandRecord& operand : model.subgraphs[i].operands) {
-        if (operand.subgraphIndex < 0) continue;
-        depths[i] = std::max(depths[i], depths[operand.subgraphIndex] + 1);
-      }
+      depths[i] = GetDepth(subgraph, depths);
       if (depths[i] > kMaxNestedGraphs) {
         LogError("Models refer to each other more than {} levels deep", kMaxNestedGraphs);
         return false;
       }
 
       qir::Graph& graph = *module.AddGraph();
-      if (!GraphConverter(*model.referencedModels[i], model.subgraphs[i], subgraphs, graph)
-               .Convert(allowUnknown)) {
+      const ModelBuilder& owner = *model.referencedModels[i];  // which `subgraph` was copied from
+      if (!GraphConverter(owner, subgraph, graphs, graph).Convert(allowUnknown)) {
         LogError("Fail to map subgraph");
         return false;
       }
-      subgraphs[i] = &graph;
+      graphs[i] = &graph;
       --numLeft;
+      hasProgress = true;
     }
   }
   if (numLeft > 0) LogError("Models refer to each other in a circle");

@@ -4,18 +4,29 @@
 
 namespace quiren {
 
+// Returns the element type, dimensions and quantisation that an operand of the caller's model has
+// as a tensor of the compiler's graph.
 qir::Shape ConvertOperandType(qir::Context& context, const OperandRecord& operand) {
+  // FindOperandType knows the types that quiren.h lists. A type of an extension isn't among them,
+  // and counts as UInt32.
   const OperandTypeInfo* info = FindOperandType(operand.type);
   qir::DataType type = info ? info->dataType : qir::DataType::UInt32;
+
+  // An operand that stands for a whole model, such as the body of a loop, is no tensor. Callers
+  // recognise it by the type Invalid.
   if (type == qir::DataType::Invalid) return qir::MakeDefaultTensorType(type);
+
   // Int32 tensors with a scale are quantised.
   if (operand.type == QUIREN_TENSOR_INT32 && operand.scale > 0.0f) type = qir::Symmetric(type);
 
+  // In a model, 0 stands for a dimension that is known only at execution.
   qir::Dimensions dims(operand.dimensions);
   for (uint32_t& dimension : dims) {
     if (dimension == 0) dimension = qir::kDynamic;
   }
   if (!qir::IsQuantized(type)) return qir::Shape(type, dims);
+
+  // A quantised tensor has either a single scale, or one for each channel.
   if (operand.type != QUIREN_TENSOR_QUANT8_SYMM_PER_CHANNEL) {
     return qir::Shape(type, dims, operand.scale, operand.zeroPoint);
   }

@@ -26,27 +26,27 @@ const OperandRecord& GetMissingOperand() {
 
 void Operation::RequireConstants(std::initializer_list<uint32_t> inputs, std::string_view reason) {
   const auto isConstant = [this](uint32_t i) { return InputRecord(i).IsConstant(); };
-  if (!std::ranges::all_of(inputs, isConstant)) Decline(": {}", reason);
+  if (!std::ranges::all_of(inputs, isConstant)) MarkUnsupported(": {}", reason);
 }
 
-void Operation::DeclineNchw(uint32_t i) {
-  if (i < NumInputs() && ReadFlag(i)) Decline(": NCHW format not supported");
+void Operation::MarkUnsupportedIfNchw(uint32_t i) {
+  if (i < NumInputs() && ReadFlag(i)) MarkUnsupported(": NCHW format not supported");
 }
 
-void Operation::DeclineDynamicVolume() {
+void Operation::MarkUnsupportedIfDynamicVolume() {
   constexpr size_t kVolumeRank = 5;  // N, D, H, W, C
   const auto isVolume = [this](uint32_t operand) {
     return mapper.operands[operand].dimensions.size() >= kVolumeRank;
   };
   const bool hasVolume = llvm::any_of(inputs_, isVolume) || llvm::any_of(outputs_, isVolume);
-  if (hasVolume && HasUnknownDimension()) Decline(" not support [5D + dynamic shape] case");
+  if (hasVolume && HasUnknownDimension()) MarkUnsupported(" not support [5D + dynamic shape] case");
 }
 
 bool Operation::HasUnknownDimension() const {
-  const auto isOpen = [](const OperandRecord& operand) {
+  const auto isDynamic = [](const OperandRecord& operand) {
     return std::ranges::count(operand.dimensions, 0u) != 0;
   };
-  return isOpen(InputRecord(0)) || isOpen(OutputRecord(0));
+  return isDynamic(InputRecord(0)) || isDynamic(OutputRecord(0));
 }
 
 const OperandRecord& Operation::InputRecord(uint32_t i) const {
@@ -60,8 +60,9 @@ const OperandRecord& Operation::OutputRecord(uint32_t i) const {
 qir::Tensor* Operation::Input(uint32_t i) {
   qir::Tensor* tensor = i < NumInputs() ? mapper.tensors[inputs_[i]] : nullptr;
   if (!tensor) {
-    Fail("{}: input {} is no constant, no input of the model and no result of an earlier operation",
-         name_, i);
+    MarkInvalid(
+        "{}: input {} is no constant, no input of the model and no result of an earlier operation",
+        name_, i);
   }
   return tensor;
 }
@@ -79,7 +80,7 @@ T Operation::ReadScalar(uint32_t i) {
   if (operand.valuePointer && operand.valueLength >= sizeof(T)) {
     std::memcpy(&value, operand.valuePointer, sizeof(T));
   } else {
-    Decline(": input {} is no constant of {} bytes", i, sizeof(T));
+    MarkUnsupported(": input {} is no constant of {} bytes", i, sizeof(T));
   }
   return value;
 }
@@ -91,7 +92,7 @@ bool Operation::RequireType(uint32_t i, std::initializer_list<DataType> types) {
   if (InputRecord(i).lifetime == OperandLifetime::kNoValue || std::ranges::count(types, type)) {
     return true;
   }
-  Fail("{}: input {} holds {}, expected {}", name_, i, type, *types.begin());
+  MarkInvalid("{}: input {} holds {}, expected {}", name_, i, type, *types.begin());
   return false;
 }
 
@@ -102,7 +103,7 @@ int32_t Operation::ReadInt(uint32_t i) {
 uint32_t Operation::ReadCount(uint32_t i, int32_t least) {
   const int32_t value = ReadInt(i);
   if (value >= least || IsRefused()) return static_cast<uint32_t>(value);
-  Fail("{}: input {} is {}, expected {} or more", name_, i, value, least);
+  MarkInvalid("{}: input {} is {}, expected {} or more", name_, i, value, least);
   return static_cast<uint32_t>(least);
 }
 
@@ -111,18 +112,18 @@ QuirenFuseCode Operation::ReadFuseCode(uint32_t i) {
   if (code >= QUIREN_FUSED_NONE && code <= QUIREN_FUSED_RELU6) {
     return static_cast<QuirenFuseCode>(code);
   }
-  Fail("{}: input {} is {}, which is no fuse code", name_, i, code);
+  MarkInvalid("{}: input {} is {}, which is no fuse code", name_, i, code);
   return QUIREN_FUSED_NONE;
 }
 
-// Some callers give a number instead of a Boolean.
+// Returns the value of a Boolean input, and also accepts a number in its place.
 bool Operation::ReadFlag(uint32_t i) {
   return RequireType(i, {DataType::Boolean, DataType::Int32}) && ReadScalar<uint8_t>(i) != 0;
 }
 
 float Operation::ReadFloat(uint32_t i) {
   if (!RequireType(i, {DataType::Float32, DataType::Float16})) return 0;
-  // The numbers that an operation in half precision takes are in half precision, too.
+  // A value of two bytes is in half precision.
   if (InputRecord(i).valueLength == sizeof(uint16_t)) {
     return static_cast<float>(Float16::FromBits(ReadScalar<uint16_t>(i)));
   }
@@ -132,7 +133,7 @@ float Operation::ReadFloat(uint32_t i) {
 llvm::ArrayRef<int32_t> Operation::ReadInts(uint32_t i, uint32_t count) {
   const auto values = qir::GetConstantValues<int32_t>(Input(i));
   if (RequireType(i, {DataType::Int32}) && values.size() >= count) return values.take_front(count);
-  Decline(": input {} is no constant of {} values", i, count);
+  MarkUnsupported(": input {} is no constant of {} values", i, count);
   return context.CopyArray<int32_t>(std::vector<int32_t>(count));
 }
 
@@ -159,6 +160,8 @@ qir::Tensor* Operation::CreateInt32Constant(const qir::Dimensions& dims,
   return context.CreateConstant(qir::Shape(qir::DataType::Int32, dims), values);
 }
 
+// Creates a layer that applies an activation function to the result of the layer that was created
+// last. The operation has an input that names the function, its fuse code.
 void Operation::AppendActivation(QuirenFuseCode fuseCode) {
   if (IsRefused()) return;
   qir::OpResult* result = lastLayer_->GetOutput();

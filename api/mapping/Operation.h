@@ -21,9 +21,10 @@ namespace quiren {
 //   }
 //
 // A mapping needn't check the operation. If it asks for something that isn't there, such as a
-// number where the input is no constant, this class refuses the operation: it logs the reason and
-// returns a harmless value, such as 0. For a refused operation Create and Emit return nullptr and
-// create no layer, so a mapping has to check for nullptr only if it uses the layer afterwards.
+// number where the input is no constant, this class marks the operation as refused, logs the
+// reason, and returns a harmless value, such as 0. The mapping simply goes on: for a refused
+// operation, Create and Emit create no layer and return nullptr. So it has to check for nullptr
+// only if it uses the layer afterwards.
 class Operation {
  public:
   // `name` is that of the mapping, for log lines.
@@ -35,24 +36,24 @@ class Operation {
         inputs_(inputs),
         outputs_(outputs) {}
 
-  // ---- Refusing the operation. If that happens several times, the first reason counts, and only
-  // ---- that one is logged.
+  // ---- Refusing the operation. These functions only mark it as refused. The mapping goes on, but
+  // ---- Create then creates no layers. Of several reasons, only the first one is logged.
 
-  // For an operation that is valid, but that we don't support in this form. The caller may still
-  // want to know which other operations of the model are supported.
+  // Refuses an operation that is valid, but that we don't support in this form. The caller may
+  // still want to know which other operations of the model are supported.
   template <typename... Args>
-  void Decline(fmt::format_string<Args...> format, Args&&... args) {
+  void MarkUnsupported(fmt::format_string<Args...> format, Args&&... args) {
     if (Refuse(MapResult::kNotTaken)) {
       LogInfo("{}{}", name_, fmt::format(format, std::forward<Args>(args)...));
     }
   }
-  // Does the same, but logs the text as an error.
-  void DeclineWithError(std::string_view text) {
+  // Does the same as MarkUnsupported, but logs the text as an error.
+  void MarkUnsupportedWithError(std::string_view text) {
     if (Refuse(MapResult::kNotTaken)) LogError("{}", text);
   }
-  // For an operation that is wrong, so that the whole model is.
+  // Refuses an operation that is wrong. The model can't be compiled then.
   template <typename... Args>
-  void Fail(fmt::format_string<Args...> format, Args&&... args) {
+  void MarkInvalid(fmt::format_string<Args...> format, Args&&... args) {
     if (Refuse(MapResult::kFailed)) LogError(format, std::forward<Args>(args)...);
   }
   // Returns false, and changes nothing, if the operation is refused already.
@@ -63,15 +64,15 @@ class Operation {
   }
   bool IsRefused() const { return result_ != MapResult::kMapped; }
 
-  // Declines the operation, for the given reason, unless all `inputs` are constants.
+  // Refuses the operation as unsupported, for the given reason, unless all `inputs` are constants.
   void RequireConstants(std::initializer_list<uint32_t> inputs, std::string_view reason);
-  // Declines the operation if input `i` exists and is true. It then says that images have their
+  // Refuses the operation if input `i` exists and is true. This flag says that images have their
   // channels before height and width (NCHW), which we don't support.
-  void DeclineNchw(uint32_t i);
-  // Declines an operation on volumes, that is, on 5 dimensions, if one of them is left open until
-  // the execution.
-  void DeclineDynamicVolume();
-  // Returns whether the first input or the first output has a dimension that is left open.
+  void MarkUnsupportedIfNchw(uint32_t i);
+  // Refuses an operation on volumes, that is, on 5 dimensions, if one of them is dynamic.
+  void MarkUnsupportedIfDynamicVolume();
+  // Returns whether the first input or the first output has a dynamic dimension, that is, one that
+  // is known only at the execution.
   bool HasUnknownDimension() const;
 
   // ---- Inputs, by their position
@@ -83,20 +84,21 @@ class Operation {
   qir::Tensor* Input(uint32_t i);
   llvm::SmallVector<qir::Tensor*, 8> Inputs(uint32_t first, uint32_t end);
 
-  // Returns whether the input has one of these types, and fails if not. The log line names the
-  // first one as expected. A missing input passes.
+  // Returns whether the input has one of these types, and refuses the operation if not. The log
+  // line names the first type as the expected one. A missing input passes.
   bool RequireType(uint32_t i, std::initializer_list<qir::DataType> types);
 
   // These functions return the value of an input, which has to be a constant of a suitable type.
+  // Otherwise they refuse the operation.
 
   int32_t ReadInt(uint32_t i);
-  // Fails if the number is below `least`.
+  // Returns an integer like ReadInt, but also refuses the operation if it is below `least`.
   uint32_t ReadCount(uint32_t i, int32_t least = 1);
   QuirenFuseCode ReadFuseCode(uint32_t i);
   bool ReadFlag(uint32_t i);
   float ReadFloat(uint32_t i);
-  // Returns the first `count` values of a tensor. If it has fewer, declines the operation and
-  // returns zeros.
+  // Returns the first `count` values of a constant tensor. If the input isn't one, or has fewer
+  // values, refuses the operation and returns zeros.
   llvm::ArrayRef<int32_t> ReadInts(uint32_t i, uint32_t count);
 
   // ---- Results
@@ -104,7 +106,7 @@ class Operation {
   uint32_t NumOutputs() const { return outputs_.size(); }
   // Returns the description of an output. If there is no output `i`, its lifetime is kNoValue.
   const OperandRecord& OutputRecord(uint32_t i) const;
-  // Returns the type and dimensions of a result. Declines the operation if the type is invalid. The
+  // Returns the type and dimensions of a result. Refuses the operation if the type is invalid. The
   // log line then begins with `name`, or with the mapping's own name if `name` is empty.
   qir::Shape ResultShape(uint32_t i = 0, std::string_view name = {});
   // Returns the types and dimensions of all results, without checking them.
@@ -115,15 +117,15 @@ class Operation {
   // Creates a constant tensor of type Int32. For real numbers in any type see qir/Numbers.h.
   qir::Tensor* CreateInt32Constant(const qir::Dimensions& dims, llvm::ArrayRef<int32_t> values);
 
-  // Creates a layer of type T and returns it, or nullptr if the operation is refused. `parameters`
-  // are those of the layer.
+  // Creates a layer of type T and returns it. Returns nullptr if the operation is refused already,
+  // or if there can't be such a layer. `parameters` are those of the layer.
   template <typename T, typename... Parameters>
   T* Create(llvm::ArrayRef<qir::Shape> results, llvm::ArrayRef<qir::Tensor*> inputs,
             Parameters&&... parameters) {
     if (IsRefused()) return nullptr;
     T* layer = mapper.builder.Create<T>(results, inputs, std::forward<Parameters>(parameters)...);
     if (!layer) {
-      Fail("{}: no {} can be made", name_, qir::GetLayerKindName(T::kKind));
+      MarkInvalid("{}: no {} can be made", name_, qir::GetLayerKindName(T::kKind));
     } else if (!HasStatedExtents(name_, *layer)) {
       Refuse(MapResult::kFailed);
     }
@@ -135,10 +137,12 @@ class Operation {
   T* Emit(llvm::ArrayRef<qir::Tensor*> inputs, Parameters&&... parameters) {
     return Create<T>(ResultShape(), inputs, std::forward<Parameters>(parameters)...);
   }
-  // Creates a layer that applies the activation to the result of the last layer.
+  // Creates a layer that applies the activation to the result of the last layer, unless `fuseCode`
+  // is QUIREN_FUSED_NONE.
   void AppendActivation(QuirenFuseCode fuseCode);
 
-  // Makes the results of the last layer those of the operation. To be called after the mapping.
+  // Makes the results of the last layer those of the operation. Call this after the function that
+  // creates the layers.
   MapResult Finish();
 
   OperationMapper& mapper;

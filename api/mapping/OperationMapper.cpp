@@ -12,8 +12,10 @@
 namespace quiren {
 namespace {
 
-// Returns nullptr if there is no mapping for this QuirenOperationCode.
+// Returns the mapping, which creates the layers, for operations with this QuirenOperationCode.
+// Returns nullptr if there is none.
 const Mapping* FindMapping(int32_t code) {
+  // The first call sorts the mappings by their codes.
   static const auto table = [] {
     std::vector<const Mapping*> mappings(kNumOperations);
     for (const auto family : GetMappingFamilies()) {
@@ -28,8 +30,8 @@ const Mapping* FindMapping(int32_t code) {
   return code >= 0 && code < kNumOperations ? table[code] : nullptr;
 }
 
-// Returns whether a set, as Inputs() in Mapping.h returns it, has the number `count`. The last bit
-// of the set stands for 31 and all higher numbers.
+// Returns whether the set `acceptedCounts` has the number `count`. Bit n of the set stands for the
+// number n, and the last bit for 31 and all higher numbers.
 bool Accepts(uint32_t acceptedCounts, size_t count) {
   constexpr size_t kLastBit = 31;
   return acceptedCounts >> std::min(count, kLastBit) & 1;
@@ -41,7 +43,8 @@ class OperandCheck {
   OperandCheck(const OperationMapper& mapper, const OperationRecord& operation)
       : mapper_(mapper), operation_(operation), name_(GetOperationName(operation.type)) {}
 
-  // See Mapping::Check.
+  // Returns whether the operation has the operands that its mapping needs. `mapping.check` says
+  // which of them are checked.
   bool Passes(const Mapping& mapping) const {
     const bool inputsFit = Accepts(mapping.inputCounts, operation_.inputs.size());
     const bool outputsFit = Accepts(mapping.outputCounts, operation_.outputs.size());
@@ -59,7 +62,8 @@ class OperandCheck {
         break;
     }
 
-    // The error names the expected number of inputs, so there is none if several are accepted.
+    // CheckSide logs the expected number of inputs if there are more or fewer. If several numbers
+    // are accepted, there is no single one to log, so don't call it.
     if (!inputsFit && std::popcount(mapping.inputCounts) > 1) return false;
     const bool inputsPass = CheckSide("in", operation_.inputs, inputsFit, mapping.inputCounts);
     return CheckSide("out", operation_.outputs, outputsFit, mapping.outputCounts) && inputsPass;
@@ -111,6 +115,11 @@ bool OperationMapper::SetResult(uint32_t operand, qir::Tensor* tensor) {
   return false;
 }
 
+// Converts an operation of the caller's model into layers of the compiler's graph. There are three
+// kinds of operations: those that a vendor defines, those of an extension, and ordinary ones.
+//
+// `allowUnknown` is true if the caller only asks which operations are supported. An operation that
+// isn't known then becomes a placeholder. Otherwise it is an error.
 MapResult MapOperation(OperationMapper& mapper, const OperationRecord& operation,
                        bool allowUnknown) {
   const std::string_view name = GetOperationName(operation.type);
@@ -120,19 +129,27 @@ MapResult MapOperation(OperationMapper& mapper, const OperationRecord& operation
     return MapResult::kFailed;
   }
 
+  // An operation that a vendor defines, and that its name describes.
   if (operation.type == kNamedOperationType) {
     return MapNamedOperation(mapper, operation.inputs, operation.outputs,
                              {operation.name, operation.vendor, operation.deviceName});
   }
-  if (IsExtensionType(operation.type)) {
-    if (MapExtensionOperation(mapper, operation) == MapResult::kMapped) return MapResult::kMapped;
-  } else if (const Mapping* mapping = FindMapping(operation.type)) {
+  // An operation of an extension. If it can't be converted, go on as for an unknown one.
+  const bool isExtension = IsExtensionType(operation.type);
+  if (isExtension && MapExtensionOperation(mapper, operation) == MapResult::kMapped) {
+    return MapResult::kMapped;
+  }
+
+  // An ordinary operation, such as QUIREN_ADD, whose type has a mapping.
+  const Mapping* mapping = isExtension ? nullptr : FindMapping(operation.type);
+  if (mapping) {
     if (!OperandCheck(mapper, operation).Passes(*mapping)) return MapResult::kFailed;
     Operation op(mapper, mapping->name, operation.inputs, operation.outputs);
     mapping->map(op);
     return op.Finish();
   }
 
+  // An unknown operation.
   if (allowUnknown) {
     LogError("MapUnknon: {}", name);
     return MapUnknown(mapper, operation.inputs, operation.outputs);
@@ -141,6 +158,9 @@ MapResult MapOperation(OperationMapper& mapper, const OperationRecord& operation
   return MapResult::kFailed;
 }
 
+// Adds placeholders to the graph, an UnknownLayer for each output, for an operation that no layer
+// can compute. So a caller who asks which operations of a model are supported still gets an answer
+// for the operations that read these outputs.
 MapResult MapUnknown(OperationMapper& mapper, const std::vector<uint32_t>& inputs,
                      const std::vector<uint32_t>& outputs) {
   // The unknown layers read the inputs that aren't constants, or the first one if all are.

@@ -9,29 +9,31 @@ namespace {
 
 using namespace qir;
 
-// Returns whether the layer works on images or volumes. Their dimensions have fixed meanings, so
-// each has to be as the layer computes it, even those of 1.
+// Returns whether the layer works on images or volumes. Each of their dimensions has a meaning,
+// such as the height. So a model must state all of them as the layer computes them, even those of
+// 1.
 bool IsForImages(const Layer& layer) {
   return layer.Is<Conv2DBase, Conv3DLayer, Pool2DBase, Pool3DBase, BatchToSpaceLayer,
                   SpaceToBatchLayer, DepthToSpaceLayer, SpaceToDepthLayer, InstanceNormLayer>();
 }
 
-// For most layers a model may leave out dimensions of 1, or add some. So these are removed before
-// dimensions are compared.
+// Returns the dimensions that aren't 1. For most layers, a model may leave out dimensions of 1 from
+// a result, or add some, so only the others are compared.
 llvm::SmallVector<uint32_t, 5> WithoutOnes(const Dimensions& dims) {
   llvm::SmallVector<uint32_t, 5> others(dims.begin(), dims.end());
   llvm::erase(others, 1u);
   return others;
 }
 
-// For layers with two operands only the first dimensions may be left out or added. The operands are
-// repeated where they have 1 element, and for that they are aligned at their last dimension.
+// Returns the dimensions without those of 1 at the beginning. For the result of a layer with two
+// operands, such as a sum, a model may leave out or add dimensions of 1 only at the beginning,
+// because the layer aligns its operands at their last dimensions.
 llvm::ArrayRef<uint32_t> WithoutFirstOnes(const Dimensions& dims) {
   return dims.extents().drop_while([](uint32_t dimension) { return dimension == 1; });
 }
 
-// Returns the dimensions of a reduction's result, with 1 for each axis that is reduced. If the
-// model leaves these axes out, that makes no difference to WithoutOnes.
+// Returns the dimensions of a reduction's result, with 1 for each axis that is reduced. The model
+// may leave out these axes: AreEquivalent ignores dimensions of 1.
 Dimensions GetReducedDimensions(const ReduceBase& layer) {
   Dimensions dims = layer.GetInput(0)->shape;
   for (const uint32_t axis : CountAxesFromFirst(layer)) {
@@ -40,10 +42,10 @@ Dimensions GetReducedDimensions(const ReduceBase& layer) {
   return dims;
 }
 
-// A transposed convolution can have results of several heights and widths, because the convolution
-// that it reverses rounds them down. A filter of 3 rows with a stride of 2, for instance, turns
-// both 5 and 6 rows into 2. `computed` has the smallest ones. A model may state larger ones, by
-// less than the stride.
+// Returns whether a transposed convolution can have a result of the dimensions `stated`. Several
+// heights and widths are possible, because the plain convolution that it reverses rounds them down:
+// a filter of 3 rows with a stride of 2, for instance, turns both 5 and 6 rows into 2. `computed`
+// has the smallest ones. Those of `stated` may be larger by less than the stride.
 bool IsWithinStride(const TransposeConv2DLayer& layer, const Dimensions& computed,
                     const Dimensions& stated) {
   enum { kBatch, kHeight, kWidth, kChannels, kRank };
@@ -53,8 +55,8 @@ bool IsWithinStride(const TransposeConv2DLayer& layer, const Dimensions& compute
          stated[kWidth] - computed[kWidth] < layer.stride.width;
 }
 
-// Returns whether the dimensions that a model states for a result are good for the layer, which has
-// computed others.
+// Returns whether a model may state the dimensions `stated` for a result if the layer computes the
+// dimensions `computed` for it.
 bool AreEquivalent(const Layer& layer, const Dimensions& computed, const Dimensions& stated) {
   if (const auto* transposed = layer.As<TransposeConv2DLayer>()) {
     return IsWithinStride(*transposed, computed, stated);
@@ -64,30 +66,39 @@ bool AreEquivalent(const Layer& layer, const Dimensions& computed, const Dimensi
   return WithoutOnes(computed) == WithoutOnes(stated);
 }
 
+// Returns whether the dimensions that the layer computes for its results must be compared with
+// those that the model states. For the layers that aren't listed here, they are checked when the
+// graph is verified, or are those that the model states.
+bool IsCheckedHere(const Layer& layer) {
+  return IsForImages(layer) || layer.Is<ReduceBase, TwoOperandLayer, ArgMinMaxBase, GatherLayer,
+                                        SplitLayer, TopKLayer, L2NormLayer, FullyConnectedLayer>();
+}
+
+// Returns whether the dimensions of the layer's results can be computed already. They can't if some
+// dimension is dynamic, or if the axes of a reduction, its second input, aren't constant.
+bool AreResultsKnown(const Layer& layer) {
+  const auto isUnknown = [](const Tensor* tensor) { return !tensor || tensor->shape.IsDynamic(); };
+  if (layer.HasDynamicOutput() || llvm::any_of(layer.GetInputTensors(), isUnknown)) return false;
+  constexpr uint32_t kAxes = 1;
+  return !layer.Is<ReduceBase>() || AsConstant(layer.GetInput(kAxes));
+}
+
 }  // namespace
 
+// Checks a layer that was created for an operation of the caller's model. Returns false if the
+// dimensions that the model states for a result don't match those that the layer computes.
 bool HasStatedExtents(std::string_view name, const Layer& layer) {
-  // Only these kinds of layers are checked here. Others are checked when the graph is verified, or
-  // they take the dimensions that the model states.
   const auto* reduction = layer.As<ReduceBase>();
-  if (!reduction && !IsForImages(layer) &&
-      !layer.Is<TwoOperandLayer, ArgMinMaxBase, GatherLayer, SplitLayer, TopKLayer, L2NormLayer,
-                FullyConnectedLayer>()) {
-    return true;
-  }
+  if (!IsCheckedHere(layer) || !AreResultsKnown(layer)) return true;
 
-  // If a dimension is left open, or the axes of a reduction aren't constant, the dimensions of the
-  // result can't be computed yet.
-  const auto isOpen = [](const Tensor* tensor) { return !tensor || tensor->shape.IsDynamic(); };
-  if (layer.HasDynamicOutput() || llvm::any_of(layer.GetInputTensors(), isOpen) ||
-      (reduction && !AsConstant(layer.GetInput(1)))) {
-    return true;
-  }
-
+  // Compute the dimensions of the results. DeriveOutputShapes refuses a reduction whose axes are
+  // negative, that is, count from the end. So reductions have a function of their own.
   const auto results =
       reduction ? std::optional(llvm::SmallVector<Dimensions, 4>{GetReducedDimensions(*reduction)})
                 : DeriveOutputShapes(layer);
   if (!results) return false;
+
+  // Compare them with those that the model states.
   for (uint32_t i = 0; i < layer.GetNumOutputs(); ++i) {
     const Dimensions& computed = (*results)[i];
     const Dimensions& stated = layer.GetOutput(i)->shape;

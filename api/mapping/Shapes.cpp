@@ -4,23 +4,24 @@
 #include "api/mapping/StridedSlice.h"
 #include "qir/LayerQueries.h"
 
-// Operations that change the shape of a tensor, or move, select or repeat its elements. Most
-// mappings name the inputs of their operation by an enum.
+// The functions that convert a model's operations into layers that change the shape of a tensor, or
+// move, select or repeat its elements. Most of them name the inputs of their operation by an enum.
 
 namespace quiren {
 namespace {
 
 using namespace qir;
 
-// For all operations that only change the shape. The new one is that of the result. So the second
-// input, which is the shape or the axes to add or remove, isn't needed, but has to be a constant.
+// Creates the layer for all operations that only change the shape of a tensor. The model states the
+// new shape as that of the result. So the second input, which is the shape or the axes to add or
+// remove, isn't needed, but has to be a constant.
 void MapReshape(Operation& op) {
   enum { kTensor, kShape };
   op.RequireConstants({kShape}, "Output shape as inputs not supported");
   op.Emit<ReshapeLayer>({op.Input(kTensor)});
 }
 
-// The axis is the last input, after any number of tensors.
+// Creates a layer that joins any number of tensors along an axis, which is the last input.
 void MapConcat(Operation& op) {
   const uint32_t axis = op.NumInputs() - 1;
   op.Emit<ConcatLayer>(op.Inputs(0, axis), static_cast<uint32_t>(op.ReadInt(axis)));
@@ -30,52 +31,55 @@ void MapSplit(Operation& op) {
   enum { kTensor, kAxis, kCount };
   const int32_t count = op.ReadInt(kCount);
   if (!op.IsRefused() && count != static_cast<int32_t>(op.NumOutputs())) {
-    op.Fail("MapSplit: The parameter 'number of splits' {} not equal to output count {}", count,
-            op.NumOutputs());
+    op.MarkInvalid("MapSplit: The parameter 'number of splits' {} not equal to output count {}",
+                   count, op.NumOutputs());
   }
   op.Create<SplitLayer>(op.ResultShapes(), {op.Input(kTensor)},
                         static_cast<uint32_t>(op.ReadInt(kAxis)), /*equalSize=*/true);
 }
 
-// Gives a tensor for each element of an axis.
+// Creates a layer that cuts a tensor along an axis, and has a result for each element of this axis.
 void MapUnpack(Operation& op) {
   enum { kTensor, kAxis };
   op.RequireConstants({kAxis}, "Not support axis as input");
   const auto shapes = op.ResultShapes();
   for (uint32_t i = 0; i < shapes.size(); ++i) {
     if (shapes[i].type == DataType::Invalid) {
-      op.Decline(" out[{}] was converted to invalid shape.", i);
+      op.MarkUnsupported(" out[{}] was converted to invalid shape.", i);
     }
   }
   op.Create<UnpackLayer>(shapes, {op.Input(kTensor)}, static_cast<uint32_t>(op.ReadInt(kAxis)));
 }
 
+// Creates a layer that cuts a part out of a tensor. The inputs tell where the part begins and how
+// large it is, with a number for each dimension.
 void MapSlice(Operation& op) {
   enum { kTensor, kBegin, kSize };
-  constexpr int32_t kUpToTheEnd = -1;  // a size
+  constexpr int32_t kUpToTheEnd = -1;  // a size that stands for all elements from `begin` on
   op.RequireConstants({kBegin, kSize}, "Not supported begin/size as input now");
   const std::vector<uint32_t>& input = op.InputRecord(kTensor).dimensions;
   const auto rank = static_cast<uint32_t>(input.size());
   const auto begin = op.ReadInts(kBegin, rank);
   const auto size = op.ReadInts(kSize, rank);
 
-  // Check that the slice lies in the tensor and gives a result of the stated dimensions.
+  // Check that the part lies in the tensor, and that the model states its dimensions for the
+  // result. A wrong operation is marked as invalid, and Create below then does nothing.
   const Shape result = op.ResultShape();
   if (!op.IsRefused() && result.GetRank() != rank) {
-    op.Fail("MapSlice: {} dimensions give {}", rank, result.GetRank());
+    op.MarkInvalid("MapSlice: {} dimensions give {}", rank, result.GetRank());
   }
   for (uint32_t i = 0; i < rank && !op.IsRefused(); ++i) {
     const int64_t inputLength = input[i], resultLength = result.extents()[i];
     if (begin[i] < 0 || begin[i] >= inputLength) {
-      op.Fail("MapSlice: The begin[{}]: {}is invaild.", i, begin[i]);
+      op.MarkInvalid("MapSlice: The begin[{}]: {}is invaild.", i, begin[i]);
     } else if (size[i] == kUpToTheEnd && resultLength != inputLength - begin[i]) {
-      op.Fail(
+      op.MarkInvalid(
           "MapSlice: The size is -1 but the output dim is wrong! input dim = {} begin = {} outdim: "
           "{}",
           inputLength, begin[i], resultLength);
     } else if (size[i] != kUpToTheEnd && size[i] != resultLength) {
-      op.Fail("MapSlice: The size is not equal to output dim! Size = {} output dim = {}", size[i],
-              resultLength);
+      op.MarkInvalid("MapSlice: The size is not equal to output dim! Size = {} output dim = {}",
+                     size[i], resultLength);
     }
   }
 
@@ -83,13 +87,12 @@ void MapSlice(Operation& op) {
                                  op.CreateInt32Constant({rank}, size)});
 }
 
-// StridedSlice.h explains the inputs.
-void MapStridedSlice(Operation& op) {
-  enum { kTensor, kBegin, kEnd, kStrides, kBeginMask, kEndMask, kShrinkMask };
-  op.RequireConstants({kBegin, kEnd, kStrides}, "Not support begin/end/strides as input now");
-  const std::vector<uint32_t>& input = op.InputRecord(kTensor).dimensions;
-  const auto rank = static_cast<uint32_t>(input.size());
-  StridedSliceArguments arguments = {
+// The inputs of a strided slice. StridedSlice.h explains them.
+enum StridedSliceInput { kSliced, kBegin, kEnd, kStrides, kBeginMask, kEndMask, kShrinkMask };
+
+// Reads the inputs that say which elements of a tensor with `rank` dimensions the slice takes.
+StridedSliceArguments ReadStridedSliceArguments(Operation& op, uint32_t rank) {
+  return {
       .begin = op.ReadInts(kBegin, rank),
       .end = op.ReadInts(kEnd, rank),
       .strides = op.ReadInts(kStrides, rank),
@@ -97,18 +100,31 @@ void MapStridedSlice(Operation& op) {
       .endMask = static_cast<uint32_t>(op.ReadInt(kEndMask)),
       .shrinkMask = static_cast<uint32_t>(op.ReadInt(kShrinkMask)),
   };
-  Shape result = op.ResultShape();
-  if (op.IsRefused()) return;
+}
 
-  // To take a single element, callers set `end` to begin + 1. For the last element, at -1, that is
-  // 0, which would stand for the front. So let the slice reach to the end of the dimension instead.
+// To take a single element of a dimension, callers set `end` to `begin` + 1. For the last element,
+// at -1, that is 0, which would stand for the first element. So this function lets such a slice
+// reach to the end of the dimension instead, by a bit of `endMask`.
+void CorrectEndsOfLastElements(StridedSliceArguments& arguments, uint32_t rank) {
   constexpr uint32_t kMaskBits = 32;
   for (uint32_t i = 0; i < std::min(rank, kMaskBits); ++i) {
     const bool isLastElement = arguments.begin[i] == -1 && arguments.end[i] == 0;
     if (isLastElement) arguments.endMask |= arguments.shrinkMask & (1u << i);
   }
+}
 
-  // Compare the stated dimensions with those of the slice.
+// Creates a layer that takes every n-th element of a tensor between two positions of each
+// dimension, and maybe a second layer that drops dimensions with one element.
+void MapStridedSlice(Operation& op) {
+  op.RequireConstants({kBegin, kEnd, kStrides}, "Not support begin/end/strides as input now");
+  const std::vector<uint32_t>& input = op.InputRecord(kSliced).dimensions;
+  const auto rank = static_cast<uint32_t>(input.size());
+  StridedSliceArguments arguments = ReadStridedSliceArguments(op, rank);
+  Shape result = op.ResultShape();
+  if (op.IsRefused()) return;
+  CorrectEndsOfLastElements(arguments, rank);
+
+  // Compare the dimensions that the model states for the result with those of the slice.
   const auto shrunkSlice = ComputeStridedSliceShape(input, arguments);
   if (!shrunkSlice) {
     op.Refuse(MapResult::kFailed);
@@ -116,7 +132,8 @@ void MapStridedSlice(Operation& op) {
   }
   const Dimensions shrunkDims(shrunkSlice->dimensions);
   if (!result.empty() && !MayBeEqual(result, shrunkDims)) {
-    op.Fail("MapStridedSlice: The slice has the extents {}, and not {}", shrunkDims, result.dims());
+    op.MarkInvalid("MapStridedSlice: The slice has the extents {}, and not {}", shrunkDims,
+                   result.dims());
   }
   result.SetDimensions(shrunkDims);
 
@@ -125,11 +142,12 @@ void MapStridedSlice(Operation& op) {
   const Dimensions allDims(ComputeStridedSliceShape(input, arguments)->dimensions);
   auto* layer = op.Create<StridedSliceLayer>(
       Shape(result.type, allDims, result.quant),
-      {op.Input(kTensor), op.CreateInt32Constant({rank}, shrunkSlice->begin), op.Input(kStrides)});
+      {op.Input(kSliced), op.CreateInt32Constant({rank}, shrunkSlice->begin), op.Input(kStrides)});
   if (shrinks && layer) op.Create<ReshapeLayer>(result, {layer->GetOutput()});
 }
 
-// Without a permutation the dimensions are reversed.
+// Creates a layer that reorders the dimensions of a tensor by a permutation. If the caller gives
+// none, it reverses their order.
 void MapTranspose(Operation& op) {
   enum { kTensor, kPermutation };
   const OperandRecord& permutation = op.InputRecord(kPermutation);
@@ -141,31 +159,34 @@ void MapTranspose(Operation& op) {
         {op.Input(kTensor), op.CreateInt32Constant({static_cast<uint32_t>(rank)}, reversed)});
     return;
   }
+
   op.RequireConstants({kPermutation}, "Not supported permutation as input now");
   op.Emit<TransposeLayer>({op.Input(kTensor), op.Input(kPermutation)});
 }
 
-// Doesn't check the type of the result: if it is invalid, verifying the graph fails.
+// Creates a layer that pads a tensor. Doesn't check the type of the result: if it is invalid,
+// verifying the graph fails.
 void MapPad(Operation& op) {
   enum { kTensor, kPaddings };
   op.RequireConstants({kPaddings}, "Paddings data as inputs not supported");
   op.Create<PadLayer>(op.ResultShapes()[0], {op.Input(kTensor), op.Input(kPaddings)});
 }
 
+// Creates a layer that pads a tensor with a value that the caller gives.
 void MapPadV2(Operation& op) {
   enum { kTensor, kPaddings, kValue };
   op.RequireConstants({kPaddings, kValue}, "Paddings data as inputs not supported");
 
-  // Create a scalar of the tensor's type from the padding value. For a tensor of integers the value
-  // is an Int32. Its lowest byte comes first, so its first bytes are the same number in a narrower
-  // type.
+  // Create a scalar of the tensor's type from the padding value. For a tensor of 8-bit integers,
+  // for instance, the caller gives an Int32, and the scalar is its first byte. That has the same
+  // value, since the lowest byte comes first in memory.
   Shape valueShape = ConvertOperandType(op.context, op.InputRecord(kTensor));
   valueShape.SetDimensions(Dimensions());
   Tensor* value = CreateConstant(op.context, valueShape, op.InputRecord(kValue));
   const DataType givenType = ConvertOperandType(op.context, op.InputRecord(kValue)).type;
   const bool isFloat = IsFloat(givenType) || IsFloat(valueShape.type);
   if (!value || (isFloat && givenType != valueShape.type)) {
-    op.Decline(": the pad value should be of the input's type");
+    op.MarkUnsupported(": the pad value should be of the input's type");
   }
   op.Emit<PadLayer>({op.Input(kTensor), op.Input(kPaddings), value});
 }
@@ -175,7 +196,7 @@ void MapMirrorPad(Operation& op) {
   constexpr int32_t kUnknownMode = 0, kSymmetric = 2;  // any other number is the reflecting mode
   op.RequireConstants({kPaddings, kMode}, "Not support padding and mode as inputs");
   const int32_t mode = op.ReadInt(kMode);
-  if (mode == kUnknownMode) op.Decline(": unknown mode");
+  if (mode == kUnknownMode) op.MarkUnsupported(": unknown mode");
   op.Emit<MirrorPadLayer>({op.Input(kTensor), op.Input(kPaddings)},
                           mode == kSymmetric ? MirrorPadMode::kSymmetric : MirrorPadMode::kReflect);
 }
@@ -186,43 +207,45 @@ void MapReverse(Operation& op) {
   op.Emit<ReverseLayer>({op.Input(kTensor), op.Input(kAxes)});
 }
 
-// Moves blocks of an image into its channels, or back.
+// Creates a layer that moves each block of pixels of an image into the channels of one pixel, or
+// the reverse (space to depth, and depth to space).
 template <typename Layer>
 void MapBlocks(Operation& op) {
   enum { kImage, kBlockSize, kNchw };
-  op.DeclineNchw(kNchw);
+  op.MarkUnsupportedIfNchw(kNchw);
   op.Emit<Layer>({op.Input(kImage)}, static_cast<int32_t>(op.ReadCount(kBlockSize)));
 }
 
 void MapSpaceToBatch(Operation& op) {
   enum { kImage, kBlockShape, kPaddings, kNchw };
   op.RequireConstants({kBlockShape, kPaddings}, "Weight as inputs not supported");
-  op.DeclineNchw(kNchw);
+  op.MarkUnsupportedIfNchw(kNchw);
   op.Emit<SpaceToBatchLayer>({op.Input(kImage), op.Input(kBlockShape), op.Input(kPaddings)});
 }
 
 void MapBatchToSpace(Operation& op) {
   enum { kImage, kBlockShape, kNchw };
-  op.DeclineNchw(kNchw);
+  op.MarkUnsupportedIfNchw(kNchw);
   op.RequireConstants({kBlockShape}, "Weight as inputs not supported");
-  // The layer could also crop the image. This operation doesn't, so all four sides get a 0.
+  // The layer also crops its result at the four sides. This operation crops nothing.
   op.Emit<BatchToSpaceLayer>(
       {op.Input(kImage), op.Input(kBlockShape), op.CreateInt32Constant({2, 2}, {0, 0, 0, 0})});
 }
 
-// The new size is that of the result, so the inputs kWidth and kHeight aren't read. The flags after
-// them may be left out, from the last one on.
+// Creates a layer that scales images to the size that the model states for the result. So the
+// inputs kWidth and kHeight aren't read. The inputs after them are optional.
 template <ResizeMode kMode>
 void MapResize(Operation& op) {
   enum { kImage, kWidth, kHeight, kNchw, kAlignCorners, kHalfPixelCenters };
-  op.DeclineNchw(kNchw);
+  op.MarkUnsupportedIfNchw(kNchw);
   const bool alignCorners = op.NumInputs() > kAlignCorners && op.ReadFlag(kAlignCorners);
   const bool halfPixelCenters =
       op.NumInputs() > kHalfPixelCenters && op.ReadFlag(kHalfPixelCenters);
   op.Emit<ResizeLayer>({op.Input(kImage)}, kMode, alignCorners, halfPixelCenters);
 }
 
-// The same operation as the general-operation extension has it.
+// Creates a layer for a resize that was added by name, through the general-operation extension. It
+// has other inputs than QUIREN_RESIZE_BILINEAR.
 void MapResizeBilinearOem(Operation& op) {
   constexpr uint32_t kImage = 0, kAlignCorners = 2, kHalfPixelCenters = 3;
   const bool alignCorners = op.ReadFlag(kAlignCorners);
@@ -233,6 +256,7 @@ void MapResizeBilinearOem(Operation& op) {
   op.Emit<ResizeLayer>({op.Input(kImage)}, ResizeMode::kBilinear, alignCorners, halfPixelCenters);
 }
 
+// Creates a layer that selects elements of a tensor along an axis by their indexes.
 void MapGather(Operation& op) {
   enum { kTensor, kAxis, kIndexes };
   op.RequireConstants({kAxis}, "Not supported axis as input now");
@@ -241,42 +265,49 @@ void MapGather(Operation& op) {
                                            static_cast<uint32_t>(op.ReadInt(kAxis)));
   if (op.IsRefused()) return;
 
-  // Constant indexes can be checked now.
+  // If the indexes are constants, check that the axis has elements with these indexes. A dynamic
+  // axis has the length kDynamic, the highest number there is, so only negative indexes are refused
+  // there.
   const Dimensions& dims = layer->GetInput(0)->shape;
   const uint32_t axisLength = layer->axis < dims.GetRank() ? dims[layer->axis] : kDynamic;
   for (const int32_t index : GetConstantValues<int32_t>(layer->GetInput(1))) {
     if (index < 0 || static_cast<uint32_t>(index) >= axisLength) {
-      op.Fail("MapGather: index {} lies outside of its axis, which has {}", index, axisLength);
+      op.MarkInvalid("MapGather: index {} lies outside of its axis, which has {}", index,
+                     axisLength);
     }
   }
 }
 
-// The layer has the condition last.
+// Creates a layer that takes each element from one of two tensors, depending on a condition. The
+// operation has the condition first, and the layer has it last.
 void MapSelect(Operation& op) {
   enum { kCondition, kValueIfTrue, kValueIfFalse };
   op.Emit<SelectLayer>({op.Input(kValueIfTrue), op.Input(kValueIfFalse), op.Input(kCondition)});
 }
 
+// Creates a layer that makes a tensor of equal elements. The inputs are the shape and the value.
 void MapFill(Operation& op) {
   enum { kShape, kValue };
 
-  // A constant value is a scalar, for which there is no tensor yet.
+  // If the value is a constant, create a tensor for it: scalars have none yet.
   const OperandRecord& operand = op.InputRecord(kValue);
   Tensor* value = nullptr;
   if (operand.IsConstant()) {
     value = CreateConstant(op.context, ConvertOperandType(op.context, operand), operand);
-    if (!value) op.Decline(" does not support invalid value shape.");
+    if (!value) op.MarkUnsupported(" does not support invalid value shape.");
   } else {
     value = op.Input(kValue);
   }
 
+  // Compare the shape with the one that the model states for the result. If the shape isn't
+  // constant, `shape` is empty. One of a wrong length is refused later, when the graph is verified.
   op.RequireType(kShape, {DataType::Int32});
   const Shape result = op.ResultShape();
   const Dimensions shape(GetConstantValues<uint32_t>(op.Input(kShape)));
   if (shape.size() == result.GetRank() && !MayBeEqual(shape, result)) {
-    op.Fail("MapFill: input 0 is {}, but the model says {}", shape, result.dims());
+    op.MarkInvalid("MapFill: input 0 is {}, but the model says {}", shape, result.dims());
   }
-  op.Create<FillLayer>(result, {op.Input(kShape), value});
+  op.Create<FillLayer>(result, {op.Input(kShape), value});  // does nothing for a marked operation
 }
 
 void MapChannelShuffle(Operation& op) {
@@ -287,7 +318,8 @@ void MapChannelShuffle(Operation& op) {
 
 constexpr int32_t kNone = Mapping::kNoCode;
 
-// See Mapping.h for the columns.
+// A row for each operation: its code, its name in the general-operation extension, its name in the
+// log, the numbers of inputs that it may have, and the function that creates its layers.
 constexpr Mapping kMappings[] = {
     {QUIREN_RESHAPE, "", "MapReshapeOps", Inputs(2), MapReshape},
     {QUIREN_EXPAND_DIMS, "", "MapReshapeOps", Inputs(2), MapReshape},

@@ -10,9 +10,10 @@ namespace {
 
 bool HasBit(uint32_t mask, size_t i) { return i < 32 && (mask >> i & 1); }
 
-// Returns the position, counted from the front, where a slice of a dimension begins or ends. A
-// negative `index` counts from the end. An index outside of the dimension stands for its nearest
-// end, which is -1 for the end of a backward slice.
+// Returns the position, counted from the first element, where a slice of a dimension of `size`
+// elements begins or ends. A negative `index` counts from the end. If `index` lies outside of the
+// dimension, returns the nearest possible position. For a backward slice, that can be -1, before
+// the first element.
 int64_t ClampSliceIndex(int64_t index, int64_t size, bool isForward) {
   if (isForward) {
     if (index >= size) return size;
@@ -26,6 +27,8 @@ int64_t ClampSliceIndex(int64_t index, int64_t size, bool isForward) {
 
 }  // namespace
 
+// Returns the shape of a slice of a tensor, which takes every n-th element between two positions of
+// each dimension. Returns std::nullopt if the arguments describe no slice.
 std::optional<StridedSliceShape> ComputeStridedSliceShape(llvm::ArrayRef<uint32_t> dimensions,
                                                           const StridedSliceArguments& arguments) {
   StridedSliceShape result;
@@ -37,15 +40,16 @@ std::optional<StridedSliceShape> ComputeStridedSliceShape(llvm::ArrayRef<uint32_
       return std::nullopt;
     }
 
-    // Find where the slice begins and ends. A backward slice, with a negative stride, begins at the
-    // last element and ends before the first one, unless the arguments say otherwise.
+    // Find where the slice begins and ends. A set bit in the masks stands for the whole dimension:
+    // a forward slice then begins at the first element, and a backward one, with a negative stride,
+    // at the last. It ends behind the last element, or before the first one.
     const bool isForward = stride > 0;
-    const int64_t begin = HasBit(arguments.beginMask, i)
-                              ? (isForward ? 0 : size - 1)
-                              : ClampSliceIndex(arguments.begin[i], size, isForward);
-    const int64_t end = HasBit(arguments.endMask, i)
-                            ? (isForward ? size : -1)
-                            : ClampSliceIndex(arguments.end[i], size, isForward);
+    int64_t begin = isForward ? 0 : size - 1;
+    int64_t end = isForward ? size : -1;
+    if (!HasBit(arguments.beginMask, i)) {
+      begin = ClampSliceIndex(arguments.begin[i], size, isForward);
+    }
+    if (!HasBit(arguments.endMask, i)) end = ClampSliceIndex(arguments.end[i], size, isForward);
 
     // Count the elements, rounding up.
     const int64_t length = isForward ? end - begin : begin - end;
@@ -53,7 +57,8 @@ std::optional<StridedSliceShape> ComputeStridedSliceShape(llvm::ArrayRef<uint32_
     const int64_t count = std::max<int64_t>((length + step - 1) / step, 0);
     result.begin.push_back(static_cast<int32_t>(begin));
 
-    // A dimension is dropped only if a single element is left.
+    // Keep the dimension unless the caller wants it dropped. For that, it must have a single
+    // element left.
     if (!HasBit(arguments.shrinkMask, i)) {
       result.dimensions.push_back(static_cast<uint32_t>(count));
       continue;

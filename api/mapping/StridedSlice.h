@@ -11,11 +11,13 @@ namespace quiren {
 // The inputs of QUIREN_STRIDED_SLICE, which takes every n-th element of a tensor between two
 // positions of each dimension.
 struct StridedSliceArguments {
-  // One of each for every dimension of the tensor. A position below 0 counts from the end.
+  // Each list has a number for every dimension of the tensor. A position below 0 counts from the
+  // end.
   llvm::ArrayRef<int32_t> begin, end, strides;
-  // Masks with a bit for each dimension, the lowest one for the first. In the first two, a bit says
-  // that `begin` or `end` doesn't count: the slice then reaches to that end of the dimension. In
-  // the last one it says that the dimension, which has one element left, is dropped.
+  // Masks with a bit for each dimension; the lowest bit is for the first one. A bit of beginMask or
+  // endMask says that `begin` or `end` doesn't count there: the slice then reaches to that end of
+  // the dimension. A bit of shrinkMask says that the dimension, which has one element left, is
+  // dropped.
   uint32_t beginMask, endMask, shrinkMask;
 };
 

@@ -13,14 +13,21 @@ AdjacencyGraph::AdjacencyGraph(const std::vector<std::vector<uint32_t>>& neighbo
   PairArcs();
 }
 
-// Goes through the arcs in the order of their tails. So the arcs that lead to a node come in the
-// order of the node's neighbours, which is also the order of the arcs that leave the node.
+// Finds for each arc the one that leads back, from its head to its tail.
+//
+// Arcs are stored in the order of their tails. So the first arc that leads to a node comes from its
+// first neighbour, and is the reverse of the first arc that leaves the node, and so on.
 void AdjacencyGraph::PairArcs() {
   reverse_.resize(ArcCount());
   std::vector<uint32_t> nextArc(firstArc_.begin(), firstArc_.end() - 1);  // by node
   for (uint32_t arc = 0; arc < ArcCount(); ++arc) reverse_[arc] = nextArc[heads_[arc]]++;
 }
 
+// Returns the graph of some nodes and the edges between them. The nodes are numbered anew, in the
+// order of `nodes`.
+//
+// An edge is stored as two arcs, one in each direction. `heads_` has the nodes that arcs lead to,
+// sorted by the node that they come from, and `firstArc_` tells where the arcs of each node begin.
 AdjacencyGraph AdjacencyGraph::Subgraph(std::span<const uint32_t> nodes) const {
   constexpr uint32_t kOutside = ~0u;
   std::vector<uint32_t> newNumbers(size(), kOutside);  // by old number
@@ -34,10 +41,12 @@ AdjacencyGraph AdjacencyGraph::Subgraph(std::span<const uint32_t> nodes) const {
     }
     graph.firstArc_.push_back(graph.ArcCount());
   }
-  graph.PairArcs();
+  graph.PairArcs();  // finds the reverse of each arc
   return graph;
 }
 
+// Returns the nodes of each part of the graph that no edge joins to the rest. Objects of different
+// parts are never in use at the same time, so each part can be laid out by itself.
 std::vector<std::vector<uint32_t>> AdjacencyGraph::ConnectedComponents() const {
   std::vector<std::vector<uint32_t>> components;
   std::vector<bool> found(size());

@@ -9,7 +9,7 @@
 namespace quiren::compiler {
 
 // An undirected graph whose nodes are the numbers from 0 to size() - 1. Nodes stand for objects,
-// and edges join any two that are in use at the same time.
+// and edges join any two that can be in use at the same time.
 //
 // Each edge is stored as two arcs, one from each of its nodes to the other. Arcs are numbered, so
 // that data about them can lie in a vector.
@@ -41,7 +41,7 @@ class AdjacencyGraph {
 
  private:
   AdjacencyGraph() = default;
-  // Fills `reverse_`.
+  // Fills `reverse_`: finds for each arc the one that leads back.
   void PairArcs();
 
   std::vector<uint32_t> firstArc_;  // by node, and the number of all arcs at the end

@@ -16,8 +16,7 @@ class PerObjectBufferMapping : public BufferMapping {
 
   AllocationResult Allocate() override {
     AllocationResult result;
-    AddPerObjectBuffers(
-        objects_, [](uint64_t) { return true; }, result);
+    AddPerObjectBuffers(objects_, [](uint64_t) { return true; }, result);
     return result;
   }
 
@@ -25,6 +24,7 @@ class PerObjectBufferMapping : public BufferMapping {
   const dla::ObjectDeclTable& objects_;
 };
 
+// Returns which type of buffer an object of this kind gets if it shares the buffer with no other.
 dla::BufferType GetBufferType(dla::ObjectKind kind) {
   switch (kind) {
     case dla::ObjectKind::kInput:
@@ -41,6 +41,7 @@ dla::BufferType GetBufferType(dla::ObjectKind kind) {
 
 }  // namespace
 
+// Appends a buffer, into which memory objects can be placed, and returns its id.
 uint32_t AllocationResult::AddBuffer(uint64_t size, dla::BufferType type,
                                      dla::MemoryAffinity affinity, uint8_t addressGroup) {
   dla::BufferRecord& buffer = buffers.emplace_back();
@@ -53,6 +54,8 @@ uint32_t AllocationResult::AddBuffer(uint64_t size, dla::BufferType type,
   return buffer.id;
 }
 
+// Puts a memory object, such as a tensor, into a buffer, `offset` bytes from where that begins.
+// Returns false, and changes nothing, if the object has a place already.
 bool AllocationResult::Place(uint64_t id, const dla::ObjectDecl& object, uint32_t buffer,
                              uint64_t offset) {
   const dla::ObjectEntry entry = {.objSize = object.size,
@@ -70,8 +73,10 @@ void AllocationResult::PlaceInOwnBuffer(uint64_t id, const dla::ObjectDecl& obje
   AddBuffer(object.size, GetBufferType(object.kind), dla::MemoryAffinity::kDram);
 }
 
+// Returns the strategy by which tensors and other memory objects get places in buffers: the one
+// that the options name, or else the one that the backend asks for. But if the first `request.base`
+// bytes of L1, the fast memory on the chip, are taken, only interval colouring can do the work.
 std::unique_ptr<BufferMapping> CreateBufferMapping(const BufferMappingRequest& request) {
-  // The options go before what the backend asks for.
   auto mode = static_cast<BufferMappingMode>(request.options.bufferMapping);
   if (request.base != 0) mode = BufferMappingMode::kIntervalColoring;
   if (mode == BufferMappingMode::kAutomatic) mode = request.mode;
@@ -101,7 +106,7 @@ void AddPerObjectBuffers(const dla::ObjectDeclTable& objects,
 }
 
 double GetTransferCost(uint64_t bytesInL1, uint64_t otherBytes, uint32_t weight) {
-  // L1 is five times as fast as ordinary memory.
+  // L1 counts as five times as fast as ordinary memory.
   constexpr int kL1Speed = 40;
   constexpr int kOrdinarySpeed = 8;
   return weight * (static_cast<double>(bytesInL1) / kL1Speed +

@@ -30,7 +30,7 @@ struct AllocationResult {
   std::vector<dla::BufferRecord> buffers;
 };
 
-// A strategy that gives every object its place.
+// A strategy that finds places for memory objects.
 class BufferMapping {
  public:
   virtual ~BufferMapping() = default;
@@ -39,9 +39,9 @@ class BufferMapping {
 
 enum class BufferMappingMode : uint8_t {
   kAutomatic = 0,         // the mode that the backend asks for; kTiered if it asks for none
-  kPerObject = 1,         // every object alone in its buffer
+  kPerObject = 1,         // every object has a buffer of its own
   kTiered = 2,            // see TieredBufferMapping
-  kTieredWithSlots = 3,   // as kTiered, but L1 is one buffer, in which objects lie side by side
+  kTieredWithSlots = 3,   // like kTiered, but L1 is a single buffer, which many objects share
   kIntervalColoring = 4,  // see IntervalColoringAllocator
 };
 
@@ -49,21 +49,21 @@ enum class BufferMappingMode : uint8_t {
 struct BufferMappingRequest {
   const CompilerOptions& options;
   const dla::ObjectDeclTable& objects;
-  const OrderGraph& schedule;          // the steps that read and write the objects
+  const OrderGraph& schedule;          // the commands that read and write the objects
   const MemoryHints* hints = nullptr;  // decisions and wishes about places; may be null
-  // Rates a choice of objects for L1: see CostFunction. By default, each object counts the time
-  // that it takes to move it once.
+  // Rates a choice of objects for L1: see CostFunction. By default, the cost is the time that it
+  // takes to move each object once.
   CostFunction cost = nullptr;
-  uint32_t alignment = 256;  // in bytes, of objects that share a buffer
-  // Only counts if options.bufferMapping is kAutomatic.
+  uint32_t alignment = 256;  // in bytes, of objects that share a buffer; used by interval colouring
+  // What the backend asks for. Ignored unless options.bufferMapping is kAutomatic.
   BufferMappingMode mode = BufferMappingMode::kAutomatic;
 
   // The first byte of L1 that is free. Only interval colouring can leave out the bytes before it,
   // so any value but 0 chooses that strategy, whatever the mode.
   uint64_t base = 0;
-  // Whether temporary objects that find no room in L1 get a place, too. With `false`, interval
-  // colouring leaves them out of its result; the other strategies place them all the same.
-  bool emitRegion = true;
+  // Whether temporary objects that find no room in L1 are placed in ordinary memory. With `false`,
+  // interval colouring leaves them out of its result; the other strategies place them all the same.
+  bool placeRestInDram = true;
 };
 
 // Chooses the strategy for a request. All that the request refers to must outlive the strategy.

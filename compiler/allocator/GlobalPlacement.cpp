@@ -15,12 +15,14 @@ namespace {
 // An object of one emission: the emission's position in `emissions_`, and the object's id.
 using Member = std::pair<uint32_t, uint64_t>;
 
-// Objects of different emissions that hold the same tensor form a group. So does any other object
-// alone, unless it is a constant. IntervalColoringAllocator places the groups, each as if it were a
-// single object.
+// Places the objects of all emissions; see PlaceGlobally.
 //
-// Emissions name the tensors that they pass on by links. A link leads from the emission that writes
-// the tensor to those that read it, or else from a network input, or to a network output.
+// Objects of different emissions that hold the same tensor form a group, so that they get the same
+// place. Any other object forms a group by itself, but for constants, which aren't placed here.
+// IntervalColoringAllocator then places each group as if it were a single object.
+//
+// A tensor that passes from one emission to others has a link, a number by which all of them name
+// it. The inputs and outputs of the network have links, too.
 class GlobalPlacement {
  public:
   GlobalPlacement(const CompilerOptions& options, std::span<EmissionProgress* const> emissions)
@@ -41,61 +43,84 @@ class GlobalPlacement {
     return emissions_[member.first]->objects.Find(member.second);
   }
 
-  // Makes a group for each tensor that goes from one emission to another. The tensor may have
-  // several links: one to an emission that reads it as it is, and one to an emission that converts
-  // it. Returns false if an emission passes on an object that it hasn't declared.
-  bool GroupSharedObjects() {
+  // Which objects the links between emissions connect.
+  struct Links {
+    void Add(uint64_t link, const Member& member) {
+      membersOf[link].push_back(member);
+      linksOf[member].push_back(link);
+    }
+
     std::map<uint64_t, std::vector<Member>> membersOf;
     std::map<Member, std::vector<uint64_t>> linksOf;
+  };
+
+  // Finds the memory objects that emissions pass on to others. An emission is the work of a backend
+  // on one step of the network. Each tensor that passes between emissions has a link, a number by
+  // which all of them name it. Also records which emissions read and write the tensor of each link.
+  Links CollectLinks() {
+    Links links;
     for (uint32_t i = 0; i < emissions_.size(); ++i) {
-      const auto addMember = [&](uint64_t link, uint64_t id) {
-        membersOf[link].push_back({i, id});
-        linksOf[{i, id}].push_back(link);
-      };
       for (const auto& [link, entries] : emissions_[i]->ioMaps.mInputMap) {
         if (!dla::IsTransitLink(link)) continue;
         for (const dla::IOEntry& entry : entries) {
-          if (!entry.IsUnread()) addMember(link, entry.mId);
+          if (!entry.IsUnread()) links.Add(link, {i, entry.mId});
         }
         readers_[link].push_back(i);
       }
       for (const auto& [link, entries] : emissions_[i]->ioMaps.mOutputMap) {
         if (!dla::IsTransitLink(link) || entries.empty()) continue;
-        addMember(link, entries.front().mId);
+        links.Add(link, {i, entries.front().mId});
         writers_.emplace(link, i);
       }
     }
+    return links;
+  }
 
-    for (const auto& [member, links] : linksOf) {
+  // Makes a group for each tensor that passes from one emission to others. A tensor can have
+  // several links: one for the emissions that read it as it is, and one for an emission that
+  // converts it. Returns false if an emission reads or writes a linked object that it hasn't
+  // declared.
+  bool GroupSharedObjects() {
+    const Links links = CollectLinks();
+
+    // Check that each object with a link was declared.
+    for (const auto& [member, ownLinks] : links.linksOf) {
       if (FindObject(member)) continue;
       LogError("Step {} passes on object {}, which it did not declare", member.first,
                member.second);
       return false;
     }
 
-    // A group has all objects that links connect, directly or through others. It grows while the
-    // loop goes through it.
     for (uint32_t i = 0; i < emissions_.size(); ++i) {
       for (const auto& [id, object] : emissions_[i]->objects) {
-        const Member first = {i, id};
-        if (!linksOf.count(first) || groupOf_.count(first)) continue;
-        std::vector<Member> group = {first};
-        groupOf_[first] = groups_.size();
-        for (size_t member = 0; member < group.size(); ++member) {
-          for (uint64_t link : linksOf[group[member]]) {
-            for (const Member& other : membersOf[link]) {
-              if (groupOf_.emplace(other, groups_.size()).second) group.push_back(other);
-            }
-          }
-        }
-        groups_.push_back(std::move(group));
+        const Member member = {i, id};
+        const bool hasLink = links.linksOf.contains(member);
+        const bool hasGroup = groupOf_.contains(member);
+        if (hasLink && !hasGroup) AddGroup(member, links);
       }
     }
     return true;
   }
 
-  // Makes a group for each object that doesn't leave its emission. Constants have none: their
-  // backends place them.
+  // Makes a group of all objects that hold the same tensor as `first`, in whatever emission. These
+  // are the objects that links connect with it, directly or through others.
+  void AddGroup(const Member& first, const Links& links) {
+    const uint64_t newGroup = groups_.size();
+    groupOf_[first] = newGroup;
+    std::vector<Member> members = {first};
+    for (size_t i = 0; i < members.size(); ++i) {  // the list grows meanwhile
+      for (uint64_t link : links.linksOf.at(members[i])) {
+        for (const Member& other : links.membersOf.at(link)) {
+          const bool isNew = groupOf_.emplace(other, newGroup).second;
+          if (isNew) members.push_back(other);
+        }
+      }
+    }
+    groups_.push_back(std::move(members));
+  }
+
+  // Makes a group for each object that its emission doesn't share with others. Constants get no
+  // group: their backends place them.
   void GroupOtherObjects() {
     for (uint32_t i = 0; i < emissions_.size(); ++i) {
       for (const auto& [id, object] : emissions_[i]->objects) {
@@ -105,23 +130,16 @@ class GlobalPlacement {
     }
   }
 
-  // Describes each group to the allocator as one object, which is as large as the group's largest.
+  // Describes each group to the allocator as a single object, with the size of its largest member.
   void DeclareGroups() {
-    // Returns the groups that hold the network's inputs, or its outputs.
-    const auto findNetworkGroups = [this](dla::IOOpndMap dla::IOOpndToTensorMap::*map) {
-      std::set<uint64_t> groups;
-      for (uint32_t i = 0; i < emissions_.size(); ++i) {
-        for (const auto& [link, entries] : emissions_[i]->ioMaps.*map) {
-          if (dla::IsTransitLink(link) || entries.empty()) continue;
-          const auto group = groupOf_.find({i, entries.front().mId});
-          if (group != groupOf_.end()) groups.insert(group->second);
-        }
-      }
-      return groups;
-    };
-    const std::set<uint64_t> inputs = findNetworkGroups(&dla::IOOpndToTensorMap::mInputMap);
-    const std::set<uint64_t> outputs = findNetworkGroups(&dla::IOOpndToTensorMap::mOutputMap);
+    std::set<uint64_t> inputs, outputs;  // groups that hold inputs or outputs of the network
+    for (uint32_t i = 0; i < emissions_.size(); ++i) {
+      AddNetworkGroups(i, emissions_[i]->ioMaps.mInputMap, inputs);
+      AddNetworkGroups(i, emissions_[i]->ioMaps.mOutputMap, outputs);
+    }
 
+    // The allocator lets only temporary objects share memory, so it must know which groups are
+    // inputs or outputs of the network.
     for (uint64_t group = 0; group < groups_.size(); ++group) {
       dla::ObjectDecl object = *FindObject(groups_[group].front());
       object.kind = inputs.count(group)    ? dla::ObjectKind::kInput
@@ -134,6 +152,17 @@ class GlobalPlacement {
       }
       objects_.Insert(group, std::move(object));
       traffic_.push_back(traffic);
+    }
+  }
+
+  // `map` has the inputs of an emission, or its outputs. Finds those that are inputs or outputs of
+  // the whole network, and adds their groups to `groups`.
+  void AddNetworkGroups(uint32_t emission, const dla::IOOpndMap& map,
+                        std::set<uint64_t>& groups) const {
+    for (const auto& [link, entries] : map) {
+      if (dla::IsTransitLink(link) || entries.empty()) continue;
+      const auto group = groupOf_.find({emission, entries.front().mId});
+      if (group != groupOf_.end()) groups.insert(group->second);
     }
   }
 
@@ -150,42 +179,54 @@ class GlobalPlacement {
   // groups in place of objects.
   void MergeSchedules() {
     for (uint32_t i = 0; i < emissions_.size(); ++i) {
-      const auto toGroups = [&](const std::vector<uint64_t>& ids) {
-        std::vector<uint64_t> groups;
-        for (uint64_t id : ids) {
-          const auto group = groupOf_.find({i, id});
-          if (group != groupOf_.end()) groups.push_back(group->second);
-        }
-        return groups;
-      };
-
-      const OrderGraph& order = emissions_[i]->schedule.order;
-      const uint32_t firstSequence = order_.sequences().size();
-      firstSequence_.push_back(firstSequence);
-      for (const OrderGraph::Sequence& sequence : order.sequences()) {
-        const uint32_t index = order_.AddSequence();
-        for (const OrderGraph::Step& step : sequence) {
-          OrderGraph::Step& copy = order_.AppendInSequence(index);
-          copy.inputs = toGroups(step.inputs);
-          copy.outputs = toGroups(step.outputs);
-        }
-      }
-
-      // Steps of different sequences stay in order, too.
-      for (const OrderGraph::Sequence& sequence : order.sequences()) {
-        for (const OrderGraph::Step& step : sequence) {
-          for (const OrderGraph::Key& next : order.Successors(step.key)) {
-            if (next.sequence == step.key.sequence) continue;
-            order_.Order({step.key.position, firstSequence + step.key.sequence},
-                         {next.position, firstSequence + next.sequence});
-          }
-        }
-      }
+      firstSequence_.push_back(order_.sequences().size());
+      CopySequences(i);
+      CopyConstraints(i);
     }
     firstSequence_.push_back(order_.sequences().size());
   }
 
-  // Adds to `order_` what steps of one emission must wait for in others.
+  // Appends the sequences of an emission to `order_`. A sequence is a list of commands that run one
+  // after the other.
+  void CopySequences(uint32_t emission) {
+    for (const OrderGraph::Sequence& sequence : emissions_[emission]->schedule.order.sequences()) {
+      const uint32_t index = order_.AddSequence();
+      for (const OrderGraph::Command& command : sequence) {
+        OrderGraph::Command& copy = order_.AppendInSequence(index);
+        copy.inputs = GetGroups(emission, command.inputs);
+        copy.outputs = GetGroups(emission, command.outputs);
+      }
+    }
+  }
+
+  // Returns the groups of an emission's objects. Leaves out objects without a group.
+  std::vector<uint64_t> GetGroups(uint32_t emission, const std::vector<uint64_t>& ids) const {
+    std::vector<uint64_t> groups;
+    for (uint64_t id : ids) {
+      const auto group = groupOf_.find({emission, id});
+      if (group != groupOf_.end()) groups.push_back(group->second);
+    }
+    return groups;
+  }
+
+  // Lets the copied commands of an emission wait for commands of its other sequences, as they did
+  // in the emission's own schedule.
+  void CopyConstraints(uint32_t emission) {
+    const OrderGraph& schedule = emissions_[emission]->schedule.order;
+    const uint32_t firstSequence = firstSequence_[emission];  // in `order_`
+    for (const OrderGraph::Sequence& sequence : schedule.sequences()) {
+      for (const OrderGraph::Command& command : sequence) {
+        for (const OrderGraph::Key& next : schedule.Successors(command.key)) {
+          // The commands of a sequence run one after the other in any case.
+          if (next.sequence == command.key.sequence) continue;
+          order_.Order({command.key.position, firstSequence + command.key.sequence},
+                       {next.position, firstSequence + next.sequence});
+        }
+      }
+    }
+  }
+
+  // Lets commands wait for commands of other emissions whose results they read.
   void OrderEmissions() {
     if (options_.sequenceOrdering) {
       for (const auto& [link, writer] : writers_) {
@@ -194,25 +235,26 @@ class GlobalPlacement {
       return;
     }
 
-    // Emissions may run at the same time: a step only waits for the steps that write what it reads.
+    // Emissions may run at the same time, so a command only waits for the commands that write its
+    // operands.
     std::vector<std::vector<OrderGraph::Key>> writers(groups_.size());
     for (const OrderGraph::Sequence& sequence : order_.sequences()) {
-      for (const OrderGraph::Step& step : sequence) {
-        for (uint64_t group : step.outputs) writers[group].push_back(step.key);
+      for (const OrderGraph::Command& command : sequence) {
+        for (uint64_t group : command.outputs) writers[group].push_back(command.key);
       }
     }
     for (const OrderGraph::Sequence& sequence : order_.sequences()) {
-      for (const OrderGraph::Step& step : sequence) {
-        for (uint64_t group : step.inputs) {
+      for (const OrderGraph::Command& command : sequence) {
+        for (uint64_t group : command.inputs) {
           for (const OrderGraph::Key& writer : writers[group]) {
-            if (writer.sequence != step.key.sequence) order_.Order(writer, step.key);
+            if (writer.sequence != command.key.sequence) order_.Order(writer, command.key);
           }
         }
       }
     }
   }
 
-  // Lets all steps of the emission `reader` wait until the emission `writer` has ended.
+  // Lets all commands of the emission `reader` wait until the emission `writer` has ended.
   void RunInTurn(uint32_t writer, uint32_t reader) {
     for (uint32_t i = firstSequence_[writer]; i < firstSequence_[writer + 1]; ++i) {
       for (uint32_t j = firstSequence_[reader]; j < firstSequence_[reader + 1]; ++j) {
@@ -225,23 +267,19 @@ class GlobalPlacement {
     }
   }
 
-  // Places the groups, and gives each emission the hints for its objects. Returns false if an
-  // emission has no object.
+  // Places the groups of objects in memory, and gives each emission hints that tell where its
+  // objects lie. Returns false if an emission has no object to place.
   bool Allocate() {
-    // Hints that emissions came with are wishes. If a group has several, the first one counts.
-    MemoryHints wishes;
-    for (uint32_t i = 0; i < emissions_.size(); ++i) {
-      if (!emissions_[i]->memoryHints) continue;
-      for (const auto& [id, hint] : *emissions_[i]->memoryHints) {
-        const auto group = groupOf_.find({i, id});
-        if (group != groupOf_.end()) wishes.emplace(group->second, hint);
-      }
-    }
+    const MemoryHints wishes = CollectWishes();
 
+    // The allocator calls this function to compare proposals. The fewer bytes commands have to move
+    // from and to ordinary memory, the better.
     const CostFunction cost = [this](std::span<const ProposedObject> proposal, uint32_t weight) {
-      uint64_t bytes[2] = {};  // in ordinary memory, and in L1
-      for (const ProposedObject& group : proposal) bytes[group.inL1] += traffic_[group.id];
-      return GetTransferCost(bytes[true], bytes[false], weight);
+      uint64_t bytesInL1 = 0, otherBytes = 0;
+      for (const ProposedObject& group : proposal) {
+        (group.inL1 ? bytesInL1 : otherBytes) += traffic_[group.id];
+      }
+      return GetTransferCost(bytesInL1, otherBytes, weight);
     };
     const AllocationResult result = IntervalColoringAllocator({.options = options_,
                                                                .objects = objects_,
@@ -250,13 +288,32 @@ class GlobalPlacement {
                                                                .cost = cost,
                                                                .alignment = 128})
                                         .Allocate();
+    return SetHints(result);
+  }
 
-    // All members of a group get the same hint.
+  // Returns where backends want groups to be. An emission can already have hints, which say that
+  // for its objects. If there are several for a group, the first one counts.
+  MemoryHints CollectWishes() const {
+    MemoryHints wishes;
+    for (uint32_t i = 0; i < emissions_.size(); ++i) {
+      if (!emissions_[i]->memoryHints) continue;
+      for (const auto& [id, hint] : *emissions_[i]->memoryHints) {
+        const auto group = groupOf_.find({i, id});
+        if (group != groupOf_.end()) wishes.emplace(group->second, hint);
+      }
+    }
+    return wishes;
+  }
+
+  // Tells each emission where its objects lie. All members of a group get the same hint. Returns
+  // false, and changes nothing, if an emission has no object to place.
+  bool SetHints(const AllocationResult& result) {
     std::vector<MemoryHints> hints(emissions_.size());
     for (const auto& [group, entry] : result.objects) {
       MemoryHint hint;
       hint.addressGroup = dla::AddressGroup::kNone;
       hint.affinity = result.buffers[entry.bufferId].memoryAffinity;
+      // In L1, the place is fixed. In other memory, the backend chooses it.
       if (hint.affinity == dla::MemoryAffinity::kL1) {
         hint.offset = entry.offsetInBuffer;
         hint.size = entry.objSize;
@@ -279,16 +336,17 @@ class GlobalPlacement {
   const std::span<EmissionProgress* const> emissions_;
 
   std::vector<std::vector<Member>> groups_;
-  std::map<Member, uint64_t> groupOf_;  // positions in `groups_`
-  // By link: the emission that writes the tensor, and those that read it.
-  std::map<uint64_t, uint32_t> writers_;
-  std::map<uint64_t, std::vector<uint32_t>> readers_;
+  std::map<Member, uint64_t> groupOf_;    // positions in `groups_`
+  std::map<uint64_t, uint32_t> writers_;  // by link: the emission that writes the tensor
+  std::map<uint64_t, std::vector<uint32_t>> readers_;  // by link: the emissions that read it
 
   // What the allocator gets. A group's position in `groups_` is the id of its object.
   dla::ObjectDeclTable objects_;
-  std::vector<uint64_t> traffic_;  // by group: the bytes that steps move from and to it
-  OrderGraph order_;
-  std::vector<uint32_t> firstSequence_;  // by emission: its first one in `order_`; then the end
+  std::vector<uint64_t> traffic_;  // by group: how many bytes commands move from and to it
+  OrderGraph order_;               // the commands of all emissions
+  // By emission: the position of its first sequence in `order_`. At the end, the number of
+  // sequences.
+  std::vector<uint32_t> firstSequence_;
 };
 
 }  // namespace

@@ -18,13 +18,19 @@ bool IsColorable(const dla::ObjectDecl& object) {
 
 }  // namespace
 
+// Finds places for the objects. Those that can't share memory get buffers of their own. Of the
+// others, the most useful ones go to L1, and the rest into one buffer of ordinary memory, if the
+// request wants that. In both, objects that are never in use at the same time may overlap.
 AllocationResult IntervalColoringAllocator::Allocate() {
+  // Begin with the objects that have a fixed place in L1 by a hint, and with those that can't share
+  // memory.
   AllocationResult result;
   const L1Area l1 = PlaceHinted(result);
   for (const auto& [id, object] : request_.objects) {
     if (!IsColorable(object)) result.PlaceInOwnBuffer(id, object);
   }
 
+  // Choose objects for L1. Neighbours in the interference graph are in use at the same time.
   const Candidates candidates = FindCandidates(result);
   const Lifetimes lifetimes(request_.schedule);
   const AdjacencyGraph interference = lifetimes.BuildInterference(candidates.ids);
@@ -40,8 +46,9 @@ AllocationResult IntervalColoringAllocator::Allocate() {
       restSizes.push_back(candidates.sizes[i]);
     }
   }
-  if (!request_.emitRegion || rest.empty()) return result;
+  if (!request_.placeRestInDram || rest.empty()) return result;
 
+  // Lay the rest out in ordinary memory.
   const Coloring region = ColorBuffers(interference.Subgraph(rest), restSizes, /*base=*/0);
   const uint32_t buffer =
       result.AddBuffer(region.peak, dla::BufferType::kTemporary, dla::MemoryAffinity::kDram);
@@ -52,24 +59,34 @@ AllocationResult IntervalColoringAllocator::Allocate() {
   return result;
 }
 
+// Places the objects whose hints give an exact place in L1, and returns the part of L1 that is left
+// for others. Hints name L1 buffers by address groups.
 IntervalColoringAllocator::L1Area IntervalColoringAllocator::PlaceHinted(
     AllocationResult& result) const {
   const auto addL1Buffer = [&](uint8_t group) {
     return result.AddBuffer(request_.options.l1Size, dla::BufferType::kTemporary,
                             dla::MemoryAffinity::kL1, group);
   };
-  std::map<uint8_t, uint32_t> groups;         // address group to buffer id
-  L1Area l1 = {/*buffer=*/0, request_.base};  // the first buffer that is added below
+  std::map<uint8_t, uint32_t> groups;  // address group to buffer id
+
+  // Objects without a fixed place go to the first buffer that is added below. `result` has no
+  // buffers yet, so this one gets the id 0. `l1.base` is the offset from which on it has room for
+  // them.
+  constexpr uint32_t kFirstBuffer = 0;  // its id
+  L1Area l1 = {kFirstBuffer, request_.base};
   for (const auto& [id, object] : request_.objects) {
     const MemoryHint* hint = FindHint(id);
     if (!hint || !hint->FixesL1Placement()) continue;
-    const auto [group, isNew] = groups.try_emplace(*hint->addressGroup);
-    if (isNew) group->second = addL1Buffer(*hint->addressGroup);
-    result.Place(id, object, group->second, *hint->offset);
+    const uint8_t group = *hint->addressGroup;
+    if (!groups.contains(group)) groups[group] = addL1Buffer(group);
+    const uint32_t buffer = groups[group];
+    result.Place(id, object, buffer, *hint->offset);
     result.objects[id].objSize = *hint->size;
-    // Other compiled pieces may use these bytes, too, and it isn't known when. So further objects
-    // lie behind them.
-    if (group->second == l1.buffer) l1.base = std::max(l1.base, *hint->offset + *hint->size);
+
+    // Other compiled pieces may use these bytes, too, at times that aren't known here. So the
+    // objects without a fixed place only get bytes behind them.
+    const uint64_t end = *hint->offset + *hint->size;
+    if (buffer == l1.buffer) l1.base = std::max(l1.base, end);
   }
   if (groups.empty()) l1.buffer = addL1Buffer(kDefaultL1Group);
   if (groups.size() > 1) {
@@ -80,6 +97,8 @@ IntervalColoringAllocator::L1Area IntervalColoringAllocator::PlaceHinted(
   return l1;
 }
 
+// Returns the objects that can share memory with others and have no place yet, but for empty ones.
+// Each can go to L1 or to ordinary memory.
 IntervalColoringAllocator::Candidates IntervalColoringAllocator::FindCandidates(
     const AllocationResult& result) const {
   Candidates candidates;
@@ -92,15 +111,23 @@ IntervalColoringAllocator::Candidates IntervalColoringAllocator::FindCandidates(
   return candidates;
 }
 
+// Returns the offset in L1 for each candidate, or std::nullopt if it goes to ordinary memory.
+// Collects what SelectL1 needs for that choice: the wishes of the hints, and a function that rates
+// choices.
 std::vector<std::optional<uint64_t>> IntervalColoringAllocator::SelectForL1(
     const Candidates& candidates, const Lifetimes& lifetimes, const AdjacencyGraph& interference,
     uint64_t base) const {
   const CompilerOptions& options = request_.options;
+  // If the request has no function that rates choices, the time counts that it takes to move each
+  // object once.
   const CostFunction defaultCost = [](std::span<const ProposedObject> proposal, uint32_t weight) {
-    uint64_t bytes[2] = {};  // in ordinary memory, and in L1
-    for (const ProposedObject& object : proposal) bytes[object.inL1] += object.size;
-    return GetTransferCost(bytes[true], bytes[false], weight);
+    uint64_t bytesInL1 = 0, otherBytes = 0;
+    for (const ProposedObject& object : proposal) {
+      (object.inL1 ? bytesInL1 : otherBytes) += object.size;
+    }
+    return GetTransferCost(bytesInL1, otherBytes, weight);
   };
+
   L1Request l1 = {
       .graph = interference,
       .ids = candidates.ids,
@@ -112,11 +139,15 @@ std::vector<std::optional<uint64_t>> IntervalColoringAllocator::SelectForL1(
       .exhaustive = options.optimizationLevel >= 3 && !options.parsed.Given("intval-color-fast"),
       .coverage = options.intervalColoringCoverage,
       .cost = request_.cost ? request_.cost : defaultCost};
+
+  // Hints can ask for L1 or for ordinary memory. An object also stays out of L1 if it is read only
+  // once, long after it was written.
   for (size_t i = 0; i < candidates.ids.size(); ++i) {
     const MemoryHint* hint = FindHint(candidates.ids[i]);
-    l1.preferred[i] = hint && hint->affinity == dla::MemoryAffinity::kL1;
-    l1.excluded[i] = (hint && hint->affinity == dla::MemoryAffinity::kDram) ||
-                     lifetimes.IsLongLived(candidates.ids[i]);
+    const bool wantsL1 = hint && hint->affinity == dla::MemoryAffinity::kL1;
+    const bool wantsDram = hint && hint->affinity == dla::MemoryAffinity::kDram;
+    l1.preferred[i] = wantsL1;
+    l1.excluded[i] = wantsDram || lifetimes.IsLongLived(candidates.ids[i]);
   }
   return SelectL1(std::move(l1));
 }

@@ -11,7 +11,7 @@ namespace quiren::compiler {
 
 // Places temporary objects in L1, or in one buffer of ordinary memory that they share. Objects that
 // are never in use at the same time may lie at the same addresses. Inputs, outputs, constants and
-// objects without a fixed size get buffers of their own.
+// objects without a fixed size get buffers of their own, unless a hint fixes their place in L1.
 class IntervalColoringAllocator : public BufferMapping {
  public:
   explicit IntervalColoringAllocator(const BufferMappingRequest& request) : request_(request) {}

@@ -44,19 +44,28 @@ class ComponentSearch {
   }
 
  private:
-  // See CostFunction. A cost that isn't a number counts as the highest one.
+  // Returns what it costs to divide the objects between L1 and ordinary memory as `proposal` says:
+  // see CostFunction. A cost that isn't a number counts as the highest one.
   double GetCost(std::span<const ProposedObject> proposal, uint64_t weight) const {
     constexpr uint64_t kMaxWeight = std::numeric_limits<uint32_t>::max();
     const double cost = request_.cost(proposal, std::min(weight, kMaxWeight));
     return std::isnan(cost) ? std::numeric_limits<double>::max() : cost;
   }
 
-  // Accepts a layout: nodes[i] ends at ends[i].
+  // Returns what the present proposal costs if one more object leaves L1.
+  double GetCostWithout(uint32_t object, uint64_t weight) {
+    proposal_[object].inL1 = false;
+    const double cost = GetCost(proposal_, weight);
+    proposal_[object].inL1 = true;
+    return cost;
+  }
+
+  // Makes a layout the result of the search: the object nodes[i] ends at the offset ends[i].
   void SetEnds(std::span<const uint32_t> nodes, std::span<const uint64_t> ends) {
     for (size_t i = 0; i < nodes.size(); ++i) ends_[nodes[i]] = ends[i];
   }
 
-  // Sorts the objects by what each costs alone, and takes as many from the beginning as fit
+  // Sorts the objects by what each costs alone in L1, and takes as many from the beginning as fit
   // together.
   void SearchFast() {
     std::vector<double> costs;
@@ -70,22 +79,29 @@ class ComponentSearch {
                      [&](uint32_t a, uint32_t b) { return costs[a] < costs[b]; });
 
     // Try all of them first. If they don't fit, a binary search finds how many do.
+    if (PlaceOnly(cheapestFirst)) return;
     size_t fitting = 0;
-    size_t tooMany = cheapestFirst.size() + 1;
-    for (size_t count = cheapestFirst.size(); fitting + 1 < tooMany;
-         count = (fitting + tooMany) / 2) {
-      std::vector<uint32_t> nodes(cheapestFirst.begin(), cheapestFirst.begin() + count);
-      std::sort(nodes.begin(), nodes.end());
-      const Coloring coloring =
-          ColorBuffers(graph_.Subgraph(nodes), Pick(sizes_, nodes), request_.base);
-      if (coloring.peak > request_.limit) {
+    size_t tooMany = cheapestFirst.size();
+    while (fitting + 1 < tooMany) {
+      const size_t count = (fitting + tooMany) / 2;
+      if (PlaceOnly({cheapestFirst.begin(), cheapestFirst.begin() + count})) {
+        fitting = count;
+      } else {
         tooMany = count;
-        continue;
       }
-      fitting = count;
-      std::fill(ends_.begin(), ends_.end(), 0);
-      SetEnds(nodes, coloring.ends);
     }
+  }
+
+  // Makes a layout of these objects the result of the search, and leaves out all others. Returns
+  // false, and changes nothing, if they don't fit into L1 together.
+  bool PlaceOnly(std::vector<uint32_t> nodes) {
+    std::sort(nodes.begin(), nodes.end());
+    const Coloring coloring =
+        ColorBuffers(graph_.Subgraph(nodes), Pick(sizes_, nodes), request_.base);
+    if (coloring.peak > request_.limit) return false;
+    std::fill(ends_.begin(), ends_.end(), 0);
+    SetEnds(nodes, coloring.ends);
+    return true;
   }
 
   // Begins with all objects in L1, and takes out one after the other until the rest fits: each time
@@ -99,8 +115,8 @@ class ComponentSearch {
       const AdjacencyGraph graph = graph_.Subgraph(nodes);
       const std::vector<uint64_t> sizes = Pick(sizes_, nodes);
       Coloring coloring = ColorBuffers(graph, sizes, request_.base);
-      // After each object that is taken out, a new layout might be lower than the old one with a
-      // gap. But layouts take time: there is one for each hundredth of the objects.
+      // When an object is taken out, the others sink into the gap. A new layout might be lower, but
+      // takes more time. So there is a new one only after each hundredth of the objects.
       size_t evictionsLeft = 1 + nodes.size() / 100;
       for (; evictionsLeft > 0 && coloring.peak > request_.limit; --evictionsLeft) {
         const uint32_t evicted = ChooseEviction(nodes, graph, sizes, coloring);
@@ -113,41 +129,52 @@ class ComponentSearch {
     }
   }
 
-  // Returns the node of `graph` that should leave L1: the one whose loss costs least, if possible
-  // among those without which the rest fits. `graph` has those objects of the component that
-  // `nodes` lists.
+  // Returns the node of `graph` that should leave L1: the one whose loss costs least. If there are
+  // nodes without which the rest fits into L1, it is one of these. `graph` has the objects that are
+  // still in L1; `nodes` gives their numbers in the component.
   uint32_t ChooseEviction(std::span<const uint32_t> nodes, const AdjacencyGraph& graph,
                           std::span<const uint64_t> sizes, const Coloring& coloring) {
-    // Only the highest object, and those that hold it up, can lower the peak. Something is always
-    // left when the preferred ones are gone: each object fits alone, so there are at least two
-    // neighbours here, and SelectL1 has seen to it that no two neighbours are preferred.
-    std::vector<uint32_t> evictions = FindPeakAndSupport(graph, coloring);
-    std::erase_if(evictions, [&](uint32_t node) { return preferred_[nodes[node]]; });
-    std::stable_sort(evictions.begin(), evictions.end(),
-                     [&](uint32_t a, uint32_t b) { return sizes[a] > sizes[b]; });
-    evictions.resize(CountTriedEvictions(evictions.size(), request_.coverage));
-
-    std::vector<uint64_t> peaks;
+    const std::vector<uint32_t> evictions = FindEvictions(nodes, graph, sizes, coloring);
+    std::vector<uint64_t> peaks;  // how high the layout is without each of them
     for (uint32_t node : evictions) {
       peaks.push_back(std::ranges::max(SinkWithout(node, graph, sizes, request_.base, coloring)));
     }
     const bool anyFits = std::ranges::min(peaks) <= request_.limit;
 
-    // If taking out one object isn't enough, the weight makes lower layouts cheaper.
+    // If it isn't enough to take out one object, the weight is the size of the layout without that
+    // object. So lower layouts cost less.
     std::optional<uint32_t> best;
     double bestCost = 0;
     for (size_t i = 0; i < evictions.size(); ++i) {
       if (anyFits && peaks[i] > request_.limit) continue;
-      bool& inL1 = proposal_[nodes[evictions[i]]].inL1;
-      inL1 = false;
-      const double cost = GetCost(proposal_, anyFits ? 1 : peaks[i] - request_.base);
-      inL1 = true;
+      const uint64_t weight = anyFits ? 1 : peaks[i] - request_.base;
+      const double cost = GetCostWithout(nodes[evictions[i]], weight);
       if (!best || cost < bestCost) {
         bestCost = cost;
         best = evictions[i];
       }
     }
     return *best;
+  }
+
+  // Returns the nodes of `graph` that ChooseEviction chooses from, the largest objects first. There
+  // is always at least one. The parameters are those of ChooseEviction.
+  std::vector<uint32_t> FindEvictions(std::span<const uint32_t> nodes, const AdjacencyGraph& graph,
+                                      std::span<const uint64_t> sizes,
+                                      const Coloring& coloring) const {
+    // The layout only gets lower without its highest object, or without one that holds this up.
+    std::vector<uint32_t> evictions = FindPeakAndSupport(graph, coloring);
+
+    // Preferred objects stay in L1. At least one other object remains: each object fits into L1
+    // alone, so `evictions` has at least two neighbours, and SelectL1 has made sure that no two
+    // neighbours are preferred.
+    std::erase_if(evictions, [&](uint32_t node) { return preferred_[nodes[node]]; });
+
+    // To save time, only try some of them if there are many.
+    std::stable_sort(evictions.begin(), evictions.end(),
+                     [&](uint32_t a, uint32_t b) { return sizes[a] > sizes[b]; });
+    evictions.resize(CountTriedEvictions(evictions.size(), request_.coverage));
+    return evictions;
   }
 
   // Gives objects that were left out a place above their highest neighbour, if there is room.
@@ -178,6 +205,21 @@ size_t CountTriedEvictions(size_t count, float coverage) {
   return std::max<size_t>(1, static_cast<size_t>(share));
 }
 
+namespace {
+
+// Returns whether two preferred nodes are neighbours.
+bool HasPreferredNeighbors(const AdjacencyGraph& graph, const std::vector<bool>& preferred) {
+  for (uint32_t arc = 0; arc < graph.ArcCount(); ++arc) {
+    if (preferred[graph.Head(arc)] && preferred[graph.Tail(arc)]) return true;
+  }
+  return false;
+}
+
+}  // namespace
+
+// Chooses the objects that lie in L1, the fast memory on the chip. Returns where each starts there,
+// or std::nullopt for those that lie in ordinary memory. Objects are the nodes of `request.graph`,
+// and edges join those that are in use at the same time.
 std::vector<std::optional<uint64_t>> SelectL1(L1Request request) {
   std::vector<std::optional<uint64_t>> starts(request.sizes.size());
 
@@ -193,22 +235,20 @@ std::vector<std::optional<uint64_t>> SelectL1(L1Request request) {
   // If two preferred objects are in use at the same time, no object is preferred: the two may not
   // fit together, and the exhaustive search would find none to take out.
   const AdjacencyGraph graph = request.graph.Subgraph(fitting);
-  for (uint32_t arc = 0; arc < graph.ArcCount(); ++arc) {
-    if (!request.preferred[fitting[graph.Head(arc)]] ||
-        !request.preferred[fitting[graph.Tail(arc)]]) {
-      continue;
-    }
+  if (HasPreferredNeighbors(graph, Pick(request.preferred, fitting))) {
     request.preferred.assign(request.preferred.size(), false);
-    break;
   }
 
   // Objects of different components are never in use at the same time, so each component has all of
   // L1.
   for (std::vector<uint32_t>& component : graph.ConnectedComponents()) {
-    for (uint32_t& node : component) node = fitting[node];  // as numbered in the request
+    // `graph` numbers only the fitting objects. Go back to the numbers that the request uses.
+    for (uint32_t& node : component) node = fitting[node];
     const std::vector<uint64_t> ends = ComponentSearch(request, component).Run();
     for (size_t i = 0; i < component.size(); ++i) {
-      if (ends[i] != 0) starts[component[i]] = ends[i] - request.sizes[component[i]];
+      const uint32_t node = component[i];
+      const bool isInL1 = ends[i] != 0;
+      if (isInL1) starts[node] = ends[i] - request.sizes[node];
     }
   }
   return starts;

@@ -29,13 +29,14 @@ struct L1Request {
   std::span<const uint64_t> ids;
   std::span<const uint64_t> sizes;  // in bytes, rounded up to the alignment
   std::vector<bool> excluded;       // objects that must not go to L1
-  std::vector<bool> preferred;      // objects that stay in L1 while others can leave it instead
+  std::vector<bool> preferred;      // objects that should stay in L1
   uint64_t base;                    // the first byte of L1 that is free
   uint64_t limit;                   // the end of L1
 
-  // There are two ways to search. The fast one takes the objects that cost least alone, as many as
-  // fit together. The exhaustive one begins with all objects, and takes out one after the other,
-  // with a look at what each choice would cost. It alone heeds `preferred`.
+  // Whether to search exhaustively: to begin with all objects in L1, and take out one after the
+  // other, each time the one whose loss costs least. Otherwise a fast search takes the objects that
+  // cost least in L1, as many as fit together. Only an exhaustive search heeds `preferred`, and
+  // only if no two preferred objects are in use at the same time.
   bool exhaustive;
   // How many of the objects that could be taken out an exhaustive search compares, from 0 for a
   // single one to 1 for all. See CountTriedEvictions.
@@ -47,8 +48,8 @@ struct L1Request {
 // std::nullopt if it lies in ordinary memory.
 std::vector<std::optional<uint64_t>> SelectL1(L1Request request);
 
-// Returns how many objects an exhaustive search compares when `count` could be taken out. That are
-// all of them if there are fewer than 100, else the share `coverage`, but at least one.
+// Returns how many objects an exhaustive search compares when `count` objects could be taken out:
+// all of them if there are fewer than 100, else the share `coverage` of them, but at least one.
 size_t CountTriedEvictions(size_t count, float coverage);
 
 }  // namespace quiren::compiler

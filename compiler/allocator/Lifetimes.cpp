@@ -4,82 +4,113 @@
 #include <numeric>
 
 namespace quiren::compiler {
+namespace {
 
-Lifetimes::Lifetimes(const OrderGraph& schedule) {
-  // The time of a step is the number of steps that run no later than it.
-  std::vector<std::vector<uint64_t>> times(schedule.ChainCount());  // by chain, then by step
-  const auto timeAt = [&](const OrderGraph::Place& place) -> uint64_t& {
-    std::vector<uint64_t>& chainTimes = times[place.chain];
-    if (chainTimes.size() < place.rank) chainTimes.resize(place.rank);
-    return chainTimes[place.rank - 1];  // ranks begin with 1
-  };
+// A time for each command: times[chain][rank - 1] belongs to the command that has this rank in this
+// chain, since ranks begin with 1.
+using CommandTimes = std::vector<std::vector<uint64_t>>;
 
-  // Collect the uses of each object.
+// Returns the times of all commands. The time of a command is the number of commands that run no
+// later than it. So if a command runs before another, its time is lower.
+CommandTimes GetCommandTimes(const OrderGraph& schedule) {
+  CommandTimes times(schedule.ChainCount());
   for (const OrderGraph::Sequence& sequence : schedule.sequences()) {
-    for (const OrderGraph::Step& step : sequence) {
-      const std::span<const uint32_t> reachedFrom = schedule.ReachedFrom(step.key);
-      timeAt(schedule.PlaceOf(step.key)) =
-          std::accumulate(reachedFrom.begin(), reachedFrom.end(), uint64_t{0});
-      for (uint64_t id : step.inputs) AddUse(id, step.key);
-      for (uint64_t id : step.outputs) {
-        AddUse(id, step.key);
+    for (const OrderGraph::Command& command : sequence) {
+      const auto [chain, rank] = schedule.GetChainPosition(command.key);
+      if (times[chain].size() < rank) times[chain].resize(rank);
+      const std::span<const uint32_t> commandsUpTo = schedule.CountCommandsUpTo(command.key);
+      times[chain][rank - 1] =
+          std::accumulate(commandsUpTo.begin(), commandsUpTo.end(), uint64_t{0});
+    }
+  }
+  return times;
+}
+
+// Returns the lowest time of the commands that remain when the first ones of each chain are
+// skipped. `numSkipped` tells for each chain how many that are. Nothing is skipped of chains that
+// are missing at its end.
+uint64_t GetLowestTimeAfter(const CommandTimes& times, std::span<const uint32_t> numSkipped) {
+  uint64_t lowest = ~uint64_t{0};
+  for (uint32_t chain = 0; chain < times.size(); ++chain) {
+    const size_t next = chain < numSkipped.size() ? numSkipped[chain] : 0;
+    if (next < times[chain].size()) lowest = std::min(lowest, times[chain][next]);
+  }
+  return lowest;
+}
+
+}  // namespace
+
+// Finds out when each memory object is in use. The schedule orders only some commands: they are
+// divided into chains, in which each command runs after the one before, and commands of different
+// chains may run at the same time.
+Lifetimes::Lifetimes(const OrderGraph& schedule) {
+  // Find the commands that use each object.
+  for (const OrderGraph::Sequence& sequence : schedule.sequences()) {
+    for (const OrderGraph::Command& command : sequence) {
+      for (uint64_t id : command.inputs) AddUse(id, command.key);
+      for (uint64_t id : command.outputs) {
+        AddUse(id, command.key);
         lifetimes_[id].isWritten = true;
       }
     }
   }
 
-  // Derive from them when each object is in use.
+  // Sum up the uses of each object, so that BuildInterference can compare two objects fast.
+  const CommandTimes times = GetCommandTimes(schedule);
   for (auto& [id, lifetime] : lifetimes_) {
-    lifetime.begin = lifetime.firstNotBefore = ~uint64_t{0};
+    lifetime.begin = ~uint64_t{0};
     for (const OrderGraph::Key& use : lifetime.uses) {
-      const OrderGraph::Place place = schedule.PlaceOf(use);
-      const uint64_t time = timeAt(place);
+      const OrderGraph::ChainPosition position = schedule.GetChainPosition(use);
+      const uint64_t time = times[position.chain][position.rank - 1];
       lifetime.begin = std::min(lifetime.begin, time);
       lifetime.end = std::max(lifetime.end, time);
-      UpdateChains(lifetime, place, schedule.ReachedFrom(use));
+      AddUseToChains(lifetime, position, schedule.CountCommandsUpTo(use));
     }
-    for (uint32_t chain = 0; chain < times.size(); ++chain) {
-      const size_t before = chain < lifetime.stepsBefore.size() ? lifetime.stepsBefore[chain] : 0;
-      if (before >= times[chain].size()) continue;
-      lifetime.firstNotBefore = std::min(lifetime.firstNotBefore, times[chain][before]);
-    }
+
+    // All commands with a lower time than `predecessorsBelow` run before every use of the object.
+    lifetime.predecessorsBelow = GetLowestTimeAfter(times, lifetime.predecessors);
   }
 }
 
-void Lifetimes::UpdateChains(Lifetime& lifetime, OrderGraph::Place place,
-                             std::span<const uint32_t> reachedFrom) {
+// Takes one more use of an object into account, the command at `use`. `lifetime` then has the last
+// use in each chain, and how many commands of each chain run before all uses. `commandsUpToUse`
+// tells how many commands of each chain run no later than this use, which itself counts, too.
+void Lifetimes::AddUseToChains(Lifetime& lifetime, OrderGraph::ChainPosition use,
+                               std::span<const uint32_t> commandsUpToUse) {
   const auto last = std::find_if(lifetime.lastUses.begin(), lifetime.lastUses.end(),
-                                 [&](const auto& other) { return other.chain == place.chain; });
+                                 [&](const auto& other) { return other.chain == use.chain; });
   if (last == lifetime.lastUses.end()) {
-    lifetime.lastUses.push_back(place);
+    lifetime.lastUses.push_back(use);
   } else {
-    last->rank = std::max(last->rank, place.rank);
+    last->rank = std::max(last->rank, use.rank);
   }
 
-  // What runs before all uses runs before this one, too: keep the smaller number for each chain.
-  std::vector<uint32_t> before(reachedFrom.begin(), reachedFrom.end());
-  --before[place.chain];  // `reachedFrom` counts the step itself
-  std::vector<uint32_t>& beforeAll = lifetime.stepsBefore;
-  if (beforeAll.empty()) beforeAll = before;
-  beforeAll.resize(std::min(beforeAll.size(), before.size()));
+  // A command that runs before all uses also runs before this one. So the smaller number counts for
+  // each chain: that of the earlier uses, or that of this one.
+  std::vector<uint32_t> beforeUse(commandsUpToUse.begin(), commandsUpToUse.end());
+  --beforeUse[use.chain];  // without the use itself
+  std::vector<uint32_t>& beforeAll = lifetime.predecessors;
+  if (beforeAll.empty()) beforeAll = beforeUse;  // the object's first use
+  beforeAll.resize(std::min(beforeAll.size(), beforeUse.size()));
   for (size_t chain = 0; chain < beforeAll.size(); ++chain) {
-    beforeAll[chain] = std::min(beforeAll[chain], before[chain]);
+    beforeAll[chain] = std::min(beforeAll[chain], beforeUse[chain]);
   }
 }
 
-void Lifetimes::AddUse(uint64_t id, OrderGraph::Key step) {
+void Lifetimes::AddUse(uint64_t id, OrderGraph::Key command) {
   std::vector<OrderGraph::Key>& uses = lifetimes_[id].uses;
-  if (uses.empty() || uses.back() != step) uses.push_back(step);
+  if (uses.empty() || uses.back() != command) uses.push_back(command);
 }
 
 bool Lifetimes::Precedes(const Lifetime& a, const Lifetime& b) {
-  return std::all_of(a.lastUses.begin(), a.lastUses.end(), [&](const OrderGraph::Place& use) {
-    return use.chain < b.stepsBefore.size() && use.rank <= b.stepsBefore[use.chain];
-  });
+  const auto runsBeforeB = [&b](const OrderGraph::ChainPosition& use) {
+    return use.chain < b.predecessors.size() && use.rank <= b.predecessors[use.chain];
+  };
+  return std::all_of(a.lastUses.begin(), a.lastUses.end(), runsBeforeB);
 }
 
 bool Lifetimes::IsLongLived(uint64_t id) const {
-  constexpr uint32_t kFarApart = 16;  // steps
+  constexpr uint32_t kFarApart = 16;  // commands
   const auto it = lifetimes_.find(id);
   if (it == lifetimes_.end() || !it->second.isWritten || it->second.uses.size() != 2) return false;
   const OrderGraph::Key& first = it->second.uses[0];
@@ -87,8 +118,12 @@ bool Lifetimes::IsLongLived(uint64_t id) const {
   return first.sequence == second.sequence && second.position - first.position >= kFarApart;
 }
 
-// Goes through the objects in the order of their first uses, and compares each with those before
-// it. An object can't precede one whose first use is earlier, so only the other direction is
+// Returns a graph with an edge between any two objects that may not share memory. They may share
+// memory if all uses of one run before all uses of the other, so that the first precedes the
+// second.
+//
+// Goes through the objects in the order of their first uses, and compares each with those already
+// visited. An object can't precede one that came into use earlier, so only the other direction is
 // tested.
 AdjacencyGraph Lifetimes::BuildInterference(std::span<const uint64_t> ids) const {
   struct Object {
@@ -105,19 +140,26 @@ AdjacencyGraph Lifetimes::BuildInterference(std::span<const uint64_t> ids) const
   });
 
   std::vector<std::vector<uint32_t>> neighbors(ids.size());
-  std::vector<Object> earlier;  // in the order of their last uses
+  std::vector<Object> visited;  // in the order of their last uses
   for (const Object& object : objects) {
-    for (size_t i = earlier.size(); i-- > 0;) {
-      // From here on, all uses of the earlier objects run before those of this one.
-      if (earlier[i].lifetime->end < object.lifetime->firstNotBefore) break;
-      if (Precedes(*earlier[i].lifetime, *object.lifetime)) continue;
-      neighbors[object.index].push_back(earlier[i].index);
-      neighbors[earlier[i].index].push_back(object.index);
+    for (size_t i = visited.size(); i-- > 0;) {
+      const Lifetime& earlier = *visited[i].lifetime;
+
+      // Every command with a time below `predecessorsBelow` runs before all uses of `object`. If
+      // the last use of `earlier` is such a command, the two objects may share memory. So may
+      // `object` and all objects that remain, since their last uses have no higher times.
+      const bool endedLongBefore = earlier.end < object.lifetime->predecessorsBelow;
+      if (endedLongBefore) break;
+
+      const bool mayShareMemory = Precedes(earlier, *object.lifetime);
+      if (mayShareMemory) continue;
+      neighbors[object.index].push_back(visited[i].index);
+      neighbors[visited[i].index].push_back(object.index);
     }
     const auto position = std::upper_bound(
-        earlier.begin(), earlier.end(), object,
+        visited.begin(), visited.end(), object,
         [](const Object& a, const Object& b) { return a.lifetime->end < b.lifetime->end; });
-    earlier.insert(position, object);
+    visited.insert(position, object);
   }
   for (std::vector<uint32_t>& list : neighbors) std::sort(list.begin(), list.end());
   return AdjacencyGraph(neighbors);

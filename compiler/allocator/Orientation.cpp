@@ -11,16 +11,16 @@ namespace {
 // Orients the edges of a graph one after the other. An edge that has been oriented is called
 // decided.
 //
-// What decides an edge is its forks. A fork is made of two edges that meet in an object and whose
-// other ends aren't neighbours. In a transitive orientation, both other ends lie above the object,
-// or both below it. So deciding one edge of a fork decides the other one, too.
+// The direction of an edge follows from its forks. The edges A-B and B-C make a fork if A and C
+// aren't neighbours. In a transitive orientation, A and C then lie both above B, or both below it.
+// So when one edge of a fork has been decided, the other one is, too.
 //
 // Each object has a row of bits, one for each number from its lowest to its highest neighbour, so
-// that 64 edges are tested for forks at once. Rows are short, since neighbours mostly have close
-// numbers.
+// that 64 edges are tested for forks at once. Rows are short where neighbours have close numbers.
 class Orienter {
  public:
-  // In the beginning, no edge is decided.
+  // Makes a row of bits for each object, long enough for all of its neighbours, and marks all edges
+  // as undecided.
   explicit Orienter(const AdjacencyGraph& graph) : graph_(graph), rows_(graph.size()) {
     size_t wordCount = 0;
     for (uint32_t object = 0; object < graph.size(); ++object) {
@@ -37,35 +37,24 @@ class Orienter {
     }
   }
 
-  // Orients an edge as it likes, then all edges that this one forces, directly or through others.
-  // Then these edges are taken out of the graph, and the next undecided edge follows. Returns false
-  // if an edge would have to point both ways, so that there is no transitive orientation, and if
-  // the search takes too long.
+  // Gives an edge any direction, and then all edges whose direction follows from it, directly or
+  // through others. Takes these edges out of the graph, and goes on with the next undecided edge.
+  // Returns false if an edge would need both directions, so that there is no transitive
+  // orientation, or if the search takes too long.
   bool OrientTransitively() {
     for (uint32_t object = 0; object < graph_.size(); ++object) {
       for (uint32_t neighbor : graph_.Neighbors(object)) {
         if (!IsUndecided(object, neighbor)) continue;
         Decide(object, neighbor, /*isAbove=*/true);
-        for (size_t i = 0; i < decided_.size(); ++i) {
-          const Edge edge = decided_[i];
-          if (!ForceForks(edge.low, edge.high, /*isAbove=*/true) ||
-              !ForceForks(edge.high, edge.low, /*isAbove=*/false)) {
-            return false;
-          }
-        }
-        // Take them out: an edge that is neither decided nor undecided is no longer in the graph.
-        for (const Edge& edge : decided_) {
-          WordOf(edge.low, edge.high).decided &= ~Bit(edge.high);
-          WordOf(edge.high, edge.low).decided &= ~Bit(edge.low);
-        }
-        decided_.clear();
+        if (!DecideWhatFollows()) return false;
+        RemoveDecidedEdges();
       }
     }
     return true;
   }
 
-  // Orients every edge, and after each the edges that make a fork with it. Returns false if that
-  // takes too long.
+  // Gives every edge a direction. After each edge, those follow that make a fork with it: A-B and
+  // B-C make a fork if A and C aren't neighbours. Returns false if that takes too long.
   bool OrientGreedily() {
     for (uint32_t object = 0; object < graph_.size(); ++object) {
       for (uint32_t neighbor : graph_.Neighbors(object)) {
@@ -100,8 +89,9 @@ class Orienter {
     uint32_t low;
     uint32_t high;
   };
-  // The edges from one object to 64 others with consecutive numbers, a bit for each. An edge that
-  // is neither undecided nor decided isn't in the graph, or has been taken out.
+  // The edges from one object to 64 others with consecutive numbers, a bit for each. An edge is
+  // undecided at first, and decided when it has a direction. Both bits are cleared when it is taken
+  // out of the graph.
   struct Word {
     uint64_t undecided = 0;
     uint64_t decided = 0;
@@ -150,6 +140,8 @@ class Orienter {
     work_ += row.end - row.begin;
     for (uint32_t i = row.begin; i < row.end; ++i) {
       const Word& word = words_[row.offset + i - row.begin];
+      // Take the edges of `object`, but leave out those that lead to neighbours of `neighbor`, and
+      // the edge to `neighbor` itself.
       uint64_t forks = word.undecided | word.decided;
       if (i >= neighborRow.begin && i < neighborRow.end) {
         const Word& neighborWord = words_[neighborRow.offset + i - neighborRow.begin];
@@ -160,9 +152,32 @@ class Orienter {
     }
   }
 
-  // `neighbor` has been put above `object` (or below it). Does the same with every neighbour whose
-  // edge makes a fork with this one. Returns false if one of them already lies on the other side,
-  // or if the attempt takes too long.
+  // Orients all edges whose direction follows from the decided ones, directly or through others.
+  // Returns false if an edge would need both directions, or if the search takes too long.
+  bool DecideWhatFollows() {
+    for (size_t i = 0; i < decided_.size(); ++i) {  // the list grows meanwhile
+      const Edge edge = decided_[i];
+      if (!ForceForks(edge.low, edge.high, /*isAbove=*/true) ||
+          !ForceForks(edge.high, edge.low, /*isAbove=*/false)) {
+        return false;
+      }
+    }
+    return true;
+  }
+
+  // Takes the decided edges out of the graph: an edge that is neither decided nor undecided is no
+  // longer in it.
+  void RemoveDecidedEdges() {
+    for (const Edge& edge : decided_) {
+      WordOf(edge.low, edge.high).decided &= ~Bit(edge.high);
+      WordOf(edge.high, edge.low).decided &= ~Bit(edge.low);
+    }
+    decided_.clear();
+  }
+
+  // `neighbor` has been put above `object`, or below it if `isAbove` is false. Puts every other
+  // neighbour of `object` on the same side if its edge makes a fork with this one. Returns false if
+  // one of them already lies on the other side, or if the attempt takes too long.
   bool ForceForks(uint32_t object, uint32_t neighbor, bool isAbove) {
     bool isPossible = work_ <= kMaxWork;
     VisitForks(object, neighbor, [&](uint32_t first, const Word& word, uint64_t forks) {
@@ -187,8 +202,8 @@ class Orienter {
   }
 
   // Orients an edge if it is undecided. A path that only leads upwards must never come back to
-  // where it started. So if a path already leads from one end up to the other, that decides. Else
-  // the edge goes the way that more of its forks ask for.
+  // where it started. So if a path already leads from one end up to the other, the edge leads up in
+  // the same direction. Otherwise it gets the direction that more of its forks ask for.
   void Choose(uint32_t object, uint32_t neighbor) {
     if (!IsUndecided(object, neighbor)) return;
     if (LeadsUp(object, neighbor)) return Decide(object, neighbor, /*isAbove=*/true);
@@ -207,8 +222,8 @@ class Orienter {
     return balance;
   }
 
-  // Returns whether a path of decided edges leads up from `low` to `high`. The search is short:
-  // where the orientation is transitive, all objects above `low` are its neighbours.
+  // Returns whether a path of decided edges leads up from `low` to `high`. The search is short
+  // where the orientation is transitive, since all objects above `low` are its neighbours there.
   bool LeadsUp(uint32_t low, uint32_t high) {
     reached_.assign(graph_.size() / kWordBits + 1, 0);
     pending_.assign(1, low);
@@ -217,6 +232,7 @@ class Orienter {
       pending_.pop_back();
       work_ += row.end - row.begin;
       for (uint32_t i = row.begin; i < row.end; ++i) {
+        // These objects lie directly above this one, and are reached for the first time.
         uint64_t added = words_[row.offset + i - row.begin].above & ~reached_[i];
         reached_[i] |= added;
         for (; added; added &= added - 1) {
@@ -253,33 +269,47 @@ std::optional<Orientation> OrientGreedily(const AdjacencyGraph& graph) {
   return orienter.GetResult();
 }
 
+namespace {
+
+constexpr uint64_t kNowhere = ~uint64_t{0};  // the start of an object without a place
+
+// Returns the start of the lowest gap between the neighbours of an object that is large enough for
+// it. Neighbours without a place yet don't count.
+uint64_t FindLowestGap(const AdjacencyGraph& graph, uint32_t object,
+                       std::span<const uint64_t> sizes, std::span<const uint64_t> starts) {
+  std::vector<uint32_t> placedNeighbors;
+  for (uint32_t neighbor : graph.Neighbors(object)) {
+    if (starts[neighbor] != kNowhere) placedNeighbors.push_back(neighbor);
+  }
+  std::sort(placedNeighbors.begin(), placedNeighbors.end(),
+            [&](uint32_t a, uint32_t b) { return starts[a] < starts[b]; });
+
+  // Go up from neighbour to neighbour, until the object fits below the next one.
+  uint64_t start = 0;
+  for (uint32_t neighbor : placedNeighbors) {
+    const bool fitsBelow = start + sizes[object] <= starts[neighbor];
+    if (fitsBelow) break;
+    start = std::max(start, starts[neighbor] + sizes[neighbor]);
+  }
+  return start;
+}
+
+}  // namespace
+
+// Decides which of two neighbours lies above the other by a trial layout: the largest objects are
+// placed first, and each gets the lowest gap. Neighbours are in use at the same time, so they must
+// not overlap.
 Orientation OrientBySize(const AdjacencyGraph& graph, std::span<const uint64_t> sizes) {
   std::vector<uint32_t> largestFirst(graph.size());
   std::iota(largestFirst.begin(), largestFirst.end(), 0);
   std::stable_sort(largestFirst.begin(), largestFirst.end(),
                    [&](uint32_t a, uint32_t b) { return sizes[a] > sizes[b]; });
-
-  // Put each object into the lowest gap between its neighbours that is large enough.
-  constexpr uint64_t kNowhere = ~uint64_t{0};
   std::vector<uint64_t> starts(graph.size(), kNowhere);
-  std::vector<uint32_t> placedNeighbors;
-  for (uint32_t object : largestFirst) {
-    placedNeighbors.clear();
-    for (uint32_t neighbor : graph.Neighbors(object)) {
-      if (starts[neighbor] != kNowhere) placedNeighbors.push_back(neighbor);
-    }
-    std::sort(placedNeighbors.begin(), placedNeighbors.end(),
-              [&](uint32_t a, uint32_t b) { return starts[a] < starts[b]; });
-    uint64_t start = 0;
-    for (uint32_t neighbor : placedNeighbors) {
-      if (starts[neighbor] >= start + sizes[object]) break;
-      start = std::max(start, starts[neighbor] + sizes[neighbor]);
-    }
-    starts[object] = start;
-  }
+  for (uint32_t object : largestFirst) starts[object] = FindLowestGap(graph, object, sizes, starts);
 
-  // Objects of size 0 can start at the same offset as a neighbour: then the higher number lies
-  // above.
+  // Of two neighbours, the one that starts at the higher offset lies above. An object of size 0 can
+  // start where a neighbour starts. Then the one with the higher number lies above. An arc leads
+  // from its tail to its head, and gets 1 if the head lies above the tail, else -1.
   Orientation above(graph.ArcCount());
   for (uint32_t arc = 0; arc < graph.ArcCount(); ++arc) {
     const uint32_t tail = graph.Tail(arc);

@@ -9,9 +9,9 @@
 
 namespace quiren::compiler {
 
-// Decides for any two neighbours of a graph which one lies above the other in memory: the value of
-// an arc is 1 if its head lies above its tail, else -1. Nothing can lie above itself, so a path
-// that only leads upwards never comes back to where it started.
+// Tells for any two neighbours of a graph which one lies above the other in memory: the value of an
+// arc is 1 if its head lies above its tail, else -1. A path that only leads upwards never comes
+// back to where it started, since an object can't lie above itself.
 using Orientation = std::vector<int8_t>;
 
 // Returns a transitive orientation: if A lies above B, and B above C, then A and C are neighbours,
@@ -19,13 +19,12 @@ using Orientation = std::vector<int8_t>;
 // graphs that have none, and for large dense graphs, which would take too long.
 std::optional<Orientation> OrientTransitively(const AdjacencyGraph& graph);
 
-// Returns an orientation that is transitive in most places, or std::nullopt if that takes too long.
-// It decides one edge after the other, each so that it fits best to those decided before.
+// Returns an orientation that need not be transitive, or std::nullopt if that takes too long. Gives
+// one edge after the other a direction: the one that fits best to the edges before.
 std::optional<Orientation> OrientGreedily(const AdjacencyGraph& graph);
 
 // Returns the orientation of a layout that takes the largest objects first and puts each into the
-// lowest gap. Where many objects are in use at one time, its layout is much lower than that of
-// OrientGreedily.
+// lowest gap.
 Orientation OrientBySize(const AdjacencyGraph& graph, std::span<const uint64_t> sizes);
 
 }  // namespace quiren::compiler

@@ -33,6 +33,9 @@ TieredBufferMapping::TieredBufferMapping(const BufferMappingRequest& request)
   if (slots_.size() != 0) pools_[0].capacity = 0;  // the slots take all of L1
 }
 
+// Inputs and constants get buffers of their own. For the other objects, walks through the commands
+// in their order. An object gets its buffer when a command writes it, and gives it back to later
+// objects after the last command that reads it. Outputs keep theirs.
 AllocationResult TieredBufferMapping::Allocate() {
   for (const dla::ObjectKind kind : {dla::ObjectKind::kInput, dla::ObjectKind::kConstant}) {
     AddPerObjectBuffers(
@@ -40,22 +43,25 @@ AllocationResult TieredBufferMapping::Allocate() {
   }
   if (schedule_.sequences().empty()) return std::move(result_);
 
-  // Count how many steps read each object. A step may list an object twice, but counts once.
-  const OrderGraph::Sequence& steps = schedule_.sequences().front();
+  // Count how many commands read each object. A command may list an object twice, but counts once.
+  const OrderGraph::Sequence& commands = schedule_.sequences().front();
   std::unordered_map<uint64_t, uint32_t> readsLeft;
-  for (const OrderGraph::Step& step : steps) {
-    for (uint64_t id : std::set(step.inputs.begin(), step.inputs.end())) ++readsLeft[id];
+  for (const OrderGraph::Command& command : commands) {
+    for (uint64_t id : std::set(command.inputs.begin(), command.inputs.end())) ++readsLeft[id];
   }
 
-  for (const OrderGraph::Step& step : steps) {
-    for (uint64_t id : step.outputs) PlaceOutput(id);
-    for (uint64_t id : std::set(step.inputs.begin(), step.inputs.end())) {
+  for (const OrderGraph::Command& command : commands) {
+    for (uint64_t id : command.outputs) PlaceOutput(id);
+    for (uint64_t id : std::set(command.inputs.begin(), command.inputs.end())) {
       if (--readsLeft[id] == 0) Release(id);
     }
   }
   return std::move(result_);
 }
 
+// Places an object that the current command writes in the fastest memory that has room and that the
+// object may use. There is a pool for each memory: L1, L2, and ordinary memory, which has room for
+// everything.
 void TieredBufferMapping::PlaceOutput(uint64_t id) {
   const dla::ObjectDecl* object = objects_.Find(id);
   QUIREN_CHECK(object) << "object " << id << " was not declared";
@@ -77,12 +83,15 @@ void TieredBufferMapping::PlaceOutput(uint64_t id) {
     const std::optional<uint32_t> buffer = TakeBuffer(pool, *object);
     if (!buffer) continue;
     result_.Place(id, *object, *buffer);
+    // Release gives back the memory of objects with an assignment. Outputs keep theirs.
     const bool isReleased = object->kind != dla::ObjectKind::kOutput;
     if (isReleased) assignments_[id] = {&pool, *buffer, /*slotCount=*/0};
     return;
   }
 }
 
+// Places an object in L1 if that is cut into slots, small pieces of equal size. The object needs
+// enough free slots next to each other; returns false if there aren't any.
 bool TieredBufferMapping::PlaceInSlots(uint64_t id, const dla::ObjectDecl& object) {
   const uint64_t count = Align(object.size) / kGranule;
   if (count > slots_.size()) return false;
@@ -98,33 +107,41 @@ bool TieredBufferMapping::PlaceInSlots(uint64_t id, const dla::ObjectDecl& objec
   return true;
 }
 
+// Returns the id of a buffer for an object, or std::nullopt if this memory has no room for it.
 // Takes the smallest free buffer that is large enough. If there is none, the largest free buffer
-// grows. A new one is only made when none is free, and for an output of the compiled piece, which
-// has its buffer for itself.
+// grows. A new buffer is only made when none is free, and for an output of the compiled piece,
+// which shares its buffer with no other object.
 std::optional<uint32_t> TieredBufferMapping::TakeBuffer(Pool& pool, const dla::ObjectDecl& object) {
+  // Make a new buffer.
   const bool isOutput = object.kind == dla::ObjectKind::kOutput;
+  const uint64_t bytes = Align(object.size);
   if (pool.free.empty() || isOutput) {
-    if (pool.capacity < Align(object.size)) return std::nullopt;
-    pool.capacity -= Align(object.size);
+    if (pool.capacity < bytes) return std::nullopt;
+    pool.capacity -= bytes;
     const bool isOnChip = pool.affinity != dla::MemoryAffinity::kDram;
     return result_.AddBuffer(object.size,
                              isOutput ? dla::BufferType::kOutput : dla::BufferType::kTemporary,
                              pool.affinity, isOnChip ? kOnChipGroup : dla::AddressGroup::kNone);
   }
 
-  auto best = pool.free.lower_bound({object.size, /*id=*/0});
-  if (best == pool.free.end()) {
-    --best;  // the largest
-    const uint64_t growth = Align(object.size) - Align(best->first);
+  // Take a free one. They are sorted by size, so the first that is large enough is the smallest.
+  auto chosen = pool.free.lower_bound({object.size, /*id=*/0});
+  const bool mustGrow = chosen == pool.free.end();
+  if (mustGrow) {
+    --chosen;  // the largest
+    const uint64_t growth = bytes - Align(chosen->first);
     if (pool.capacity < growth) return std::nullopt;
     pool.capacity -= growth;
-    result_.buffers[best->second].targetSize = object.size;
+    result_.buffers[chosen->second].targetSize = object.size;
   }
-  const uint32_t buffer = best->second;
-  pool.free.erase(best);
+  const uint32_t buffer = chosen->second;
+  pool.free.erase(chosen);
   return buffer;
 }
 
+// Gives back the memory of an object after the last command that reads it, so that later objects
+// can have it: a buffer of one of the pools, or slots of L1. Does nothing for objects that keep
+// their memory, such as inputs, constants and outputs.
 void TieredBufferMapping::Release(uint64_t id) {
   const auto it = assignments_.find(id);
   if (it == assignments_.end()) return;

@@ -15,30 +15,43 @@ namespace {
 
 constexpr size_t kNoBuffer = SIZE_MAX;
 
-// Whether the binding tells where the number of a semaphore goes in the code, not an address.
+// A binding is a place in the code that must be filled in later. Returns whether the number of a
+// hardware semaphore goes there, and not an address.
 bool IsSemaphore(const Binding& binding) {
   return binding.mAttrs.GetClass() == BindingAttrs::kSignals ||
          binding.mAttrs.GetClass() == BindingAttrs::kWaits;
 }
 
-}  // namespace
+// The command buffers that a semaphore connects, by their position in mCodeInfoTable.
+struct Ends {
+  size_t signaller = kNoBuffer;
+  size_t waiter = kNoBuffer;
+  auto operator<=>(const Ends&) const = default;
+};
 
-bool BindHardwareSemaphores(dla::CompiledResult& result, MemoryManager& manager) {
-  // The command buffers that a semaphore connects, by their position in mCodeInfoTable.
-  struct Ends {
-    size_t signaller = kNoBuffer, waiter = kNoBuffer;
-    auto operator<=>(const Ends&) const = default;
-  };
-  std::map<uint64_t, Ends> semaphores;  // by the id that the bindings give them
+// Returns which command buffers each semaphore connects, by the id that the bindings give it.
+std::map<uint64_t, Ends> FindSemaphores(const dla::CompiledResult& result) {
+  std::map<uint64_t, Ends> semaphores;
   for (size_t i = 0; i < result.mCodeInfoTable.size(); ++i) {
     for (const Binding& binding : result.mCodeInfoTable[i].mBindings.mBindings) {
-      if (!IsSemaphore(binding)) continue;
-      Ends& ends = semaphores[binding.mObjId];
-      (binding.mAttrs.GetClass() == BindingAttrs::kWaits ? ends.waiter : ends.signaller) = i;
+      if (binding.mAttrs.GetClass() == BindingAttrs::kSignals) {
+        semaphores[binding.mObjId].signaller = i;
+      } else if (binding.mAttrs.GetClass() == BindingAttrs::kWaits) {
+        semaphores[binding.mObjId].waiter = i;
+      }
     }
   }
+  return semaphores;
+}
 
-  // One number for each pair of buffers.
+}  // namespace
+
+// Numbers the hardware semaphores by which the command buffers of a result wait for each other, and
+// writes the numbers into the commands. The backend has left a binding for each place in the
+// commands where such a number belongs.
+bool BindHardwareSemaphores(dla::CompiledResult& result, MemoryManager& manager) {
+  // Semaphores with the same signaller and the same waiter share a number.
+  const std::map<uint64_t, Ends> semaphores = FindSemaphores(result);
   std::map<Ends, uint32_t> numbers;
   for (const auto& [id, ends] : semaphores) {
     if (ends.signaller == kNoBuffer || ends.waiter == kNoBuffer) {
@@ -56,10 +69,10 @@ bool BindHardwareSemaphores(dla::CompiledResult& result, MemoryManager& manager)
     uint8_t* code =
         result.GetCodeHostAddress([&](uint64_t handle) { return manager.GetHostPtr(handle); }, i);
     for (const Binding& binding : list.mBindings) {
-      if (IsSemaphore(binding)) binding.Apply(code, numbers[semaphores[binding.mObjId]]);
+      if (IsSemaphore(binding)) binding.Apply(code, numbers.at(semaphores.at(binding.mObjId)));
     }
     std::erase_if(list.mBindings, IsSemaphore);
-    list.MakeAllPending();
+    list.MakeAllPending();  // the list has to know that its bindings have changed
   }
   return true;
 }

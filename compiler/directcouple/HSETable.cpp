@@ -17,6 +17,8 @@ std::optional<uint32_t> HSETable::TakeNextFree() {
   return cursor_++;
 }
 
+// Chooses the hardware semaphore (HSE) by which the execution group `first` wakes the group
+// `second`. Returns false and logs an error if none is left.
 bool HSETable::AssignSemaphore(uint8_t first, uint8_t second) {
   const std::optional<uint32_t> id = TakeNextFree();
   if (!id) {
@@ -29,6 +31,8 @@ bool HSETable::AssignSemaphore(uint8_t first, uint8_t second) {
   return true;
 }
 
+// Gives semaphores to the first of `groups` and each of the others, so that they can wait for each
+// other: one for each direction.
 bool HSETable::RegisterGroupPairs(std::span<const uint8_t> groups) {
   for (size_t i = 1; i < groups.size(); ++i) {
     if (!AssignSemaphore(groups[0], groups[i])) return false;

@@ -9,29 +9,31 @@
 
 namespace quiren::compiler {
 
-// Hands out the hardware semaphores (HSE) by which one execution group waits for another. A pair of
-// groups has two semaphores, one for each direction.
+// Hands out the hardware semaphores (HSE) by which one execution group waits for another. Two
+// groups that may have to wait for each other get two semaphores, one for each direction.
 class HSETable {
  public:
   static constexpr uint32_t kSize = 32;  // the hardware has so many semaphores
 
-  // Keeps an id from being handed out.
+  // Keeps the semaphore `id` from being handed out.
   void Reserve(uint32_t id);
 
-  // Gives semaphores to the first of `groups` with each of the others. Returns false and logs an
-  // error if there aren't enough left.
+  // Lets the first of `groups` and each of the others wait for each other: every such pair gets two
+  // semaphores, one for each direction. Returns false and logs an error if there aren't enough
+  // left.
   bool RegisterGroupPairs(std::span<const uint8_t> groups);
-  // Gives semaphores to each EDMA group with each ZUNA group. Fails like RegisterGroupPairs.
+  // Gives two semaphores, one for each direction, to each pair of an EDMA group and a ZUNA group.
+  // Returns false and logs an error if there aren't enough left.
   bool AllocateBetween(std::span<const uint8_t> edmaGroups, std::span<const uint8_t> zunaGroups);
 
-  // Returns the id of the semaphore by which `first` wakes `second`. Returns std::nullopt and logs
-  // an error if the two groups have none.
+  // Returns the id of the semaphore by which the group `first` wakes the group `second`. Returns
+  // std::nullopt and logs an error if there is none.
   std::optional<uint32_t> Lookup(uint8_t first, uint8_t second) const;
 
   bool IsTaken(uint32_t id) const { return id < kSize && taken_[id]; }
 
  private:
-  // Chooses the semaphore by which `first` wakes `second`.
+  // Chooses the semaphore by which the group `first` wakes the group `second`.
   bool AssignSemaphore(uint8_t first, uint8_t second);
   std::optional<uint32_t> TakeNextFree();
 

@@ -6,10 +6,10 @@
 
 namespace quiren::compiler {
 
-// Prepares a graph that was cut into tiles for direct couple: the network exchanges the tiles with
-// the image processor while both run. Gives every layer that takes part a target and an execution
-// group, and makes the groups wait for each other. "--direct-couple=isp:smp:2" asks for it; 2 is
-// the number of ZUNA cores.
+// Prepares a graph that was cut into tiles for direct couple, in which the network exchanges the
+// tiles with the camera's image processor (ISP) while both run. Gives every layer that takes part a
+// target and an execution group, and makes the groups wait for each other. The option
+// "--direct-couple=isp:smp:2" asks for it; 2 is the number of ZUNA cores.
 class ISPPass : public qir::Pass {
  public:
   // The options must outlive the pass.

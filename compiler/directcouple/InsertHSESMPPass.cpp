@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <set>
-#include <tuple>
 
 #include "common/Log.h"
 #include "qir/Dump.h"
@@ -21,19 +20,23 @@ constexpr uint32_t kColumnStartId = 29;  // a column of tiles begins
 constexpr uint32_t kWaitIspId = 30;      // the network waits for the image processor
 constexpr uint32_t kWakeIspId = 31;      // the network wakes the image processor
 
-// The position of a layer, and that of a layer which reads its result on another target.
+// The positions in the graph of a producer and a reader: two layers on different targets, of which
+// the second reads the result of the first.
 using Span = std::pair<uint32_t, uint32_t>;
 
-// Returns the spans for which a layer has to wake another one. Overlapping spans need only one
-// signal, which is sent after their last producer and waited for before their first reader: [3, 9)
-// and [5, 7) become [5, 7).
+// Returns the spans for which the producer has to wake the reader. Several spans that overlap need
+// only one signal. It is sent after the last of their producers, and the first of their readers
+// waits for it: [3, 9) and [5, 7) become [5, 7).
 std::vector<Span> JoinOverlaps(const std::vector<Span>& spans) {
-  // Starts and ends by position. At the same position, an end sorts before a start.
+  // The starts and ends of all spans, sorted by position. At the same position, an end comes before
+  // a start.
   std::set<std::pair<uint32_t, bool>> edges;
   for (const auto& [from, to] : spans) edges.insert({{from, true}, {to, false}});
 
+  // The reader at the end of a span needs a signal from the last producer before it. If there was
+  // no producer since the last signal, that signal is enough.
   std::vector<Span> joined;
-  std::optional<uint32_t> lastStart;
+  std::optional<uint32_t> lastStart;  // since the last signal
   for (const auto& [position, isStart] : edges) {
     if (isStart) {
       lastStart = position;
@@ -44,8 +47,65 @@ std::vector<Span> JoinOverlaps(const std::vector<Span>& spans) {
   return joined;
 }
 
+// A direction in which data crosses between ZUNA and EDMA in a branch, the layers of one tile.
+struct Crossing {
+  uint32_t branch;
+  TargetId::Kind source;
+  TargetId::Kind target;
+  auto operator<=>(const Crossing&) const = default;
+};
+
+// Finds where data crosses between ZUNA and EDMA, the copy engine, because one of them runs a layer
+// that reads a result of the other. Lists the positions of both layers, for each direction and each
+// branch, which has the layers of one tile. Returns false if such a reader belongs to no branch.
+bool FindCrossings(const DirectCouple& couple, std::map<Crossing, std::vector<Span>>& crossings) {
+  for (const Layer& user : couple.GetInterval()) {
+    if (IsBranchStartLayer(user)) continue;
+    const TargetId::Kind target = couple.hints.GetHintTarget(user);
+    for (const qir::InputLink& input : user.GetInputs()) {
+      const Layer* producer = input.Get() ? input.Get()->GetProducer() : nullptr;
+      if (!producer) continue;
+
+      const TargetId::Kind source = couple.hints.GetHintTarget(*producer);
+      if (source == TargetId::UnknownTarget) {
+        LogWarning("Define {} is set to UnknownTarget.", producer->GetKindName());
+        continue;
+      }
+      if (source == target) continue;
+
+      const qir::AnnotationValue* branch = user.annotations.Find("BranchId");
+      if (!branch) {
+        LogWarning("Encounter layer which lacks branchID");
+        return Fail("ExtractDefUseInfo failed");
+      }
+      crossings[{static_cast<uint32_t>(branch->integer), source, target}].emplace_back(
+          GetLocation(*producer), GetLocation(user));
+    }
+  }
+  return true;
+}
+
+// Layers of tiles, grouped by the tiles that the cores compute at the same time: as many rows of
+// one column as there are cores. The key is the position of such a block of rows, and the column.
+using ConcurrentLayers = std::map<std::pair<int32_t, int32_t>, std::vector<Layer*>>;
+
+// Returns std::nullopt if a layer belongs to no tile.
+std::optional<ConcurrentLayers> GroupConcurrentLayers(const std::vector<Layer*>& layers,
+                                                      uint32_t coreNum) {
+  ConcurrentLayers groups;
+  for (Layer* layer : layers) {
+    const std::optional<TileIndex> tile = GetTileIndex(*layer);
+    if (!tile) return std::nullopt;
+    const auto block = static_cast<int32_t>(tile->row / coreNum);
+    groups[{block, tile->column}].push_back(layer);
+  }
+  return groups;
+}
+
 }  // namespace
 
+// Inserts layers by which execution groups, such as the cores of ZUNA, wait for each other and for
+// the camera's image processor. In the log, the steps of this function have other names.
 bool InsertHSESMPPass::Run() {
   if (!InitializeHSE()) return Fail("InitializeHSE failed");
   if (!FindPairsInsideBranches()) return Fail("RecordIntraSyncPairLayers encounter errors");
@@ -58,6 +118,9 @@ bool InsertHSESMPPass::Run() {
   return true;
 }
 
+// Hands out the hardware semaphores (HSE), by which execution groups wait for each other. A group
+// is a core of ZUNA, or one of the two directions in which EDMA copies tiles. Three semaphores are
+// reserved for the image processor, and the others go to pairs of groups.
 bool InsertHSESMPPass::InitializeHSE() {
   for (const uint32_t id : {kColumnStartId, kWaitIspId, kWakeIspId}) table_.Reserve(id);
   const auto zuna = couple_.groups.find(TargetId::ZUNA_3_0);
@@ -72,34 +135,16 @@ bool InsertHSESMPPass::InitializeHSE() {
          Fail("Allocate HSE between EDMA and ZUNA groups failed");
 }
 
-// Finds where data crosses from ZUNA to EDMA or back while a tile is computed.
+// Finds where data crosses from ZUNA to EDMA or back while a tile is computed. There, the layer
+// that writes the data must wake the layer that reads it. A branch is made of the layers of one
+// tile.
 bool InsertHSESMPPass::FindPairsInsideBranches() {
   const std::vector<Layer*> layers = NumberLayers(couple_.graph);
-  // By the branch, the writing target and the reading one.
-  std::map<std::tuple<uint32_t, TargetId::Kind, TargetId::Kind>, std::vector<Span>> crossings;
-  for (const Layer& user : couple_.GetInterval()) {
-    if (IsBranchStartLayer(user)) continue;
-    const TargetId::Kind target = couple_.hints.GetHintTarget(user);
-    for (const qir::InputLink& input : user.GetInputs()) {
-      const Layer* producer = input.Get() ? input.Get()->GetProducer() : nullptr;
-      if (!producer) continue;
-      const TargetId::Kind source = couple_.hints.GetHintTarget(*producer);
-      if (source == TargetId::UnknownTarget) {
-        LogWarning("Define {} is set to UnknownTarget.", producer->GetKindName());
-        continue;
-      }
-      if (source == target) continue;
-      const qir::AnnotationValue* branch = user.annotations.Find("BranchId");
-      if (!branch) {
-        LogWarning("Encounter layer which lacks branchID");
-        return Fail("ExtractDefUseInfo failed");
-      }
-      crossings[{static_cast<uint32_t>(branch->integer), source, target}].emplace_back(
-          GetLocation(*producer), GetLocation(user));
-    }
-  }
+  std::map<Crossing, std::vector<Span>> crossings;
+  if (!FindCrossings(couple_, crossings)) return false;
 
-  for (const auto& [key, spans] : crossings) {
+  // Choose the pairs of layers that need a signal, and the semaphore for each.
+  for (const auto& [crossing, spans] : crossings) {
     for (const auto& [from, to] : JoinOverlaps(spans)) {
       Layer *producer = layers[from], *user = layers[to];
       const auto id = table_.Lookup(GetGroup(*producer), GetGroup(*user));
@@ -112,7 +157,8 @@ bool InsertHSESMPPass::FindPairsInsideBranches() {
 
 bool InsertHSESMPPass::FindPairsBetweenBranches() { return FindHeads() && FindTails(); }
 
-// Finds the first layer of each tile, and where it waits for the image processor or another core.
+// Finds the heads, that is, the first layer of each tile. There, the first core waits until the
+// image processor has delivered tiles, and then lets the other cores begin, too.
 bool InsertHSESMPPass::FindHeads() {
   std::vector<Layer*> heads;
   std::set<std::array<int32_t, 4>> seenTiles;
@@ -120,17 +166,26 @@ bool InsertHSESMPPass::FindHeads() {
     if (!IsBranchStartLayer(layer)) continue;
     const std::optional<TileIndex> tile = GetTileIndex(layer);
     if (!tile) return false;
-    if (!seenTiles.insert({tile->batch, tile->row, tile->column, tile->channel}).second) continue;
+    const bool isFirstOfTile =
+        seenTiles.insert({tile->batch, tile->row, tile->column, tile->channel}).second;
+    if (!isFirstOfTile) continue;
     heads.push_back(&layer);
     const bool isOnFirstCore = tile->row % couple_.coreNum == 0;
     if (isOnFirstCore) ispHeads_.push_back(&layer);
   }
+
+  // Note which heads of other cores the first core has to wake.
   return PairWithFirstCore(std::move(heads), /*firstCoreWakes=*/true);
 }
 
-// Finds the last layer of each tile, and where it wakes the image processor or another core.
+// Finds the tails, that is, the last layer of each tile. There, the first core waits until the
+// other cores have finished their tiles, too.
+//
+// `ispTails_` gets the tails after which the image processor can take tiles. These are the tails of
+// the first core. Where EDMA, the copy engine, runs the tails, it is the last one of the tiles that
+// the cores compute at the same time.
 bool InsertHSESMPPass::FindTails() {
-  std::vector<Layer*> tails;
+  std::vector<Layer*> tails;  // each tile has an output of its own
   for (const qir::OutputLayer* output : couple_.graph.outputs) {
     tails.push_back(output->GetInput(0)->GetProducer());
   }
@@ -141,50 +196,48 @@ bool InsertHSESMPPass::FindTails() {
       ispTails_.push_back(tails[i]);
     }
   }
+
+  // Note which tails of other cores have to wake the first core.
   return PairWithFirstCore(std::move(tails), /*firstCoreWakes=*/false);
 }
 
-// Whether `tail` runs on EDMA and finishes the last of the tile rows that the cores compute at the
-// same time.
+// Returns whether `tail` runs on EDMA and finishes the last of the tile rows that the cores compute
+// at the same time. `nextTail` belongs to the next tile, and is nullptr for the last one.
 bool InsertHSESMPPass::CompletesBlockOnEdma(const Layer& tail, const Layer* nextTail) const {
   if (couple_.hints.GetHintTarget(tail) != TargetId::EDMA_3_0) return false;
   const std::optional<TileIndex> tile = GetTileIndex(tail);
   if (!tile) return false;
   if (!nextTail || tile->row % couple_.coreNum == couple_.coreNum - 1) return true;
-  // The last rows of a column can be fewer than there are cores.
+  // At the end of a column, there can be fewer rows than cores. Then the next tile begins a column.
   const std::optional<TileIndex> nextTile = GetTileIndex(*nextTail);
   return nextTile && nextTile->row == 0;
 }
 
-// Takes the heads or the tails of all tiles. Where several cores compute tiles at the same time,
-// pairs the first core's layer with that of each other core.
+// Gets the first layers of all tiles, or the last ones. Where several cores compute tiles at the
+// same time, pairs the layer of the first core with that of each other core. With `firstCoreWakes`,
+// the first core wakes the others, else they wake it.
 bool InsertHSESMPPass::PairWithFirstCore(std::vector<Layer*> layers, bool firstCoreWakes) {
   std::ranges::sort(layers, {}, [&](const Layer* layer) {
     return std::pair(GetGroup(*layer), GetLocation(*layer));
   });
 
-  // The layers of tiles that are computed at the same time: those of as many rows as there are
-  // cores, in one column.
-  std::map<std::pair<int32_t, int32_t>, std::vector<Layer*>> concurrentLayers;
-  for (Layer* layer : layers) {
-    const std::optional<TileIndex> tile = GetTileIndex(*layer);
-    if (!tile) return false;
-    const auto block = static_cast<int32_t>(tile->row / couple_.coreNum);
-    concurrentLayers[{block, tile->column}].push_back(layer);
-  }
+  const auto concurrentLayers = GroupConcurrentLayers(layers, couple_.coreNum);
+  if (!concurrentLayers) return false;
 
   const auto sameGroup = [&](const Layer* a, const Layer* b) {
     return GetGroup(*a) == GetGroup(*b);
   };
-  for (const auto& [position, members] : concurrentLayers) {
-    // Sorted by group, so this means that all are in one group.
+  for (const auto& [position, members] : *concurrentLayers) {
+    // `members` are sorted by group. If the first and the last one are in the same group, all are,
+    // and none has to wait for another.
     if (sameGroup(members.front(), members.back())) continue;
     if (std::ranges::adjacent_find(members, sameGroup) != members.end()) {
       return Fail("All the groups in a SMP group are expected to be different.");
     }
-    for (size_t i = 1; i < members.size(); ++i) {
-      Layer *wake = members[0], *wait = members[i];
-      if (!firstCoreWakes) std::swap(wake, wait);
+    Layer* firstCoreLayer = members.front();  // the first core has the lowest group
+    for (Layer* otherLayer : llvm::drop_begin(members)) {
+      Layer* wake = firstCoreWakes ? firstCoreLayer : otherLayer;
+      Layer* wait = firstCoreWakes ? otherLayer : firstCoreLayer;
       const auto id = table_.Lookup(GetGroup(*wake), GetGroup(*wait));
       if (!id) return false;
       (firstCoreWakes ? pairsAtHeads_ : pairsAtTails_).push_back({wake, wait, *id});
@@ -193,6 +246,10 @@ bool InsertHSESMPPass::PairWithFirstCore(std::vector<Layer*> layers, bool firstC
   return true;
 }
 
+// Inserts a WakeLayer or a WaitLayer before `position`, by which execution groups signal to each
+// other. `id` is the hardware semaphore (HSE) for that: backends find it in the annotation "HSEID".
+// `kind` tells what the signal is for. The new layer runs where the layer `like` runs, and belongs
+// to the same tile. Returns nullptr if `like` has no tile.
 template <typename T>
 T* InsertHSESMPPass::InsertSyncLayer(qir::LayerList::iterator position, uint32_t id, SyncKind kind,
                                      const Layer& like) {
@@ -201,9 +258,9 @@ T* InsertHSESMPPass::InsertSyncLayer(qir::LayerList::iterator position, uint32_t
     return nullptr;
   }
   T* layer = couple_.graph.InsertBefore(position, context_.CreateLayer<T>({}, {}));
-  SetNote(context_, *layer, "HSEID", id);
-  SetNote(context_, *layer, "dcTarget", static_cast<uint32_t>(kind));
-  SetNote(context_, *layer, "TileIndex", like.annotations.Find("TileIndex"));
+  SetAnnotation(context_, *layer, "HSEID", id);
+  SetAnnotation(context_, *layer, "dcTarget", static_cast<uint32_t>(kind));
+  SetAnnotation(context_, *layer, "TileIndex", like.annotations.Find("TileIndex"));
   couple_.hints.AddHint(*layer, {couple_.hints.GetHintTarget(like), GetGroup(like)});
   return layer;
 }
@@ -217,8 +274,11 @@ bool InsertHSESMPPass::InsertPairsInsideBranches() {
   return true;
 }
 
+// Lets the cores wait for each other. Of the cores, only the first one waits for the image
+// processor and wakes it. So it tells the others when to begin, and waits until they have finished.
 bool InsertHSESMPPass::InsertPairsBetweenBranches() {
   constexpr SyncKind kKind = SyncKind::kBetweenBranches;
+
   // The first core wakes the others before it begins its own tile.
   for (const auto& [firstCoreHead, otherHead, id] : pairsAtHeads_) {
     WakeLayer* wake =
@@ -227,7 +287,8 @@ bool InsertHSESMPPass::InsertPairsBetweenBranches() {
     if (!InsertSyncLayer<WaitLayer>(PositionOf(otherHead), id, kKind, *otherHead)) return false;
     headWakes_.emplace(firstCoreHead, wake);
   }
-  // The others wake the first core, which waits for them after its own tile.
+
+  // The other cores wake the first core, which waits for them after its own tile.
   for (const auto& [otherTail, firstCoreTail, id] : pairsAtTails_) {
     if (!InsertSyncLayer<WakeLayer>(++PositionOf(otherTail), id, kKind, *otherTail)) return false;
     WaitLayer* wait =
@@ -247,13 +308,14 @@ bool InsertHSESMPPass::InsertIspSync() {
     uint32_t waits = 0, wakes = 0;
   };
   std::map<int32_t, Column> columns;
-  // Returns the entry for `layer`, or `layer` itself if there is none.
+  // Returns the layer that `map` has for `layer`, or `layer` itself if there is none.
   const auto findOrSelf = [](const auto& map, Layer* layer) {
     const auto found = map.find(layer);
     return found == map.end() ? layer : found->second;
   };
 
-  // Wait for the image processor at each head, before other cores are woken there.
+  // Wait for the image processor before each tile of the first core, and before other cores are
+  // woken there.
   for (Layer* head : ispHeads_) {
     Layer* first = findOrSelf(headWakes_, head);
     Layer* wait =
@@ -265,7 +327,8 @@ bool InsertHSESMPPass::InsertIspSync() {
     if (tile.row == 0 && !column.firstWait) column.firstWait = wait;
   }
 
-  // Mark where each column begins. The interval begins with the first of these layers.
+  // Insert a WaitLayer where each column begins. The first of these becomes the first layer that
+  // takes part in direct couple.
   bool hasColumn = false;
   for (const auto& [index, column] : columns) {
     if (!column.firstWait) continue;
@@ -276,7 +339,7 @@ bool InsertHSESMPPass::InsertIspSync() {
   }
   if (!hasColumn) return Fail("The map recording head layers of ISP tile is empty.");
 
-  // Wake the image processor after each tail, once the other cores have finished there, too.
+  // Wake the image processor after these tails, once the other cores have finished theirs, too.
   for (Layer* tail : ispTails_) {
     Layer* last = findOrSelf(tailWaits_, tail);
     Layer* wake =
@@ -314,17 +377,19 @@ bool InsertHSESMPPass::ValidatePattern() const {
     LogError("Find invalid HSE Index in layer {}", text.str());
     valid = false;
   }
+
   if (counts[kWaitIspId] == counts[kWakeIspId]) return valid;
   return Fail("HSE[{}] count = {} while HSE[{}] count = {}", kWaitIspId, counts[kWaitIspId],
               kWakeIspId, counts[kWakeIspId]);
 }
 
-// Notes on the layers of the interval that they belong together. The backends read "packId".
+// Marks the layers of the interval as belonging together. The backends read the annotation
+// "packId".
 void InsertHSESMPPass::MarkPack() {
   ++couple_.packCounter;
   for (Layer& layer : couple_.GetInterval()) {
-    SetNote(context_, layer, "packSource", 1);
-    SetNote(context_, layer, "packId", couple_.packCounter);
+    SetAnnotation(context_, layer, "packSource", 1);
+    SetAnnotation(context_, layer, "packId", couple_.packCounter);
   }
 }
 

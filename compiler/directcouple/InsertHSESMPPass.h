@@ -8,14 +8,18 @@
 
 namespace quiren::compiler {
 
-// Makes the execution groups of a direct-couple graph wait for each other where data crosses from
-// one to another, and for the image processor where it delivers or takes tiles. To that end it
-// inserts a WakeLayer in one group and a WaitLayer in the other, both with the id of the same
-// hardware semaphore (HSE). At last it marks all layers of the interval as one pack.
+// Makes the execution groups of a direct-couple graph, which run at the same time, wait for each
+// other where one reads what another computes. They also wait for the camera's image processor,
+// which delivers the tiles of the input and takes those of the output.
+//
+// Where group B has to wait for group A, the pass inserts a WakeLayer into A and a WaitLayer into
+// B, both with the id of the same hardware semaphore (HSE). In the end it gives all layers that
+// take part the same annotation "packId", by which backends know that they belong together.
 //
 // SMP means that the cores work on neighbouring tile rows at the same time, each core in a group of
-// its own. Only the first core, or EDMA, waits for the image processor and wakes it, on behalf of
-// all cores. The other cores wait for the first core and wake it.
+// its own. Only the first core waits for the image processor and wakes it, on behalf of all cores.
+// The other cores wait for the first core and wake it. Where EDMA, the copy engine, brings tiles in
+// or takes them out, it waits for the image processor and wakes it instead.
 class InsertHSESMPPass {
  public:
   explicit InsertHSESMPPass(DirectCouple& couple) : couple_(couple), context_(couple.context) {}
@@ -29,7 +33,7 @@ class InsertHSESMPPass {
     qir::Layer* wait;
     uint32_t id;  // of the semaphore
   };
-  // What a WakeLayer or a WaitLayer is for. Its note "dcTarget" has the number.
+  // What a WakeLayer or a WaitLayer is for. Its annotation "dcTarget" has the number.
   enum class SyncKind : uint32_t { kBetweenBranches = 1, kInsideBranch, kWithIsp, kColumnStart };
 
   bool InitializeHSE();
@@ -46,8 +50,8 @@ class InsertHSESMPPass {
   void MarkPack();
 
   uint8_t GetGroup(const qir::Layer& layer) const { return couple_.hints.GetHintGroup(layer); }
-  // Inserts a WakeLayer or a WaitLayer before `position`, in the same group and tile as `like`.
-  // Returns nullptr if `like` has no tile.
+  // Inserts a WakeLayer or a WaitLayer before `position`, in the group and tile of the layer
+  // `like`. Returns nullptr if `like` has no tile.
   template <typename T>
   T* InsertSyncLayer(qir::LayerList::iterator position, uint32_t id, SyncKind kind,
                      const qir::Layer& like);
@@ -56,15 +60,18 @@ class InsertHSESMPPass {
   qir::Context& context_;
   HSETable table_;
 
-  // A head is the first layer of a tile's branch, a tail its last one.
+  // The layers that compute one tile are a branch. Its first layer is called the head of the tile,
+  // and its last layer the tail.
   std::vector<SyncPair> pairsInsideBranches_;
-  std::vector<SyncPair> pairsAtHeads_, pairsAtTails_;
-  // The heads before which the image processor has to deliver tiles, and the tails after which it
-  // can take tiles.
-  std::vector<qir::Layer*> ispHeads_, ispTails_;
-  // By head, the first WakeLayer by which it wakes other cores. By tail, the last WaitLayer by
-  // which it waits for them.
-  std::unordered_map<const qir::Layer*, qir::Layer*> headWakes_, tailWaits_;
+  std::vector<SyncPair> pairsAtHeads_;  // the first core lets others begin their tiles
+  std::vector<SyncPair> pairsAtTails_;  // the first core waits until others have finished theirs
+  std::vector<qir::Layer*> ispHeads_;   // before them, the image processor has to deliver tiles
+  std::vector<qir::Layer*> ispTails_;   // after them, the image processor can take tiles
+
+  // For each head of the first core: the first WakeLayer before it that wakes another core.
+  std::unordered_map<const qir::Layer*, qir::Layer*> headWakes_;
+  // For each tail of the first core: the last WaitLayer behind it that waits for another core.
+  std::unordered_map<const qir::Layer*, qir::Layer*> tailWaits_;
 };
 
 }  // namespace quiren::compiler

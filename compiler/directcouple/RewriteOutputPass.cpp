@@ -31,15 +31,33 @@ uint32_t GetBayerPitch(qir::RGBToBayerMode mode, uint32_t width) {
   return width * 2;
 }
 
+// Checks that the result of a tail, the layer that finishes a tile, is an image with fixed extents.
+// Only such a result can be an output of the graph. `branch` is the number of the tile.
+bool CheckTailShape(const Layer& tail, uint32_t branch) {
+  const Shape& shape = tail.GetOutput()->shape;
+  const bool isImage = shape.GetRank() == 4;
+  if (isImage && !shape.IsDynamic()) return true;
+  return Fail("Output tensor at branch {} has no fixed extents: {}", branch, shape.dims());
+}
+
 }  // namespace
 
+// Gives every tile an output of its own. Until now, the graph has a single output, which joins all
+// tiles. But the image processor, with which the graph exchanges tiles, takes each one as soon as
+// it is finished.
+//
+// In the log, the steps of this function have other names.
 bool RewriteOutputPass::Run() {
+  // The layers that compute one tile are called a branch. If there is only one, its output can
+  // stay.
   const uint32_t branches = MarkTails();
   if (branches == 0) {
     LogError("The tiled output number should not be zero for original output 0");
     return Fail("IdentifyOutputConnectedLayers failed in RewriteOutputPass");
   }
   if (branches == 1) return true;
+
+  // Sort the layers by tile, check that each tile can be an output, and rewrite the graph.
   if (!SortIntoTiles()) return Fail("SliceEffectiveLayerListOut failed in RewriteOutputPass");
   if (!CheckTails(branches)) return Fail("ProcessOutputs failed in RewriteOutputPass");
   if (!CheckExtents()) return Fail("ValidateOutputs failed in RewriteOutputPass");
@@ -47,15 +65,18 @@ bool RewriteOutputPass::Run() {
   return true;
 }
 
-// Goes from the graph's output back through the layers that join tiles, and marks the layers whose
-// results are joined: each finishes a tile. Returns their number, or 0 if the graph can't be
-// rewritten.
+// Finds the tails: the layers that finish a tile. To that end it goes back from the graph's output,
+// through the layers that join tiles to one image. Behind them there can be a layer that converts
+// the whole image to raw sensor data (Bayer). Returns the number of tails, or 0 if the graph can't
+// be rewritten.
 uint32_t RewriteOutputPass::MarkTails() {
+  // The queue has the layers to look at. It grows while the loop goes through it.
   std::vector<Layer*> queue{graph_.outputs[0]->GetInput(0)->GetProducer()};
   uint32_t tails = 0;
   for (size_t i = 0; i < queue.size(); ++i) {
     Layer* layer = queue[i];
     if (!layer) continue;
+    // Either go on to the layers before this one, or mark it as a tail.
     if (const auto* bayer = layer->As<RGBToBayerLayer>()) {
       Layer* producer = bayer->GetInput(0)->GetProducer();
       if (!producer || !IsBranchJointLayer(*producer)) {
@@ -66,46 +87,50 @@ uint32_t RewriteOutputPass::MarkTails() {
       bayer_ = bayer;
       queue.push_back(producer);
     } else if (IsBranchJointLayer(*layer)) {
+      // Each input is a tile, or an image that was joined from tiles.
       for (const qir::InputLink& input : layer->GetInputs()) {
         queue.push_back(input.Get()->GetProducer());
       }
     } else {
-      SetNote(context_, *layer, "IsDCBranchTailLayer", context_.CreateBoolAnnotation());
+      SetAnnotation(context_, *layer, "IsDCBranchTailLayer", context_.CreateBoolAnnotation());
       ++tails;
     }
   }
   return tails;
 }
 
-bool RewriteOutputPass::WorksOnWholePicture(const Layer& layer) {
+bool RewriteOutputPass::WorksOnWholeImage(const Layer& layer) {
   return layer.Is<RGBToBayerLayer>() || IsBranchJointLayer(layer);
 }
 
+// Sorts the layers by the tile that they compute. Layers that work on the whole image are listed
+// separately, since they will be removed.
 bool RewriteOutputPass::SortIntoTiles() {
   for (Layer& layer : couple_.GetInterval()) {
     if (layer.Is<qir::OutputLayer>()) continue;
-    if (WorksOnWholePicture(layer)) {
-      wholePictureLayers_.push_back(&layer);
+    if (WorksOnWholeImage(layer)) {
+      wholeImageLayers_.push_back(&layer);
       continue;
     }
     const std::optional<TileIndex> index = GetTileIndex(layer);
     if (!index) return false;
     tiles_[{index->column, index->row}].layers.push_back(&layer);
   }
-  // These layers will be removed, so no other layer may read their results.
-  for (const Layer* layer : wholePictureLayers_) {
+
+  // No layer that stays may read the results of those that will be removed.
+  for (const Layer* layer : wholeImageLayers_) {
     for (const qir::InputLink& use : layer->GetOutput()->uses) {
-      if (use.user->Is<qir::OutputLayer>() || WorksOnWholePicture(*use.user)) continue;
+      if (use.user->Is<qir::OutputLayer>() || WorksOnWholeImage(*use.user)) continue;
       return Fail("{} needs the joined tiles", use.user->GetKindName());
     }
   }
   return true;
 }
 
-// Finds the tail of each tile and checks that there are `expected` of them, with outputs that can
-// leave the graph by themselves.
+// Finds the tail of each tile, the layer that finishes it. Checks that there are `expected` tails,
+// and that each has a result that can be an output of the graph.
 bool RewriteOutputPass::CheckTails(uint32_t expected) {
-  uint32_t found = 0;
+  uint32_t found = 0;  // results of tails
   for (auto& [position, tile] : tiles_) {
     for (Layer* layer : tile.layers) {
       if (!layer->annotations.Find("IsDCBranchTailLayer")) continue;
@@ -124,16 +149,13 @@ bool RewriteOutputPass::CheckTails(uint32_t expected) {
   }
   if (tiles_.size() < expected) return Fail("Encounter invalid iterator of coordToLayerList");
 
+  // A tile leaves the graph as an image with fixed extents.
   uint32_t branch = 0;
   for (const auto& [position, tile] : tiles_) {
     if (!tile.tail) {
       return Fail("Output tensor at branch {} of original output 0 cannot be nullptr", branch);
     }
-    const Shape& shape = tile.tail->GetOutput()->shape;
-    const bool isPicture = shape.GetRank() == 4;
-    if (!isPicture || shape.IsDynamic()) {
-      return Fail("Output tensor at branch {} has no fixed extents: {}", branch, shape.dims());
-    }
+    if (!CheckTailShape(*tile.tail, branch)) return false;
     if (bayer_ && !tile.tail->annotations.Find("BranchId")) {
       return Fail("PropagateBranchId for RGB2Bayer failed");
     }
@@ -142,12 +164,15 @@ bool RewriteOutputPass::CheckTails(uint32_t expected) {
   return tiles_.contains({0, 0}) || Fail("There is no tile at W: 0, H: 0");
 }
 
-// Only tiles at the right and at the lower edge may be smaller than the first.
+// Checks that all tiles have the size of the first one. Only at the right and at the lower edge of
+// the image they may be smaller.
 bool RewriteOutputPass::CheckExtents() const {
   const auto print = [this](TilePosition position, const Tile& tile) {
     LogInfo("W: {}, H: {} - Dimensions {}", position.column, position.row,
             GetOutputShape(*tile.tail).dims());
   };
+
+  // `tiles_` is sorted by column, and then by row.
   const int32_t lastColumn = tiles_.rbegin()->first.column;
   for (auto it = tiles_.begin(); it != tiles_.end(); ++it) {
     const auto& [position, tile] = *it;
@@ -161,6 +186,8 @@ bool RewriteOutputPass::CheckExtents() const {
   return true;
 }
 
+// Checks that a tile is as large as the first one. Only in the last column it may be narrower,
+// and only in the last row less tall. If the size is wrong, logs what was expected.
 bool RewriteOutputPass::CheckTile(TilePosition position, bool isLastColumn, bool isLastRow) const {
   const Shape& tile = tiles_.at(position).tail->GetOutput()->shape;
   const Shape& first = tiles_.begin()->second.tail->GetOutput()->shape;
@@ -193,30 +220,37 @@ Shape RewriteOutputPass::GetOutputShape(const Layer& tail) const {
 }
 
 // Moves the layers of each tile to the end of the graph, one tile after the other, each followed by
-// its output. Then removes the layers that worked on the whole picture.
+// its output. Then removes the layers that worked on the whole image: those that joined the tiles,
+// and the one that converted the image to raw sensor data (Bayer), if there was one.
 void RewriteOutputPass::SeparateTiles() {
+  // From this layer on, the graph exchanges tiles with the image processor.
   couple_.begin = PositionOf(tiles_.begin()->second.layers.front());
   uint32_t index = 0;
   for (auto& [position, tile] : tiles_) {
     for (Layer* layer : tile.layers) graph_.MoveBefore(graph_.end(), graph_, layer);
     Tensor* result = bayer_ ? ConvertToBayer(*tile.tail) : tile.tail->GetOutput();
     qir::OutputLayer* output = graph_.outputs[0];
-    if (index == 0) {  // the first tile takes over the output of the whole picture
+    if (index == 0) {  // the first tile takes over the output of the whole image
       output->SetInput(0, result);
       graph_.MoveBefore(graph_.end(), graph_, output);
     } else {
       output = graph_.AddOutput(result, {index, /*linkId=*/0, /*frontend=*/true});
     }
-    SetNote(context_, *output, "TileIndex", tile.tail->annotations.Find("TileIndex"));
+    SetAnnotation(context_, *output, "TileIndex", tile.tail->annotations.Find("TileIndex"));
     ++index;
   }
-  for (Layer* layer : llvm::reverse(wholePictureLayers_)) graph_.Erase(layer);
+  for (Layer* layer : llvm::reverse(wholeImageLayers_)) graph_.Erase(layer);
 }
 
-// Converts the tile to raw sensor data, as the whole picture was. Returns the converted tile.
+// Adds a layer that converts a finished tile to raw sensor data (Bayer), and returns the converted
+// tile. `tail` is the layer that finishes the tile. `bayer_` is the layer that has converted the
+// whole image until now, and will be removed.
 Tensor* RewriteOutputPass::ConvertToBayer(Layer& tail) const {
   const Shape& input = tail.GetOutput()->shape;
   const Shape& first = tiles_.begin()->second.tail->GetOutput()->shape;
+
+  // The pitch is the room that an image takes in memory along each axis. All converted tiles have
+  // that of the first one.
   const qir::Pitch inputPitch{input[kWidth], input[kHeight], input[kChannels]};
   const qir::Pitch outputPitch{GetBayerPitch(bayer_->mode, first[kWidth]),
                                kSamplesPerSide * first[kHeight],
@@ -224,8 +258,8 @@ Tensor* RewriteOutputPass::ConvertToBayer(Layer& tail) const {
   qir::GraphBuilder builder(context_, graph_, tail.origin);
   auto* bayer = builder.Create<RGBToBayerLayer>(GetOutputShape(tail), tail.GetOutput(),
                                                 bayer_->mode, inputPitch, outputPitch, NNSize{});
-  for (const char* note : {"TileIndex", "BranchId"}) {
-    SetNote(context_, *bayer, note, tail.annotations.Find(note));
+  for (const char* name : {"TileIndex", "BranchId"}) {
+    SetAnnotation(context_, *bayer, name, tail.annotations.Find(name));
   }
   return bayer->GetOutput();
 }

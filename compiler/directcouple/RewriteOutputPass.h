@@ -9,9 +9,9 @@
 namespace quiren::compiler {
 
 // Gives every tile an output of its own, so that it can leave the graph as soon as it is ready.
-// Removes the layers that join the tiles to one picture, and orders the others tile by tile. If the
-// whole picture was converted to raw sensor data (Bayer), each tile is now. A graph with a single
-// tile stays as it is.
+// Removes the layers that join the tiles to one image, and orders the others tile by tile. If the
+// whole image was converted to raw sensor data (Bayer), each tile is converted by itself instead. A
+// graph with a single tile stays as it is.
 class RewriteOutputPass {
  public:
   explicit RewriteOutputPass(DirectCouple& couple)
@@ -27,12 +27,12 @@ class RewriteOutputPass {
   };
   struct Tile {
     std::vector<qir::Layer*> layers;
-    qir::Layer* tail = nullptr;  // the last one, which computes the finished tile
+    qir::Layer* tail = nullptr;  // the last layer, which computes the finished tile
   };
 
   uint32_t MarkTails();
-  // Whether the layer joins tiles, or converts the whole picture.
-  static bool WorksOnWholePicture(const qir::Layer& layer);
+  // Returns whether the layer joins tiles, or converts the whole image to raw sensor data.
+  static bool WorksOnWholeImage(const qir::Layer& layer);
   bool SortIntoTiles();
   bool CheckTails(uint32_t expected);
   bool CheckExtents() const;
@@ -44,8 +44,8 @@ class RewriteOutputPass {
   DirectCouple& couple_;
   qir::Graph& graph_;
   qir::Context& context_;
-  const qir::RGBToBayerLayer* bayer_ = nullptr;  // converts the whole picture; can be missing
-  std::vector<qir::Layer*> wholePictureLayers_;  // see WorksOnWholePicture
+  const qir::RGBToBayerLayer* bayer_ = nullptr;  // converts the whole image; can be missing
+  std::vector<qir::Layer*> wholeImageLayers_;    // see WorksOnWholeImage
   std::map<TilePosition, Tile> tiles_;           // column by column
 };
 

@@ -16,6 +16,9 @@ std::unique_ptr<Agent> Agent::Create(std::string_view name, const Surroundings& 
   return nullptr;
 }
 
+// Adds a plan to compute a supernode, a run of layers, tile by tile. Returns false, and plans
+// nothing, if it has no layers, if another plan has one of them already, or if they can't be cut as
+// wanted.
 bool Agent::Plan(SuperNode node, WantedRanges wanted, bool isPart) {
   const auto isPlanned = [&](const SuperNode::Member& member) { return IsPlanned(*member.layer); };
   if (node.members.empty() || llvm::any_of(node.members, isPlanned)) return false;

@@ -41,14 +41,14 @@ class Agent {
   std::vector<TiledSuperNode> plans;
 
  protected:
-  // Adds a plan for a supernode: see MakeTiles. Returns false if the supernode can't be cut like
-  // this, if it has no members, or if it shares one with an earlier plan.
+  // Adds a plan that cuts a supernode into tiles: see MakeTiles. Returns false if the supernode
+  // can't be cut like this, if it has no members, or if one of them belongs to an earlier plan.
   bool Plan(SuperNode node, WantedRanges wanted, bool isPart = false);
   // Returns whether a layer is part of a plan.
   bool IsPlanned(const qir::Layer& layer) const;
 
-  // Returns the first layer that comes from an operation of the caller's model, or nullptr if none
-  // does.
+  // Returns the first layer that was made for the operation with this number in the caller's model,
+  // or nullptr if there is none.
   qir::Layer* FindLayer(int64_t operation) const;
 
   uint32_t GetNumCores() const { return std::max<uint32_t>(options.zunaCores, 1); }

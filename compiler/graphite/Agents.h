@@ -4,8 +4,8 @@
 
 namespace quiren::compiler::graphite {
 
-// Computes the pictures of a batch one after the other: the whole graph becomes one supernode, with
-// a tile for each picture.
+// Computes the images of a batch one after the other: the whole graph becomes one supernode, with a
+// tile for each image.
 struct BMPAgent : Agent {
   using Agent::Agent;
   void Run() override;
@@ -23,7 +23,7 @@ struct ConfigAgent : Agent {
   void Run() override;
 
  private:
-  // Returns false if the order can't be carried out.
+  // Plans the supernode that `spec` describes. Returns false if that isn't possible.
   bool PlanSupernode(const ConfigOrder::Supernode& spec);
 };
 
@@ -45,21 +45,22 @@ struct SplitAgent : Agent {
   bool PlanSplit(const SplitOrder& order);
 };
 
-// Looks for runs of layers that take less time when they are cut along H and W. They do when the
-// results between them are so large that only tiles of them can stay on the chip.
+// Looks for runs of layers that take less time when they are cut along H and W. That can be the
+// case if the results between the layers are too large to stay on the chip as a whole, but tiles of
+// them can stay.
 struct NDFAgent : Agent {
   using Agent::Agent;
   void Run() override;
 
  protected:
-  // Goes through the graph, and makes a supernode of each run of layers for which that pays. Tiles
-  // that are shorter than `smallestTile` along an axis aren't cut again there. With `skipsOutputs`,
-  // a run can go on behind an OutputLayer. Without a cost model there are no plans.
+  // Goes through the graph, and makes a supernode of each run of layers that takes less time in
+  // tiles. Tiles that are shorter than `smallestTile` along an axis aren't cut again there. With
+  // `skipsOutputs`, a run can go on behind an OutputLayer. Does nothing without a cost model.
   void PlanGreedily(const Grid& smallestTile, uint32_t longestRun, bool skipsOutputs);
 };
 
 // Plans for direct couple, in which a network exchanges tiles with the camera's image processor
-// while it runs. Makes the supernodes that a DirectCoupleOrder lists, and plans the rest as
+// while it runs. Makes the supernodes that a DirectCoupleOrder lists, and plans the other layers as
 // NDFAgent does.
 struct DCAgent : NDFAgent {
   using NDFAgent::NDFAgent;
@@ -71,7 +72,8 @@ struct DCAgent : NDFAgent {
   bool PlanCouple(const DirectCoupleOrder::Couple& couple);
 };
 
-// Shares runs of layers among the cores of an accelerator: each core computes one tile.
+// Shares runs of layers among the cores of an accelerator: each core computes at most one tile of a
+// run.
 struct SMPAgent : Agent {
   using Agent::Agent;
   void Run() override;

@@ -10,10 +10,14 @@ namespace quiren::compiler::graphite {
 using qir::Dimensions;
 using qir::Layer;
 
+// Plans to compute the images of a batch one after the other, which options and log texts call BMP.
+// The whole graph becomes one supernode: a run of layers through which each tile, here an image,
+// goes before the next one begins.
 void BMPAgent::Run() {
   if (graph.empty() || !graph.back().Is<qir::OutputLayer>()) {
     return LogWarning("The last layer should be OutputLayer when using BMP.");
   }
+  // All layers must be able to work on a single image, and all inputs must have several.
   for (const Layer& layer : graph) {
     if (layer.Is<qir::OutputLayer>() || tiler.CanTile(layer, Dimensions::N)) continue;
     return LogWarning("BMP failed: {} is not batch-tileable.", layer.GetKindName());
@@ -23,20 +27,25 @@ void BMPAgent::Run() {
     return LogWarning("BMP aborted: Input shape in batch dimension should be greater than 1.");
   }
 
+  // Layers that have to run in different groups can't be computed together.
   SuperNode node(GetLayersBetween(graph.front(), graph.back()));
   if (!HasSingleGroup(node)) {
     return LogError("BMP failed: 2+ H2O group id in one Supernode is not allowed.");
   }
-  const bool isPlanned = Plan(std::move(node), [](const Layer& layer, Axis axis) {
+
+  // Cut the batch into single images, and leave the other axes whole.
+  const auto getTiles = [](const Layer& layer, Axis axis) {
     const uint32_t extent = layer.GetOutput()->shape[axis];
-    if (axis == Dimensions::N) return MakeRanges(std::vector(extent, /*size=*/1u));
-    return MakeRanges(extent);
-  });
-  if (!isPlanned) {
+    if (axis != Dimensions::N) return Ranges{Range{0, extent}};
+    return MakeRanges(std::vector<uint32_t>(extent, /*size=*/1));
+  };
+  if (!Plan(std::move(node), getTiles)) {
     LogWarning("BMP failed: The given graph cannot be built as a single SuperNode.");
   }
 }
 
+// Prints for each layer along which axes it can be cut into tiles: 1 for yes, 0 for no. Unlike
+// other agents, this one makes no plans.
 void CapsAgent::Run() {
   std::cout << "Dump tile capability of each layer...\n";
   const size_t width = std::to_string(graph.size() - 1).size();

@@ -9,12 +9,53 @@ AxisSums::AxisSums(const Ranges& tiles) : count(tiles.size()), smallest(~0u) {
     smallest = std::min(smallest, tile.size);
     largest = std::max(largest, tile.size);
     total += tile.size;
-    total4 += AlignTo(tile.size, 4);
-    total8 += AlignTo(tile.size, 8);
+    totalAlignedTo4 += AlignTo(tile.size, 4);
+    totalAlignedTo8 += AlignTo(tile.size, 8);
   }
 }
 
+namespace {
+
+// Returns what the layer reads of an operand along an axis: a range for each of `results`, the
+// tiles of its result. Returns no ranges for a constant, since constants aren't cut into tiles.
+Ranges GetOperandTiles(const Tiler& tiler, const qir::Layer& layer, const qir::Tensor& operand,
+                       Axis axis, const Ranges& results) {
+  Ranges tiles;
+  if (operand.IsConstant()) return tiles;
+  for (const Range& result : results) {
+    tiles.push_back(tiler.GetReading(layer, operand, axis, result));
+  }
+  return tiles;
+}
+
+// Returns the work for each member of the supernode, as far as it doesn't depend on how the
+// supernode is cut: who reads the member's result, and how many layers later.
+std::vector<LayerWork> ListReaders(const SuperNode& node) {
+  std::vector<LayerWork> works(node.members.size());
+  for (size_t i = 0; i < works.size(); ++i) {
+    works[i].layer = node.members[i].layer;
+    works[i].operands.resize(works[i].layer->GetNumInputs());
+  }
+  for (uint32_t i = 0; i < works.size(); ++i) {
+    works[i].isOutput = node.members[i].isOutput;
+    for (const auto& [reader, operand] : node.members[i].readers) {
+      const uint32_t distance = reader - i;
+      // Record the distance on both sides: for the result, and for the operand of its reader.
+      works[i].readers.push_back(distance);
+      works[reader].operands[operand].distance = distance;
+    }
+  }
+  return works;
+}
+
+}  // namespace
+
+// Returns how much work each layer of the supernode has if the supernode is cut into tiles. For
+// each axis, `numbers` tells how many tiles to make, or how large. Returns std::nullopt if the
+// layers can't be computed like this.
 std::optional<std::vector<LayerWork>> CostSurvey::Describe(const Grid& numbers) {
+  // GetSums adds up the sizes of the tiles along one axis: for each layer those of its result, then
+  // those of each operand.
   std::array<const MemberSums*, 4> sums;
   for (const Axis axis : kAxes) {
     const auto& found = GetSums(axis, numbers[axis]);
@@ -22,58 +63,52 @@ std::optional<std::vector<LayerWork>> CostSurvey::Describe(const Grid& numbers) 
     sums[axis] = &*found;
   }
 
-  std::vector<LayerWork> works(node_.members.size());
+  std::vector<LayerWork> works = ListReaders(node_);
+  std::vector<TileSums> tensors;  // a member's result, then its operands
   for (size_t i = 0; i < works.size(); ++i) {
-    works[i].layer = node_.members[i].layer;
-    works[i].operands.resize(works[i].layer->GetNumInputs());
-  }
+    const size_t numTensors = (*sums[0])[i].size();  // the same for each axis
+    if (numTensors == 0) continue;                   // no layer reads the result
 
-  std::vector<TileSums> tiles;  // of the result, then of the operands
-  for (uint32_t i = 0; i < works.size(); ++i) {
-    const SuperNode::Member& member = node_.members[i];
-    LayerWork& work = works[i];
-    work.isOutput = member.isOutput;
-    for (const auto& [reader, operand] : member.readers) {
-      work.readers.push_back(reader - i);
-      works[reader].operands[operand].distance = reader - i;
-    }
-
-    tiles.resize((*sums[0])[i].size());
-    if (tiles.empty()) continue;  // nobody reads the result
+    // Sort the sums by tensor instead of by axis, as the cost model wants them.
+    tensors.resize(numTensors);
     for (const Axis axis : kAxes) {
-      for (size_t j = 0; j < tiles.size(); ++j) tiles[j][axis] = (*sums[axis])[i][j];
+      const llvm::SmallVector<AxisSums, 3>& memberSums = (*sums[axis])[i];
+      for (size_t j = 0; j < numTensors; ++j) tensors[j][axis] = memberSums[j];
     }
-    const std::span<const TileSums> operands(tiles);
-    if (!model_.Describe({*member.layer, tiles[0], operands.subspan(1)}, work)) return std::nullopt;
+
+    // Let the cost model derive bytes and times from them.
+    const TileSums& result = tensors.front();
+    const std::span<const TileSums> operands = std::span(tensors).subspan(1);
+    if (!model_.Describe({*works[i].layer, result, operands}, works[i])) return std::nullopt;
   }
   return works;
 }
 
+// Cuts one axis, where `number` tells the splitter how many tiles to make or how large. Returns for
+// each member the total sizes of the tiles of its result, and of each operand: see AxisSums.
+// Returns std::nullopt if the axis can't be cut like this. Keeps the answer, since many grids cut
+// an axis in the same way.
 const std::optional<CostSurvey::MemberSums>& CostSurvey::GetSums(Axis axis, uint32_t number) {
   auto [found, isNew] = sums_[axis].try_emplace(number);
   std::optional<MemberSums>& sums = found->second;
   if (!isNew) return sums;
 
+  // Find out which ranges each member has to compute, so that the outputs are cut as wanted.
   const auto tiles = TileAxis(tiler_, node_, axis, [&](const qir::Layer& layer, Axis) {
     return split_(layer.GetOutput()->shape[axis], number);
   });
   if (!tiles) return sums;
 
+  // Add up the sizes of these ranges, and of what the member reads of each operand for them.
   sums.emplace(node_.members.size());
   for (size_t i = 0; i < tiles->size(); ++i) {
     const Ranges& results = (*tiles)[i];
-    if (results.empty()) continue;
+    if (results.empty()) continue;  // no layer reads the result
     const qir::Layer& layer = *node_.members[i].layer;
-    auto& member = (*sums)[i];
-    member.emplace_back(results);
+    llvm::SmallVector<AxisSums, 3>& memberSums = (*sums)[i];
+    memberSums.push_back(AxisSums(results));
     for (const qir::InputLink& input : layer.GetInputs()) {
-      Ranges readings;
-      if (!input.Get()->IsConstant()) {
-        for (const Range& result : results) {
-          readings.push_back(tiler_.GetReading(layer, *input.Get(), axis, result));
-        }
-      }
-      member.emplace_back(readings);
+      memberSums.push_back(AxisSums(GetOperandTiles(tiler_, layer, *input.Get(), axis, results)));
     }
   }
   return sums;

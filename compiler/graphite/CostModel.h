@@ -7,16 +7,18 @@
 
 namespace quiren::compiler::graphite {
 
-// What costs depend on: the sizes of all tiles along one axis, added up. A tensor's elements in all
-// tiles are the product of its totals along the four axes, so nobody has to look at each tile.
+// Sums over all tiles of a tensor along one axis. Costs are computed from them, without a look at
+// each tile. For instance, the number of elements in all tiles is the product of `total` along the
+// four axes.
 struct AxisSums {
   explicit AxisSums(const Ranges& tiles);
   AxisSums() = default;
 
   uint32_t count = 0;                  // tiles along the axis
-  uint32_t smallest = 0, largest = 0;  // size of a tile
+  uint32_t smallest = 0, largest = 0;  // of the tiles' sizes
   uint64_t total = 0;                  // sum of the sizes
-  uint64_t total4 = 0, total8 = 0;     // the same, each size rounded up to a multiple of 4, or of 8
+  uint64_t totalAlignedTo4 = 0;        // sum of the sizes, each rounded up to a multiple of 4
+  uint64_t totalAlignedTo8 = 0;        // sum of the sizes, each rounded up to a multiple of 8
 };
 using TileSums = std::array<AxisSums, 4>;  // by axis
 
@@ -28,22 +30,24 @@ struct TiledLayer {
 };
 
 // What an accelerator has to do for a layer of a supernode, in all tiles together. This doesn't
-// depend on the layers before it: CostModel::GetLatency finds out which data are on the chip
-// already.
+// depend on the layers before it. Only CostModel::GetLatency takes into account which data are on
+// the chip already.
 struct LayerWork {
   struct Operand {
     uint64_t bytes = 0;
     uint32_t distance = 0;  // how many layers earlier its producer is; 0: outside the supernode
   };
 
-  uint64_t parameterBytes = 0;  // weights and whatever else is read besides operands
+  uint64_t parameterBytes = 0;  // weights and other constants that are read besides `operands`
   uint64_t resultBytes = 0;
   uint64_t largestTile = 0;  // bytes of the result's largest tile
   llvm::SmallVector<Operand, 2> operands;
   llvm::SmallVector<uint32_t, 2> readers;  // for each reader: how many layers later it is
   bool isOutput = false;                   // layers outside the supernode read the result
-  uint64_t computing = 0;                  // nanoseconds, without transfers
-  uint64_t alone = 0;  // nanoseconds with all transfers, when no data stay on the chip
+  uint64_t computingNanoseconds = 0;       // without transfers
+  // The time with all transfers, if the layer is computed by itself: no operand is on the chip yet,
+  // and the result doesn't stay there.
+  uint64_t isolatedNanoseconds = 0;
   const qir::Layer* layer = nullptr;
 };
 
@@ -68,8 +72,8 @@ class CostModel {
   virtual uint32_t GetFusionLength(const qir::Layer& first) const = 0;
 };
 
-// Describes a supernode to a cost model for many ways to cut it. It remembers what it has found out
-// about each axis, so hundreds of grids take little more time than the few ways to cut each axis.
+// Finds out what a supernode costs when it is cut in many different ways. Keeps the sums that it
+// has found for each axis, since many grids cut an axis in the same way.
 class CostSurvey {
  public:
   // Cuts an axis of `extent` positions. A splitter decides what `number` means: how many tiles
@@ -79,13 +83,13 @@ class CostSurvey {
   CostSurvey(const Tiler& tiler, const CostModel& model, const SuperNode& node, Splitter split)
       : tiler_(tiler), model_(model), node_(node), split_(split) {}
 
-  // Lets the splitter cut all outputs, with one of the `numbers` for each axis, and returns the
-  // work for each member. Returns std::nullopt if the supernode can't be computed like this.
+  // Cuts all outputs of the supernode, and returns the work for each member. The splitter gets
+  // numbers[axis] for each axis. Returns std::nullopt if the supernode can't be computed like this.
   std::optional<std::vector<LayerWork>> Describe(const Grid& numbers);
 
  private:
-  // For each member the sums of its result, then those of its operands. None if nobody reads the
-  // result.
+  // For each member: the sums of its result, and then those of each operand. The list of a member
+  // is empty if no layer reads its result.
   using MemberSums = std::vector<llvm::SmallVector<AxisSums, 3>>;
   // Returns std::nullopt if the axis can't be cut like this.
   const std::optional<MemberSums>& GetSums(Axis axis, uint32_t number);

@@ -22,10 +22,13 @@ std::unique_ptr<CostModel> MakeCostModel(const CompilerOptions& options) {
 
 }  // namespace
 
+// Returns the names of the agents that cut this compilation's graphs into tiles: those that the
+// option "gno" lists, or else at most one, which follows from other options.
 std::vector<std::string> GetAgentNames(const CompilerOptions& options) {
   const auto given = options.parsed.Get<std::vector<std::string>>("gno");
-  // An agent that is listed twice still works once: tiles that are cut again and again would soon
-  // fill the memory.
+
+  // An agent that is listed several times works only once. It would cut the tiles of its first run
+  // again each time, and soon there would be more layers than the memory can hold.
   std::vector<std::string> names;
   for (const std::string& name : given.value_or(std::vector<std::string>())) {
     if (!llvm::is_contained(names, name)) names.push_back(name);
@@ -42,6 +45,8 @@ bool GNOPass::Run(qir::Graph& graph) {
                       [&](const std::string& name) { return TileAndFuse(graph, name); });
 }
 
+// Lets one agent plan which layers to compute in tiles, and then changes the graph accordingly.
+// Each agent has another purpose, such as the use of several cores.
 bool GNOPass::TileAndFuse(qir::Graph& graph, const std::string& agentName) {
   const auto model = MakeCostModel(options_);
   const Tiler tiler(graph.GetContext());
@@ -50,6 +55,8 @@ bool GNOPass::TileAndFuse(qir::Graph& graph, const std::string& agentName) {
     LogError("No match type of Agent: {}", agentName);
     return false;
   }
+
+  // The agent only makes plans. Graphian carries them out.
   agent->Run();
   Graphian(graph, tiler, isSupported_, nextBranch_).Run(agent->plans);
   return true;

@@ -8,15 +8,16 @@
 namespace quiren::compiler::graphite {
 
 // Returns the names of the agents that a compilation uses: those that the option --gno lists.
-// Without that option, there is one agent if the compilation is optimised for less traffic to
-// memory, or for several cores at the highest optimisation level.
+// Without that option, there is one agent if the options have `optimizeForBandwidth`, or several
+// cores of ZUNA and the highest optimisation level. Otherwise there is none.
 std::vector<std::string> GetAgentNames(const CompilerOptions& options);
 
 // Lets agents cut a graph into tiles. They work one after the other: each plans on the graph that
 // the one before has made.
 class GNOPass : public qir::Pass {
  public:
-  // A supernode stays as it is if `isSupported` refuses the layers that would replace it.
+  // `isSupported` is asked before the layers of a supernode are replaced by new ones. If it returns
+  // false, the supernode stays as it is.
   explicit GNOPass(const CompilerOptions& options, qir::SupportQuery isSupported = {},
                    Orders orders = {})
       : options_(options), isSupported_(std::move(isSupported)), orders_(std::move(orders)) {}

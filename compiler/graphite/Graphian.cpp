@@ -28,7 +28,7 @@ void SetTileIndex(Context& context, Layer& layer, const Grid& place) {
   llvm::transform(place, elements.begin(), [&](uint32_t position) {
     return context.CreateAnnotation(AnnotationKind::UInt32, position);
   });
-  SetNote(context, layer, "TileIndex", context.CreateAnnotation(elements));
+  SetAnnotation(context, layer, "TileIndex", context.CreateAnnotation(elements));
 }
 
 // Copies the annotations of a layer and of its result.
@@ -37,7 +37,8 @@ void CopyAnnotations(const Layer& source, Layer& destination) {
   CopyTensorAnnotations(*source.GetOutput(), *destination.GetOutput());
 }
 
-// For a layer that trims tiles or puts them together: all its tensors have left their branches.
+// Marks all tensors of a layer that trims tiles or puts them together: they don't belong to a
+// single branch any more.
 void SetBorderPreferences(Context& context, const Layer& layer) {
   for (Tensor* input : layer.GetInputTensors()) SetMemoryPreference(context, *input, kAtBorder);
   SetMemoryPreference(context, *layer.GetOutput(), kAtBorder);
@@ -57,7 +58,7 @@ std::vector<Grid> GetPlaces(const Grid& grid) {
   return places;
 }
 
-// Makes the layers that can replace a supernode, outside the graph.
+// Makes the layers that can replace a supernode. They aren't part of its graph yet.
 class Replacement {
  public:
   Replacement(qir::Module& module, const Tiler& tiler, const TiledSuperNode& plan,
@@ -70,6 +71,7 @@ class Replacement {
 
   // Fills `layers` and `outputs`. Branches are numbered from `firstBranch` on.
   void Build(int64_t firstBranch) {
+    // Compute one tile after the other. Each goes through all members of the supernode, its layers.
     std::vector<std::vector<Tensor*>> results(plan_.node.members.size());  // by member, then tile
     for (size_t tile = 0; tile < places_.size(); ++tile) {
       builder_.BeginTile(places_[tile]);
@@ -78,6 +80,8 @@ class Replacement {
         results[i].push_back(built ? built->GetOutput() : nullptr);
       }
     }
+
+    // Join the tiles of the results that layers outside the supernode read.
     for (size_t i = 0; i < results.size(); ++i) {
       if (plan_.node.members[i].isOutput) outputs.emplace_back(i, Join(i, results[i]));
     }
@@ -97,9 +101,8 @@ class Replacement {
     const Layer* built = builder_.Build(member);
 
     // Annotate the new layers, which are those behind `previous`.
-    for (auto position = layers.end();
-         position != layers.begin() && &*std::prev(position) != previous;) {
-      Layer& layer = *--position;
+    for (Layer& layer : llvm::reverse(layers)) {
+      if (&layer == previous) break;
       CopyLayerAnnotations(old, layer);
 
       // A layer that cuts an operand passes on the operand's annotations.
@@ -109,11 +112,11 @@ class Replacement {
       const bool isFromOutside =
           !source.GetProducer() || source.GetProducer()->GetOwner() != &layers;
       if (!source.IsConstant() && isFromOutside) {
-        SetNote(context_, layer, "IsBranchStartLayer", context_.CreateBoolAnnotation());
+        SetAnnotation(context_, layer, "IsBranchStartLayer", context_.CreateBoolAnnotation());
       }
 
-      SetNote(context_, layer, "BranchId",
-              context_.CreateAnnotation(AnnotationKind::Int64, branch));
+      SetAnnotation(context_, layer, "BranchId",
+                    context_.CreateAnnotation(AnnotationKind::Int64, branch));
       SetTileIndex(context_, layer, place);
       SetMemoryPreference(context_, *layer.GetOutput(), kInBranch);
     }
@@ -129,13 +132,13 @@ class Replacement {
     std::vector<Tensor*> parts;
     for (size_t tile = 0; tile < results.size(); ++tile) {
       Tensor* part = builder_.Trim(member, places_[tile], results[tile]);
-      if (!part) continue;
+      if (!part) continue;  // the next tile has all of it
       parts.push_back(part);
-      if (part == results[tile]) continue;
+      if (part == results[tile]) continue;  // nothing was cut off
       Layer& trimming = *part->GetProducer();
       CopyAnnotations(*results[0]->GetProducer(), trimming);
-      SetNote(context_, trimming, "BranchId",
-              results[tile]->GetProducer()->annotations.Find("BranchId"));
+      SetAnnotation(context_, trimming, "BranchId",
+                    results[tile]->GetProducer()->annotations.Find("BranchId"));
       SetTileIndex(context_, trimming, places_[tile]);
       SetBorderPreferences(context_, trimming);
     }
@@ -155,6 +158,8 @@ class Replacement {
     return parts.front();
   }
 
+  // Adds a layer that joins `parts` along `axis`. They are parts of the result of `old`, the layer
+  // that is being replaced.
   Tensor* Concatenate(const Layer& old, llvm::ArrayRef<Tensor*> parts, size_t axis) {
     qir::Shape shape = parts[0]->shape;
     shape[axis] = 0;
@@ -162,7 +167,7 @@ class Replacement {
     qir::GraphBuilder builder(context_, layers, old.origin);
     Layer& layer = *builder.Create<qir::ConcatLayer>(shape, parts, uint32_t(axis));
     CopyAnnotations(old, layer);
-    SetNote(context_, layer, "IsBranchJointLayer", context_.CreateBoolAnnotation());
+    SetAnnotation(context_, layer, "IsBranchJointLayer", context_.CreateBoolAnnotation());
     SetBorderPreferences(context_, layer);
     return layer.GetOutput();
   }
@@ -173,16 +178,38 @@ class Replacement {
   const std::vector<Grid> places_;
 };
 
+// Marks the tensors that enter the new layers of a supernode from outside.
+void MarkInputs(Context& context, qir::Graph& layers) {
+  for (Layer& layer : layers) {
+    for (Tensor* input : layer.GetInputTensors()) {
+      const Layer* producer = input->GetProducer();
+      const bool isFromOutside = !producer || producer->GetOwner() != &layers;
+      if (isFromOutside) SetMemoryPreference(context, *input, kAtBorder);
+    }
+  }
+}
+
+// Moves the OutputLayers that stand between the layers `first` and `last` behind `last`.
+void MoveOutputsBehind(qir::Graph& graph, Layer& first, Layer& last) {
+  const auto behind = std::next(PositionOf(&last));
+  for (auto layer = PositionOf(&first); &*layer != &last;) {
+    Layer& moved = *layer++;
+    if (moved.Is<qir::OutputLayer>()) graph.MoveBefore(behind, graph, &moved);
+  }
+}
+
 }  // namespace
 
+// Carries out the plans for one graph, and lists the new layers of each supernode in an annotation
+// of the graph, for the passes that come later.
 void Graphian::Run(llvm::ArrayRef<TiledSuperNode> plans) {
   Context& context = graph_.GetContext();
   std::vector<const qir::AnnotationValue*> intervals;
   for (const TiledSuperNode& plan : plans) {
     const auto [first, last] = Rebuild(plan);
-    if (!first) continue;
+    if (!first) continue;  // the supernode stays as it is
 
-    // Note the serial numbers of the first and the last new layer.
+    // The annotation has the serial numbers of the first and the last new layer.
     std::array<const qir::AnnotationValue*, 2> ends;
     llvm::transform(std::array{first, last}, ends.begin(), [&](const Layer* layer) {
       return context.CreateAnnotation(AnnotationKind::Int32, layer->GetSerial());
@@ -202,6 +229,8 @@ Graphian::Graphian(qir::Graph& graph, const Tiler& tiler, const qir::SupportQuer
       nextBranch_(nextBranch),
       cutter_(std::move(cutter)) {}
 
+// Replaces the layers of a supernode by new ones that compute it tile by tile. Returns the first
+// and the last new layer, or two null pointers if the supernode stays as it is.
 std::pair<Layer*, Layer*> Graphian::Rebuild(const TiledSuperNode& plan) {
   Context& context = graph_.GetContext();
   const std::vector<SuperNode::Member>& members = plan.node.members;
@@ -210,34 +239,25 @@ std::pair<Layer*, Layer*> Graphian::Rebuild(const TiledSuperNode& plan) {
   qir::Graph& layers = replacement.layers;
   if (layers.empty()) return {};
 
+  // Ask whether the new layers may replace the old ones: some target has to run them.
   llvm::SmallVector<const Layer*> replaced;
   for (const SuperNode::Member& member : members) replaced.push_back(member.layer);
   if (isSupported_ && !isSupported_(replaced, layers)) return {};
   nextBranch_ += replacement.GetNumTiles();
 
-  // Mark the tensors that enter the branches from outside.
-  for (Layer& layer : layers) {
-    for (Tensor* input : layer.GetInputTensors()) {
-      const Layer* producer = input->GetProducer();
-      if (!producer || producer->GetOwner() != &layers) {
-        SetMemoryPreference(context, *input, kAtBorder);
-      }
-    }
-  }
+  MarkInputs(context, layers);
 
+  // Let the rest of the graph read the new results.
   for (const auto& [member, result] : replacement.outputs) {
     members[member].layer->GetOutput()->ReplaceAllUsesWith(result);
   }
 
-  // OutputLayers that stand between the members move behind the new layers, whose results they
-  // read.
+  // OutputLayers between the members may read results of the new layers, so they have to stand
+  // behind these.
   Layer& last = *members.back().layer;
-  const auto behind = std::next(PositionOf(&last));
-  for (auto layer = PositionOf(members.front().layer); &*layer != &last;) {
-    Layer& moved = *layer++;
-    if (moved.Is<qir::OutputLayer>()) graph_.MoveBefore(behind, graph_, &moved);
-  }
+  MoveOutputsBehind(graph_, *members.front().layer, last);
 
+  // Put the new layers where the old ones were.
   const std::pair interval(&layers.front(), &layers.back());
   graph_.SpliceAll(std::next(PositionOf(&last)), layers);
   for (const SuperNode::Member& member : llvm::reverse(members)) graph_.Erase(member.layer);

@@ -5,17 +5,17 @@
 
 namespace quiren::compiler::graphite {
 
-// Changes a graph so that it computes its supernodes in tiles. The layers of a supernode are
-// replaced by a branch for each tile, which is a copy of these layers that computes just this tile,
-// and by layers that put the tiles together again.
+// Changes a graph so that it computes its supernodes in tiles. For each tile, it gets a copy of the
+// supernode's layers that computes just this tile: a branch. Further layers put the tiles together
+// again. All of them replace the original layers.
 //
 // Annotations tell the passes of direct couple and the backend of ZUNA 3.0 which layer belongs to
 // which branch. That backend shares the branches among its cores.
 class Graphian {
  public:
-  // A supernode stays as it is if `isSupported` refuses the layers that would replace it. Branches
-  // are numbered from `nextBranch` on, which is raised accordingly. `cutter` cuts operands into
-  // tiles.
+  // A supernode stays as it is if `isSupported` refuses the layers that would replace it. The
+  // branches, one for each tile, are numbered from `nextBranch` on, which is raised accordingly.
+  // `cutter` makes the layers that cut tensors.
   Graphian(qir::Graph& graph, const Tiler& tiler, const qir::SupportQuery& isSupported,
            int64_t& nextBranch, TileBuilder::Cutter cutter = TileBuilder::CutWithSlice);
 

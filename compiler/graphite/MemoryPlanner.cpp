@@ -30,12 +30,17 @@ std::optional<MemoryPlanner::Chunk> MemoryPlanner::Allocate(uint64_t size, uint3
   return std::nullopt;
 }
 
-// Takes the first free piece that is large enough, or can grow to that size. If there is none,
-// makes a new one.
+// Reserves `size` bytes of a memory until `readers` layers have read them, and returns the index of
+// the piece. Cost models find out in this way which results would fit on the chip, but nothing is
+// placed there yet.
 std::optional<uint32_t> MemoryPlanner::Region::Allocate(uint32_t size, uint32_t readers) {
+  // Take the first piece that is no longer in use and is large enough, or can grow to that size.
+  // `free` counts the bytes that belong to no piece.
   for (uint32_t i = 0; i < pieces.size(); ++i) {
     Piece& piece = pieces[i];
-    if (piece.readers != 0 || uint64_t{free} + piece.size < size) continue;
+    const bool isInUse = piece.readers != 0;
+    const uint64_t largestSize = uint64_t{piece.size} + free;  // if it grows
+    if (isInUse || largestSize < size) continue;
     if (piece.size < size) {
       free -= size - piece.size;
       piece.size = size;
@@ -43,6 +48,9 @@ std::optional<uint32_t> MemoryPlanner::Region::Allocate(uint32_t size, uint32_t 
     piece.readers = readers;
     return i;
   }
+
+  // Otherwise make a new piece. It never takes the last free bytes: if exactly `size` bytes are
+  // left, there counts as no room.
   if (free <= size) return std::nullopt;
   free -= size;
   pieces.push_back({size, readers});

@@ -38,7 +38,8 @@ class MemoryPlanner {
     uint32_t free = 0;  // bytes that belong to no piece
     std::vector<Piece> pieces = {};
 
-    // Returns the index of the piece, or std::nullopt if there is no room.
+    // Returns the index of the piece, or std::nullopt if there is no room. A new piece never takes
+    // the last free bytes.
     std::optional<uint32_t> Allocate(uint32_t size, uint32_t readers);
   };
   Region regions_[2];  // L1, L2

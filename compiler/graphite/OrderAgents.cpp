@@ -5,7 +5,9 @@
 #include "compiler/graphite/Agents.h"
 #include "qir/Dump.h"
 
-// Agents that carry out what a caller orders.
+// Agents that carry out what a caller orders. A supernode is a run of layers that are computed
+// together: each tile goes through all of them before the next one begins. Log texts call orders
+// USI.
 
 namespace quiren::compiler::graphite {
 
@@ -21,8 +23,8 @@ const T* FindRecord(const std::vector<T>& records, const Layer& layer) {
   return found == records.end() ? nullptr : &*found;
 }
 
-// Returns the WantedRanges that the caller has ordered. They are empty for a layer without a
-// tiling, which makes the plan fail.
+// Returns a function that tells how the caller wants a layer's result to be cut along an axis. It
+// returns no ranges for a layer that the order doesn't mention, which makes the plan fail.
 auto MakeWanted(const std::vector<OutputTiling>& tilings) {
   return [&](const Layer& layer, Axis axis) {
     const OutputTiling* tiling = FindRecord(tilings, layer);
@@ -30,7 +32,8 @@ auto MakeWanted(const std::vector<OutputTiling>& tilings) {
   };
 }
 
-// Returns whether an order asks for more than one tile. Only looks at the first output.
+// Returns whether an order asks for more than one tile. It is enough to look at the first output,
+// since all outputs must have the same number of tiles.
 bool HasTiles(const std::vector<OutputTiling>& tilings) {
   return !tilings.empty() &&
          llvm::any_of(tilings[0].sizes, [](const auto& sizes) { return sizes.size() > 1; });
@@ -62,6 +65,50 @@ const Layer* FindFirstOutput(const SuperNode& node) {
   return output == node.members.end() ? nullptr : output->layer;
 }
 
+// Returns the last layer that comes from the operation `id` of the caller's model, or nullptr if
+// there is none.
+Layer* FindLastLayer(qir::Graph& graph, int64_t id) {
+  Layer* last = nullptr;
+  for (Layer& layer : graph) {
+    if (GetOperation(layer) == id) last = &layer;
+  }
+  return last;
+}
+
+// Returns whether each layer for which an order has tiles is an output of the supernode. Logs the
+// first one that isn't.
+bool CheckOutputs(const SuperNode& node, const std::vector<OutputTiling>& tilings) {
+  for (const OutputTiling& tiling : tilings) {
+    const auto isMeant = [&](const SuperNode::Member& member) {
+      return member.isOutput && GetOperation(*member.layer) == tiling.layerId;
+    };
+    if (llvm::any_of(node.members, isMeant)) continue;
+    LogError("GNO ConfigAgent Abort: Cannot find given OutputId ");
+    LogError("{}", tiling.layerId);
+    return false;
+  }
+  return true;
+}
+
+// Adds a tiling for every output of the graph, with `parts` tiles along each axis. Returns false if
+// an output can't be cut like this.
+bool AddDefaultTilings(const qir::Graph& graph, const Grid& parts,
+                       std::vector<OutputTiling>& tilings) {
+  for (const qir::OutputLayer* output : graph.outputs) {
+    const qir::Tensor& result = *output->GetInput(0);
+    const Layer* producer = result.GetProducer();
+    if (!producer || result.shape.GetRank() != 4) return false;
+
+    OutputTiling& tiling = tilings.emplace_back(OutputTiling{GetOperation(*producer)});
+    for (const Axis axis : kAxes) {
+      const uint32_t extent = result.shape[axis];
+      if (parts[axis] == 0 || parts[axis] > extent) return false;
+      tiling.sizes[axis] = SplitEvenly(extent, parts[axis]);
+    }
+  }
+  return true;
+}
+
 }  // namespace
 
 std::optional<Grid> ParseTileString(const std::string& text) {
@@ -83,38 +130,33 @@ void ConfigAgent::Run() {
   }
 }
 
+// Plans to compute a run of layers tile by tile, as a supernode. The caller has ordered that:
+// `spec` has the first and the last layer, and the sizes of the tiles of each output. Returns
+// false, and mostly logs why, if the order can't be carried out.
 bool ConfigAgent::PlanSupernode(const ConfigOrder::Supernode& spec) {
   if (spec.outputs.empty()) return false;
   if (!HasTiles(spec.outputs)) return true;  // nothing to do
 
+  // Find the first and the last layer.
   Layer* front = FindLayer(spec.frontId);
   if (!front) {
     LogError("GNO ConfigAgent Abort: Cannot find front id {}", spec.frontId);
     return false;
   }
-  Layer* back = nullptr;  // the last layer that comes from this operation
-  for (Layer& layer : graph) {
-    if (GetOperation(layer) == spec.backId) back = &layer;
-  }
+  Layer* back = FindLastLayer(graph, spec.backId);
   if (!back) {
     LogError("GNO ConfigAgent Abort: Cannot find back id {}", spec.backId);
     return false;
   }
 
+  // Layers that have to run in different groups can't be computed together. The log calls them H2O
+  // groups.
   SuperNode node(GetLayersBetween(*front, *back));
   if (!HasSingleGroup(node)) {
     LogError("GNO ConfigAgent Abort: 2+ H2O group id in one Supernode is not allowed.");
     return false;
   }
-  for (const OutputTiling& tiling : spec.outputs) {
-    const auto isMeant = [&](const SuperNode::Member& member) {
-      return member.isOutput && GetOperation(*member.layer) == tiling.layerId;
-    };
-    if (llvm::any_of(node.members, isMeant)) continue;
-    LogError("GNO ConfigAgent Abort: Cannot find given OutputId ");
-    LogError("{}", tiling.layerId);
-    return false;
-  }
+  if (!CheckOutputs(node, spec.outputs)) return false;
   return Plan(std::move(node), MakeWanted(spec.outputs));
 }
 
@@ -125,8 +167,14 @@ void SliceAgent::Run() {
   }
 }
 
+// Plans to compute only a part of each output of the graph. `order.slices` has a record for each
+// output, in which the caller names the part. To that end the whole graph becomes one supernode,
+// that is, a run of layers that are computed together, with a single tile.
 bool SliceAgent::PlanSlices(const SliceOrder& order) {
   if (graph.empty()) return false;
+
+  // Layers that have to run in different groups can't be computed together. The log calls them H2O
+  // groups.
   SuperNode node(GetLayersBetween(graph.front(), graph.back()));
   if (!HasSingleGroup(node)) {
     LogError("GNO SliceAgent Abort: 2+ H2O group id in one Supernode is not allowed.");
@@ -157,26 +205,17 @@ void SplitAgent::Run() {
   }
 }
 
+// Plans to compute the whole graph in tiles, which the caller has ordered for single outputs or for
+// all of them.
 bool SplitAgent::PlanSplit(const SplitOrder& order) {
   std::vector<OutputTiling> tilings = order.outputs;
-  if (order.defaultSplit) {
-    // Add a tiling for every output of the graph. If the order has one for the same layer, that
-    // stands before it and counts.
-    for (const qir::OutputLayer* output : graph.outputs) {
-      const qir::Tensor& result = *output->GetInput(0);
-      const Layer* producer = result.GetProducer();
-      if (!producer || result.shape.GetRank() != 4) return false;
-      OutputTiling& tiling = tilings.emplace_back(OutputTiling{GetOperation(*producer)});
-      for (const Axis axis : kAxes) {
-        const uint32_t extent = result.shape[axis], parts = (*order.defaultSplit)[axis];
-        if (parts == 0 || parts > extent) return false;
-        tiling.sizes[axis] = SplitEvenly(extent, parts);
-      }
-    }
-  }
+
+  // If the order already has a tiling for an output, that one counts, because it comes first.
+  if (order.defaultSplit && !AddDefaultTilings(graph, *order.defaultSplit, tilings)) return false;
   if (tilings.empty() || graph.empty()) return false;
   if (!HasTiles(tilings)) return true;  // nothing to do
 
+  // Check that all layers can be cut along the axes that have several tiles.
   SuperNode node(GetLayersBetween(graph.front(), graph.back()));
   llvm::SmallVector<Axis, 4> cutAxes;
   for (const Axis axis : kAxes) {

@@ -7,8 +7,9 @@
 
 #include "compiler/graphite/Ranges.h"
 
-// What a caller can tell the agents to do. Each kind of order is for one agent. Some agents only
-// carry out orders, and do nothing without one. BMPAgent and CapsAgent take no orders.
+// What a caller can tell the agents to do, which cut graphs into tiles. Each kind of order is for
+// one agent. Some agents only carry out orders, and do nothing without one. BMPAgent and CapsAgent
+// take no orders. Log texts call orders USI or USO.
 //
 // Layers are named by the operation of the caller's model that they come from: see GetOperation.
 
@@ -42,26 +43,26 @@ struct DirectCoupleOrder {
   std::vector<Couple> couples;
 };
 
-// For NDFAgent.
+// For NDFAgent, which looks for runs of layers that take less time in tiles: how it searches.
 struct NDFConfig {
-  // N:H:W:C. Tiles that are shorter along an axis aren't cut again there.
+  // Extents as N:H:W:C. Where a tile is shorter than that along an axis, it isn't cut again there.
   std::string minTile = "1:8:8:1";
   uint32_t maxFusionLength = 1000;  // how many layers a supernode may have
 };
 
-// For SMPAgent.
+// For SMPAgent, which shares runs of layers among several cores: how it cuts them.
 struct SMPConfig {
   std::string minTile = "1:24:24:24";  // as in NDFConfig
-  bool fusion = true;                  // false: every supernode has one layer
-  bool unalignedChannels = false;      // true: tiles may have any number of channels
-  uint32_t channelGranule = 16;        // otherwise they have multiples of this
+  bool fusion = true;                  // if false, every supernode has one layer
+  bool unalignedChannels = false;      // if true, tiles may have any number of channels
+  uint32_t channelGranule = 16;        // otherwise, all tiles but the last have multiples of this
   uint32_t maxFusionLength = 1000;     // how many layers a supernode may have
 };
 
-// For SplitAgent.
+// For SplitAgent: how to cut the outputs of the graph.
 struct SplitOrder {
   std::optional<Grid> defaultSplit;   // how many tiles every output has along each axis
-  std::vector<OutputTiling> outputs;  // for single outputs; goes before the default
+  std::vector<OutputTiling> outputs;  // for single outputs, in place of `defaultSplit`
 };
 
 // For SliceAgent: which part of each output to compute.
@@ -82,7 +83,7 @@ struct Orders {
   std::optional<SliceOrder> slice = {};
 };
 
-// Reads the four numbers of a text such as "1:8:8:1". Returns std::nullopt if it has fewer.
+// Reads the four numbers of a text such as "1:8:8:1". Returns std::nullopt if one is missing.
 std::optional<Grid> ParseTileString(const std::string& text);
 
 }  // namespace quiren::compiler::graphite

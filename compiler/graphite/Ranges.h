@@ -13,7 +13,7 @@
 
 namespace quiren::compiler::graphite {
 
-// N, H, W or C of a tensor with four axes.
+// An axis of a tensor that has four axes: batch (N), height (H), width (W) or channels (C).
 using Axis = qir::Dimensions::Index;
 inline constexpr std::array<Axis, 4> kAxes = {qir::Dimensions::N, qir::Dimensions::H,
                                               qir::Dimensions::W, qir::Dimensions::C};
@@ -40,8 +40,8 @@ Ranges MakeRanges(llvm::ArrayRef<uint32_t> sizes);
 // Sizes differ by at most 1, and larger parts come first: 10 in 4 parts gives 3, 3, 2, 2. With
 // fewer than `count` positions there are fewer parts.
 std::vector<uint32_t> SplitLargerFirst(uint32_t total, uint32_t count);
-// The same, but sizes are multiples of `granule`, and the last part also gets the remainder: 100 in
-// 3 parts with granule 16 gives 32, 32, 36.
+// Like SplitLargerFirst, but sizes are multiples of `granule`, and the last part also gets the
+// remainder: 100 in 3 parts with granule 16 gives 32, 32, 36.
 std::vector<uint32_t> SplitWithGranule(uint32_t total, uint32_t granule, uint32_t count);
 // All parts have the same size, and the last one also gets the remainder: 10 in 3 parts gives 3,
 // 3, 4.
@@ -50,8 +50,8 @@ std::vector<uint32_t> SplitEvenly(uint32_t total, uint32_t count);
 // Returns the prime factors in ascending order: 2, 2, 3 for 12.
 std::vector<uint32_t> GetPrimeFactors(uint32_t number);
 
-// A number for each axis, in the order N, H, W, C. Mostly it says how many tiles there are along
-// the axis, else which of these tiles is meant, or how long a tile is.
+// A number for each axis, in the order N, H, W, C. Mostly these are the numbers of tiles along the
+// axes. A Grid can also be the position of one tile among all tiles, or the size of a tile.
 using Grid = std::array<uint32_t, 4>;
 inline uint32_t CountTiles(const Grid& grid) { return grid[0] * grid[1] * grid[2] * grid[3]; }
 

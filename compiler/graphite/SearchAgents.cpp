@@ -4,7 +4,9 @@
 #include "compiler/directcouple/DirectCouple.h"
 #include "compiler/graphite/Agents.h"
 
-// Agents that search for plans themselves.
+// Agents that search for plans themselves. They look for runs of layers that should be computed
+// together: such a run becomes a supernode, in which each tile goes through all layers before the
+// next one begins. Log texts call a caller's orders USI or USO.
 
 namespace quiren::compiler::graphite {
 
@@ -101,21 +103,24 @@ class RunCosts {
   std::map<Grid, std::optional<std::vector<LayerWork>>> works_;
 };
 
-// Returns the grid in which the layers from `first` on take the least time. Tries more and more
-// tiles, in multiples of `cores`, until there are enough, or several attempts in a row have brought
-// nothing.
+// Returns the grid, that is, the number of tiles along each axis, in which the layers from `first`
+// on take the least time. Tries grids with more and more tiles, usually multiples of `cores`. Stops
+// when no axis can be cut, when a grid isn't possible, when it has tried a number above
+// kEnoughTiles, or when kPatience grids in a row were no better than the best one so far.
 Grid FindGrid(RunCosts& costs, size_t first, const AxisFlags& axes, const Grid& smallestTile,
               uint32_t cores) {
-  constexpr int kPatience = 10;  // attempts in a row that may bring nothing
+  constexpr int kPatience = 10;  // how many grids in a row may be no better
   constexpr uint32_t kEnoughTiles = 12;
   Grid best = {1, 1, 1, 1};
   uint64_t bestLatency = costs.GetLatency(first, best);
   int patience = kPatience;
-  for (uint32_t tiles = 1; patience > 0 && tiles <= kEnoughTiles;) {
-    tiles = (tiles + cores) / cores * cores;  // the next multiple
+  uint32_t tiles = std::max(cores, 2u);
+  while (patience > 0) {
     const Grid grid = ChooseGrid(costs.GetResultDims(), axes, smallestTile, tiles);
-    const uint64_t latency = CountTiles(grid) == 1 ? kInfeasible : costs.GetLatency(first, grid);
+    if (CountTiles(grid) == 1) break;  // no axis can be cut
+    const uint64_t latency = costs.GetLatency(first, grid);
     if (latency == kInfeasible) break;
+
     if (latency < bestLatency) {
       best = grid;
       bestLatency = latency;
@@ -123,8 +128,28 @@ Grid FindGrid(RunCosts& costs, size_t first, const AxisFlags& axes, const Grid& 
     } else {
       --patience;
     }
+    if (tiles > kEnoughTiles) break;
+    tiles += cores;
   }
   return best;
+}
+
+// Returns the end of the longest run of layers from `begin` on that can be cut along a common axis.
+// In the end, only those `axes` are true along which all layers of the run can be cut. The run has
+// no layers that are part of a plan already, which `isPlanned` tells. With `skipsOutputs`, it can
+// go on behind an OutputLayer.
+size_t FindTileableEnd(const LayerTable& layers, size_t begin, uint32_t longestRun,
+                       const Grid& smallestTile, bool skipsOutputs,
+                       llvm::function_ref<bool(const Layer&)> isPlanned, AxisFlags& axes) {
+  size_t i = begin;
+  for (; i < layers.size() && i - begin < longestRun; ++i) {
+    if (i != begin && skipsOutputs && layers[i].Is<qir::OutputLayer>()) continue;
+    if (!layers.HaveSameGroup(begin, i) || isPlanned(layers[i])) break;
+    AxisFlags narrowed = axes;
+    if (!layers.Narrow(i, narrowed, smallestTile)) break;
+    axes = narrowed;
+  }
+  return i;
 }
 
 }  // namespace
@@ -136,29 +161,19 @@ void NDFAgent::Run() {
   PlanGreedily(*smallestTile, config.maxFusionLength, /*skipsOutputs=*/true);
 }
 
+// Goes through the graph, and makes a supernode of each run of layers that takes less time in
+// tiles. A run is as long as possible: all of its layers must allow cuts along a common axis.
 void NDFAgent::PlanGreedily(const Grid& smallestTile, uint32_t longestRun, bool skipsOutputs) {
   if (!model) return;
   const LayerTable layers(tiler, graph);
-  // Returns the end of the longest run from `begin` on that can be cut. Leaves those `axes` that
-  // all of its layers can be cut along.
-  const auto findEnd = [&](size_t begin, AxisFlags& axes) {
-    size_t i = begin;
-    for (; i < layers.size() && i - begin < longestRun; ++i) {
-      if (i != begin && skipsOutputs && layers[i].Is<qir::OutputLayer>()) continue;
-      AxisFlags narrowed = axes;
-      if (!layers.Narrow(i, narrowed, smallestTile) || !layers.HaveSameGroup(begin, i) ||
-          IsPlanned(layers[i])) {
-        break;
-      }
-      axes = narrowed;
-    }
-    return i;
-  };
-
-  std::optional<RunCosts> costs;
+  const auto isPlanned = [this](const Layer& layer) { return IsPlanned(layer); };
+  std::optional<RunCosts> costs;  // of the run that was looked at last
   for (size_t begin = 0; begin < layers.size();) {
     AxisFlags axes = {false, true, true, false};
-    const size_t end = findEnd(begin, axes);
+    const size_t end =
+        FindTileableEnd(layers, begin, longestRun, smallestTile, skipsOutputs, isPlanned, axes);
+
+    // Make a supernode of the run if it takes less time in several tiles.
     if (end - begin > 1) {
       if (!costs || costs->end != end) costs.emplace(tiler, *model, layers, begin, end);
       const Grid grid = FindGrid(*costs, begin, axes, smallestTile, GetNumCores());
@@ -170,29 +185,43 @@ void NDFAgent::PlanGreedily(const Grid& smallestTile, uint32_t longestRun, bool 
         continue;
       }
     }
-    // Try again from a later layer. If a run has full length, the next one will also end later, and
-    // its costs must be found anew for hardly different layers. Skipping a hundredth saves time.
+
+    // Otherwise begin the next run at the next layer. If that run ends where this one does, `costs`
+    // can be used again. But after a run of full length, it can end later, and needs new costs. To
+    // save time, skip a hundredth of the layers then: runs that begin so close to each other hardly
+    // differ.
     const bool hasFullLength = end - begin == longestRun;
     begin += hasFullLength ? std::max(longestRun / 100, 1u) : 1;
   }
 }
 
+// Makes the supernodes that the caller has ordered for direct couple: the layers that exchange
+// tiles with the camera's image processor. Then looks for supernodes among the other layers, as
+// NDFAgent does.
 void DCAgent::Run() {
   if (!options.parsed.Given("direct-couple")) {
     return LogError(
         "DCAgent Abort: DCAgent can only enabled if and only if direct couple is enabled.");
   }
   if (!orders.directCouple) return LogError("DCAgent Abort: No found USO.");
+
+  // Make the supernodes that the order lists. It calls them couples.
   if (!CheckCouples(*orders.directCouple) ||
       !llvm::all_of(orders.directCouple->couples,
                     [&](const auto& couple) { return PlanCouple(couple); })) {
     plans.clear();
     return LogError("DCAgentAbort: Woring configuration.");
   }
+
+  // Look for supernodes among the layers that are left, with the settings that NDFAgent has by
+  // default.
   const NDFConfig config;
   PlanGreedily(*ParseTileString(config.minTile), config.maxFusionLength, /*skipsOutputs=*/false);
 }
 
+// Returns whether the order can be carried out. It lists couples: runs of layers, each given by the
+// ids of the first and the last layer. These two must exist, and no layer may belong to two
+// couples.
 bool DCAgent::CheckCouples(const DirectCoupleOrder& order) const {
   for (size_t i = 0; i < order.couples.size(); ++i) {
     const auto& [frontId, backId, tilings] = order.couples[i];
@@ -200,6 +229,7 @@ bool DCAgent::CheckCouples(const DirectCoupleOrder& order) const {
       return Fail("DCAgent abort: Given frontId {} is not found.", frontId);
     }
     if (!FindLayer(backId)) return Fail("DCAgent abort: Given backId {} is not found.", backId);
+
     for (const DirectCoupleOrder::Couple& earlier : llvm::ArrayRef(order.couples).take_front(i)) {
       if (frontId <= earlier.backId && earlier.frontId <= backId) {
         return Fail("DCAent abort: Given DirectCouple configuration has overlaped.");
@@ -209,8 +239,11 @@ bool DCAgent::CheckCouples(const DirectCoupleOrder& order) const {
   return true;
 }
 
+// Plans a supernode that exchanges tiles with the image processor. The order has the sizes of the
+// tiles along H and W for each layer whose result leaves the supernode.
 bool DCAgent::PlanCouple(const DirectCoupleOrder::Couple& couple) {
   SuperNode node(GetLayersBetween(*FindLayer(couple.frontId), *FindLayer(couple.backId)));
+  // This function returns how a result is cut along an axis.
   return Plan(std::move(node), [&](const Layer& layer, Axis axis) {
     const auto tiling =
         llvm::find_if(couple.tilings, [&](const DirectCoupleOrder::Tiling& candidate) {
@@ -225,10 +258,9 @@ bool DCAgent::PlanCouple(const DirectCoupleOrder::Couple& couple) {
 
 namespace {
 
-// Returns how many weights a convolution has for each position of its window. When a supernode has
-// several convolutions, their weights are loaded again for every tile. Returns 0 for other layers,
-// and for windows of a single pixel, which don't count.
-uint64_t GetReloadedWeights(const Layer& layer) {
+// Returns how many weights a convolution has for each position of its window. Returns 0 for other
+// layers, and for windows of a single pixel: these don't count for the limit in FindSharedEnd.
+uint64_t CountWeightsPerPosition(const Layer& layer) {
   if (!layer.Is<qir::Conv2DBase>()) return 0;
   constexpr uint32_t kFilter = 1;  // position of the operand
   const Dimensions& filter = layer.GetInput(kFilter)->shape;
@@ -237,8 +269,9 @@ uint64_t GetReloadedWeights(const Layer& layer) {
   return uint64_t{filter[Dimensions::N]} * filter[Dimensions::C];
 }
 
-// Returns the end of the longest run from `begin` on that several cores can share. Leaves those
-// `axes` that all of its layers can be cut along.
+// Returns the end of the longest run of layers from `begin` on that several cores can share: each
+// core computes a part of all results. In the end, only those `axes` are true along which all
+// layers of the run can be cut.
 size_t FindSharedEnd(const LayerTable& layers, size_t begin, uint32_t longestRun,
                      const Grid& smallestTile, AxisFlags& axes) {
   constexpr uint64_t kManyWeights = 1000;
@@ -247,26 +280,42 @@ size_t FindSharedEnd(const LayerTable& layers, size_t begin, uint32_t longestRun
   for (; i < layers.size() && i - begin < longestRun; ++i) {
     const Layer& layer = layers[i];
 
-    // Several convolutions with many weights aren't worth sharing together.
-    const uint64_t reloaded = GetReloadedWeights(layer);
-    convolutions += reloaded != 0;
-    weights += reloaded;
+    // If several convolutions of a run have windows of more than one pixel, they may have no more
+    // than kManyWeights together for each position of the windows. Stop before a layer that would
+    // exceed that.
+    const uint64_t layerWeights = CountWeightsPerPosition(layer);
+    if (layerWeights != 0) ++convolutions;
+    weights += layerWeights;
     if (convolutions >= 2 && weights > kManyWeights) break;
 
+    // OutputLayers compute nothing. They may stand within a run, but not at its beginning.
     if (i != begin && layer.Is<qir::OutputLayer>()) continue;
+
     AxisFlags narrowed = axes;
-    // A convolution reads all channels of the layer before it, which must not be shared out then.
+    // A convolution reads all channels of the layer before it. So if that layer is in the run, no
+    // core may compute only some of its channels.
     if (i != begin && layer.Is<qir::Conv2DLayer, qir::TransposeConv2DLayer>()) {
       narrowed[Dimensions::C] = false;
     }
+
+    // Stop if no axis is left, or if the layer has to run in another group than the first one.
     if (!layers.Narrow(i, narrowed, smallestTile) || !layers.HaveSameGroup(begin, i)) break;
     axes = narrowed;
   }
   return i;
 }
 
+// One command can compute several layers that follow one another. Returns how many layers the
+// command computes that begins with `first`. A run that several cores share may have no more
+// layers.
+size_t CountLayersOfCommand(CostModel& model, const Layer& first) {
+  return std::max(1u, model.GetFusionLength(first));
+}
+
 }  // namespace
 
+// Shares the layers of the graph among the cores of an accelerator. Looks for runs of layers that
+// can be cut, and makes a tile for each core.
 void SMPAgent::Run() {
   const uint32_t cores = GetNumCores();
   if (cores == 1) return;
@@ -281,10 +330,10 @@ void SMPAgent::Run() {
     AxisFlags axes = {false, true, true, true};
     size_t end = FindSharedEnd(layers, begin, longestRun, *smallestTile, axes);
     if (config.fusion && model && end != begin) {
-      end = std::min<size_t>(end, begin + std::max(1u, model->GetFusionLength(layers[begin])));
+      end = std::min(end, begin + CountLayersOfCommand(*model, layers[begin]));
     }
 
-    // Make a tile for each core.
+    // Make at most one tile for each core.
     SuperNode node(layers.GetLayers(begin, end));
     if (!node.members.empty()) {
       const Dimensions& result = node.members.back().layer->GetOutput()->shape;

@@ -21,7 +21,7 @@ struct SuperNode {
   };
 
   SuperNode() = default;
-  // `layers` must be in the order of their graph. Each becomes a member, but for OutputLayers,
+  // `layers` must be in the order of their graph. Each becomes a member, except for OutputLayers,
   // which compute nothing.
   explicit SuperNode(llvm::ArrayRef<qir::Layer*> layers);
 
@@ -32,10 +32,11 @@ struct SuperNode {
 // before `first`.
 std::vector<qir::Layer*> GetLayersBetween(qir::Layer& first, qir::Layer& last);
 
-// How the results of a supernode's members are cut along one axis: for each member a range for each
-// tile. All members have the same number of tiles, but one whose result nobody reads has none.
+// How the results of a supernode's members are cut along one axis: each member has a range for each
+// tile. All members have the same number of tiles, except that a member has none if no layer reads
+// its result.
 using AxisTiles = std::vector<Ranges>;
-// Tells how to cut the result of an output, that is of a member with `isOutput`, along an axis.
+// Returns how to cut the result of an output along an axis. An output is a member with `isOutput`.
 using WantedRanges = llvm::function_ref<Ranges(const qir::Layer&, Axis)>;
 
 // Returns what each member must compute along an axis, so that outputs have the `wanted` ranges.
@@ -55,14 +56,14 @@ struct TiledSuperNode {
   Grid GetGrid() const;
 };
 
-// Plans tiles that give each output the `wanted` ranges. Together, these must make up the whole
-// result, unless `isPart`: then only a part of the result is computed. Returns std::nullopt if they
-// don't, or if a member can't be cut like this.
+// Plans tiles that give each output the `wanted` ranges. Together these must make up the whole
+// result, unless `isPart` is true: then only a part of the result is computed. Returns std::nullopt
+// if the ranges leave something out, or if a member can't be cut like this.
 std::optional<TiledSuperNode> MakeTiles(const Tiler& tiler, SuperNode node, WantedRanges wanted,
                                         bool isPart = false);
 
-// Returns whether the annotation "groupId" says the same for all members, or is missing on all. It
-// names the group of layers that a layer is to run with, see qir::LayerPlanInfo.
+// Returns whether the annotation "groupId" has the same value for all members, or is missing on
+// all. It names the group of layers that a layer must run with, see qir::LayerPlanInfo.
 bool HasSingleGroup(const SuperNode& node);
 
 }  // namespace quiren::compiler::graphite

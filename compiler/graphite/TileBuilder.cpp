@@ -24,7 +24,7 @@ Constant* MakeInts(qir::Context& context, const std::array<int32_t, 4>& values) 
   return context.CreateConstant<int32_t>({qir::DataType::Int32, {4}}, values);
 }
 
-// Returns what a member has of the tile at `place`.
+// Returns the part of a member's result that `tiles` has for the tile at `place`.
 Box GetBox(const std::array<AxisTiles, 4>& tiles, size_t member, const Grid& place) {
   Box box;
   for (size_t axis = 0; axis < 4; ++axis) box[axis] = tiles[axis][member][place[axis]];
@@ -48,23 +48,48 @@ void SetPadding(NNPadding& padding, Axis axis, const Reading& reading) {
   }
 }
 
+// Adapts `part`, a copy of the slice `whole` that computes only the part `result` of its result:
+// sets where it begins in its operand, and for a SliceLayer also how much it takes.
+void AdjustSlice(qir::Context& context, const Layer& whole, Layer& part, const Box& result) {
+  const auto oldBegins = qir::GetConstantValues<int32_t>(whole.GetInput(kBegins));
+  std::array<int32_t, 4> begins, sizes;
+  for (const Axis axis : kAxes) {
+    // Along an axis that is cut, the operand is cut as well, and begins with the first value that
+    // the slice takes. Along the other axes, the slice begins where it did before.
+    const bool isCut = result[axis].size != whole.GetOutput()->shape[axis];
+    begins[axis] = isCut ? 0 : oldBegins[axis];
+    sizes[axis] = result[axis].size;
+  }
+  part.SetInput(kBegins, MakeInts(context, begins));
+  if (part.Is<qir::SliceLayer>()) part.SetInput(kSizes, MakeInts(context, sizes));
+}
+
 }  // namespace
 
+// Returns the part of a constant that lies in `range` along an axis, for instance the filters of
+// some output channels. If this part lies in one piece in memory, the new constant uses the old
+// one's bytes.
 Constant* CropConstant(qir::Context& context, const Constant& constant, size_t axis, Range range) {
   qir::Shape shape = constant.shape;
-  const size_t extent = shape[axis];
-  // For each position along the axes before `axis`, the result has a block of consecutive values.
+  const size_t oldExtent = shape[axis], newExtent = range.size;
+  shape[axis] = newExtent;
+
+  // In memory, a constant has a block of consecutive values for each position along the axes before
+  // `axis`. Within a block, each position along `axis` takes `positionBytes`.
   size_t blockCount = 1, positionBytes = GetDataTypeSize(shape.type);
   for (size_t i = 0; i < axis; ++i) blockCount *= shape[i];
   for (size_t i = axis + 1; i < shape.size(); ++i) positionBytes *= shape[i];
-  shape[axis] = range.size;
+  const size_t oldBlockBytes = oldExtent * positionBytes;
+  const size_t newBlockBytes = newExtent * positionBytes;
+
+  // A single block needs no copy.
   const char* source = static_cast<const char*>(constant.data) + range.begin * positionBytes;
   if (blockCount == 1) return context.CreateConstant(shape, source);
 
-  const size_t blockBytes = range.size * positionBytes;
-  char* data = context.AllocateArray<char>(blockCount * blockBytes).data();
+  // Copy the part of each block that lies in `range`.
+  char* data = context.AllocateArray<char>(blockCount * newBlockBytes).data();
   for (size_t i = 0; i < blockCount; ++i) {
-    std::memcpy(data + i * blockBytes, source + i * extent * positionBytes, blockBytes);
+    std::memcpy(data + i * newBlockBytes, source + i * oldBlockBytes, newBlockBytes);
   }
   return context.CreateConstant(shape, data);
 }
@@ -93,10 +118,14 @@ void TileBuilder::BeginTile(const Grid& place) {
   results_.assign(plan_.node.members.size(), nullptr);
 }
 
+// Makes the layers that compute a member's part of the current tile: a copy of the member's layer,
+// and before it layers that cut its operands. Returns the copy, or nullptr if no layer reads the
+// result.
 Layer* TileBuilder::Build(size_t member) {
   const Layer& layer = *plan_.node.members[member].layer;
   if (plan_.computed[Dimensions::N][member].empty()) return nullptr;
 
+  // Copy the layer, and give it only those parts of its operands that the tile needs.
   const Box result = GetBox(plan_.computed, member, place_);
   builder_.origin = layer.origin;
   qir::LayerPtr<> copy = builder_.context.Clone(layer);
@@ -114,6 +143,7 @@ Layer* TileBuilder::Build(size_t member) {
     }
   }
 
+  // Adapt the shape of its result, and the parameters.
   copy->GetOutput()->shape.SetDimensions(GetDimensions(result));
   AdjustParameters(layer, *copy, result);
   copy->DeriveParameters();
@@ -129,21 +159,30 @@ Tensor* TileBuilder::Trim(size_t member, const Grid& place, Tensor* result) {
   return Cut(result, GetBox(plan_.computed, member, place), kept);
 }
 
+// Returns the part of an operand that the layer reads to compute `result`, its part of the current
+// tile.
 Tensor* TileBuilder::GetPart(const Layer& layer, Tensor* operand, const Box& result) {
   if (operand->shape.GetRank() != 4) return operand;  // a single number from outside
   Box part;
   for (const Axis axis : kAxes) part[axis] = tiler_.GetReading(layer, *operand, axis, result[axis]);
 
-  // A member has computed no more of the operand than its own part of the tile.
+  // If a member of the supernode computes the operand, only the part that it has computed for this
+  // tile can be cut.
   const auto member = members_.find(operand);
   if (member != members_.end()) {
-    return Cut(results_[member->second], GetBox(plan_.computed, member->second, place_), part);
+    const Box computed = GetBox(plan_.computed, member->second, place_);
+    return Cut(results_[member->second], computed, part);
   }
+
+  // Otherwise the operand comes from outside the supernode, as a whole.
   Box whole;
   for (const Axis axis : kAxes) whole[axis] = {0, operand->shape[axis]};
   return Cut(operand, whole, part);
 }
 
+// Returns the part `part` of a tensor. `source` has only the part `whole` of that tensor, which
+// contains `part`. A constant is cut at once. For any other tensor, `cutter_` adds a layer that
+// cuts it.
 Tensor* TileBuilder::Cut(Tensor* source, const Box& whole, const Box& part) {
   if (part == whole) return source;
   const Box relative = GetRelative(part, whole);
@@ -163,7 +202,11 @@ Tensor* TileBuilder::CropParameter(const Layer& layer, Constant& constant, const
   return CropConstant(builder_.context, constant, *axis, channels);
 }
 
+// Adjusts the parameters of `part`, a copy of `whole` that computes only the part `result` of its
+// result.
 void TileBuilder::AdjustParameters(const Layer& whole, Layer& part, const Box& result) {
+  // How much padding a window needs depends on where the tile lies in the image. GetReading returns
+  // it together with the part of the image that the tile reads.
   NNPadding* padding = nullptr;
   if (auto* convolution = part.As<qir::Conv2DBase>()) padding = &convolution->padding;
   if (auto* pool = part.As<qir::Pool2DBase>()) padding = &pool->padding;
@@ -172,7 +215,9 @@ void TileBuilder::AdjustParameters(const Layer& whole, Layer& part, const Box& r
       SetPadding(*padding, axis, tiler_.GetReading(whole, *whole.GetInput(0), axis, result[axis]));
     }
   }
-  // This kind has the padding of a plain convolution: see GetWindow.
+
+  // GetReading has returned the padding of a transposed convolution as such. But a
+  // TransposeConv2DVariant stores the padding of the plain convolution that computes the same.
   if (auto* variant = part.As<qir::TransposeConv2DVariant>()) {
     variant->padding = GetComplementPadding(*variant);
   }
@@ -181,17 +226,7 @@ void TileBuilder::AdjustParameters(const Layer& whole, Layer& part, const Box& r
     tiler_.SetResizeParameter(*resize, part, result);
   }
 
-  if (!part.Is<qir::SliceFamilyBase>()) return;
-  // Along an axis that is cut, the operand is cut as well, and begins with the first value that the
-  // slice takes. Along others the slice begins where it did.
-  const auto begins = qir::GetConstantValues<int32_t>(whole.GetInput(kBegins));
-  std::array<int32_t, 4> begin, size;
-  for (const Axis axis : kAxes) {
-    size[axis] = result[axis].size;
-    begin[axis] = result[axis].size == whole.GetOutput()->shape[axis] ? begins[axis] : 0;
-  }
-  part.SetInput(kBegins, MakeInts(builder_.context, begin));
-  if (part.Is<qir::SliceLayer>()) part.SetInput(kSizes, MakeInts(builder_.context, size));
+  if (part.Is<qir::SliceFamilyBase>()) AdjustSlice(builder_.context, whole, part, result);
 }
 
 }  // namespace quiren::compiler::graphite

@@ -19,7 +19,7 @@ qir::Constant* CropConstant(qir::Context& context, const qir::Constant& constant
 // each member in order. Trim then cuts off what neighbouring tiles have in common.
 class TileBuilder {
  public:
-  // Makes a layer that copies a part of a tensor, and returns its result.
+  // A function that makes a layer which copies a part of a tensor, and returns the layer's result.
   using Cutter = std::function<qir::Tensor*(qir::GraphBuilder&, qir::Tensor*, const Box&)>;
   // The usual cutter makes a SliceLayer.
   static qir::Tensor* CutWithSlice(qir::GraphBuilder& builder, qir::Tensor* source,
@@ -31,26 +31,28 @@ class TileBuilder {
 
   // Begins a tile. `place` tells which one it is along each axis.
   void BeginTile(const Grid& place);
-  // Makes the layers that compute a member's part of the tile: first those that cut its operands,
-  // last a copy of the member's layer, which is returned. Returns nullptr, and makes nothing, if
-  // nobody reads the member's result.
+  // Makes the layers that compute a member's part of the tile: first layers that cut its operands,
+  // then a copy of the member's layer, which is returned. Returns nullptr and makes no layer if no
+  // layer reads the member's result.
   qir::Layer* Build(size_t member);
 
-  // `result` is what a member has computed for the tile at `place`. Returns the part of it that
-  // layers outside the supernode get, or nullptr if they get nothing of this tile.
+  // Returns the part of `result` that layers outside the supernode get, or nullptr if they get
+  // nothing of this tile. `result` is what a member has computed for the tile at `place`.
   qir::Tensor* Trim(size_t member, const Grid& place, qir::Tensor* result);
 
  private:
-  // In these functions, `result` is the part of a layer's result that the current tile has.
+  // In the following functions, `result` is the part of a layer's result that belongs to the
+  // current tile.
 
   // Returns the part of a data operand that `layer` reads for `result`.
   qir::Tensor* GetPart(const qir::Layer& layer, qir::Tensor* operand, const Box& result);
-  // `source` is the part `whole` of some tensor. Returns the part `part` of that tensor.
+  // Returns the part `part` of a tensor. `source` has only the part `whole` of that tensor, which
+  // contains `part`.
   qir::Tensor* Cut(qir::Tensor* source, const Box& whole, const Box& part);
   // Returns the part of a constant that belongs to the channels of `result`.
   qir::Tensor* CropParameter(const qir::Layer& layer, qir::Constant& constant, const Box& result);
-  // `part` is a copy of `whole` that computes `result` from parts of its operands. Gives it the
-  // padding that goes with these, or a slice its new begin and size.
+  // Adjusts the parameters of `part`, a copy of `whole` that computes `result` from parts of its
+  // operands: the padding of a window, for instance, or the begin of a slice.
   void AdjustParameters(const qir::Layer& whole, qir::Layer& part, const Box& result);
 
   const Tiler& tiler_;

@@ -31,12 +31,13 @@ llvm::ArrayRef<int32_t> GetInts(const Layer& layer, uint32_t operand) {
   return qir::GetConstantValues<int32_t>(layer.GetInput(operand));
 }
 
-// Every tile must read at least one pixel. So no window may lie in the padding alone, and the
-// windows of a transposed convolution must leave no gaps in the result.
+// Returns whether every tile of a convolution or a pooling layer reads at least one pixel. So no
+// window may lie in the padding alone, and the windows of a transposed convolution must leave no
+// gaps in the result.
 bool CanCutWindows(const Layer& layer, Axis axis) {
   const std::optional<Window> window = GetWindow(layer, axis);
   if (!window) return true;
-  if (window->stride == 0) return false;  // one window over the whole picture
+  if (window->stride == 0) return false;  // one window over the whole image
   return window->isTransposed ? window->reach >= window->stride
                               : std::max(window->before, window->after) < window->reach;
 }
@@ -49,16 +50,22 @@ bool CanCutResize(const Layer& layer, Axis axis) {
   return from[axis] > 1 && to[axis] > 1 && getsLower == getsNarrower;
 }
 
-// Returns whether tiles that are cut along `axis` can get their parts of an operand.
+// Returns whether tiles that are cut along `axis` can get their parts of an operand. What a tile
+// needs of it depends on the operand's role: its own part of the data, the parameters of its
+// channels, or all of a constant.
 bool CanCutOperand(const Layer& layer, uint32_t operand, Axis axis) {
   const Tensor* tensor = layer.GetInput(operand);
   if (!tensor || tensor->IsInvalid() || tensor->shape.IsDynamic()) return false;
   if (axis == Dimensions::C && tensor->shape.IsPerChannelQuantized()) return false;
+
+  // Data must have four axes, like the result. Some layers can also read a single number.
   const OperandRole role = GetOperandRole(layer, operand);
   if (role == OperandRole::kData) {
     const bool canBeSingleNumber = layer.Is<qir::ElementWiseBase, qir::PowLayer>();
     return tensor->shape.GetRank() == 4 || (canBeSingleNumber && HasSingleElement(tensor->shape));
   }
+
+  // All other operands must be constants whose values are known.
   const qir::Constant* constant = AsConstant(tensor);
   if (!constant || !constant->data) return false;
   if (role == OperandRole::kWhole) {
@@ -66,6 +73,7 @@ bool CanCutOperand(const Layer& layer, uint32_t operand, Axis axis) {
            !constant->GetValues<int32_t>().empty();
   }
 
+  // A parameter has either one value for all channels, or a value or a filter for each channel.
   const auto channelAxis = GetChannelAxis(layer, *constant);
   if (!channelAxis) return true;
   const uint32_t channels = layer.GetOutput()->shape[Dimensions::C];
@@ -74,35 +82,68 @@ bool CanCutOperand(const Layer& layer, uint32_t operand, Axis axis) {
          (isFilter || constant->shape.GetNumElements64() == channels);
 }
 
-// Returns the part of a picture that the windows of `result` cover. `extent` is that of the
-// picture.
+// Returns the part of an image that the windows of `result` cover, and how much padding they cover
+// at both ends. The image has `extent` rows or columns.
 Reading ReadWindows(const Window& window, uint32_t extent, Range result) {
-  // The windows cover the positions from `begin` to `end`. Of these, the picture has those from
-  // `first` to `last`, and the others are padding.
-  const int64_t begin = int64_t{window.stride} * result.begin - window.before;
-  const int64_t end = begin + window.reach + int64_t{result.size - 1} * window.stride;
-  const int64_t first = std::max<int64_t>(begin, 0), last = std::min<int64_t>(end, extent);
-  return {{uint32_t(first), uint32_t(last - first)}, uint32_t(first - begin), uint32_t(end - last)};
+  // The windows cover the positions from `begin` to `end`.
+  const int64_t stride = window.stride;
+  const int64_t begin = stride * result.begin - window.before;
+  const int64_t lastWindow = begin + stride * int64_t{result.size - 1};
+  const int64_t end = lastWindow + window.reach;
+
+  // Of these, the image has those from `imageBegin` to `imageEnd`, and the others are padding.
+  const int64_t imageBegin = std::max<int64_t>(begin, 0);
+  const int64_t imageEnd = std::min<int64_t>(end, extent);
+  const Range part = {uint32_t(imageBegin), uint32_t(imageEnd - imageBegin)};
+  return {part, uint32_t(imageBegin - begin), uint32_t(end - imageEnd)};
 }
 
-// Returns the part of a picture from which a transposed convolution computes `result`. Pixel i adds
-// to `reach` positions of the result, from i * stride - before on. What the first and the last
-// pixel add beyond `result` is cut off there, and becomes the padding.
+// Returns the part of an image from which a transposed convolution computes `result`. Pixel i adds
+// to `reach` positions of the result, from i * stride - before on. The first and the last pixel can
+// also add to positions beyond `result`. These are cut off, and returned as the padding.
 Reading ReadTransposedWindows(const Window& window, uint32_t extent, Range result) {
-  // Positions are counted from where pixel 0 begins to add, so that pixel i begins at i * stride.
+  // Count positions from where pixel 0 begins to add, so that pixel i begins at i * stride. Then
+  // `result` has the positions from `begin` to `end`.
   const int64_t stride = window.stride;
-  const int64_t begin = int64_t{result.begin} + window.before, end = begin + result.size;
+  const int64_t begin = int64_t{result.begin} + window.before;
+  const int64_t end = begin + result.size;
+
+  // The first pixel is the first one that still reaches `begin`: it begins at `lowestStart` or
+  // later. The last pixel is the last one that begins before `end`.
+  const int64_t lastOfImage = extent - 1;
   const int64_t lowestStart = std::max<int64_t>(begin + 1 - window.reach, 0);
-  const int64_t first = std::min<int64_t>((lowestStart + stride - 1) / stride, extent - 1);
-  const int64_t last = std::min<int64_t>((end - 1) / stride, extent - 1);
-  return {{uint32_t(first), uint32_t(last - first + 1)},
-          uint32_t(begin - first * stride),
-          uint32_t(last * stride + window.reach - end)};
+  const int64_t first = std::min((lowestStart + stride - 1) / stride, lastOfImage);
+  const int64_t last = std::min((end - 1) / stride, lastOfImage);
+
+  // Find out how far these two pixels reach beyond `result`.
+  const int64_t excessBefore = begin - first * stride;
+  const int64_t excessAfter = last * stride + window.reach - end;
+  const Range part = {uint32_t(first), uint32_t(last - first + 1)};
+  return {part, uint32_t(excessBefore), uint32_t(excessAfter)};
+}
+
+// Returns whether the layer reads all positions of an operand along `axis` for each part of its
+// result. The operand has `extent` positions there.
+bool ReadsAllPositions(const Layer& layer, uint32_t extent, Axis axis) {
+  // Element-wise layers repeat an operand that has a single position.
+  if (extent == 1 && layer.Is<qir::ElementWiseBase, qir::PowLayer>()) return true;
+
+  // Convolutions add up all channels, but for depthwise ones.
+  return axis == Dimensions::C && layer.Is<qir::ConvolutionBase>() &&
+         !layer.Is<qir::DepthwiseConv2DLayer>();
+}
+
+// Returns which part of its operand a slice reads to compute the part `result` of its result. A
+// strided slice only takes every n-th position of this part.
+Range ReadSlice(const Layer& layer, Axis axis, Range result) {
+  const uint32_t step = layer.Is<qir::StridedSliceLayer>() ? GetInts(layer, kSteps)[axis] : 1;
+  const uint32_t begin = GetInts(layer, kBegins)[axis] + step * result.begin;
+  return {begin, step * (result.size - 1) + 1};
 }
 
 // ZUNA 3.0 finds the pixels that a resize reads in steps of 2^-23 rows or columns.
 constexpr int kStepBits = 23;
-// Rounds away from zero.
+// Converts a number of rows or columns to such steps, and rounds away from zero.
 int64_t ToSteps(double value) {
   const double steps = value * (1 << kStepBits);
   return static_cast<int64_t>(steps > 0 ? std::ceil(steps) : std::floor(steps));
@@ -130,19 +171,22 @@ struct PixelSteps {
 
 }  // namespace
 
+// Returns whether a layer can be computed in tiles that are cut along `axis`.
 bool Tiler::CanTile(const Layer& layer, Axis axis) const {
   if (!HasExpectedLinks(layer) || !layer.HasSingleOutput() || layer.GetNumInputs() == 0) {
     return false;
   }
   const qir::Shape& result = layer.GetOutput()->shape;
   if (result.GetRank() != 4 || result.IsDynamic() || !IsKnownType(result.type)) return false;
+
   // Only ZUNA computes tiles: no other target may have been chosen for the layer.
   const TargetId::Kind target = GetLayerPlanInfo(layer).target;
   if (target != TargetId::UnknownTarget && target < TargetId::ZUNA_1_0) return false;
   for (uint32_t i = 0; i < layer.GetNumInputs(); ++i) {
     if (!CanCutOperand(layer, i, axis)) return false;
   }
-  // A layer that already computes a part of a resized picture can't be cut again.
+
+  // A layer that already computes a part of a resized image can't be cut again.
   const bool isPixelAxis = axis == Dimensions::H || axis == Dimensions::W;
   return CanCutKind(layer, axis) && !(isPixelAxis && HasResizeParameter(layer));
 }
@@ -214,7 +258,7 @@ bool Tiler::CanCutKind(const Layer& layer, Axis axis) const {
         return reduced == int32_t(axis) || reduced + 4 == int32_t(axis);
       });
     case LayerKind::StoreLayer: {
-      // Only one that copies its operand as it is.
+      // A StoreLayer can only be cut if it copies a single operand as it is.
       const auto* store = layer.As<StoreLayer>();
       return layer.GetNumInputs() == 1 && from.dims() == to.dims() &&
              store->offsets == std::vector<NNTesseract>(1) &&
@@ -231,6 +275,8 @@ bool Tiler::CanCutKind(const Layer& layer, Axis axis) const {
   }
 }
 
+// Returns the window that a convolution or a pooling layer moves over an image, as seen along H or
+// W: its size, stride and padding. Returns std::nullopt for other layers and other axes.
 std::optional<Window> GetWindow(const Layer& layer, Axis axis) {
   if (axis != Dimensions::H && axis != Dimensions::W) return std::nullopt;
   const bool isHeight = axis == Dimensions::H;
@@ -248,8 +294,10 @@ std::optional<Window> GetWindow(const Layer& layer, Axis axis) {
   Window window = make(*convolution, pick(convolution->dilationRate) * (filterSize - 1) + 1);
   window.isTransposed = convolution->Is<qir::TransposeConv2DLayer, qir::TransposeConv2DVariant>();
   if (const auto* variant = layer.As<qir::TransposeConv2DVariant>()) {
-    // This kind is described as a plain convolution over a picture with gaps: `deconvRate` zeros
-    // stand between two pixels. Its padding is that of the plain convolution.
+    // This kind describes a transposed convolution as a plain one over an image with gaps:
+    // `deconvRate` zeros stand between two pixels, and the padding is that of the plain
+    // convolution. Return the stride and the padding of the transposed one. At each end, the
+    // padding of both adds up to `reach` - 1.
     window.stride = pick(variant->deconvRate) + 1;
     window.before = window.reach - 1 - window.before;
     window.after = window.reach - 1 - window.after;
@@ -257,33 +305,28 @@ std::optional<Window> GetWindow(const Layer& layer, Axis axis) {
   return window;
 }
 
+// Returns which part of an operand the layer reads along an axis to compute the part `result` of
+// its result. For a layer with a window, also returns the padding that this part needs.
 Reading Tiler::GetReading(const Layer& layer, const Tensor& operand, Axis axis,
                           Range result) const {
   if (operand.shape.GetRank() != 4) return {{0, 1}};  // a single number
 
-  // The whole result reads the whole operand.
   const uint32_t extent = operand.shape[axis];
+  const Range whole = {0, extent};
   const std::optional<Window> window = GetWindow(layer, axis);
-  if (result.size == layer.GetOutput()->shape[axis]) {
-    return window ? Reading{{0, extent}, window->before, window->after} : Reading{{0, extent}};
-  }
 
+  const bool isWholeResult = result.size == layer.GetOutput()->shape[axis];
+  if (isWholeResult) {
+    return window ? Reading{whole, window->before, window->after} : Reading{whole};
+  }
   if (window) {
     return window->isTransposed ? ReadTransposedWindows(*window, extent, result)
                                 : ReadWindows(*window, extent, result);
   }
+  if (ReadsAllPositions(layer, extent, axis)) return {whole};
 
-  // Some layers read all of the axis for each part of the result: element-wise ones when the
-  // operand is repeated along it, and convolutions, which add up all channels.
-  const bool isRepeated = extent == 1 && layer.Is<qir::ElementWiseBase, qir::PowLayer>();
-  const bool isDepthwise = layer.Is<qir::DepthwiseConv2DLayer>();
-  const bool addsAll = axis == Dimensions::C && layer.Is<qir::ConvolutionBase>() && !isDepthwise;
-  if (isRepeated || addsAll) return {{0, extent}};
-
-  if (layer.Is<qir::SliceFamilyBase>()) {
-    const uint32_t step = layer.Is<qir::StridedSliceLayer>() ? GetInts(layer, kSteps)[axis] : 1;
-    return {{GetInts(layer, kBegins)[axis] + step * result.begin, step * (result.size - 1) + 1}};
-  }
+  // Slices, resizes and layers that move blocks of pixels read other positions than they write.
+  if (layer.Is<qir::SliceFamilyBase>()) return {ReadSlice(layer, axis, result)};
   if (axis == Dimensions::N) return {result};
   if (const auto* resize = layer.As<qir::ResizeLayer>(); resize && axis != Dimensions::C) {
     return {ReadResize(*resize, axis, result)};
@@ -296,35 +339,50 @@ Reading Tiler::GetReading(const Layer& layer, const Tensor& operand, Axis axis,
     const uint32_t block = toDepth->blockSize;
     return {{result.begin * block, result.size * block}};
   }
+
+  // All other layers compute each position from the same position of the operand.
   return {result};
 }
 
-// A pixel is computed from the row (or column) that it lies in and the one behind that.
+// Returns which rows (or columns) of its operand a resize reads to compute the part `result` of its
+// result. A pixel is computed from at most two rows: the one that it lies in, and the one behind
+// that.
+//
+// PixelSteps gives positions as the accelerator counts them, with 2^kStepBits steps to a row. So a
+// shift to the right by kStepBits gives the row that a position lies in.
 Range Tiler::ReadResize(const qir::ResizeLayer& layer, Axis axis, Range result) const {
   const PixelSteps steps(layer, axis);
   const int64_t extent = layer.GetInput(0)->shape[axis];
   const int64_t first = steps.GetPosition(result.begin) >> kStepBits;
   const int64_t last = (steps.GetPosition(result.GetEnd() - 1) >> kStepBits) + 1;
+
+  // Positions can lie outside of the operand. The first or the last row stands for them.
   const uint32_t begin = std::clamp<int64_t>(first, 0, extent - 1);
   return {begin, uint32_t(std::clamp<int64_t>(last, 0, extent - 1)) - begin + 1};
 }
 
+// Annotates `part`, a layer that computes the part `result` of a resized image. The annotation
+// tells where its first pixel lies in the operand, and how far the next one is, since a tile can
+// begin between two pixels of the operand. If `part` has all rows and columns, it needs no
+// annotation.
 void Tiler::SetResizeParameter(const qir::ResizeLayer& whole, Layer& part,
                                const std::array<Range, 4>& result) const {
-  // Where the first pixel lies along W and H, then the scale along W and H.
-  std::array<double, 4> values;
-  bool isCut = false;
-  for (const Axis axis : {Dimensions::W, Dimensions::H}) {
-    const PixelSteps steps(whole, axis);
+  const auto isCut = [&](Axis axis) { return result[axis].size != whole.GetOutput()->shape[axis]; };
+  if (!isCut(Dimensions::H) && !isCut(Dimensions::W)) return;
+
+  // Returns where the first pixel of the tile lies in its part of the operand, in rows or columns.
+  // The accelerator counts positions in steps of 2^-23 rows or columns, so do the same here: take
+  // the pixel's position in the whole operand, and subtract the beginning of the part.
+  const PixelSteps columnSteps(whole, Dimensions::W), rowSteps(whole, Dimensions::H);
+  const auto getOffset = [&](const PixelSteps& steps, Axis axis) {
     const Reading reading = GetReading(whole, *whole.GetInput(0), axis, result[axis]);
     const int64_t offset =
         steps.GetPosition(result[axis].begin) - (int64_t{reading.begin} << kStepBits);
-    const size_t position = axis == Dimensions::W ? 0 : 1;
-    values[position] = double(offset) / (1 << kStepBits);
-    values[2 + position] = steps.scale;
-    isCut |= result[axis].size != whole.GetOutput()->shape[axis];
-  }
-  if (!isCut) return;
+    return double(offset) / (1 << kStepBits);
+  };
+  const std::array<double, 4> values = {getOffset(columnSteps, Dimensions::W),
+                                        getOffset(rowSteps, Dimensions::H), columnSteps.scale,
+                                        rowSteps.scale};
   std::array<const qir::AnnotationValue*, 4> elements;
   llvm::transform(values, elements.begin(), [&](double v) { return context.CreateAnnotation(v); });
   part.annotations.Set(context.InternString(qir::kResizeParameter),

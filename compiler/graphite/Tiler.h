@@ -11,13 +11,14 @@
 
 namespace quiren::compiler::graphite {
 
-// The window that a convolution or a pooling layer moves over a picture, as seen along H or W.
+// The window that a convolution or a pooling layer moves over an image, as seen along H or W.
 //
-// A transposed convolution moves its window over the result instead: there it adds what it makes of
-// one pixel. Its padding is what is cut off at the ends of the result.
+// A transposed convolution moves its window over the result instead: it multiplies a pixel of the
+// image by all weights, and adds the products to the window. Its padding is what is cut off at the
+// ends of the result.
 struct Window {
-  uint32_t stride = 1;             // 0 for a single window over the whole picture
-  uint32_t reach = 1;              // positions from the first to the last one, dilation included
+  uint32_t stride = 1;             // 0 for a single window over the whole image
+  uint32_t reach = 1;              // positions that the window spans, dilation included
   uint32_t before = 0, after = 0;  // padding at the beginning and at the end of the axis
   bool isTransposed = false;
 };
@@ -35,9 +36,8 @@ class Tiler {
   explicit Tiler(qir::Context& planContext) : context(planContext) {}
   virtual ~Tiler() = default;
 
-  // Returns whether a layer can be computed in tiles that are cut along `axis`. If so, GetReading
-  // knows what the tiles read, cost models know what they cost, and TileBuilder can make their
-  // layers.
+  // Returns whether a layer can be computed in tiles that are cut along `axis`. Only then may
+  // GetReading, cost models and TileBuilder be asked about such tiles.
   bool CanTile(const qir::Layer& layer, Axis axis) const;
 
   // Returns which part of `operand` the layer reads to compute the part `result` of its result. The
@@ -56,8 +56,8 @@ class Tiler {
                                   const std::array<Range, 4>& result) const;
 
  protected:
-  // The part of CanTile that depends on the kind of the layer. CanTile has already seen that tiles
-  // can get their parts of all operands.
+  // Returns whether layers of this kind can be cut along `axis`. CanTile asks this last, when it
+  // has seen that tiles can get their parts of all operands.
   virtual bool CanCutKind(const qir::Layer& layer, Axis axis) const;
   // Does the work of GetReading for a ResizeLayer along H or W.
   virtual Range ReadResize(const qir::ResizeLayer& layer, Axis axis, Range result) const;
@@ -71,7 +71,7 @@ enum class OperandRole : uint8_t {
   kChannels,  // a constant with something for each channel of the result, such as filters or a bias
   kWhole,     // a constant that all tiles need as it is, such as the order of a transposition
 };
-// `operand` is the operand's position.
+// Returns what the tiles of the layer's result need of the operand at the position `operand`.
 OperandRole GetOperandRole(const qir::Layer& layer, uint32_t operand);
 
 // Returns the axis along which a constant of role kChannels has something for each channel of the

@@ -5,37 +5,57 @@
 
 namespace quiren::compiler {
 
+namespace {
+
+// By graph: the target of the first If or While layer that refers to it.
+using CallerTargets = std::unordered_map<const qir::Graph*, TargetId::Kind>;
+
+// Returns the targets that may run layers of the graph. If a layer of another graph refers to it,
+// that is only the layer's target, unless that is the QVM.
+std::vector<const Target*> GetAllowedTargets(const TargetList& targets, const qir::Graph& graph,
+                                             const CallerTargets& callers) {
+  const auto caller = callers.find(&graph);
+  const bool allowsAnyTarget = caller == callers.end() || caller->second == TargetId::QVM;
+  std::vector<const Target*> allowed;
+  for (const auto& target : targets) {
+    if (allowsAnyTarget || target->GetKind() == caller->second) allowed.push_back(target.get());
+  }
+  return allowed;
+}
+
+// Remembers the targets of the If and While layers in a step, for the graphs that they refer to.
+void AddCallers(const ExecutionStep& step, CallerTargets& callers) {
+  for (const qir::Layer& layer : *step.subgraph) {
+    const auto* control = layer.As<qir::ControlFlowBase>();
+    if (!control) continue;
+    callers.emplace(control->subgraphs.first.Get(), step.target);
+    callers.emplace(control->subgraphs.second.Get(), step.target);
+  }
+}
+
+}  // namespace
+
+// Plans one graph after the other. The first one is the network itself. The others are the branches
+// of If layers and the conditions and bodies of While layers, which must run on the same target as
+// the layer that refers to them. Only the QVM can let other targets run them.
 ExecutionPlan FindExecutionPlan(qir::Module& module, const TargetList& targets,
                                 const qir::ExecutionHintMap& hints) {
   ExecutionPlan plan;
-  // PartitionGraph adds the graphs of the steps behind these.
+  // PartitionGraph adds further graphs to the module, one for each step. They need no plan.
   const size_t numGraphs = module.graphs.size();
 
-  // For the graphs of branches and loops, the target of the first If or While layer that refers to
-  // each.
-  std::unordered_map<const qir::Graph*, TargetId::Kind> callers;
+  CallerTargets callers;
   for (size_t i = 0; i < numGraphs; ++i) {
     qir::Graph& graph = *module.graphs[i];
-    const auto caller = callers.find(&graph);
-    const bool allowsAnyTarget = caller == callers.end() || caller->second == TargetId::QVM;
-    std::vector<const Target*> allowed;
-    for (const auto& target : targets) {
-      if (allowsAnyTarget || target->GetKind() == caller->second) allowed.push_back(target.get());
-    }
 
-    plan.steps.push_back(PartitionGraph(graph, allowed, hints));
+    // Cut the graph into steps. There are none if a layer can't run on any target.
+    plan.steps.push_back(PartitionGraph(graph, GetAllowedTargets(targets, graph, callers), hints));
     if (plan.steps.back().empty()) {
       plan.steps.clear();
       return plan;
     }
-    for (const ExecutionStep& step : plan.steps.back()) {
-      for (const qir::Layer& layer : *step.subgraph) {
-        if (const auto* control = layer.As<qir::ControlFlowBase>()) {
-          callers.emplace(control->subgraphs.first.Get(), step.target);
-          callers.emplace(control->subgraphs.second.Get(), step.target);
-        }
-      }
-    }
+
+    for (const ExecutionStep& step : plan.steps.back()) AddCallers(step, callers);
   }
   return plan;
 }

@@ -23,7 +23,9 @@ void MoveLayers(Graph& graph, llvm::ArrayRef<Graph*> subgraphOf) {
   graph.outputs.clear();
 }
 
-// Adds to `graph` a constant or an input that stands for `tensor`, which belongs to another graph.
+// Adds to `graph` a tensor that stands for `tensor`, which belongs to another graph: a constant if
+// it is constant, else an input. If a layer computes `tensor`, the input has the link of the output
+// that AddTransitOutputs adds for it, so that the runtime passes the value on.
 Tensor* AddCopy(Graph& graph, const Tensor& tensor) {
   Tensor* copy;
   if (const qir::Constant* constant = AsConstant(&tensor)) {
@@ -37,10 +39,9 @@ Tensor* AddCopy(Graph& graph, const Tensor& tensor) {
   return copy;
 }
 
-// Makes the graph independent of others: each tensor that it shares with them is replaced by an
-// input or a constant of its own. Adds to `transits` the tensors that layers of other graphs
-// compute.
-void DetachInputs(Graph& graph, std::vector<Tensor*>& transits) {
+// Returns the operands in the graph of a step that other graphs may use, too: results of their
+// layers, inputs of the network, and constants with several uses.
+std::vector<qir::InputLink*> FindSharedOperands(Graph& graph) {
   std::vector<qir::InputLink*> links;
   for (qir::Layer& layer : graph) {
     for (qir::InputLink& link : layer.GetInputs()) {
@@ -52,9 +53,17 @@ void DetachInputs(Graph& graph, std::vector<Tensor*>& transits) {
       if (isFromOtherGraph || isShared || tensor->IsInput()) links.push_back(&link);
     }
   }
+  return links;
+}
 
-  // By id, so that all uses of a tensor follow each other and get the same copy. The order is the
-  // same in every run.
+// Makes the graph of a step independent of the other graphs, so that a backend can compile it
+// alone. Each tensor that it shares with them is replaced by an input or a constant of its own.
+// Adds to `transits` the tensors that layers of other graphs compute.
+void DetachInputs(Graph& graph, std::vector<Tensor*>& transits) {
+  std::vector<qir::InputLink*> links = FindSharedOperands(graph);
+
+  // Sort them by tensor, so that all uses of a tensor follow each other and get the same copy. The
+  // ids are the same in every run, and with them the order of the inputs.
   std::ranges::stable_sort(links, {}, [](const auto* link) { return link->Get()->GetId(); });
 
   Tensor* original = nullptr;
@@ -83,12 +92,15 @@ void AddTransitOutputs(std::vector<Tensor*> transits) {
 // different ones, or it isn't between 1 and 255.
 uint8_t GetDeviceGroup(const Graph& graph) {
   const int64_t group =
-      GetConsistentNote(graph, "deviceGroupId", qir::AnnotationKind::Int64).value_or(0);
+      GetConsistentAnnotation(graph, "deviceGroupId", qir::AnnotationKind::Int64).value_or(0);
   return group > 0 && group <= UINT8_MAX ? static_cast<uint8_t>(group) : 0;
 }
 
 }  // namespace
 
+// Cuts a graph into steps: chooses a target for each layer, groups layers that one target can run
+// in one go, and moves each group into a graph of its own. Returns no steps if there is a layer
+// that no target can run, or an output that no layer computes.
 std::vector<ExecutionStep> PartitionGraph(Graph& graph, llvm::ArrayRef<const Target*> targets,
                                           const qir::ExecutionHintMap& hints) {
   const PlannerGraphInfo info(graph, targets);

@@ -12,9 +12,10 @@
 namespace quiren::compiler {
 namespace {
 
-// A layer may join a partition whose order is at least as high as that of all partitions that the
-// layer reads from. In place of the order, these stand for a partition that takes no more layers,
-// and for one that takes any layer.
+// Each partition has an order: a number that is higher than those of the partitions that it reads
+// from. A layer may join a partition whose order is at least as high as those of all partitions
+// that the layer reads from. In the search for such a partition, kClosed stands in place of the
+// order if a partition takes no more layers, and kOpenToAll if it takes any layer.
 constexpr int32_t kClosed = -1;
 constexpr int32_t kOpenToAll = std::numeric_limits<int32_t>::max();
 
@@ -71,8 +72,8 @@ class PartitionBuilder {
   }
 
  private:
-  // Partitions that a layer may choose from: those of one target, one hint group and one kind of
-  // layers.
+  // Partitions that the same layers may join: they have the same target and the same hint group,
+  // and either only If and While layers or none.
   struct Group {
     std::vector<uint32_t> partitions;
     OrderList orders;  // for each of `partitions`, see GetOrderToJoin
@@ -91,14 +92,7 @@ class PartitionBuilder {
   void PlaceLayer(uint32_t layer) {
     const qir::Layer& qirLayer = *graph_.layers[layer];
 
-    // The partitions that the layer reads from.
-    llvm::SmallVector<uint32_t, 4> predecessors;
-    for (uint32_t producer : graph_.producers[layer]) {
-      predecessors.push_back(partitionOf_[producer]);
-    }
-    std::ranges::sort(predecessors);
-    predecessors.erase(std::unique(predecessors.begin(), predecessors.end()), predecessors.end());
-
+    const auto predecessors = GetPredecessors(layer);
     if (qirLayer.Is<qir::OutputLayer>()) {
       partitionOf_[layer] = predecessors.front();
       return;
@@ -114,64 +108,85 @@ class PartitionBuilder {
       order = std::max(order, nodes_[predecessor].partition.order + 1);
     }
     if (!qirLayer.Is<qir::WaitLayer, qir::WakeLayer>()) nodes_[joined].onlySynchronizes = false;
-    // How many boxes these layers return is known only when they have run, so the layers that read
-    // the boxes have to run in another step.
+    // How many boxes these layers return is known only when they have run. So the layers that read
+    // the boxes have to run in another step, and this partition takes no more layers.
     if (qirLayer.Is<qir::BoxNmsLimitLayer, qir::GenerateProposalsLayer>()) {
       nodes_[joined].isClosed = true;
     }
     RaiseOrder(joined, order);
   }
 
+  // Returns the partitions that the layer reads from: ascending, and without duplicates.
+  llvm::SmallVector<uint32_t, 4> GetPredecessors(uint32_t layer) const {
+    llvm::SmallVector<uint32_t, 4> predecessors;
+    for (uint32_t producer : graph_.producers[layer]) {
+      predecessors.push_back(partitionOf_[producer]);
+    }
+    std::ranges::sort(predecessors);
+    predecessors.erase(std::unique(predecessors.begin(), predecessors.end()), predecessors.end());
+    return predecessors;
+  }
+
   // Returns the partition that the layer should join. Makes a new one if there is none for it.
+  // `predecessors` are the partitions that the layer reads from.
   uint32_t ChoosePartition(uint32_t layer, llvm::ArrayRef<uint32_t> predecessors) {
     const qir::Layer& qirLayer = *graph_.layers[layer];
-    // If and While layers have partitions of their own: a step whose shapes are known only at run
-    // time is stored together with its graph, and a stored graph can't refer to others.
+    // If and While layers have partitions of their own. The reason is that a step with dynamic
+    // shapes is stored together with its graph, and a stored graph can't refer to other graphs, as
+    // these layers do.
     Group& group = groups_[{assignment_[layer]->GetKind(), hints_.GetHintGroup(qirLayer),
                             qirLayer.Is<qir::ControlFlowBase>()}];
 
-    // A partition with a lower order than a predecessor might have to run before it.
+    // Partitions run by ascending order. One with a lower order than a predecessor might have to
+    // run before it, so the layer can't join that.
     int32_t minOrder = 0;
     for (uint32_t predecessor : predecessors) {
       minOrder = std::max(minOrder, nodes_[predecessor].partition.order);
     }
 
     // Choose the first partition that is possible, but prefer one that the layer reads from.
-    if (const auto first = group.orders.FindFirst(minOrder)) {
-      const uint32_t candidate = group.partitions[*first];
-      if (llvm::is_contained(predecessors, candidate)) return candidate;
-      for (uint32_t predecessor : llvm::reverse(predecessors)) {
-        const Node& node = nodes_[predecessor];
-        if (node.group == &group && GetOrderToJoin(node) >= minOrder) return predecessor;
-      }
-      return candidate;
+    const std::optional<size_t> first = group.orders.FindFirst(minOrder);
+    if (!first) return AddPartition(assignment_[layer], group);
+    const uint32_t candidate = group.partitions[*first];
+    if (llvm::is_contained(predecessors, candidate)) return candidate;
+    for (uint32_t predecessor : llvm::reverse(predecessors)) {
+      const Node& node = nodes_[predecessor];
+      if (node.group == &group && GetOrderToJoin(node) >= minOrder) return predecessor;
     }
+    return candidate;
+  }
 
+  // Adds an empty partition to a group, and returns its index in `nodes_`.
+  uint32_t AddPartition(const Target* target, Group& group) {
     const auto partition = static_cast<uint32_t>(nodes_.size());
-    nodes_.push_back({{assignment_[layer], 0}, &group, group.orders.Append(0)});
+    nodes_.push_back({{target, /*order=*/0}, &group, group.orders.Append(0)});
     group.partitions.push_back(partition);
     return partition;
   }
 
-  // Returns the partition's order, or kClosed or kOpenToAll.
+  // Returns the number that decides which layers may join the partition: its order, kClosed if it
+  // takes no more layers, or kOpenToAll if it takes any.
   int32_t GetOrderToJoin(const Node& node) const {
     if (node.isClosed) return kClosed;
     // Nothing reads from WaitLayers and WakeLayers, so no other partition has to run after them.
     return node.onlySynchronizes && !hints_.empty() ? kOpenToAll : node.partition.order;
   }
 
-  // Raises the partition's order to `order`, and the orders of its successors where they are no
-  // longer higher. Must be called even if `order` is the old one: it also enters in Group::orders
-  // whether the partition has been closed.
+  // Raises the partition's order to `order`, and then the orders of those successors that are no
+  // longer higher. Must be called even if `order` is the old one, because it also updates
+  // Group::orders, which tells whether the partition takes more layers.
   void RaiseOrder(uint32_t partition, int32_t order) {
-    // The new orders of partitions, by their old order and their index. The lowest old order comes
-    // first: no partition that is still pending precedes it, so each partition is visited once.
+    // Partitions whose order must be raised, with the new order. They are sorted by their old order
+    // and their index. The partition with the lowest old order comes next: none of the others can
+    // raise it again, so each partition is visited once.
     std::map<std::pair<int32_t, uint32_t>, int32_t> pending = {
         {{nodes_[partition].partition.order, partition}, order}};
     while (!pending.empty()) {
-      const auto [key, raised] = *pending.begin();
-      pending.erase(pending.begin());
-      Node& node = nodes_[key.second];
+      const auto lowest = pending.begin();
+      Node& node = nodes_[lowest->first.second];
+      const int32_t raised = lowest->second;
+      pending.erase(lowest);
+
       node.partition.order = raised;
       node.group->orders.Set(node.indexInGroup, GetOrderToJoin(node));
       for (uint32_t successor : node.successors) {
@@ -189,6 +204,7 @@ class PartitionBuilder {
     std::iota(sorted.begin(), sorted.end(), 0);
     std::ranges::stable_sort(sorted, {}, [&](uint32_t i) { return nodes_[i].partition.order; });
 
+    // Store the partitions in this order, and for each layer the new position of its partition.
     Partitioning result;
     std::vector<uint32_t> newPositions(nodes_.size());
     for (uint32_t i : sorted) {

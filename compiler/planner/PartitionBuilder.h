@@ -23,9 +23,10 @@ struct Partitioning {
 
 // Groups the layers into partitions. `assignment` has the target of each layer.
 //
-// Walks through the graph level by level and lets each layer join a partition of its target, unless
-// two partitions could then depend on each other. That gives few partitions, though not always the
-// fewest. If there are hints, all layers of a partition have the same hint group.
+// Walks through the graph level by level (see PlannerGraphInfo::order), and lets each layer join a
+// partition of its target, unless two partitions could then depend on each other. That gives few
+// partitions, though not always the fewest. If there are hints, all layers of a partition have the
+// same hint group.
 Partitioning BuildPartitions(const PlannerGraphInfo& graph,
                              llvm::ArrayRef<const Target*> assignment,
                              const qir::ExecutionHintMap& hints);

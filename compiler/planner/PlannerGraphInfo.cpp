@@ -7,13 +7,16 @@
 namespace quiren::compiler {
 namespace {
 
-// See PlannerGraphInfo::producers.
+// Returns for each layer the positions of the layers that compute its operands: ascending, and
+// without duplicates.
 std::vector<llvm::SmallVector<uint32_t, 2>> FindProducers(
     llvm::ArrayRef<const qir::Layer*> layers) {
   llvm::DenseMap<const qir::Layer*, uint32_t> positions(layers.size());
   for (const qir::Layer* layer : layers) positions.insert({layer, positions.size()});
 
   std::vector<llvm::SmallVector<uint32_t, 2>> producers(layers.size());
+
+  // Operands without a producer, such as constants and inputs of the graph, don't count.
   for (uint32_t i = 0; i < layers.size(); ++i) {
     for (const qir::InputLink& input : layers[i]->GetInputs()) {
       if (!input.Get() || !input.Get()->IsOpResult()) continue;
@@ -26,34 +29,41 @@ std::vector<llvm::SmallVector<uint32_t, 2>> FindProducers(
   return producers;
 }
 
-// See PlannerGraphInfo::order.
+// Returns the positions of the layers, level by level, so that each layer comes after its
+// producers. The first level has the layers without producers. Any other layer is one level behind
+// the last of its producers.
 std::vector<uint32_t> OrderByLevel(llvm::ArrayRef<llvm::SmallVector<uint32_t, 2>> producers) {
   std::vector<llvm::SmallVector<uint32_t, 2>> users(producers.size());
   std::vector<size_t> missingProducers(producers.size());  // how many aren't in `order` yet
   std::vector<uint32_t> order;
 
-  // The first level: layers without producers.
+  // Find the users of each layer, and begin with the first level.
   for (uint32_t i = 0; i < producers.size(); ++i) {
     for (uint32_t producer : producers[i]) users[producer].push_back(i);
     missingProducers[i] = producers[i].size();
     if (missingProducers[i] == 0) order.push_back(i);
   }
 
-  // Each round goes through one level, from `i` to `levelEnd`, and appends the next one.
-  for (size_t i = 0; i < order.size();) {
+  // Go through one level after the other, and append the next one meanwhile.
+  size_t levelBegin = 0;
+  while (levelBegin < order.size()) {
     const size_t levelEnd = order.size();
-    for (; i < levelEnd; ++i) {
+    for (size_t i = levelBegin; i < levelEnd; ++i) {
       for (uint32_t user : users[order[i]]) {
-        if (--missingProducers[user] == 0) order.push_back(user);
+        const bool isReady = --missingProducers[user] == 0;
+        if (isReady) order.push_back(user);
       }
     }
     std::sort(order.begin() + levelEnd, order.end());
+    levelBegin = levelEnd;
   }
   return order;
 }
 
 }  // namespace
 
+// Collects what the planner needs to know about the graph: its layers, which of them read from
+// which others, and which targets can run each layer.
 PlannerGraphInfo::PlannerGraphInfo(const qir::Graph& graph, llvm::ArrayRef<const Target*> targets) {
   layers.reserve(graph.size());
   for (const qir::Layer& layer : graph) layers.push_back(&layer);
@@ -63,6 +73,7 @@ PlannerGraphInfo::PlannerGraphInfo(const qir::Graph& graph, llvm::ArrayRef<const
   for (const Target* target : targets) {
     support_.push_back({target, target->GetSupportedOperations(graph)});
   }
+  // The QVM, an interpreter, goes to the end.
   std::ranges::stable_partition(
       support_, [](const Support& support) { return support.target->GetKind() != TargetId::QVM; });
 }

@@ -21,13 +21,13 @@ class PlannerGraphInfo {
   PlannerGraphInfo(const qir::Graph& graph, llvm::ArrayRef<const Target*> targets);
 
   size_t size() const { return layers.size(); }
-  // Returns the targets in the order in which the constructor got them, but the QVM last, since it
-  // is the slowest.
+  // Returns the targets that can run the layer, in the order in which the constructor got them, but
+  // the QVM, an interpreter, last.
   Candidates GetCandidates(uint32_t layer) const;
 
   std::vector<const qir::Layer*> layers;
 
-  // For each layer, those that compute its operands: ascending, without duplicates.
+  // For each layer, the layers that compute its operands: ascending, without duplicates.
   std::vector<llvm::SmallVector<uint32_t, 2>> producers;
 
   // The layers level by level, so that each comes after its producers. A layer's level is one

@@ -12,6 +12,8 @@ using Assignment = std::vector<const Target*>;
 // Kinds of accelerators, from the most to the least preferred.
 enum class DeviceFamily { kZuna, kKipu, kVpu, kEdma, kGpu, kNeon, kTfliteCpu, kImg, kKolvex, kQvm };
 
+// Returns the kind of accelerator for which a target compiles. Versions of an accelerator, such as
+// those of ZUNA, are equally preferred.
 DeviceFamily GetDeviceFamily(const Target* target) {
   switch (target->GetKind()) {
     case TargetId::ZUNA_1_0:
@@ -51,15 +53,15 @@ auto FindTarget(Candidates& candidates, TargetId::Kind kind) {
   return std::ranges::find(candidates, kind, &Target::GetKind);
 }
 
-// Removes all other candidates if there is one of this kind.
+// If there is a candidate of this kind, removes all others.
 void Prefer(Candidates& candidates, TargetId::Kind kind) {
   const auto target = FindTarget(candidates, kind);
   if (target != candidates.end()) candidates = {*target};
 }
 
-// Chooses a target for each layer when there are no hints. It visits the layers, producers first.
-// Each visit sorts the layer's candidates or removes some, and the first one that is left is
-// chosen.
+// Chooses a target for each layer when there are no hints. Producers are visited before the layers
+// that read from them. The candidates are the targets that can run a layer. Each visit sorts them
+// or removes some, and then the first one is chosen.
 class PriorityBasedTargetEvaluator : public qir::LayerVisitor {
  public:
   explicit PriorityBasedTargetEvaluator(const PlannerGraphInfo& graph)
@@ -79,7 +81,8 @@ class PriorityBasedTargetEvaluator : public qir::LayerVisitor {
     RankCandidates(layer);
     if (layer.HasSingleOutput()) ApplyProducerAffinity();
   }
-  // A convolution takes so long that the best target is worth a copy of its operands.
+  // A convolution goes to the best target, even if its operands must be copied there. Most other
+  // layers stay where their operands are computed.
   void VisitConvolutionBase(const qir::ConvolutionBase& layer) override { RankCandidates(layer); }
   void VisitSliceFamilyBase(const qir::SliceFamilyBase& layer) override {
     RankCandidates(layer);
@@ -89,7 +92,8 @@ class PriorityBasedTargetEvaluator : public qir::LayerVisitor {
     if (layer.GetInput(0)->IsInput()) Prefer(candidates_, TargetId::EDMA_3_0);
     VisitLayer(layer);
   }
-  // At the end of a network the CPU computes it, since the caller reads the result there anyway.
+  // Prefers the CPU for a softmax whose result is an output of the network and isn't read
+  // otherwise.
   void VisitSoftMaxLayer(const qir::SoftMaxLayer& layer) override {
     if (layer.GetOutput()->HasSingleUse()) {
       const auto* output = layer.GetOutput()->uses.begin()->user->As<qir::OutputLayer>();
@@ -143,11 +147,15 @@ bool IsPreferred(const Target& target, const Target& other) {
   return GetDeviceFamily(&target) < GetDeviceFamily(&other);
 }
 
+// Returns the target of each layer, or an empty list if there is a layer that no target can run, or
+// an output that no layer computes. The targets follow from hints, which the caller or earlier
+// passes may have given, or else from a ranking.
 Assignment AssignTargets(const PlannerGraphInfo& graph, const qir::ExecutionHintMap& hints) {
   Assignment assignment =
       hints.empty() ? PriorityBasedTargetEvaluator(graph).Evaluate() : FollowHints(graph, hints);
   for (uint32_t i = 0; i < graph.size(); ++i) {
-    // An OutputLayer computes nothing, so it belongs to the layer whose result it reads.
+    // An OutputLayer computes nothing, so it belongs to the layer whose result it reads. There must
+    // be one: an input of the graph, or a constant, can't be an output as it is.
     if (graph.layers[i]->Is<qir::OutputLayer>()) {
       assignment[i] = graph.producers[i].empty() ? nullptr : assignment[graph.producers[i].front()];
     }

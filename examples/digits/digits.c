@@ -1,6 +1,6 @@
 // Recognises handwritten digits with a small neural network: first with floats, then quantised,
-// with bytes in place of floats. train.py has trained the network. It wrote digits.bin, which has
-// the weights, and images that the training didn't use.
+// with 8-bit integers in place of floats. train.py has trained the network. It wrote digits.bin,
+// which has the weights, and images that the training didn't use.
 
 #include <quiren/quiren.h>
 #include <stdio.h>
@@ -58,7 +58,7 @@ static uint32_t AddOperand(int32_t type, uint32_t rank, const uint32_t* dimensio
   return operandCount++;
 }
 
-// Adds a tensor of bytes, or of floats, which have no scale and no zero point.
+// Adds a tensor of 8-bit integers, or of floats, which have no scale and no zero point.
 static uint32_t AddTensor(bool quantized, uint32_t rank, const uint32_t* dimensions, float scale,
                           int32_t zeroPoint) {
   return quantized ? AddOperand(QUIREN_TENSOR_QUANT8_ASYMM, rank, dimensions, scale, zeroPoint)
@@ -166,6 +166,7 @@ static void Show(const uint8_t* image, int digit, float probability) {
   printf("\n");
 }
 
+// Runs the network on all images, shows four of them, and prints how many digits are right.
 static void Recognise(bool quantized) {
   QuirenCompilation* compilation = CompileNetwork(quantized);
   QuirenExecution* execution;

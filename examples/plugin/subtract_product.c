@@ -18,7 +18,8 @@ static uint32_t CountElements(const CustomOpTensorDesc* tensor) {
   return count;
 }
 
-// The operation takes floats or bytes, and needs the same type and number of elements everywhere.
+// Returns whether the operation can run on these tensors. It takes floats or 8-bit integers, and
+// all tensors must have the same type and number of elements.
 static bool IsSupported(uint32_t inputCount, const CustomOpTensorDesc* inputs, uint32_t outputCount,
                         const CustomOpTensorDesc* outputs) {
   if (inputCount != 3 || outputCount != 1) return false;
@@ -36,7 +37,8 @@ static bool IsSupported(uint32_t inputCount, const CustomOpTensorDesc* inputs, u
 }
 
 static SubtractProductOperand GetQuantisation(const CustomOpTensorDesc* tensor) {
-  // Plug-ins don't learn how int8_t is quantised, so the bytes are taken as the numbers themselves.
+  // Plug-ins don't learn how a tensor of int8_t is quantised, so its elements are taken as they
+  // are.
   if (tensor->dataType != CUSTOM_OP_TENSOR_UINT8) {
     return (SubtractProductOperand){.scale = 1, .zeroPoint = 0};
   }

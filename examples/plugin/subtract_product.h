@@ -5,9 +5,10 @@
 // them. The program reads x, w and y from its input slots 0, 1 and 2, and writes x - w * y, element
 // by element, to its output slot 0.
 //
-// All four tensors have `count` elements of the same type. Bytes stand for real numbers:
-// (byte - zeroPoint) * scale. Each tensor has its own scale and zero point. The program computes
-// with these real numbers, and rounds the result to the nearest byte in the range of its type.
+// All four tensors have `count` elements of the same type. An 8-bit element stands for the real
+// number (element - zeroPoint) * scale. Each tensor has its own scale and zero point. The program
+// computes with these real numbers, and rounds the result to the nearest element that its type can
+// hold.
 
 #include <stdint.h>
 
@@ -21,7 +22,7 @@ enum { SUBTRACT_PRODUCT_FLOAT32 = 0, SUBTRACT_PRODUCT_UINT8 = 1, SUBTRACT_PRODUC
 typedef struct {
   float scale;
   int32_t zeroPoint;
-} SubtractProductOperand;  // how the bytes of a tensor are quantised
+} SubtractProductOperand;  // how the elements of a tensor are quantised
 
 typedef struct {
   uint32_t type;   // SUBTRACT_PRODUCT_FLOAT32, _UINT8 or _INT8

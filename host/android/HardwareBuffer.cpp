@@ -9,12 +9,14 @@
 
 #define EXPORTED extern "C" __attribute__((visibility("default")))
 
+// Allocates a hardware buffer, that is, memory that apps and accelerators share. On a Linux
+// machine, it is a file in memory. Returns 0, or a negative error code.
 EXPORTED int AHardwareBuffer_allocate(const AHardwareBuffer_Desc* desc, AHardwareBuffer** buffer) {
   const bool isBlob = desc->format == AHARDWAREBUFFER_FORMAT_BLOB;
   if (!isBlob && desc->format != AHARDWAREBUFFER_FORMAT_R8G8B8A8_UNORM) return -EINVAL;
 
-  // Each row of an image begins at a multiple of 64 bytes, as GPUs prefer it. The width of a blob
-  // is its size in bytes.
+  // Each row of an image begins at a multiple of 64 bytes. The width of a blob is its size in
+  // bytes.
   constexpr uint32_t kBytesPerPixel = 4, kPixelsPer64Bytes = 64 / kBytesPerPixel;
   const uint32_t stride =
       isBlob ? desc->width
@@ -49,8 +51,8 @@ EXPORTED void AHardwareBuffer_describe(const AHardwareBuffer* buffer, AHardwareB
   *desc = buffer->desc;
 }
 
-// Refuses a second lock while the buffer is locked. A device may do so, or mix up what both users
-// write.
+// Makes the buffer's memory available to the CPU, until it is unlocked. Refuses to lock a buffer
+// twice: a phone may refuse that, too, or mix up what both users write.
 EXPORTED int AHardwareBuffer_lock(AHardwareBuffer* buffer, uint64_t, int32_t, const void*,
                                   void** address) {
   if (buffer->isLocked.exchange(true)) return -EBUSY;

@@ -4,7 +4,8 @@
 
 #include "common/Platform.h"
 
-// A hardware buffer on the host: a file in memory, mapped as long as the buffer exists.
+// A hardware buffer of a phone, for Linux machines: a file in memory, which is mapped as long as
+// the buffer exists.
 struct AHardwareBuffer {
   AHardwareBuffer_Desc desc;
   size_t size;

@@ -3,9 +3,9 @@
 #include <cstdio>
 #include <cstdlib>
 
-// Stands in for the platform's trace, which shows how long named sections of the program take. This
-// one counts the sections, and prints their names to the standard error output if the environment
-// variable QUIREN_HOST_TRACE is set.
+// Stands in for the trace of a phone, which shows how long named sections of a program take. This
+// one counts the sections, and prints their names to the error stream if the environment variable
+// QUIREN_HOST_TRACE is set.
 
 #define EXPORTED extern "C" __attribute__((visibility("default")))
 

@@ -30,6 +30,8 @@ using kernels::Type;
 
 constexpr char kLibrary[] = "armnn";
 
+// Returns the type by which host/kernels knows the elements of a tensor, or std::nullopt if there
+// are none.
 std::optional<Type> GetType(ArmnnDataType type) {
   switch (type) {
     case ArmnnDataType::kFloat16:
@@ -53,7 +55,8 @@ std::optional<Type> GetType(ArmnnDataType type) {
   return std::nullopt;
 }
 
-// Returns std::nullopt if the kernels have no such tensors.
+// Translates the caller's description of a tensor for the kernels. Returns std::nullopt if they
+// have no such tensors.
 std::optional<Tensor> ToTensor(const ArmnnTensorInfo& info) {
   const std::optional<Type> type = GetType(info.dataType);
   if (!type || info.rank > info.kMaxRank) return std::nullopt;
@@ -62,6 +65,9 @@ std::optional<Tensor> ToTensor(const ArmnnTensorInfo& info) {
     if (!std::in_range<int32_t>(info.dims[i])) return std::nullopt;
     tensor.shape.Append(static_cast<int32_t>(info.dims[i]));
   }
+
+  // A tensor can have a scale for each index of dimension 0, as a filter has for its output
+  // channels.
   if (info.scaleDimension == 0) {
     tensor.scales = {info.scales, static_cast<size_t>(info.scaleCount)};
   } else if (kernels::IsQuantised(*type) && info.scales) {
@@ -71,11 +77,12 @@ std::optional<Tensor> ToTensor(const ArmnnTensorInfo& info) {
   return tensor;
 }
 
-// An operation with its operands. An operand is nullptr if it is absent.
+// An operation that the caller asks for, with its operands. An operand is nullptr if it is absent.
 struct Request {
-  static constexpr uint64_t kNoId = ~uint64_t{0};
+  static constexpr uint64_t kNoId = ~uint64_t{0};  // the id of tensors that the caller doesn't know
 
-  // Returns an operand for a number: a constant with one element.
+  // Returns a constant with one element, which can be used as an operand. The kernels take some
+  // parameters as operands, while the caller gives them as numbers.
   ArmnnOperand AddNumber(float value, ArmnnDataType type = ArmnnDataType::kFloat32) {
     Number& number = *numbers.emplace_back(std::make_shared<Number>());
     number.value = value;
@@ -106,34 +113,41 @@ struct Request {
 }  // namespace
 
 struct ArmnnNetwork {
-  // These return false for a failure.
+  // Add an operation, an input or an output. Return false if the kernels can't compute with such
+  // tensors, or if the ids of inputs or outputs don't count up from 0.
   bool Add(const Request& request);
   bool AddInput(const ArmnnTensorInfo& info, uint32_t id);
   bool AddOutput(const ArmnnTensorInfo& info, uint32_t id);
-  // Says where an input or output lies. `ports` is `inputs` or `outputs`.
+  // Sets the memory of an input or output. `ports` is `inputs` or `outputs`. Returns false if there
+  // is none with this id.
   bool SetPort(const std::vector<size_t>& ports, uint32_t id, const std::vector<uint8_t>& data);
+  // Returns false if the network can't be computed or recorded.
   bool Run();
 
   // Returns the index of a tensor in the graph, where it is added if it is new. Returns
   // std::nullopt if the kernels have no such tensors.
   std::optional<size_t> GetValue(const ArmnnTensorInfo& info);
 
+  // The operations and tensors that were added, in the form in which the command-list library can
+  // record them.
   std::shared_ptr<Recording> recording = std::make_shared<Recording>();
-  // Indices in the graph.
+  // The next members hold indexes of the graph's values.
   std::unordered_map<uint64_t, size_t> values;  // by ArmnnTensorInfo::id
   std::vector<size_t> inputs, outputs;          // by the id of the input or output
 };
 
+// Returns the index of a tensor in the graph. Callers describe a tensor again for each operation
+// that uses it, and its id tells whether the graph has it already. If not, adds it.
 std::optional<size_t> ArmnnNetwork::GetValue(const ArmnnTensorInfo& info) {
   std::vector<Graph::Value>& graphValues = recording->graph.values;
   if (const auto known = values.find(info.id); known != values.end()) return known->second;
+
   std::optional<Tensor> tensor = ToTensor(info);
   if (!tensor) return std::nullopt;
 
-  // Copy the constant and its scales, since the caller's are only valid during the call.
-  const auto keepCopy = [this](const auto* data, size_t count) {
-    auto copy =
-        std::make_shared<std::vector<std::remove_cvref_t<decltype(*data)>>>(data, data + count);
+  // Copy the data of a constant and the scales, since the caller may free them after this call.
+  const auto keepCopy = [this]<class T>(const T* data, size_t count) {
+    auto copy = std::make_shared<std::vector<T>>(data, data + count);
     recording->constants.push_back(copy);
     return copy->data();
   };
@@ -149,16 +163,22 @@ std::optional<size_t> ArmnnNetwork::GetValue(const ArmnnTensorInfo& info) {
   return graphValues.size() - 1;
 }
 
+// Adds an operation as a node of the graph, with its operands. Returns false if the kernels have no
+// tensor like one of these.
 bool ArmnnNetwork::Add(const Request& request) {
-  Graph::Node node{{request.op, request.attributes}, {}, {}};
-  for (auto [from, to] :
-       {std::pair(&request.inputs, &node.inputs), std::pair(&request.outputs, &node.outputs)}) {
-    for (ArmnnOperand operand : *from) {
-      const std::optional<size_t> value = operand ? GetValue(*operand) : Graph::kAbsent;
-      if (!value) return false;
-      to->push_back(*value);
+  // Appends the indexes that the operands have in the graph to `indexes`.
+  const auto findValues = [this](const std::vector<ArmnnOperand>& operands,
+                                 std::vector<size_t>& indexes) {
+    for (ArmnnOperand operand : operands) {
+      const std::optional<size_t> index = operand ? GetValue(*operand) : Graph::kAbsent;
+      if (!index) return false;
+      indexes.push_back(*index);
     }
-  }
+    return true;
+  };
+  Graph::Node node{{request.op, request.attributes}, {}, {}};
+  if (!findValues(request.inputs, node.inputs)) return false;
+  if (!findValues(request.outputs, node.outputs)) return false;
   recording->graph.nodes.push_back(std::move(node));
   return true;
 }
@@ -171,13 +191,15 @@ bool ArmnnNetwork::AddInput(const ArmnnTensorInfo& info, uint32_t id) {
   return true;
 }
 
+// Makes a tensor an output of the network.
 bool ArmnnNetwork::AddOutput(const ArmnnTensorInfo& info, uint32_t id) {
   const std::optional<size_t> found = GetValue(info);
   if (!found || id != outputs.size()) return false;
   std::vector<Graph::Value>& graphValues = recording->graph.values;
   size_t value = *found;
-  // No operation writes an input or a constant. To be an output as well, it needs an operation that
-  // copies it.
+
+  // An output must be written by an operation. If the tensor is an input or a constant, add an
+  // operation that copies it.
   if (graphValues[value].role != Graph::Role::kTemporary) {
     Graph::Value copy = graphValues[value];
     copy.tensor.data = nullptr;
@@ -200,9 +222,11 @@ bool ArmnnNetwork::SetPort(const std::vector<size_t>& ports, uint32_t id,
   return true;
 }
 
-// Hands the network to the command-list library if that was loaded and records. The network runs
-// when the recording is replayed. Otherwise it runs here.
+// Runs the network at once, unless the command-list library is loaded and records. In that case
+// gives it the recording: the network runs when the caller replays it.
 bool ArmnnNetwork::Run() {
+  // The command-list library has one of these names. RTLD_NOLOAD finds it only if the process has
+  // loaded it already.
   for (const char* library : {"libvexl_ndk.vyk.vndk.so", "libvexl_ndk.vyk.so"}) {
     void* recorder = dlopen(library, RTLD_LAZY | RTLD_NOLOAD);
     if (!recorder) continue;
@@ -212,6 +236,7 @@ bool ArmnnNetwork::Run() {
     if (result != RecordResult::kNotRecording) return result == RecordResult::kRecorded;
   }
 
+  // No library records, so run the network now.
   std::string problem;
   const auto network = kernels::Network::Create(recording->graph, problem);
   if (!network) return false;
@@ -223,27 +248,37 @@ bool ArmnnNetwork::Run() {
 
 namespace {
 
-// Returns whether the kernels can compute an operation.
+// Returns whether the kernels can compute an operation on operands like these. Their data aren't
+// read.
 uint32_t Verify(const Request& request) {
-  std::deque<Tensor> tensors;
-  std::vector<const Tensor*> inputs, outputs;
-  for (auto [from, to] :
-       {std::pair(&request.inputs, &inputs), std::pair(&request.outputs, &outputs)}) {
-    for (ArmnnOperand operand : *from) {
-      const std::optional<Tensor> tensor = operand ? ToTensor(*operand) : Tensor();
+  std::deque<Tensor> tensors;  // a deque, since pointers to its elements stay valid when it grows
+
+  // Translates operands for the kernels. An absent one is nullptr for them, too.
+  const auto translate = [&](const std::vector<ArmnnOperand>& operands,
+                             std::vector<const Tensor*>& translated) {
+    for (ArmnnOperand operand : operands) {
+      if (!operand) {
+        translated.push_back(nullptr);
+        continue;
+      }
+      const std::optional<Tensor> tensor = ToTensor(*operand);
       if (!tensor) return false;
-      to->push_back(operand ? &tensors.emplace_back(*tensor) : nullptr);
+      translated.push_back(&tensors.emplace_back(*tensor));
     }
-  }
-  return !kernels::Check({request.op, request.attributes}, inputs, outputs);
+    return true;
+  };
+  std::vector<const Tensor*> inputs, outputs;
+  if (!translate(request.inputs, inputs) || !translate(request.outputs, outputs)) return false;
+  const char* problem = kernels::Check({request.op, request.attributes}, inputs, outputs);
+  return problem == nullptr;
 }
 
 kernels::Size SizeOf(uint32_t width, uint32_t height) {
   return {static_cast<int32_t>(width), static_cast<int32_t>(height)};
 }
 
-// Returns the attributes of a convolution or pool. Each kind of parameters has only some of the
-// fields.
+// Returns the attributes of a convolution or a pool. `Params` is the type of the caller's
+// parameters, which has only the fields that the operation needs.
 template <class Params>
 Attributes ReadWindow(const Params& params) {
   Attributes attributes;
@@ -263,6 +298,7 @@ Attributes ReadWindow(const Params& params) {
   return attributes;
 }
 
+// Returns the kernel for an activation function. Throws std::invalid_argument if there is none.
 Op GetActivation(const ArmnnActivationParams& params) {
   switch (params.function) {
     case ArmnnActivation::kSigmoid:
@@ -285,6 +321,7 @@ Op GetActivation(const ArmnnActivationParams& params) {
   throw std::invalid_argument("there is no such activation");
 }
 
+// Returns the kernel for an operation on one tensor. Throws std::invalid_argument if there is none.
 Op GetUnary(const ArmnnUnaryParams& params) {
   switch (params.operation) {
     case ArmnnUnary::kAbs:
@@ -297,6 +334,7 @@ Op GetUnary(const ArmnnUnaryParams& params) {
   throw std::invalid_argument("there is no such unary operation");
 }
 
+// Returns the kernel for a pool. Throws std::invalid_argument if there is none.
 Op GetPooling(const ArmnnPoolingParams& params) {
   switch (params.algorithm) {
     case ArmnnPooling::kMax:
@@ -309,7 +347,7 @@ Op GetPooling(const ArmnnPoolingParams& params) {
   throw std::invalid_argument("there is no such pool");
 }
 
-// Returns pointers to `count` operands that lie behind each other.
+// Returns pointers to the elements of an array of `count` operands.
 std::vector<ArmnnOperand> GetPointers(ArmnnOperand first, uint32_t count) {
   std::vector<ArmnnOperand> operands;
   for (uint32_t i = 0; i < count; ++i) operands.push_back(first + i);
@@ -343,7 +381,8 @@ Request ReadInstanceNorm(ArmnnOperand in, ArmnnOperand out, const ArmnnInstanceN
   return request;
 }
 
-// The kernel wants the states and clips between the first 17 extra operands and the others.
+// Returns an LSTM with its inputs in the order that the kernel expects: the input itself, the first
+// 17 of `extras`, both states, both clips, and the rest of `extras`.
 Request ReadLstm(ArmnnOperand in, ArmnnOperand state, ArmnnOperand cell, ArmnnOperand outputs,
                  uint32_t count, const ArmnnOperand* extras, const ArmnnLstmParams& params) {
   constexpr uint32_t kExtrasBeforeStates = 17;
@@ -357,7 +396,8 @@ Request ReadLstm(ArmnnOperand in, ArmnnOperand state, ArmnnOperand cell, ArmnnOp
   return request;
 }
 
-// The kernel wants the two states behind all other operands.
+// Returns a quantised LSTM with its operands in the order that the kernel expects: the two states
+// come last.
 Request ReadQLstm(ArmnnOperand in, ArmnnOperand firstState, ArmnnOperand secondState,
                   ArmnnOperand outputs, uint32_t count, const ArmnnOperand* extras) {
   Request request{Op::kQuantizedLstm, {in}, GetPointers(outputs, count)};
@@ -366,6 +406,7 @@ Request ReadQLstm(ArmnnOperand in, ArmnnOperand firstState, ArmnnOperand secondS
   return request;
 }
 
+// Calls the body of an entry point and returns its result, or 0 if it throws an exception.
 template <class F>
 uint32_t Guard(F&& body) {
   return host::Guard(kLibrary, uint32_t{0}, [&] { return uint32_t{body()}; });
@@ -373,9 +414,9 @@ uint32_t Guard(F&& body) {
 
 }  // namespace
 
-// FAMILY(name, (parameters), request) defines armnn_verify_<name> and armnn_add_<name> for a kind
-// of operation. The request is an expression of the parameters. The other macros are for kinds
-// whose parameters are alike.
+// FAMILY(name, (parameters), request) defines both entry points for a kind of operation,
+// armnn_verify_<name> and armnn_add_<name>. `request` is an expression that makes a Request of the
+// parameters. The other macros are for kinds of operations with similar parameters.
 #define UNWRAP(...) __VA_ARGS__
 #define FAMILY(name, parameters, ...)                                   \
   uint32_t armnn_verify_##name parameters {                             \

@@ -5,8 +5,9 @@
 
 #include "host/soc/Soc.h"
 
-// Cache maintenance of buffers that the host shares with accelerators by a descriptor. The host may
-// use such a buffer between DmabufHeapCpuSyncStart and DmabufHeapCpuSyncEnd.
+// Stands in for a phone's library that flushes and invalidates the CPU's cache for buffers that the
+// CPU and accelerators share. The CPU may use such a buffer between DmabufHeapCpuSyncStart and
+// DmabufHeapCpuSyncEnd.
 
 #define EXPORTED extern "C" __attribute__((visibility("default")))
 

@@ -11,26 +11,27 @@
 
 namespace quiren::host::edma {
 
-// The kinds of descriptors of EDMA 3.0. The lowest byte of the first word tells which kind it is.
+// The kinds of descriptors of EDMA 3.0. A descriptor tells the copy engine to copy or convert some
+// bytes. The lowest byte of its first word is a Code.
 enum class Code : uint8_t {
   kBasic = 0xA0,
-  kThreeToFour = 0xA1,
+  kThreeToFourBytes = 0xA1,
   kSemaphores = 0xA2,
   kTwoPlanes = 0xA5,
   kExtended = 0xAF
 };
-// A descriptor of EDMA 3.0. A shorter one has zeros behind it.
+// A descriptor of EDMA 3.0. If it is shorter than 64 words, zeros follow.
 using Words = std::array<uint32_t, 64>;
-// Returns the size of a descriptor in bytes, or 0 for an unknown kind.
-size_t GetSize(Code code);
+// Returns the size in bytes of descriptors of this kind, or 0 if the kind is unknown.
+size_t GetDescriptorSize(Code code);
 
-// Execute a descriptor of EDMA 3.0, which isn't kSemaphores, or one of EDMA 2.x. They refuse
-// descriptors with values whose meaning isn't known.
+// Execute a descriptor of EDMA 3.0, or one of EDMA 2.x. They refuse descriptors with values whose
+// meaning isn't known. Code::kSemaphores isn't executed here, but by the simulator.
 void Execute(const Words& descriptor, Mover& mover);
 void Execute(const edma2::Descriptor& descriptor, Mover& mover);
 
-// Refuses two planes that don't make an image: `singles` has a byte for each pixel, `pairs` has two
-// bytes for two columns and two rows.
+// Refuses an image in two planes if their extents don't fit together. The plane `singles` has one
+// byte for each pixel. The plane `pairs` has two bytes for each square of 2 x 2 pixels.
 inline void CheckPlanes(const Walk& singles, const Walk& pairs) {
   if (singles.z != 1 || pairs.z != 1 || singles.x % 2 != 0 || singles.x != pairs.x ||
       singles.y != 2 * pairs.y) {
@@ -39,7 +40,8 @@ inline void CheckPlanes(const Walk& singles, const Walk& pairs) {
   }
 }
 
-// Returns a walk that goes through each row of pairs twice, since two rows of pixels share it.
+// Returns a walk through memory that reads each row of `pairs` twice, because two rows of pixels
+// share it.
 inline Walk RepeatRows(const Walk& pairs) {
   return {pairs.address, pairs.x, 2, pairs.y, 0, pairs.rowDistance};
 }

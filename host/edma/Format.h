@@ -5,16 +5,18 @@
 
 namespace quiren::host::edma {
 
-// A way to convert bytes between one or two sources and one or two destinations. It works unit by
-// unit: the smallest number of bytes that can be converted by themselves. For example, a unit of
-// kFloat16ToFloat32 has 2 bytes at the source and 4 at the destination.
+// A way to convert bytes from one or two sources to one or two destinations. Bytes are converted in
+// units. A unit is the smallest number of bytes that can be converted by itself. For example, a
+// unit of kFloat16ToFloat32 has 2 bytes at the source and 4 at the destination.
 struct Format {
   using Bytes = const uint8_t*;
 
-  // The bytes of a unit in each source and each destination. The second is 0 if there is only one.
+  // The size of a unit, in bytes, in each source and in each destination. The second number is 0 if
+  // there is only one source or destination.
   uint8_t from[2];
   uint8_t to[2];
-  // Converts `units` units. nullptr for a plain copy. All pointers are aligned to 4 bytes.
+  // Converts `units` units. It is nullptr if bytes are only copied. All pointers are aligned to 4
+  // bytes.
   void (*convert)(const Bytes (&from)[2], uint8_t* const (&to)[2], size_t units);
 };
 
@@ -23,22 +25,26 @@ inline constexpr size_t kLargestUnit = 16;  // in bytes
 extern const Format kCopy;
 extern const Format kFloat16ToFloat32, kFloat32ToFloat16;
 
-// Pixels of three bytes become pixels of four, the last of which is 0, and the other way round.
-extern const Format kThreeToFour, kFourToThree;
+// kThreeToFourBytes adds a fourth byte, 0, to each pixel of three bytes. kFourToThreeBytes drops
+// the fourth byte of each pixel.
+extern const Format kThreeToFourBytes, kFourToThreeBytes;
 
-// Convert images in two planes to pixels of four bytes and back. The first plane has a single byte
-// for each pixel, the second one a pair of bytes for two columns and two rows of pixels.
-//   kPairsAndSinglesToFour  makes a pixel of a single byte, its pair, and a 0
+// Convert images in two planes to images with four bytes for each pixel, and back. The first plane
+// has a single byte for each pixel. The second plane has a pair of bytes for each square of 2 x 2
+// pixels.
+//   kPairsAndSinglesToFour  makes each pixel of its single byte, the pair of its square, and a 0
 //   kFirstOfFour            makes the first plane, of the first byte of each pixel
-//   kMiddleOfFour           makes the second plane, of two bytes of every second pixel
+//   kMiddleOfFour           makes the second plane, of the second and third byte of every second
+//                           pixel in a row; the caller gives it only every second row
 extern const Format kPairsAndSinglesToFour, kFirstOfFour, kMiddleOfFour;
 
-// kSplit deals out its source to two destinations in turn, 2 or 4 bytes each time. kJoin takes
-// bytes from two sources in turn.
+// kSplitBy2 and kSplitBy4 distribute the bytes of a source to two destinations: 2 or 4 bytes go to
+// the first one, the next ones to the second, and so on. kJoinBy2 and kJoinBy4 do the opposite.
 extern const Format kSplitBy2, kSplitBy4, kJoinBy2, kJoinBy4;
 
-// Do the same with the samples of a camera's sensor, two each time. The one side has samples of 16
-// bits. The two others have samples of 10 or 12 bits, packed without gaps from the lowest bit on.
+// Convert the samples of a camera's sensor. Packed, they have 10 or 12 bits without gaps, from the
+// lowest bit on, and the even and the odd rows are two sources or destinations. Joined, they have
+// 16 bits each, and the samples of each square of 2 x 2 follow one another, row by row.
 extern const Format kSplitTo10Bits, kSplitTo12Bits, kJoinFrom10Bits, kJoinFrom12Bits;
 
 }  // namespace quiren::host::edma

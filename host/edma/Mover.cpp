@@ -9,11 +9,13 @@
 namespace quiren::host::edma {
 namespace {
 
-// Bytes that can't be used where they lie go through a buffer, up to this many units at a time.
+// Bytes with gaps between them are first collected in a buffer, up to this number of units at a
+// time.
 constexpr size_t kBufferedUnits = 512;
 constexpr size_t kBufferSize = kBufferedUnits * kLargestUnit;
-// From this number of bytes on, a piece of memory without gaps is used where it lies.
-constexpr size_t kWorthwhile = 1024;
+// Bytes that follow one another without a gap are a long run if there are at least this many. Long
+// runs can be read and written where they lie, without a buffer.
+constexpr size_t kMinBytesInPlace = 1024;
 
 struct alignas(4) Buffer {
   uint8_t bytes[kBufferSize];
@@ -24,18 +26,18 @@ bool Overlap(std::span<const uint8_t> a, std::span<const uint8_t> b) {
   return isBefore(a.data(), b.data() + b.size()) && isBefore(b.data(), a.data() + a.size());
 }
 
-// Copies the bytes of `from` to `to`. `isDirect` allows it to do without a buffer, as it may if the
-// two don't overlap.
+// Copies all bytes of `from` to `to`. Both can have gaps between their rows. `isDirect` allows it
+// to copy bytes without a buffer between the two, which would go wrong if their memory overlapped.
 void Copy(Stream& from, Stream& to, bool isDirect) {
   Buffer buffer;
   for (uint64_t bytesLeft = to.GetSize(); bytesLeft > 0;) {
-    size_t size;
-    if (isDirect && from.CountContiguousBytes() >= std::min<uint64_t>(bytesLeft, kWorthwhile)) {
+    size_t size;  // of the bytes that this round copies
+    const uint64_t longRun = std::min<uint64_t>(bytesLeft, kMinBytesInPlace);
+    if (isDirect && from.CountContiguousBytes() >= longRun) {
       size = std::min<uint64_t>(bytesLeft, from.CountContiguousBytes());
       to.Write(from.GetPosition(), size);
       from.Skip(size);
-    } else if (isDirect &&
-               to.CountContiguousBytes() >= std::min<uint64_t>(bytesLeft, kWorthwhile)) {
+    } else if (isDirect && to.CountContiguousBytes() >= longRun) {
       size = std::min<uint64_t>(bytesLeft, to.CountContiguousBytes());
       from.Read(to.GetPosition(), size);
       to.Skip(size);
@@ -51,26 +53,32 @@ void Copy(Stream& from, Stream& to, bool isDirect) {
 // A source or destination of a conversion.
 struct End {
   Stream stream;
-  size_t unit;    // in bytes
-  bool isDirect;  // whether bytes may be converted where they lie
-  Buffer buffer;  // else they go through this
+  size_t unit;  // the size of a unit, in bytes
+  // Whether bytes may be read or written in place, that is, where they are in memory. Otherwise,
+  // they go through the buffer.
+  bool isDirect;
+  Buffer buffer;
 
-  // Returns how many units can be converted where they lie, from the current position on.
+  // Returns how many units can be read or written in place, from the current position on.
   size_t CountInPlace() const {
     const bool isAligned = reinterpret_cast<uintptr_t>(stream.GetPosition()) % 4 == 0;
     return isDirect && isAligned ? stream.CountContiguousBytes() / unit : 0;
   }
 };
 
+// Converts `units` units from the sources `from` to the destinations `to`. Conversions need bytes
+// without gaps. So where there are gaps, the bytes are first collected in a buffer, or later
+// distributed from one.
 void Convert(const Format& format, std::span<End> from, std::span<End> to, uint64_t units) {
   while (units > 0) {
-    // Convert many units at once if they can stay where they lie on all sides. Else take as many as
-    // fit into the buffers.
+    // Convert many units at once if no side needs a buffer for them. Otherwise, take as many as fit
+    // into the buffers.
     uint64_t inPlace = units;
     for (const End& end : from) inPlace = std::min<uint64_t>(inPlace, end.CountInPlace());
     for (const End& end : to) inPlace = std::min<uint64_t>(inPlace, end.CountInPlace());
-    const size_t count =
-        inPlace * to[0].unit >= kWorthwhile ? inPlace : std::min<uint64_t>(units, kBufferedUnits);
+    const size_t count = inPlace * to[0].unit >= kMinBytesInPlace
+                             ? inPlace
+                             : std::min<uint64_t>(units, kBufferedUnits);
 
     // Find the source bytes, or read them into a buffer.
     const uint8_t* sources[2] = {};
@@ -119,6 +127,9 @@ Stream Mover::OpenDestination(const Walk& walk) {
   return stream;
 }
 
+// Executes a descriptor: reads the bytes of one or two walks through memory, converts them, and
+// writes them to one or two others. `format` tells how, and how many sources and destinations there
+// are. Refuses descriptors whose sources and destinations don't have the same number of units.
 void Mover::Move(const Format& format, const Walk (&from)[2], const Walk (&to)[2]) {
   End sourceEnds[2], destinationEnds[2];
   const std::span sources(sourceEnds, format.from[1] > 0 ? 2 : 1);
@@ -150,7 +161,9 @@ void Mover::Move(const Format& format, const Walk (&from)[2], const Walk (&to)[2
       overlap |= Overlap(source.stream.GetMemory(), destination.stream.GetMemory());
     }
   }
-  if (!format.convert) return Copy(sources[0].stream, destinations[0].stream, !overlap);
+  if (!format.convert) {
+    return Copy(sources[0].stream, destinations[0].stream, /*isDirect=*/!overlap);
+  }
   for (const auto& ends : {sources, destinations}) {
     for (End& end : ends) end.isDirect = !overlap;
   }
@@ -159,7 +172,7 @@ void Mover::Move(const Format& format, const Walk (&from)[2], const Walk (&to)[2
 
 void Mover::Fill(uint32_t pattern, const Walk& walk) {
   Stream to = OpenDestination(walk);
-  uint32_t buffer[kWorthwhile];
+  uint32_t buffer[kMinBytesInPlace];
   std::ranges::fill(buffer, pattern);
   for (uint64_t bytesLeft = to.GetSize(); bytesLeft > 0;) {
     const size_t size = std::min<uint64_t>(bytesLeft, sizeof buffer);

@@ -8,28 +8,30 @@
 
 namespace quiren::host::edma {
 
-// Moves and converts bytes, between places in the memory that all accelerators share and in the
-// copy engine's own. The latter holds what one descriptor leaves there for the next.
+// Copies and converts bytes for the descriptors of one job. Sources and destinations lie in the
+// memory that all accelerators share, or in a small memory of the copy engine. There, a descriptor
+// can leave something for the next one.
 //
-// Refuses a walk that leaves its memory, a source that doesn't fill its destination exactly, and
-// any more moves once a job has moved 4 GB, as much as there are addresses. Without that limit, a
-// damaged command could keep the engine busy almost without end.
+// Refuses a walk that leaves its memory, and a source that doesn't fill its destination exactly.
+// Also refuses to write more than 4 GB for a job, which is as much as there are addresses.
+// Otherwise a damaged command could keep the simulator busy almost without end.
 class Mover {
  public:
   explicit Mover(const soc::Memory& memory) : memory_(memory), ownMemory_(kOwnMemory) {}
 
-  // Converts sources to destinations. A format with only one of them ignores the second.
+  // Converts one or two sources to one or two destinations. `format` tells how many there are.
   void Move(const Format& format, const Walk (&from)[2], const Walk (&to)[2]);
   // Fills a destination by repeating the four bytes of `pattern`.
   void Fill(uint32_t pattern, const Walk& to);
 
  private:
-  // Images are rotated tile by tile, through this memory. The largest tile has 64 x 64 pixels of 4
-  // bytes.
+  // The size of the copy engine's own memory. Images are rotated through it tile by tile, and the
+  // largest tile has 64 x 64 pixels of 4 bytes.
   static constexpr size_t kOwnMemory = 64 * 64 * 4;
 
   Stream Open(const Walk& walk) { return Stream(walk, memory_, ownMemory_); }
-  // Also refuses rows that overlap, and counts the bytes towards the limit above.
+  // Opens a walk that is written to. Refuses rows that overlap, and counts the bytes for the limit
+  // of 4 GB.
   Stream OpenDestination(const Walk& walk);
 
   soc::Memory memory_;

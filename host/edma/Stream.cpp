@@ -17,8 +17,9 @@ void CopyRowsOf(uint8_t* to, ptrdiff_t toDistance, const uint8_t* from, ptrdiff_
   }
 }
 
-// Copies rows of `size` bytes. A row is often a single pixel. For such sizes the compiler puts the
-// copy into the loop, since a call of memcpy for each row would take longer than the copy.
+// Copies `rows` rows of `size` bytes each, with any distance between them. A row is often a single
+// pixel, for which a call of memcpy would take longer than the copy. So for usual sizes, there is a
+// loop in which the compiler knows the size, and needs no call.
 void CopyRows(uint8_t* to, ptrdiff_t toDistance, const uint8_t* from, ptrdiff_t fromDistance,
               size_t size, ptrdiff_t rows) {
   switch (size) {
@@ -37,6 +38,9 @@ void CopyRows(uint8_t* to, ptrdiff_t toDistance, const uint8_t* from, ptrdiff_t 
 
 void Refuse(const std::string& reason) { throw std::runtime_error(reason); }
 
+// Prepares to go through the bytes of `walk`: planes of rows of bytes, with any distance between
+// them. They lie in `ownMemory`, the copy engine's own, or in `memory`, which all accelerators
+// share. If some of them don't, the walk is refused.
 Stream::Stream(const Walk& walk, const soc::Memory& memory, std::span<uint8_t> ownMemory) {
   if (walk.x == 0 || walk.y == 0 || walk.z == 0) {
     Refuse(
@@ -52,6 +56,7 @@ Stream::Stream(const Walk& walk, const soc::Memory& memory, std::span<uint8_t> o
   const int64_t lowest = walk.address + below;
   const int64_t size = above - below;
 
+  // Find the lowest byte in this process. That checks the whole range, too.
   uint8_t* start = nullptr;
   if (walk.isInOwnMemory) {
     const int64_t end = ownMemory.size();
@@ -66,14 +71,16 @@ Stream::Stream(const Walk& walk, const soc::Memory& memory, std::span<uint8_t> o
   memory_ = {start, static_cast<size_t>(size)};
   first_ = start - below;
 
-  // Merge the axes that have no gap between them.
+  // Go from the inner axis to the outer ones: bytes, rows, planes. If an axis continues the one
+  // before it without a gap, merge the two. So a walk without any gaps is one long row.
   const Axis outer[] = {{walk.y, static_cast<ptrdiff_t>(walk.rowDistance)},
                         {walk.z, static_cast<ptrdiff_t>(walk.planeDistance)}};
   axes_[0] = {walk.x, 1};
   Axis* last = axes_;
   for (const Axis& axis : outer) {
     if (axis.count == 1) continue;
-    if (axis.distance == static_cast<int64_t>(last->count) * last->distance) {
+    const int64_t endOfLast = static_cast<int64_t>(last->count) * last->distance;
+    if (axis.distance == endOfLast) {
       last->count *= axis.count;
     } else {
       *++last = axis;
@@ -95,19 +102,21 @@ void Stream::Skip(size_t size) {
   if (static_cast<uint64_t>(at_[0]) == axes_[0].count) SkipRows(1);
 }
 
+// Goes over the next `size` bytes. For each piece of them, calls f(start of the piece, bytes of a
+// row, number of rows). A piece is a number of whole rows, or a part of a single row.
 template <class F>
 void Stream::ForEachPart(size_t size, F f) {
   const size_t rowSize = axes_[0].count;
   while (size > 0) {
     uint8_t* position = GetPosition();
     if (at_[0] > 0 || size < rowSize) {
-      // A part of a row: its rest, or its start.
+      // Only a part of this row: the position is inside it, or `size` ends before it does.
       const size_t part = std::min(size, CountContiguousBytes());
       f(position, part, 1);
       Skip(part);
       size -= part;
     } else {
-      // As many whole rows of the plane as fit.
+      // As many whole rows as `size` bytes have, but at most to the end of the plane.
       const size_t rows = std::min<uint64_t>(size / rowSize, axes_[1].count - at_[1]);
       f(position, rowSize, rows);
       SkipRows(rows);

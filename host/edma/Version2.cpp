@@ -17,15 +17,15 @@ constexpr struct {
     {edma2::Format::kBytes, edma2::Format::kBytes, &kCopy},
     {edma2::Format::kFloat32, edma2::Format::kFloat16, &kFloat32ToFloat16},
     {edma2::Format::kFloat16, edma2::Format::kFloat32, &kFloat16ToFloat32},
-    {edma2::Format::kThreeBytes, edma2::Format::kFourBytes, &kThreeToFour},
+    {edma2::Format::kThreeBytes, edma2::Format::kFourBytes, &kThreeToFourBytes},
     {edma2::Format::kPlanes, edma2::Format::kFourBytes, &kPairsAndSinglesToFour},
     {edma2::Format::kFourBytes, edma2::Format::kPlanes, &kFirstOfFour},
 };
 
-// Refuses a descriptor if words 1 and 17 have other bits than those of the known fields. What such
-// bits ask for is unknown.
+// Refuses a descriptor if a bit in its words 1 and 17 is set that belongs to no known field. Such a
+// bit could ask for something that this simulator doesn't do.
 void CheckWords(const edma2::Descriptor& descriptor) {
-  edma2::Descriptor known;  // has the known fields alone
+  edma2::Descriptor known;  // a copy that only has the known fields
   for (const Field field : {DespSrcZSizeM1, DespId, DespInFormat, DespOutFormat}) {
     (void)known.Set(field, descriptor.Get(field));
   }
@@ -65,15 +65,16 @@ void Execute(const edma2::Descriptor& descriptor, Mover& mover) {
   }
 
   if (found->from == edma2::Format::kPlanes) {
-    // From two planes. The same fields hold the extents of both, but there are half as many rows of
-    // pairs.
+    // From an image in two planes: `from` has a byte for each pixel, and `pairs` has two bytes for
+    // each square of 2 x 2 pixels. The descriptor only has the extents of `from`. A row of `pairs`
+    // has as many bytes, but there are half as many rows.
     Walk pairs =
         getWalk(DespSrcAddr1, DespSrcXSizeM1, DespSrcYSizeM1, DespSrcXStride1, DespSrcYStride1);
     pairs.y /= 2;
     CheckPlanes(from, pairs);
     mover.Move(*found->format, {RepeatRows(pairs), from}, {to});
   } else if (found->to == edma2::Format::kPlanes) {
-    // To two planes, one after the other.
+    // To an image in two planes, one after the other.
     Walk pairs =
         getWalk(DespDstAddr1, DespDstXSizeM1, DespDstYSizeM1, DespDstXStride1, DespDstYStride1);
     pairs.y /= 2;

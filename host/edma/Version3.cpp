@@ -9,13 +9,14 @@ namespace {
 
 enum Side : uint32_t { kSource, kDestination };
 
-// Returns how a descriptor goes through a source or destination. The words of the first ones are:
+// Returns the walk of a descriptor, that is, the bytes that it reads from a source or writes to a
+// destination, in their order. For the first source and destination, it is in these words:
 //   7, 8        the addresses of source and destination
-//   9, 10       from row to row, of source and destination
-//   11, 12      from plane to plane, of source and destination
-//   13, 14, 15  bytes of a row, rows, and planes: the source's in the low half of the word, the
-//               destination's in the high half
-// Those of a second source or destination (`index` 1) lie 16 words further on.
+//   9, 10       the distances between rows, of source and destination
+//   11, 12      the distances between planes, of source and destination
+//   13, 14, 15  the numbers of bytes in a row, of rows, and of planes: the source's in the low half
+//               of the word, the destination's in the high half
+// Those of a second source or destination (`index` is 1) are 16 words further on.
 Walk GetWalk(const Words& words, Side side, size_t index = 0) {
   const uint32_t* firstWord = &words[7 + 16 * index];
   const auto getExtent = [&](size_t axis) { return firstWord[6 + axis] >> 16 * side & 0xFFFF; };
@@ -26,8 +27,8 @@ Walk GetWalk(const Words& words, Side side, size_t index = 0) {
           getExtent(2),    getDistance(1), getDistance(2)};
 }
 
-// The words that tell how a descriptor converts, if it isn't a basic one. What most of their bits
-// mean is unknown. So such a descriptor is only executed if these words all have the values of a
+// The words that tell how a descriptor converts bytes, unless it is a basic one. What most of their
+// bits mean is unknown. So a descriptor is only executed if all these words have the values of a
 // known conversion.
 constexpr size_t kConversionWords[] = {1, 2, 32, 33, 34, 38};
 struct KnownConversion {
@@ -38,15 +39,15 @@ struct KnownConversion {
 
 // The values of word 38, by the numbers of sources and destinations.
 constexpr uint32_t kOneToOne = 0x11000011, kOneToTwo = 0x31000021, kTwoToOne = 0x13000012;
-// In word 1: the destination lies in the copy engine's own memory.
+// The value of word 1 if the destination lies in the copy engine's own memory.
 constexpr uint32_t kToOwnMemory = 0xB00;
 
 constexpr KnownConversion kKnownConversions[] = {
-    {Code::kThreeToFour, {7, 0x84218421}, &kThreeToFour},
+    {Code::kThreeToFourBytes, {7, 0x84218421}, &kThreeToFourBytes},
     {Code::kTwoPlanes, {8, 0x84218142}, &kPairsAndSinglesToFour},
     {Code::kExtended, {0, 0, 0, 0, 0, kOneToOne}, &kCopy},
     {Code::kExtended, {kToOwnMemory, 0, 0, 0, 0, kOneToOne}, &kCopy},
-    {Code::kExtended, {0, 0, 0, 0, 0x600000, kOneToOne}, &kFourToThree},
+    {Code::kExtended, {0, 0, 0, 0, 0x600000, kOneToOne}, &kFourToThreeBytes},
     {Code::kExtended, {0, 0, 0x110000, 1, 0x400, kOneToTwo}, &kSplitBy2},
     {Code::kExtended, {0, 0, 0, 0, 0x600, kOneToTwo}, &kSplitBy4},
     {Code::kExtended, {0, 0x84218142, 0x220000, 0, 0x600, kOneToTwo}, &kSplitTo10Bits},
@@ -57,22 +58,25 @@ constexpr KnownConversion kKnownConversions[] = {
     {Code::kExtended, {0, 0, 0, 0xBB, 0x60, kTwoToOne}, &kJoinFrom12Bits},
 };
 
+// Executes a basic descriptor, one that copies bytes, fills memory, or converts floats. Word 1
+// tells what it does, and the walks through memory are in the words that GetWalk reads.
 void ExecuteBasic(const Words& words, Mover& mover) {
   Walk from = GetWalk(words, kSource);
   const Walk to = GetWalk(words, kDestination);
 
-  // The upper bits of word 1 tell how the descriptor follows the one before it.
+  // The upper bits of word 1 tell where the source is, and whether there is anything to copy. What
+  // else they mean is unknown.
   switch (words[1] >> 8) {
     case 0:
     case 1:
     case 3:
-      break;
-    case 7:  // takes what the one before has left in the copy engine's own memory
-      from.isInOwnMemory = true;
+      break;  // the source lies in the memory that all accelerators share
+    case 7:
+      from.isInOwnMemory = true;  // an earlier descriptor has written it there
       break;
     case 0xD:
     case 0xF:
-      return;  // there is nothing to move
+      return;  // there is nothing to copy
     default:
       Refuse(fmt::format("word 1 is {:#x}", words[1]));
   }
@@ -94,10 +98,13 @@ void ExecuteBasic(const Words& words, Mover& mover) {
 
 }  // namespace
 
-size_t GetSize(Code code) {
+// EDMA, the copy engine, follows a list of descriptors, each of which says what to copy. Returns
+// the size in bytes of a descriptor of this kind, or 0 if the kind is unknown. The next descriptor
+// follows right behind it.
+size_t GetDescriptorSize(Code code) {
   switch (code) {
     case Code::kBasic:
-    case Code::kThreeToFour:
+    case Code::kThreeToFourBytes:
     case Code::kSemaphores:
       return 64;
     case Code::kTwoPlanes:
@@ -108,25 +115,31 @@ size_t GetSize(Code code) {
   return 0;
 }
 
+// Executes a descriptor of EDMA 3.0, which makes the copy engine copy or convert some bytes.
+// Refuses one that asks for an unknown conversion.
 void Execute(const Words& words, Mover& mover) {
   const Code code{static_cast<uint8_t>(words[0])};
   if (code == Code::kBasic) return ExecuteBasic(words, mover);
 
-  const auto isAskedFor = [&](const KnownConversion& known) {
-    return known.code == code && std::ranges::equal(kConversionWords, known.words, {},
-                                                    [&](size_t i) { return words[i]; });
+  // Find the conversion whose code and words the descriptor has.
+  const auto hasWordsOf = [&](const KnownConversion& known) {
+    for (size_t i = 0; i < std::size(kConversionWords); ++i) {
+      if (words[kConversionWords[i]] != known.words[i]) return false;
+    }
+    return known.code == code;
   };
-  const KnownConversion* conversion = std::ranges::find_if(kKnownConversions, isAskedFor);
+  const KnownConversion* conversion = std::ranges::find_if(kKnownConversions, hasWordsOf);
   if (conversion == std::end(kKnownConversions)) {
     std::string text;
     for (const size_t i : kConversionWords) text += fmt::format(" {:#x}", words[i]);
     Refuse(fmt::format("code {:#x} with{} is unknown", words[0] & 0xFF, text));
   }
 
-  Walk from[2] = {GetWalk(words, kSource), GetWalk(words, kSource, 1)};
-  Walk to[2] = {GetWalk(words, kDestination), GetWalk(words, kDestination, 1)};
+  Walk from[2] = {GetWalk(words, kSource), GetWalk(words, kSource, /*index=*/1)};
+  Walk to[2] = {GetWalk(words, kDestination), GetWalk(words, kDestination, /*index=*/1)};
   if (code == Code::kTwoPlanes) {
-    // The pairs are the first source, the single bytes the second.
+    // An image in two planes. The first source has two bytes for each square of 2 x 2 pixels, and
+    // the second one has a byte for each pixel.
     CheckPlanes(from[1], from[0]);
     from[0] = RepeatRows(from[0]);
   }

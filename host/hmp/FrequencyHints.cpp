@@ -28,8 +28,8 @@ struct TimeRecord {
   double seconds;
 };
 
-// Gets the shortest executions of a network when the network is released. There is no clock to set
-// by them here, so they only go into the log.
+// Called when a network is released, with the times of its shortest executions. A phone sets its
+// clock frequencies by them. Here they only go into the log.
 EXPORTED void HMPSetTimeInfoInternal(const void* network, std::vector<TimeRecord> records) {
   for (const TimeRecord& record : records) {
     const std::string text = fmt::format("network {}: {} s on target kind {}", network,
@@ -38,8 +38,8 @@ EXPORTED void HMPSetTimeInfoInternal(const void* network, std::vector<TimeRecord
   }
 }
 
-// On a phone, these three raise the clock frequency of the GPU. Here the log shows the boost value
-// whenever it differs from the last one.
+// On a phone, these three functions raise the clock frequency of the GPU. Here, the boost value
+// only goes into the log, whenever it differs from the last one.
 EXPORTED uint32_t HMPYolCreateInternal() { return 1; }
 EXPORTED uint32_t HMPYolBoostGpuFreqInternal(uint32_t boostValue, uint32_t) {
   static std::atomic<uint32_t> lastValue = ~0u;

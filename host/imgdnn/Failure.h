@@ -15,6 +15,7 @@ struct Failure : std::runtime_error {
   Error code;
 };
 
+// Throws a Failure with this message and code unless the condition is true.
 inline void Require(bool condition, const char* message, Error code = Error::kInvalidValue) {
   if (!condition) throw Failure(code, message);
 }

@@ -12,7 +12,7 @@
 namespace quiren::img {
 namespace {
 
-constexpr Handle kDevice = 1;
+constexpr Handle kDevice = 1;  // the only one
 
 std::atomic<ReportCallback> errorHandler;
 
@@ -24,7 +24,8 @@ Error Report(Error error, const char* message) {
   return error;
 }
 
-// Runs the body of an entry point, and returns kSuccess or an error code if it throws.
+// Calls the body of an entry point. Returns kSuccess, or an error code if the body throws an
+// exception.
 template <class F>
 Error Try(F&& body) {
   try {
@@ -39,7 +40,8 @@ Error Try(F&& body) {
   }
 }
 
-// Returns the result of the body, or a value of zeros if it throws. `error` gets the code.
+// Calls the body of an entry point and returns its result, or a value of zeros if it throws an
+// exception. Sets `error` to kSuccess or an error code, unless it is nullptr.
 template <class F>
 auto Try(Error* error, F&& body) {
   decltype(body()) result{};
@@ -48,16 +50,18 @@ auto Try(Error* error, F&& body) {
   return result;
 }
 
-// The objects of one type that callers know by a handle. An object that is in use lives on when its
-// handle is removed.
+// Keeps all objects of one type, which callers only know by a handle. When a handle is removed, its
+// object lives on as long as something still uses it.
 template <class T>
 class Table {
  public:
+  // Adds an object and returns its handle.
   Handle Add(std::shared_ptr<T> object) {
     std::lock_guard lock(mutex_);
     objects_[++last_] = std::move(object);
     return last_;
   }
+  // Throws a Failure if there is no such handle.
   std::shared_ptr<T> Get(Handle handle) {
     std::lock_guard lock(mutex_);
     const auto object = objects_.find(handle);
@@ -90,6 +94,7 @@ struct Binding {
 // A network that the caller is building. The handle of a tensor is its position in `tensors`,
 // counted from 1.
 struct Network {
+  // Returns a tensor. Throws a Failure if there is no such handle.
   const NetworkBuilder::Tensor& operator[](Handle tensor) const {
     Require(tensor >= 1 && tensor <= tensors.size(), "there is no such tensor");
     return tensors[tensor - 1];
@@ -115,16 +120,17 @@ struct Object {
   std::vector<Port> inputs, outputs;
 };
 
-// Never destroyed, because callers may still release handles while the process destroys static
-// objects.
+// All objects that callers have handles for. These tables are never destroyed, because callers may
+// still release handles while the process ends and destroys static objects.
 auto& contexts = *new Table<Context>;
 auto& networks = *new Table<Network>;
 auto& objects = *new Table<Object>;
 auto& memories = *new Table<Memory>;
 auto& bindings = *new Table<Binding>;
 
-// Adds the tensor that `add(builder, network)` returns to a network, and returns its handle. With
-// network[handle], `add` finds the operands.
+// Does the work of all entry points that add an operation to a network. Calls add(builder,
+// network), which must add the operation and return its result. Returns the handle of this result.
+// `add` gets its operands by network[handle].
 template <class F>
 Handle AddTensor(Handle network, Error* error, F&& add) {
   return Try(error, [&]() -> Handle {
@@ -134,6 +140,7 @@ Handle AddTensor(Handle network, Error* error, F&& add) {
   });
 }
 
+// Return the kernel for an operation. Throw a Failure if there is none.
 kernels::Op GetOp(UnaryOperation operation) {
   switch (operation) {
     case UnaryOperation::kSigmoid:
@@ -146,6 +153,7 @@ kernels::Op GetOp(UnaryOperation operation) {
   throw Failure(Error::kUnsupported, "this unary operation");
 }
 
+// Returns the kernel for an operation on two tensors. Throws a Failure if there is none.
 kernels::Op GetOp(BinaryOperation operation) {
   switch (operation) {
     case BinaryOperation::kAdd:
@@ -180,6 +188,8 @@ kernels::Op GetOp(PoolOperation operation) {
   throw Failure(Error::kUnsupported, "this pool");
 }
 
+// Returns the kernel for a function that clamps numbers to the given bounds. Throws a Failure if
+// there is none: the kernels only know the most common bounds.
 kernels::Op GetReLU(bool hasLower, float lower, bool hasUpper, float upper, float slope) {
   if (hasLower && slope == 0) {
     if (lower == 0 && !hasUpper) return kernels::Op::kRelu;
@@ -189,6 +199,8 @@ kernels::Op GetReLU(bool hasLower, float lower, bool hasUpper, float upper, floa
   throw Failure(Error::kUnsupported, "a ReLU with these bounds");
 }
 
+// Writes the handles of a network's inputs or outputs to `tensors`, which has room for `capacity`
+// of them.
 Error GetTensors(const std::vector<Object::Port>& ports, uint32_t capacity, Handle* tensors,
                  uint32_t* count) {
   return Try([&] {
@@ -392,6 +404,7 @@ Handle imgdnnNetworkPadOp_v2(Handle network, Handle input, const int32_t* before
   });
 }
 
+// Compiles a network to bytes, which the caller can store, and load on a device later.
 NetworkBinary imgdnnCreateNetworkBinary(Handle device, Handle context, Handle network,
                                         uint32_t inputCount, const Handle* inputs,
                                         uint32_t outputCount, const Handle* outputs, uint32_t,
@@ -416,6 +429,7 @@ Error imgdnnNetworkBinaryDestroy(NetworkBinary* binary) {
   return Error::kSuccess;
 }
 
+// Loads a network from the bytes that imgdnnCreateNetworkBinary has returned, so that it can run.
 Handle imgdnnLoadNetworkObject(Handle device, Handle context, size_t size, const void* binary,
                                Error* error) {
   return Try(error, [&] {
@@ -426,6 +440,8 @@ Handle imgdnnLoadNetworkObject(Handle device, Handle context, size_t size, const
     std::string problem;
     object->network = kernels::Network::Create(stored.graph, problem);
     if (!object->network) throw Failure(Error::kInvalidValue, problem);
+
+    // Remember how large the memory of each input and output must be.
     const auto getPorts = [&](const std::vector<size_t>& values) {
       std::vector<Object::Port> ports;
       for (size_t value : values) {
@@ -477,12 +493,15 @@ Error imgdnnBindingAddOutput(Handle binding, Handle tensor, Handle memory) {
   return Try([&] { bindings.Get(binding)->outputs[tensor] = memories.Get(memory); });
 }
 
+// Runs a network on the memory that the caller has added to `binding`.
 Error imgdnnNetworkObjectExecute(Handle object, Handle binding, uint32_t, uint32_t, const Handle*,
                                  Handle*) {
   return Try([&] {
     const auto target = objects.Get(object);
     const auto memory = bindings.Get(binding);
     std::lock_guard lock(target->mutex);
+
+    // Gives the network the memory of its inputs or outputs. The handles of these count from 1.
     const auto bind = [&](const std::vector<Object::Port>& ports, const auto& bound) {
       for (uint32_t i = 0; i < ports.size(); ++i) {
         const auto found = bound.find(i + 1);

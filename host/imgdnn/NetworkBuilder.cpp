@@ -16,8 +16,8 @@ using kernels::Shape;
 using kernels::Type;
 using Order = std::vector<int32_t>;
 
-// The dimensions of the kernels' images. The interface has the order N, C, H, W instead, in which
-// kImageOrder names them.
+// The dimensions of images as the kernels compute them. The library's interface has the order N, C,
+// H, W instead: kImageOrder lists the kernels' dimensions in this order.
 enum Dimension { kN, kH, kW, kC };
 const Order kImageOrder = {kN, kC, kH, kW};
 
@@ -30,6 +30,8 @@ Order PlainOrder(size_t rank) {
   return order;
 }
 
+// Returns the type by which host/kernels knows the elements of a tensor. Throws a Failure if the
+// kernels have no such type.
 Type GetType(TensorType type) {
   switch (type) {
     case TensorType::kFloat32:
@@ -43,7 +45,8 @@ Type GetType(TensorType type) {
   }
 }
 
-// Checks that a number can be the extent of a dimension.
+// Converts a number to the extent of a dimension. Throws a Failure unless it is positive and fits
+// 32 bits.
 int32_t ToExtent(int64_t extent) {
   Require(extent > 0 && std::in_range<int32_t>(extent), kWrongExtents);
   return static_cast<int32_t>(extent);
@@ -64,18 +67,18 @@ Shape GetShape(const TensorDescriptor& descriptor) {
 kernels::Size MakeSize(const uint32_t* pair) { return {ToExtent(pair[1]), ToExtent(pair[0])}; }
 
 kernels::Padding MakePadding(const uint32_t* before, const uint32_t* behind) {
-  // Unlike an extent, a padding may be 0.
+  // ToExtent refuses 0, but a padding may be 0.
   const auto convert = [](uint32_t value) { return ToExtent(int64_t{value} + 1) - 1; };
   return {convert(before[0]), convert(behind[0]), convert(before[1]), convert(behind[1])};
 }
 
-// Returns how many windows fit along an axis.
+// Returns how many windows fit into an image along its height or its width.
 int32_t CountWindows(int64_t extent, int64_t padding, int64_t window, int64_t stride) {
   return ToExtent(extent + padding >= window ? (extent + padding - window) / stride + 1 : 0);
 }
 
-// Returns the shape of what a convolution or pool makes of `x`. `height` and `width` are the
-// extents of its window.
+// Returns the shape of the result of a convolution or a pool on an image of shape `x`. `height` and
+// `width` are the extents of its window, and `channels` is the number of channels of the result.
 Shape GetWindowedShape(const Shape& x, const kernels::Attributes& attributes, int64_t height,
                        int64_t width, int32_t channels) {
   const auto& [top, bottom, left, right] = attributes.padding;
@@ -87,8 +90,9 @@ bool HasFilter(Op op) {
   return op == Op::kConv2D || op == Op::kDepthwiseConv2D || op == Op::kFullyConnected;
 }
 
-// Returns how many rows or columns a filter covers.
-int64_t GetWindow(int64_t taps, int64_t dilation) { return (taps - 1) * dilation + 1; }
+// Returns how many rows or columns of an image a filter covers. `taps` is how many it has itself:
+// with a dilation, there are gaps between them.
+int64_t GetFilterExtent(int64_t taps, int64_t dilation) { return (taps - 1) * dilation + 1; }
 
 }  // namespace
 
@@ -104,20 +108,25 @@ size_t NetworkBuilder::AddConstant(Type type, const Shape& shape) {
   return value;
 }
 
+// Adds an operation and returns its result. If all inputs are constant, the result is computed now,
+// so that it isn't computed again in each run.
 size_t NetworkBuilder::Add(const kernels::Operation& operation, std::vector<size_t> inputs,
                            Type type, const Shape& shape) {
   std::vector<kernels::Tensor> operands;
-  for (size_t input : inputs) operands.push_back(At(input));
+  for (size_t input : inputs) operands.push_back(TensorOf(input));
   std::vector<const kernels::Tensor*> pointers;
   for (const kernels::Tensor& operand : operands) pointers.push_back(&operand);
+
+  // Refuse an operation that the kernels can't compute.
   const kernels::Tensor result{.type = type, .shape = shape};
   const kernels::Tensor* const results[] = {&result};
   if (const char* problem = Check(operation, pointers, results)) {
     throw Failure(Error::kInvalidValue, std::string(NameOf(operation.op)) + ": " + problem);
   }
+
   if (std::ranges::all_of(inputs, [&](size_t input) { return IsConstant(input); })) {
     const size_t value = AddConstant(type, shape);
-    const kernels::Tensor* const outputs[] = {&At(value)};
+    const kernels::Tensor* const outputs[] = {&TensorOf(value)};
     Compute(operation, pointers, outputs);
     return value;
   }
@@ -134,56 +143,59 @@ size_t NetworkBuilder::AddNode(const kernels::Operation& operation, std::vector<
   return value;
 }
 
-size_t NetworkBuilder::Arrange(const Tensor& x, const Order& order) {
+// Finds the permutation that brings the dimensions into the wanted order, and transposes by it.
+size_t NetworkBuilder::ToOrder(const Tensor& x, const Order& order) {
   if (x.order == order) return x.value;
-  const Shape& from = At(x.value).shape;
+  const Shape& from = TensorOf(x.value).shape;
   Order permutation(order.size());
   for (size_t i = 0; i < order.size(); ++i) permutation[order[i]] = x.order[i];
   Shape shape;
   for (int32_t dimension : permutation) shape.Append(from[dimension]);
-  return Add({Op::kTranspose, {.dimensions = permutation}}, {x.value}, At(x.value).type, shape);
+  return Add({Op::kTranspose, {.dimensions = permutation}}, {x.value}, TensorOf(x.value).type,
+             shape);
 }
 
-size_t NetworkBuilder::ArrangeWhole(const Tensor& x, const Order& order) {
+size_t NetworkBuilder::ToOrderUnlessBroadcast(const Tensor& x, const Order& order) {
   Require(x.order.size() == order.size(), "an operand has the wrong number of dimensions");
   for (size_t i = 0; i < order.size(); ++i) {
-    Require(At(x.value).shape[x.order[i]] == x.shape[i],
+    Require(TensorOf(x.value).shape[x.order[i]] == x.shape[i],
             "a broadcast tensor where only element-wise operations take one", Error::kUnsupported);
   }
-  return Arrange(x, order);
+  return ToOrder(x, order);
 }
 
-size_t NetworkBuilder::ArrangePlainly(const Tensor& x) {
-  return ArrangeWhole(x, PlainOrder(x.shape.rank()));
+size_t NetworkBuilder::ToCallersOrder(const Tensor& x) {
+  return ToOrderUnlessBroadcast(x, PlainOrder(x.shape.rank()));
 }
-size_t NetworkBuilder::ArrangeImage(const Tensor& x) { return ArrangeWhole(x, kImageOrder); }
+size_t NetworkBuilder::ToNHWC(const Tensor& x) { return ToOrderUnlessBroadcast(x, kImageOrder); }
 
-NetworkBuilder::Tensor NetworkBuilder::View(size_t value, Order order) const {
+NetworkBuilder::Tensor NetworkBuilder::FromOrder(size_t value, Order order) const {
   Shape shape;
-  for (int32_t dimension : order) shape.Append(At(value).shape[dimension]);
+  for (int32_t dimension : order) shape.Append(TensorOf(value).shape[dimension]);
   return {value, std::move(order), shape};
 }
-NetworkBuilder::Tensor NetworkBuilder::PlainView(size_t value) const {
-  return View(value, PlainOrder(At(value).shape.rank()));
+NetworkBuilder::Tensor NetworkBuilder::FromCallersOrder(size_t value) const {
+  return FromOrder(value, PlainOrder(TensorOf(value).shape.rank()));
 }
-NetworkBuilder::Tensor NetworkBuilder::ImageView(size_t value) const {
-  return View(value, kImageOrder);
+NetworkBuilder::Tensor NetworkBuilder::FromNHWC(size_t value) const {
+  return FromOrder(value, kImageOrder);
 }
 
 NetworkBuilder::Tensor NetworkBuilder::Input(const TensorDescriptor& descriptor) {
-  return PlainView(AddValue(GetType(descriptor.type), GetShape(descriptor), Graph::Role::kInput));
+  return FromCallersOrder(
+      AddValue(GetType(descriptor.type), GetShape(descriptor), Graph::Role::kInput));
 }
 
 NetworkBuilder::Tensor NetworkBuilder::Constant(const TensorDescriptor& descriptor,
                                                 const void* data) {
   Require(data != nullptr, "a constant has no data");
   const size_t value = AddConstant(GetType(descriptor.type), GetShape(descriptor));
-  std::memcpy(At(value).data, data, At(value).Bytes());
-  return PlainView(value);
+  std::memcpy(TensorOf(value).data, data, TensorOf(value).Bytes());
+  return FromCallersOrder(value);
 }
 
 std::span<const int32_t> NetworkBuilder::ReadConstant(const Tensor& x, size_t count) const {
-  const kernels::Tensor& tensor = At(x.value);
+  const kernels::Tensor& tensor = TensorOf(x.value);
   Require(IsConstant(x.value) && tensor.type == Type::kInt32 &&
               tensor.Count() == static_cast<int64_t>(count),
           "an operand should be a constant list of numbers");
@@ -192,10 +204,11 @@ std::span<const int32_t> NetworkBuilder::ReadConstant(const Tensor& x, size_t co
 
 NetworkBuilder::Tensor NetworkBuilder::Reshape(const Tensor& x,
                                                const TensorDescriptor& descriptor) {
-  return PlainView(
-      Add({Op::kReshape}, {ArrangePlainly(x)}, GetType(descriptor.type), GetShape(descriptor)));
+  return FromCallersOrder(
+      Add({Op::kReshape}, {ToCallersOrder(x)}, GetType(descriptor.type), GetShape(descriptor)));
 }
 
+// Moves no elements, but changes the order in which the caller sees the dimensions.
 NetworkBuilder::Tensor NetworkBuilder::Transpose(const Tensor& x, const int32_t* permutation) {
   const size_t rank = x.shape.rank();
   Require(std::is_permutation(permutation, permutation + rank, PlainOrder(rank).begin()),
@@ -208,30 +221,38 @@ NetworkBuilder::Tensor NetworkBuilder::Transpose(const Tensor& x, const int32_t*
   return result;
 }
 
-// Inserts a dimension at `axis`, along which the elements repeat. In the value it is the first one.
+// Inserts a dimension of extent `size` at `axis`, along which the elements are repeated. In the
+// graph's value it becomes the first dimension, with an extent of 1, so that no elements must be
+// moved.
 NetworkBuilder::Tensor NetworkBuilder::Broadcast(const Tensor& x, uint32_t axis, uint32_t size) {
   const size_t rank = x.shape.rank();
   Require(axis <= rank && rank < kernels::kMaxRank, "there can't be a dimension at this axis");
-  Shape valueShape = {1}, shape;  // of the value, and for the caller
-  for (int32_t extent : At(x.value).shape) valueShape.Append(extent);
+
+  // All old dimensions of the value follow the new one.
+  Shape valueShape = {1};
+  for (int32_t extent : TensorOf(x.value).shape) valueShape.Append(extent);
   Order order = x.order;
   for (int32_t& dimension : order) ++dimension;
   order.insert(order.begin() + axis, 0);
+
+  Shape shape;  // as the caller sees it
   for (size_t i = 0; i <= rank; ++i) {
     shape.Append(i == axis ? ToExtent(size) : x.shape[i < axis ? i : i - 1]);
   }
-  return {Add({Op::kReshape}, {x.value}, At(x.value).type, valueShape), std::move(order), shape};
+  return {Add({Op::kReshape}, {x.value}, TensorOf(x.value).type, valueShape), std::move(order),
+          shape};
 }
 
 NetworkBuilder::Tensor NetworkBuilder::Unary(const Tensor& x, Op op) {
-  const kernels::Tensor value = At(x.value);
+  const kernels::Tensor value = TensorOf(x.value);
   return {Add({op}, {x.value}, value.type, value.shape), x.order, x.shape};
 }
 
 NetworkBuilder::Tensor NetworkBuilder::Cast(const Tensor& x, TensorType type) {
-  return {Add({Op::kConvert}, {x.value}, GetType(type), At(x.value).shape), x.order, x.shape};
+  return {Add({Op::kConvert}, {x.value}, GetType(type), TensorOf(x.value).shape), x.order, x.shape};
 }
 
+// Adds an operation on two tensors, element by element, such as a sum.
 NetworkBuilder::Tensor NetworkBuilder::Binary(const Tensor& a, const Tensor& b, Op op) {
   // Give both operands the same number of dimensions.
   if (a.shape.rank() < b.shape.rank()) {
@@ -241,26 +262,38 @@ NetworkBuilder::Tensor NetworkBuilder::Binary(const Tensor& a, const Tensor& b, 
     return Binary(a, Broadcast(b, /*axis=*/0, /*size=*/1), op);
   }
 
-  // Keep the order of an operand that isn't constant, since a constant is
-  // rearranged only once, while the network is built.
+  // If the operands have their dimensions in different orders, one must be transposed. Choose a
+  // constant if there is one: it is transposed only once, now, and not in each run.
   Tensor result = IsConstant(a.value) ? b : a;
-  const size_t firstValue = Arrange(a, result.order), secondValue = Arrange(b, result.order);
-  Shape shape = At(firstValue).shape;
-  for (size_t i = 0; i < shape.rank(); ++i) {
+  const size_t firstValue = ToOrder(a, result.order), secondValue = ToOrder(b, result.order);
+
+  // Where one operand has an extent of 1, the result has the other one's extent. Compute the shape
+  // that the caller sees, `result.shape`, and that of the value, whose dimensions can have another
+  // order.
+  Shape valueShape = TensorOf(firstValue).shape;
+  for (size_t i = 0; i < valueShape.rank(); ++i) {
     Require(a.shape[i] == b.shape[i] || a.shape[i] == 1 || b.shape[i] == 1, kWrongExtents);
     result.shape[i] = std::max(a.shape[i], b.shape[i]);
-    shape[i] = std::max(shape[i], At(secondValue).shape[i]);
+    valueShape[i] = std::max(valueShape[i], TensorOf(secondValue).shape[i]);
   }
+
   const auto sum = op == Op::kAdd ? AddAsBias(firstValue, secondValue) : std::nullopt;
-  result.value = sum ? *sum : Add({op}, {firstValue, secondValue}, At(firstValue).type, shape);
+  result.value =
+      sum ? *sum : Add({op}, {firstValue, secondValue}, TensorOf(firstValue).type, valueShape);
   return result;
 }
 
+// Callers add the bias of a convolution by an operation of its own. Here it becomes part of the
+// convolution, which saves a pass over the data.
 std::optional<size_t> NetworkBuilder::AddAsBias(size_t x, size_t bias) {
-  const kernels::Tensor& tensor = At(bias);
-  const int32_t channels = At(x).shape.rank() ? At(x).shape[At(x).shape.rank() - 1] : 0;
-  if (!IsConstant(bias) || tensor.Count() != channels || tensor.type != At(x).type ||
-      tensor.shape[tensor.shape.rank() - 1] != channels) {
+  // A bias is constant, and has a number for each channel. Channels are the last dimension.
+  const kernels::Tensor &result = TensorOf(x), &biasTensor = TensorOf(bias);
+  const auto getLastExtent = [](const Shape& shape) {
+    return shape.rank() > 0 ? shape[shape.rank() - 1] : 0;
+  };
+  const int32_t channels = getLastExtent(result.shape);
+  if (!IsConstant(bias) || biasTensor.type != result.type || biasTensor.Count() != channels ||
+      getLastExtent(biasTensor.shape) != channels) {
     return std::nullopt;
   }
 
@@ -271,108 +304,124 @@ std::optional<size_t> NetworkBuilder::AddAsBias(size_t x, size_t bias) {
     return std::nullopt;
   }
 
-  // Such a node is created with a bias of zeros. Anything else is already the sum with another
-  // bias.
-  constexpr size_t kFilter = 1, kBias = 2;
-  const auto* bytes = At(node->inputs[kBias]).As<const uint8_t>();
-  if (std::any_of(bytes, bytes + At(node->inputs[kBias]).Bytes(),
-                  [](uint8_t b) { return b != 0; })) {
-    return std::nullopt;
-  }
+  // AddFilter has created the node with a bias of zeros. If it has another one, a bias was added
+  // already.
+  using kernels::kBias, kernels::kFilter;
+  const kernels::Tensor& oldBias = TensorOf(node->inputs[kBias]);
+  const std::span<const uint8_t> oldBytes(oldBias.As<const uint8_t>(), oldBias.Bytes());
+  const bool isZero = std::ranges::all_of(oldBytes, [](uint8_t byte) { return byte == 0; });
+  if (!isZero) return std::nullopt;
 
-  // Leave the node itself as it is, since other operations may use its result.
-  const size_t row = Add({Op::kReshape}, {bias}, tensor.type, {channels});
-  const Graph::Node sum = *node;
-  return Add(sum.operation, {sum.inputs[0], sum.inputs[kFilter], row}, At(x).type, At(x).shape);
+  // Add a copy of the node with the bias. The node itself stays as it is, since other operations
+  // may use its result. If none does, Finish removes it.
+  const Graph::Node original = *node;  // a copy, since adding nodes can move them in memory
+  const size_t newBias = Add({Op::kReshape}, {bias}, TensorOf(bias).type, {channels});
+  return Add(original.operation, {original.inputs[0], original.inputs[kFilter], newBias},
+             TensorOf(x).type, TensorOf(x).shape);
 }
 
 size_t NetworkBuilder::AddFilter(const kernels::Operation& operation, size_t x, size_t filter,
                                  const Shape& shape) {
-  const Type type = At(x).type;
+  const Type type = TensorOf(x).type;
   const size_t noBias = AddConstant(type, {shape[shape.rank() - 1]});
   return Add(operation, {x, filter, noBias}, type, shape);
 }
 
 NetworkBuilder::Tensor NetworkBuilder::MatMul(const Tensor& a, const Tensor& b) {
   Require(a.shape.rank() == 2 && b.shape.rank() == 2 && a.shape[1] == b.shape[0], kWrongExtents);
-  const size_t x = ArrangePlainly(a), filter = ArrangeWhole(b, {1, 0});
-  return PlainView(AddFilter({Op::kFullyConnected}, x, filter, {a.shape[0], b.shape[1]}));
+  const size_t x = ToCallersOrder(a), filter = ToOrderUnlessBroadcast(b, {1, 0});
+  return FromCallersOrder(AddFilter({Op::kFullyConnected}, x, filter, {a.shape[0], b.shape[1]}));
 }
 
+// Adds a convolution. Its result has a pixel for each window that fits into the padded image.
 NetworkBuilder::Tensor NetworkBuilder::Convolution(const Tensor& x, const Tensor& filter,
                                                    Pair strides, Pair before, Pair behind,
                                                    Pair dilations) {
-  const size_t image = ArrangeImage(x), taps = ArrangeImage(filter);
+  const size_t image = ToNHWC(x), taps = ToNHWC(filter);
   const kernels::Attributes attributes{.padding = MakePadding(before, behind),
                                        .stride = MakeSize(strides),
                                        .dilation = MakeSize(dilations)};
   // The caller's filter has the dimensions [outputs, inputs, height, width].
-  const Shape shape = GetWindowedShape(
-      At(image).shape, attributes, GetWindow(filter.shape[2], attributes.dilation.height),
-      GetWindow(filter.shape[3], attributes.dilation.width), filter.shape[0]);
-  return ImageView(AddFilter({Op::kConv2D, attributes}, image, taps, shape));
+  const Shape shape = GetWindowedShape(TensorOf(image).shape, attributes,
+                                       GetFilterExtent(filter.shape[2], attributes.dilation.height),
+                                       GetFilterExtent(filter.shape[3], attributes.dilation.width),
+                                       filter.shape[0]);
+  return FromNHWC(AddFilter({Op::kConv2D, attributes}, image, taps, shape));
 }
 
+// Adds a depthwise convolution, which computes each channel by itself.
 NetworkBuilder::Tensor NetworkBuilder::DepthConvolution(const Tensor& x, const Tensor& filter,
                                                         Pair strides, Pair before, Pair behind,
                                                         Pair dilations) {
-  const size_t image = ArrangeImage(x);
-  // The caller's filter has the dimensions [multiplier, channel, height, width]. The kernel's has
-  // [1, height, width, channel and multiplier], with the multiplier as the inner one.
-  size_t taps = ArrangeWhole(filter, {3, 2, 0, 1});
+  const size_t image = ToNHWC(x);
+  // The caller's filter has the dimensions [multiplier, channel, height, width]. Bring them into
+  // the order [height, width, channel, multiplier]. The kernel's filter has the dimensions [1,
+  // height, width, output channel], so make one dimension of the last two.
+  size_t taps = ToOrderUnlessBroadcast(filter, {3, 2, 0, 1});
   const int32_t channels = ToExtent(int64_t{filter.shape[0]} * filter.shape[1]);
-  taps =
-      Add({Op::kReshape}, {taps}, At(taps).type, {1, filter.shape[2], filter.shape[3], channels});
+  taps = Add({Op::kReshape}, {taps}, TensorOf(taps).type,
+             {1, filter.shape[2], filter.shape[3], channels});
+
   const kernels::Attributes attributes{.padding = MakePadding(before, behind),
                                        .stride = MakeSize(strides),
                                        .dilation = MakeSize(dilations)};
-  const Shape shape = GetWindowedShape(
-      At(image).shape, attributes, GetWindow(filter.shape[2], attributes.dilation.height),
-      GetWindow(filter.shape[3], attributes.dilation.width), channels);
-  return ImageView(AddFilter({Op::kDepthwiseConv2D, attributes}, image, taps, shape));
+  const Shape shape =
+      GetWindowedShape(TensorOf(image).shape, attributes,
+                       GetFilterExtent(filter.shape[2], attributes.dilation.height),
+                       GetFilterExtent(filter.shape[3], attributes.dilation.width), channels);
+  return FromNHWC(AddFilter({Op::kDepthwiseConv2D, attributes}, image, taps, shape));
 }
 
 NetworkBuilder::Tensor NetworkBuilder::Pool(const Tensor& x, Op op, Pair window, Pair strides,
                                             Pair before, Pair behind) {
-  const size_t image = ArrangeImage(x);
+  const size_t image = ToNHWC(x);
   const kernels::Attributes attributes{.padding = MakePadding(before, behind),
                                        .stride = MakeSize(strides),
                                        .window = MakeSize(window)};
-  const Shape shape = GetWindowedShape(At(image).shape, attributes, attributes.window.height,
-                                       attributes.window.width, At(image).shape[kC]);
-  return ImageView(Add({op, attributes}, {image}, At(image).type, shape));
+  const Shape shape = GetWindowedShape(TensorOf(image).shape, attributes, attributes.window.height,
+                                       attributes.window.width, TensorOf(image).shape[kC]);
+  return FromNHWC(Add({op, attributes}, {image}, TensorOf(image).type, shape));
 }
 
 NetworkBuilder::Tensor NetworkBuilder::Resize(const Tensor& x, Op op, uint32_t height,
                                               uint32_t width) {
-  const size_t image = ArrangeImage(x);
-  const Shape& from = At(image).shape;
-  return ImageView(
-      Add({op}, {image}, At(image).type, {from[kN], ToExtent(height), ToExtent(width), from[kC]}));
+  const size_t image = ToNHWC(x);
+  const Shape& from = TensorOf(image).shape;
+  return FromNHWC(Add({op}, {image}, TensorOf(image).type,
+                      {from[kN], ToExtent(height), ToExtent(width), from[kC]}));
 }
 
+// Adds an operation that turns blocks of pixels into channels or images of the batch, or the
+// reverse.
 NetworkBuilder::Tensor NetworkBuilder::Blocks(const Tensor& x, Op op, uint32_t height,
                                               uint32_t width, const kernels::Padding& padding) {
-  const size_t image = ArrangeImage(x);
+  const size_t image = ToNHWC(x);
   const kernels::Size block = {ToExtent(width), ToExtent(height)};
   const int64_t blockSize = ToExtent(int64_t{height} * width);
-  Shape shape = At(image).shape;
-  // The pixels of a block come from, or go to, as many channels or images of the batch.
-  int32_t& stacked = shape[op == Op::kDepthToSpace || op == Op::kSpaceToDepth ? kC : kN];
+  Shape shape = TensorOf(image).shape;
+
+  // kSpaceToDepth turns a block into one pixel with `blockSize` times as many channels, and
+  // kSpaceToBatch turns it into one pixel in each of `blockSize` images. The other two operations
+  // do the reverse.
+  const bool isOnChannels = op == Op::kDepthToSpace || op == Op::kSpaceToDepth;
+  int32_t& channelsOrImages = shape[isOnChannels ? kC : kN];
   if (op == Op::kDepthToSpace || op == Op::kBatchToSpace) {
-    stacked = ToExtent(stacked / blockSize);
+    channelsOrImages = ToExtent(channelsOrImages / blockSize);
     shape[kH] = ToExtent(int64_t{shape[kH]} * height);
     shape[kW] = ToExtent(int64_t{shape[kW]} * width);
   } else {
-    stacked = ToExtent(stacked * blockSize);
+    channelsOrImages = ToExtent(channelsOrImages * blockSize);
     shape[kH] = ToExtent((int64_t{shape[kH]} + padding.top + padding.bottom) / height);
     shape[kW] = ToExtent((int64_t{shape[kW]} + padding.left + padding.right) / width);
   }
-  return ImageView(Add({op, {.padding = padding, .block = block}}, {image}, At(image).type, shape));
+  return FromNHWC(
+      Add({op, {.padding = padding, .block = block}}, {image}, TensorOf(image).type, shape));
 }
 
+// Adds a mean over the given axes, or over all elements if there are none. The result lacks these
+// dimensions.
 NetworkBuilder::Tensor NetworkBuilder::Mean(const Tensor& x, std::span<const int32_t> axes) {
-  const size_t value = ArrangePlainly(x);
+  const size_t value = ToCallersOrder(x);
   const auto rank = static_cast<int32_t>(x.shape.rank());
   Require(std::ranges::all_of(axes, [&](int32_t axis) { return axis >= 0 && axis < rank; }),
           "there is no such axis");
@@ -380,17 +429,18 @@ NetworkBuilder::Tensor NetworkBuilder::Mean(const Tensor& x, std::span<const int
   for (int32_t i = 0; i < rank; ++i) {
     if (!axes.empty() && std::ranges::find(axes, i) == axes.end()) shape.Append(x.shape[i]);
   }
-  return PlainView(
-      Add({Op::kMean, {.dimensions = {axes.begin(), axes.end()}}}, {value}, At(value).type, shape));
+  return FromCallersOrder(Add({Op::kMean, {.dimensions = {axes.begin(), axes.end()}}}, {value},
+                              TensorOf(value).type, shape));
 }
 
 NetworkBuilder::Tensor NetworkBuilder::Softmax(const Tensor& x, float beta, uint32_t axis) {
-  const size_t value = ArrangePlainly(x);
+  const size_t value = ToCallersOrder(x);
   Require(axis < x.shape.rank(), "there is no such axis");
-  return PlainView(Add({Op::kSoftmax, {.axis = static_cast<int32_t>(axis), .beta = beta}}, {value},
-                       At(value).type, x.shape));
+  return FromCallersOrder(Add({Op::kSoftmax, {.axis = static_cast<int32_t>(axis), .beta = beta}},
+                              {value}, TensorOf(value).type, x.shape));
 }
 
+// Adds an operation that joins tensors along an axis.
 NetworkBuilder::Tensor NetworkBuilder::Concat(std::span<const Tensor> inputs, uint32_t axis) {
   Require(!inputs.empty() && axis < inputs[0].shape.rank(), "there is no such axis");
   std::vector<size_t> values;
@@ -398,49 +448,54 @@ NetworkBuilder::Tensor NetworkBuilder::Concat(std::span<const Tensor> inputs, ui
   int64_t length = 0;
   for (const Tensor& input : inputs) {
     Require(axis < input.shape.rank(), "there is no such axis");
-    values.push_back(ArrangePlainly(input));
+    values.push_back(ToCallersOrder(input));
     length += input.shape[axis];
   }
   shape[axis] = ToExtent(length);
-  const Type type = At(values[0]).type;
-  return PlainView(
+  const Type type = TensorOf(values[0]).type;
+  return FromCallersOrder(
       Add({Op::kConcat, {.axis = static_cast<int32_t>(axis)}}, std::move(values), type, shape));
 }
 
+// Adds an operation that takes some elements of a tensor. Along each dimension i, it takes
+// (end[i] - start[i]) / stride[i] elements: the one at start[i], and then each that is stride[i]
+// farther.
 NetworkBuilder::Tensor NetworkBuilder::SubTensor(const Tensor& x, const int32_t* start,
                                                  const int32_t* end, const int32_t* stride) {
-  const size_t value = ArrangePlainly(x), rank = x.shape.rank();
+  const size_t value = ToCallersOrder(x), rank = x.shape.rank();
   Shape shape;
   for (size_t i = 0; i < rank; ++i) {
     Require(stride[i] != 0, "a stride is 0");
     shape.Append(ToExtent((int64_t{end[i]} - start[i]) / stride[i]));
   }
-  return PlainView(Add(
+  return FromCallersOrder(Add(
       {Op::kStridedSlice, {.dimensions = {start, start + rank}, .steps = {stride, stride + rank}}},
-      {value}, At(value).type, shape));
+      {value}, TensorOf(value).type, shape));
 }
 
 NetworkBuilder::Tensor NetworkBuilder::Pad(const Tensor& x, const int32_t* before,
                                            const int32_t* behind) {
-  const size_t value = ArrangePlainly(x), rank = x.shape.rank();
+  const size_t value = ToCallersOrder(x), rank = x.shape.rank();
   Shape shape;
   for (size_t i = 0; i < rank; ++i) {
     shape.Append(ToExtent(int64_t{x.shape[i]} + before[i] + behind[i]));
   }
-  return PlainView(
-      Add({Op::kPad, {.dimensions = {before, before + rank}}}, {value}, At(value).type, shape));
+  return FromCallersOrder(Add({Op::kPad, {.dimensions = {before, before + rank}}}, {value},
+                              TensorOf(value).type, shape));
 }
 
+// Returns the finished network: a new graph with copies of the inputs, the outputs, and everything
+// that the outputs are computed from. Operations whose results nobody needs are left out.
 StoredNetwork NetworkBuilder::Finish(std::span<const Tensor> inputs,
                                      std::span<const Tensor> outputs) {
   std::vector<size_t> outputValues;
   for (const Tensor& output : outputs) {
-    size_t value = ArrangePlainly(output);
+    size_t value = ToCallersOrder(output);
     // An output must be a value of its own. Copy it if it is also an input, a constant or another
     // output.
     if (graph_.values[value].role != Graph::Role::kTemporary ||
         std::ranges::find(outputValues, value) != outputValues.end()) {
-      const kernels::Tensor source = At(value);
+      const kernels::Tensor source = TensorOf(value);
       value = AddNode({Op::kReshape}, {value}, source.type, source.shape);
     }
     outputValues.push_back(value);
@@ -462,7 +517,7 @@ StoredNetwork NetworkBuilder::Finish(std::span<const Tensor> inputs,
   std::vector<size_t> positions(graph_.values.size());  // by old index: the new one
   const auto copyValue = [&](size_t value, Graph::Role role) {
     positions[value] = network.graph.values.size();
-    network.graph.values.push_back({At(value), role});
+    network.graph.values.push_back({TensorOf(value), role});
     return positions[value];
   };
   for (const Tensor& input : inputs) {

@@ -14,25 +14,25 @@ namespace quiren::img {
 // Builds a network while its caller adds one operation after the other. An operation whose inputs
 // are all constant is computed at once, and its result becomes a constant.
 //
-// Transpositions are almost free. The library's interface expects images as NCHW, so callers
-// transpose their NHWC images before and after each operation. But the kernels compute NHWC. So
-// `Transpose` moves no elements, it only notes a new order of the dimensions. Elements move later,
-// if an operation needs another order than the one they have.
+// Transpositions usually cost nothing. The library's interface expects images as NCHW, so callers
+// transpose their NHWC images before and after each operation. The kernels, however, compute images
+// as NHWC. So `Transpose` moves no elements, but only remembers the new order of the dimensions.
+// Elements are moved later, and only if an operation needs another order than the one they have.
 class NetworkBuilder {
  public:
   // A tensor as the caller sees it: a value of the graph, with its dimensions in another order.
   struct Tensor {
-    size_t value;                // its index in the graph
+    size_t value;                // the index of the value in the graph
     std::vector<int32_t> order;  // dimension i of the tensor is dimension order[i] of the value
-    // The extents for the caller. They differ from those of the value in a dimension that
-    // `Broadcast` has inserted: there the value has an extent of 1, and its elements repeat.
+    // The extents that the caller sees. A dimension that `Broadcast` has inserted can have any
+    // extent here. The value has an extent of 1 there, because its elements are repeated.
     kernels::Shape shape;
   };
-  // Two numbers: one for the height or the rows, and one for the width or the columns.
+  // Two numbers: the first one is for the height, and the second one for the width.
   using Pair = const uint32_t*;
 
-  // Each function from `Input` to `Pad` stands for an input, a constant or an operation, and
-  // returns its result.
+  // The functions from `Input` to `Pad` add an input, a constant or an operation, and return its
+  // result. They throw a Failure if that is impossible or not supported.
   Tensor Input(const TensorDescriptor& descriptor);
   Tensor Constant(const TensorDescriptor& descriptor, const void* data);
   Tensor Reshape(const Tensor& x, const TensorDescriptor& descriptor);
@@ -59,15 +59,16 @@ class NetworkBuilder {
   Tensor Resize(const Tensor& x, kernels::Op op, uint32_t height, uint32_t width);
   Tensor Pad(const Tensor& x, const int32_t* before, const int32_t* behind);
 
-  // Returns the elements of a constant, which must have `count` of them.
+  // Returns the elements of an Int32 constant. Throws a Failure unless it has `count` of them.
   std::span<const int32_t> ReadConstant(const Tensor& x, size_t count) const;
 
-  // Returns the part of the network that the outputs depend on. Its constants belong to this
-  // builder.
+  // Returns the finished network, without operations that no output depends on. The data of its
+  // constants belong to this builder.
   StoredNetwork Finish(std::span<const Tensor> inputs, std::span<const Tensor> outputs);
 
  private:
-  const kernels::Tensor& At(size_t value) const { return graph_.values[value].tensor; }
+  // Returns the description of a value for the kernels.
+  const kernels::Tensor& TensorOf(size_t value) const { return graph_.values[value].tensor; }
   bool IsConstant(size_t value) const {
     return graph_.values[value].role == kernels::Graph::Role::kConstant;
   }
@@ -76,32 +77,37 @@ class NetworkBuilder {
   size_t AddValue(kernels::Type type, const kernels::Shape& shape, kernels::Graph::Role role);
   // Adds a constant of zeros. The caller may write to it.
   size_t AddConstant(kernels::Type type, const kernels::Shape& shape);
-  // Checks an operation and adds it, or computes it at once if all inputs are constant.
+  // Checks an operation, and adds it. Computes it at once instead if all of its inputs are
+  // constant.
   size_t Add(const kernels::Operation& operation, std::vector<size_t> inputs, kernels::Type type,
              const kernels::Shape& shape);
   // Adds an operation without any checks.
   size_t AddNode(const kernels::Operation& operation, std::vector<size_t> inputs,
                  kernels::Type type, const kernels::Shape& shape);
-  // Adds an operation that has a filter and a bias. The bias consists of zeros; see AddAsBias.
+  // Adds an operation that has a filter and a bias. The interface has no biases: callers add them
+  // by another operation. So the bias consists of zeros at first, and AddAsBias replaces it.
   size_t AddFilter(const kernels::Operation& operation, size_t x, size_t filter,
                    const kernels::Shape& shape);
 
-  // Return a value whose elements lie in the order that an operation needs, and add a transposition
-  // if they don't yet. Dimension order[i] of the value is dimension i of `x`. `Arrange` is for
-  // element-wise operations: a dimension that `Broadcast` has inserted keeps an extent of 1. The
-  // others refuse tensors with such a dimension.
-  size_t Arrange(const Tensor& x, const std::vector<int32_t>& order);
-  size_t ArrangeWhole(const Tensor& x, const std::vector<int32_t>& order);
-  size_t ArrangePlainly(const Tensor& x);  // in the order that the caller sees
-  size_t ArrangeImage(const Tensor& x);    // as NHWC, if the caller sees NCHW
+  // Return the value of a tensor with its dimensions in the order that an operation needs:
+  // dimension order[i] of the returned value is dimension i of `x`. Add a transposition if the
+  // elements lie in another order. `ToOrder` is for element-wise operations, which repeat elements
+  // themselves along dimensions that `Broadcast` has inserted. The other functions refuse tensors
+  // with such dimensions.
+  size_t ToOrder(const Tensor& x, const std::vector<int32_t>& order);
+  size_t ToOrderUnlessBroadcast(const Tensor& x, const std::vector<int32_t>& order);
+  size_t ToCallersOrder(const Tensor& x);
+  size_t ToNHWC(const Tensor& x);  // for an image that the caller sees as NCHW
 
-  // The other way round, return a value as a tensor for the caller.
-  Tensor View(size_t value, std::vector<int32_t> order) const;
-  Tensor PlainView(size_t value) const;
-  Tensor ImageView(size_t value) const;
+  // Return the tensor that the caller sees for an operation's result. Dimension i of this tensor is
+  // dimension order[i] of `value`, as for `ToOrder`, `ToCallersOrder` and `ToNHWC`.
+  Tensor FromOrder(size_t value, std::vector<int32_t> order) const;
+  Tensor FromCallersOrder(size_t value) const;
+  Tensor FromNHWC(size_t value) const;
 
-  // Adds x + bias. If an operation with a filter computes `x`, and has no bias yet, a copy of this
-  // operation with the bias does it. Returns std::nullopt if that isn't possible.
+  // Tries to add x + bias without an operation for the sum: if `x` is the result of a convolution
+  // without a bias, adds a copy of this convolution that has the bias. Returns std::nullopt if that
+  // isn't possible.
   std::optional<size_t> AddAsBias(size_t x, size_t bias);
 
   kernels::Graph graph_;

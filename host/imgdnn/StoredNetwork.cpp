@@ -7,12 +7,12 @@ namespace {
 
 using kernels::Graph;
 
-// Visits all fields, both to write and to read them.
+// Writes or reads all fields of a network, depending on the archive.
 template <class Archive>
-void Walk(Archive& archive, StoredNetwork& network) {
-  Walk(archive, network.graph);
-  Links(archive, network.inputs);
-  Links(archive, network.outputs);
+void Serialize(Archive& archive, StoredNetwork& network) {
+  Serialize(archive, network.graph);
+  ValueIndexes(archive, network.inputs);
+  ValueIndexes(archive, network.outputs);
 }
 
 }  // namespace
@@ -20,17 +20,20 @@ void Walk(Archive& archive, StoredNetwork& network) {
 kernels::StoredBytes StoredNetwork::Write() const {
   StoredNetwork network = *this;
   return kernels::Store([&](kernels::Writer& writer) {
-    Walk(writer, network);
+    Serialize(writer, network);
     writer.Data(nullptr, 0);  // pads the bytes to a multiple of 16
   });
 }
 
+// Reads a network that StoredNetwork::Write has written. Throws a Failure if the bytes are damaged,
+// for instance if an input of the network isn't an input of its graph.
 StoredNetwork StoredNetwork::Read(std::span<const std::byte> bytes) {
   Require(reinterpret_cast<uintptr_t>(bytes.data()) % sizeof(uint32_t) == 0,
           "the network binary doesn't lie at a multiple of 4");
   kernels::Reader reader(bytes);
   StoredNetwork network;
-  Walk(reader, network);
+  Serialize(reader, network);
+
   const auto& values = network.graph.values;
   const auto haveRole = [&](const std::vector<size_t>& ports, Graph::Role role) {
     return std::ranges::all_of(

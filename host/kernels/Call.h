@@ -1,5 +1,5 @@
-// The functions behind Check and Compute: for each operation of Kernels.h one that checks a call,
-// and one that computes it. Similar operations share theirs.
+// The functions behind Check and Compute of Kernels.h. For each operation, one function checks a
+// call, and another one computes it. Similar operations share these functions.
 #pragma once
 
 #include "host/kernels/Kernels.h"
@@ -13,9 +13,9 @@ struct Call {
   Operands inputs;
   Operands outputs;
 
-  // The first input and the first result.
-  const Tensor& x() const { return *inputs[0]; }
-  const Tensor& y() const { return *outputs[0]; }
+  // Return the first input and the first result. Some operations have more of them.
+  const Tensor& input() const { return *inputs[0]; }
+  const Tensor& result() const { return *outputs[0]; }
 };
 
 // Returns why the call can't be computed, or nullptr if it can.
@@ -28,11 +28,15 @@ inline constexpr char kWrongTypes[] = "its operands have types that don't go tog
 inline constexpr char kWrongShapes[] = "its operands have shapes that don't go together";
 inline constexpr char kWrongAttributes[] = "an attribute is out of range";
 
-// Returns whether the type is one that most operations can compute with: floats or quantised bytes.
+// The coordinates of a box: left, top, right and bottom.
+inline constexpr int32_t kCoordinates = 4;
+
+// Returns whether the type is one that most operations can compute with: floats, half precision or
+// quantised 8-bit elements.
 constexpr bool IsReal(Type type) { return IsFloat(type) || IsEightBit(type); }
 
-// Returns the index of the dimension that `axis` means, where negative ones count from the end, or
-// -1 if the shape has no such dimension.
+// Returns the index of the dimension that `axis` stands for, or -1 if the shape has no such
+// dimension. A negative axis counts from the end: -1 is the last dimension.
 inline int32_t ResolveAxis(int32_t axis, const Shape& shape) {
   const auto rank = static_cast<int32_t>(shape.rank());
   if (axis < -rank || axis >= rank) return -1;
@@ -68,11 +72,12 @@ const char* CheckSelect(const Call& call);
 void Select(const Call& call);
 const char* CheckLookup(const Call& call);
 void Lookup(const Call& call);
-// The result of an operation on a single byte, for each value that the byte can have.
+// For each value that an 8-bit element can have, what an operation makes of it. Looking it up is
+// faster than computing the operation for every element of a large tensor.
 inline constexpr int kByteValues = 256;
 using ByteTable = std::array<uint8_t, kByteValues>;
 // Returns the table for an operation on one input that turns elements of x into elements of y. Both
-// have eight-bit types; their data aren't used.
+// tensors have 8-bit types. Only their types, scales and zero points are used, not their data.
 ByteTable MakeByteTable(Op op, const Attributes& attributes, const Tensor& x, const Tensor& y);
 
 // Reduction.cpp

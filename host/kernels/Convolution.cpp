@@ -6,7 +6,8 @@
 namespace quiren::kernels {
 namespace {
 
-// Where the elements of a filter lie, whatever the order of its dimensions.
+// Tells where the elements of a filter lie, so that Convolve can use the filters of all
+// convolutions, whose dimensions have different orders.
 struct FilterLayout {
   // The distances between neighbouring output channels, rows and columns. Input channels lie side
   // by side.
@@ -16,18 +17,19 @@ struct FilterLayout {
   int64_t outputsPerGroup = 1;  // output channels that read the same input channels
 };
 
+// Returns the layout of the filter that a convolution reads.
 FilterLayout GetFilterLayout(const Call& call) {
   const Shape& filter = call.inputs[kFilter]->shape;
-  const int64_t outputs = call.y().shape[kChannel];
+  const int64_t outputChannels = call.result().shape[kChannel];
   if (call.op == Op::kDepthwiseConv2D) {
     // [1, height, width, output channel]
     return {.outputStride = 1,
-            .rowStride = filter[kWidth] * outputs,
-            .columnStride = outputs,
+            .rowStride = filter[kWidth] * outputChannels,
+            .columnStride = outputChannels,
             .height = filter[kHeight],
             .width = filter[kWidth],
             .inputsPerOutput = 1,
-            .outputsPerGroup = outputs / call.x().shape[kChannel]};
+            .outputsPerGroup = outputChannels / call.input().shape[kChannel]};
   }
   // [output channel, height, width, input channel / groups]
   return {.outputStride = filter.Count(1, 4),
@@ -36,7 +38,7 @@ FilterLayout GetFilterLayout(const Call& call) {
           .height = filter[kHeight],
           .width = filter[kWidth],
           .inputsPerOutput = filter[kChannel],
-          .outputsPerGroup = outputs / call.attributes.groups};
+          .outputsPerGroup = outputChannels / call.attributes.groups};
 }
 
 // The height or the width of an image, and how a filter moves along it.
@@ -44,12 +46,13 @@ struct Axis {
   int64_t extent, stride, dilation, paddingBefore;
   bool isTransposed;
 
-  // Returns the position in the input that row or column `filterPosition` of the filter is
-  // multiplied with to compute position `output` of the result, or -1 if it meets no pixel.
+  // Returns the row or column of the input that the filter's row or column `filterPosition` is
+  // multiplied with to compute row or column `output` of the result. Returns -1 if that lies
+  // outside the input, or in a gap between its pixels.
   int64_t FindInput(int64_t output, int64_t filterPosition) const {
     int64_t input = output * stride - paddingBefore + filterPosition * dilation;
     if (isTransposed) {
-      // Neighbouring pixels of the input lie a stride apart in the result.
+      // A transposed convolution spreads the input: its pixels lie a stride apart in the result.
       input = output + paddingBefore - filterPosition * dilation;
       if (input < 0 || input % stride != 0) return -1;
       input /= stride;
@@ -58,15 +61,16 @@ struct Axis {
   }
 };
 
-// Computes a convolution, one element of the result after the other.
+// Computes a convolution, one element of the result after the other. T is the type of the input and
+// the result, and F that of the filter.
 template <class T, class F>
 void Convolve(const Call& call, Elements<T> x, Elements<F> filter, Elements<T> y) {
   constexpr bool kQuantised = std::is_integral_v<T>;
   using Bias = std::conditional_t<kQuantised, int32_t, T>;
   using Sum = std::conditional_t<kQuantised, uint32_t, float>;  // unsigned, since it may overflow
   const Attributes& attributes = call.attributes;
-  const Shape& in = call.x().shape;
-  const Shape& out = call.y().shape;
+  const Shape& in = call.input().shape;
+  const Shape& out = call.result().shape;
   const Tensor& weights = *call.inputs[kFilter];
   const FilterLayout layout = GetFilterLayout(call);
   const bool isTransposed = call.op == Op::kTransposeConv2D;
@@ -74,10 +78,10 @@ void Convolve(const Call& call, Elements<T> x, Elements<F> filter, Elements<T> y
                       attributes.padding.top, isTransposed};
   const Axis horizontal{in[kWidth], attributes.stride.width, attributes.dilation.width,
                         attributes.padding.left, isTransposed};
-  const float outputScale = kQuantised ? call.y().scale : 1;
+  const float outputScale = kQuantised ? call.result().scale : 1;
 
-  // Returns one element of the result: the bias plus the products of all pixels that it depends on.
-  // If they are quantised, the sum is in units of the input's scale times the filter's.
+  // Returns the sum for one element of the result: the bias plus the products of weights and
+  // pixels. If these are quantised, the sum is in units of the input's scale times the filter's.
   const auto getSum = [&](int64_t batch, int64_t row, int64_t column, int64_t channel) {
     auto total = static_cast<Sum>(call.inputs[kBias]->As<Bias>()[channel]);
     const int64_t firstInput = channel / layout.outputsPerGroup * layout.inputsPerOutput;
@@ -108,7 +112,7 @@ void Convolve(const Call& call, Elements<T> x, Elements<F> filter, Elements<T> y
           float value = getSum(batch, row, column, channel);
           if (kQuantised) {
             const float scale = weights.scales.empty() ? weights.scale : weights.scales[channel];
-            value *= call.x().scale * scale / outputScale;
+            value *= call.input().scale * scale / outputScale;
           }
           y.SetUnscaled(element++, std::clamp(value, attributes.low / outputScale,
                                               attributes.high / outputScale));
@@ -118,20 +122,23 @@ void Convolve(const Call& call, Elements<T> x, Elements<F> filter, Elements<T> y
   }
 }
 
-// Returns what is wrong with the types, the bias and the scales of an operation with a filter that
-// has so many output channels, or nullptr.
-const char* CheckFilter(const Call& call, int32_t outputs) {
-  const Tensor& x = call.x();
+// Checks the operands of an operation whose filter has `outputChannels`. Returns what is wrong with
+// their types, with the bias or with the filter's scales, or nullptr if all of that is right.
+const char* CheckFilter(const Call& call, int32_t outputChannels) {
+  const Tensor& x = call.input();
   const Tensor& filter = *call.inputs[kFilter];
   const Tensor& bias = *call.inputs[kBias];
-  if (x.type != call.y().type) return kWrongTypes;
+
+  // An 8-bit image needs an 8-bit filter and an Int32 bias. For floats, all types are the same.
+  if (x.type != call.result().type) return kWrongTypes;
   if (IsEightBit(x.type)) {
     if (!IsEightBit(filter.type) || bias.type != Type::kInt32) return kWrongTypes;
   } else if (!IsFloat(x.type) || filter.type != x.type || bias.type != x.type) {
     return kWrongTypes;
   }
-  if (bias.Count() != outputs) return "its bias has not one value for each output channel";
-  if (!filter.scales.empty() && filter.scales.size() != static_cast<size_t>(outputs)) {
+
+  if (bias.Count() != outputChannels) return "its bias has not one value for each output channel";
+  if (!filter.scales.empty() && filter.scales.size() != static_cast<size_t>(outputChannels)) {
     return "its filter has not one scale for each output channel";
   }
   return nullptr;
@@ -139,10 +146,12 @@ const char* CheckFilter(const Call& call, int32_t outputs) {
 
 }  // namespace
 
+// Returns why a convolution can't be computed on these operands, or nullptr if it can. Any height
+// and width of the result are accepted: the kernel reads pixels outside the image as 0.
 const char* CheckConvolution(const Call& call) {
-  const Shape& x = call.x().shape;
+  const Shape& x = call.input().shape;
   const Shape& filter = call.inputs[kFilter]->shape;
-  const Shape& y = call.y().shape;
+  const Shape& y = call.result().shape;
   const Padding& padding = call.attributes.padding;
   const Size& stride = call.attributes.stride;
   const Size& dilation = call.attributes.dilation;
@@ -153,19 +162,27 @@ const char* CheckConvolution(const Call& call) {
       std::min({stride.width, stride.height, dilation.width, dilation.height, groups}) < 1) {
     return kWrongAttributes;
   }
-  const bool hasFittingChannels =
-      call.op == Op::kDepthwiseConv2D
-          ? filter[0] == 1 && filter[kChannel] == y[kChannel] && y[kChannel] % x[kChannel] == 0
-          : filter[0] == y[kChannel] && int64_t{filter[kChannel]} * groups == x[kChannel] &&
-                y[kChannel] % groups == 0;
+
+  // GetFilterLayout tells the dimensions of both kinds of filters.
+  bool hasFittingChannels;
+  if (call.op == Op::kDepthwiseConv2D) {
+    hasFittingChannels =
+        filter[0] == 1 && filter[kChannel] == y[kChannel] && y[kChannel] % x[kChannel] == 0;
+  } else {
+    hasFittingChannels = filter[0] == y[kChannel] &&
+                         int64_t{filter[kChannel]} * groups == x[kChannel] &&
+                         y[kChannel] % groups == 0;
+  }
   if (!hasFittingChannels) return "its filter has not the channels of its input and output";
   return CheckFilter(call, y[kChannel]);
 }
 
+// Calls Convolve for the types of the operands.
 void Convolution(const Call& call) {
-  WithElements<float, Float16, uint8_t, int8_t>(call.x(), [&]<class T>(Elements<T> x) {
-    const Elements<T> y(call.y());
+  WithElements<float, Float16, uint8_t, int8_t>(call.input(), [&]<class T>(Elements<T> x) {
+    const Elements<T> y(call.result());
     if constexpr (std::is_integral_v<T>) {
+      // The filter can be signed while the image isn't, and the other way round.
       WithElements<uint8_t, int8_t>(*call.inputs[kFilter],
                                     [&](auto filter) { Convolve(call, x, filter, y); });
     } else {
@@ -176,21 +193,22 @@ void Convolution(const Call& call) {
 
 const char* CheckFullyConnected(const Call& call) {
   const Shape& filter = call.inputs[kFilter]->shape;
-  const Shape& y = call.y().shape;
+  const Shape& y = call.result().shape;
   if (filter.rank() != 2 || y.rank() == 0 || y[y.rank() - 1] != filter[0]) return kWrongShapes;
   const int64_t rows = y.Count(0, y.rank() - 1);
-  if (call.x().Count() != rows * filter[1]) return kWrongShapes;
+  if (call.input().Count() != rows * filter[1]) return kWrongShapes;
   return CheckFilter(call, filter[0]);
 }
 
-// Computes the operation as a convolution of images that have one pixel.
+// Computes kFullyConnected as a convolution: each row of the input becomes an image of one pixel,
+// and its numbers become the channels of this pixel.
 void FullyConnected(const Call& call) {
-  Tensor x = call.x(), filter = *call.inputs[kFilter], y = call.y();
-  const int32_t inputs = filter.shape[1], outputs = filter.shape[0];
-  const int32_t rows = static_cast<int32_t>(y.Count() / outputs);
-  x.shape = {rows, 1, 1, inputs};
-  filter.shape = {outputs, 1, 1, inputs};
-  y.shape = {rows, 1, 1, outputs};
+  Tensor x = call.input(), filter = *call.inputs[kFilter], y = call.result();
+  const int32_t outputChannels = filter.shape[0], inputChannels = filter.shape[1];
+  const int32_t rows = static_cast<int32_t>(y.Count() / outputChannels);
+  x.shape = {rows, 1, 1, inputChannels};
+  filter.shape = {outputChannels, 1, 1, inputChannels};
+  y.shape = {rows, 1, 1, outputChannels};
   const Tensor* const in[] = {&x, &filter, call.inputs[kBias]};
   const Tensor* const out[] = {&y};
   const Attributes bounds{.low = call.attributes.low, .high = call.attributes.high};

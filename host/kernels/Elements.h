@@ -1,5 +1,5 @@
-// Reads and writes the elements of a tensor as numbers, whatever type they are stored in. The plain
-// kernels compute with these.
+// Reads and writes the elements of a tensor as numbers, whatever type they are stored in. Most
+// plain kernels compute with these.
 #pragma once
 
 #include <algorithm>
@@ -15,16 +15,17 @@
 
 namespace quiren::kernels {
 
-// The element type of Type::kBool: a byte, in which any value but 0 stands for true.
+// The type of elements in a tensor of Type::kBool: a byte, in which any value but 0 means true.
 enum class Truth : uint8_t {};
 
-// Floats as large as this have no bits left for a fraction. Adding it to a small number therefore
-// rounds that number, and the lowest bits of the sum hold the result as an integer. Unlike
-// std::lrint, compilers do this for many numbers at once.
+// Adding this constant to a small number rounds the number: the sum is so large that a float has no
+// bits left for its fraction, and its lowest bits are the rounded number as an integer. Compilers
+// can add it to many numbers at once.
 inline constexpr float kRoundingOffset = 0x1.8p23f;
 
-// Returns `value`, rounded to the nearest integer (the even one if two are as near), plus the zero
-// point. What is outside the range of T becomes its lowest or highest value, and NaN the highest.
+// Returns `value`, rounded to the nearest integer, plus the zero point. If two integers are equally
+// near, takes the even one. Clamps the result to the range of T, and returns the highest value of T
+// for NaN.
 template <class T, class Number>
 T Round(Number value, int32_t zero) {
   using Limits = std::numeric_limits<T>;
@@ -39,7 +40,9 @@ T Round(Number value, int32_t zero) {
   }
 }
 
-// The elements of a tensor whose type is T.
+// Reads and writes the elements of a tensor whose type is T. Here and in the specialisations below,
+// operator[] returns the number that an element stands for, and Set takes such a number: a
+// quantised element is converted by the tensor's scale and zero point.
 template <class T>
 class Elements {
  public:
@@ -55,8 +58,8 @@ class Elements {
   Number operator[](int64_t i) const { return GetUnscaled(i) * scale_; }
   void Set(int64_t i, Number value) const { SetUnscaled(i, value * inverse_); }
 
-  // These two read and write numbers in units of the tensor's scale. For small types they are
-  // integers, so that sums of their products are exact.
+  // Read and write numbers in units of the tensor's scale. For integer types smaller than Int32,
+  // GetUnscaled returns integers, so that sums of their products are exact.
   auto GetUnscaled(int64_t i) const {
     if constexpr (std::is_same_v<T, int32_t>) {
       return static_cast<double>(data_[i]) - zero_;
@@ -114,7 +117,8 @@ class Elements<Truth> {
 };
 
 // Calls f(Elements<T>(tensor)), where T is the one of `Types` that the tensor's elements have. Does
-// nothing if they have none of these types.
+// nothing if they have none of these types. That way, a kernel is written once and compiled for
+// each type.
 template <class... Types, class F>
 void WithElements(const Tensor& tensor, F&& f) {
   const auto callIfType = [&]<class T>(T*) {
@@ -132,10 +136,11 @@ void WithElements(const Tensor& tensor, F&& f) {
   (callIfType(static_cast<Types*>(nullptr)) || ...);
 }
 
-// Splits `count` neighbouring elements into groups and calls f(first, sums) for each group: `first`
-// is the index of its first element, and `sums` has a 0 for each of its elements, to add up in. The
-// compiler can add up a group at once if its inputs are neighbours, too. The last elements, which
-// don't fill a group, come one by one.
+// Splits `count` neighbouring results into groups, and calls f(first, sums) to compute each group.
+// `first` is the index of its first result, and `sums` is an array with a 0 for each of its
+// results, where f can add up. Since the compiler knows how long `sums` is, it can compute a whole
+// group at once with vector instructions. The last results, which don't fill a group, come one by
+// one.
 template <class F>
 void ForEachGroup(int64_t count, F&& f) {
   constexpr int64_t kGroupSize = 16;

@@ -3,35 +3,43 @@
 #include <cstring>
 #include <numeric>
 
-#include "host/kernels/Box.h"
 #include "host/kernels/Call.h"
 #include "host/kernels/Elements.h"
+#include "host/kernels/LoopNest.h"
 
 namespace quiren::kernels {
 namespace {
 
-// Exp and Tanh approximate std::exp and std::tanh by polynomials. Unlike those, compilers can
-// compute them for many numbers at once.
+// Exp and Tanh approximate std::exp and std::tanh by polynomials. Compilers can turn these into
+// vector instructions, which compute them for many numbers at once.
 
-// Returns e to the power of x, with a relative error of at most 5e-6.
+// Returns e to the power of x. Between -87.6 and 88.3 the relative error is at most 5e-6. Below
+// that range the result can be 0, and above it infinite.
+//
+// The result is 2 to the power of x * log2(e). This exponent is split into an integer and a rest,
+// and the powers of both are multiplied.
 float Exp(float x) {
-  // That is 2 to the power of x * log2(e). Outside these limits the result is 0 or infinite.
+  // At these limits the result is 0 and infinite. Beyond them, `exponentBits` below would overflow.
   constexpr float kLog2OfE = 1.442695f;
   const float exponent = std::clamp(x, -88.0f, 89.0f) * kLog2OfE;
 
-  // The integer part of the exponent goes into the exponent bits of a float. kRoundingOffset leaves
-  // it in the lowest bits of `shifted`.
-  constexpr uint32_t kExponentBias = 127, kFractionBits = 23;
-  const float shifted = exponent + kRoundingOffset;
-  const float powerOfInteger =
-      std::bit_cast<float>((std::bit_cast<uint32_t>(shifted) + kExponentBias) << kFractionBits);
+  // Round the exponent to an integer. When kRoundingOffset is added, the sum has no bits for a
+  // fraction, and its lowest bits are the integer.
+  const float sum = exponent + kRoundingOffset;
+  const float rest = exponent - (sum - kRoundingOffset);  // from -0.5 to 0.5
 
-  // For the rest, from -0.5 to 0.5, a polynomial is close enough to 2 to the power of it.
-  const float rest = exponent - (shifted - kRoundingOffset);
+  // Compute 2 to the power of the integer: a float that has the integer, plus a bias, as its
+  // exponent bits. The shift drops the upper bits of the sum, which don't belong to the integer.
+  constexpr uint32_t kExponentBias = 127, kFractionBits = 23;
+  const uint32_t exponentBits = std::bit_cast<uint32_t>(sum) + kExponentBias;
+  const auto powerOfInteger = std::bit_cast<float>(exponentBits << kFractionBits);
+
+  // Approximate 2 to the power of the rest by a polynomial.
   const float factor =
       (((1.340029e-3f * rest + 9.675893e-3f) * rest + 5.550328e-2f) * rest + 0.2402211f) * rest +
       0.6931472f;
-  return powerOfInteger * (factor * rest + 1);
+  const float powerOfRest = factor * rest + 1;
+  return powerOfInteger * powerOfRest;
 }
 
 // Returns the hyperbolic tangent of x, with an error of at most 4e-7.
@@ -50,7 +58,8 @@ float Tanh(float x) {
   return x * numerator / denominator;
 }
 
-// Calls f with a function of one number that computes the operation.
+// Calls f with a function that computes an operation on one input, such as kRelu, for one number.
+// f is compiled for each operation, so that its loop over the elements is fast.
 template <class F>
 void WithUnary(Op op, const Attributes& attributes, F&& f) {
   switch (op) {
@@ -89,7 +98,8 @@ void WithUnary(Op op, const Attributes& attributes, F&& f) {
   }
 }
 
-// Calls f with a function of two numbers that computes the operation.
+// Calls f with a function that computes an operation on two inputs, such as kAdd, for two numbers.
+// f is compiled for each operation, so that its loop over the elements is fast.
 template <class F>
 void WithBinary(Op op, const Attributes& attributes, F&& f) {
   const auto clamped = [&](auto compute) {
@@ -140,9 +150,9 @@ void WithBinary(Op op, const Attributes& attributes, F&& f) {
 
 bool IsComparison(Op op) { return op >= Op::kEqual && op <= Op::kLogicalOr; }
 
-// Sets the first `count` elements of y to f(x[i]...). The compiler can compute many of them at once
-// for two reasons: everything is inlined, and `y` and `x` are copies, which the function can't
-// change by writing an element.
+// Sets the first `count` elements of y to f(x[i]...). The compiler can compute many of them at
+// once, since the attribute inlines everything, and since the views `y` and `x` are passed as
+// copies, which writing an element can't change.
 template <class F, class Y, class... X>
 __attribute__((flatten)) void Map(F f, int64_t count, Y y, X... x) {
   for (int64_t i = 0; i < count; ++i) y.Set(i, f(x[i]...));
@@ -155,40 +165,48 @@ void ReplaceBytes(const uint8_t* table, const Tensor& x, const Tensor& y) {
                  [=](uint8_t byte) { return table[byte]; });
 }
 
-// Returns how far apart the elements of `operand` lie that belong to neighbours along dimension i
-// of the result. That is 0 if the operand repeats the same element.
+// Returns the stride with which `operand` is read along dimension i of the result: the distance
+// between the elements that two neighbours of the result are computed from. It is 0 if the operand
+// has extent 1 there, or lacks the dimension, so that the same element is used for all of them.
 int64_t BroadcastStride(const Shape& operand, const Shape& result, size_t i) {
   const size_t missing = result.rank() - operand.rank();
   if (i < missing || operand[i - missing] == 1) return 0;
   return operand.Count(i - missing + 1, operand.rank());
 }
 
-// Sets each element of the result to f(a, b), with the elements of both inputs that belong to it.
-// The inputs have elements of type T and the result of type R. A View<T> is made from a tensor, and
-// reads and writes its elements, as Elements<T> does.
+// Computes an operation on two inputs: sets each element of the result to f(a, b), with the element
+// of each input at the same position. An input of a smaller shape is repeated. The inputs have
+// elements of type T, and the result has elements of type R. They are read and written through a
+// View: Elements, which converts quantised numbers, or StoredElements, which doesn't.
 template <template <class> class View, class T, class R, class F>
 void Broadcast(const Call& call, F f) {
-  const Shape& shape = call.y().shape;
-  const auto strides = Strides(shape);
-  Box<3> box;
+  const Tensor &inputA = call.input(), &inputB = *call.inputs[1];
+  const Shape& shape = call.result().shape;
+  const auto resultStrides = Strides(shape);
+  LoopNest<3> loops;  // over the elements of both inputs and of the result
   for (size_t i = 0; i < shape.rank(); ++i) {
-    box.Add(shape[i], {BroadcastStride(call.x().shape, shape, i),
-                       BroadcastStride(call.inputs[1]->shape, shape, i), strides[i]});
+    loops.AddLoop(shape[i], {BroadcastStride(inputA.shape, shape, i),
+                             BroadcastStride(inputB.shape, shape, i), resultStrides[i]});
   }
-  const View<T> a(call.x()), b(*call.inputs[1]);
-  const View<R> y(call.y());
-  box.ForEachRow([&](const auto& begin, int64_t count, const auto& step) {
-    // Along a row, an input either goes on by one element or repeats the same one. There is a loop
-    // for each case: the compiler computes many elements at once if it knows the steps.
-    const auto run = [=](auto stepA, auto stepB) {
+
+  const View<T> a(inputA), b(inputB);
+  const View<R> y(call.result());
+  loops.ForEachRow([&](const auto& begin, int64_t count, const auto& step) {
+    const auto computeRow = [=](auto stepA, auto stepB) {
       for (int64_t i = 0; i < count; ++i) {
         y.Set(begin[2] + i, f(a[begin[0] + i * stepA], b[begin[1] + i * stepB]));
       }
     };
-    using Next = std::integral_constant<int64_t, 1>;
-    using Same = std::integral_constant<int64_t, 0>;
-    if (step[0] == 0) return step[1] == 0 ? run(Same(), Same()) : run(Same(), Next());
-    return step[1] == 0 ? run(Next(), Same()) : run(Next(), Next());
+
+    // Along a row, an input either goes on by one element or repeats the same one. Each combination
+    // has a loop of its own: the compiler computes many elements at once if it knows the steps.
+    constexpr std::integral_constant<int64_t, 1> kNext;
+    constexpr std::integral_constant<int64_t, 0> kSame;
+    const bool repeatsA = step[0] == 0, repeatsB = step[1] == 0;
+    if (repeatsA && repeatsB) return computeRow(kSame, kSame);
+    if (repeatsA) return computeRow(kSame, kNext);
+    if (repeatsB) return computeRow(kNext, kSame);
+    computeRow(kNext, kNext);
   });
 }
 
@@ -202,8 +220,9 @@ struct StoredElements {
   T* data;
 };
 
-// Computes kMaximum or kMinimum on operands that all have one scale and zero point. There the
-// greater number is also stored as the greater one, so nothing needs to be converted.
+// Computes kMaximum or kMinimum on quantised operands that all have the same scale and zero point.
+// Of two numbers, the greater one is also stored as the greater one, so nothing needs to be
+// converted.
 template <class T>
 void PickStoredElements(const Call& call) {
   if (call.op == Op::kMaximum) {
@@ -215,60 +234,76 @@ void PickStoredElements(const Call& call) {
 
 }  // namespace
 
+// Returns why an operation on two inputs, such as kAdd or kLess, can't be computed on these
+// operands, or nullptr if it can.
 const char* CheckBinary(const Call& call) {
-  const Tensor& y = call.y();
-  const Type type = call.x().type;
-  if (call.inputs[1]->type != type) return kWrongTypes;
-  if (y.type != (IsComparison(call.op) ? Type::kBool : type)) return kWrongTypes;
-  if (!IsReal(type) && type != Type::kInt32 && !(type == Type::kBool && IsComparison(call.op))) {
-    return kWrongTypes;
-  }
+  const Tensor& y = call.result();
+
+  // Both inputs have the same type. The result has it, too, unless the operation tells true or
+  // false.
+  const Type type = call.input().type;
+  const Type resultType = IsComparison(call.op) ? Type::kBool : type;
+  if (call.inputs[1]->type != type || y.type != resultType) return kWrongTypes;
+  const bool canCompute =
+      IsReal(type) || type == Type::kInt32 || (type == Type::kBool && IsComparison(call.op));
+  if (!canCompute) return kWrongTypes;
+
+  // Along each dimension, an input has the extent of the result, or one element that is repeated.
   for (const Tensor* input : call.inputs) {
     const Shape& shape = input->shape;
     if (shape.rank() > y.shape.rank()) return kWrongShapes;
+    const size_t missing = y.shape.rank() - shape.rank();  // the input may lack outer dimensions
     for (size_t i = 0; i < shape.rank(); ++i) {
-      const int32_t extent = y.shape[y.shape.rank() - shape.rank() + i];
-      if (shape[i] != 1 && shape[i] != extent) return kWrongShapes;
+      if (shape[i] != 1 && shape[i] != y.shape[missing + i]) return kWrongShapes;
     }
   }
   return nullptr;
 }
 
+// Computes an operation on two inputs, element by element, in the types of its operands.
 void Binary(const Call& call) {
-  const bool picks = call.op == Op::kMaximum || call.op == Op::kMinimum;
-  if (picks && IsEightBit(call.x().type) && SameQuantisation(call.x(), *call.inputs[1]) &&
-      SameQuantisation(call.x(), call.y())) {
-    return call.x().type == Type::kUInt8 ? PickStoredElements<uint8_t>(call)
-                                         : PickStoredElements<int8_t>(call);
+  const bool picksAnInput = call.op == Op::kMaximum || call.op == Op::kMinimum;
+  if (picksAnInput && IsEightBit(call.input().type) &&
+      SameQuantisation(call.input(), *call.inputs[1]) &&
+      SameQuantisation(call.input(), call.result())) {
+    return call.input().type == Type::kUInt8 ? PickStoredElements<uint8_t>(call)
+                                             : PickStoredElements<int8_t>(call);
   }
+
   WithBinary(call.op, call.attributes, [&]<class F>(F f) {
     constexpr bool returnsTruth = std::is_same_v<std::invoke_result_t<F, float, float>, bool>;
     if constexpr (returnsTruth) {
       WithElements<float, Float16, int32_t, uint8_t, int8_t, Truth>(
-          call.x(), [&]<class T>(Elements<T>) { Broadcast<Elements, T, Truth>(call, f); });
+          call.input(), [&]<class T>(Elements<T>) { Broadcast<Elements, T, Truth>(call, f); });
     } else {
       WithElements<float, Float16, int32_t, uint8_t, int8_t>(
-          call.x(), [&]<class T>(Elements<T>) { Broadcast<Elements, T, T>(call, f); });
+          call.input(), [&]<class T>(Elements<T>) { Broadcast<Elements, T, T>(call, f); });
     }
   });
 }
 
+// Returns why an operation on one input, such as kRelu, can't be computed on these operands, or
+// nullptr if it can.
 const char* CheckUnary(const Call& call) {
-  if (call.x().shape != call.y().shape) return kWrongShapes;
-  const Type from = call.x().type, to = call.y().type;
+  if (call.input().shape != call.result().shape) return kWrongShapes;
+  const Type from = call.input().type, to = call.result().type;
   if (from != to && call.op != Op::kConvert) return kWrongTypes;
   if (from == Type::kBool && call.op == Op::kLogicalNot) return nullptr;
   return IsReal(from) && IsReal(to) ? nullptr : kWrongTypes;
 }
 
+// Computes an operation on one input, element by element.
 void Unary(const Call& call) {
-  const Tensor& x = call.x();
-  const Tensor& y = call.y();
+  const Tensor& x = call.input();
+  const Tensor& y = call.result();
   const int64_t count = y.Count();
-  // With more elements than a byte has values, it is faster to compute each value once.
+  // An 8-bit element can only have 256 values. If a tensor has more elements than that, it is
+  // faster to compute the operation once for each value.
   if (IsEightBit(x.type) && IsEightBit(y.type) && count > kByteValues) {
     return ReplaceBytes(MakeByteTable(call.op, call.attributes, x, y).data(), x, y);
   }
+  // Only kConvert can have a result of another type than the input. Between single and half
+  // precision, Float16 converts many elements at once.
   if (x.type == Type::kFloat32 && y.type == Type::kFloat16) {
     return Float16::FromFloats(x.As<float>(), y.As<uint16_t>(), count);
   }
@@ -289,25 +324,28 @@ void Unary(const Call& call) {
 }
 
 const char* CheckCast(const Call& call) {
-  return call.x().shape != call.y().shape ? kWrongShapes : nullptr;
+  return call.input().shape != call.result().shape ? kWrongShapes : nullptr;
 }
 
+// Computes kCast: converts the stored numbers to another type, without regard to scales and zero
+// points.
 void Cast(const Call& call) {
-  // Bytes are copied even if only one of the types has a sign: 255 becomes -1. Some
-  // accelerators do the same: they only read the memory as another type.
-  const Type from = call.x().type, to = call.y().type;
+  // 8-bit elements are copied as they are, even if only one of the types has a sign, so 255 becomes
+  // -1.
+  const Type from = call.input().type, to = call.result().type;
   if (from == to || (IsEightBit(from) && IsEightBit(to))) {
-    std::memmove(call.y().data, call.x().data, call.x().Bytes());
+    std::memmove(call.result().data, call.input().data, call.input().Bytes());
     return;
   }
+  // Gives a function the elements of a tensor without their scale and zero point.
   const auto withStoredNumbers = [](Tensor tensor, auto f) {
     tensor.scale = 1;
     tensor.zeroPoint = 0;
     WithElements<float, Float16, int32_t, int16_t, uint8_t, int8_t, Truth>(tensor, f);
   };
-  withStoredNumbers(call.x(), [&](auto x) {
-    withStoredNumbers(call.y(), [&]<class T>(Elements<T> y) {
-      for (int64_t i = 0; i < call.y().Count(); ++i) {
+  withStoredNumbers(call.input(), [&](auto x) {
+    withStoredNumbers(call.result(), [&]<class T>(Elements<T> y) {
+      for (int64_t i = 0; i < call.result().Count(); ++i) {
         y.Set(i, std::is_integral_v<T> ? std::trunc(x[i]) : x[i]);
       }
     });
@@ -315,37 +353,45 @@ void Cast(const Call& call) {
 }
 
 const char* CheckSelect(const Call& call) {
-  const Tensor& y = call.y();
-  if (call.x().type != Type::kBool || y.type == Type::kInt16) return kWrongTypes;
+  const Tensor& y = call.result();
+  if (call.input().type != Type::kBool || y.type == Type::kInt16) return kWrongTypes;
   if (call.inputs[1]->type != y.type || call.inputs[2]->type != y.type) return kWrongTypes;
   const auto fits = [&](const Tensor* input) { return input->shape == y.shape; };
   return std::ranges::all_of(call.inputs, fits) ? nullptr : kWrongShapes;
 }
 
+// Computes kSelect: takes each element from the second input if that of the first one is true, and
+// otherwise from the third input.
 void Select(const Call& call) {
-  const Elements<Truth> condition(call.x());
+  const Elements<Truth> condition(call.input());
   WithElements<float, Float16, int32_t, uint8_t, int8_t, Truth>(
-      call.y(), [&]<class T>(Elements<T> y) {
+      call.result(), [&]<class T>(Elements<T> y) {
         const Elements<T> a(*call.inputs[1]), b(*call.inputs[2]);
         const auto choose = [](float isFirst, auto first, auto second) {
           return isFirst != 0 ? first : second;
         };
-        Map(choose, call.y().Count(), y, condition, a, b);
+        Map(choose, call.result().Count(), y, condition, a, b);
       });
 }
 
 const char* CheckLookup(const Call& call) {
   const Tensor& table = *call.inputs[1];
-  if (!IsEightBit(call.x().type) || !IsEightBit(table.type) || call.y().type != table.type) {
+  if (!IsEightBit(call.input().type) || !IsEightBit(table.type) ||
+      call.result().type != table.type) {
     return kWrongTypes;
   }
-  return call.x().shape != call.y().shape || table.Count() != kByteValues ? kWrongShapes : nullptr;
+  return call.input().shape != call.result().shape || table.Count() != kByteValues ? kWrongShapes
+                                                                                   : nullptr;
 }
 
-void Lookup(const Call& call) { ReplaceBytes(call.inputs[1]->As<uint8_t>(), call.x(), call.y()); }
+void Lookup(const Call& call) {
+  ReplaceBytes(call.inputs[1]->As<uint8_t>(), call.input(), call.result());
+}
 
+// Computes an operation for every value that an 8-bit element can have.
 ByteTable MakeByteTable(Op op, const Attributes& attributes, const Tensor& x, const Tensor& y) {
-  // Compute the operation on a tensor that holds every byte once.
+  // Unary computes a tensor that holds each of these values once. It is so small that Unary doesn't
+  // make a table for it in turn.
   ByteTable values, table;
   std::iota(values.begin(), values.end(), uint8_t{0});
   Tensor from = x, to = y;

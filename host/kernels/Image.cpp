@@ -1,4 +1,4 @@
-// Operations on images that have no filter.
+// Pools, resizing and other operations on images that have no filter.
 
 #include "host/kernels/Call.h"
 #include "host/kernels/Elements.h"
@@ -11,20 +11,22 @@ struct Span {
   int64_t begin, end;
 };
 
-// Returns the part of a window that lies inside the image.
+// Returns the rows or columns of a pool's window that lie inside the image. The window begins at
+// `begin`, which is negative in the padding before the image. `extent` is the height or width of
+// the image.
 Span ClipWindow(int64_t begin, int64_t length, int64_t extent) {
   return {std::max<int64_t>(begin, 0), std::min(begin + length, extent)};
 }
 
-// A position between two neighbouring rows or columns. `fraction` is 0 at the first of them and 1
-// at the second.
+// A position between two neighbouring rows or columns of an image. `fraction` is 0 at the first of
+// them and 1 at the second.
 struct Position {
   int64_t first, second;
   float fraction;
 };
 
-// Returns the position of a coordinate that counts rows or columns: 0 is the centre of the first
-// one. A coordinate outside the image is moved to its edge.
+// Returns the rows or columns that a coordinate lies between. The first one has its centre at 0,
+// and the others follow at 1, 2 and so on. A coordinate outside the image is moved to its edge.
 Position Locate(float coordinate, int64_t extent) {
   const float inside = std::max(0.0f, std::min(static_cast<float>(extent - 1), coordinate));
   const int64_t first = std::min(static_cast<int64_t>(inside), extent - 1);
@@ -33,7 +35,8 @@ Position Locate(float coordinate, int64_t extent) {
 
 float Interpolate(float a, float b, float fraction) { return a + (b - a) * fraction; }
 
-// Returns the value of a channel at a position between four pixels.
+// Returns the value of a channel at a position between four pixels: their mean, in which a pixel
+// counts the more the nearer it is.
 template <class T>
 float InterpolatePixels(const Elements<T>& x, const Shape& shape, int64_t batch,
                         const Position& row, const Position& column, int64_t channel) {
@@ -48,13 +51,15 @@ float InterpolatePixels(const Elements<T>& x, const Shape& shape, int64_t batch,
 
 }  // namespace
 
+// Returns why a pool can't be computed on these operands, or nullptr if it can. Any height and
+// width of the result are accepted, since Pool clips windows that reach beyond the image.
 const char* CheckPool(const Call& call) {
-  const Shape& x = call.x().shape;
-  const Shape& y = call.y().shape;
+  const Shape& x = call.input().shape;
+  const Shape& y = call.result().shape;
   const auto& [top, bottom, left, right] = call.attributes.padding;
   const Size& stride = call.attributes.stride;
   const Size& window = call.attributes.window;
-  if (!IsReal(call.x().type) || call.x().type != call.y().type) return kWrongTypes;
+  if (!IsReal(call.input().type) || call.input().type != call.result().type) return kWrongTypes;
   if (x.rank() != 4 || y.rank() != 4 || x[kBatch] != y[kBatch] || x[kChannel] != y[kChannel])
     return kWrongShapes;
   if (std::min({top, bottom, left, right}) < 0 ||
@@ -64,128 +69,165 @@ const char* CheckPool(const Call& call) {
   return nullptr;
 }
 
-void Pool(const Call& call) {
-  const Attributes& attributes = call.attributes;
-  const Shape& in = call.x().shape;
-  const Shape& out = call.y().shape;
-  // Computes each result from a window: `sum` is `start` at first, becomes add(sum, pixel) for each
-  // pixel of the window, and finish(sum, number of pixels) at the end.
-  const auto pool = [&](double start, auto add, auto finish) {
-    WithElements<float, Float16, uint8_t, int8_t>(call.x(), [&]<class T>(Elements<T> x) {
-      const Elements<T> y(call.y());
-      int64_t element = 0;
-      for (int64_t batch = 0; batch < out[kBatch]; ++batch) {
-        for (int64_t row = 0; row < out[kHeight]; ++row) {
-          const Span rows = ClipWindow(row * attributes.stride.height - attributes.padding.top,
-                                       attributes.window.height, in[kHeight]);
-          for (int64_t column = 0; column < out[kWidth]; ++column) {
-            const Span columns =
-                ClipWindow(column * attributes.stride.width - attributes.padding.left,
-                           attributes.window.width, in[kWidth]);
-            ForEachGroup(out[kChannel], [&](int64_t channel, auto sums) {
-              sums.fill(start);
-              int64_t count = 0;
-              for (int64_t i = rows.begin; i < rows.end; ++i) {
-                for (int64_t j = columns.begin; j < columns.end; ++j, ++count) {
-                  const int64_t first =
-                      ((batch * in[kHeight] + i) * in[kWidth] + j) * in[kChannel] + channel;
-                  for (size_t c = 0; c < sums.size(); ++c) sums[c] = add(sums[c], x[first + c]);
-                }
-              }
-              for (const double sum : sums) {
-                // A window that lies in the padding has no pixels.
-                const double value = count == 0 ? 0 : finish(sum, static_cast<double>(count));
-                y.Set(element++,
-                      std::clamp(static_cast<float>(value), attributes.low, attributes.high));
-              }
-            });
-          }
+namespace {
+
+// Goes over the pixels in the given rows and columns of an image, and combines some neighbouring
+// channels of them: totals[c] becomes combine(totals[c], number) for the number that each pixel has
+// in channel `firstChannel` + c. Returns how many pixels there are.
+template <class T, class Totals, class Combine>
+int64_t CombinePixels(const Elements<T>& x, const Shape& shape, int64_t batch, Span rows,
+                      Span columns, int64_t firstChannel, Totals& totals, Combine combine) {
+  int64_t pixels = 0;
+  for (int64_t row = rows.begin; row < rows.end; ++row) {
+    for (int64_t column = columns.begin; column < columns.end; ++column, ++pixels) {
+      const int64_t pixel = (batch * shape[kHeight] + row) * shape[kWidth] + column;
+      const int64_t first = pixel * shape[kChannel] + firstChannel;
+      for (size_t c = 0; c < totals.size(); ++c) totals[c] = combine(totals[c], x[first + c]);
+    }
+  }
+  return pixels;
+}
+
+// Computes a pool: for each window of the image, makes one number of the pixels in it. A total is
+// `start` at first, and becomes combine(total, pixel) for each pixel. The result is finish(total,
+// number of pixels). All that is done for each channel by itself.
+template <class Combine, class Finish>
+void PoolWindows(const Call& call, double start, Combine combine, Finish finish) {
+  const Padding& padding = call.attributes.padding;
+  const Size &stride = call.attributes.stride, &window = call.attributes.window;
+  const Shape& in = call.input().shape;
+  const Shape& out = call.result().shape;
+  WithElements<float, Float16, uint8_t, int8_t>(call.input(), [&]<class T>(Elements<T> x) {
+    const Elements<T> y(call.result());
+    int64_t element = 0;  // of the result, which is written in order
+    for (int64_t batch = 0; batch < out[kBatch]; ++batch) {
+      for (int64_t row = 0; row < out[kHeight]; ++row) {
+        const Span rows = ClipWindow(row * stride.height - padding.top, window.height, in[kHeight]);
+        for (int64_t column = 0; column < out[kWidth]; ++column) {
+          const Span columns =
+              ClipWindow(column * stride.width - padding.left, window.width, in[kWidth]);
+
+          // Compute several neighbouring channels at once, from `channel` on.
+          ForEachGroup(out[kChannel], [&](int64_t channel, auto totals) {
+            totals.fill(start);
+            const int64_t pixels =
+                CombinePixels(x, in, batch, rows, columns, channel, totals, combine);
+            for (const double total : totals) {
+              // A window that lies in the padding has no pixels.
+              const double value = pixels == 0 ? 0 : finish(total, static_cast<double>(pixels));
+              y.Set(element++, std::clamp(static_cast<float>(value), call.attributes.low,
+                                          call.attributes.high));
+            }
+          });
         }
       }
-    });
-  };
+    }
+  });
+}
 
+}  // namespace
+
+// Computes all kinds of pools: each result comes from the pixels that lie in a window of the image.
+void Pool(const Call& call) {
   constexpr double kInfinity = std::numeric_limits<double>::infinity();
-  constexpr double kLargestHalf = 65504;
+  constexpr double kMaxHalfPrecision = 65504;
   const auto add = [](double sum, double pixel) { return sum + pixel; };
   const auto addSquare = [](double sum, double pixel) { return sum + pixel * pixel; };
   const auto takeGreater = [](double greatest, double pixel) { return std::max(greatest, pixel); };
   const auto takeLess = [](double least, double pixel) { return std::min(least, pixel); };
   const auto keep = [](double result, double) { return result; };
-  const auto invert = [](double number) { return number == 0 ? kLargestHalf : 1 / number; };
+  const auto invert = [](double number) { return number == 0 ? kMaxHalfPrecision : 1 / number; };
+  const auto getMean = [](double sum, double count) { return sum / count; };
+  const auto getRootOfMean = [](double sum, double count) { return std::sqrt(sum / count); };
   switch (call.op) {
     case Op::kMaxPool:
-      return pool(-kInfinity, takeGreater, keep);
+      return PoolWindows(call, -kInfinity, takeGreater, keep);
     case Op::kMinPool:
-      return pool(kInfinity, takeLess, keep);
+      return PoolWindows(call, kInfinity, takeLess, keep);
     case Op::kL2Pool:
-      return pool(0, addSquare, [](double sum, double count) { return std::sqrt(sum / count); });
+      return PoolWindows(call, 0, addSquare, getRootOfMean);
     case Op::kRecipSumPool:
-      return pool(0, add, [=](double sum, double) { return invert(sum); });
+      return PoolWindows(call, 0, add, [=](double sum, double) { return invert(sum); });
     case Op::kRecipRootPool:
-      return pool(0, add, [=](double sum, double count) { return invert(std::sqrt(sum / count)); });
+      return PoolWindows(call, 0, add, [=](double sum, double count) {
+        return invert(getRootOfMean(sum, count));
+      });
     default:
-      return pool(0, add, [](double sum, double count) { return sum / count; });
+      return PoolWindows(call, 0, add, getMean);
   }
 }
 
+// Returns why an image can't be resized this way, or nullptr if it can.
 const char* CheckResize(const Call& call) {
-  const Shape& x = call.x().shape;
-  const Shape& y = call.y().shape;
-  if (!IsReal(call.x().type) || call.x().type != call.y().type) return kWrongTypes;
+  const Shape& x = call.input().shape;
+  const Shape& y = call.result().shape;
+  if (!IsReal(call.input().type) || call.input().type != call.result().type) return kWrongTypes;
   if (x.rank() != 4 || y.rank() != 4 || x[kBatch] != y[kBatch] || x[kChannel] != y[kChannel])
     return kWrongShapes;
+
+  // A ratio of 0 is computed from the extents of both images.
   const auto isPossible = [](float ratio) { return ratio >= 0 && std::isfinite(ratio); };
-  return isPossible(call.attributes.sampling.widthRatio) &&
-                 isPossible(call.attributes.sampling.heightRatio)
-             ? nullptr
-             : kWrongAttributes;
+  const Sampling& sampling = call.attributes.sampling;
+  const bool fits = isPossible(sampling.widthRatio) && isPossible(sampling.heightRatio);
+  return fits ? nullptr : kWrongAttributes;
 }
 
+namespace {
+
+// Returns how many pixels of the input one pixel of a resized image covers along a dimension. The
+// attributes can say so, by a number in `given` that isn't 0. Otherwise it follows from the extents
+// of both images.
+float GetResizeRatio(const Call& call, float given, size_t dimension) {
+  if (given != 0) return given;
+  const int32_t in = call.input().shape[dimension], out = call.result().shape[dimension];
+  // With aligned corners, compare the distances between the first and the last centre, which are
+  // one pixel less than the extents.
+  const int32_t fewer = call.attributes.sampling.alignCorners && out > 1;
+  return static_cast<float>(in - fewer) / static_cast<float>(out - fewer);
+}
+
+// Returns where in the input row (or column) `target` of a resized image lies. A row of the result
+// covers `ratio` rows of the input, which has `extent` rows.
+Position LocateInInput(const Call& call, int64_t target, float ratio, int64_t extent) {
+  const Sampling& sampling = call.attributes.sampling;
+  const float half = sampling.halfPixelCenters ? 0.5f : 0;
+  const float coordinate = (static_cast<float>(target) + half) * ratio;
+  if (call.op == Op::kResizeNearest) {
+    // kResizeNearest takes the row Position::first, which is the coordinate rounded down. With
+    // aligned corners, that must be the row whose centre is nearest, so a half is added.
+    return Locate(sampling.alignCorners ? coordinate + 0.5f : coordinate, extent);
+  }
+  return Locate(coordinate - half, extent);
+}
+
+}  // namespace
+
+// Computes kResizeBilinear and kResizeNearest: finds for each pixel of the result where it lies in
+// the input, and takes the value there.
 void Resize(const Call& call) {
   const Attributes& attributes = call.attributes;
   const bool isNearest = call.op == Op::kResizeNearest;
-  const Shape& in = call.x().shape;
-  const Shape& out = call.y().shape;
+  const Shape& in = call.input().shape;
+  const Shape& out = call.result().shape;
+  const float heightRatio = GetResizeRatio(call, attributes.sampling.heightRatio, kHeight);
+  const float widthRatio = GetResizeRatio(call, attributes.sampling.widthRatio, kWidth);
 
-  // Returns how many pixels of the input one pixel of the result covers along a dimension.
-  const auto getRatio = [&](float given, size_t dimension) {
-    if (given != 0) return given;
-    // From the first centre to the last there is one pixel less than from edge to edge.
-    const int32_t fewer = attributes.sampling.alignCorners && out[dimension] > 1;
-    return static_cast<float>(in[dimension] - fewer) / static_cast<float>(out[dimension] - fewer);
-  };
-  const float heightRatio = getRatio(attributes.sampling.heightRatio, kHeight);
-  const float widthRatio = getRatio(attributes.sampling.widthRatio, kWidth);
-
-  // Returns where in the input a row or column of the result lies.
-  const auto locate = [&](int64_t target, float ratio, int64_t extent) {
-    const float half = attributes.sampling.halfPixelCenters ? 0.5f : 0;
-    const float coordinate = (static_cast<float>(target) + half) * ratio;
-    // kResizeNearest uses Position::first, which is rounded down. With aligned corners it takes the
-    // pixel whose centre is closest, otherwise the one that the coordinate lies in.
-    if (isNearest) {
-      return Locate(attributes.sampling.alignCorners ? coordinate + 0.5f : coordinate, extent);
-    }
-    return Locate(coordinate - half, extent);
-  };
-
-  // Whether pixels can be copied as they are stored.
-  const bool copies = isNearest && SameQuantisation(call.x(), call.y()) &&
+  // If no number changes on the way, pixels can be copied as they are stored.
+  const bool copies = isNearest && SameQuantisation(call.input(), call.result()) &&
                       std::isinf(attributes.low) && std::isinf(attributes.high);
-  WithElements<float, Float16, uint8_t, int8_t>(call.x(), [&]<class T>(Elements<T> x) {
-    const Elements<T> y(call.y());
+  WithElements<float, Float16, uint8_t, int8_t>(call.input(), [&]<class T>(Elements<T> x) {
+    const Elements<T> y(call.result());
     int64_t element = 0;
     for (int64_t batch = 0; batch < out[kBatch]; ++batch) {
       for (int64_t row = 0; row < out[kHeight]; ++row) {
-        const Position inputRow = locate(row, heightRatio, in[kHeight]);
+        const Position inputRow = LocateInInput(call, row, heightRatio, in[kHeight]);
         for (int64_t column = 0; column < out[kWidth]; ++column) {
-          const Position inputColumn = locate(column, widthRatio, in[kWidth]);
+          const Position inputColumn = LocateInInput(call, column, widthRatio, in[kWidth]);
           const int64_t pixel =
               (batch * in[kHeight] + inputRow.first) * in[kWidth] + inputColumn.first;
           if (copies) {
-            std::copy_n(call.x().As<T>() + pixel * in[kChannel], in[kChannel],
-                        call.y().As<T>() + element);
+            std::copy_n(call.input().As<T>() + pixel * in[kChannel], in[kChannel],
+                        call.result().As<T>() + element);
             element += in[kChannel];
             continue;
           }
@@ -201,33 +243,36 @@ void Resize(const Call& call) {
   });
 }
 
+// Returns why kRoiAlign can't be computed on these operands, or nullptr if it can. There must be
+// four coordinates and an image index for each box, which becomes an image of the result.
 const char* CheckRoiAlign(const Call& call) {
-  const Shape& x = call.x().shape;
-  const Shape& y = call.y().shape;
-  const Tensor &boxes = *call.inputs[1], &batches = *call.inputs[2];
-  if (!IsReal(call.x().type) || call.x().type != call.y().type || boxes.type != Type::kFloat32 ||
-      batches.type != Type::kInt32) {
+  const Shape& x = call.input().shape;
+  const Shape& y = call.result().shape;
+  const Tensor &boxes = *call.inputs[1], &imageIndexes = *call.inputs[2];
+  if (!IsReal(call.input().type) || call.input().type != call.result().type ||
+      boxes.type != Type::kFloat32 || imageIndexes.type != Type::kInt32) {
     return kWrongTypes;
   }
   if (x.rank() != 4 || y.rank() != 4 || x[kChannel] != y[kChannel] ||
-      boxes.Count() != int64_t{y[kBatch]} * 4 || batches.Count() != y[kBatch]) {
+      boxes.Count() != int64_t{y[kBatch]} * kCoordinates || imageIndexes.Count() != y[kBatch]) {
     return kWrongShapes;
   }
+
   const Attributes& attributes = call.attributes;
   const auto isPossible = [](float ratio) { return ratio > 0 && std::isnormal(ratio); };
-  // Work multiplies both numbers by the number of results. Below this limit, 64 bits are enough.
+  // EstimateIterations multiplies the samples in a cell's width, those in its height and the number
+  // of results. Below this limit, their product fits 64 bits.
   constexpr int32_t kTooManySamples = 1 << 15;
   const auto areFew = [](int32_t samples) { return samples >= 0 && samples < kTooManySamples; };
-  return isPossible(attributes.sampling.widthRatio) &&
-                 isPossible(attributes.sampling.heightRatio) && areFew(attributes.window.width) &&
-                 areFew(attributes.window.height)
-             ? nullptr
-             : kWrongAttributes;
+  const bool fits = isPossible(attributes.sampling.widthRatio) &&
+                    isPossible(attributes.sampling.heightRatio) &&
+                    areFew(attributes.window.width) && areFew(attributes.window.height);
+  return fits ? nullptr : kWrongAttributes;
 }
 
 Size MaxSamplesInCell(const Attributes& attributes, const Shape& image, const Shape& result) {
-  // If their number isn't given, there is one for each pixel of the cell, but not more than for a
-  // box that is as large as the image.
+  // If the attributes don't give the number of samples, a cell has one for each of its pixels, but
+  // at most as many as if its box were as large as the image.
   const auto getSamples = [&](int32_t given, size_t dimension) {
     return given > 0 ? given : (image[dimension] - 1) / result[dimension] + 1;
   };
@@ -239,8 +284,9 @@ namespace {
 
 // The rows or columns of cells that kRoiAlign cuts a box into.
 struct Cells {
-  // The box reaches from coordinate `first` to `last`, of which `ratio` make up a pixel. Each cell
-  // has `maxSamples` samples, or if that isn't fixed, one for each pixel up to that number.
+  // The box reaches from coordinate `first` to `last`, and `ratio` units of these coordinates make
+  // up a pixel. The box is cut into `count` cells. Each of them has `maxSamples` samples if
+  // `isFixed`, and otherwise one for each of its pixels, up to that number.
   Cells(float first, float last, float ratio, int32_t count, int32_t maxSamples, bool isFixed)
       : begin(first / ratio),
         size(std::max(1.0f, (last - first) / ratio) / static_cast<float>(count)),
@@ -259,35 +305,48 @@ struct Cells {
 
 }  // namespace
 
+// Computes kRoiAlign: cuts out the part of an image that lies in each box, and resizes it to the
+// height and width of the result. Each pixel of the result is the mean of some samples in its cell
+// of the box.
 void RoiAlign(const Call& call) {
   const Size& window = call.attributes.window;
-  const Shape& in = call.x().shape;
-  const Shape& out = call.y().shape;
+  const Shape& in = call.input().shape;
+  const Shape& out = call.result().shape;
   const Size maxSamples = MaxSamplesInCell(call.attributes, in, out);
   const float* box = call.inputs[1]->As<float>();  // left, top, right, bottom
   std::vector<double> sums(in[kChannel]);
-  WithElements<float, Float16, uint8_t, int8_t>(call.x(), [&]<class T>(Elements<T> x) {
-    const Elements<T> y(call.y());
-    int64_t element = 0;
+  WithElements<float, Float16, uint8_t, int8_t>(call.input(), [&]<class T>(Elements<T> x) {
+    const Elements<T> y(call.result());
+    int64_t element = 0;  // the next one of the result
+
+    // Adds up the samples of one cell, for all channels.
+    const auto sumCell = [&](int64_t batch, const Cells& rows, int64_t row, const Cells& columns,
+                             int64_t column) {
+      std::ranges::fill(sums, 0);
+      for (int64_t i = 0; i < rows.samples; ++i) {
+        const Position inputRow = rows.Locate(row, i, in[kHeight]);
+        for (int64_t j = 0; j < columns.samples; ++j) {
+          const Position inputColumn = columns.Locate(column, j, in[kWidth]);
+          for (int32_t channel = 0; channel < in[kChannel]; ++channel) {
+            sums[channel] += InterpolatePixels(x, in, batch, inputRow, inputColumn, channel);
+          }
+        }
+      }
+    };
+
     // The result has an image for each box.
-    for (int64_t i = 0; i < out[kBatch]; ++i, box += 4) {
-      const int64_t batch = std::clamp(call.inputs[2]->As<int32_t>()[i], 0, in[kBatch] - 1);
+    for (int64_t i = 0; i < out[kBatch]; ++i, box += kCoordinates) {
+      // An index outside the batch stands for its first or last image.
+      const int32_t imageIndex = call.inputs[2]->As<int32_t>()[i];
+      const int64_t batch = std::clamp(imageIndex, 0, in[kBatch] - 1);
       const Cells columns(box[0], box[2], call.attributes.sampling.widthRatio, out[kWidth],
                           maxSamples.width, /*isFixed=*/window.width != 0);
       const Cells rows(box[1], box[3], call.attributes.sampling.heightRatio, out[kHeight],
                        maxSamples.height, /*isFixed=*/window.height != 0);
+
       for (int64_t row = 0; row < out[kHeight]; ++row) {
         for (int64_t column = 0; column < out[kWidth]; ++column) {
-          std::ranges::fill(sums, 0);
-          for (int64_t j = 0; j < rows.samples; ++j) {
-            const Position inputRow = rows.Locate(row, j, in[kHeight]);
-            for (int64_t k = 0; k < columns.samples; ++k) {
-              const Position inputColumn = columns.Locate(column, k, in[kWidth]);
-              for (int32_t c = 0; c < in[kChannel]; ++c) {
-                sums[c] += InterpolatePixels(x, in, batch, inputRow, inputColumn, c);
-              }
-            }
-          }
+          sumCell(batch, rows, row, columns, column);
           for (const double sum : sums) {
             y.Set(element++, static_cast<float>(sum / rows.samples / columns.samples));
           }
@@ -297,57 +356,81 @@ void RoiAlign(const Call& call) {
   });
 }
 
+// Returns why kInstanceNorm can't be computed on these operands, or nullptr if it can.
 const char* CheckInstanceNorm(const Call& call) {
-  const Shape& x = call.x().shape;
-  for (const Tensor* tensor : {call.inputs[1], call.inputs[2], call.outputs[0]}) {
-    if (!IsFloat(tensor->type) || tensor->type != call.x().type) return kWrongTypes;
+  const Shape& x = call.input().shape;
+  const Tensor &gamma = *call.inputs[1], &beta = *call.inputs[2];
+  for (const Tensor* tensor : {&gamma, &beta, call.outputs[0]}) {
+    if (!IsFloat(tensor->type) || tensor->type != call.input().type) return kWrongTypes;
   }
   // gamma and beta have one element for all channels, or one for each.
   const auto fits = [&](const Tensor& tensor) {
     return tensor.Count() == 1 || tensor.Count() == x[kChannel];
   };
-  if (x.rank() != 4 || x != call.y().shape || !fits(*call.inputs[1]) || !fits(*call.inputs[2])) {
-    return kWrongShapes;
-  }
-  return nullptr;
+  const bool areShapesRight =
+      x.rank() == 4 && x == call.result().shape && fits(gamma) && fits(beta);
+  return areShapesRight ? nullptr : kWrongShapes;
 }
 
+namespace {
+
+// Returns the means and the variances of several neighbouring channels of an image. Element `begin`
+// of x is the first of these channels in the first pixel, and each further pixel lies `step`
+// elements farther, up to `end`. `zeros` is an array with a 0 for each of the channels.
+template <class T, class Numbers>
+std::pair<Numbers, Numbers> GetMeansAndVariances(const Elements<T>& x, int64_t begin, int64_t end,
+                                                 int64_t step, const Numbers& zeros) {
+  const auto pixels = static_cast<double>((end - begin + step - 1) / step);
+  Numbers means = zeros;
+  for (int64_t pixel = begin; pixel < end; pixel += step) {
+    for (size_t c = 0; c < means.size(); ++c) means[c] += x[pixel + c];
+  }
+  for (double& mean : means) mean /= pixels;
+
+  // The variance is the mean of the squared distances from the mean.
+  Numbers variances = zeros;
+  for (int64_t pixel = begin; pixel < end; pixel += step) {
+    for (size_t c = 0; c < means.size(); ++c) {
+      const double distance = x[pixel + c] - means[c];
+      variances[c] += distance * distance;
+    }
+  }
+  for (double& variance : variances) variance /= pixels;
+  return {means, variances};
+}
+
+}  // namespace
+
+// Computes kInstanceNorm: shifts and scales each channel of each image so that its pixels have a
+// mean of 0 and a variance of 1. Then multiplies them by the channel's gamma and adds its beta.
 void InstanceNorm(const Call& call) {
-  const Shape& shape = call.x().shape;
-  const int64_t pixels = shape.Count(kHeight, kChannel), channels = shape[kChannel];
-  WithElements<float, Float16>(call.x(), [&]<class T>(Elements<T> x) {
-    const Elements<T> gammas(*call.inputs[1]), betas(*call.inputs[2]), y(call.y());
-    // 0 if all channels use the same element.
-    const int64_t gammaStep = call.inputs[1]->Count() > 1, betaStep = call.inputs[2]->Count() > 1;
-    for (int64_t batch = 0; batch < shape[kBatch]; ++batch) {
-      const int64_t begin = batch * pixels * channels, end = begin + pixels * channels;
-      ForEachGroup(channels, [&](int64_t first, auto means) {
-        // Calls f(index of the element, channel within the group) for each pixel.
-        const auto forEach = [&](auto f) {
-          for (int64_t i = begin + first; i < end; i += channels) {
-            for (size_t c = 0; c < means.size(); ++c) f(i + c, c);
-          }
-        };
+  const Shape& shape = call.input().shape;
+  const int64_t channels = shape[kChannel];
+  const int64_t imageSize = shape.Count(kHeight, kChannel) * channels;  // in elements
+  WithElements<float, Float16>(call.input(), [&]<class T>(Elements<T> x) {
+    const Elements<T> gammas(*call.inputs[1]), betas(*call.inputs[2]), y(call.result());
+    // All channels can share one gamma or beta. Then the step from channel to channel is 0.
+    const int64_t gammaStep = call.inputs[1]->Count() > 1 ? 1 : 0;
+    const int64_t betaStep = call.inputs[2]->Count() > 1 ? 1 : 0;
 
-        auto factors = means;
-        forEach([&](int64_t i, size_t c) { means[c] += x[i]; });
-        for (double& mean : means) mean /= static_cast<double>(pixels);
-
-        // `factors` first holds the sums of squares, then what each channel is multiplied by.
-        forEach([&](int64_t i, size_t c) {
-          const double distance = x[i] - means[c];
-          factors[c] += distance * distance;
-        });
-        for (size_t c = 0; c < means.size(); ++c) {
-          const double variance = factors[c] / static_cast<double>(pixels);
-          factors[c] =
-              gammas[(first + c) * gammaStep] / std::sqrt(variance + call.attributes.epsilon);
+    for (int64_t image = 0; image < shape[kBatch]; ++image) {
+      const int64_t end = (image + 1) * imageSize;
+      // Compute several neighbouring channels at once, from channel `first` on. `zeros` is an array
+      // with a 0 for each of them.
+      ForEachGroup(channels, [&](int64_t first, const auto zeros) {
+        const int64_t begin = image * imageSize + first;
+        const auto [means, variances] = GetMeansAndVariances(x, begin, end, channels, zeros);
+        auto factors = zeros;
+        for (size_t c = 0; c < zeros.size(); ++c) {
+          const double deviation = std::sqrt(variances[c] + call.attributes.epsilon);
+          factors[c] = gammas[(first + c) * gammaStep] / deviation;
         }
-
-        forEach([&](int64_t i, size_t c) {
-          const double value = (x[i] - means[c]) * factors[c] + betas[(first + c) * betaStep];
-          y.Set(i, static_cast<float>(value));
-        });
+        for (int64_t pixel = begin; pixel < end; pixel += channels) {
+          for (size_t c = 0; c < zeros.size(); ++c) {
+            const double scaled = (x[pixel + c] - means[c]) * factors[c];
+            y.Set(pixel + c, static_cast<float>(scaled + betas[(first + c) * betaStep]));
+          }
+        }
       });
     }
   });

@@ -10,6 +10,7 @@ namespace {
 
 constexpr size_t kAnyCount = ~size_t{0};
 
+// What is needed to run an operation.
 struct Kernel {
   Op op;
   const char* name;
@@ -18,7 +19,7 @@ struct Kernel {
   ComputeFunction compute;
 };
 
-// In the order of Op, so that an operation's value is the index of its row.
+// The kernels of all operations, in the order of Op: an operation's value is the index of its row.
 constexpr Kernel kKernels[] = {
     {Op::kConv2D, "Conv2D", 3, 1, CheckConvolution, Convolution},
     {Op::kDepthwiseConv2D, "DepthwiseConv2D", 3, 1, CheckConvolution, Convolution},
@@ -101,6 +102,7 @@ constexpr Kernel kKernels[] = {
     {Op::kLogSoftmax, "LogSoftmax", 1, 1, CheckSoftmax, Softmax},
 };
 
+// Returns whether the rows of kKernels are in the order of Op, and none is missing.
 constexpr bool AreKernelsInOrder() {
   size_t i = 0;
   for (const Kernel& kernel : kKernels) {
@@ -112,10 +114,27 @@ static_assert(AreKernelsInOrder());
 
 const Kernel& KernelOf(Op op) { return kKernels[static_cast<size_t>(op)]; }
 
-// The largest tensor. Its size fits 32 bits, so that it is the same on every machine.
+// The size of the largest tensor that is accepted. It fits 32 bits, so that 32-bit machines accept
+// the same tensors as 64-bit ones.
 constexpr int64_t kMaxBytes = std::numeric_limits<int32_t>::max();
 
-// Returns what is wrong with the tensor's shape, scale or zero point, or nullptr.
+// Returns the lowest and the highest zero point that a tensor of this type can have. The zero point
+// of a quantised tensor must be a value that an element can have.
+std::pair<int32_t, int32_t> GetZeroPointRange(Type type) {
+  switch (type) {
+    case Type::kUInt8:
+      return {0, 255};
+    case Type::kInt8:
+      return {-128, 127};
+    case Type::kInt16:
+      return {-32768, 32767};
+    default:
+      return {0, 0};  // other types aren't quantised
+  }
+}
+
+// Returns what is wrong with the tensor's shape, scale or zero point, or nullptr if they are valid.
+// They can be wrong if they come out of a damaged file.
 const char* CheckTensor(const Tensor& tensor) {
   int64_t count = 1;
   for (int32_t extent : tensor.shape) {
@@ -126,18 +145,15 @@ const char* CheckTensor(const Tensor& tensor) {
     return "an operand is too large";
   if (IsFloat(tensor.type)) return nullptr;
 
-  // A zero point must be a value that an element can have.
-  const bool isSymmetric = tensor.type == Type::kInt32 || tensor.type == Type::kBool;
-  const int32_t low = tensor.type == Type::kUInt8 ? 0 : tensor.type == Type::kInt8 ? -128 : -32768;
-  const int32_t high = tensor.type == Type::kUInt8 ? 255 : tensor.type == Type::kInt8 ? 127 : 32767;
-  const bool isValid =
-      std::isnormal(tensor.scale) && tensor.scale > 0 &&
-      (isSymmetric ? tensor.zeroPoint == 0 : tensor.zeroPoint >= low && tensor.zeroPoint <= high);
+  const auto [low, high] = GetZeroPointRange(tensor.type);
+  const bool isValid = std::isnormal(tensor.scale) && tensor.scale > 0 && tensor.zeroPoint >= low &&
+                       tensor.zeroPoint <= high;
   return isValid ? nullptr : "an operand has an impossible scale or zero point";
 }
 
 }  // namespace
 
+// Checks what all operations have in common, and then calls the check function of this one.
 const char* Check(const Operation& operation, Operands inputs, Operands outputs) {
   const Kernel& kernel = KernelOf(operation.op);
   if ((kernel.inputs != kAnyCount && inputs.size() != kernel.inputs) ||
@@ -145,24 +161,29 @@ const char* Check(const Operation& operation, Operands inputs, Operands outputs)
     return "it has a wrong number of operands";
   }
 
-  for (Operands operands : {outputs, inputs}) {
+  // Each operand must be valid. It can only be absent if it is an input of kLstm.
+  const auto checkOperands = [](Operands operands, bool canBeAbsent) -> const char* {
     for (const Tensor* tensor : operands) {
-      // Only inputs of kLstm can be absent. It has another number of outputs.
-      const bool isOptional = operation.op == Op::kLstm && operands.size() == kernel.inputs;
-      if (tensor == nullptr && !isOptional) return "an operand is absent";
+      if (tensor == nullptr && !canBeAbsent) return "an operand is absent";
       if (tensor == nullptr) continue;
       if (const char* problem = CheckTensor(*tensor)) return problem;
     }
-  }
+    return nullptr;
+  };
+  if (const char* problem = checkOperands(outputs, /*canBeAbsent=*/false)) return problem;
+  const bool canLackInputs = operation.op == Op::kLstm;
+  if (const char* problem = checkOperands(inputs, canLackInputs)) return problem;
 
-  // Only filters can have a scale for each channel.
+  // Only filters can have a scale for each channel. The kernels would ignore those of other
+  // operands.
   const bool hasFilter = kernel.check == CheckConvolution || kernel.check == CheckFullyConnected;
   const auto hasScales = [](const Tensor* tensor) { return tensor && !tensor->scales.empty(); };
-  bool isMisplaced = std::ranges::any_of(outputs, hasScales);
+  bool hasMisplacedScales = std::ranges::any_of(outputs, hasScales);
   for (size_t i = 0; i < inputs.size(); ++i) {
-    isMisplaced |= hasScales(inputs[i]) && !(hasFilter && i == kFilter);
+    const bool isFilter = hasFilter && i == kFilter;
+    hasMisplacedScales |= hasScales(inputs[i]) && !isFilter;
   }
-  if (isMisplaced) return "an operand that is no filter has a scale for each channel";
+  if (hasMisplacedScales) return "an operand that is no filter has a scale for each channel";
 
   return kernel.check({operation.op, operation.attributes, inputs, outputs});
 }
@@ -171,24 +192,30 @@ void Compute(const Operation& operation, Operands inputs, Operands outputs) {
   KernelOf(operation.op).compute({operation.op, operation.attributes, inputs, outputs});
 }
 
-int64_t Work(const Operation& operation, Operands inputs, Operands outputs) {
+// Estimates how often the innermost loop of the operation's kernel runs. Callers refuse operations
+// that would take minutes, and give only large ones to several threads.
+int64_t EstimateIterations(const Operation& operation, Operands inputs, Operands outputs) {
   const int64_t results = outputs[0]->Count();
   switch (operation.op) {
     case Op::kConv2D:
     case Op::kDepthwiseConv2D:
     case Op::kFullyConnected:
-      // The bias has one element for each output channel.
+      // Each result takes a multiplication for each weight of its output channel. The bias has one
+      // element for each of these channels.
       return results * (inputs[kFilter]->Count() / inputs[kBias]->Count());
     case Op::kTransposeConv2D: {
-      // For each result the kernel goes through all rows of the filter, but only one row in a
-      // stride meets a pixel. Of these rows it goes through all columns, and again only one column
-      // in a stride meets a pixel and is multiplied. Any of the three loops can be the longest.
+      // A transposed convolution spreads the pixels of the input: they lie a stride apart, with
+      // gaps in between. With a stride of 3, only about each third row of the filter meets pixels,
+      // and in such a row about each third column. For each result, the kernel tries all rows of
+      // the filter, and all columns of the rows that meet pixels. Trying can take longer than
+      // multiplying.
       const Shape& filter = inputs[kFilter]->shape;
       const Size& stride = operation.attributes.stride;
-      const int64_t rows = (filter[kHeight] - 1) / stride.height + 1;
-      const int64_t columns = (filter[kWidth] - 1) / stride.width + 1;
-      return results * std::max({int64_t{filter[kHeight]}, rows * filter[kWidth],
-                                 rows * columns * filter[kChannel]});
+      const int64_t usedRows = (filter[kHeight] - 1) / stride.height + 1;
+      const int64_t usedColumns = (filter[kWidth] - 1) / stride.width + 1;
+      const int64_t triedRows = filter[kHeight], triedColumns = usedRows * filter[kWidth];
+      const int64_t multiplications = usedRows * usedColumns * filter[kChannel];
+      return results * std::max({triedRows, triedColumns, multiplications});
     }
     case Op::kRoiAlign: {
       const Size samples =
@@ -197,13 +224,16 @@ int64_t Work(const Operation& operation, Operands inputs, Operands outputs) {
     }
     case Op::kLstm:
     case Op::kQuantizedLstm: {
-      // Inputs 1 to 8 are the weights of four gates, for the input and for the output state.
+      // Four gates have weights for the input and for the output state.
+      constexpr size_t kFirstWeights = 1, kForgetGateWeights = 2, kWeightTensors = 8;
       int64_t weights = 0;
-      for (const Tensor* gate : inputs.subspan(1, 8)) weights += gate ? gate->Count() : 0;
-      // They are used once for each row of the input. The forget gate's weights, which are never
-      // absent, have rows of the same length.
-      constexpr size_t kForgetWeights = 2;
-      return weights * (inputs[0]->Count() / inputs[kForgetWeights]->shape[1]);
+      for (const Tensor* tensor : inputs.subspan(kFirstWeights, kWeightTensors)) {
+        weights += tensor ? tensor->Count() : 0;
+      }
+      // All these weights are used once for each row of the input. Its rows are as long as those of
+      // the forget gate's weights, which are never absent.
+      const int64_t inputRows = inputs[0]->Count() / inputs[kForgetGateWeights]->shape[1];
+      return weights * inputRows;
     }
     case Op::kBoxNms:  // compares each box of a class with every other
       return inputs[0]->Count() * inputs[0]->shape[0];

@@ -1,5 +1,6 @@
-// Operations on tensors, each computed by a plain loop over its elements. Results of faster
-// implementations are compared with these.
+// Operations on tensors, each computed by a plain loop over its elements. The stand-ins for
+// accelerators compute with them, and tests compare the results of faster implementations with
+// theirs.
 //
 //   Tensor x{Type::kFloat32, {1, 4, 4, 3}, input}, filter{...}, bias{...}, y{...};
 //   Compute({Op::kConv2D, {.stride = {2, 2}}}, {&x, &filter, &bias}, {&y});
@@ -17,8 +18,8 @@
 
 namespace quiren::kernels {
 
-// The comment behind an operation lists its inputs in their order. An operation has one result
-// unless its comment lists several. Stored networks hold these numbers: add new ones at the end.
+// The comment on an operation lists its inputs in their order. An operation has one result unless
+// its comment lists several. Stored networks hold these numbers: add new ones at the end.
 enum class Op : uint8_t {
   // Operations on images. The filter of a convolution is [output channel, height, width,
   // input channel / groups], that of a depthwise one [1, height, width, output channel]. If the
@@ -31,11 +32,13 @@ enum class Op : uint8_t {
   kL2Pool,           // image
   kMaxPool,          // image
   kMinPool,          // image
-  kRecipSumPool,     // image; 1 / sum of a window, or 65,504 (the largest half) if the sum is 0
-  kRecipRootPool,    // image; 1 / square root of a window's mean, or 65,504 if the mean is 0
-  kResizeBilinear,   // image
-  kResizeNearest,    // image
-  kInstanceNorm,     // image, gamma, beta
+  // These two take an image. Where they would divide by 0, they give 65,504, the greatest number in
+  // half precision.
+  kRecipSumPool,    // 1 / sum of a window
+  kRecipRootPool,   // 1 / square root of a window's mean
+  kResizeBilinear,  // image
+  kResizeNearest,   // image
+  kInstanceNorm,    // image, gamma, beta
 
   // input, filter [output, input], bias as for convolutions. The input may have any shape: it is
   // read as rows that are as long as the filter's.
@@ -84,8 +87,8 @@ enum class Op : uint8_t {
   kArgMax,  // the Int32 index of the greatest element; the first of several equal ones
   kArgMin,
 
-  // Operations that move elements. If the result has another scale or zero point than the input,
-  // they are converted, too.
+  // Operations that move elements. 8-bit elements are converted if the result has another type,
+  // scale or zero point than the input.
   kReshape,
   kTranspose,
   kConcat,  // any number of inputs
@@ -110,7 +113,9 @@ enum class Op : uint8_t {
 
   // The operations from here on were added later and are in no order.
 
-  kCast,  // input; copies the stored numbers without regard to scales. Integers lose fractions.
+  // input; converts the stored numbers to another type, without regard to scales. Between 8-bit
+  // types, the bits stay as they are.
+  kCast,
   // input, gamma, beta. Normalises over all dimensions from the axis on. gamma and beta are
   // repeated until they have as many elements as the input.
   kLayerNorm,
@@ -149,7 +154,7 @@ enum class Op : uint8_t {
   // Results: the height there [box, point], and its position as x and y [box, point, 2].
   kHeatmapMax,
 
-  kLookup,              // bytes, a table of 256 elements; each byte is replaced by its entry
+  kLookup,  // 8-bit input, table of 256 elements; replaces each element by its entry in the table
   kAbsoluteDifference,  // two inputs, as for kAdd
   kLogSoftmax,          // input; the logarithm of kSoftmax
 };
@@ -168,9 +173,9 @@ struct Size {
 
 // How resizing and kRoiAlign find the place in the input image that a pixel of the result shows.
 struct Sampling {
-  // For resizing. With `alignCorners` the centres of the corner pixels of both images coincide,
-  // with `halfPixelCenters` the edges of both images, and with neither the centres of their first
-  // pixels.
+  // For resizing: what must coincide if both images are laid on top of each other. With
+  // `alignCorners` these are the centres of the corner pixels, with `halfPixelCenters` the edges of
+  // the images, and with neither the centres of their first pixels.
   bool alignCorners = false;
   bool halfPixelCenters = false;
   // For resizing: how many pixels of the input one pixel of the result covers, or 0 to compute that
@@ -180,34 +185,39 @@ struct Sampling {
   float heightRatio = 0;
 };
 
-// Which boxes kBoxNms leaves, and how many. How much two boxes overlap is the area that they share
-// divided by the area that they cover together, from 0 to 1.
+// Says which boxes kBoxNms keeps, and how many. Two boxes overlap by the area that they share,
+// divided by the area that they cover together: 0 if they are apart, and 1 if they are the same.
 struct Suppression {
-  // What happens to a box that overlaps a better one of its class. kHard: it is removed. kLinear:
-  // its score is multiplied by 1 - overlap. kGaussian: its score falls with the overlap's square.
+  // What happens to a box that overlaps one of its class with a higher score. kHard: it is removed.
+  // kLinear: its score is multiplied by 1 - overlap. kGaussian: its score is multiplied by
+  // exp(-overlap * overlap / sigma).
   enum Kind : int32_t { kHard, kLinear, kGaussian };
   int32_t kind = kHard;
-  int32_t most = -1;        // greatest number of boxes in an image; negative: any number
-  float lowest = 0;         // boxes with a lower score are left out from the beginning
-  float overlap = 0;        // kHard and kLinear: a smaller overlap has no effect
-  float sigma = 1;          // kGaussian: the greater it is, the less the score falls
-  float lowestReduced = 0;  // kLinear and kGaussian: a box whose score falls below this is removed
+  int32_t maxBoxes = -1;  // the greatest number of boxes to keep for an image; negative: all
+  float minScore = 0;     // boxes with a lower score are removed before any are compared
+  float minOverlap = 0;   // kHard and kLinear: a smaller overlap has no effect
+  float sigma = 1;        // kGaussian: the greater it is, the less the score falls
+  // kLinear and kGaussian: a box that was compared with a better one is removed if its score is
+  // below this.
+  float minReducedScore = 0;
 };
 
-// The function that kLstm applies to new values and to the cell state.
+// The function that kLstm applies to new values for the cell state, and to the cell state when it
+// computes the output.
 enum class LstmActivation : int32_t { kNone, kRelu, kRelu1, kRelu6, kTanh, kSignBit, kSigmoid };
 
-// The parameters of all operations. Each operation reads only those whose comments name it.
+// The parameters of all operations. An operation reads only the fields whose comments name it.
 struct Attributes {
-  Padding padding = {};  // convolutions, pools, kSpaceToBatch; kBatchToSpace crops by it
-  Size stride = {};      // convolutions, pools
-  Size dilation = {};    // convolutions
-  Size window = {};      // pools; kRoiAlign: samples in each cell, 0 for about one a pixel
-  int32_t groups = 1;    // kConv2D, kChannelShuffle
-  Size block = {};       // kDepthToSpace, kSpaceToDepth, kBatchToSpace, kSpaceToBatch
-  int32_t axis = -1;     // operations along one dimension; a negative axis counts from the end
-  float alpha = 1;       // kElu
-  float beta = 1;        // kSoftmax, kLogSoftmax
+  // Convolutions, pools, kSpaceToBatch, kSpaceToDepth. kBatchToSpace and kDepthToSpace crop by it.
+  Padding padding = {};
+  Size stride = {};    // convolutions, pools
+  Size dilation = {};  // convolutions
+  Size window = {};    // pools; kRoiAlign: samples in each cell, 0 for about one a pixel
+  int32_t groups = 1;  // convolutions but kDepthwiseConv2D, kChannelShuffle
+  Size block = {};     // kDepthToSpace, kSpaceToDepth, kBatchToSpace, kSpaceToBatch
+  int32_t axis = -1;   // operations along one dimension, kLayerNorm; negative: from the end
+  float alpha = 1;     // kElu
+  float beta = 1;      // kSoftmax, kLogSoftmax
   // kInstanceNorm, kLayerNorm: added to the variance. kHeatmapMax: how flat a map may be around its
   // greatest element. If it is flatter, the result is the position of that element.
   float epsilon = 0;
@@ -234,9 +244,9 @@ struct Operation {
 
 using Operands = std::span<const Tensor* const>;
 
-// Returns why the operation can't be computed on these operands, or nullptr if it can. This depends
-// on types, shapes and attributes only, so the operands need no data yet. An operation that passes
-// never reads or writes outside its operands, whatever their data.
+// Returns why the operation can't be computed on these operands, or nullptr if it can. The data
+// aren't read, so the operands need none yet. They may come out of a damaged file: an operation
+// that passes never reads or writes outside its operands, whatever their data.
 const char* Check(const Operation& operation, Operands inputs, Operands outputs);
 
 // Computes the operation. Its operands must have passed Check.
@@ -248,9 +258,9 @@ inline void Compute(const Operation& operation, std::initializer_list<const Tens
           Operands(outputs.begin(), outputs.size()));
 }
 
-// Estimates how many steps Compute takes, such as multiplications for a convolution, or elements
-// for an activation function.
-int64_t Work(const Operation& operation, Operands inputs, Operands outputs);
+// Estimates how often the innermost loop of Compute runs, for instance once for each multiplication
+// of a convolution, and once for each element of an activation function.
+int64_t EstimateIterations(const Operation& operation, Operands inputs, Operands outputs);
 
 const char* NameOf(Op op);
 

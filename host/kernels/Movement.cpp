@@ -1,23 +1,40 @@
-// Operations that only move elements. Each of them describes which boxes of its input go where in
-// its output, and CopyBox copies them.
+// Operations that only move elements. Each of them describes by nested loops which elements of its
+// input go where in its result, and CopyElements runs the loops.
 
 #include <algorithm>
 #include <cstring>
 
-#include "host/kernels/Box.h"
 #include "host/kernels/Call.h"
 #include "host/kernels/Elements.h"
+#include "host/kernels/LoopNest.h"
 
 namespace quiren::kernels {
 namespace {
 
-using Copy = Box<2>;  // of each pair of offsets or strides, the first one is for the input
+// How far an element is from another one in the input of a copy, and how far in its result. Both
+// are counted in elements.
+struct CopyDistance {
+  int64_t input = 0, result = 0;
+};
 
+// Nested loops over the elements to copy.
+class CopyLoops : public LoopNest<2> {
+ public:
+  // `begin` tells where the first element is.
+  explicit CopyLoops(CopyDistance begin = {}) : LoopNest<2>({begin.input, begin.result}) {}
+
+  // Adds a loop inside the others, which copies `count` elements that are `stride` apart.
+  void AddLoop(int64_t count, CopyDistance stride) {
+    LoopNest<2>::AddLoop(count, {stride.input, stride.result});
+  }
+};
+
+// Copies elements as they are stored. T has their size, but not always their type.
 template <class T>
-void CopyElements(const Copy& box, const Tensor& x, const Tensor& y) {
+void CopyStoredElements(const CopyLoops& loops, const Tensor& x, const Tensor& y) {
   const T* from = x.As<T>();
   T* to = y.As<T>();
-  box.ForEachRow([&](const auto& begin, int64_t count, const auto& step) {
+  loops.ForEachRow([&](const auto& begin, int64_t count, const auto& step) {
     if (step[0] == 1 && step[1] == 1) {
       std::memmove(to + begin[1], from + begin[0], count * sizeof(T));
       return;
@@ -26,26 +43,30 @@ void CopyElements(const Copy& box, const Tensor& x, const Tensor& y) {
   });
 }
 
-// Copies a box of elements from x to y. If y has another scale or zero point, they are converted.
-void CopyBox(const Copy& box, const Tensor& x, const Tensor& y) {
+// Copies the elements that `loops` visit from x to y. If these are 8-bit tensors with different
+// types, scales or zero points, the elements are converted. x and y must have passed CanCopy.
+void CopyElements(const CopyLoops& loops, const Tensor& x, const Tensor& y) {
   if (IsEightBit(x.type) && !SameQuantisation(x, y)) {
+    // Look each element up in a table that holds the converted element for all 256 values.
     const ByteTable table = MakeByteTable(Op::kConvert, {}, x, y);
-    const uint8_t* from = x.As<uint8_t>();
-    uint8_t* to = y.As<uint8_t>();
-    box.ForEachRow([&](const auto& begin, int64_t count, const auto& step) {
-      for (int64_t i = 0; i < count; ++i) {
-        to[begin[1] + i * step[1]] = table[from[begin[0] + i * step[0]]];
-      }
+    loops.ForEachRow([&](const auto& begin, int64_t count, const auto& step) {
+      const auto [inputBegin, resultBegin] = begin;
+      const auto [inputStep, resultStep] = step;
+      const uint8_t* from = x.As<uint8_t>() + inputBegin;
+      uint8_t* to = y.As<uint8_t>() + resultBegin;
+      for (int64_t i = 0; i < count; ++i) to[i * resultStep] = table[from[i * inputStep]];
     });
     return;
   }
+
+  // Otherwise, the type doesn't matter, but only the size of an element.
   switch (SizeOf(x.type)) {
     case 1:
-      return CopyElements<uint8_t>(box, x, y);
+      return CopyStoredElements<uint8_t>(loops, x, y);
     case 2:
-      return CopyElements<uint16_t>(box, x, y);
+      return CopyStoredElements<uint16_t>(loops, x, y);
     default:
-      return CopyElements<uint32_t>(box, x, y);
+      return CopyStoredElements<uint32_t>(loops, x, y);
   }
 }
 
@@ -53,7 +74,7 @@ void CopyBox(const Copy& box, const Tensor& x, const Tensor& y) {
 void FillWith(const Tensor& y, float value) {
   const int64_t count = y.Count();
   if (IsEightBit(y.type)) {
-    // Quantise the value only once.
+    // Quantise the value only once, as the single element of a tensor.
     uint8_t byte;
     Tensor byteTensor = y;
     byteTensor.data = &byte;
@@ -66,25 +87,25 @@ void FillWith(const Tensor& y, float value) {
   }
 }
 
-// Returns whether CopyBox can copy elements from x to y.
+// Returns whether CopyElements can copy elements from x to y. It only converts 8-bit elements.
 bool CanCopy(const Tensor& x, const Tensor& y) {
   if (x.type == Type::kInt16 && !SameQuantisation(x, y)) return false;
   return x.type == y.type || (IsEightBit(x.type) && IsEightBit(y.type));
 }
 
 // kSpaceToDepth and kSpaceToBatch cut an image into blocks and turn each block into one pixel of a
-// smaller, packed image. The pixels of a block go into different channels, or into different images
-// of the batch: all first pixels into the first part of these, all second ones into the next, and
-// so on. kDepthToSpace and kBatchToSpace do the reverse.
+// smaller, packed image. kSpaceToDepth puts the pixels of a block into different channels: those of
+// the first pixel come first, then those of the second one, and so on. kSpaceToBatch puts them into
+// different images of the batch in the same way. kDepthToSpace and kBatchToSpace do the reverse.
 struct Blocking {
   const Tensor& image;
   const Tensor& packed;
-  bool unpacks;     // whether `packed` is the input and `image` the result
-  bool onChannels;  // whether pixels of a block are in different channels, not different images
+  bool unpacks;     // true if `packed` is the input and `image` the result
+  bool onChannels;  // true if the pixels of a block are in different channels, false if in images
 
   explicit Blocking(const Call& call)
-      : image(Unpacks(call.op) ? call.y() : call.x()),
-        packed(Unpacks(call.op) ? call.x() : call.y()),
+      : image(Unpacks(call.op) ? call.result() : call.input()),
+        packed(Unpacks(call.op) ? call.input() : call.result()),
         unpacks(Unpacks(call.op)),
         onChannels(call.op == Op::kDepthToSpace || call.op == Op::kSpaceToDepth) {}
 
@@ -94,48 +115,55 @@ struct Blocking {
 }  // namespace
 
 const char* CheckReshape(const Call& call) {
-  if (!CanCopy(call.x(), call.y())) return kWrongTypes;
-  return call.x().Count() != call.y().Count() ? kWrongShapes : nullptr;
+  if (!CanCopy(call.input(), call.result())) return kWrongTypes;
+  return call.input().Count() != call.result().Count() ? kWrongShapes : nullptr;
 }
 
 void Reshape(const Call& call) {
-  Copy box;
-  box.Add(call.y().Count(), {1, 1});
-  CopyBox(box, call.x(), call.y());
+  CopyLoops loops;
+  loops.AddLoop(call.result().Count(), {.input = 1, .result = 1});
+  CopyElements(loops, call.input(), call.result());
 }
 
+// Returns why kTranspose can't be computed on these operands, or nullptr if it can. The attribute
+// `dimensions` must name each dimension of the input once.
 const char* CheckTranspose(const Call& call) {
-  const Shape& x = call.x().shape;
-  const Shape& y = call.y().shape;
+  const Shape& x = call.input().shape;
+  const Shape& y = call.result().shape;
   const auto& order = call.attributes.dimensions;
-  if (!CanCopy(call.x(), call.y())) return kWrongTypes;
+  if (!CanCopy(call.input(), call.result())) return kWrongTypes;
   if (order.size() != x.rank()) return kWrongAttributes;
   if (y.rank() != x.rank()) return kWrongShapes;
-  uint32_t seen = 0;  // bit i tells whether the order has dimension i already
+
+  std::array<bool, kMaxRank> isNamed = {};  // for each dimension: whether `order` has named it
   for (size_t i = 0; i < order.size(); ++i) {
-    if (order[i] < 0 || order[i] >= static_cast<int32_t>(order.size()) || seen >> order[i] & 1) {
-      return kWrongAttributes;
-    }
-    seen |= 1u << order[i];
-    if (y[i] != x[order[i]]) return kWrongShapes;
+    const int32_t dimension = order[i];
+    const bool exists = dimension >= 0 && dimension < static_cast<int32_t>(order.size());
+    if (!exists || isNamed[dimension]) return kWrongAttributes;
+    isNamed[dimension] = true;
+    if (y[i] != x[dimension]) return kWrongShapes;
   }
   return nullptr;
 }
 
 void Transpose(const Call& call) {
-  const auto inputStrides = Strides(call.x().shape), outputStrides = Strides(call.y().shape);
-  Copy box;
-  for (size_t i = 0; i < call.y().shape.rank(); ++i) {
-    box.Add(call.y().shape[i], {inputStrides[call.attributes.dimensions[i]], outputStrides[i]});
+  const auto inputStrides = Strides(call.input().shape),
+             outputStrides = Strides(call.result().shape);
+  CopyLoops loops;
+  for (size_t i = 0; i < call.result().shape.rank(); ++i) {
+    loops.AddLoop(call.result().shape[i], {.input = inputStrides[call.attributes.dimensions[i]],
+                                           .result = outputStrides[i]});
   }
-  CopyBox(box, call.x(), call.y());
+  CopyElements(loops, call.input(), call.result());
 }
 
-// Checks kConcat and kSplit. Both have parts that follow one another along the axis of a whole: the
-// result of kConcat, or the input of kSplit.
+// Returns why kConcat or kSplit can't be computed on these operands, or nullptr if it can. The
+// inputs of kConcat are parts of its result, and the results of kSplit are parts of its input.
+// These parts must fill that tensor along the axis, and have its extents along all other
+// dimensions.
 const char* CheckConcat(const Call& call) {
   const bool splits = call.op == Op::kSplit;
-  const Tensor& whole = splits ? call.x() : call.y();
+  const Tensor& whole = splits ? call.input() : call.result();
   const int32_t axis = ResolveAxis(call.attributes.axis, whole.shape);
   if (axis < 0) return kWrongAttributes;
   int64_t total = 0;
@@ -150,69 +178,86 @@ const char* CheckConcat(const Call& call) {
   return total != whole.shape[axis] ? kWrongShapes : nullptr;
 }
 
+// Computes kConcat: joins the inputs along the axis. For each index in the dimensions outside the
+// axis, every input has a run of neighbouring elements. The result has a longer run, in which these
+// follow one another.
 void Concat(const Call& call) {
-  const Shape& y = call.y().shape;
+  const Shape& y = call.result().shape;
   const int32_t axis = ResolveAxis(call.attributes.axis, y);
-  int64_t begin = 0;
+  const int64_t runs = y.Count(0, axis), resultRunLength = y.Count(axis, y.rank());
+  int64_t begin = 0;  // where the input's elements begin in a run of the result
   for (const Tensor* input : call.inputs) {
-    const int64_t length = input->shape.Count(axis, y.rank());
-    Copy box({0, begin});
-    box.Add(y.Count(0, axis), {length, y.Count(axis, y.rank())});
-    box.Add(length, {1, 1});
-    CopyBox(box, *input, call.y());
-    begin += length;
+    const int64_t runLength = input->shape.Count(axis, y.rank());
+    CopyLoops loops({.input = 0, .result = begin});
+    loops.AddLoop(runs, {.input = runLength, .result = resultRunLength});
+    loops.AddLoop(runLength, {.input = 1, .result = 1});
+    CopyElements(loops, *input, call.result());
+    begin += runLength;
   }
 }
 
+// Computes kSplit, the reverse of Concat: cuts the input along the axis, and copies each part to a
+// result of its own. For each index in the dimensions outside the axis, the input has a run of
+// neighbouring elements, of which each result gets a part.
 void Split(const Call& call) {
-  const Shape& x = call.x().shape;
+  const Shape& x = call.input().shape;
   const int32_t axis = ResolveAxis(call.attributes.axis, x);
-  int64_t begin = 0;
-  for (const Tensor* output : call.outputs) {
-    const int64_t length = output->shape.Count(axis, x.rank());
-    Copy box({begin, 0});
-    box.Add(x.Count(0, axis), {x.Count(axis, x.rank()), length});
-    box.Add(length, {1, 1});
-    CopyBox(box, call.x(), *output);
-    begin += length;
+  const int64_t runs = x.Count(0, axis), inputRunLength = x.Count(axis, x.rank());
+  int64_t begin = 0;  // where the result's elements begin in a run of the input
+  for (const Tensor* result : call.outputs) {
+    const int64_t runLength = result->shape.Count(axis, x.rank());
+    CopyLoops loops({.input = begin, .result = 0});
+    loops.AddLoop(runs, {.input = inputRunLength, .result = runLength});
+    loops.AddLoop(runLength, {.input = 1, .result = 1});
+    CopyElements(loops, call.input(), *result);
+    begin += runLength;
   }
 }
 
 const char* CheckPad(const Call& call) {
-  if (!CanCopy(call.x(), call.y())) return kWrongTypes;
-  if (call.x().shape.rank() != call.y().shape.rank()) return kWrongShapes;
-  return call.attributes.dimensions.size() != call.x().shape.rank() ? kWrongAttributes : nullptr;
+  if (!CanCopy(call.input(), call.result())) return kWrongTypes;
+  if (call.input().shape.rank() != call.result().shape.rank()) return kWrongShapes;
+  return call.attributes.dimensions.size() != call.input().shape.rank() ? kWrongAttributes
+                                                                        : nullptr;
 }
 
+// Computes kPad: fills the result with the padding's value, and copies the input to where it begins
+// behind the padding.
 void Pad(const Call& call) {
-  const Shape& x = call.x().shape;
-  const Shape& y = call.y().shape;
+  const Shape& x = call.input().shape;
+  const Shape& y = call.result().shape;
   const auto inputStrides = Strides(x), outputStrides = Strides(y);
-  FillWith(call.y(), call.attributes.padValue);
+  FillWith(call.result(), call.attributes.padValue);
 
-  // Find the part of the input that lies inside the output: a negative padding cuts off elements.
-  Copy::Offsets begin = {};
+  // Find the part of the input that appears in the result. A negative padding cuts off elements at
+  // the beginning, and a result that is too small cuts off elements at the end.
+  CopyDistance begin;  // of this part, in the input and in the result
   std::array<int64_t, kMaxRank> extents = {};
   for (size_t i = 0; i < x.rank(); ++i) {
-    const int64_t before = call.attributes.dimensions[i];
-    const int64_t first = std::max<int64_t>(-before, 0);
-    extents[i] = std::min<int64_t>(x[i], y[i] - before) - first;
+    const int64_t paddingBefore = call.attributes.dimensions[i];
+    const int64_t first = std::max<int64_t>(-paddingBefore, 0);
+    const int64_t end = std::min<int64_t>(x[i], y[i] - paddingBefore);
+    extents[i] = end - first;
     if (extents[i] <= 0) return;
-    begin[0] += first * inputStrides[i];
-    begin[1] += (first + before) * outputStrides[i];
+    begin.input += first * inputStrides[i];
+    begin.result += (first + paddingBefore) * outputStrides[i];
   }
 
-  Copy box(begin);
-  for (size_t i = 0; i < x.rank(); ++i) box.Add(extents[i], {inputStrides[i], outputStrides[i]});
-  CopyBox(box, call.x(), call.y());
+  CopyLoops loops(begin);
+  for (size_t i = 0; i < x.rank(); ++i) {
+    loops.AddLoop(extents[i], {.input = inputStrides[i], .result = outputStrides[i]});
+  }
+  CopyElements(loops, call.input(), call.result());
 }
 
+// Returns why kStridedSlice can't be computed on these operands, or nullptr if it can. Along each
+// dimension, the first and the last element that it takes must lie in the input.
 const char* CheckStridedSlice(const Call& call) {
-  const Shape& x = call.x().shape;
-  const Shape& y = call.y().shape;
+  const Shape& x = call.input().shape;
+  const Shape& y = call.result().shape;
   const std::vector<int32_t>& begin = call.attributes.dimensions;
   const std::vector<int32_t>& steps = call.attributes.steps;
-  if (!CanCopy(call.x(), call.y())) return kWrongTypes;
+  if (!CanCopy(call.input(), call.result())) return kWrongTypes;
   if (y.rank() != x.rank()) return kWrongShapes;
   if (begin.size() != x.rank() || steps.size() != x.rank()) return kWrongAttributes;
   for (size_t i = 0; i < x.rank(); ++i) {
@@ -225,36 +270,46 @@ const char* CheckStridedSlice(const Call& call) {
   return nullptr;
 }
 
+// Computes kStridedSlice: along each dimension, copies the element at a first index and then every
+// element that is `steps` farther, until the result is full.
 void StridedSlice(const Call& call) {
-  const Shape& x = call.x().shape;
-  const Shape& y = call.y().shape;
+  const Shape& x = call.input().shape;
+  const Shape& y = call.result().shape;
   const auto inputStrides = Strides(x), outputStrides = Strides(y);
-  Copy::Offsets begin = {};
+
+  int64_t begin = 0;  // the first element that is taken from the input
   for (size_t i = 0; i < x.rank(); ++i) {
-    const int64_t first = call.attributes.dimensions[i];
-    // A negative index counts from the end.
-    begin[0] += (first < 0 ? first + x[i] : first) * inputStrides[i];
+    int64_t firstIndex = call.attributes.dimensions[i];
+    if (firstIndex < 0) firstIndex += x[i];  // a negative index counts from the end
+    begin += firstIndex * inputStrides[i];
   }
-  Copy box(begin);
+
+  CopyLoops loops({.input = begin, .result = 0});
   for (size_t i = 0; i < x.rank(); ++i) {
-    box.Add(y[i], {call.attributes.steps[i] * inputStrides[i], outputStrides[i]});
+    const int64_t step = call.attributes.steps[i];
+    loops.AddLoop(y[i], {.input = step * inputStrides[i], .result = outputStrides[i]});
   }
-  CopyBox(box, call.x(), call.y());
+  CopyElements(loops, call.input(), call.result());
 }
 
+// Returns why an operation that packs or unpacks blocks of pixels, such as kSpaceToDepth, can't be
+// computed on these operands, or nullptr if it can. `Blocking` describes these operations.
 const char* CheckBlocks(const Call& call) {
   const auto& [width, height] = call.attributes.block;
   const Blocking blocking(call);
   const Shape& image = blocking.image.shape;
   const Shape& packed = blocking.packed.shape;
-  if (!CanCopy(call.x(), call.y())) return kWrongTypes;
+  if (!CanCopy(call.input(), call.result())) return kWrongTypes;
   if (image.rank() != 4 || packed.rank() != 4) return kWrongShapes;
+
   if (width < 1 || height < 1) return kWrongAttributes;
   const Padding& padding = call.attributes.padding;
   if (std::min({padding.top, padding.bottom, padding.left, padding.right}) < 0) {
     return kWrongAttributes;
   }
-  // The pixels of a block multiply either the channels or the batch. The other one stays as it is.
+
+  // Packing multiplies the number of channels, or else the number of images in the batch, by the
+  // number of pixels in a block.
   const int64_t blockPixels = int64_t{width} * height;
   const size_t multiplied = blocking.onChannels ? kChannel : kBatch;
   const size_t unchanged = blocking.onChannels ? kBatch : kChannel;
@@ -263,7 +318,9 @@ const char* CheckBlocks(const Call& call) {
       image[unchanged] != packed[unchanged]) {
     return kWrongShapes;
   }
-  // There must be a pixel of the packed image for every pixel of the result.
+
+  // An unpacked image may leave out pixels of the outermost blocks, but each of its own pixels must
+  // be in a block.
   if (blocking.unpacks &&
       (int64_t{packed[kHeight]} * height < int64_t{image[kHeight]} + padding.top ||
        int64_t{packed[kWidth]} * width < int64_t{image[kWidth]} + padding.left)) {
@@ -290,10 +347,10 @@ void RearrangeBlocks(const Call& call) {
     return std::pair(first, std::min(end, blocks));
   };
 
-  // What lies outside the image becomes 0 in the packed one.
-  if (!blocking.unpacks) FillWith(call.y(), 0);
+  // The packed image can have blocks that reach beyond the image. Their pixels there are 0.
+  if (!blocking.unpacks) FillWith(call.result(), 0);
 
-  // Copy pixel (i, j) of all blocks at once.
+  // Copy the pixel in row i and column j of all blocks at once.
   for (int64_t i = 0; i < height; ++i) {
     const int64_t top = call.attributes.padding.top;
     const auto [firstRow, endRow] = findBlocks(i, top, height, image[kHeight], packed[kHeight]);
@@ -303,94 +360,104 @@ void RearrangeBlocks(const Call& call) {
           findBlocks(j, left, width, image[kWidth], packed[kWidth]);
       if (firstRow >= endRow || firstColumn >= endColumn) continue;
 
-      // These are for the image and the packed one. If the image is the result, they are swapped.
+      // Find the first pixel, and the steps to the next images, rows, columns and channels. These
+      // are for a copy from the image to the packed image. If that is unpacked, both change places.
       const int64_t pixelInBlock = i * width + j;
-      Copy::Offsets begin = {
+      CopyDistance begin = {
           (firstRow * height + i - top) * imageStrides[kHeight] +
               (firstColumn * width + j - left) * imageStrides[kWidth],
           firstRow * packedStrides[kHeight] + firstColumn * packedStrides[kWidth] +
               pixelInBlock *
                   (blocking.onChannels ? image[kChannel] : image[kBatch] * packedStrides[kBatch])};
-      Copy::Offsets steps[] = {{imageStrides[kBatch], packedStrides[kBatch]},
-                               {imageStrides[kHeight] * height, packedStrides[kHeight]},
-                               {imageStrides[kWidth] * width, packedStrides[kWidth]},
-                               {1, 1}};
+      CopyDistance steps[] = {{imageStrides[kBatch], packedStrides[kBatch]},
+                              {imageStrides[kHeight] * height, packedStrides[kHeight]},
+                              {imageStrides[kWidth] * width, packedStrides[kWidth]},
+                              {1, 1}};
       if (blocking.unpacks) {
-        std::swap(begin[0], begin[1]);
-        for (Copy::Offsets& step : steps) std::swap(step[0], step[1]);
+        std::swap(begin.input, begin.result);
+        for (CopyDistance& step : steps) std::swap(step.input, step.result);
       }
 
-      Copy box(begin);
-      box.Add(image[kBatch], steps[0]);
-      box.Add(endRow - firstRow, steps[1]);
-      box.Add(endColumn - firstColumn, steps[2]);
-      box.Add(image[kChannel], steps[3]);
-      CopyBox(box, call.x(), call.y());
+      CopyLoops loops(begin);
+      loops.AddLoop(image[kBatch], steps[0]);
+      loops.AddLoop(endRow - firstRow, steps[1]);
+      loops.AddLoop(endColumn - firstColumn, steps[2]);
+      loops.AddLoop(image[kChannel], steps[3]);
+      CopyElements(loops, call.input(), call.result());
     }
   }
 }
 
 const char* CheckChannelShuffle(const Call& call) {
-  const Shape& shape = call.x().shape;
+  const Shape& shape = call.input().shape;
   const int32_t axis = ResolveAxis(call.attributes.axis, shape), groups = call.attributes.groups;
-  if (!CanCopy(call.x(), call.y())) return kWrongTypes;
-  if (shape != call.y().shape) return kWrongShapes;
+  if (!CanCopy(call.input(), call.result())) return kWrongTypes;
+  if (shape != call.result().shape) return kWrongShapes;
   return axis < 0 || groups < 1 || shape[axis] % groups != 0 ? kWrongAttributes : nullptr;
 }
 
+// Computes kChannelShuffle: interleaves groups of channels. Of 6 channels in 2 groups, the result
+// has 0, 3, 1, 4, 2, 5.
 void ChannelShuffle(const Call& call) {
-  const Shape& shape = call.x().shape;
+  const Shape& shape = call.input().shape;
   const int32_t axis = ResolveAxis(call.attributes.axis, shape);
   const int32_t groups = call.attributes.groups, groupSize = shape[axis] / groups;
-  const int64_t stride = shape.Count(axis + 1, shape.rank());
+  const int64_t channelSize = shape.Count(axis + 1, shape.rank());  // in elements
+  const int64_t allChannels = shape[axis] * channelSize;
+
   // Channel i of group g is channel g * groupSize + i of the input and i * groups + g of the
-  // output.
-  Copy box;
-  box.Add(shape.Count(0, axis), {shape[axis] * stride, shape[axis] * stride});
-  box.Add(groupSize, {stride, groups * stride});
-  box.Add(groups, {groupSize * stride, stride});
-  box.Add(stride, {1, 1});
-  CopyBox(box, call.x(), call.y());
+  // result.
+  CopyLoops loops;
+  loops.AddLoop(shape.Count(0, axis), {.input = allChannels, .result = allChannels});
+  loops.AddLoop(groupSize, {.input = channelSize, .result = groups * channelSize});
+  loops.AddLoop(groups, {.input = groupSize * channelSize, .result = channelSize});
+  loops.AddLoop(channelSize, {.input = 1, .result = 1});
+  CopyElements(loops, call.input(), call.result());
 }
 
 const char* CheckGather(const Call& call) {
-  const Shape& x = call.x().shape;
+  const Shape& x = call.input().shape;
   const Tensor& indexes = *call.inputs[1];
   const int32_t axis = ResolveAxis(call.attributes.axis, x);
-  if (!CanCopy(call.x(), call.y()) || indexes.type != Type::kInt32) return kWrongTypes;
+  if (!CanCopy(call.input(), call.result()) || indexes.type != Type::kInt32) return kWrongTypes;
   if (axis < 0) return kWrongAttributes;
-  return call.y().Count() != x.Count() / x[axis] * indexes.Count() ? kWrongShapes : nullptr;
+  return call.result().Count() != x.Count() / x[axis] * indexes.Count() ? kWrongShapes : nullptr;
 }
 
+// Computes kGather: the second input is a list of indexes along the axis. For each of them, copies
+// the elements of the first input that have this index, which are called a slice here.
 void Gather(const Call& call) {
-  const Shape& x = call.x().shape;
+  const Shape& x = call.input().shape;
   const Tensor& indexes = *call.inputs[1];
   const int32_t axis = ResolveAxis(call.attributes.axis, x);
-  const int64_t stride = x.Count(axis + 1, x.rank());
+
+  // For each index in the dimensions outside the axis, a slice has a run of neighbouring elements.
+  const int64_t runs = x.Count(0, axis), runLength = x.Count(axis + 1, x.rank());
   for (int64_t i = 0; i < indexes.Count(); ++i) {
+    // An index outside the input stands for the first or the last one.
     const int32_t index = std::clamp(indexes.As<int32_t>()[i], 0, x[axis] - 1);
-    Copy box({index * stride, i * stride});
-    box.Add(x.Count(0, axis), {x[axis] * stride, indexes.Count() * stride});
-    box.Add(stride, {1, 1});
-    CopyBox(box, call.x(), call.y());
+    CopyLoops loops({.input = index * runLength, .result = i * runLength});
+    loops.AddLoop(runs, {.input = x[axis] * runLength, .result = indexes.Count() * runLength});
+    loops.AddLoop(runLength, {.input = 1, .result = 1});
+    CopyElements(loops, call.input(), call.result());
   }
 }
 
 const char* CheckFill(const Call& call) {
-  if (!CanCopy(call.x(), call.y())) return kWrongTypes;
-  return call.x().Count() != 1 ? kWrongShapes : nullptr;
+  if (!CanCopy(call.input(), call.result())) return kWrongTypes;
+  return call.input().Count() != 1 ? kWrongShapes : nullptr;
 }
 
 void Fill(const Call& call) {
-  Copy box;
-  box.Add(call.y().Count(), {0, 1});
-  CopyBox(box, call.x(), call.y());
+  CopyLoops loops;
+  loops.AddLoop(call.result().Count(), {.input = 0, .result = 1});
+  CopyElements(loops, call.input(), call.result());
 }
 
 const char* CheckTile(const Call& call) {
-  const Shape& x = call.x().shape;
-  const Shape& y = call.y().shape;
-  if (!CanCopy(call.x(), call.y())) return kWrongTypes;
+  const Shape& x = call.input().shape;
+  const Shape& y = call.result().shape;
+  if (!CanCopy(call.input(), call.result())) return kWrongTypes;
   if (x.rank() != y.rank()) return kWrongShapes;
   for (size_t i = 0; i < x.rank(); ++i) {
     if (y[i] % x[i] != 0) return kWrongShapes;
@@ -398,18 +465,26 @@ const char* CheckTile(const Call& call) {
   return nullptr;
 }
 
+// Computes kTile: fills the result with copies of the input that lie side by side.
 void Tile(const Call& call) {
-  const Shape& x = call.x().shape;
-  const Shape& y = call.y().shape;
+  const Shape& x = call.input().shape;
+  const Shape& y = call.result().shape;
   const auto inputStrides = Strides(x), outputStrides = Strides(y);
-  Box<1> tiles;  // the places in the result where a copy of the input begins
-  for (size_t i = 0; i < x.rank(); ++i) tiles.Add(y[i] / x[i], {x[i] * outputStrides[i]});
-  tiles.ForEachRow([&](const auto& begin, int64_t count, const auto& step) {
-    for (int64_t tile = 0; tile < count; ++tile) {
-      Copy box({0, begin[0] + tile * step[0]});
-      for (size_t i = 0; i < x.rank(); ++i) box.Add(x[i], {inputStrides[i], outputStrides[i]});
-      CopyBox(box, call.x(), call.y());
+
+  // Copies the whole input to the result, where it begins at element `begin`.
+  const auto copyInput = [&](int64_t begin) {
+    CopyLoops loops({.input = 0, .result = begin});
+    for (size_t i = 0; i < x.rank(); ++i) {
+      loops.AddLoop(x[i], {.input = inputStrides[i], .result = outputStrides[i]});
     }
+    CopyElements(loops, call.input(), call.result());
+  };
+
+  // Visit each element of the result where a copy begins.
+  LoopNest<1> copies;
+  for (size_t i = 0; i < x.rank(); ++i) copies.AddLoop(y[i] / x[i], {x[i] * outputStrides[i]});
+  copies.ForEachRow([&](const auto& begin, int64_t count, const auto& step) {
+    for (int64_t i = 0; i < count; ++i) copyInput(begin[0] + i * step[0]);
   });
 }
 

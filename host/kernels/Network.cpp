@@ -8,6 +8,7 @@
 
 namespace quiren::kernels {
 
+// Sets the caller's memory for an input or output, and decides whether the kernels can use it.
 bool Network::Bind(size_t value, void* data) {
   const auto port = std::find_if(ports_.begin(), ports_.end(),
                                  [&](const Port& candidate) { return candidate.value == value; });
@@ -15,7 +16,8 @@ bool Network::Bind(size_t value, void* data) {
   port->data = data;
   port->tensor->data = data;
 
-  // Give the kernels memory of our own if they can't use the caller's.
+  // Where the kernels can't use the caller's memory, they get a buffer of the network. Run copies
+  // the data.
   const bool isAligned = reinterpret_cast<uintptr_t>(data) % SizeOf(port->tensor->type) == 0;
   if (data != nullptr && !(isAligned && XnnOperator::CanReadPastEnd(*port->tensor))) {
     if (!port->staging) port->staging = MakeBuffer(port->tensor->Bytes());
@@ -24,6 +26,8 @@ bool Network::Bind(size_t value, void* data) {
   return true;
 }
 
+// Runs all operations in order, and measures how long each of them takes if the caller gives room
+// for `times`.
 bool Network::Run(std::span<double> times) {
   // Copy inputs that the kernels can't read where they are.
   for (const Port& port : ports_) {
@@ -35,20 +39,20 @@ bool Network::Run(std::span<double> times) {
 
   using Clock = std::chrono::steady_clock;
   Clock::time_point start = times.empty() ? Clock::time_point() : Clock::now();
-  for (Step& step : steps_) {
-    if (!step.xnnOperator) {
-      Compute(step.operation, step.inputs, step.outputs);
-    } else if (!step.xnnOperator->Run()) {
+  for (PreparedOperation& prepared : operations_) {
+    if (!prepared.xnnOperator) {
+      Compute(prepared.operation, prepared.inputs, prepared.outputs);
+    } else if (!prepared.xnnOperator->Run()) {
       return false;
     }
-    if (step.node < times.size()) {
+    if (prepared.node < times.size()) {
       const Clock::time_point end = Clock::now();
-      times[step.node] += std::chrono::duration<double, std::milli>(end - start).count();
+      times[prepared.node] += std::chrono::duration<double, std::milli>(end - start).count();
       start = end;
     }
   }
 
-  // Copy results that were written to memory of our own.
+  // Copy results that the kernels couldn't write to the caller's memory.
   for (const Port& port : ports_) {
     if (!port.isInput && port.tensor->data != port.data) {
       std::memcpy(port.data, port.tensor->data, port.tensor->Bytes());
@@ -57,6 +61,9 @@ bool Network::Run(std::span<double> times) {
   return true;
 }
 
+// Returns the threads that large networks share, and creates them if no network uses them at
+// present. Returns nullptr if the environment variable QUIREN_HOST_THREADS doesn't ask for more
+// than one.
 std::shared_ptr<pthreadpool> SharedThreads() {
   constexpr int kMaxThreads = 64;
   const char* wanted = std::getenv("QUIREN_HOST_THREADS");

@@ -15,15 +15,15 @@
 
 namespace quiren::kernels {
 
-// The description that a Network is made from: operations, and the tensors that they read and
-// write.
+// Describes a neural network: its operations (nodes), and the tensors that they read and write
+// (values). A Network is made from it.
 struct Graph {
   enum class Role { kTemporary, kInput, kOutput, kConstant };
   struct Value {
-    Tensor tensor;  // Only that of a constant has data.
+    Tensor tensor;  // Its data are only used if the value is constant.
     Role role = Role::kTemporary;
   };
-  static constexpr size_t kAbsent = ~size_t{0};
+  static constexpr size_t kAbsent = ~size_t{0};  // stands for an operand that a node lacks
   struct Node {
     Operation operation;
     std::vector<size_t> inputs, outputs;  // Indexes into `values`, or kAbsent.
@@ -43,20 +43,20 @@ class Network {
   // copies of all constants, so the graph and its data can be freed afterwards.
   static std::unique_ptr<Network> Create(const Graph& graph, std::string& problem);
 
-  // Sets the memory of an input or output, which Run uses until it is bound again. Returns false if
-  // the graph's value with this index is neither.
+  // Sets the memory that Run uses for an input or output, until this is called again for it.
+  // `value` is its index in the graph. Returns false if that value is neither an input nor an
+  // output.
   bool Bind(size_t value, void* data);
 
-  // Reads the inputs and writes the outputs. Only some plain kernels, such as that of kTopK,
-  // allocate memory for it. Returns false if an input or output isn't bound. Adds the milliseconds
-  // that the graph's node i takes to times[i], for as many nodes as `times` has room for. A node
-  // that was merged into an earlier one takes no time.
+  // Computes the outputs from the inputs. Returns false if an input or output has no memory, or if
+  // XNNPACK fails. Adds the milliseconds that the graph's node i takes to times[i], for as many
+  // nodes as `times` has room for. A node that was merged into an earlier one takes no time.
   bool Run(std::span<double> times = {});
 
  private:
   friend class NetworkBuilder;
 
-  // The size of a cache line. Networks whose tensors begin with one run up to a tenth faster.
+  // The size of a cache line. Each buffer begins with one.
   static constexpr std::align_val_t kAlignment{64};
   struct Free {
     void operator()(std::byte* data) const { ::operator delete(data, kAlignment); }
@@ -69,9 +69,9 @@ class Network {
   }
 
   // An operation that is ready to run.
-  struct Step {
+  struct PreparedOperation {
     Operation operation;
-    size_t node;  // the index of the graph's node that it belongs to
+    size_t node;  // the index of the graph's node that it was made for
     std::vector<const Tensor*> inputs, outputs;
     std::unique_ptr<XnnOperator> xnnOperator;  // nullptr if the plain kernel computes it
   };
@@ -82,23 +82,23 @@ class Network {
     Tensor* tensor;
     bool isInput;
     void* data = nullptr;  // the caller's memory
-    // Memory that the steps use in place of `data` if that isn't aligned, or can't be read past its
-    // end. Run copies between the two.
+    // The network's own memory, which operations use in place of `data` if that isn't aligned, or
+    // can't be read past its end. Run copies between the two.
     Buffer staging;
   };
 
   Network() = default;
 
-  std::deque<Tensor> tensors_;  // A deque, since steps and ports keep pointers to its elements.
+  std::deque<Tensor> tensors_;  // a deque, since operations and ports point to its elements
   std::vector<Buffer> buffers_;
   std::vector<Port> ports_;
-  std::vector<Step> steps_;
+  std::vector<PreparedOperation> operations_;  // in the order in which they run
   std::shared_ptr<pthreadpool> threads_;
 };
 
-// Returns the threads that all networks share, or nullptr if the calling thread is to compute
-// alone. The environment variable QUIREN_HOST_THREADS says how many there are, by default one. They
-// end when the last network that uses them is gone.
+// Returns the threads that large networks share, or nullptr if there is only the calling thread.
+// The environment variable QUIREN_HOST_THREADS says how many there are, by default one. They end
+// when the last network that uses them is destroyed.
 //
 // More threads than free cores make networks slower: threads are busy while they wait for work, and
 // an operation isn't done before each thread has done its part.

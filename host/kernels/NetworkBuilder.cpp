@@ -1,11 +1,11 @@
-// Turns a graph into a network, in these steps:
+// Turns a graph into a network that runs fast:
 //
 // 1. Check the graph.
-// 2. Choose the types in which values are kept: floats for halves, and one of the two eight-bit
-//    types. Conversions are added where a value is needed in another type.
+// 2. Choose the types in which values are kept: 32-bit floats in place of half precision, and Int8
+//    or UInt8 for 8-bit values. Add conversions where a value is needed in another type.
 // 3. Merge activation functions into the operations before them.
 // 4. Place temporaries in memory.
-// 5. Create an XNNPACK operator for each node that XNNPACK can compute.
+// 5. Create XNNPACK operators for the nodes that XNNPACK computes faster than the plain kernels.
 
 #include <fmt/core.h>
 
@@ -23,19 +23,17 @@ using Role = Graph::Role;
 
 namespace {
 
-// The least work, as counted by Work, for which a network uses several threads. That is two or
-// three milliseconds. In a smaller network, threads take more time to start and to wait for each
-// other than they save.
-constexpr int64_t kMinWorkForThreads = 1 << 27;
+// How large a network must be to use several threads, as EstimateIterations counts. Threads take
+// time, too, to start and to wait for each other.
+constexpr int64_t kMinNetworkForThreads = 1 << 27;
 
-// The least work for which a single operation uses them. A smaller one is done before another
-// thread has woken up.
-constexpr int64_t kMinOperationWorkForThreads = 1 << 15;
+// How large a single operation of such a network must be to use several threads.
+constexpr int64_t kMinOperationForThreads = 1 << 15;
 
-// Returns whether an activation function that follows the operation can be merged into it, as the
-// bounds Attributes::low and high. Some operations that have bounds, such as resizing, aren't used
-// for that.
-bool HasBounds(Op op) {
+// Returns whether an operation can also compute the activation function that follows it, by
+// clamping its results to the bounds Attributes::low and high. Some other operations, such as
+// resizing, have these bounds, too, but no activation function is merged into them.
+bool CanClampResults(Op op) {
   switch (op) {
     case Op::kConv2D:
     case Op::kDepthwiseConv2D:
@@ -55,8 +53,21 @@ bool HasBounds(Op op) {
   }
 }
 
-// Returns the tensor with another type that holds the same numbers: floats instead of halves, or
-// the other eight-bit type. Its data don't change.
+struct Range {
+  float low, high;
+};
+
+// Returns the range to which an activation function clamps its input, or std::nullopt for other
+// operations.
+std::optional<Range> GetClampRange(Op op) {
+  if (op == Op::kRelu) return Range{0, std::numeric_limits<float>::infinity()};
+  if (op == Op::kRelu1) return Range{-1, 1};
+  if (op == Op::kRelu6) return Range{0, 6};
+  return std::nullopt;
+}
+
+// Returns the description of a tensor that holds the same numbers in another type: 32-bit floats
+// instead of half precision, or the other 8-bit type. Doesn't convert the data.
 Tensor WithType(Tensor tensor, Type type) {
   // UInt8 elements are stored as numbers that are greater by 128, and so is their zero point.
   if (tensor.type != type && IsEightBit(type)) {
@@ -83,14 +94,14 @@ class NetworkBuilder {
     MergeActivations();
     network_.reset(new Network);
     MakeTensors();
-    MakeSteps();
+    PrepareOperations();
     return std::move(network_);
   }
 
  private:
   struct Node : Graph::Node {
-    size_t origin;  // The index of the node in the caller's graph that it was made for.
-    std::optional<Type> eightBitType = {};  // The type of its eight-bit inputs and results.
+    size_t origin;  // the index of the node in the caller's graph that it was made for
+    std::optional<Type> eightBitType = {};  // the type of its 8-bit inputs and results
   };
 
   static Node MakeConversion(size_t from, size_t to, size_t origin) {
@@ -103,6 +114,9 @@ class NetworkBuilder {
   }
 
   void ChooseTypes();
+  void ChooseInputTypes(Node& node);
+  std::vector<Node> ChooseOutputTypes(Node& node);
+  static Type ChooseType(Type type, const Node& node);
   std::optional<Type> GetRequiredEightBitType(const Node& node) const;
   size_t ConvertInput(size_t value, Type type, size_t origin);
   size_t AddTwin(size_t value, Type type);
@@ -111,9 +125,9 @@ class NetworkBuilder {
 
   void MakeTensors();
   void PlaceTemporaries();
-  void MakeSteps();
-  void PrepareStep(const Node& node, Network::Step& step);
-  std::unique_ptr<XnnOperator> MakeXnnOperator(const Network::Step& step);
+  void PrepareOperations();
+  void PrepareOperation(const Node& node, Network::PreparedOperation& prepared);
+  std::unique_ptr<XnnOperator> MakeXnnOperator(const Network::PreparedOperation& prepared);
   const Tensor* CopyConstant(const Tensor& constant, Type type);
   std::byte* Allocate(size_t bytes);
 
@@ -122,29 +136,35 @@ class NetworkBuilder {
   std::vector<Graph::Value> values_;
   std::vector<Node> nodes_;
 
-  // These are only used by ChooseTypes.
-  std::vector<Node> newNodes_;   // The nodes whose types are chosen, with conversions among them.
-  std::vector<size_t> twins_;    // For each value: one with the same numbers in another type.
-  std::vector<bool> isWritten_;  // For each value: whether it is an input or newNodes_ write it.
+  // These are only used by ChooseTypes. `newNodes_` gets each node once its types are chosen, and
+  // the conversions between them.
+  std::vector<Node> newNodes_;
+  std::vector<size_t> twins_;    // for each value: the one with the same numbers in another type
+  std::vector<bool> isWritten_;  // for each value: whether it is an input or a new node writes it
 
-  // Fully connected operators by filter, bias, bounds and the size of the result. Recurrent
-  // networks repeat the same layer, which can then share one packed filter.
+  // Operators of kFullyConnected, by filter, bias, bounds and size of the result. Recurrent
+  // networks run the same layer again and again. All these runs share the filter that XNNPACK has
+  // packed.
   std::map<std::tuple<size_t, size_t, float, float, int64_t>, const XnnOperator*> packed_;
   std::unique_ptr<Network> network_;
 };
 
+// Returns why the graph can't be computed, or an empty string if it can. Each node must pass Check.
+// What it reads must have been written before, and nothing may be written twice.
 std::string NetworkBuilder::FindProblem() const {
-  std::vector<bool> isWritten;
+  std::vector<bool> isWritten;  // for each value: whether a node can read it by now
   for (const auto& [tensor, role] : values_) {
     isWritten.push_back(role == Role::kInput || role == Role::kConstant);
     if (!tensor.scales.empty() && role != Role::kConstant) {
       return "a value that isn't constant has a scale for each channel";
     }
   }
+
   for (const Node& node : nodes_) {
     const auto describe = [&](const char* problem) {
       return fmt::format("operation {} ({}): {}", node.origin, NameOf(node.operation.op), problem);
     };
+
     std::vector<const Tensor*> inputs, outputs;
     for (size_t value : node.inputs) {
       if (value != Graph::kAbsent && !isWritten[value]) {
@@ -164,49 +184,63 @@ std::string NetworkBuilder::FindProblem() const {
   return "";
 }
 
-// Chooses the type in which each node takes and gives its data. Half floats are kept as floats, and
-// some nodes need eight-bit data of a certain type. A value that is needed in another type gets a
-// twin: a second value with the same numbers in that type. If both are needed, one is converted to
-// the other.
+// Chooses the types in which each node reads and writes its data. Values in half precision are kept
+// as 32-bit floats, and some nodes need 8-bit data of a certain type. A value that is needed in
+// another type than its own gets a twin: a second value with the same numbers in that type. If both
+// are needed, one is converted to the other.
 void NetworkBuilder::ChooseTypes() {
   twins_.assign(values_.size(), Graph::kAbsent);
   for (const auto& [tensor, role] : values_) isWritten_.push_back(role == Role::kInput);
   for (Node& node : nodes_) {
-    std::optional<Type>& eightBitType = node.eightBitType = GetRequiredEightBitType(node);
-    const auto choose = [&](Type type) {
-      if (type == Type::kFloat16) return Type::kFloat32;
-      return IsEightBit(type) && eightBitType ? *eightBitType : type;
-    };
-
-    for (size_t& value : node.inputs) {
-      if (value == Graph::kAbsent || IsConstant(value)) continue;
-      if (!isWritten_[value]) value = twins_[value];  // Only the twin was computed.
-      // A node without a required type takes that of its first eight-bit input.
-      const Type type = values_[value].tensor.type;
-      if (IsEightBit(type) && !eightBitType) eightBitType = type;
-      value = ConvertInput(value, choose(type), node.origin);
-    }
-
-    // If a result gets another type, the node writes its twin. Only an output of the graph is
-    // needed in its own type, too.
-    std::vector<Node> conversions;
-    for (size_t& value : node.outputs) {
-      const Type type = choose(values_[value].tensor.type);
-      const bool keepsType = type == values_[value].tensor.type;
-      isWritten_[value] = keepsType || values_[value].role == Role::kOutput;
-      if (keepsType) continue;
-      const size_t twin = AddTwin(value, type);
-      isWritten_[twin] = true;
-      if (isWritten_[value]) conversions.push_back(MakeConversion(twin, value, node.origin));
-      value = twin;
-    }
+    node.eightBitType = GetRequiredEightBitType(node);
+    ChooseInputTypes(node);  // also adds conversions that must run before the node
+    const std::vector<Node> conversionsOfResults = ChooseOutputTypes(node);
     newNodes_.push_back(std::move(node));
-    std::move(conversions.begin(), conversions.end(), std::back_inserter(newNodes_));
+    newNodes_.insert(newNodes_.end(), conversionsOfResults.begin(), conversionsOfResults.end());
   }
   nodes_ = std::move(newNodes_);
 }
 
-// Returns the type that the node's eight-bit data must have, or std::nullopt if both will do.
+// Returns the type in which the node reads or writes a value of the given type.
+Type NetworkBuilder::ChooseType(Type type, const Node& node) {
+  if (type == Type::kFloat16) return Type::kFloat32;
+  return IsEightBit(type) && node.eightBitType ? *node.eightBitType : type;
+}
+
+// Lets the node read each input in the chosen type, and adds the conversions that this takes.
+// Constants are converted later, when they are copied.
+void NetworkBuilder::ChooseInputTypes(Node& node) {
+  for (size_t& value : node.inputs) {
+    if (value == Graph::kAbsent || IsConstant(value)) continue;
+    if (!isWritten_[value]) value = twins_[value];  // only the twin was computed
+    // A node without a required type takes that of its first 8-bit input.
+    const Type type = values_[value].tensor.type;
+    if (IsEightBit(type) && !node.eightBitType) node.eightBitType = type;
+    value = ConvertInput(value, ChooseType(type, node), node.origin);
+  }
+}
+
+// Lets the node write each result in the chosen type. If that isn't the result's own type, the node
+// writes its twin instead, and later nodes use the twin. But an output of the graph must also exist
+// in its own type: returns the conversions that compute such outputs from their twins.
+std::vector<NetworkBuilder::Node> NetworkBuilder::ChooseOutputTypes(Node& node) {
+  std::vector<Node> conversions;
+  for (size_t& value : node.outputs) {
+    const Type type = ChooseType(values_[value].tensor.type, node);
+    const bool keepsType = type == values_[value].tensor.type;
+    const bool isOutput = values_[value].role == Role::kOutput;
+    isWritten_[value] = keepsType || isOutput;
+    if (keepsType) continue;
+    const size_t twin = AddTwin(value, type);
+    isWritten_[twin] = true;
+    if (isOutput) conversions.push_back(MakeConversion(twin, value, node.origin));
+    value = twin;
+  }
+  return conversions;
+}
+
+// Returns the type that the node's 8-bit data must have: UInt8 or Int8, or std::nullopt if both are
+// possible. For a node with a filter, that depends on the filters that XNNPACK supports.
 std::optional<Type> NetworkBuilder::GetRequiredEightBitType(const Node& node) const {
   if (node.operation.op == Op::kQuantizedLstm) return Type::kUInt8;
   if (!XnnOperator::PacksFilter(node.operation.op)) return std::nullopt;
@@ -219,8 +253,8 @@ std::optional<Type> NetworkBuilder::GetRequiredEightBitType(const Node& node) co
   return filter.zeroPoint == symmetricZeroPoint ? std::nullopt : std::optional(Type::kUInt8);
 }
 
-// Returns the value if it has the type, or otherwise its twin, after adding a conversion if nothing
-// has written that yet.
+// Returns a value with the same numbers in the given type: `value` itself or its twin. If nothing
+// has written the twin yet, adds a conversion that does. `origin` is the node that needs it.
 size_t NetworkBuilder::ConvertInput(size_t value, Type type, size_t origin) {
   if (values_[value].tensor.type == type) return value;
   if (twins_[value] == Graph::kAbsent) AddTwin(value, type);
@@ -240,44 +274,49 @@ size_t NetworkBuilder::AddTwin(size_t value, Type type) {
   return twin;
 }
 
-// Removes each activation function that limits its input to a range, if the operation that computes
-// this input can do so itself, and nothing else reads the input.
+// Merges activation functions into the operations before them, which saves a pass over the data.
+// That is possible for functions that clamp their input to a range, such as kRelu, if the operation
+// that computes the input can do so itself, nothing else reads the input, and the result has the
+// input's type, scale and zero point.
 void NetworkBuilder::MergeActivations() {
-  std::vector<Node> merged;
-  // For each value: how many nodes read it, and which one of `merged` writes it.
-  std::vector<size_t> readerCounts(values_.size()), writers(values_.size(), Graph::kAbsent);
+  std::vector<size_t> readerCounts(values_.size());  // for each value: how many nodes read it
   for (const Node& node : nodes_) {
     for (size_t value : node.inputs) {
       if (value != Graph::kAbsent) ++readerCounts[value];
     }
   }
 
-  const auto getRange = [](Op op) -> std::optional<std::pair<float, float>> {
-    if (op == Op::kRelu) return std::pair(0.0f, std::numeric_limits<float>::infinity());
-    if (op == Op::kRelu1) return std::pair(-1.0f, 1.0f);
-    if (op == Op::kRelu6) return std::pair(0.0f, 6.0f);
-    return std::nullopt;
-  };
-  for (Node& node : nodes_) {
-    const auto range = getRange(node.operation.op);
-    const size_t input = range ? node.inputs[0] : Graph::kAbsent;
-    if (range && writers[input] != Graph::kAbsent && readerCounts[input] == 1 &&
-        values_[input].role == Role::kTemporary &&
-        SameQuantisation(values_[input].tensor, values_[node.outputs[0]].tensor)) {
-      Node& writer = merged[writers[input]];
-      if (HasBounds(writer.operation.op)) {
-        Attributes& attributes = writer.operation.attributes;
-        attributes.low = std::max(attributes.low, range->first);
-        attributes.high = std::min(attributes.high, range->second);
-        writer.outputs = node.outputs;
-        writers[node.outputs[0]] = writers[input];
-        continue;
-      }
+  std::vector<Node> keptNodes;
+  // For each value: the index of the node in `keptNodes` that writes it, or Graph::kAbsent.
+  std::vector<size_t> writers(values_.size(), Graph::kAbsent);
+  // Returns the operation that can apply the activation function `node` to its own results, or
+  // nullptr if there is none.
+  const auto findMergeTarget = [&](const Node& node) -> Node* {
+    const size_t input = node.inputs[0], output = node.outputs[0];
+    const bool isOnlyForThisNode =
+        readerCounts[input] == 1 && values_[input].role == Role::kTemporary;
+    if (writers[input] == Graph::kAbsent || !isOnlyForThisNode ||
+        !SameQuantisation(values_[input].tensor, values_[output].tensor)) {
+      return nullptr;
     }
-    for (size_t value : node.outputs) writers[value] = merged.size();
-    merged.push_back(std::move(node));
+    Node& writer = keptNodes[writers[input]];
+    return CanClampResults(writer.operation.op) ? &writer : nullptr;
+  };
+
+  for (Node& node : nodes_) {
+    const std::optional<Range> range = GetClampRange(node.operation.op);
+    if (Node* target = range ? findMergeTarget(node) : nullptr) {
+      Attributes& attributes = target->operation.attributes;
+      attributes.low = std::max(attributes.low, range->low);
+      attributes.high = std::min(attributes.high, range->high);
+      target->outputs = node.outputs;
+      writers[node.outputs[0]] = target - keptNodes.data();
+    } else {
+      for (size_t value : node.outputs) writers[value] = keptNodes.size();
+      keptNodes.push_back(std::move(node));
+    }
   }
-  nodes_ = std::move(merged);
+  nodes_ = std::move(keptNodes);
 }
 
 std::byte* NetworkBuilder::Allocate(size_t bytes) {
@@ -285,9 +324,10 @@ std::byte* NetworkBuilder::Allocate(size_t bytes) {
   return network_->buffers_.back().get();
 }
 
+// Creates the network's tensors, one for each value, and its list of inputs and outputs.
 void NetworkBuilder::MakeTensors() {
-  // XNNPACK is set up before the caller binds inputs and outputs, and refuses null pointers. Until
-  // then, they all have this address.
+  // XNNPACK is set up before the caller binds memory to inputs and outputs, and refuses null
+  // pointers. Until then, they all have this address.
   static std::max_align_t unbound;
   for (size_t i = 0; i < values_.size(); ++i) {
     const auto& [tensor, role] = values_[i];
@@ -301,17 +341,18 @@ void NetworkBuilder::MakeTensors() {
   PlaceTemporaries();
 }
 
-// Places all temporaries in one piece of memory. Two of them may share a place unless both are
-// alive at the same time: from the node that writes them to the last one that reads them. The
-// largest are placed first. Each gets the lowest offset where it fits between those that are placed
-// already.
+// Places all temporaries in one piece of memory. A temporary is alive from the node that writes it
+// to the last one that reads it. Two of them can share memory if they are never alive at the same
+// time. The largest ones are placed first, each at the lowest offset where it fits between those
+// that are placed already.
 void NetworkBuilder::PlaceTemporaries() {
   struct Block {
     size_t value, bytes;
-    size_t first, last;  // The nodes between which it is alive.
+    size_t first, last;  // the nodes from and up to which it is alive
     size_t offset;
   };
 
+  // Find out how large each temporary is, and when it is alive.
   std::vector<Block> blocks;
   std::vector<size_t> blockOf(values_.size(), Graph::kAbsent);
   for (size_t i = 0; i < nodes_.size(); ++i) {
@@ -329,9 +370,10 @@ void NetworkBuilder::PlaceTemporaries() {
     }
   }
 
+  // Choose an offset for each of them.
   std::stable_sort(blocks.begin(), blocks.end(),
                    [](const Block& a, const Block& b) { return a.bytes > b.bytes; });
-  std::vector<const Block*> placed;  // By rising offset.
+  std::vector<const Block*> placed;  // by rising offset
   size_t total = 0;
   for (Block& block : blocks) {
     for (const Block* other : placed) {
@@ -368,28 +410,32 @@ const Tensor* NetworkBuilder::CopyConstant(const Tensor& constant, Type type) {
   return &network_->tensors_.emplace_back(copy);
 }
 
-void NetworkBuilder::MakeSteps() {
-  int64_t work = 0;
+// Creates the network's operations from the nodes, and decides whether they use several threads.
+void NetworkBuilder::PrepareOperations() {
+  int64_t iterations = 0;  // of the whole network
   for (Node& node : nodes_) {
-    // Constants are still the caller's here. PrepareStep copies them if it needs to.
+    // Constants are still in the caller's memory. PrepareOperation copies those that are needed
+    // later.
     const auto getTensor = [&](size_t value) -> const Tensor* {
       if (value == Graph::kAbsent) return nullptr;
       return IsConstant(value) ? &values_[value].tensor : &network_->tensors_[value];
     };
-    Network::Step step{std::move(node.operation), node.origin, {}, {}, nullptr};
-    for (size_t value : node.inputs) step.inputs.push_back(getTensor(value));
-    for (size_t value : node.outputs) step.outputs.push_back(getTensor(value));
-    work += Work(step.operation, step.inputs, step.outputs);
-    network_->steps_.push_back(std::move(step));
+    Network::PreparedOperation prepared{std::move(node.operation), node.origin, {}, {}, nullptr};
+    for (size_t value : node.inputs) prepared.inputs.push_back(getTensor(value));
+    for (size_t value : node.outputs) prepared.outputs.push_back(getTensor(value));
+    iterations += EstimateIterations(prepared.operation, prepared.inputs, prepared.outputs);
+    network_->operations_.push_back(std::move(prepared));
   }
-  if (work >= kMinWorkForThreads) network_->threads_ = SharedThreads();
-  for (size_t i = 0; i < nodes_.size(); ++i) PrepareStep(nodes_[i], network_->steps_[i]);
+
+  // Only now is it known how much work the network is, and so whether several threads save time.
+  if (iterations >= kMinNetworkForThreads) network_->threads_ = SharedThreads();
+  for (size_t i = 0; i < nodes_.size(); ++i) PrepareOperation(nodes_[i], network_->operations_[i]);
 }
 
-// Creates the step's XNNPACK operator, if there is one, and copies the constants that the step
-// reads when it runs.
-void NetworkBuilder::PrepareStep(const Node& node, Network::Step& step) {
-  const bool hasFilter = XnnOperator::PacksFilter(step.operation.op);
+// Creates an operation's XNNPACK operator, if XNNPACK can compute it, and copies the constants that
+// are read when it runs.
+void NetworkBuilder::PrepareOperation(const Node& node, Network::PreparedOperation& prepared) {
+  const bool hasFilter = XnnOperator::PacksFilter(prepared.operation.op);
   // Copies the constants among inputs `first` to `end` - 1.
   const auto copyConstants = [&](size_t first, size_t end) {
     for (size_t i = first; i < end; ++i) {
@@ -397,65 +443,73 @@ void NetworkBuilder::PrepareStep(const Node& node, Network::Step& step) {
       if (value == Graph::kAbsent || !IsConstant(value)) continue;
       const Tensor& constant = values_[value].tensor;
       Type type = constant.type == Type::kFloat16 ? Type::kFloat32 : constant.type;
+      // Filters keep their 8-bit type. Other operands get the one that ChooseTypes has chosen.
       const bool isFilterOrBias = hasFilter && i > 0;
       if (IsEightBit(type) && !isFilterOrBias) type = node.eightBitType.value_or(type);
-      step.inputs[i] = CopyConstant(constant, type);
+      prepared.inputs[i] = CopyConstant(constant, type);
     }
   };
 
   if (!hasFilter) {
     copyConstants(0, node.inputs.size());
-    step.xnnOperator = MakeXnnOperator(step);
+    prepared.xnnOperator = MakeXnnOperator(prepared);
     return;
   }
 
-  copyConstants(0, 1);
+  copyConstants(0, 1);  // the image, or whatever else the filter is applied to
   const size_t filterValue = node.inputs[kFilter], biasValue = node.inputs[kBias];
 
-  // Look for an operator that has packed the same filter. Bounds out of a damaged file may be NaN,
-  // which can't be part of a key.
-  const auto& [op, attributes] = step.operation;
-  const bool canShare = op == Op::kFullyConnected && IsFloat(step.inputs[0]->type) &&
+  // Look for an operator that has packed the same filter. If there is none, `packed` is where this
+  // operation's operator is entered for later ones. Bounds out of a damaged file may be NaN, which
+  // can't be part of a key.
+  const auto& [op, attributes] = prepared.operation;
+  const bool canShare = op == Op::kFullyConnected && IsFloat(prepared.inputs[0]->type) &&
                         attributes.low < attributes.high;
   const XnnOperator* none = nullptr;
   const XnnOperator*& packed = canShare ? packed_[{filterValue, biasValue, attributes.low,
-                                                   attributes.high, step.outputs[0]->Count()}]
+                                                   attributes.high, prepared.outputs[0]->Count()}]
                                         : none;
   if (packed) {
-    step.xnnOperator = std::make_unique<XnnOperator>(*packed, step.inputs[0], step.outputs[0]);
+    prepared.xnnOperator =
+        std::make_unique<XnnOperator>(*packed, prepared.inputs[0], prepared.outputs[0]);
   } else if (IsConstant(filterValue) && IsConstant(biasValue)) {
     // XNNPACK reads filter and bias only now, when it packs them, so it can use the caller's
-    // memory. They are copied if they are half floats or XNNPACK can't read past their end, and
-    // these copies are freed again.
+    // memory. They are copied only if they have half precision, or if XNNPACK can't read past their
+    // end. These copies are freed again.
     const Tensor &filter = values_[filterValue].tensor, &bias = values_[biasValue].tensor;
     const size_t buffers = network_->buffers_.size();
     if (filter.type == Type::kFloat16 || !XnnOperator::CanReadPastEnd(filter) ||
         !XnnOperator::CanReadPastEnd(bias)) {
       copyConstants(kFilter, kBias + 1);
     }
-    packed = (step.xnnOperator = MakeXnnOperator(step)).get();
+    packed = (prepared.xnnOperator = MakeXnnOperator(prepared)).get();
     network_->buffers_.resize(buffers);
   }
 
-  // The plain kernel reads filter and bias in each run.
-  if (step.xnnOperator) {
-    step.inputs.resize(1);
+  // The packed filter and bias belong to the operator. Without one, the plain kernel reads both in
+  // each run.
+  if (prepared.xnnOperator) {
+    prepared.inputs.resize(1);
   } else {
     copyConstants(kFilter, kBias + 1);
   }
 }
 
-// Returns an operator that is ready to run, or nullptr if XNNPACK can't compute the step.
-std::unique_ptr<XnnOperator> NetworkBuilder::MakeXnnOperator(const Network::Step& step) {
-  auto xnnOperator = XnnOperator::Create(step.operation, step.inputs, step.outputs);
+// Returns an operator that is ready to run, or nullptr if the plain kernel has to compute this
+// operation. Large operations use the network's threads.
+std::unique_ptr<XnnOperator> NetworkBuilder::MakeXnnOperator(
+    const Network::PreparedOperation& prepared) {
+  auto xnnOperator = XnnOperator::Create(prepared.operation, prepared.inputs, prepared.outputs);
   if (!xnnOperator) return nullptr;
 
-  // Work doesn't count the pixels in the windows of a pool. Their product is a double, since the
-  // window of a damaged file can have any size.
-  const auto [width, height] = step.operation.attributes.window;
-  const double work = std::max<double>(Work(step.operation, step.inputs, step.outputs),
-                                       1.0 * step.outputs[0]->Count() * width * height);
-  pthreadpool* threads = work >= kMinOperationWorkForThreads ? network_->threads_.get() : nullptr;
+  // For a pool, EstimateIterations doesn't count how many pixels each window has. So multiply the
+  // number of results by the size of a window. The product is a double, since a damaged file can
+  // describe windows of any size.
+  const auto [width, height] = prepared.operation.attributes.window;
+  const double iterations =
+      std::max<double>(EstimateIterations(prepared.operation, prepared.inputs, prepared.outputs),
+                       1.0 * prepared.outputs[0]->Count() * width * height);
+  pthreadpool* threads = iterations >= kMinOperationForThreads ? network_->threads_.get() : nullptr;
   return xnnOperator->SetUp(threads) ? std::move(xnnOperator) : nullptr;
 }
 

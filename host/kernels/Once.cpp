@@ -10,25 +10,28 @@
 namespace quiren::kernels {
 namespace {
 
-// The greatest work, as counted by Work, that is accepted. Plain loops take minutes for it.
-constexpr int64_t kMaxWork = int64_t{1} << 37;
+// The largest operation that is accepted. Plain loops take minutes for it.
+constexpr int64_t kMaxIterations = int64_t{1} << 37;
 
-// The least work that is given to XNNPACK. For less, a plain loop is done before XNNPACK has made
-// an operator.
-constexpr int64_t kMinWorkForXnnpack = 1000;
+// The smallest operation that Way::kByWork gives to XNNPACK, which takes time to prepare each one.
+constexpr int64_t kMinIterationsForXnnpack = 1000;
 
-// Computes the operation with XNNPACK. Returns false if XNNPACK can't compute it.
+// Computes the operation by XNNPACK. Returns false if there is no XNNPACK operator for it, or if
+// that fails.
 bool RunOnXnnpack(const Operation& operation, Operands inputs, Operands outputs) {
   if (std::ranges::count(inputs, nullptr) != 0) return false;
-  std::vector<Tensor> operands;  // the inputs and the result
+
+  // Describe the inputs and the result anew, so that their data can be replaced by copies.
+  std::vector<Tensor> operands;
   for (const Tensor* input : inputs) operands.push_back(*input);
   operands.push_back(*outputs[0]);
   std::vector<const Tensor*> pointers;
   for (const Tensor& operand : operands) pointers.push_back(&operand);
 
-  // XNNPACK reads past the end of operands. Those where this could fail get a longer copy.
+  // XNNPACK reads a few bytes past the end of operands. Where that could end the process, it gets a
+  // longer copy.
   std::vector<std::vector<uint8_t>> copies;
-  const auto copyUnreadable = [&] {
+  const auto copyWhereNeeded = [&] {
     for (Tensor& operand : operands) {
       if (XnnOperator::CanReadPastEnd(operand)) continue;
       auto& copy = copies.emplace_back(operand.Bytes() + XNN_EXTRA_BYTES);
@@ -37,14 +40,17 @@ bool RunOnXnnpack(const Operation& operation, Operands inputs, Operands outputs)
     }
   };
 
-  // Filters are read as soon as the operator is created. Operands of other operations are copied
-  // later: XNNPACK has operators for few of them, and without one the copies would be wasted.
+  // An operator with a filter reads it when it is created, so its operands must be copied before.
+  // For all others, wait until there is an operator: XNNPACK has none for most operations, and
+  // copying would be wasted time.
   const bool hasFilter = XnnOperator::PacksFilter(operation.op);
-  if (hasFilter) copyUnreadable();
+  if (hasFilter) copyWhereNeeded();
+
   const Operands all(pointers);
   const auto xnnOperator = XnnOperator::Create(operation, all.first(inputs.size()), all.last(1));
   if (!xnnOperator) return false;
-  if (!hasFilter) copyUnreadable();
+
+  if (!hasFilter) copyWhereNeeded();
   if (!xnnOperator->SetUp(/*pool=*/nullptr) || !xnnOperator->Run()) return false;
 
   const Tensor& result = operands.back();
@@ -54,10 +60,13 @@ bool RunOnXnnpack(const Operation& operation, Operands inputs, Operands outputs)
   return true;
 }
 
-// Computes an operation on halves with XNNPACK, which only takes floats. Converting all operands is
-// worth the time if the operation has a filter. Returns false for any other operation.
-bool RunHalvesAsFloats(const Operation& operation, Operands inputs, Operands outputs) {
+// Computes an operation with a filter on half-precision operands by XNNPACK: converts the inputs to
+// 32-bit floats, and the result back. Returns false for operations without a filter, for other
+// types, and if XNNPACK doesn't compute the operation.
+bool RunHalfPrecisionOnXnnpack(const Operation& operation, Operands inputs, Operands outputs) {
   if (!XnnOperator::PacksFilter(operation.op) || inputs[0]->type != Type::kFloat16) return false;
+
+  // Make a tensor of floats for each operand, and fill those of the inputs.
   std::vector<std::vector<float>> memory;
   std::vector<Tensor> tensors;
   for (const Operands operands : {inputs, outputs}) {
@@ -81,13 +90,16 @@ bool RunHalvesAsFloats(const Operation& operation, Operands inputs, Operands out
 
 }  // namespace
 
+// Checks the operation, and computes it by XNNPACK if that is wanted and possible, or otherwise by
+// the plain loop.
 const char* RunOnce(const Operation& operation, Operands inputs, Operands outputs, Way way) {
   if (const char* problem = Check(operation, inputs, outputs)) return problem;
-  const int64_t work = Work(operation, inputs, outputs);
-  if (work > kMaxWork) return "it asks for too much work";
+  const int64_t iterations = EstimateIterations(operation, inputs, outputs);
+  if (iterations > kMaxIterations) return "it asks for too much work";
+
   const bool triesXnnpack =
-      way == Way::kFast || (way == Way::kByWork && work >= kMinWorkForXnnpack);
-  if (!triesXnnpack || (!RunHalvesAsFloats(operation, inputs, outputs) &&
+      way == Way::kFast || (way == Way::kByWork && iterations >= kMinIterationsForXnnpack);
+  if (!triesXnnpack || (!RunHalfPrecisionOnXnnpack(operation, inputs, outputs) &&
                         !RunOnXnnpack(operation, inputs, outputs))) {
     Compute(operation, inputs, outputs);
   }

@@ -4,18 +4,20 @@
 
 namespace quiren::kernels {
 
-// Whether XNNPACK may compute an operation. It only does where its result is that of the plain
-// kernel, rounding aside.
+// Says whether to compute an operation by XNNPACK or by the plain loop of its kernel. Operations
+// that XNNPACK can't compute, or for which it would give other results, are always left to the
+// plain loop. Results may still differ by rounding, and XNNPACK's sigmoid of huge numbers can be
+// NaN.
 enum class Way : uint8_t {
-  kByWork,  // yes, if there is so much to compute that it saves time
-  kFast,    // yes, however little there is to compute
-  kPlain,   // no
+  kByWork,  // by XNNPACK if there is so much to compute that it saves time
+  kFast,    // by XNNPACK, however little there is to compute
+  kPlain,   // by the plain loop
 };
 inline constexpr Way kLastWay = Way::kPlain;
 
-// Runs one operation once, on the calling thread. Returns why it can't be computed, or nullptr if
-// it has been. An operation that would take many minutes is refused, since its parameters may come
-// out of a damaged file.
+// Computes one operation, on the calling thread. Returns nullptr when that is done, or why the
+// operation can't be computed. An operation that would take many minutes isn't computed either,
+// since its parameters may come out of a damaged file.
 const char* RunOnce(const Operation& operation, Operands inputs, Operands outputs,
                     Way way = Way::kByWork);
 

@@ -1,6 +1,6 @@
-// Long short-term memory: one step of a recurrent layer. Its cell state remembers what the forget
-// gate lets it keep and what the input gate lets in of new values; the output gate decides what of
-// it becomes the output.
+// Long short-term memory (LSTM): runs a recurrent layer once. The layer has a memory, the cell
+// state. Its forget gate decides what to keep of the old cell state, the input gate what to add of
+// new values, and the output gate which part of the cell state becomes the output.
 
 #include "host/kernels/Call.h"
 #include "host/kernels/Elements.h"
@@ -10,6 +10,7 @@ namespace {
 
 float Sigmoid(float x) { return 1 / (1 + std::exp(-x)); }
 
+// Applies an LstmActivation to a number.
 float Activate(int32_t activation, float x) {
   switch (static_cast<LstmActivation>(activation)) {
     case LstmActivation::kRelu:
@@ -35,12 +36,14 @@ float DotProduct(const float* a, const float* b, int64_t count) {
   return sum;
 }
 
-// Both kinds of LSTM have these gates, and weights for each. The cell gate computes the new values.
+// Both kinds of LSTM have these gates, and weights for each of them. The cell gate isn't a real
+// gate: it computes the new values that the input gate lets in.
 enum Gate { kInputGate, kForgetGate, kCellGate, kOutputGate };
 constexpr size_t kGates = 4;
 
-// The positions of inputs. Weights, biases and norm weights are followed by those of the other
-// gates: the recurrent weights of gate g are input kRecurrentWeights + g.
+// The positions of the inputs. Each gate has its own weights, bias and norm weights. They are
+// separate inputs, in the order of Gate: the recurrent weights of gate g are input
+// kRecurrentWeights + g.
 constexpr size_t kInputWeights = 1, kRecurrentWeights = 5;
 // The other inputs of kLstm. Peepholes are its cell-to-gate weights, which the cell gate lacks.
 constexpr size_t kPeepholes = 9, kBiases = 12;
@@ -52,22 +55,23 @@ constexpr size_t kQuantizedBiases = 9, kQuantizedCellState = 13, kQuantizedOutpu
 // The positions of kLstm's results.
 constexpr size_t kScratch = 0, kNewOutputState = 1, kNewCellState = 2, kOutput = 3;
 
+// Computes kLstm.
 class LstmCell {
  public:
   explicit LstmCell(const Call& call)
       : call_(call),
         units_(call.inputs[kInputWeights + kForgetGate]->shape[0]),
-        inputs_(call.x().shape[1]),
+        inputs_(call.input().shape[1]),
         outputs_(call.outputs[kOutput]->shape[1]) {}
 
   // Computes the results for one element of the batch.
   void Run(int64_t batch) const {
     const Tensor& scratch = *call_.outputs[kScratch];
-    const float* x = call_.x().As<float>() + batch * inputs_;
+    const float* x = call_.input().As<float>() + batch * inputs_;
     const float* state = call_.inputs[kOutputState]->As<float>() + batch * outputs_;
     const float* oldCell = call_.inputs[kCellState]->As<float>() + batch * units_;
     float* cell = call_.outputs[kNewCellState]->As<float>() + batch * units_;
-    float* forget = scratch.As<float>() + batch * (scratch.Count() / call_.x().shape[0]);
+    float* forget = scratch.As<float>() + batch * (scratch.Count() / call_.input().shape[0]);
     float* input = forget + units_;
     float* update = input + units_;
 
@@ -115,7 +119,7 @@ class LstmCell {
     return tensor != nullptr ? tensor->As<float>() : nullptr;
   }
 
-  // Returns the limit in an input. If that is absent or 0, there is none.
+  // Returns the limit in an input. If that is absent or not above 0, there is none.
   float GetClip(size_t position) const {
     const float* clip = GetValues(position);
     return clip != nullptr && *clip > 0 ? *clip : std::numeric_limits<float>::infinity();
@@ -127,7 +131,7 @@ class LstmCell {
                float* sums) const {
     const float* weights = GetValues(kInputWeights + gate);
     const float* recurrent = GetValues(kRecurrentWeights + gate);
-    // The output gate's peephole is the third one.
+    // The cell gate has no peephole, so that of the output gate is the third one.
     const float* peephole =
         cell != nullptr ? GetValues(kPeepholes + (gate == kOutputGate ? 2 : gate)) : nullptr;
     const float* bias = GetValues(kBiases + gate);
@@ -157,18 +161,24 @@ class LstmCell {
 
 }  // namespace
 
+// Returns why kLstm can't be computed on these operands, or nullptr if it can.
 const char* CheckLstm(const Call& call) {
   for (Operands operands : {call.inputs, call.outputs}) {
     for (const Tensor* tensor : operands) {
       if (tensor != nullptr && tensor->type != Type::kFloat32) return kWrongTypes;
     }
   }
-  // It needs the input, the states, and the weights and biases of all gates but the input gate.
-  for (size_t i : {0, 2, 3, 4, 6, 7, 8, 13, 14, 15, 18, 19}) {
-    if (call.inputs[i] == nullptr) return "an operand that it needs is absent";
-  }
 
-  const Shape& x = call.x().shape;
+  // An LSTM always needs the input itself, both states, and the weights and biases of three gates.
+  // The input gate can be absent.
+  bool hasNeededInputs = call.inputs[0] && call.inputs[kOutputState] && call.inputs[kCellState];
+  for (Gate gate : {kForgetGate, kCellGate, kOutputGate}) {
+    hasNeededInputs &= call.inputs[kInputWeights + gate] && call.inputs[kRecurrentWeights + gate] &&
+                       call.inputs[kBiases + gate];
+  }
+  if (!hasNeededInputs) return "an operand that it needs is absent";
+
+  const Shape& x = call.input().shape;
   const Shape& weights = call.inputs[kInputWeights + kForgetGate]->shape;
   const Shape& y = call.outputs[kOutput]->shape;
   if (x.rank() != 2 || weights.rank() != 2 || y.rank() != 2) return kWrongShapes;
@@ -189,11 +199,11 @@ const char* CheckLstm(const Call& call) {
             hasShape(call.inputs[kRecurrentWeights + gate], {units, outputs}) &&
             hasShape(call.inputs[kBiases + gate], {units}) &&
             hasShape(call.inputs[kNormWeights + gate], {units}) &&
-            // There are only three peepholes.
+            // There are only three peepholes: the cell gate has none.
             (gate == 3 || hasShape(call.inputs[kPeepholes + gate], {units}));
   }
 
-  // The input gate can be absent, but not only a part of it.
+  // If the input gate has input weights, it also needs recurrent weights and a bias.
   if (call.inputs[kInputWeights] != nullptr) {
     fits &= call.inputs[kRecurrentWeights] != nullptr && call.inputs[kBiases] != nullptr;
   }
@@ -206,13 +216,16 @@ const char* CheckLstm(const Call& call) {
 
 void Lstm(const Call& call) {
   const LstmCell cell(call);
-  for (int64_t batch = 0; batch < call.x().shape[0]; ++batch) cell.Run(batch);
+  for (int64_t batch = 0; batch < call.input().shape[0]; ++batch) cell.Run(batch);
 }
 
+// Returns why kQuantizedLstm can't be computed on these operands, or nullptr if it can.
 const char* CheckQuantizedLstm(const Call& call) {
-  const Tensor& x = call.x();
+  const Tensor& x = call.input();
   const Tensor& cell = *call.outputs[0];
   const Tensor& y = *call.outputs[1];
+
+  // The cell state has 16 bits, the biases have 32, and everything else has 8.
   for (size_t i = 0; i < call.inputs.size(); ++i) {
     const bool isBias = i >= kQuantizedBiases && i < kQuantizedBiases + kGates;
     const Type type = i == kQuantizedCellState ? Type::kInt16
@@ -221,6 +234,8 @@ const char* CheckQuantizedLstm(const Call& call) {
     if (call.inputs[i]->type != type) return kWrongTypes;
   }
   if (cell.type != Type::kInt16 || y.type != Type::kUInt8) return kWrongTypes;
+
+  // Each row of the input gives a row of the output, with a number for each unit of the layer.
   if (x.shape.rank() == 0 || y.shape.rank() == 0) return kWrongShapes;
   const int32_t inputs = x.shape[x.shape.rank() - 1], units = y.shape[y.shape.rank() - 1];
   bool fits = x.Count() / inputs == y.Count() / units && cell.Count() == y.Count() &&
@@ -234,42 +249,55 @@ const char* CheckQuantizedLstm(const Call& call) {
   return fits ? nullptr : kWrongShapes;
 }
 
+namespace {
+
+// Returns the dot product of a row of `numbers` and the weights of a unit, both `length` long. It
+// is in units of the scale of `numbers`.
+float MultiplyRows(const Elements<uint8_t>& numbers, int64_t row, const Tensor& weights,
+                   int64_t unit, int64_t length) {
+  const Elements<uint8_t> weightElements(weights);
+  int64_t sum = 0;
+  for (int64_t i = 0; i < length; ++i) {
+    sum += numbers.GetUnscaled(row * length + i) * weightElements.GetUnscaled(unit * length + i);
+  }
+  return static_cast<float>(sum) * weights.scale;
+}
+
+}  // namespace
+
+// Computes kQuantizedLstm: for each unit of each row of the input, updates the cell state, which is
+// the layer's memory, and computes the output from it.
 void QuantizedLstm(const Call& call) {
   const Tensor& outputState = *call.inputs[kQuantizedOutputState];
-  const Elements<uint8_t> x(call.x()), state(outputState), y(*call.outputs[1]);
+  const Elements<uint8_t> x(call.input()), state(outputState), y(*call.outputs[1]);
   const Elements<int16_t> oldCell(*call.inputs[kQuantizedCellState]), cell(*call.outputs[0]);
   const int64_t units = call.inputs[kRecurrentWeights]->shape[0];
   const int64_t inputs = call.inputs[kInputWeights]->shape[1];
 
-  // Returns the product of row `batch` of `numbers` and row `unit` of the weights, both `count`
-  // long, in units of the scale of `numbers`.
-  const auto multiplyRows = [](auto numbers, int64_t batch, const Tensor& weights, int64_t unit,
-                               int64_t count) {
-    const Elements<uint8_t> weightElements(weights);
-    int64_t sum = 0;
-    for (int64_t k = 0; k < count; ++k) {
-      sum += numbers.GetUnscaled(batch * count + k) * weightElements.GetUnscaled(unit * count + k);
-    }
-    return static_cast<float>(sum) * weights.scale;
+  // Returns what goes into a gate's activation function: the sum of its bias and of the weighted
+  // input and output state.
+  const auto sumGate = [&](Gate gate, int64_t row, int64_t unit) {
+    const Tensor& inputWeights = *call.inputs[kInputWeights + gate];
+    const Tensor& recurrentWeights = *call.inputs[kRecurrentWeights + gate];
+    const float fromInput = MultiplyRows(x, row, inputWeights, unit, inputs);
+    const float fromState = MultiplyRows(state, row, recurrentWeights, unit, units);
+
+    // The bias is in units of the input's scale times that of its weights. Multiplied by the
+    // latter, it has the input's scale, as `fromInput` has.
+    const int32_t storedBias = call.inputs[kQuantizedBiases + gate]->As<int32_t>()[unit];
+    const float bias = static_cast<float>(storedBias) * inputWeights.scale;
+    return (fromInput + bias) * call.input().scale + fromState * outputState.scale;
   };
 
-  const int64_t batches = call.outputs[1]->Count() / units;
-  for (int64_t batch = 0; batch < batches; ++batch) {
+  const int64_t rows = call.outputs[1]->Count() / units;
+  for (int64_t row = 0; row < rows; ++row) {
     for (int64_t unit = 0; unit < units; ++unit) {
-      // Returns what goes into a gate's activation function.
-      const auto sumGate = [&](Gate gate) {
-        const Tensor& weights = *call.inputs[kInputWeights + gate];
-        const int32_t bias = call.inputs[kQuantizedBiases + gate]->As<int32_t>()[unit];
-        return (multiplyRows(x, batch, weights, unit, inputs) +
-                static_cast<float>(bias) * weights.scale) *
-                   call.x().scale +
-               multiplyRows(state, batch, *call.inputs[kRecurrentWeights + gate], unit, units) *
-                   outputState.scale;
-      };
-      const int64_t i = batch * units + unit;
-      cell.Set(i, Sigmoid(sumGate(kForgetGate)) * oldCell[i] +
-                      Sigmoid(sumGate(kInputGate)) * std::tanh(sumGate(kCellGate)));
-      y.Set(i, Sigmoid(sumGate(kOutputGate)) * std::tanh(cell[i]));
+      const int64_t i = row * units + unit;
+      const auto kept = Sigmoid(sumGate(kForgetGate, row, unit)) * oldCell[i];
+      const auto added =
+          Sigmoid(sumGate(kInputGate, row, unit)) * std::tanh(sumGate(kCellGate, row, unit));
+      cell.Set(i, kept + added);
+      y.Set(i, Sigmoid(sumGate(kOutputGate, row, unit)) * std::tanh(cell[i]));
     }
   }
 }

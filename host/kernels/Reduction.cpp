@@ -1,26 +1,26 @@
-// Operations along one or more dimensions.
+// Operations along one or more dimensions of a tensor, such as sums, softmax and normalisation.
 
 #include <numeric>
 
-#include "host/kernels/Box.h"
 #include "host/kernels/Call.h"
 #include "host/kernels/Elements.h"
+#include "host/kernels/LoopNest.h"
 
 namespace quiren::kernels {
 namespace {
 
-// All lines of elements along one dimension of a tensor. Element i of a line lies at
-// begin + i * stride.
+// All lines of elements along one dimension of a tensor. Element i of a line that begins at offset
+// `begin` lies at begin + i * stride.
 struct Lines {
-  int64_t outer;  // the number of elements in the dimensions outside this one
-  int64_t length, stride;
+  int64_t outer;           // the product of the extents outside this dimension
+  int64_t length, stride;  // The stride is also the number of lines for each of `outer`.
 
   Lines(const Shape& shape, int32_t axis)
       : outer(shape.Count(0, axis)),
         length(shape[axis]),
         stride(shape.Count(axis + 1, shape.rank())) {}
 
-  // Calls f(begin, index of the line) for each line.
+  // Calls f(offset of the first element, index of the line) for each line.
   template <class F>
   void ForEach(F&& f) const {
     for (int64_t i = 0; i < outer; ++i) {
@@ -34,7 +34,7 @@ std::array<bool, kMaxRank> GetReducedDimensions(const Call& call) {
   std::array<bool, kMaxRank> isReduced = {};
   isReduced.fill(call.attributes.dimensions.empty());
   for (int32_t axis : call.attributes.dimensions) {
-    isReduced[ResolveAxis(axis, call.x().shape)] = true;
+    isReduced[ResolveAxis(axis, call.input().shape)] = true;
   }
   return isReduced;
 }
@@ -42,23 +42,28 @@ std::array<bool, kMaxRank> GetReducedDimensions(const Call& call) {
 }  // namespace
 
 const char* CheckSoftmax(const Call& call) {
-  if (!IsReal(call.x().type) || call.x().type != call.y().type) return kWrongTypes;
-  if (call.x().shape != call.y().shape) return kWrongShapes;
-  return ResolveAxis(call.attributes.axis, call.x().shape) < 0 ? kWrongAttributes : nullptr;
+  if (!IsReal(call.input().type) || call.input().type != call.result().type) return kWrongTypes;
+  if (call.input().shape != call.result().shape) return kWrongShapes;
+  return ResolveAxis(call.attributes.axis, call.input().shape) < 0 ? kWrongAttributes : nullptr;
 }
 
+// Computes kSoftmax, which turns each line of numbers into probabilities: powers of e, divided by
+// their sum. Computes kLogSoftmax, too, which gives the logarithms of the probabilities.
 void Softmax(const Call& call) {
-  const Lines lines(call.x().shape, ResolveAxis(call.attributes.axis, call.x().shape));
+  const Lines lines(call.input().shape, ResolveAxis(call.attributes.axis, call.input().shape));
   const float beta = call.attributes.beta;
-  WithElements<float, Float16, uint8_t, int8_t>(call.x(), [&]<class T>(Elements<T> x) {
-    const Elements<T> y(call.y());
+  WithElements<float, Float16, uint8_t, int8_t>(call.input(), [&]<class T>(Elements<T> x) {
+    const Elements<T> y(call.result());
     lines.ForEach([&](int64_t begin, int64_t) {
       const int64_t end = begin + lines.length * lines.stride;
-      // Subtracting the greatest exponent changes no result, but keeps all powers at 1 or below.
+
+      // Subtracting the greatest exponent from all of them changes no result, but keeps the powers
+      // at 1 or below, where they can't overflow.
       float greatest = beta * x[begin];
       for (int64_t i = begin; i < end; i += lines.stride) {
         greatest = std::max(greatest, beta * x[i]);
       }
+
       const auto getPower = [&](int64_t i) { return std::exp(beta * x[i] - greatest); };
       double sum = 0;
       for (int64_t i = begin; i < end; i += lines.stride) sum += getPower(i);
@@ -71,10 +76,11 @@ void Softmax(const Call& call) {
   });
 }
 
+// Computes kL2Norm: scales each line of numbers so that the sum of their squares is 1.
 void L2Norm(const Call& call) {
-  const Lines lines(call.x().shape, ResolveAxis(call.attributes.axis, call.x().shape));
-  WithElements<float, Float16, uint8_t, int8_t>(call.x(), [&]<class T>(Elements<T> x) {
-    const Elements<T> y(call.y());
+  const Lines lines(call.input().shape, ResolveAxis(call.attributes.axis, call.input().shape));
+  WithElements<float, Float16, uint8_t, int8_t>(call.input(), [&]<class T>(Elements<T> x) {
+    const Elements<T> y(call.result());
     lines.ForEach([&](int64_t begin, int64_t) {
       double squares = 0;
       const int64_t end = begin + lines.length * lines.stride;
@@ -89,68 +95,76 @@ void L2Norm(const Call& call) {
 }
 
 const char* CheckLayerNorm(const Call& call) {
-  const Shape& shape = call.x().shape;
+  const Shape& shape = call.input().shape;
   if (const char* problem = CheckSoftmax(call)) return problem;
-  if (!IsFloat(call.x().type)) return kWrongTypes;
+  if (!IsFloat(call.input().type)) return kWrongTypes;
   for (size_t i : {1, 2}) {  // gamma and beta
-    if (call.inputs[i]->type != call.x().type) return kWrongTypes;
+    if (call.inputs[i]->type != call.input().type) return kWrongTypes;
     if (shape.Count() % call.inputs[i]->Count() != 0) return kWrongShapes;
   }
   return nullptr;
 }
 
+// Computes kLayerNorm: shifts and scales the elements from the axis on so that they have a mean of
+// 0 and a variance of 1. Then multiplies each one by its gamma and adds its beta, which are
+// repeated if there are fewer of them than elements.
 void LayerNorm(const Call& call) {
-  const Shape& shape = call.x().shape;
+  const Shape& shape = call.input().shape;
   const int64_t length = shape.Count(ResolveAxis(call.attributes.axis, shape), shape.rank());
-  const int64_t gammas = call.inputs[1]->Count(), betas = call.inputs[2]->Count();
-  WithElements<float, Float16>(call.x(), [&]<class T>(Elements<T> x) {
-    const Elements<T> gamma(*call.inputs[1]), beta(*call.inputs[2]), y(call.y());
+  const int64_t gammaCount = call.inputs[1]->Count(), betaCount = call.inputs[2]->Count();
+  WithElements<float, Float16>(call.input(), [&]<class T>(Elements<T> x) {
+    const Elements<T> gamma(*call.inputs[1]), beta(*call.inputs[2]), y(call.result());
     for (int64_t begin = 0; begin < shape.Count(); begin += length) {
       const auto [mean, variance] = MeanAndVariance(x, begin, begin + length);
-      const double square = variance + call.attributes.epsilon;
+      const double adjusted = variance + call.attributes.epsilon;
       // Without an epsilon, the variance of equal numbers can be 0. They are normalised to 0.
-      const double factor = square > 0 ? 1 / std::sqrt(square) : 0;
+      const double factor = adjusted > 0 ? 1 / std::sqrt(adjusted) : 0;
       for (int64_t i = begin; i < begin + length; ++i) {
-        const double value = (x[i] - mean) * factor * gamma[i % gammas] + beta[i % betas];
+        const double value = (x[i] - mean) * factor * gamma[i % gammaCount] + beta[i % betaCount];
         y.Set(i, static_cast<float>(value));
       }
     }
   });
 }
 
+// Returns why an operation such as kMean or kReduceSum can't be computed on these operands, or
+// nullptr if it can. The number of the result's elements must be the product of all extents that
+// aren't reduced. Its shape doesn't matter.
 const char* CheckReduce(const Call& call) {
-  const Shape& shape = call.x().shape;
-  const Type type = call.x().type;
-  const bool isTruth = type == Type::kBool && call.op == Op::kReduceMax;
-  if ((!IsReal(type) && !isTruth) || type != call.y().type) return kWrongTypes;
+  const Shape& shape = call.input().shape;
+  const Type type = call.input().type;
+  const bool tellsIfAnyIsTrue = type == Type::kBool && call.op == Op::kReduceMax;
+  if ((!IsReal(type) && !tellsIfAnyIsTrue) || type != call.result().type) return kWrongTypes;
   for (int32_t axis : call.attributes.dimensions) {
     if (ResolveAxis(axis, shape) < 0) return kWrongAttributes;
   }
   const auto isReduced = GetReducedDimensions(call);
   int64_t results = 1;
   for (size_t i = 0; i < shape.rank(); ++i) results *= isReduced[i] ? 1 : shape[i];
-  return results != call.y().Count() ? kWrongShapes : nullptr;
+  return results != call.result().Count() ? kWrongShapes : nullptr;
 }
 
+// Computes operations that make one number of many, such as kMean and kReduceMax.
 void Reduce(const Call& call) {
-  // There is a result for each element of `outer`, the box of the dimensions that aren't reduced.
-  // It is computed from all elements of `inner`, the box of the others, which begins at that
-  // element.
-  const Shape& shape = call.x().shape;
+  // `outer` loops over the dimensions that aren't reduced, and finds where the elements of each
+  // result begin. From there, `inner` loops over the reduced dimensions, and finds all of them.
+  const Shape& shape = call.input().shape;
   const auto strides = Strides(shape);
   const auto isReduced = GetReducedDimensions(call);
-  Box<1> outer, inner;
+  LoopNest<1> outer, inner;
   int64_t innerCount = 1;
   for (size_t i = 0; i < shape.rank(); ++i) {
-    (isReduced[i] ? inner : outer).Add(shape[i], {strides[i]});
+    LoopNest<1>& loops = isReduced[i] ? inner : outer;
+    loops.AddLoop(shape[i], {strides[i]});
     if (isReduced[i]) innerCount *= shape[i];
   }
 
   const double divisor = call.op == Op::kMean ? static_cast<double>(innerCount) : 1;
-  // Each result is `start` at first, and becomes combine(result, element) for each of its elements.
+  // Each result is `start` at first, and then combine(result, element) for one element after the
+  // other.
   const auto reduce = [&](double start, auto combine) {
-    WithElements<float, Float16, uint8_t, int8_t, Truth>(call.x(), [&]<class T>(Elements<T> x) {
-      const Elements<T> y(call.y());
+    WithElements<float, Float16, uint8_t, int8_t, Truth>(call.input(), [&]<class T>(Elements<T> x) {
+      const Elements<T> y(call.result());
       int64_t element = 0;
       outer.ForEachRow([&](const auto& begin, int64_t length, const auto& outerStride) {
         const auto reduceRow = [&](auto stride) {
@@ -188,16 +202,20 @@ void Reduce(const Call& call) {
 }
 
 const char* CheckArgMaxOrMin(const Call& call) {
-  const int32_t axis = ResolveAxis(call.attributes.axis, call.x().shape);
-  if (!IsReal(call.x().type) || call.y().type != Type::kInt32) return kWrongTypes;
+  const int32_t axis = ResolveAxis(call.attributes.axis, call.input().shape);
+  if (!IsReal(call.input().type) || call.result().type != Type::kInt32) return kWrongTypes;
   if (axis < 0) return kWrongAttributes;
-  return call.y().Count() != call.x().Count() / call.x().shape[axis] ? kWrongShapes : nullptr;
+  return call.result().Count() != call.input().Count() / call.input().shape[axis] ? kWrongShapes
+                                                                                  : nullptr;
 }
 
+// Computes kArgMax and kArgMin: finds the index of the greatest or least element of each line along
+// the axis.
 void ArgMaxOrMin(const Call& call) {
-  const Lines lines(call.x().shape, ResolveAxis(call.attributes.axis, call.x().shape));
-  const float sign = call.op == Op::kArgMax ? 1 : -1;  // the least is the greatest of the negated
-  WithElements<float, Float16, uint8_t, int8_t>(call.x(), [&](auto x) {
+  const Lines lines(call.input().shape, ResolveAxis(call.attributes.axis, call.input().shape));
+  // The least element becomes the greatest one if all of them are negated.
+  const float sign = call.op == Op::kArgMax ? 1 : -1;
+  WithElements<float, Float16, uint8_t, int8_t>(call.input(), [&](auto x) {
     lines.ForEach([&](int64_t begin, int64_t line) {
       int32_t best = 0;
       float greatest = sign * x[begin];
@@ -208,41 +226,49 @@ void ArgMaxOrMin(const Call& call) {
           best = i;
         }
       }
-      call.y().As<int32_t>()[line] = best;
+      call.result().As<int32_t>()[line] = best;
     });
   });
 }
 
+// Returns why kTopK can't be computed on these operands, or nullptr if it can. The extent of the
+// results along the axis tells how many elements to find.
 const char* CheckTopK(const Call& call) {
-  const int32_t axis = ResolveAxis(call.attributes.axis, call.x().shape);
-  const Tensor &y = call.y(), &indexes = *call.outputs[1];
-  if (!IsReal(call.x().type) || call.x().type != y.type || indexes.type != Type::kInt32) {
+  const int32_t axis = ResolveAxis(call.attributes.axis, call.input().shape);
+  const Tensor &y = call.result(), &indexes = *call.outputs[1];
+  if (!IsReal(call.input().type) || call.input().type != y.type || indexes.type != Type::kInt32) {
     return kWrongTypes;
   }
   if (axis < 0) return kWrongAttributes;
-  Shape shape = call.x().shape;
+  Shape shape = call.input().shape;
   if (y.shape.rank() != shape.rank() || y.shape[axis] > shape[axis]) return kWrongShapes;
   shape[axis] = y.shape[axis];
   return y.shape != shape || indexes.shape != shape ? kWrongShapes : nullptr;
 }
 
+// Computes kTopK: finds the greatest elements of each line along the axis, and their indexes. Of
+// equal elements, the one with the lower index comes first.
 void TopK(const Call& call) {
-  const int32_t axis = ResolveAxis(call.attributes.axis, call.x().shape);
-  const Lines lines(call.x().shape, axis), results(call.y().shape, axis);
+  const int32_t axis = ResolveAxis(call.attributes.axis, call.input().shape);
+  const Lines lines(call.input().shape, axis), resultLines(call.result().shape, axis);
   std::vector<int32_t> order(lines.length);  // the indexes of a line's elements, greatest first
-  WithElements<float, Float16, uint8_t, int8_t>(call.x(), [&]<class T>(Elements<T> x) {
-    const Elements<T> y(call.y());
+  WithElements<float, Float16, uint8_t, int8_t>(call.input(), [&]<class T>(Elements<T> x) {
+    const Elements<T> y(call.result());
     lines.ForEach([&](int64_t begin, int64_t line) {
       const auto getElement = [&](int32_t i) { return x[begin + i * lines.stride]; };
+      const auto comesBefore = [&](int32_t a, int32_t b) {
+        return getElement(a) > getElement(b) || (getElement(a) == getElement(b) && a < b);
+      };
       std::iota(order.begin(), order.end(), 0);
-      std::partial_sort(
-          order.begin(), order.begin() + results.length, order.end(), [&](int32_t a, int32_t b) {
-            return getElement(a) > getElement(b) || (getElement(a) == getElement(b) && a < b);
-          });
+      std::partial_sort(order.begin(), order.begin() + resultLines.length, order.end(),
+                        comesBefore);
 
-      // Lines of the result have another length, but the same stride.
-      int64_t offset = line / lines.stride * results.length * lines.stride + line % lines.stride;
-      for (int32_t i = 0; i < results.length; ++i, offset += lines.stride) {
+      // Write them to the line with the same index in the results, which is shorter. Lines are
+      // interleaved: `stride` lines begin side by side, and behind their end come the next ones.
+      const int64_t stride = lines.stride;
+      const int64_t linesBefore = line / stride * resultLines.length * stride;
+      int64_t offset = linesBefore + line % stride;
+      for (int32_t i = 0; i < resultLines.length; ++i, offset += stride) {
         y.Set(offset, getElement(order[i]));
         call.outputs[1]->As<int32_t>()[offset] = order[i];
       }

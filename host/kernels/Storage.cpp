@@ -1,3 +1,6 @@
+// Writes and reads operations, tensors and graphs. Each function Serialize does both: its archive
+// is a Writer or a Reader.
+
 #include "host/kernels/Storage.h"
 
 #include <limits>
@@ -8,18 +11,19 @@ namespace {
 constexpr size_t kAlignment = 16;  // of data in the stored bytes
 
 template <class Archive>
-void Walk(Archive& archive, Sampling& sampling) {
+void Serialize(Archive& archive, Sampling& sampling) {
   auto& [alignCorners, halfPixelCenters, widthRatio, heightRatio] = sampling;
   Fields(archive, alignCorners, halfPixelCenters, widthRatio, heightRatio);
 }
 
 template <class Archive>
-void Walk(Archive& archive, Suppression& suppression) {
-  auto& [kind, most, lowest, overlap, sigma, lowestReduced] = suppression;
-  Fields(archive, kind, most, lowest, overlap, sigma, lowestReduced);
+void Serialize(Archive& archive, Suppression& suppression) {
+  auto& [kind, maxBoxes, minScore, minOverlap, sigma, minReducedScore] = suppression;
+  Fields(archive, kind, maxBoxes, minScore, minOverlap, sigma, minReducedScore);
 }
 
-// Returns whether a tensor that was read has a known type and a size that fits 32 bits.
+// Returns whether a tensor that was read from a file has a known type, and a size that fits 32
+// bits.
 bool IsPossible(const Tensor& tensor) {
   if (tensor.shape.rank() > kMaxRank || tensor.type > Type::kBool) return false;
   auto size = static_cast<int64_t>(SizeOf(tensor.type));
@@ -28,12 +32,16 @@ bool IsPossible(const Tensor& tensor) {
   });
 }
 
+// Reads or writes a value of a graph: its role, its tensor, and the data of the tensor if the value
+// is constant.
 template <class Archive>
-void Walk(Archive& archive, Graph::Value& value) {
+void Serialize(Archive& archive, Graph::Value& value) {
   archive.Field(value.role);
-  Walk(archive, value.tensor);
+  Serialize(archive, value.tensor);
   if constexpr (Archive::kReads) {
-    const auto role = static_cast<uint32_t>(value.role);  // makes negative numbers too large
+    // Damaged data can have any number as the role. As an unsigned number, a negative one is too
+    // large, too.
+    const auto role = static_cast<uint32_t>(value.role);
     if (role > static_cast<uint32_t>(Graph::Role::kConstant)) archive.Fail();
     if (archive.failed()) return;
   }
@@ -45,8 +53,8 @@ void Walk(Archive& archive, Graph::Value& value) {
   }
 }
 
-// Returns whether the graph has all values that its nodes refer to.
-bool HasValidLinks(const Graph& graph) {
+// Returns whether the graph has all values that its nodes refer to. An input can also be absent.
+bool HasAllValues(const Graph& graph) {
   return std::ranges::all_of(graph.nodes, [&](const Graph::Node& node) {
     const auto exists = [&](size_t value) { return value < graph.values.size(); };
     return std::ranges::all_of(node.outputs, exists) &&
@@ -70,35 +78,40 @@ const std::byte* Reader::Data(size_t size) {
 }
 
 const std::byte* Reader::Take(size_t size) {
-  if (size > Left()) failed_ = true;
+  if (size > BytesLeft()) failed_ = true;
   if (failed_) return nullptr;
   position_ += size;
   return bytes_.data() + position_ - size;
 }
 
+// Reads or writes an operation with all of its attributes.
 template <class Archive>
-void Walk(Archive& archive, Operation& operation) {
-  // A new attribute changes the number of names that are needed here, so it can't be forgotten.
+void Serialize(Archive& archive, Operation& operation) {
+  // This declaration doesn't compile unless it names all attributes, so a new one can't be
+  // forgotten.
   auto& [padding, stride, dilation, window, groups, block, axis, alpha, beta, epsilon, padValue,
          dimensions, steps, activation, low, high, sampling, suppression] = operation.attributes;
   Fields(archive, operation.op, padding, stride, dilation, window, groups, block, axis, alpha, beta,
          epsilon, padValue, activation, low, high);
   List(archive, dimensions);
   List(archive, steps);
-  Walk(archive, sampling);
-  Walk(archive, suppression);
+  Serialize(archive, sampling);
+  Serialize(archive, suppression);
   if constexpr (Archive::kReads) {
     if (operation.op > kLastOp) archive.Fail();
   }
 }
 
+// Reads or writes the type, shape, scales and zero point of a tensor, but not its data.
 template <class Archive>
-void Walk(Archive& archive, Tensor& tensor) {
+void Serialize(Archive& archive, Tensor& tensor) {
   auto scaleCount = static_cast<uint32_t>(tensor.scales.size());
   Fields(archive, tensor.type, tensor.shape, tensor.scale, tensor.zeroPoint, scaleCount);
   if constexpr (Archive::kReads) {
-    if (!IsPossible(tensor) || scaleCount > archive.Left() / sizeof(float)) return archive.Fail();
+    if (!IsPossible(tensor) || scaleCount > archive.BytesLeft() / sizeof(float))
+      return archive.Fail();
     if (scaleCount == 0) return;
+    // Let the tensor point to the scales in the stored bytes, instead of copying them.
     if (const std::byte* data = archive.Data(scaleCount * sizeof(float))) {
       tensor.scales = {reinterpret_cast<const float*>(data), scaleCount};
     }
@@ -107,26 +120,28 @@ void Walk(Archive& archive, Tensor& tensor) {
   }
 }
 
+// Reads or writes a graph: its values, and the nodes that read and write them.
 template <class Archive>
-void Walk(Archive& archive, Graph& graph) {
-  // A stored value holds at least a shape, and a stored node at least a padding.
+void Serialize(Archive& archive, Graph& graph) {
+  // `minBytes` is a lower limit for the size of a stored element, by which List recognises a length
+  // that can't be right. A value takes more bytes than its shape, and a node more than its padding.
   List(archive, graph.values, /*minBytes=*/sizeof(Tensor::shape),
-       [&](Graph::Value& value) { Walk(archive, value); });
+       [&](Graph::Value& value) { Serialize(archive, value); });
   List(archive, graph.nodes, /*minBytes=*/sizeof(Padding), [&](Graph::Node& node) {
-    Walk(archive, node.operation);
-    Links(archive, node.inputs);
-    Links(archive, node.outputs);
+    Serialize(archive, node.operation);
+    ValueIndexes(archive, node.inputs);
+    ValueIndexes(archive, node.outputs);
   });
   if constexpr (Archive::kReads) {
-    if (!HasValidLinks(graph)) archive.Fail();
+    if (!HasAllValues(graph)) archive.Fail();
   }
 }
 
-template void Walk(Writer&, Operation&);
-template void Walk(Reader&, Operation&);
-template void Walk(Writer&, Tensor&);
-template void Walk(Reader&, Tensor&);
-template void Walk(Writer&, Graph&);
-template void Walk(Reader&, Graph&);
+template void Serialize(Writer&, Operation&);
+template void Serialize(Reader&, Operation&);
+template void Serialize(Writer&, Tensor&);
+template void Serialize(Reader&, Tensor&);
+template void Serialize(Writer&, Graph&);
+template void Serialize(Reader&, Graph&);
 
 }  // namespace quiren::kernels

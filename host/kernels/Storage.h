@@ -1,12 +1,13 @@
-// Stores operations, tensors and graphs as bytes, and reads them again. A function Walk visits all
-// fields of a record, and either writes or reads them, depending on its archive:
+// Stores operations, tensors and graphs as bytes, and reads them again. For each of these records,
+// a function Serialize visits all fields. It writes them if its archive is a Writer, and reads them
+// if that is a Reader, so that both always use the same format:
 //
-//   Store([&](Writer& writer) {    Reader reader(bytes);
-//     Walk(writer, graph);         Walk(reader, graph);
-//   });                            if (reader.failed()) ...
+//   Store([&](Writer& writer) {      Reader reader(bytes);
+//     Serialize(writer, graph);      Serialize(reader, graph);
+//   });                              if (reader.failed()) ...
 //
-// The bytes may be damaged. A Reader that finds an impossible value, or too few bytes, has failed:
-// from then on it reads only default values, which are mostly zeros.
+// The bytes may be damaged. A Reader that finds an impossible value, or too few bytes, fails: from
+// then on, it gives every field its default value, which is mostly 0.
 #pragma once
 
 #include <algorithm>
@@ -36,6 +37,7 @@ struct StoredBytes {
   size_t size = 0;
 };
 
+// Writes fields one behind the other.
 class Writer {
  public:
   static constexpr bool kReads = false;
@@ -49,7 +51,8 @@ class Writer {
     static_assert(std::is_floating_point_v<T> || std::has_unique_object_representations_v<T>);
     Put(&value, sizeof value);
   }
-  // Writes data at an aligned position, so that a reader can use them without a copy.
+  // Writes `size` bytes of data at an aligned position, so that a Reader can return a pointer to
+  // them instead of a copy.
   void Data(const void* data, size_t size);
 
   // Returns how many bytes were written so far.
@@ -65,8 +68,8 @@ class Writer {
   size_t size_ = 0;
 };
 
-// Returns the bytes that walk(writer) writes. It is called twice, first to count them, and must
-// write the same both times.
+// Returns the bytes that walk(writer) writes. Calls it twice, first to count the bytes and then to
+// write them, so it must write the same both times.
 template <class F>
 StoredBytes Store(F&& walk) {
   Writer counter;
@@ -80,11 +83,13 @@ StoredBytes Store(F&& walk) {
   return bytes;
 }
 
+// Reads fields in the order in which a Writer has written them.
 class Reader {
  public:
   static constexpr bool kReads = true;
 
-  // The bytes must outlive what is read: tensors point to data in them.
+  // `bytes` must stay valid as long as the tensors that are read, since these point to data in
+  // them.
   explicit Reader(std::span<const std::byte> bytes) : bytes_(bytes) {}
 
   template <class T>
@@ -101,17 +106,18 @@ class Reader {
     Field(byte);
     value = byte != 0;
   }
-  // Returns where data that Writer::Data wrote lie, or nullptr if there aren't `size` bytes left.
+  // Returns a pointer to `size` bytes that Writer::Data has written. Fails and returns nullptr if
+  // fewer bytes are left.
   const std::byte* Data(size_t size);
 
-  // Returns how many bytes weren't read yet.
-  size_t Left() const { return bytes_.size() - position_; }
+  // Returns how many bytes haven't been read yet.
+  size_t BytesLeft() const { return bytes_.size() - position_; }
   void Fail() { failed_ = true; }
   bool failed() const { return failed_; }
 
  private:
-  // Returns where the next `size` bytes lie, and goes on behind them. Fails and returns nullptr if
-  // there aren't so many.
+  // Returns a pointer to the next `size` bytes, and goes on behind them. Fails and returns nullptr
+  // if fewer bytes are left.
   const std::byte* Take(size_t size);
 
   std::span<const std::byte> bytes_;
@@ -125,45 +131,47 @@ void Fields(Archive& archive, T&... values) {
   (archive.Field(values), ...);
 }
 
-// Reads or writes the length of a list, and calls walkElement for each of its elements. An element
-// takes at least `minBytes`. That limits the length: a damaged one could ask for all memory.
+// Reads or writes the length of a list, and calls serializeElement to read or write each of its
+// elements. An element takes at least `minBytes` bytes. A length for which too few bytes are left
+// is refused: it comes from damaged data, and the list could take up all memory.
 template <class Archive, class T, class F>
-void List(Archive& archive, std::vector<T>& list, size_t minBytes, F&& walkElement) {
+void List(Archive& archive, std::vector<T>& list, size_t minBytes, F&& serializeElement) {
   auto count = static_cast<uint32_t>(list.size());
   archive.Field(count);
   if constexpr (Archive::kReads) {
-    if (count > archive.Left() / minBytes) return archive.Fail();
+    if (count > archive.BytesLeft() / minBytes) return archive.Fail();
     list.resize(count);
   }
-  for (T& value : list) walkElement(value);
+  for (T& value : list) serializeElement(value);
 }
 template <class Archive, class T>
 void List(Archive& archive, std::vector<T>& list) {
   List(archive, list, sizeof(T), [&](T& value) { archive.Field(value); });
 }
 
-// Reads or writes the index of a graph's value, or Graph::kAbsent. It is stored in 32 bits, so that
-// machines with another size_t can read it.
+// Reads or writes the index of a graph's value, or Graph::kAbsent. It is stored in 32 bits, since
+// size_t has another size on 32-bit machines.
 template <class Archive>
-void Link(Archive& archive, size_t& value) {
+void ValueIndex(Archive& archive, size_t& value) {
   constexpr uint32_t kStoredAbsent = ~0u;
   auto stored = static_cast<uint32_t>(value);
   archive.Field(stored);
   if constexpr (Archive::kReads) value = stored == kStoredAbsent ? Graph::kAbsent : stored;
 }
 template <class Archive>
-void Links(Archive& archive, std::vector<size_t>& values) {
-  List(archive, values, sizeof(uint32_t), [&](size_t& value) { Link(archive, value); });
+void ValueIndexes(Archive& archive, std::vector<size_t>& values) {
+  List(archive, values, sizeof(uint32_t), [&](size_t& value) { ValueIndex(archive, value); });
 }
 
-// Read or write a record. `Archive` is Reader or Writer. A reader fails unless the operation
-// exists, the tensor's type and extents are possible, and the graph's nodes refer to values that it
-// has. Whether they can be computed is left to Check and FindProblem.
+// Read or write a record. `Archive` is Reader or Writer. A Reader fails if there is no such
+// operation, if a tensor's type or extents are impossible, or if a graph's node refers to a value
+// that the graph doesn't have. Whether an operation or a graph can be computed is left to Check and
+// FindProblem.
 template <class Archive>
-void Walk(Archive& archive, Operation& operation);
+void Serialize(Archive& archive, Operation& operation);
 template <class Archive>
-void Walk(Archive& archive, Tensor& tensor);  // all but the tensor's data
+void Serialize(Archive& archive, Tensor& tensor);  // all but the tensor's data
 template <class Archive>
-void Walk(Archive& archive, Graph& graph);
+void Serialize(Archive& archive, Graph& graph);
 
 }  // namespace quiren::kernels

@@ -23,7 +23,7 @@ constexpr bool IsQuantised(Type type) { return IsEightBit(type) || type == Type:
 // How many dimensions a tensor can have.
 inline constexpr size_t kMaxRank = 6;
 
-// The dimensions of an image.
+// The dimensions of an image, or of a batch of images.
 inline constexpr size_t kBatch = 0, kHeight = 1, kWidth = 2, kChannel = 3;
 
 // The extents of a tensor's dimensions, outermost first.
@@ -76,6 +76,7 @@ struct Tensor {
   }
 };
 
+// Returns whether the same stored number stands for the same value in both tensors.
 inline bool SameQuantisation(const Tensor& a, const Tensor& b) {
   return a.type == b.type && a.scale == b.scale && a.zeroPoint == b.zeroPoint;
 }

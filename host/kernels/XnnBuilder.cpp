@@ -34,7 +34,8 @@ using Setup = XnnOperator::Setup;
 // its 32-bit arithmetic on positions in an image could overflow.
 constexpr int32_t kMaxAttribute = 1 << 14;
 
-// XNNPACK has a function for each element type, which its name ends with. Returns the one for T.
+// XNNPACK has a function for each element type. Its name ends with the type, for instance with
+// _f32. Returns the one of the three functions that is for T.
 template <class T, class Float, class Unsigned, class Signed>
 constexpr auto Pick(Float ofFloat, Unsigned ofUnsigned, Signed ofSigned) {
   if constexpr (std::is_same_v<T, float>) {
@@ -45,56 +46,66 @@ constexpr auto Pick(Float ofFloat, Unsigned ofUnsigned, Signed ofSigned) {
     return ofSigned;
   }
 }
+// Call Pick with the functions whose names begin with `name`.
 #define PICK(name) Pick<T>(name##_f32, name##_qu8, name##_qs8)
 #define PICK_UNSIGNED(name) Pick<T>(name##_f32, name##_qu8, nullptr)   // there is none for int8_t
 #define PICK_UNSCALED(name) Pick<T>(name##_f32, name##_u8, name##_s8)  // these ignore scales
-// The functions that Builder::MakeSetup takes: reshape, if there is one, and setup. `pick` is one
-// of the macros above, or empty if the name has a type already.
+// The functions that Builder::MakeSetup takes: xnn_reshape_`name`, if there is one, and
+// xnn_setup_`name`. `pick` is one of the macros above, or empty if the name ends with a type
+// already.
 #define SETUP(pick, name) NEW(pick(xnn_reshape_##name), ) pick(xnn_setup_##name)
 
-// Returns how many rows or columns of an image a filter covers.
-int64_t GetFilterExtent(int64_t elements, int64_t dilation) {
-  return (elements - 1) * dilation + 1;
-}
+// Returns how many rows or columns of an image a filter covers. `taps` is how many it has itself:
+// with a dilation, there are gaps between them.
+int64_t GetFilterExtent(int64_t taps, int64_t dilation) { return (taps - 1) * dilation + 1; }
 
-// XNNPACK computes the extent of a result from the padding. Returns the padding behind an image for
-// which it gets the extent `out`, or std::nullopt if there is none.
+// XNNPACK computes the extent of a result itself, from the padding. Returns the padding behind the
+// image that makes XNNPACK compute the extent `out`, or std::nullopt if there is none, or only one
+// above kMaxAttribute. `in` is the extent of the image, and `window` that of the filter or the
+// pool's window.
 std::optional<uint32_t> GetPaddingAfter(int64_t in, int64_t paddingBefore, int64_t window,
                                         int64_t stride, int64_t out) {
   const int64_t paddingAfter = (out - 1) * stride + window - in - paddingBefore;
   if (paddingAfter > kMaxAttribute) return std::nullopt;
   if (paddingAfter >= 0) return paddingAfter;
-  // The last window ends before the image does. That is right if what remains is less than a
-  // stride.
+  // The last window ends before the image does, so no padding is needed. If at least a stride of
+  // the image remained behind this window, XNNPACK would compute another one.
   return -paddingAfter < stride ? std::optional<uint32_t>(0) : std::nullopt;
 }
 
 // Returns a filter for an image in which every `columns` neighbouring pixels of a row have become
-// one pixel with all their channels. If the filter's width is no multiple of that, it is filled up
-// with weights of 0. Its data are put into `data`.
+// one pixel with all their channels. If the filter's width is no multiple of `columns`, columns
+// with weights of 0 are added. The new filter's weights are stored in `data`.
 Tensor JoinColumns(const Tensor& filter, int32_t columns, std::vector<uint8_t>& data) {
-  Tensor joined = filter;
-  joined.shape[kWidth] = (filter.shape[kWidth] - 1) / columns + 1;
+  Tensor joined = filter;  // [output channel, height, width, input channel]
+  joined.shape[kWidth] = (filter.shape[kWidth] - 1) / columns + 1;  // rounded up
   joined.shape[kChannel] = filter.shape[kChannel] * columns;
+
+  // Fill the new filter with weights of 0, for which the zero point is stored.
   data.assign(joined.Bytes() + XNN_EXTRA_BYTES, static_cast<uint8_t>(filter.zeroPoint));
   joined.data = data.data();
-  const int64_t row = filter.shape.Count(2, 4), joinedRow = joined.shape.Count(2, 4);
-  for (int64_t i = 0; i < filter.shape.Count(0, 2); ++i) {
-    std::copy_n(filter.As<uint8_t>() + i * row, row, joined.As<uint8_t>() + i * joinedRow);
+
+  // Copy the old weights row by row. Within a row, they keep their order.
+  const int64_t rows = filter.shape.Count(0, kWidth);  // of all output channels
+  const int64_t rowSize = filter.shape.Count(kWidth, 4);
+  const int64_t joinedRowSize = joined.shape.Count(kWidth, 4);
+  for (int64_t row = 0; row < rows; ++row) {
+    std::copy_n(filter.As<uint8_t>() + row * rowSize, rowSize,
+                joined.As<uint8_t>() + row * joinedRowSize);
   }
   return joined;
 }
 
 // Creates the XNNPACK operator for one operation on data of type T. Each operation has a function
-// that sets op_ and setup_. It leaves op_ as nullptr if XNNPACK would compute something else than
-// the plain kernel, would crash, or wouldn't be faster.
+// that sets op_ and setup_. It leaves op_ as nullptr if XNNPACK would crash, would give other
+// results than the plain kernel, or wouldn't be faster.
 template <class T>
 class Builder {
  public:
   static constexpr bool kQuantised = std::is_integral_v<T>;
 
   explicit Builder(const Call& call)
-      : call_(call), attributes_(call.attributes), x_(&call.x()), y_(&call.y()) {
+      : call_(call), attributes_(call.attributes), x_(&call.input()), y_(&call.result()) {
     low_ = high_ = 0;
     if constexpr (kQuantised) {
       low_ = Round<T>(attributes_.low / y_->scale, y_->zeroPoint);
@@ -109,7 +120,7 @@ class Builder {
   Setup setup() { return std::move(setup_); }
 
   void Build() {
-    if (!(low_ < high_)) return;  // XNNPACK refuses these bounds or crashes
+    if (!(low_ < high_)) return;  // XNNPACK would refuse these bounds or crash
     switch (call_.op) {
       case Op::kConv2D:
       case Op::kDepthwiseConv2D:
@@ -141,10 +152,11 @@ class Builder {
   }
 
  private:
-  // Calls create(function, arguments...) for an operation with a filter. `function` is the one of
-  // the four given functions that fits the types of data and filter: `ofChannels` is for signed
-  // filters with a scale for each channel. `arguments` are scales, zero points, filter, bias and
-  // bounds, which all of these operations take in the same order.
+  // Calls create(function, arguments...) for an operation with a filter, unless XNNPACK doesn't
+  // support such a filter. `function` is the one of the four XNNPACK functions `ofFloat` to
+  // `ofChannels` that fits the types of data and filter. The last one is for signed filters with a
+  // scale for each channel. `arguments` are what all of these functions take in the same order:
+  // scales, zero points, filter, bias and bounds.
   template <class OfFloat, class OfUnsigned, class OfSigned, class OfChannels, class Create>
   void CreateWithFilter(const Tensor& filter, OfFloat ofFloat, OfUnsigned ofUnsigned,
                         OfSigned ofSigned, OfChannels ofChannels, Create create) {
@@ -166,9 +178,9 @@ class Builder {
         zeroPoint += isSigned ? 128 : -128;
       }
 
-      // Products are in units of the input's scale times the filter's. XNNPACK refuses them if that
-      // unit is much greater than the result's, but crashes if it is much smaller. With a scale for
-      // each channel it doesn't.
+      // Products are in units of the input's scale times the filter's. XNNPACK refuses to create an
+      // operator if that unit is much greater than the result's scale, but crashes if it is much
+      // smaller, unless the filter has a scale for each channel.
       constexpr float kMinRatio = 0x1.0p-32f;
       if (filter.scales.empty() && !(x_->scale * filter.scale / y_->scale >= kMinRatio)) return;
 
@@ -191,10 +203,10 @@ class Builder {
     }
   }
 
-  // Returns how many neighbouring pixels of a row can become one pixel with all their channels:
-  // those that the filter steps over at once, if the image, the padding and the filter allow it, or
-  // otherwise 1. XNNPACK always computes with eight channels, so an image with fewer takes less
-  // memory and time this way.
+  // Returns how many neighbouring pixels of a row can become one pixel with all their channels.
+  // That is the filter's stride if the image, the padding and the filter allow it, and otherwise 1.
+  // XNNPACK computes with eight channels at once, so an image with fewer takes less memory and time
+  // this way.
   int32_t CountJoinableColumns() const {
     constexpr int32_t kChannelsAtOnce = 8;
     const int32_t columns = attributes_.stride.width;
@@ -206,7 +218,7 @@ class Builder {
   }
 
   void BuildConvolution() {
-    // From here on, `joined` columns of the image are one.
+    // From here on, `joined` neighbouring columns of the image count as one.
     const int32_t joined = CountJoinableColumns();
     std::vector<uint8_t> joinedFilter;
     const Tensor filter = joined > 1 ? JoinColumns(*call_.inputs[kFilter], joined, joinedFilter)
@@ -248,7 +260,7 @@ class Builder {
   }
 
   void BuildTransposeConvolution() {
-    // XNNPACK would get the wrong filter. The plain loops compute those with groups.
+    // The code below describes the filter as a single group. Leave more groups to the plain loops.
     if (attributes_.groups != 1) return;
     const Shape& in = x_->shape;
     const Shape& filter = call_.inputs[kFilter]->shape;
@@ -305,7 +317,7 @@ class Builder {
     if (kQuantised && !SameQuantisation(*x_, *y_)) return;
     Shape in = x_->shape;
     // XNNPACK keeps a list of the pixels in all windows of an image, and uses it for every image of
-    // the batch. If all windows lie in a single row, treat each row as an image: the list is
+    // the batch. If no window spans several rows, treat each row as an image: the list is
     // shorter.
     const bool spansRows = attributes_.window.height > 1 || attributes_.stride.height > 1;
     if (!spansRows) in[kBatch] *= std::exchange(in[kHeight], 1);
@@ -338,7 +350,8 @@ class Builder {
     // XNNPACK divides by the result's scale times the number of pixels, and crashes if that is
     // infinite.
     if (kQuantised && std::isinf(y_->scale * kMaxPixels)) return;
-    // The new version makes mistakes if a window reaches beyond both the top and the bottom edge.
+    // XNNPACK's new version makes mistakes if a window reaches beyond both the top and the bottom
+    // edge.
     if (IS_NEW_XNNPACK && window.height > in[kHeight]) return;
 
     const auto create = [&](auto function, auto... arguments) {
@@ -416,11 +429,11 @@ class Builder {
               OLD(out[kHeight], out[kWidth]) NEW(in[kChannel], in[kChannel], in[kChannel]));
   }
 
-  // Only for quantised data: the plain kernel is as fast with floats.
+  // Supports only quantised data. Floats are left to the plain kernel.
   void BuildBinary() {
     const Tensor* b = call_.inputs[1];
-    // XNNPACK gives each dimension of the result the greater extent of the two inputs. Return if
-    // the result has another one.
+    // XNNPACK takes the greater extent of the two inputs as that of the result, for each dimension.
+    // Return if the result has another one.
     const Shape& result = y_->shape;
     for (size_t i = 0; i < result.rank(); ++i) {
       const auto extent = [&](const Shape& shape) {
@@ -431,8 +444,8 @@ class Builder {
     }
     if constexpr (kQuantised) {
 #if IS_NEW_XNNPACK
-      // This version has no bounds, and crashes if an input's scale differs too much from the
-      // result's.
+      // XNNPACK's new version can't clamp the results to bounds, and crashes if an input's scale
+      // differs too much from the result's.
       const auto isScaleClose = [&](float scale) {
         return scale / y_->scale >= 0x1p-10f && scale / y_->scale < 0x1p8f;
       };
@@ -474,12 +487,12 @@ class Builder {
     }
   }
 
-  // Only for floats: the plain kernels are fast enough with bytes.
+  // Supports only floats. With 8-bit data, the plain kernels look results up in a table.
   void BuildUnary() {
     if constexpr (!kQuantised) {
       // On machines with AVX-512, XNNPACK's sigmoid of numbers beyond 1e26 is NaN. Networks use
-      // such numbers as masks. The plain loop has no such error, but takes eight times as long, so
-      // it only computes small tensors.
+      // such numbers as masks. The plain loop has no such error, but is slower, so only small
+      // tensors are left to it.
       constexpr int64_t kMinElements = 1000;
       if (call_.op == Op::kSigmoid && y_->Count() < kMinElements) return;
 #if IS_NEW_XNNPACK
@@ -494,7 +507,7 @@ class Builder {
       MakeSetup(xnn_reshape_unary_elementwise_nc, xnn_setup_unary_elementwise_nc, y_->Count(), 1, 1,
                 1);
 #else
-      // All elements are rows of one channel.
+      // XNNPACK expects rows of channels. Give it each element as a row with one channel.
       const auto make = [&](auto create, auto setUp, auto... arguments) {
         create(/*channels=*/1, /*inputStride=*/1, /*outputStride=*/1, arguments..., /*flags=*/0,
                &op_);
@@ -576,20 +589,26 @@ class Builder {
 
 }  // namespace
 
+// Creates the XNNPACK operator by the Builder for the type of the operands. There is none for types
+// such as Int32, and none if the result has another type than the input.
 BuiltOperator BuildXnnOperator(const Call& call) {
-  const Attributes& a = call.attributes;
-  BuiltOperator result;
-  if (std::max({a.padding.top, a.padding.left, a.stride.width, a.stride.height, a.dilation.width,
-                a.dilation.height, a.window.width, a.window.height}) > kMaxAttribute) {
-    return result;
+  const Padding& padding = call.attributes.padding;
+  const Size &stride = call.attributes.stride, &dilation = call.attributes.dilation,
+             &window = call.attributes.window;
+  BuiltOperator built;
+  // With greater attributes, XNNPACK's positions in an image could overflow.
+  if (std::max({padding.top, padding.left, stride.width, stride.height, dilation.width,
+                dilation.height, window.width, window.height}) > kMaxAttribute) {
+    return built;
   }
-  WithElements<float, uint8_t, int8_t>(call.x(), [&]<class T>(Elements<T>) {
-    if (call.y().type != call.x().type) return;
+
+  WithElements<float, uint8_t, int8_t>(call.input(), [&]<class T>(Elements<T>) {
+    if (call.result().type != call.input().type) return;
     Builder<T> builder(call);
     builder.Build();
-    result = {builder.op(), builder.setup()};
+    built = {builder.op(), builder.setup()};
   });
-  return result;
+  return built;
 }
 
 }  // namespace quiren::kernels

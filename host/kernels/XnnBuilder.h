@@ -6,13 +6,14 @@
 
 namespace quiren::kernels {
 
+// An operator of XNNPACK, and the function that tells it its operands.
 struct BuiltOperator {
   xnn_operator_t op = nullptr;  // owned by the caller
   XnnOperator::Setup setup;
 };
 
-// Returns a nullptr in `op` if XNNPACK has no operator that computes the same as the plain kernel,
-// or if that is as fast. XNNPACK must be initialised.
+// Creates the operator for a call. Leaves `op` as nullptr if XNNPACK has no operator with the
+// results of the plain kernel, or if the plain kernel is as fast. XNNPACK must be initialised.
 BuiltOperator BuildXnnOperator(const Call& call);
 
 }  // namespace quiren::kernels

@@ -6,6 +6,7 @@
 
 namespace quiren::kernels {
 
+// Creates the operator of XNNPACK, and remembers which operands its runs need.
 std::unique_ptr<XnnOperator> XnnOperator::Create(const Operation& operation, Operands inputs,
                                                  Operands outputs) {
   if (inputs.empty()) return nullptr;
@@ -21,7 +22,7 @@ std::unique_ptr<XnnOperator> XnnOperator::Create(const Operation& operation, Ope
 }
 
 bool XnnOperator::CanReadPastEnd(const Tensor& operand) {
-  constexpr uintptr_t kPageSize = 4096;  // the smallest page of any machine
+  constexpr uintptr_t kPageSize = 4096;  // the smallest page of common machines
   const uintptr_t last = reinterpret_cast<uintptr_t>(operand.data) + operand.Bytes() - 1;
   return last / kPageSize == (last + XNN_EXTRA_BYTES) / kPageSize;
 }
@@ -43,15 +44,17 @@ bool XnnOperator::SetUp(pthreadpool_t pool) {
   return setup_(op_.get(), operands_.front(), operands_.back(), pool) == xnn_status_success;
 }
 
+// Computes the operation. Before that, tells XNNPACK the addresses of the operands if it may know
+// others.
 bool XnnOperator::Run() {
-  // XNNPACK must be told again if operands have moved, or if another XnnOperator shares the packed
-  // filter and may have set it up for its own operands.
+  // XNNPACK doesn't know if operands have moved since the last run, or if another XnnOperator
+  // shares the packed filter and has told XNNPACK its own operands.
   const bool haveMoved = !std::equal(
       operands_.begin(), operands_.end(), addresses_.begin(),
       [](const Tensor* operand, const void* address) { return operand->data == address; });
   const bool isShared = op_.use_count() > 1;
-  return ((!haveMoved && !isShared) || SetUp(pool_)) &&
-         xnn_run_operator(op_.get(), pool_) == xnn_status_success;
+  if ((haveMoved || isShared) && !SetUp(pool_)) return false;
+  return xnn_run_operator(op_.get(), pool_) == xnn_status_success;
 }
 
 }  // namespace quiren::kernels

@@ -11,41 +11,44 @@
 
 namespace quiren::kernels {
 
-// An operation that XNNPACK computes. It keeps pointers to its operands and reads their addresses
-// again for each run, so their data may move between runs. Only filters and biases are copied, in a
-// packed form, when it is created.
+// An operation that XNNPACK computes. It points to the operands, whose data may move between runs.
+// Only filters and biases are copied, when the operator is created: XNNPACK packs them, that is,
+// brings them into the order in which it reads them.
 class XnnOperator {
  public:
-  // Returns nullptr if XNNPACK can't compute the operation, would compute something else than the
-  // plain kernel, rounding aside, or wouldn't be faster. The operands must have passed Check.
+  // Returns nullptr if XNNPACK can't compute the operation, wouldn't be faster than the plain
+  // kernel, or would give other results. They may differ by rounding, and the sigmoid of huge
+  // numbers can be NaN. The operands must have passed Check.
   static std::unique_ptr<XnnOperator> Create(const Operation& operation, Operands inputs,
                                              Operands outputs);
 
   // Returns whether the XNN_EXTRA_BYTES behind the tensor's data can certainly be read, because
-  // they lie in the same page of memory. XNNPACK reads them behind all operands, even filters and
+  // they lie in the same page of memory. XNNPACK may read them behind any operand, even filters and
   // results. Their values change no result, though valgrind reports the last pixels of some
   // convolutions as undefined.
   static bool CanReadPastEnd(const Tensor& operand);
 
-  // Returns whether the operation has a filter and a bias, which are packed. They must be constant.
+  // Returns whether the operation has a filter and a bias. These are packed when the operator is
+  // created, so they must be constant.
   static bool PacksFilter(Op op);
 
-  // Prepares runs with operands of their present shapes, so that Run allocates no memory. The work
-  // is divided among the threads of `pool`. If that is nullptr, the calling thread does it all.
+  // Prepares runs with operands of their present shapes. The work is divided among the threads of
+  // `pool`. If that is nullptr, the calling thread does it all. Returns false if XNNPACK refuses.
   bool SetUp(pthreadpool_t pool);
+  // Computes the operation. Returns false if XNNPACK fails.
   bool Run();
 
-  // Tells XNNPACK the shapes and addresses of the operands: the first input `x`, the result `y`,
-  // and others that the function holds.
+  // A function that tells XNNPACK the shapes and addresses of the operands: the first input `x`,
+  // the result `y`, and any other input, which the function knows itself.
   using Setup =
       std::function<xnn_status(xnn_operator_t, const Tensor* x, const Tensor* y, pthreadpool_t)>;
 
   // For Create and std::make_unique only.
   XnnOperator(xnn_operator_t op, Setup setup, std::vector<const Tensor*> operands);
 
-  // Creates a copy of `same`, whose operation has a filter, for another input and result of the
-  // same shapes. Both use one packed filter, so they can't run at the same time.
-  XnnOperator(const XnnOperator& same, const Tensor* x, const Tensor* y) : XnnOperator(same) {
+  // Creates an operator that does the same as `other`, which must have a filter, with another input
+  // and result of the same shapes. Both use one packed filter, so they can't run at the same time.
+  XnnOperator(const XnnOperator& other, const Tensor* x, const Tensor* y) : XnnOperator(other) {
     operands_ = {x, y};
   }
 

@@ -7,51 +7,54 @@
 
 namespace quiren::host::kipu {
 
-// Makes the kernels of one operation: one for each tile, or one for the whole operation. Throws
-// Unsupported if that isn't possible.
+// Makes the calls of kernels that compute an operation: one for each tile of the result, or one for
+// the whole operation. Throws Unsupported if the kernels can't compute it.
 //
-// Not all inputs of an operation have tiles: KipuOpDesc lists the exceptions, such as the axis of
-// ArgMax.
+// The compiler cuts most inputs into tiles, too. KipuOpDesc lists those that have none, such as the
+// axis of ArgMax.
 class KernelMaker {
  public:
   // `kind` and `description` must live as long as the KernelMaker.
   KernelMaker(const Kind& kind, const quiren::kipu::KipuOpDesc& description);
 
-  // Returns the kernel for a tile, whose operands lie in buffers of `memory`.
+  // Returns the kernel that computes one tile. `tiles` tells where the parts of inputs and outputs
+  // are, in buffers of `memory`.
   KernelCommand Make(const quiren::kipu::KernelTiles& tiles,
                      quiren::kipu::MemoryController* memory) const;
-  // Returns a kernel for the whole operation, without buffers. That is enough to check it.
+  // Returns a kernel for the whole operation, without buffers. It only serves to check whether the
+  // kernel supports the operation.
   KernelCommand MakeWhole() const;
 
   Cut GetCut() const { return cut_; }
   const kernels::Attributes& GetAttributes() const { return call_.operation.attributes; }
   // Returns how many columns and rows a window covers.
   kernels::Size GetWindow() const;
-  // Returns whether the kernel finds the padding of an image in the buffer, as elements around the
-  // image. Otherwise the padding is an attribute, and the buffer holds the image alone.
+  // Returns whether the padding of an image is in its buffer, as elements around the image.
+  // Otherwise the kernel gets it as an attribute, and the buffer only has the image.
   bool ReadsPadding() const;
-  // Returns a table with the result for each of the 256 inputs, if the operation is computed with
-  // one. The kernel then gets it as a further input, the last one. Returns an empty table for other
-  // operations.
+  // Some operations on 8-bit elements are computed by a table, which has the result for each of the
+  // 256 possible inputs. Returns this table, or an empty one for all other operations. The kernel
+  // gets the table as an additional input, the last one.
   std::vector<uint8_t> MakeTable() const;
 
-  // Returns, for each input of the description, its index among the inputs with tiles. That is
-  // std::nullopt for an input without tiles.
+  // Returns for each input of the operation its index among those that have tiles, or std::nullopt
+  // if it has none.
   const std::vector<std::optional<size_t>>& GetTileIndices() const { return tileIndices_; }
 
  private:
-  // A part of a tensor. `begin` is negative if the part includes padding before the tensor.
+  // A part of a tensor. If it includes padding in front of the tensor, `begin` is negative there.
   struct Region {
     kernels::Shape shape, begin;
   };
 
-  // Returns how the operation can be cut into tiles. That is its kind's way, or kNever if the
-  // inputs don't allow it.
+  // Returns how the operation can be cut into tiles: as its Kind says, or not at all if its inputs
+  // don't allow that.
   Cut FindCut() const;
-  bool HasTable() const;  // see MakeTable
+  bool HasTable() const;  // whether MakeTable returns a table
   kernels::Tensor MakeTensor(const quiren::kipu::KipuTensorDesc& tensor) const;
-  // Return the part of an input that the kernel needs to compute the region `result`. If the
-  // operation has windows, they also set the padding of `attributes` to that of this region.
+  // Return the part of an input that is needed to compute the part `result` of the result.
+  // GetRegionOfWindows is for the image of an operation with windows, such as a convolution. It
+  // also sets the padding in `attributes` to that of this part.
   Region GetNeededRegion(size_t input, const Region& result, kernels::Attributes& attributes) const;
   Region GetRegionOfWindows(const Region& result, kernels::Attributes& attributes) const;
 

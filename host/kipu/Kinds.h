@@ -1,4 +1,5 @@
-// How the libraries of operations describe the kinds of operations that they have.
+// The KIPU has two libraries of operations. Each describes its operations by a table of Kinds, and
+// the code that they share does the rest.
 #pragma once
 
 #include <algorithm>
@@ -11,7 +12,7 @@
 
 namespace quiren::host::kipu {
 
-// Thrown with the reason why the KIPU can't run an operation.
+// Thrown if the KIPU can't run an operation. Its text says why.
 struct Unsupported : std::invalid_argument {
   using std::invalid_argument::invalid_argument;
 };
@@ -22,10 +23,12 @@ inline void Require(bool condition, const char* reason) {
 // The dimensions of an image.
 enum Dimension { kN, kH, kW, kC };
 
-// What the kernel of an operation needs to know, the same for all tiles: its attributes, and which
-// inputs it gets. Kind::readAttributes completes it from the compiler's description.
+// What the kernel of an operation needs to know, and what is the same for all tiles: its
+// attributes, and which inputs it gets. Kind::readAttributes fills it in, from the description that
+// the compiler gives.
 struct Call {
-  // Returns the parameters. `kinds` are the values that KipuOpParams::kind may have.
+  // Returns the operation's parameters. Throws Unsupported unless KipuOpParams::kind is one of
+  // `kinds`, which tells that they are of the type Params.
   template <class Params>
   const Params& Get(std::initializer_list<uint32_t> kinds) const {
     const quiren::kipu::KipuOpParams* params = description.parameters.get();
@@ -38,37 +41,39 @@ struct Call {
 
   const quiren::kipu::KipuOpDesc& description;
   kernels::Operation operation;
-  // The inputs that the kernel gets, in its order. The others only hold parameters.
+  // The indices of the inputs that the kernel gets, in its order. All others only hold parameters.
   std::vector<size_t> kernelInputs = {};
   // Whether 8-bit elements are plain numbers, without scale and zero point.
   bool ignoresQuantisation = false;
 };
 
-// How an operation can be cut into tiles.
+// How an operation can be cut into tiles, that is, into parts that are computed one after the
+// other.
 enum class Cut {
   kNever,
-  kElements,  // an element of the result only needs the elements at its own position
-  kWindow,    // it needs the elements of the first input in a window around its position
+  kElements,  // each element of the result only needs the elements at the same position
+  kWindow,    // each element needs a window of the first input, as in a convolution
 };
 
-// A kind of operation.
+// Describes a kind of operation: how the compiler names it, and which kernel computes it.
 struct Kind {
   int32_t type;      // a quiren::kipu::op::Type
   const char* name;  // empty unless `type` is kNamed
   kernels::Op op;
   Cut cut;
-  size_t dataInputs;  // the kernel gets up to this many of the first inputs; parameters follow them
+  size_t dataInputs;  // the kernel gets this number of inputs, or less; the others are parameters
   void (*readAttributes)(Call&) = [](Call&) {};
 };
 inline constexpr size_t kAllInputs = ~size_t{0};
 
-// Returns the kinds of this library. Each library has a table of its own.
+// Returns all operations of this library. Each library has its own version of this function.
 std::span<const Kind> GetKinds();
 
 // The largest extent, stride or padding of a window.
 inline constexpr uint32_t kMaxWindow = 0xFFFF;
 
-// Sets the bounds of the results that make up a fused activation. Throws for tanh, which has none.
+// Makes the operation limit its result as the fused activation does. Throws Unsupported for tanh,
+// which isn't a limit.
 void SetActivation(Call& call, quiren::kipu::FusedActivation activation);
 
 kernels::Shape ToShape(const quiren::kipu::Shape& extents);

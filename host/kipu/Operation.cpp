@@ -1,5 +1,5 @@
-// The objects by which the compiler knows operations, and the entry points of the libraries of
-// operations.
+// The functions that the KIPU's libraries of operations export, and the objects through which the
+// compiler uses an operation.
 
 #include <algorithm>
 #include <cstring>
@@ -35,7 +35,7 @@ const Kind& FindKind(const KipuOpDesc& description) {
   return *kind;
 }
 
-// Throws Unsupported if the kernels can't compute an operation.
+// Throws Unsupported if the kernels can't compute the operation that `maker` makes them for.
 void Check(const KernelMaker& maker) {
   const KernelCommand kernel = maker.MakeWhole();
   std::vector<const kernels::Tensor*> inputs, outputs;
@@ -45,6 +45,8 @@ void Check(const KernelMaker& maker) {
   Require(!problem, problem);
 }
 
+// An operation of a network, as the compiler sees it. It tells how the operation can be cut into
+// tiles, and records the kernels for these tiles in a batch of commands.
 class KernelOperation final : public quiren::kipu::Operation {
  public:
   KernelOperation(const KipuOpDesc& description, Handle<OperationContext> context)
@@ -61,7 +63,8 @@ class KernelOperation final : public quiren::kipu::Operation {
 
   void Release() override { delete this; }
 
-  // Hands the compiler the table that the kernel needs, if it needs one.
+  // Gives the compiler the table by which the kernel computes, if it needs one. It becomes a
+  // constant of the network.
   void Prepare() override {
     const std::vector<uint8_t> table = maker_.MakeTable();
     if (table.empty()) return;
@@ -75,7 +78,7 @@ class KernelOperation final : public quiren::kipu::Operation {
 
   std::vector<Shape> GetInputPitches(const std::vector<Shape>& paddedShapes) override {
     std::vector<Shape> pitches = paddedShapes;
-    // The compiler turns pixels of three bytes into pixels of four when it copies them into a tile.
+    // When the compiler copies pixels of three bytes into a tile, it adds a fourth byte to each.
     if (hasThreeBytePixels_ && !pitches.empty() && !pitches[0].empty()) pitches[0].back() = 4;
     return pitches;
   }
@@ -84,9 +87,12 @@ class KernelOperation final : public quiren::kipu::Operation {
 
   std::vector<TileRegion> GetOutputShapeOffset(const std::vector<TileRegion>& inputs) override;
 
+  // Records the kernel that computes one tile of the operation, in the batch of `runtime`. The
+  // kernel runs after the events in `waits`, and adds the event of its own end to `done`.
   bool EmitCommands(const RuntimeContext& runtime, const std::vector<BatchEvent>& waits,
                     std::vector<BatchEvent>& done, const KernelTiles& tiles) override {
-    // A tile without results needs no kernel. Commands that wait for it wait for `waits` instead.
+    // A tile without results needs no kernel. Later commands wait for the events in `done`. Without
+    // a kernel, these are the ones that it would have waited for.
     const auto isEmpty = [](const TileBufferDesc& tile) {
       return tile.handle == quiren::kipu::kNoId || std::ranges::count(tile.bufferShape, 0) > 0;
     };
@@ -125,6 +131,8 @@ class KernelOperation final : public quiren::kipu::Operation {
   bool hasThreeBytePixels_ = false;
 };
 
+// Tells the compiler how it may cut the operation into tiles: how small they can be, and for
+// operations with windows, such as convolutions, the extents, strides and padding of these windows.
 void KernelOperation::SetTilingInfo() {
   const Cut cut = maker_.GetCut();
   if (cut == Cut::kNever) return;
@@ -132,8 +140,8 @@ void KernelOperation::SetTilingInfo() {
   const auto& tileIndices = maker_.GetTileIndices();
   tiling_.tileType = info_.fusionClass;
 
-  // The smallest tiles. Constants are never cut, and neither are the last two dimensions of
-  // element-wise operations.
+  // Set the extents of the smallest tile of each input. Constants are never cut, and neither are
+  // the last two dimensions of element-wise operations.
   for (size_t i = 0; i < inputs.size(); ++i) {
     if (!tileIndices[i]) continue;
     Shape& smallest = tiling_.basicTileShapes.emplace_back(inputs[i].dimensions);
@@ -156,17 +164,45 @@ void KernelOperation::SetTilingInfo() {
   tiling_.pads = {{0, 0}, {top, bottom}, {left, right}, {0, 0}};
   if (!maker_.ReadsPadding()) return;
 
-  // The compiler has to fill the padding with zeros, which a byte expresses by its zero point.
+  // The compiler has to fill the padding with zeros. For quantised 8-bit elements, that is their
+  // zero point.
   tiling_.padEnable = std::max({top, bottom, left, right}) > 0;
   using quiren::kipu::DataType;
   const quiren::kipu::KipuTensorDesc& x = inputs[0];
   if (x.type != DataType::kUInt8 && x.type != DataType::kInt8) return;
   tiling_.padValue = static_cast<uint8_t>(x.quantisation.zeroPoints[0]);
+
+  // GetInputPitches makes room for a fourth byte, which the compiler adds to pixels of three bytes.
   hasThreeBytePixels_ = x.dimensions[kC] == 3;
 }
 
-// Returns which part of each output can be computed from these parts of the inputs. The comment of
-// quiren::kipu::Operation has the formulas.
+// Rows or columns from number `begin` on, and before number `end`.
+struct Range {
+  int32_t begin, end;
+};
+
+// Returns which rows of a convolution's or pool's result can be computed from the rows `part` of
+// its image: those whose windows lie completely in this part, not counting the padding around the
+// image. Columns work in the same way. `padding` is the number of rows that the first window begins
+// before the image.
+Range GetComputableRange(Range part, int32_t imageRows, int32_t resultRows, int32_t window,
+                         int32_t stride, int32_t padding) {
+  int32_t first = 0;
+  if (part.begin != 0) first = (part.begin + padding + stride - 1) / stride;
+
+  int32_t end = 0;
+  if (part.end == imageRows) {
+    end = resultRows;
+  } else if (part.end + padding >= window) {
+    end = (part.end + padding - window) / stride + 1;
+  }
+
+  first = std::min(first, resultRows);
+  return {first, std::max(first, std::min(end, resultRows))};
+}
+
+// Returns which part of each output can be computed from these parts of the inputs. The compiler
+// needs that to cut several operations in a row into tiles.
 std::vector<TileRegion> KernelOperation::GetOutputShapeOffset(
     const std::vector<TileRegion>& inputs) {
   const KipuOpDesc& description = info_.description;
@@ -176,7 +212,8 @@ std::vector<TileRegion> KernelOperation::GetOutputShapeOffset(
   }
 
   if (maker_.GetCut() == Cut::kElements) {
-    // The same part as that of the first input that isn't constant.
+    // An element-wise operation: the output has the same part as the first input that isn't
+    // constant.
     for (size_t i = 0; i < description.inputs.size(); ++i) {
       const std::optional<size_t> tileIndex = maker_.GetTileIndices()[i];
       if (!tileIndex || description.inputs[i].role == quiren::kipu::Role::kConstant) continue;
@@ -187,15 +224,12 @@ std::vector<TileRegion> KernelOperation::GetOutputShapeOffset(
     const TileRegion& x = inputs.at(0);
     const Shape& wholeShape = description.inputs[0].dimensions;
     TileRegion& result = regions[0];
-    // Sets the rows or columns of the result whose windows lie inside the part of the input.
     const auto setRange = [&](Dimension i, int32_t window, int32_t stride, int32_t padding) {
-      const int32_t extent = result.shape[i], begin = x.offset[i], end = begin + x.shape[i];
-      const int32_t firstIndex = begin == 0 ? 0 : (begin + padding + stride - 1) / stride;
-      const int32_t behindLast = end == wholeShape[i]     ? extent
-                                 : end + padding < window ? 0
-                                                          : (end + padding - window) / stride + 1;
-      result.offset[i] = std::min(firstIndex, extent);
-      result.shape[i] = std::max(0, std::min(behindLast, extent) - result.offset[i]);
+      const Range part = {x.offset[i], x.offset[i] + x.shape[i]};
+      const Range computable =
+          GetComputableRange(part, wholeShape[i], result.shape[i], window, stride, padding);
+      result.offset[i] = computable.begin;
+      result.shape[i] = computable.end - computable.begin;
     };
     const kernels::Attributes& attributes = maker_.GetAttributes();
     setRange(kH, tiling_.kernelH, tiling_.strideH, attributes.padding.top);
@@ -239,6 +273,8 @@ bool IsSupportedOp(const KipuOpDesc& description, std::string* reason) {
   }
 }
 
+// Returns whether an activation can be fused with the operation, so that one kernel computes both.
+// The compiler asks that before it fuses them.
 bool IsActivationSupported(const KipuOpDesc& description, uint32_t activation) {
   using kernels::Op;
   // The kernels of the operations that can have a fused activation.

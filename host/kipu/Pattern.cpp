@@ -14,37 +14,41 @@ namespace {
 
 constexpr uint64_t kAlignment = 16;  // of constants
 
-// Each Walk visits the fields of a record, both to write and to read it.
+// Each function Serialize goes through the fields of a record of the stored format. `archive`
+// writes or reads them, so both are done by the same code.
 
 template <class Archive>
-void Walk(Archive& archive, Rows& rows) {
+void Serialize(Archive& archive, Rows& rows) {
   Fields(archive, rows.buffer, rows.offset, rows.region, rows.pitches);
 }
 
 template <class Archive>
-void Walk(Archive&, Wait&) {}
+void Serialize(Archive&, Wait&) {}
 
 template <class Archive>
-void Walk(Archive& archive, Copy& copy) {
-  Walk(archive, copy.source);
-  Walk(archive, copy.target);
+void Serialize(Archive& archive, Copy& copy) {
+  Serialize(archive, copy.source);
+  Serialize(archive, copy.target);
   archive.Field(copy.elementBytes);
 }
 
 template <class Archive>
-void Walk(Archive& archive, Fill& fill) {
-  Walk(archive, fill.target);
+void Serialize(Archive& archive, Fill& fill) {
+  Serialize(archive, fill.target);
   List(archive, fill.bytes);
 }
 
+// Writes or reads the stored form of a command that runs a kernel: its operation, and all inputs
+// and outputs. `way` selects one of the kernel's algorithms. Reading fails if the stored number
+// stands for none of them.
 template <class Archive>
-void Walk(Archive& archive, Kernel& kernel) {
-  Walk(archive, kernel.operation);
+void Serialize(Archive& archive, Kernel& kernel) {
+  Serialize(archive, kernel.operation);
   archive.Field(kernel.way);
   for (auto* operands : {&kernel.inputs, &kernel.outputs}) {
     List(archive, *operands, sizeof(Rows), [&](Operand& operand) {
-      Walk(archive, operand.tensor);
-      Walk(archive, operand.rows);
+      Serialize(archive, operand.tensor);
+      Serialize(archive, operand.rows);
     });
   }
   if constexpr (Archive::kReads) {
@@ -52,8 +56,8 @@ void Walk(Archive& archive, Kernel& kernel) {
   }
 }
 
-// Makes `work` a Wait, Copy, Fill or Kernel, depending on the `kind` in a file. Returns false if
-// there is no such kind.
+// Makes `work` a Wait, Copy, Fill or Kernel. `kind` is the number that a stored pattern has for it.
+// Returns false if there is no such kind.
 template <size_t i = 0>
 bool Emplace(decltype(Command::work)& work, uint32_t kind) {
   if constexpr (i == std::variant_size_v<decltype(Command::work)>) {
@@ -66,7 +70,7 @@ bool Emplace(decltype(Command::work)& work, uint32_t kind) {
 }
 
 template <class Archive>
-void Walk(Archive& archive, Command& command) {
+void Serialize(Archive& archive, Command& command) {
   List(archive, command.waits);
   List(archive, command.semaphores);
   auto kind = static_cast<uint32_t>(command.work.index());
@@ -74,18 +78,19 @@ void Walk(Archive& archive, Command& command) {
   if constexpr (Archive::kReads) {
     if (!Emplace(command.work, kind)) return archive.Fail();
   }
-  std::visit([&](auto& work) { Walk(archive, work); }, command.work);
+  std::visit([&](auto& work) { Serialize(archive, work); }, command.work);
 }
 
 template <class Archive>
-void Walk(Archive& archive, Argument& argument) {
+void Serialize(Archive& archive, Argument& argument) {
   std::vector<char> name(argument.name.begin(), argument.name.end());
   List(archive, name);
   archive.Field(argument.size);
   argument.name.assign(name.begin(), name.end());
 }
 
-// Returns how many bytes there are in rows, without the gaps. Only for rows whose span is valid.
+// Returns how many bytes the rows have together, without the gaps between them. The rows must be
+// valid, that is, GetSpan must not return kInvalidSpan.
 uint64_t CountBytes(const Rows& rows) {
   uint64_t bytes = 1;
   for (const uint32_t extent : rows.region) bytes *= extent;
@@ -94,15 +99,17 @@ uint64_t CountBytes(const Rows& rows) {
 
 const char* FindProblem(const Wait&) { return nullptr; }
 
+// Returns what is wrong with a command that copies rows, or nullptr if nothing is: source and
+// target must have the same extents. If the copy adds a fourth element to pixels of three, rows of
+// both must have the same number of pixels.
 const char* FindProblem(const Copy& copy) {
   auto source = copy.source.region, target = copy.target.region;
   if (copy.elementBytes > 0) {
-    // Compare the number of pixels, which have three elements in the source and four in the target.
-    const uint64_t pixel = uint64_t{3} * copy.elementBytes;
-    if (source[0] % pixel != 0) return "it copies a part of a pixel";
-    source[0] = static_cast<uint32_t>(source[0] / pixel);
-    target[0] =
-        target[0] % (pixel / 3 * 4) == 0 ? static_cast<uint32_t>(target[0] / (pixel / 3 * 4)) : 0;
+    const uint64_t sourcePixel = uint64_t{3} * copy.elementBytes;
+    const uint64_t targetPixel = uint64_t{4} * copy.elementBytes;
+    if (source[0] % sourcePixel != 0) return "it copies a part of a pixel";
+    source[0] = static_cast<uint32_t>(source[0] / sourcePixel);
+    target[0] = target[0] % targetPixel == 0 ? static_cast<uint32_t>(target[0] / targetPixel) : 0;
   }
   return source != target ? "its source and its target differ in size" : nullptr;
 }
@@ -150,40 +157,55 @@ const char* FindProblem(const Command& command) {
   return std::visit([](const auto& work) { return FindProblem(work); }, command.work);
 }
 
+// Writes or reads the stored form of the whole pattern: its header, the addresses and descriptions
+// of its arguments, the constants, and the commands.
 template <class Archive>
-void Pattern::Walk(Archive& archive) {
+void Pattern::Serialize(Archive& archive) {
   archive.Field(header);
   List(archive, addresses);
   archive.Field(isOutOfOrder);
   List(archive, arguments, sizeof(Argument::size),
-       [&](Argument& argument) { kipu::Walk(archive, argument); });
+       [&](Argument& argument) { kipu::Serialize(archive, argument); });
   archive.Field(constantBytes_);
   if constexpr (Archive::kReads) {
-    const auto size = static_cast<size_t>(std::min<uint64_t>(constantBytes_, archive.Left() + 1));
+    // A damaged pattern can claim to have more constants than there are bytes left. Then ask for
+    // one byte more than there is, which makes the reader fail.
+    const auto size =
+        static_cast<size_t>(std::min<uint64_t>(constantBytes_, archive.BytesLeft() + 1));
     constants_ = {{reinterpret_cast<const uint8_t*>(archive.Data(size)), size}};
   } else {
-    // Align the constants, as the reader expects it even if there are none.
-    archive.Data(nullptr, 0);
+    // `Data` first writes zeros up to an aligned position. The reader skips these zeros even if
+    // there are no constants, so `Data` must be called at least once.
+    archive.Data(nullptr, /*size=*/0);
     for (const auto& constant : constants_) archive.Data(constant.data(), constant.size());
   }
   constexpr size_t kSmallestCommand = 3 * sizeof(uint32_t);  // two empty lists and a kind
   List(archive, commands, kSmallestCommand,
-       [&](Command& command) { kipu::Walk(archive, command); });
+       [&](Command& command) { kipu::Serialize(archive, command); });
 }
 
+// Reads a stored pattern, that is, a program for the KIPU. It can come from a file, so everything
+// is checked. Returns false, and the reason in `problem`, if something is wrong.
 bool Pattern::Read(std::span<const uint8_t> bytes, std::string& problem) {
   kernels::Reader reader(std::as_bytes(bytes));
-  Walk(reader);
+  Serialize(reader);
   if (header.magic != PatternHeader::kMagic || header.version != PatternHeader::kVersion) {
     problem = "this is no pattern of this version";
     return false;
   }
-  if (reader.failed() || reader.Left() > 0 || header.size != bytes.size() ||
+  if (reader.failed() || reader.BytesLeft() > 0 || header.size != bytes.size() ||
       addresses.size() != arguments.size()) {
     problem = "the pattern is damaged";
     return false;
   }
 
+  const auto getBufferSize = [&](uint32_t buffer) -> uint64_t {
+    if (buffer == Rows::kConstants) return GetConstants().size();
+    return buffer < arguments.size() ? arguments[buffer].size : 0;
+  };
+
+  // Each command must be sound, only wait for earlier ones, and not reach beyond the end of an
+  // argument.
   for (size_t i = 0; i < commands.size(); ++i) {
     const Command& command = commands[i];
     const char* reason = FindProblem(command);
@@ -191,11 +213,8 @@ bool Pattern::Read(std::span<const uint8_t> bytes, std::string& problem) {
       reason = "it waits for one that comes later";
     }
     ForEachRows(command, [&](const Rows& rows, bool) {
-      const bool isConstant = rows.buffer == Rows::kConstants;
-      const uint64_t size = isConstant                       ? GetConstants().size()
-                            : rows.buffer < arguments.size() ? arguments[rows.buffer].size
-                                                             : 0;
-      if (!reason && rows.offset + rows.GetSpan() > size) reason = "it reaches beyond an argument";
+      const uint64_t end = rows.offset + rows.GetSpan();
+      if (!reason && end > getBufferSize(rows.buffer)) reason = "it reaches beyond an argument";
     });
     if (reason) {
       problem = fmt::format("command {} of {}: {}", i + 1, commands.size(), reason);
@@ -208,7 +227,7 @@ bool Pattern::Read(std::span<const uint8_t> bytes, std::string& problem) {
 void Pattern::Finish() {
   addresses.assign(arguments.size(), 0);
   kernels::Writer counter;
-  Walk(counter);
+  Serialize(counter);
   if (counter.GetSize() > std::numeric_limits<uint32_t>::max()) {
     throw std::length_error("a pattern is too large");
   }
@@ -217,7 +236,7 @@ void Pattern::Finish() {
 
 void Pattern::Write(std::byte* memory) {
   kernels::Writer writer(memory);
-  Walk(writer);
+  Serialize(writer);
 }
 
 uint32_t Pattern::AddConstant(std::span<const uint8_t> bytes) {

@@ -1,5 +1,6 @@
-// A pattern is a compiled program of the KIPU: commands, and the constants that they read. The
-// buffers that it gets anew for each execution are its arguments. Commands refer to them by number.
+// A pattern is a compiled program for the KIPU: commands, and the constants that they read. All
+// other buffers that the commands use are the pattern's arguments. It gets them anew for each run,
+// and commands refer to them by number.
 //
 //   a batch ─► Finish, Write ─► bytes ─► Read ─► the player, and the KIPU
 #pragma once
@@ -16,16 +17,17 @@
 
 namespace quiren::host::kipu {
 
-// Rows of bytes in a buffer, which don't overlap. Rows make up slices, and slices make up blocks.
+// The bytes of a buffer that a command reads or writes. They lie in rows, which don't overlap.
+// Several rows make a slice, and several slices make a block.
 struct Rows {
   static constexpr uint32_t kConstants = ~0u;
   static constexpr uint64_t kInvalidSpan = ~uint64_t{0};
 
   // Returns the number of bytes from the start of the first row to the end of the last one, gaps
-  // included. Returns kInvalidSpan if the rows are empty or overlap, or if 32 bits can't hold the
-  // number.
+  // included. Returns kInvalidSpan if the rows are empty or overlap, or if the number has more than
+  // 32 bits.
   uint64_t GetSpan() const;
-  // Returns whether there are no gaps.
+  // Returns whether there are no gaps between the rows.
   bool IsDense() const;
   bool operator==(const Rows&) const = default;
 
@@ -37,16 +39,17 @@ struct Rows {
   std::array<uint32_t, 3> pitches = {};
 };
 
-// What a command can do: copy rows, fill them, run a kernel, or only wait.
+// The four things that a command can do: copy rows (Copy), fill them (Fill), run a kernel (Kernel),
+// or only wait for others (Wait).
 struct Copy {
   Rows source, target;
-  // Usually 0, for a plain copy. Otherwise pixels of three elements of this size become pixels of
-  // four, the last of which is 0.
+  // 0 for a plain copy. Otherwise, each pixel has three elements of this size, and the copy adds a
+  // fourth one, which is 0.
   uint32_t elementBytes = 0;
 };
 struct Fill {
   Rows target;
-  std::vector<uint8_t> bytes;  // repeated in each row, from its start on
+  std::vector<uint8_t> bytes;  // each row is filled with these bytes, again and again
 };
 struct Operand {
   kernels::Tensor tensor;  // without data
@@ -60,10 +63,10 @@ struct Kernel {
 struct Wait {};
 
 struct Command {
-  // The numbers of earlier commands that have to be done first.
+  // The numbers of earlier commands that must be done before this one starts.
   std::vector<uint32_t> waits = {};
-  // Hardware semaphores. A Wait starts when all of them were sent, and takes them. Any other
-  // command sends them when it is done.
+  // The numbers of hardware semaphores, by which accelerators wait for each other. A Wait waits for
+  // a signal of each of them. Any other command sends a signal to each of them when it is done.
   std::vector<uint32_t> semaphores = {};
   std::variant<Wait, Copy, Fill, Kernel> work = {};
 };
@@ -73,8 +76,8 @@ struct Argument {
   uint32_t size = 0;  // in bytes
 };
 
-// The start of a pattern's bytes. The number of arguments and their device addresses follow. Before
-// an execution, the player writes these addresses, and `counters`, into the bytes.
+// The start of a stored pattern. The number of arguments and their device addresses follow. The
+// player writes these addresses, and the fields `counters` and `counterBytes`, before a run.
 struct PatternHeader {
   static constexpr uint32_t kMagic = 0x4E545056, kVersion = 1;  // "VPTN"
 
@@ -83,22 +86,25 @@ struct PatternHeader {
   // The device address and size of the memory for CounterRecords, which tell when kernels ran.
   uint32_t counters = 0, counterBytes = 0;
 };
-// Where the first argument's device address lies.
+// The offset of the first argument's device address in a stored pattern.
 inline constexpr size_t kOffsetOfAddresses = sizeof(PatternHeader) + sizeof(uint32_t);
 
 class Pattern {
  public:
-  // Reads a pattern that may be damaged. Returns false, with the reason in `problem`, if a command
-  // could reach beyond its arguments. The bytes must begin at a multiple of 16. The pattern uses
-  // its constants where they lie in there.
+  // Reads a stored pattern, which could be damaged. Returns false, and the reason in `problem`, if
+  // it is, or if a command would reach beyond the end of an argument. The address of `bytes` must
+  // be a multiple of 16. They are needed as long as the pattern, because it doesn't copy its
+  // constants.
   bool Read(std::span<const uint8_t> bytes, std::string& problem);
 
-  // Sets the size in the header. Must be called before `Write`, when everything else is complete.
+  // Sets the size in the header. This must be called when everything else is complete, and before
+  // `Write`.
   void Finish();
   // Writes header.size bytes.
   void Write(std::byte* memory);
 
-  // Adds a constant and returns its offset, for Rows::offset. Its bytes are only read by `Write`.
+  // Adds a constant and returns its offset, for Rows::offset. `bytes` must exist until `Write` has
+  // copied them.
   uint32_t AddConstant(std::span<const uint8_t> bytes);
   // Returns the memory of all constants. Only for patterns that were read.
   std::span<const uint8_t> GetConstants() const { return constants_.front(); }
@@ -106,18 +112,21 @@ class Pattern {
   PatternHeader header;
   std::vector<uint32_t> addresses;  // device addresses, by argument
   std::vector<Argument> arguments;
-  bool isOutOfOrder = false;  // whether commands only wait for those in Command::waits
+  // Whether the KIPU may run commands in any order, as long as each waits for those in
+  // Command::waits.
+  bool isOutOfOrder = false;
   std::vector<Command> commands;
 
  private:
   template <class Archive>
-  void Walk(Archive& archive);
+  void Serialize(Archive& archive);
 
   std::vector<std::span<const uint8_t>> constants_;
   uint64_t constantBytes_ = 0;
 };
 
-// Calls f(rows, isWritten) for all rows that a command reads or writes.
+// Calls f(rows, isWritten) for each Rows of a command, that is, for everything that it reads or
+// writes.
 template <class AnyCommand, class F>
 void ForEachRows(AnyCommand& command, F&& f) {
   std::visit(
@@ -132,7 +141,8 @@ void ForEachRows(AnyCommand& command, F&& f) {
       command.work);
 }
 
-// Returns what is wrong with a command, or nullptr. Doesn't check the arguments that it refers to.
+// Returns what is wrong with a command, or nullptr if nothing is. This doesn't check whether its
+// arguments exist and are large enough.
 const char* FindProblem(const Command& command);
 
 }  // namespace quiren::host::kipu

@@ -28,7 +28,8 @@ uint32_t ToMicroseconds(Clock::duration time) {
   return std::chrono::duration_cast<std::chrono::microseconds>(time).count();
 }
 
-// Runs the sub-commands of a pack, as RunPacks does.
+// Runs the sub-commands of a pack, which accelerators would execute at the same time. Returns 0,
+// kTimedOut if they wait for each other, or -1 for a failure.
 int RunPack(const Pack& pack) {
   soc::Signals signals;
   std::vector<std::unique_ptr<soc::Job>> jobs;
@@ -42,17 +43,17 @@ int RunPack(const Pack& pack) {
   for (SubCommand* subCommand : pack) {
     const Clock::time_point start = Clock::now();
     soc::SubCommand& work = subCommand->work;
-    soc::Engine* engine = soc::FindEngine(work.type);
-    if (!engine) return -1;  // FindEngine has logged why
+    soc::Simulator* simulator = soc::FindSimulator(work.type);
+    if (!simulator) return -1;  // FindSimulator has logged why
     work.signals = &signals;
-    jobs.push_back(engine->Start(work));
+    jobs.push_back(simulator->Start(work));
     if (!jobs.back()) return Fail("an accelerator has refused its sub-command");
     times.push_back({{}, Clock::now() - start});
   }
 
-  // Let the jobs run in turns until all are done. Each runs until it needs a signal of another one.
-  // If all unfinished jobs have waited in a row, and none has sent a signal, they would wait
-  // forever.
+  // Let the jobs run in turns until all are done. Each runs until it has to wait for a signal of
+  // another one. If all unfinished jobs wait, and none has sent a signal in the meantime, they
+  // would wait forever.
   size_t unfinished = jobs.size(), waitedInARow = 0;
   for (size_t i = 0; unfinished > 0; i = (i + 1) % jobs.size()) {
     if (!jobs[i]) continue;
@@ -93,27 +94,31 @@ void LogCommand(const std::string& line) {
   __android_log_write(kInfoPriority, kLibrary, line.c_str());
 }
 
-Vlm::~Vlm() {
+L1::~L1() {
   if (block_.host) soc::Release(block_.host);
 }
 
-void Vlm::Unmap::operator()(uint8_t* memory) const { munmap(memory, kSize); }
+void L1::Unmap::operator()(uint8_t* memory) const { munmap(memory, kSize); }
 
-soc::Block Vlm::GetBlock() {
+soc::Block L1::GetBlock() {
   const std::lock_guard lock(mutex_);
   if (!block_.host) block_ = soc::Allocate(kSize);
   return block_;
 }
 
-void Vlm::AddTo(soc::Memory& memory, uint64_t context, uint64_t usage) {
+// Adds L1, the fast memory on the chip, to the memory that a sub-command sees. Each context has
+// contents of its own there, but all find L1 at the same device address. So the contents for
+// `context` hide those that the session itself sees. If `usage`, the number of bytes that the
+// sub-command needs, is 0, it finds no memory at this address, except in kContextOfSession.
+void L1::AddTo(soc::Memory& memory, uint64_t context, uint64_t usage) {
   const std::lock_guard lock(mutex_);
-  // The block itself has the contents of the session's context.
   if (!block_.host || context == kContextOfSession) return;
+
   soc::Block ownBlock = {nullptr, block_.address, block_.size};
   if (usage > 0) {
     auto& contents = contents_[context];
     if (!contents) {
-      // The system provides a page only when it is touched.
+      // The system provides a page only when it is used.
       void* memory =
           mmap(nullptr, kSize, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
       if (memory == MAP_FAILED) throw std::bad_alloc();
@@ -124,10 +129,10 @@ void Vlm::AddTo(soc::Memory& memory, uint64_t context, uint64_t usage) {
   memory.Add(ownBlock);
 }
 
-void Vlm::ClearContexts() {
+void L1::ClearContexts() {
   const std::lock_guard lock(mutex_);
   for (const auto& [context, contents] : contents_) {
-    // The pages are zero from then on.
+    // From now on, all bytes are 0 again.
     if (context > kContextOfSession) madvise(contents.get(), kSize, MADV_DONTNEED);
   }
 }
@@ -141,6 +146,9 @@ int RunPacks(std::span<const Pack> packs, uint32_t abortTime) {
   return 0;
 }
 
+// Decides in which order the sub-commands run, and which of them run at the same time. The caller
+// has given pairs that belong to the same pack, and edges, which let a sub-command wait for another
+// one.
 bool Command::Build() {
   packs_.clear();
 
@@ -159,8 +167,8 @@ bool Command::Build() {
     return false;
   }
 
-  // Merge the packs of sub-commands that belong together. Merged packs stay in the list, without
-  // sub-commands.
+  // Merge the packs of sub-commands that belong together. One of the two gets all sub-commands, and
+  // the other one stays in the list, but is empty.
   for (const auto& [first, second] : packedPairs_) {
     const auto [kept, merged] = std::minmax(packOf[first], packOf[second]);
     if (kept == merged) continue;
@@ -171,10 +179,11 @@ bool Command::Build() {
     }
   }
 
-  // Order the packs. The next one is always the first that waits for no other, so packs run in the
-  // order of their creation where no edge asks for another one.
+  // Order the packs. The next one is always the first in the list that waits for no other. So packs
+  // run in the order of their creation, unless an edge demands another order.
   constexpr size_t kIsOrdered = ~size_t{0};
-  std::vector<size_t> waitsFor(packs.size());  // how many edges each waits for, or kIsOrdered
+  // By pack: for how many edges it waits, or kIsOrdered.
+  std::vector<size_t> waitsFor(packs.size());
   for (const auto& [first, second] : edges_) ++waitsFor[packOf[second]];
   for (size_t ordered = 0; ordered < packs.size(); ++ordered) {
     const size_t next = std::ranges::find(waitsFor, 0u) - waitsFor.begin();
@@ -190,24 +199,24 @@ bool Command::Build() {
     if (!packs[next].empty()) packs_.push_back(std::move(packs[next]));
   }
 
-  // Prepare what the engines get.
+  // Fill in SubCommand::work, which is what an accelerator's simulator gets of a sub-command.
   for (const Pack& pack : packs_) {
-    std::map<DeviceType, uint32_t> cores;  // how many the pack uses already
+    std::map<DeviceType, uint32_t> cores;  // by accelerator: how many cores the pack already uses
     for (SubCommand* subCommand : pack) {
-      subCommand->work.type = static_cast<soc::EngineType>(subCommand->type);
+      subCommand->work.type = static_cast<soc::AcceleratorType>(subCommand->type);
       subCommand->work.core = cores[subCommand->type]++;
       subCommand->work.memory = {};
-      vlm_->AddTo(subCommand->work.memory,
-                  subCommand->GetParameter(SubCommandParameter::kVlmContext),
-                  subCommand->GetParameter(SubCommandParameter::kVlmUsage));
+      l1_->AddTo(subCommand->work.memory, subCommand->GetParameter(SubCommandParameter::kL1Context),
+                 subCommand->GetParameter(SubCommandParameter::kL1Usage));
     }
   }
   if (IsLoggingCommands()) Log();
   return true;
 }
 
-// The log numbers the sub-commands in the order in which they were created. In "packs 0+1 2, edges
-// 0>2", the first two run side by side, and the third one waits for them.
+// Logs what the command consists of, for developers who set QUIREN_HOST_COMMANDS. Sub-commands are
+// numbered in the order of their creation. "packs 0+1 2, edges 0>2" means that the first two run at
+// the same time, and that the third one waits for them.
 void Command::Log() const {
   std::map<const SubCommand*, size_t> numbers;
   std::map<Handle, size_t> numbersByHandle;
@@ -246,9 +255,13 @@ int Command::Run() {
   return RunNow();
 }
 
+// Runs the command in a thread, as soon as `inputFence` signals, or at once if that is -1. A fence
+// is a file descriptor that becomes readable when it signals. Returns a fence that signals at the
+// end of the run, or -1 if that fails.
 int Command::RunFenced(int inputFence) {
   WaitForFencedRun();
-  // Use copies of the fences, since the caller may close its own while the command runs.
+  // The thread needs copies of the fences, because the caller may close its own while the command
+  // runs.
   util::FileDescriptor input = util::DuplicateDescriptor(inputFence);
   util::FileDescriptor output(eventfd(0, EFD_CLOEXEC));
   util::FileDescriptor answer = util::DuplicateDescriptor(output.Get());
@@ -272,13 +285,15 @@ int Command::RunNow() {
   const std::lock_guard lock(*isRunning_);
   int result = packs_.empty() ? Fail("a command runs that isn't built") : FindBuffers();
   if (result == 0) result = RunPacks(packs_, abortTime_);
-  vlm_->ClearContexts();
+  l1_->ClearContexts();
   status_ = result == 0           ? RunStatus::kDone
             : result == kTimedOut ? RunStatus::kTimedOut
                                   : RunStatus::kFailed;
   return result;
 }
 
+// Tells the simulators where the buffers of all sub-commands are, and how large. Returns 0, or -1
+// if a buffer was released, or if a sub-command has none.
 int Command::FindBuffers() {
   for (const auto& [handle, subCommand] : subCommands_) {
     auto& found = subCommand->work.buffers;

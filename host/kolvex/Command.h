@@ -15,31 +15,31 @@ namespace quiren::kolvex {
 
 inline constexpr char kLibrary[] = "kolvex";
 
-// Whether the log should say what each command is made of, and what parameters it gets later. The
-// environment variable QUIREN_HOST_COMMANDS asks for it.
+// Returns whether each command should be logged, with its sub-commands and parameters. That is so
+// if the environment variable QUIREN_HOST_COMMANDS is set.
 bool IsLoggingCommands();
 void LogCommand(const std::string& line);
 
-// The VLM is the memory on the chip, of which each session has one. Sub-commands choose a context.
-// All contexts find the VLM at the same device address, but each has contents of its own there.
-// From context 2 on, the contents are lost after each run.
-class Vlm {
+// L1, the fast memory on the chip, as one session with the driver sees it. Each sub-command belongs
+// to a context, which has a number. All find L1 at the same device address, but sub-commands of
+// different contexts find different contents there. The contents for context 2 and all higher ones
+// are lost after each run.
+class L1 {
  public:
-  // The context whose contents are the block that the session itself sees.
+  // The context that sees the same contents as the session itself.
   static constexpr uint64_t kContextOfSession = 1;
 
-  Vlm() = default;
-  ~Vlm();
-  Vlm(const Vlm&) = delete;
-  Vlm& operator=(const Vlm&) = delete;
+  L1() = default;
+  ~L1();
+  L1(const L1&) = delete;
+  L1& operator=(const L1&) = delete;
 
-  // Returns the block that the session sees, and allocates it on the first call.
+  // Returns L1 as the session itself sees it. The first call allocates it.
   host::soc::Block GetBlock();
-  // Adds the VLM, as a sub-command of `context` sees it, to the memory of this sub-command. `usage`
-  // is the number of bytes that it needs. If that is 0, it can't access the VLM, except in
-  // kContextOfSession.
+  // Adds L1 to the memory that a sub-command of `context` sees. `usage` is the number of bytes that
+  // it needs. If that is 0, it can't access L1, except in kContextOfSession.
   void AddTo(host::soc::Memory& memory, uint64_t context, uint64_t usage);
-  // Clears the contexts whose contents don't outlive a run. To be called after each run.
+  // Clears the contents that are lost after a run. This must be called after each run.
   void ClearContexts();
 
  private:
@@ -53,12 +53,12 @@ class Vlm {
   std::map<uint64_t, std::unique_ptr<uint8_t, Unmap>> contents_;  // by context
 };
 
-// The same for a sub-command that belongs to no session, as those of the MicroP. It may use the VLM
-// of any session.
-host::soc::Memory GetMemoryOfAllSessions(uint64_t vlmContext, uint64_t vlmUsage);
+// Do the same as L1::AddTo and L1::ClearContexts, but for the L1 of all sessions. The MicroP needs
+// that, because its sub-commands belong to no session.
+host::soc::Memory GetMemoryOfAllSessions(uint64_t l1Context, uint64_t l1Usage);
 void ClearContextsOfAllSessions();
 
-// A piece of work that one accelerator does in one go, as the driver's caller describes it.
+// A piece of work for one accelerator, as the driver's caller describes it.
 struct SubCommand {
   explicit SubCommand(DeviceType deviceType) : type(deviceType) {}
 
@@ -71,30 +71,30 @@ struct SubCommand {
   const DeviceType type;
   std::map<SubCommandParameter, uint64_t> parameters;
   std::vector<uint8_t*> buffers;  // host addresses
-  // How long the last run took, in microseconds: the accelerator's work, and together with its
-  // start.
+  // How long the last run took, in microseconds: `ipTime` is the time of the accelerator's work,
+  // and `driverTime` also has the time that it took to start it.
   std::atomic<uint32_t> ipTime = 0, driverTime = 0;
 
-  host::soc::SubCommand work = {};  // the same sub-command, as its engine gets it
+  host::soc::SubCommand work = {};  // the same sub-command, as the accelerator's simulator gets it
 };
 
-// Sub-commands that run side by side, and can send each other signals.
+// Sub-commands that run at the same time, and can send each other signals.
 using Pack = std::vector<SubCommand*>;
 
-// Runs packs one after the other. The `work` of their sub-commands has to be complete. Once
-// `abortTime` milliseconds have passed, no further pack starts; 0 means no limit. Returns 0,
-// kTimedOut, or -1 for a failure.
+// Runs packs one after the other. SubCommand::work must be complete. After `abortTime`
+// milliseconds, no further pack is started; 0 means no limit. Returns 0, kTimedOut, or -1 for a
+// failure.
 int RunPacks(std::span<const Pack> packs, uint32_t abortTime);
 
-// Sub-commands, and the order in which they run. Two sub-commands can be connected by an edge,
-// which lets the second one wait until the first one is done, or belong to the same pack. Commands
-// are built once, and then run any number of times.
+// A command of the kernel driver: sub-commands, and the order in which they run. An edge between
+// two of them lets the second one wait until the first one is done. Those in the same pack run at
+// the same time. A command is built once, and can then run any number of times.
 class Command {
  public:
-  // `isRunning` is shared by the commands of a session. A command locks it while it runs, so that
-  // they run one at a time.
-  Command(std::shared_ptr<Vlm> vlm, std::shared_ptr<std::mutex> isRunning)
-      : vlm_(std::move(vlm)), isRunning_(std::move(isRunning)) {}
+  // All commands of a session share `isRunning`. A command locks it while it runs, so that only one
+  // of them runs at a time.
+  Command(std::shared_ptr<L1> l1, std::shared_ptr<std::mutex> isRunning)
+      : l1_(std::move(l1)), isRunning_(std::move(isRunning)) {}
   ~Command() { WaitForFencedRun(); }
 
   void Add(Handle handle, std::shared_ptr<SubCommand> subCommand) {
@@ -113,9 +113,9 @@ class Command {
 
   // Returns 0, kTimedOut, or -1 for a failure.
   int Run();
-  // Runs the command in a thread of its own, as soon as `inputFence` signals; -1 lets it run at
-  // once. Doesn't wait for the end of the run, but for that of an earlier fenced run of this
-  // command. Returns a fence that signals at the end, or -1 if there can't be one.
+  // Starts the command in a thread, as soon as `inputFence` signals, or at once if that is -1.
+  // First waits for the end of an earlier fenced run of this command. Returns a fence that signals
+  // at the end of the run, or -1 if it can't be made.
   int RunFenced(int inputFence);
   // Returns how the last run ended.
   RunStatus GetStatus() const { return status_; }
@@ -130,11 +130,11 @@ class Command {
   void Log() const;
   void WaitForFencedRun();
   int RunNow();
-  // Gives the engines the buffers of all sub-commands. Returns -1 if one was released, or is
-  // missing.
+  // Tells the simulators where the buffers of all sub-commands are. Returns 0, or -1 if a buffer
+  // was released, or if a sub-command has none.
   int FindBuffers();
 
-  std::shared_ptr<Vlm> vlm_;
+  std::shared_ptr<L1> l1_;
   std::shared_ptr<std::mutex> isRunning_;
   std::map<Handle, std::shared_ptr<SubCommand>> subCommands_;
   std::vector<Pair> edges_, packedPairs_;

@@ -1,5 +1,5 @@
-// The entry points of libvelnorakolvex_v2.vyk.so, the kernel driver's library. A session has memory
-// and commands.
+// The functions of libvelnorakolvex_v2.vyk.so, the library of Kolvex's kernel driver. A caller
+// opens a session, which has memory and commands.
 
 #include <unistd.h>
 
@@ -15,15 +15,15 @@ namespace {
 namespace soc = host::soc;
 
 struct Session {
-  // Notes that the session owns a block, and returns its host address. There are three kinds of
-  // memory, each with a function of its own to release it: `ReleaseMemory` refuses an address if
-  // `kind` differs from the one here.
+  // AddMemory makes the session own a block, and returns its host address. ReleaseMemory releases
+  // it. The driver has three kinds of memory, with different functions. So ReleaseMemory refuses an
+  // address if `kind` isn't the one that AddMemory got.
   void* AddMemory(const soc::Block& block, const char* kind);
   int ReleaseMemory(void* address, const char* kind);
 
   std::mutex mutex;
   std::map<void*, const char*> memory;  // the kind, by host address
-  std::shared_ptr<Vlm> vlm = std::make_shared<Vlm>();
+  std::shared_ptr<L1> l1 = std::make_shared<L1>();
   std::shared_ptr<std::mutex> isRunning = std::make_shared<std::mutex>();  // see Command
 };
 
@@ -49,8 +49,8 @@ int Session::ReleaseMemory(void* address, const char* kind) {
   return 0;
 }
 
-// The sessions, commands and sub-commands that callers know by a handle. An object that is in use
-// lives on when its handle is removed.
+// All sessions, commands and sub-commands. Callers know them by handles. If a handle is removed
+// while a thread still uses its object, the object exists until that thread is done.
 class Driver {
  public:
   template <class T>
@@ -95,12 +95,12 @@ class Driver {
       tables_;
 };
 
-// Never destroyed, because a runtime may still use the driver while the process destroys static
+// `driver` is never destroyed, because a runtime may still use it while the process destroys static
 // objects.
 Driver& driver = *new Driver;
 
-// Returns what `function` returns for the object of type T with this handle, or `failure` if there
-// is no such object.
+// Returns function(object), where `object` is the one of type T with this handle. Returns `failure`
+// if there is no such object.
 template <class T, class Result, class F>
 Result CallFor(Handle handle, Result failure, F&& function) {
   return host::Guard(kLibrary, failure, [&]() -> Result {
@@ -126,6 +126,8 @@ int Release(Handle session, void* address, const char* kind) {
                           [&](Session& owner) { return owner.ReleaseMemory(address, kind); });
 }
 
+// Sets parameters of commands or sub-commands: handles[i] gets the value values[i] for the
+// parameter ids[i]. Returns 0, or -1 if a handle is unknown.
 template <class T, class Id>
 int SetParameters(const Handle* handles, uint32_t count, const Id* ids, const uint64_t* values) {
   if (IsLoggingCommands()) {
@@ -147,17 +149,17 @@ int SetParameters(const Handle* handles, uint32_t count, const Id* ids, const ui
 
 }  // namespace
 
-soc::Memory GetMemoryOfAllSessions(uint64_t vlmContext, uint64_t vlmUsage) {
+soc::Memory GetMemoryOfAllSessions(uint64_t l1Context, uint64_t l1Usage) {
   soc::Memory memory;
   for (const std::shared_ptr<Session>& session : driver.GetAll<Session>()) {
-    session->vlm->AddTo(memory, vlmContext, vlmUsage);
+    session->l1->AddTo(memory, l1Context, l1Usage);
   }
   return memory;
 }
 
 void ClearContextsOfAllSessions() {
   for (const std::shared_ptr<Session>& session : driver.GetAll<Session>()) {
-    session->vlm->ClearContexts();
+    session->l1->ClearContexts();
   }
 }
 
@@ -192,7 +194,7 @@ void* kolvexSession_memAlloc(Handle session, uint32_t size, uint32_t alignment, 
   }
   return CallFor<Session>(session, static_cast<void*>(nullptr), [](Session& owner) -> void* {
     const std::lock_guard lock(owner.mutex);
-    return owner.vlm->GetBlock().host;
+    return owner.l1->GetBlock().host;
   });
 }
 
@@ -216,7 +218,8 @@ int kolvexSession_memUnImport(Handle session, void* address) {
   return Release(session, address, kImport);
 }
 
-// These two ignore the session, since they also get memory of other sessions and libraries.
+// Flushing and invalidating ignore the session, because callers also do that with memory of other
+// sessions and libraries.
 int kolvexSession_memFlush(Handle, void* address) {
   return soc::Synchronize(address, /*toDevice=*/true) ? 0 : -1;
 }
@@ -233,7 +236,7 @@ uint64_t kolvexSession_memGetInfoFromHostPtr(Handle, void* address, MemoryInfo i
 
 Handle kolvexSession_createCmd(Handle session) {
   return CallFor<Session>(session, Handle{0}, [](Session& owner) {
-    return driver.Add(std::make_shared<Command>(owner.vlm, owner.isRunning));
+    return driver.Add(std::make_shared<Command>(owner.l1, owner.isRunning));
   });
 }
 

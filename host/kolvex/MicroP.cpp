@@ -1,5 +1,6 @@
-// The MicroP is a small processor in the first version of the accelerator system. It gets a binary
-// image with the commands of all accelerators, and executes it by itself.
+// Simulates the MicroP, the small processor that controls the accelerators in the first generation
+// of Kolvex. It gets a binary image with commands for the accelerators, and gives them to their
+// simulators.
 
 #include <algorithm>
 #include <cstring>
@@ -17,8 +18,8 @@ namespace {
 
 namespace soc = host::soc;
 
-// The records of an image. They refer to each other, and to code, by offsets from the image's
-// start.
+// The records of an image. They refer to each other, and to code, by offsets from the start of the
+// image.
 #pragma pack(push, 1)
 
 struct ImageHeader {
@@ -29,8 +30,9 @@ struct ImageHeader {
   uint32_t status;    // bits 2 to 5 hold a RunStatus
   uint32_t coreWord;  // kOneCore or kTwoCores
   uint32_t count;     // of sub-commands
-  // The offsets of two tables. For each sub-command, the first one has the number of successors and
-  // then their indices, and the second one has the number of predecessors.
+  // The offsets of two tables. For each sub-command, `successors` leads to the number of
+  // sub-commands that wait for it, followed by their indices, and `predecessors` to the number of
+  // those that it waits for.
   uint32_t successors;
   uint32_t predecessors;
   // The offsets of the sub-commands follow.
@@ -41,13 +43,14 @@ struct SubCommandHeader {
   uint32_t type;
   uint32_t driverTime, executionTime;  // microseconds
   uint32_t unused0[2];
-  uint32_t vlmUsage;
+  uint32_t l1Usage;
   uint8_t unused1[4];
-  uint32_t vlmContext;
+  uint32_t l1Context;
 };
 static_assert(sizeof(SubCommandHeader) == 32);
 
-// A sub-command of ZUNA has code for one core that does all of its work, and for two that share it.
+// A sub-command of ZUNA has three pieces of code: one for a single core, and two for cores that
+// share the same work.
 enum Record { kWhole, kFirstCore, kSecondCore, kRecords };
 
 struct ZunaHeader : SubCommandHeader {
@@ -93,15 +96,15 @@ static_assert(sizeof(VpuHeader) == 44);
 constexpr uint64_t kMagic = 0x3D2070ECE309C231;
 constexpr uint32_t kOneCore = 0x40000000, kTwoCores = 0x80000000;
 
-// Takes its arguments by value, since the fields of an image aren't aligned, and a reference to
-// them would have to be.
+// Throws the reason why an image can't be executed. The arguments are taken by value, because C++
+// allows no references to the fields of an image: they are packed, and so not always aligned.
 template <class... Args>
 [[noreturn]] void Refuse(fmt::format_string<Args&...> format, Args... args) {
   throw std::runtime_error("image: " + fmt::format(format, args...));
 }
 
-// Reads and executes an image. Any of its bytes may be damaged, so everything is checked. Throws if
-// something is wrong.
+// Reads and executes an image. Any of its bytes could be wrong, so everything is checked. Functions
+// throw if something is wrong.
 class Image {
  public:
   // `address` is the image's device address.
@@ -132,7 +135,8 @@ class Image {
   }
 
  private:
-  // Returns bytes of the image. `name` is what the log calls them if the image ends before them.
+  // Returns a piece of the image. Throws if the image ends before it, and `name` is then its name
+  // in the log.
   std::span<uint8_t> GetBytes(uint64_t offset, uint64_t size, std::string_view name) const {
     if (offset > bytes_.size() || size > bytes_.size() - offset) {
       Refuse("{} has {} bytes at {}, but there are {}", name, size, offset, bytes_.size());
@@ -155,27 +159,40 @@ class Image {
     return words;
   }
 
-  // Returns the indices of all sub-commands, each behind its predecessors.
-  std::vector<uint32_t> GetOrder() const {
-    const uint32_t count = header_.count;
-    if (count == 0) Refuse("there are no sub-commands");
-    std::vector<uint32_t> waitsFor =
-        ReadWords(header_.predecessors, count, "the table of predecessors");
-    std::vector<uint32_t> predecessors(count);
-    std::vector<std::vector<uint32_t>> successors(count);
-
+  // Returns, by sub-command, the indices of those that wait for it. The image has their number in
+  // front of each list.
+  std::vector<std::vector<uint32_t>> ReadSuccessors() const {
+    constexpr char kTable[] = "the table of successors";
+    std::vector<std::vector<uint32_t>> successors(header_.count);
     uint64_t offset = header_.successors;
     for (std::vector<uint32_t>& list : successors) {
-      constexpr char kTable[] = "the table of successors";
       const auto length = Read<uint32_t>(offset, kTable);
       list = ReadWords(offset + sizeof length, length, kTable);
       offset += sizeof length * (uint64_t{length} + 1);
       for (const uint32_t successor : list) {
-        if (successor >= count) Refuse("{} is a successor, of {}", successor, count);
-        ++predecessors[successor];
+        if (successor >= header_.count) {
+          Refuse("{} is a successor, of {}", successor, header_.count);
+        }
       }
     }
+    return successors;
+  }
 
+  // Returns the indices of all sub-commands in an order in which each comes behind those that it
+  // waits for.
+  std::vector<uint32_t> GetOrder() const {
+    const uint32_t count = header_.count;
+    if (count == 0) Refuse("there are no sub-commands");
+
+    // The image tells twice who waits for whom: by a number for each sub-command, and by the lists
+    // of successors. Both must agree.
+    std::vector<uint32_t> waitsFor =
+        ReadWords(header_.predecessors, count, "the table of predecessors");
+    const std::vector<std::vector<uint32_t>> successors = ReadSuccessors();
+    std::vector<uint32_t> predecessors(count);
+    for (const std::vector<uint32_t>& list : successors) {
+      for (const uint32_t successor : list) ++predecessors[successor];
+    }
     std::vector<uint32_t> order;
     for (uint32_t i = 0; i < count; ++i) {
       if (waitsFor[i] != predecessors[i]) {
@@ -193,17 +210,18 @@ class Image {
     return order;
   }
 
-  // Returns a sub-command of the image as a pack, in which each core that it uses has an entry.
+  // Returns what the accelerator's simulator needs to run a sub-command of the image: a pack with
+  // an entry for each core that takes part.
   Pack MakePack(uint32_t index, uint32_t offset) {
     const std::string name = fmt::format("sub-command {}", index);
     const auto header = Read<SubCommandHeader>(offset, name);
     Pack pack;
     const auto addToPack = [&](std::vector<std::span<uint8_t>> buffers) {
       SubCommand& subCommand = subCommands_.emplace_back(DeviceType{header.type});
-      subCommand.work = {.type = static_cast<soc::EngineType>(header.type),
+      subCommand.work = {.type = static_cast<soc::AcceleratorType>(header.type),
                          .core = static_cast<uint32_t>(pack.size()),
                          .buffers = std::move(buffers),
-                         .memory = GetMemoryOfAllSessions(header.vlmContext, header.vlmUsage),
+                         .memory = GetMemoryOfAllSessions(header.l1Context, header.l1Usage),
                          .signals = nullptr};
       pack.push_back(&subCommand);
     };
@@ -229,7 +247,7 @@ class Image {
       case DeviceType::kEdma: {
         const auto edma = Read<EdmaHeader>(offset, name);
         CheckAddress(edma.code, Read<EdmaRecord>(edma.record, name).codeAddress, name);
-        // The image doesn't tell where the code ends, so the engine gets all that follows.
+        // The image doesn't tell where the code ends, so the simulator gets all bytes that follow.
         addToPack({GetBytes(edma.record, edma.recordSize, name),
                    GetBytes(edma.code, bytes_.size() - std::min<uint64_t>(edma.code, bytes_.size()),
                             name)});
@@ -247,14 +265,16 @@ class Image {
     return pack;
   }
 
-  // Checks that the code at an offset also has the device address that a record names.
+  // Refuses a sub-command if its code at `offset` doesn't have the device address that its record
+  // names.
   void CheckAddress(uint32_t offset, uint32_t address, std::string_view name) const {
     if (address != address_ + offset) {
       Refuse("{} has its code at {:#x}, but names {:#x}", name, address_ + offset, address);
     }
   }
 
-  // Writes the longest times of a pack into the image, since its cores work at the same time.
+  // Writes into the image how long a sub-command took. Its cores work at the same time, so that is
+  // the longest time.
   void WriteTimes(uint32_t offset, const Pack& pack) {
     auto header = Read<SubCommandHeader>(offset, "a sub-command");
     header.driverTime = header.executionTime = 0;
@@ -283,6 +303,7 @@ class MicroP : public Instance {
     }
   }
 
+  // Executes the image in `buffer`, and writes into it how that ended. Returns 1 for success, or 0.
   uint32_t Run(InstanceBuffer* buffer) override {
     return host::Guard(kLibrary, uint32_t{0}, [&]() -> uint32_t {
       const soc::Block block = FindBlock(buffer);
@@ -296,12 +317,14 @@ class MicroP : public Instance {
       image.WriteStatus(result == 0           ? RunStatus::kDone
                         : result == kTimedOut ? RunStatus::kTimedOut
                                               : RunStatus::kFailed);
-      // Callers read the status and the times without another call.
+      // Make the status and the times visible to the CPU. Callers read them without invalidating
+      // the cache before.
       soc::Synchronize(block.host, /*toDevice=*/false);
       return result == 0;
     });
   }
 
+  // Allocates memory for an image. Returns nullptr if there isn't enough.
   InstanceBuffer* Alloc(uint32_t size, uint32_t alignment) override {
     return host::Guard(kLibrary, static_cast<InstanceBuffer*>(nullptr), [&]() -> InstanceBuffer* {
       constexpr uint32_t kPage = 4096;  // each block begins at a multiple of it
@@ -345,7 +368,8 @@ class MicroP : public Instance {
     soc::Block block;
   };
 
-  // Returns a block without memory, and logs an error, if the buffer isn't one of this instance.
+  // Returns the memory of a buffer. If the buffer doesn't belong to this instance, logs an error
+  // and returns an empty block.
   soc::Block FindBlock(const InstanceBuffer* buffer) {
     const std::lock_guard lock(mutex_);
     const auto found = buffers_.find(buffer);

@@ -13,11 +13,15 @@
 namespace quiren::neon {
 namespace {
 
+// A network that a caller has prepared.
 struct Model {
   std::unique_ptr<kernels::Network> network;
-  // The ids of input and output tensors, and their indexes in the network's graph.
+  // For each input and output: its index in the network's graph, by the id that the caller has
+  // given it.
   std::unordered_map<uint64_t, size_t> ports;
-  std::span<double> times;  // where the next run writes its times; empty unless it is profiled
+  // The caller's memory for the time that each operation takes in the next run. Empty if the caller
+  // doesn't want to know.
+  std::span<double> times;
 };
 
 constexpr char kLibrary[] = "neon driver";
@@ -68,6 +72,8 @@ int NeonIsSupport(NeonDriver*, uint32_t inputCount, const NeonTensorDesc* inputs
   return quiren::neon::IsSupported(params.code, {inputs, inputCount}, {outputs, outputCount});
 }
 
+// Builds a network from the caller's records, so that it can run many times. Returns 1 and sets
+// `modelId`, or returns 0 if that fails. Logs the reason if the records are faulty.
 int NeonPrepareModel(NeonDriver* driver, uint32_t operationCount, const NeonOperation* operations,
                      uint32_t tensorCount, const NeonTensorDesc* tensors, bool /*relaxFp32*/,
                      uint32_t* modelId) {
@@ -85,7 +91,8 @@ int NeonPrepareModel(NeonDriver* driver, uint32_t operationCount, const NeonOper
       return 0;
     }
 
-    // The graph has the tensors in the same order.
+    // Remember which tensors the caller can give memory for. The graph has the tensors in the same
+    // order.
     for (uint32_t i = 0; i < tensorCount; ++i) {
       const NeonTensorDesc& tensor = tensors[i];
       if (tensor.lifetime == NeonLifetime::INPUT || tensor.lifetime == NeonLifetime::OUTPUT) {
@@ -106,6 +113,8 @@ int NeonIsUidPrepareModelExist(NeonDriver* driver, uint32_t modelId) {
   return modelId >= 1 && modelId <= driver->models.size();
 }
 
+// Sets the memory of an input or output for the next runs. Returns 1, or 0 if there is no such
+// model or tensor, or no memory.
 int NeonSetModelIOBuffer(NeonDriver* driver, uint32_t modelId, uint64_t tensorId, void* hostAddress,
                          uint32_t) {
   return Guard([&] {
@@ -116,12 +125,14 @@ int NeonSetModelIOBuffer(NeonDriver* driver, uint32_t modelId, uint64_t tensorId
   });
 }
 
+// Runs a network on the memory that NeonSetModelIOBuffer has set. Returns 1, or 0 if that failed.
 int NeonExecuteUidPrepareModel(NeonDriver* driver, uint32_t modelId) {
   return Guard([&] {
     Model* model =
         driver != nullptr ? driver->FindModel("NeonExecuteUidPrepareModel", modelId) : nullptr;
     if (model == nullptr) return 0;
-    // NeonSetProfiler is for one run only: the caller may free that memory afterwards.
+    // The memory that NeonSetProfiler has set is used for one run only: the caller may free it
+    // afterwards.
     const std::span<double> times = std::exchange(model->times, {});
     std::fill(times.begin(), times.end(), 0.0);
     if (model->network->Run(times)) return 1;

@@ -1,3 +1,5 @@
+// Knows which operations the NEON driver library supports, and translates them for host/kernels.
+
 #include "host/neon/Operations.h"
 
 #include <fmt/core.h>
@@ -18,14 +20,14 @@ namespace {
 // A set of data types, with one bit for each type.
 using Types = uint32_t;
 
-// Returns the set that only has this type, or an empty one for an unknown type and for NONE.
+// Returns the set that has only this type. Returns an empty set for an unknown type and for NONE.
 constexpr Types TypesOf(NeonDataType type) {
   return type <= NeonDataType::TENSOR_QUANT8_ASYMM_SIGNED ? Types{1} << static_cast<uint32_t>(type)
                                                           : 0;
 }
 
-// Returns the type of a tensor with the same elements. Constants without dimensions have types of
-// their own, such as FLOAT32, but the kernels treat them like tensors.
+// Returns the type of a tensor with such elements. A constant without dimensions has a type of its
+// own, such as FLOAT32, but the kernels treat it like a tensor.
 constexpr NeonDataType ToTensorType(NeonDataType type) {
   switch (type) {
     case NeonDataType::FLOAT32:
@@ -41,8 +43,8 @@ constexpr NeonDataType ToTensorType(NeonDataType type) {
   }
 }
 
-// Returns the kernels' name of a type. They have none for some types, but IsSupported refuses
-// operations on these, so the result doesn't matter.
+// Returns the type by which host/kernels knows the elements of a tensor. For types that the kernels
+// don't have, the result doesn't matter, since IsSupported refuses operations on them.
 Type ToKernelType(NeonDataType type) {
   switch (ToTensorType(type)) {
     case NeonDataType::TENSOR_FLOAT16:
@@ -64,7 +66,7 @@ Type ToKernelType(NeonDataType type) {
   }
 }
 
-// ReadTensor converts a lifetime to a role by its number.
+// ReadTensor casts a tensor's lifetime to a role, so both must have the same numbers.
 static_assert(
     static_cast<uint32_t>(Graph::Role::kInput) == static_cast<uint32_t>(NeonLifetime::INPUT) &&
     static_cast<uint32_t>(Graph::Role::kOutput) == static_cast<uint32_t>(NeonLifetime::OUTPUT) &&
@@ -81,16 +83,18 @@ constexpr Types kReal = kFloats | kQuantised;  // as kernels::IsReal
 constexpr Types kComparable = kReal | kInt32 | kBoolean;
 constexpr Types kSymmetric = TypesOf(NeonDataType::TENSOR_QUANT8_SYMM) |
                              TypesOf(NeonDataType::TENSOR_QUANT8_SYMM_PER_CHANNEL);
-constexpr Types kSameAsInput = 0;
+constexpr Types kSameAsInput = 0;  // in Row::output
 
 }  // namespace
 
-// The parameters of an operation. Some are in the words of its record, others in constant inputs.
+// Reads the parameters of an operation. Some are stored as words in its record, and others are
+// constant inputs.
 class Parameters {
  public:
   Parameters(const GraphReader& reader, const NeonOperation& operation)
       : reader_(reader), operation_(operation) {}
 
+  // Returns the words of the record as a parameter of type T, or as a record of several parameters.
   template <class T = int32_t>
   T Words() const {
     return operation_.Get<T>();
@@ -98,7 +102,7 @@ class Parameters {
   const Tensor& Input(size_t i) const {
     return reader_.graph_.values[*reader_.FindTensor(operation_.inputs[i])].tensor;
   }
-  // Returns the elements of an Int32 input, or an empty vector if it isn't constant.
+  // Returns the elements of a constant Int32 input, or an empty vector for any other input.
   std::vector<int32_t> Integers(size_t i) const {
     const Tensor& input = Input(i);
     if (input.type != Type::kInt32 || input.data == nullptr) return {};
@@ -112,8 +116,8 @@ class Parameters {
 
 namespace {
 
-// Each function of this type sets the attributes that some operations need. It returns false if
-// their parameters make no sense.
+// A function that reads the parameters of some kinds of operations, and sets the attributes of
+// their kernels. It returns false if the parameters are invalid or aren't supported.
 using ReadFunction = bool (*)(const Parameters&, Attributes&);
 
 bool ReadNothing(const Parameters&, Attributes&) { return true; }
@@ -142,6 +146,7 @@ bool ReadGroupedConvolution(const Parameters& parameters, Attributes& attributes
   return ReadConvolution(parameters, attributes);
 }
 
+// Reads the window of a pool, with its stride and padding.
 bool ReadPool(const Parameters& parameters, Attributes& attributes) {
   const auto words = parameters.Words<NeonPoolWords>();
   SetPaddingAndStride(words, attributes);
@@ -157,7 +162,8 @@ bool ReadPool(const Parameters& parameters, Attributes& attributes) {
   return true;
 }
 
-// Sets no attributes: only resizing without aligned corners is supported.
+// Returns whether a resize is supported: only without aligned corners. That is the default of the
+// attributes, so there are none to set.
 bool CheckResize(const Parameters& parameters, Attributes&) {
   return parameters.Words<NeonResizeWords>().alignCorners == 0;
 }
@@ -189,13 +195,14 @@ bool ReadActivation(const Parameters& parameters, Attributes& attributes) {
   return true;
 }
 
-// The words hold one number, which is both width and height of a block.
+// Reads the size of square blocks: one number is both their width and their height.
 bool ReadSquareBlock(const Parameters& parameters, Attributes& attributes) {
   attributes.block = {parameters.Words(), parameters.Words()};
   return true;
 }
 
-// Input 1 holds height and width of a block, and input 2 the padding: top, bottom, left, right.
+// Reads the size of blocks and the padding around the image. Input 1 holds the height and the width
+// of a block, and input 2 the padding: top, bottom, left, right.
 bool ReadBlockAndPadding(const Parameters& parameters, Attributes& attributes) {
   const auto block = parameters.Integers(1), padding = parameters.Integers(2);
   if (block.size() != 2 || padding.size() != 4) return false;
@@ -209,14 +216,15 @@ bool ReadDimensions(const Parameters& parameters, Attributes& attributes) {
   return parameters.Input(1).data != nullptr;
 }
 
-// Input 1 holds where the slice begins along each dimension, and input 2 the steps.
+// Reads where a slice begins along each dimension, which input 1 holds, and its steps, which input
+// 2 holds.
 bool ReadSlice(const Parameters& parameters, Attributes& attributes) {
   attributes.steps = parameters.Integers(2);
   return ReadDimensions(parameters, attributes);
 }
 
-// Input 1 holds the paddings before and behind each dimension. Only the first are needed, since the
-// shape of the result is known.
+// Reads the padding of each dimension. Input 1 holds a pair of numbers for it: the padding before
+// and behind the elements. Only the first number is needed, since the shape of the result is known.
 bool ReadPaddings(const Parameters& parameters, Attributes& attributes) {
   const auto pairs = parameters.Integers(1);
   if (pairs.size() != 2 * parameters.Input(0).shape.rank()) return false;
@@ -224,6 +232,7 @@ bool ReadPaddings(const Parameters& parameters, Attributes& attributes) {
   return true;
 }
 
+// Reads the padding of each dimension, and the value that fills it, which input 2 holds.
 bool ReadPaddingsAndValue(const Parameters& parameters, Attributes& attributes) {
   const Tensor& value = parameters.Input(2);
   if (value.data == nullptr || value.Count() != 1) return false;
@@ -232,20 +241,21 @@ bool ReadPaddingsAndValue(const Parameters& parameters, Attributes& attributes) 
   return ReadPaddings(parameters, attributes);
 }
 
-// Sets no attributes: only the last axis is supported, which is the default of Attributes::axis.
+// Returns whether an operation along the axes in input 1 is supported: only along the last one.
+// That is the default of Attributes::axis, so there is nothing to set.
 bool CheckLastAxis(const Parameters& parameters, Attributes&) {
   const auto axes = parameters.Integers(1);
   const auto last = static_cast<int32_t>(parameters.Input(0).shape.rank()) - 1;
   return axes.size() == 1 && (axes[0] == -1 || axes[0] == last);
 }
 
-// How the library computes an operation.
+// Says how to compute an operation, and for which types that is possible.
 struct Row {
   NeonOperationCode code;
-  Op op;
-  Types input;        // The types that the first input can have.
-  Types output;       // The types that the result can have.
-  size_t dataInputs;  // How many inputs the kernel gets. The others are read as parameters.
+  Op op;              // the kernel that computes it
+  Types input;        // the types that the first input can have
+  Types output;       // the types that the result can have, or kSameAsInput
+  size_t dataInputs;  // how many inputs the kernel gets; readParameters reads the others
   ReadFunction readParameters;
 };
 
@@ -315,19 +325,24 @@ constexpr Row kRows[] = {
     {Code::REQUANTIZE, Op::kConvert, kUInt8, kSameAsInput, kAll, ReadNothing},
 };
 
+// Returns nullptr if the operation isn't supported.
 const Row* FindRow(NeonOperationCode code) {
   const Row* row = std::find_if(std::begin(kRows), std::end(kRows),
                                 [&](const Row& candidate) { return candidate.code == code; });
   return row != std::end(kRows) ? row : nullptr;
 }
 
-// Returns the types that input i can have if the first input has type `data`.
+// Returns the types that input i of an operation can have. `data` is the type of its first input,
+// on which the types of most others depend.
 Types GetInputTypes(const Row& row, size_t i, Types data) {
   if (i == 0) return row.input;
+
+  // Parameters are integers, except for the value with which PAD_V2 fills the padding.
   if (i >= row.dataInputs) {
     const bool isPadValue = row.code == Code::PAD_V2 && i == 2;
     return isPadValue ? data : kInt32;
   }
+
   const bool isQuantised = (data & kQuantised) != 0;
   switch (row.op) {
     case Op::kConv2D:
@@ -338,14 +353,16 @@ Types GetInputTypes(const Row& row, size_t i, Types data) {
       return isQuantised ? data | kSymmetric : data;
     case Op::kQuantizedLstm: {
       constexpr size_t kFirstBias = 9, kCellState = 13;  // the biases lie before the cell state
-      return i == kCellState ? kInt16 : i >= kFirstBias && i < kCellState ? kInt32 : data;
+      if (i == kCellState) return kInt16;
+      const bool isBias = i >= kFirstBias && i < kCellState;
+      return isBias ? kInt32 : data;
     }
     default:
       return data;
   }
 }
 
-// Returns the types that result i can have if the first input has type `data`.
+// Returns the types that result i of an operation can have. `data` is the type of its first input.
 Types GetOutputTypes(const Row& row, size_t i, Types data) {
   if (row.op == Op::kQuantizedLstm && i == 1) return kUInt8;
   return row.output == kSameAsInput ? data : row.output;
@@ -353,6 +370,8 @@ Types GetOutputTypes(const Row& row, size_t i, Types data) {
 
 }  // namespace
 
+// Looks the operation up in kRows, and compares the number, the types and the ranks of its operands
+// with what the kernel takes.
 bool IsSupported(NeonOperationCode code, std::span<const NeonTensorDesc> inputs,
                  std::span<const NeonTensorDesc> outputs) {
   const Row* row = FindRow(code);
@@ -361,12 +380,14 @@ bool IsSupported(NeonOperationCode code, std::span<const NeonTensorDesc> inputs,
       (info->inputs != kAnyCount && inputs.size() != info->inputs)) {
     return false;
   }
+
   const Types data = TypesOf(ToTensorType(inputs[0].dataType));
   const auto fits = [](const NeonTensorDesc& tensor, Types types) {
     return tensor.rank <= kernels::kMaxRank &&
            (TypesOf(ToTensorType(tensor.dataType)) & types) != 0;
   };
   for (size_t i = 0; i < inputs.size(); ++i) {
+    // Only an LSTM has inputs that can be absent.
     const bool isAbsent = row->op == Op::kLstm && inputs[i].dataType == NeonDataType::NONE;
     if (!isAbsent && !fits(inputs[i], GetInputTypes(*row, i, data))) return false;
   }
@@ -383,6 +404,8 @@ std::optional<size_t> GraphReader::FindTensor(uint64_t id) const {
   return found != indexes_.end() ? std::optional(found->second) : std::nullopt;
 }
 
+// Adds all tensors and operations to the graph. If a record is faulty, `problem` also says which
+// one it is.
 bool GraphReader::Read(std::span<const NeonOperation> operations, std::string& problem) {
   for (const NeonTensorDesc& record : tensors_) {
     if (!ReadTensor(record, problem)) {
@@ -401,6 +424,7 @@ bool GraphReader::Read(std::span<const NeonOperation> operations, std::string& p
   return true;
 }
 
+// Adds a tensor to the graph. Returns false if its record is invalid, with the reason in `problem`.
 bool GraphReader::ReadTensor(const NeonTensorDesc& record, std::string& problem) {
   const auto refuse = [&](const char* reason) {
     problem = reason;
@@ -411,6 +435,7 @@ bool GraphReader::ReadTensor(const NeonTensorDesc& record, std::string& problem)
   if (record.rank > kernels::kMaxRank) return refuse("its rank is above 6");
   if (record.lifetime > NeonLifetime::CONSTANT) return refuse("its lifetime is unknown");
 
+  // Read its extents. There must be fewer than 2^31 elements.
   Graph::Value value{{ToKernelType(record.dataType)}, static_cast<Graph::Role>(record.lifetime)};
   Tensor& tensor = value.tensor;
   constexpr int64_t kMaxCount = std::numeric_limits<int32_t>::max();
@@ -429,6 +454,7 @@ bool GraphReader::ReadTensor(const NeonTensorDesc& record, std::string& problem)
     tensor.zeroPoint = record.zeroPoint;
   }
 
+  // A constant's data are in the caller's memory. The kernels need them aligned.
   if (value.role == Graph::Role::kConstant) {
     tensor.data = reinterpret_cast<void*>(static_cast<uintptr_t>(record.memoryId));
     if (tensor.data == nullptr) return refuse("its data are missing");
@@ -442,12 +468,15 @@ bool GraphReader::ReadTensor(const NeonTensorDesc& record, std::string& problem)
   return true;
 }
 
-// Returns where the data lie from now on, for as long as this reader exists.
+// Keeps data for as long as this reader exists, and returns a pointer to them.
 void* GraphReader::KeepConstant(std::vector<int32_t> data) {
   return constants_.emplace_back(std::move(data)).data();
 }
 
+// Adds an operation to the graph. Returns false if it is invalid or not supported, with the reason
+// in `problem`.
 bool GraphReader::ReadOperation(const NeonOperation& operation, std::string& problem) {
+  // Find the operands by their ids.
   std::vector<NeonTensorDesc> inputs, outputs;
   std::vector<size_t> indexes;  // of the inputs, then of the outputs, in the graph
   const auto collect = [&](uint32_t count, const uint64_t* ids, auto& records) {
@@ -498,19 +527,19 @@ bool GraphReader::ReadOperation(const NeonOperation& operation, std::string& pro
   return true;
 }
 
-// Converts a quantised bias whose record has another scale than the kernels expect: that of the
-// products that it is added to. If the filter has a scale for each channel, the scale in the bias's
-// record means nothing, and the bias stays as it is.
+// Converts a constant quantised bias to the scale that the kernels expect, if its record has
+// another `scale`. The kernels expect the scale of the products to which the bias is added, that
+// is, the image's times the filter's. If the filter has a scale for each channel, the one in the
+// record has no meaning, and the bias stays as it is.
 void GraphReader::ConvertBias(Graph::Node& node, float scale) {
   const Tensor& filter = graph_.values[node.inputs[kernels::kFilter]].tensor;
   const Graph::Value& bias = graph_.values[node.inputs[kernels::kBias]];
   const float expectedScale = graph_.values[node.inputs[0]].tensor.scale * filter.scale;
   constexpr float kTolerance = 1e-5f;  // a smaller difference only comes from rounding
-  if (bias.tensor.type != Type::kInt32 || bias.role != Graph::Role::kConstant ||
-      !filter.scales.empty() || !(scale > 0) ||
-      !(std::abs(scale - expectedScale) > kTolerance * expectedScale)) {
-    return;
-  }
+  const bool canConvert = bias.tensor.type == Type::kInt32 && bias.role == Graph::Role::kConstant &&
+                          filter.scales.empty() && scale > 0;
+  const bool differs = std::abs(scale - expectedScale) > kTolerance * expectedScale;
+  if (!canConvert || !differs) return;
 
   std::vector<int32_t> values(bias.tensor.As<int32_t>(),
                               bias.tensor.As<int32_t>() + bias.tensor.Count());

@@ -12,17 +12,18 @@
 
 namespace quiren::neon {
 
-// Returns whether there is a kernel for the operation on operands of these types and ranks.
+// Returns whether the CPU can compute the operation on operands of these types and ranks.
 bool IsSupported(NeonOperationCode code, std::span<const NeonTensorDesc> inputs,
                  std::span<const NeonTensorDesc> outputs);
 
-// Translates the records of a command buffer, which describe tensors and operations, into a graph
-// of host/kernels.
+// Makes a graph for host/kernels from the records by which callers of the NEON driver library
+// describe tensors and operations.
 class GraphReader {
  public:
   explicit GraphReader(std::span<const NeonTensorDesc> tensors);
 
-  // Returns false if the records make no sense, with the reason in `problem`.
+  // Reads all tensors and the given operations into the graph. Returns false if a record is
+  // invalid, with the reason in `problem`.
   bool Read(std::span<const NeonOperation> operations, std::string& problem);
 
   const kernels::Graph& graph() const { return graph_; }
@@ -38,9 +39,10 @@ class GraphReader {
   void* KeepConstant(std::vector<int32_t> data);
 
   std::span<const NeonTensorDesc> tensors_;
-  std::unordered_map<uint64_t, size_t> indexes_;  // by tensor id, into tensors_ and graph_.values
+  // The index of each tensor in tensors_ and in graph_.values, by its id.
+  std::unordered_map<uint64_t, size_t> indexes_;
   kernels::Graph graph_;
-  // The data of constants that the kernels can't use as the caller gave them.
+  // Changed copies of constants, where the kernels can't use the caller's data.
   std::deque<std::vector<int32_t>> constants_;
 };
 

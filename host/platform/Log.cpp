@@ -1,4 +1,5 @@
-// The log of a Linux machine: texts go to the error stream, and are kept for tests.
+// The system log of a phone, for Linux machines: texts are kept for tests, and written to the error
+// stream unless they are for debugging.
 
 #include <cstdio>
 #include <deque>
@@ -19,12 +20,12 @@ struct Log {
 };
 
 Log& GetLog() {
-  // Never deleted, since destructors of static objects may still log.
+  // Never deleted, because destructors of static objects may still log something.
   static auto* log = new Log;
   return *log;
 }
-// Creates the log when the library is loaded: the first text could tell that there is no memory
-// left.
+// Creates the log when the library is loaded. Later, it could be too late: the first text to log
+// may say that there is no memory left.
 [[maybe_unused]] Log& createdEarly = GetLog();
 
 }  // namespace
@@ -45,6 +46,8 @@ std::vector<std::string> TakeLogTexts() {
 
 }  // namespace quiren::host
 
+// Writes a text to the log. It is kept for tests, and also printed to the error stream, unless its
+// priority is that of debug texts.
 extern "C" int __android_log_write(int priority, const char* tag, const char* text) {
   auto& log = quiren::host::GetLog();
   std::lock_guard lock(log.mutex);

@@ -6,6 +6,7 @@
 #include <mutex>
 #include <optional>
 #include <set>
+#include <utility>
 
 #include "common/Platform.h"
 #include "host/platform/StandInLog.h"
@@ -30,17 +31,20 @@ Properties& GetProperties() {
   return *properties;
 }
 
-// Returns the property's value, or std::nullopt if there is no such property.
+// Returns the value of a system property, a setting that a phone has. Returns std::nullopt if there
+// is no such property. On a Linux machine, tests set properties, and others are in a file with
+// lines "name=value".
 std::optional<std::string> ReadProperty(Properties& properties, const std::string& name) {
   const auto it = properties.values.find(name);
   if (it != properties.values.end()) return it->second;
+
   const char* path = std::getenv("QUIREN_HOST_PROPERTIES");
   if (!path) return std::nullopt;
   std::ifstream file(path);
-  if (!file) {
-    // A static variable is initialised only once, so this is logged only once.
-    [[maybe_unused]] static const bool isLogged =
-        (LogError("properties", "QUIREN_HOST_PROPERTIES: can't read {}", path), true);
+  // Log only the first time that the file can't be read. Each property is read again and again.
+  static bool isErrorLogged = false;
+  if (!file && !std::exchange(isErrorLogged, true)) {
+    LogError("properties", "QUIREN_HOST_PROPERTIES: can't read {}", path);
   }
   for (std::string line; std::getline(file, line);) {
     if (line.starts_with(name) && line[name.size()] == '=') return line.substr(name.size() + 1);
@@ -73,6 +77,8 @@ extern "C" const prop_info* __system_property_find(const char* name) {
   return &*properties.handles.insert({name}).first;
 }
 
+// Passes the name and the current value of a property to `callback`. `info` is the handle that
+// __system_property_find has returned.
 extern "C" void __system_property_read_callback(const prop_info* info,
                                                 void (*callback)(void*, const char*, const char*,
                                                                  uint32_t),

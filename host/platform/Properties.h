@@ -4,10 +4,10 @@
 
 namespace quiren::host {
 
-// A phone has system properties, which are settings with a name. On a Linux machine their values
-// come from these functions, which are for tests, or otherwise from a file with lines "name=value".
-// The environment variable QUIREN_HOST_PROPERTIES names the file. It is read each time that a
-// property is.
+// Sets a system property. On a phone, these are settings of the whole system. On a Linux machine,
+// tests set them by this function. All others come from a file with lines "name=value", which the
+// environment variable QUIREN_HOST_PROPERTIES names. The file is read again whenever a property is
+// needed.
 void SetSystemProperty(const std::string& name, const std::string& value);
 
 // Removes all properties that SetSystemProperty has set.

@@ -15,25 +15,26 @@
 
 namespace quiren::host::soc {
 
-// Maps zeroed memory. The system provides a page only when it is touched. Returns MAP_FAILED if
-// there is no room.
+// Allocates zeroed memory, of which the system provides each page only when it is used. Returns
+// MAP_FAILED if there isn't enough.
 static void* MapMemory(uint64_t size) {
   if (!std::in_range<size_t>(size)) return MAP_FAILED;
   return mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE,
               -1, 0);
 }
 
-// Identifies a file by its device, inode and size. The size counts because a file that has grown
-// needs a larger DeviceView.
+// Identifies a file by its device, inode and size. The size belongs to it because a file that has
+// grown needs a larger DeviceView.
 using FileId = std::tuple<dev_t, ino_t, off_t>;
 
 static FileId GetFileId(const struct stat& status) {
   return {status.st_dev, status.st_ino, status.st_size};
 }
 
-// The accelerators' copy of a block that the host caches. On a chip, host and accelerators only see
-// what the other side has written once the cache was flushed or invalidated; here, once
-// `Synchronize` was called. All imports of a file share one copy.
+// The accelerators' copy of a block that the host caches. On a chip, the host and the accelerators
+// only see what the other side has written when the cache was flushed or invalidated. Here,
+// `Synchronize` has to be called for that. So tests find out if a flush is missing. All blocks that
+// are imported from the same file share one copy.
 struct DeviceView {
   explicit DeviceView(uint64_t bytes, const FileId& imported = {})
       : file(imported), size(bytes), memory(static_cast<uint8_t*>(MapMemory(2 * size))) {
@@ -41,9 +42,9 @@ struct DeviceView {
   }
   ~DeviceView() { munmap(memory, 2 * size); }
 
-  // Copies what the host has written since the last call to the accelerators, or the other way
-  // round. It only copies cache lines that differ, so that what the other side has written next to
-  // them stays.
+  // Copies what the host has written since the last call to the accelerators' copy, or the other
+  // way round if `toDevice` is false. Like a cache, it only copies whole lines that were written
+  // to, and keeps all others as the receiving side has them.
   void Synchronize(uint8_t* host, bool toDevice) {
     constexpr uint64_t kCacheLine = 64;
     const std::lock_guard lock(mutex);
@@ -58,8 +59,8 @@ struct DeviceView {
 
   const FileId file;
   const uint64_t size;
-  // What the accelerators see, and behind it, `size` bytes further on, the contents when the two
-  // sides were last synchronized.
+  // First, `size` bytes that the accelerators see. Then as many bytes with the contents at the last
+  // call of Synchronize, by which the next one finds out what was written.
   uint8_t* const memory;
   std::mutex mutex;
 };
@@ -67,21 +68,21 @@ struct DeviceView {
 namespace {
 
 constexpr uint64_t kPage = 4096;
-// No block lies below. So an offset that a command should have turned into an address, but hasn't,
-// leads nowhere.
+// The lowest device address of a block. Offsets are smaller. So if a driver forgets to turn an
+// offset into an address, an accelerator finds no block there, and the error is noticed.
 constexpr uint64_t kFirstAddress = uint64_t{1} << 28;
 constexpr uint64_t kEndOfAddresses = uint64_t{1} << 32;
 
 // All blocks, by device address and by host address.
 class AddressSpace {
  public:
-  // Makes a block of a mapping, which may be MAP_FAILED. Unmaps it if there is no device address
-  // left for it.
+  // Makes a block of `memory`, which mmap has returned, and gives it a device address. Returns an
+  // empty block if `memory` is MAP_FAILED, or if there are no addresses left.
   Block Add(void* memory, uint64_t size, std::shared_ptr<DeviceView> view) {
     if (memory == MAP_FAILED) return {};
     const std::lock_guard lock(mutex_);
-    // Goes on behind the newest block. So an address isn't given out again soon after its release,
-    // and a stale one is noticed.
+    // Search behind the newest block first. So the address of a released block isn't soon used for
+    // another one, and commands that still use it are noticed.
     uint64_t address = FindRoom(next_, size);
     if (address == 0) address = FindRoom(kFirstAddress, size);
     if (address == 0) {
@@ -114,8 +115,8 @@ class AddressSpace {
     return bytes;
   }
 
-  // Returns the block that `key` leads to: a host address, a device address or a file. The block
-  // for a device address may end before it.
+  // Returns the block for `key`, which is a host address, a device address or a file. For a device
+  // address, the block may end before that address, so the caller has to check that.
   template <class Key>
   Block Find(const Key& key) {
     const std::shared_lock lock(mutex_);
@@ -132,13 +133,14 @@ class AddressSpace {
   }
 
  private:
-  // Returns where the next block may begin: behind this one and an unused page.
+  // Returns the lowest device address behind `block` where another one may begin. An unused page
+  // lies between the two.
   static uint64_t GetNextAddress(const Block& block) {
     return (block.address + block.size + kPage - 1) / kPage * kPage + kPage;
   }
 
-  // Returns the first address from `start` on where `size` bytes and an unused page fit, or 0 if
-  // there is none.
+  // Returns the first device address from `start` on where there is room for `size` bytes and an
+  // unused page, or 0 if there is no room.
   uint64_t FindRoom(uint64_t start, uint64_t size) const {
     if (start >= kEndOfAddresses) return 0;
     for (auto next = byAddress_.lower_bound(static_cast<uint32_t>(start));; ++next) {
@@ -149,7 +151,8 @@ class AddressSpace {
     }
   }
 
-  // Returns the last block that begins at `key` or before, or nullptr. It may end before `key`.
+  // Returns the last block that begins at the address `key` or before, or nullptr. It may end
+  // before `key`.
   template <class Key>
   static const Block* FindBefore(const std::map<Key, Block>& blocks, Key key) {
     const auto behind = blocks.upper_bound(key);
@@ -174,15 +177,15 @@ class AddressSpace {
   uint64_t next_ = kFirstAddress;  // where the search for the next block's address begins
 };
 
-// Never destroyed, because other libraries may still release blocks while the process destroys
-// static objects.
+// Returns the list of all blocks. It is never destroyed, because other libraries may still release
+// blocks while the process destroys static objects.
 AddressSpace& GetAddressSpace() {
   static AddressSpace& space = *new AddressSpace;
   return space;
 }
 
-// Whether accelerators have a DeviceView of cached blocks. Otherwise host and accelerators see at
-// once what the other side writes.
+// Returns whether accelerators have their own copy, a DeviceView, of blocks that the host caches.
+// Otherwise, the host and the accelerators see at once what the other side writes.
 bool SimulatesCaches() {
   static const bool simulatesCaches = std::getenv("QUIREN_HOST_CACHES");
   return simulatesCaches;
@@ -200,6 +203,9 @@ Block Allocate(uint64_t size, bool isCached) {
   return GetAddressSpace().Add(MapMemory(size), size, std::move(view));
 }
 
+// Maps a whole file as a block that the host caches, and that accelerators can use. Phones pass
+// memory between libraries in this way. Returns an empty block if `fd` is no file, or if it is
+// empty or too large.
 Block Import(int fd) {
   struct stat status;
   if (fstat(fd, &status) != 0 || status.st_size <= 0 ||
@@ -210,8 +216,8 @@ Block Import(int fd) {
   void* const memory = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0);
   if (!SimulatesCaches()) return GetAddressSpace().Add(memory, size, nullptr);
 
-  // Imports share the DeviceView of their file. The mutex keeps two threads that import the same
-  // file at the same time from making one each.
+  // All blocks from the same file share the accelerators' copy of it, the DeviceView. The mutex
+  // prevents that two threads, which import the same file at the same time, both make one.
   static std::mutex mutex;
   const std::lock_guard lock(mutex);
   std::shared_ptr<DeviceView> view = GetAddressSpace().Find(GetFileId(status)).view;
@@ -240,8 +246,11 @@ void SynchronizeFile(int fd, bool toDevice) {
   if (fstat(fd, &status) == 0) GetAddressSpace().Synchronize(GetFileId(status), toDevice);
 }
 
+// Returns where this process has the `size` bytes that accelerators see at a device address.
+// Returns nullptr and logs an error if they aren't all in one block: then the accelerator's
+// commands are wrong.
 uint8_t* Memory::At(uint32_t address, uint64_t size) const {
-  // A block of the sub-command's own comes first.
+  // Blocks that only this sub-command sees come first.
   const auto ownBlock =
       std::ranges::find_if(own_, [&](const Block& block) { return Covers(block, address); });
   const Block block = ownBlock != own_.end() ? *ownBlock : GetAddressSpace().Find(address);

@@ -1,6 +1,6 @@
-// The memory that the simulated accelerators share, and the accelerators themselves. Each
-// accelerator is an engine, in a library of its own. All stand-ins for drivers allocate their
-// memory here, so that a device address means the same to every accelerator.
+// The memory that the simulated accelerators share, and a list of their simulators, each of which
+// is in a library of its own. All stand-ins for drivers allocate their memory here, so that a
+// device address means the same to every accelerator.
 #pragma once
 
 #include <cstdint>
@@ -14,9 +14,9 @@
 
 namespace quiren::host::soc {
 
-// Memory that host and accelerators use. Its device address has nothing to do with its host
-// address. At least one unused page follows each block, so a device address just behind a block
-// leads nowhere.
+// Memory that the host (the CPU) and the accelerators use. The host finds it at another address
+// than the accelerators do. At least one unused page follows each block, so that an access just
+// behind a block fails.
 struct Block {
   uint8_t* host = nullptr;  // nullptr if there is no such block
   uint32_t address = 0;     // the device address
@@ -26,84 +26,86 @@ struct Block {
   std::shared_ptr<struct DeviceView> view = nullptr;
 };
 
-// Allocates a zeroed block on pages of its own.
+// Allocates a block of zeros. `isCached` tells whether the host caches it, so that Synchronize is
+// needed.
 Block Allocate(uint64_t size, bool isCached = false);
 // Maps a whole file as a block that the host caches.
 Block Import(int fd);
 
-// Shows the accelerators what the host has written to a block (`toDevice`), or the host what the
-// accelerators have written. `host` is any address in the block. Returns false if it lies in none.
+// Makes what the host has written to a block visible to the accelerators, or the other way round if
+// `toDevice` is false. `host` is any address in the block. Returns false if there is no such block.
 bool Synchronize(const void* host, bool toDevice);
-// Does the same for all blocks that were imported from a file.
+// Does the same as Synchronize for all blocks that were imported from a file.
 void SynchronizeFile(int fd, bool toDevice);
 
 // Releases the block that begins at `host`.
 void Release(const void* host);
-// Returns the block that `host` lies in.
+// Returns the block that contains the address `host`. Its own `host` is nullptr if there is none.
 Block Find(const void* host);
 // Returns the size of all blocks together.
 uint64_t CountBytes();
 
-// The memory as one sub-command sees it: all blocks, some of which may be hidden by blocks that
-// only this sub-command has. The VLM is such a case: at the same device address, each context finds
-// contents of its own.
+// The memory as one sub-command sees it: all blocks, and others that only this sub-command has. L1,
+// the fast memory on the chip, is an example: sub-commands of different contexts find different
+// contents at the same device address.
 class Memory {
  public:
   Memory() = default;
   explicit Memory(const Block& own) : own_{own} {}
-  // Adds a block that only this sub-command has. It hides any other block at its device address.
+  // Adds a block that only this sub-command sees. It hides any other block at its device address.
   void Add(const Block& own) { own_.push_back(own); }
 
-  // Returns where the host finds the `size` bytes from a device address on, as the accelerators see
-  // them. Returns nullptr, and logs an error, unless they all lie in one block.
+  // Returns where this process has the `size` bytes that accelerators see from a device address on.
+  // Returns nullptr, and logs an error, if they don't all lie in one block.
   uint8_t* At(uint32_t address, uint64_t size) const;
 
  private:
   std::vector<Block> own_;
 };
 
-enum class EngineType : uint32_t { kZuna = 2, kVpu = 3, kEdma = 4, kKipu = 6 };
+enum class AcceleratorType : uint32_t { kZuna = 2, kVpu = 3, kEdma = 4, kKipu = 6 };
 
-// The signals that were sent and not taken yet: their number, by {sending core, receiving core}. A
-// hardware semaphore has the key {~0u, its number}.
+// The number of signals that were sent and that nobody has waited for yet, by {sending core,
+// receiving core}. Signals of a hardware semaphore have the key {~0u, its number}.
 using Signals = std::map<std::pair<uint32_t, uint32_t>, uint32_t>;
 
-// A piece of work that one accelerator does in one go. Sub-commands that run side by side, and can
-// send each other signals, form a pack.
+// A piece of work for one accelerator. Sub-commands that run at the same time, and can send each
+// other signals, form a pack.
 struct SubCommand {
-  EngineType type;
-  uint32_t core;                            // its index among those of its type in its pack
+  AcceleratorType type;
+  uint32_t core;                            // its index among the pack's sub-commands of this type
   std::vector<std::span<uint8_t>> buffers;  // in the order in which they were attached
   Memory memory;
-  Signals* signals;  // shared by the pack
+  Signals* signals;  // those of the pack
 };
 
-// A sub-command that an engine is executing.
+// A sub-command that a simulator is executing.
 class Job {
  public:
   enum class State { kDone, kWaiting, kFailed };
   virtual ~Job() = default;
-  // Executes the sub-command to its end, or until it needs a signal that isn't there yet. Then it
+  // Executes the sub-command to its end. If it has to wait for a signal that wasn't sent yet, this
   // returns kWaiting, and can be called again to go on.
   virtual State Run() = 0;
 };
 
-class Engine {
+// Executes the commands of one type of accelerator.
+class Simulator {
  public:
-  virtual ~Engine() = default;
-  // Returns nullptr if the engine refuses the sub-command.
+  virtual ~Simulator() = default;
+  // Returns a job that executes the sub-command, or nullptr if its commands are wrong.
   virtual std::unique_ptr<Job> Start(const SubCommand& command) = 0;
 };
 
-// Returns the engine for a type of accelerator, whose library is loaded when it is first needed.
-// Returns nullptr, and logs an error, if there is none.
-Engine* FindEngine(EngineType type);
-// Makes `FindEngine` return an engine of a test. nullptr restores the usual one.
-void SetEngine(EngineType type, Engine* engine);
+// Returns the simulator of a type of accelerator. Its library is loaded when it is first needed.
+// Returns nullptr, and logs an error, if there is no such simulator.
+Simulator* FindSimulator(AcceleratorType type);
+// For tests: makes FindSimulator return another simulator. nullptr restores the usual one.
+void SetSimulator(AcceleratorType type, Simulator* simulator);
 
 }  // namespace quiren::host::soc
 
-// What libengine_zuna.so, libengine_vpu.so, libengine_edma.so and libengine_kipu.so export.
-extern "C" quiren::host::soc::Engine* quirenEngine();
+// The function that each simulator's library exports. It returns the simulator.
+extern "C" quiren::host::soc::Simulator* quirenSimulator();
 
 #pragma GCC visibility pop

@@ -9,8 +9,8 @@
 
 namespace {
 
-// Waits until a fence signals, and closes it. A fence is a descriptor that becomes readable when it
-// signals, and stays so.
+// Waits until a fence signals, and closes it. A fence is a file descriptor that becomes readable
+// when it signals, and then stays readable.
 void WaitAndClose(int fence) {
   pollfd request = {fence, POLLIN, 0};
   while (poll(&request, 1, -1) < 0 && (errno == EINTR || errno == EAGAIN)) {
@@ -24,8 +24,8 @@ void WaitAndClose(int fence) {
 // made. The caller still has to close `first` and `second`.
 extern "C" __attribute__((visibility("default"))) int sync_merge(const char*, int first,
                                                                  int second) {
-  // The thread below waits for copies of the first two, and signals the third. The caller gets a
-  // copy of the third, which it may close at any time.
+  // The thread below waits for copies of `first` and `second`, and then signals fds[2]. The caller
+  // gets a copy of fds[2], and may close that at any time.
   int fds[] = {fcntl(first, F_DUPFD_CLOEXEC, 0), fcntl(second, F_DUPFD_CLOEXEC, 0),
                eventfd(0, EFD_CLOEXEC)};
   const int merged = fcntl(fds[2], F_DUPFD_CLOEXEC, 0);

@@ -12,15 +12,16 @@
 
 namespace quiren::gpu {
 
-// A program is a recording, or a root whose children are the programs of the phases kInit, kExecute
-// and kEnd.
+// A program for the GPU. It is a recording of what the GPU does, or a root whose children are the
+// programs for the phases kInit, kExecute and kEnd.
 struct VexlProgram {
+  // An input or output.
   struct Tensor {
-    const void* hostPointer = nullptr;       // where it lay while the program was recorded
+    const void* hostPointer = nullptr;       // its memory while the program was recorded
     size_t value = kernels::Graph::kAbsent;  // its index in the recording's graph
   };
 
-  // Returns the child for a phase, or nullptr.
+  // Returns the child for a phase, or nullptr if there is none.
   VexlProgram* Find(VexlPhase wanted) const;
   const std::vector<Tensor>& GetTensors(VexlDirection direction) const {
     return direction == VexlDirection::kInput ? inputs : outputs;
@@ -31,18 +32,19 @@ struct VexlProgram {
   std::vector<Tensor> inputs, outputs;  // by the index that callers know
   std::shared_ptr<const Recording> recording;
 
-  std::unique_ptr<kernels::Network> network;  // computes the recording; made by the INIT run
+  // Computes the recording. The run of the phase kInit creates it.
+  std::unique_ptr<kernels::Network> network;
   std::vector<double> times;  // milliseconds of each operation in the last run, if it was profiled
 
-  // Callers have plain pointers to programs. This one keeps the program alive until they release
-  // it. Its parents, streams and handles have shared pointers of their own.
+  // Points to this program itself, and keeps it alive until the caller releases it: callers only
+  // have plain pointers. Parents, streams and handles have shared pointers of their own.
   std::shared_ptr<VexlProgram> handle;
 };
 
 using ProgramList = std::vector<std::shared_ptr<VexlProgram>>;
 
-// Write programs to the bytes of a stream, and read them again. `ReadStream` returns std::nullopt,
-// with the reason in `problem`, if the bytes are damaged.
+// Write programs to the bytes of a stream, which callers can store, and read them again. If the
+// bytes are damaged, ReadStream returns std::nullopt, with the reason in `problem`.
 kernels::StoredBytes WriteStream(const ProgramList& programs);
 std::optional<ProgramList> ReadStream(std::span<const std::byte> bytes, std::string& problem);
 

@@ -7,8 +7,9 @@
 
 namespace quiren::gpu {
 
-// What a program tells the GPU to do. On a phone, the command-list library intercepts GPU commands.
-// Here there are none, and a recording is a list of operations instead.
+// What the GPU does when a program runs. On a phone, the command-list library records the commands
+// that another library gives to the GPU. Here there are no such commands, so a recording has the
+// operations of a network instead.
 struct Recording {
   // An input or output of the graph, and its memory while the operations were recorded.
   struct Port {
@@ -23,8 +24,8 @@ struct Recording {
 
 enum class RecordResult { kNotRecording, kRecorded, kFailed };
 
-// The function of the command-list library that the ArmNN wrapper hands its recordings to. It
-// returns kNotRecording unless the library was told to record.
+// The name and the type of the function by which the ArmNN wrapper gives a recording to the
+// command-list library. It returns kNotRecording unless the library was told to record.
 inline constexpr char kRecordEntryPoint[] = "VexlRecord";
 using RecordFunction = RecordResult(std::shared_ptr<const Recording> recording);
 

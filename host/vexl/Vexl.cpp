@@ -1,5 +1,6 @@
-// The entry points of the command-list library. Programs are lists of operations, and the CPU
-// computes them with host/kernels.
+// The entry points of the command-list library. A caller records GPU commands as a program, stores
+// it, and runs it later. Here, programs are lists of operations, and the CPU computes them with
+// host/kernels.
 
 #include <algorithm>
 #include <atomic>
@@ -15,11 +16,13 @@ namespace {
 constexpr char kLibrary[] = "vexl";
 constexpr uint32_t kSuccess = 0, kFailure = 1;
 
-// What is recorded goes into the last program of `programStack`. There is no mutex, since only one
-// thread at a time may record.
+// While `isRecording` is true, VexlRecord puts recordings into the last program of `programStack`.
+// There is no mutex, since only one thread at a time may record.
 bool isRecording = false;
 ProgramList programStack;
 
+// Calls the body of an entry point. Returns kSuccess if it returns true, and kFailure if it returns
+// false or throws an exception.
 template <class F>
 uint32_t Guard(F&& body) {
   return host::Guard(kLibrary, kFailure, [&] { return body() ? kSuccess : kFailure; });
@@ -32,13 +35,15 @@ bool Refuse(fmt::format_string<Args...> format, Args&&... args) {
   return false;
 }
 
+// Remembers where input or output `index` lies while the program is recorded.
 void Attach(std::vector<VexlProgram::Tensor>& tensors, uint32_t index, const void* hostPointer) {
   if (index >= tensors.size()) tensors.resize(index + 1);
   tensors[index].hostPointer = hostPointer;
 }
 
-// Finds the port of the recording that lies at the same address as each tensor, and notes its value
-// in the tensor. Returns false if there is none.
+// Finds out which values of a recording's graph the inputs or outputs of a program are. The only
+// thing that they have in common is the address of their memory. Returns false if one of them isn't
+// in the recording.
 bool FindValues(std::vector<VexlProgram::Tensor>& tensors, const Recording& recording) {
   return std::ranges::all_of(tensors, [&](VexlProgram::Tensor& tensor) {
     const auto port =
@@ -96,7 +101,8 @@ VexlProgram* VexlProgram::Find(VexlPhase wanted) const {
   return child != children.end() ? child->get() : nullptr;
 }
 
-// Makes the networks of a program and its children, which all later runs use.
+// Creates the networks of a program and its children, so that later runs only compute. Returns
+// false if a recording can't be computed.
 static bool Prepare(VexlProgram& program) {
   if (program.recording && !program.network) {
     std::string problem;
@@ -111,6 +117,8 @@ static bool Prepare(VexlProgram& program) {
   return std::ranges::all_of(program.children, [](const auto& child) { return Prepare(*child); });
 }
 
+// Computes the recording of a program, if it has one. If `profiles` is true, measures each
+// operation.
 static bool Execute(VexlProgram& program, bool profiles) {
   if (!program.recording) return true;
   if (!program.network) return Refuse("a program runs before its INIT run");
@@ -123,14 +131,16 @@ static std::string NameOperation(const VexlProgram& program, size_t i) {
   return fmt::format("{}_{}", i, kernels::NameOf(program.recording->graph.nodes[i].operation.op));
 }
 
-// Returns the program for the phase kExecute, or nullptr. It alone has inputs, outputs and times.
+// Returns the child of a root program for the phase kExecute, or nullptr if there is none. Only
+// this child has inputs, outputs and times.
 static const VexlProgram* FindExecuteProgram(const VexlProgram* root) {
   return root ? root->Find(VexlPhase::kExecute) : nullptr;
 }
 
-// Puts a recording into the program on top of the stack. See kRecordEntryPoint.
-extern "C" __attribute__((visibility("default"))) RecordResult VexlRecord(
-    std::shared_ptr<const Recording> recording) {
+// Puts a recording into the last program of `programStack`. The ArmNN wrapper calls this instead of
+// running a network: see kRecordEntryPoint.
+extern "C" __attribute__((visibility("default"))) RecordResult
+VexlRecord(std::shared_ptr<const Recording> recording) {
   if (!isRecording) return RecordResult::kNotRecording;
   if (programStack.empty()) return RecordResult::kFailed;
   VexlProgram& program = *programStack.back();
@@ -150,6 +160,7 @@ void QJStream_Insert(VexlStream* stream, VexlProgram* program) {
   if (stream && program) stream->programs.push_back(program->handle);
 }
 
+// Stores the programs of a stream in memory that the caller must free.
 uint32_t QJStream_SaveToBuffer(VexlStream* stream, void** data, uint32_t* size) {
   return Guard([&] {
     if (!stream || !data || !size) return false;
@@ -207,13 +218,18 @@ uint32_t Vexl_ReleaseHandle(VexlHandle* handle) {
   return kSuccess;
 }
 
+// Loads the programs of a stored stream. The caller can then ask for pointers to them, and run
+// them.
 uint32_t Vexl_LoadByBuffer(VexlHandle* handle, const void* data, uint32_t size) {
   return Guard([&] {
     if (!handle || !data) return false;
     std::string problem;
     const auto programs = ReadStream({static_cast<const std::byte*>(data), size}, problem);
     if (!programs) return Refuse("a stream can't be loaded: {}", problem);
+
     for (const auto& program : *programs) {
+      // Callers only have plain pointers. So a program holds a shared pointer to itself, which
+      // keeps it alive until the caller releases it.
       program->handle = program;
       handle->tree.push_back(program);
     }

@@ -3,16 +3,18 @@
 #include <algorithm>
 #include <chrono>
 #include <cstring>
+#include <optional>
 
 #include "host/platform/StandInLog.h"
 
 namespace quiren::host::xrp {
 namespace {
 
-constexpr uint32_t kBufferNumbers = vpu::kUnsetIndex;  // records name buffers by smaller numbers
+// Command records refer to buffers by numbers below this one.
+constexpr uint32_t kBufferNumbers = vpu::kUnsetIndex;
 
 // Returns a part of `block` as a buffer, or an empty buffer if the block is too small. The block is
-// released with the last copy of the buffer.
+// released when the last copy of the buffer is destroyed.
 Buffer MakeBuffer(const soc::Block& block, uint32_t offset, uint32_t size) {
   if (!block.host) return {};
   std::shared_ptr<const soc::Block> owner(new soc::Block(block), [](const soc::Block* released) {
@@ -60,15 +62,20 @@ Buffer Driver::FindBuffer(uint64_t id) const {
   return found == buffers_.end() ? Buffer() : found->second;
 }
 
+// Makes all command records that refer to a buffer by `number` use the memory at this device
+// address. The DSP finds it in a table, which has an entry for each number.
 Status Driver::Bind(uint64_t number, uint64_t address, uint32_t size) {
   if (!table_.host) return Status::kMemoryError;
   if (number >= kBufferNumbers) {
     LogError(kLibrary, "no record can name buffer {}", number);
     return Status::kInvalidArguments;
   }
-  const BufferEntry entry = {size > 0 ? static_cast<uint32_t>(address) : 0, size};
-  if (size > 0 && (address != entry.address || !soc::Memory().At(entry.address, size))) {
-    return Status::kInvalidArguments;
+
+  BufferEntry entry = {0, size};  // an empty buffer has no address
+  if (size > 0) {
+    entry.address = static_cast<uint32_t>(address);
+    const bool fits32Bits = entry.address == address;
+    if (!fits32Bits || !soc::Memory().At(entry.address, size)) return Status::kInvalidArguments;
   }
   std::memcpy(table_.host + number * sizeof entry, &entry, sizeof entry);
   return Status::kSuccess;
@@ -79,6 +86,8 @@ void Driver::CreateCommand(uint64_t id) {
   commands_[id] = std::make_shared<Command>();
 }
 
+// Prepares a command so that it can run any number of times: makes the request that the DSP gets.
+// It tells where the command's records, its output and the table of buffers are.
 Status Driver::PrepareCommand(uint64_t id) {
   return WithCommand(id, [&](Command& command) {
     const uint32_t size = command.records.size;
@@ -94,41 +103,58 @@ Status Driver::PrepareCommand(uint64_t id) {
   });
 }
 
+namespace {
+
+// Runs a request on the simulated DSP. Returns the answer that the DSP writes to `output`, or
+// std::nullopt if it writes none.
+std::optional<uint32_t> RunOnDsp(soc::Simulator& simulator, Request request, uint8_t* output) {
+  constexpr uint32_t kNoAnswer = ~0u;  // the DSP replaces this value
+  std::memcpy(output, &kNoAnswer, sizeof kNoAnswer);
+
+  soc::Signals signals;
+  const std::span bytes(reinterpret_cast<uint8_t*>(&request), sizeof request);
+  const soc::SubCommand subCommand = {soc::AcceleratorType::kVpu, 0, {bytes}, {}, &signals};
+  const std::unique_ptr<soc::Job> job = simulator.Start(subCommand);
+  if (!job) return std::nullopt;
+  job->Run();
+
+  uint32_t answer;
+  std::memcpy(&answer, output, sizeof answer);
+  if (answer == kNoAnswer) return std::nullopt;
+  return answer;
+}
+
+}  // namespace
+
+// Runs a prepared command on the simulated DSP, and writes the time that it took to `info`.
 Status Driver::RunCommand(uint64_t id, RunInfo& info) {
+  // This thread needs its own pointer to the command, because another one may replace it while the
+  // DSP runs.
   std::shared_ptr<Command> command;
-  const Status found = WithCommand(id, [&](Command&) {
-    command = commands_[id];
+  const Status found = WithCommand(id, [&](const Command&) {
+    command = commands_[id];  // the mutex is locked here
     return command->isPrepared ? Status::kSuccess : Status::kCommandError;
   });
   if (found != Status::kSuccess) return found;
-  soc::Engine* engine = soc::FindEngine(soc::EngineType::kVpu);
-  if (!engine) return Status::kDriverError;
 
+  soc::Simulator* simulator = soc::FindSimulator(soc::AcceleratorType::kVpu);
+  if (!simulator) return Status::kDriverError;
   using Clock = std::chrono::steady_clock;
   const Clock::time_point start = Clock::now();
-  // The DSP overwrites this with its answer.
-  constexpr uint32_t kNoAnswer = ~0u;
-  uint32_t result = kNoAnswer;
-  std::memcpy(command->output.host, &result, sizeof result);
-
-  soc::Signals signals;
-  Request request = command->request;
-  const std::span bytes(reinterpret_cast<uint8_t*>(&request), sizeof request);
-  const soc::SubCommand subCommand = {soc::EngineType::kVpu, 0, {bytes}, {}, &signals};
-  const std::unique_ptr<soc::Job> job = engine->Start(subCommand);
-  if (!job) return Status::kDriverError;
-  job->Run();
-  std::memcpy(&result, command->output.host, sizeof result);
-  if (result == kNoAnswer) return Status::kDriverError;
+  const std::optional<uint32_t> answer =
+      RunOnDsp(*simulator, command->request, command->output.host);
+  if (!answer) return Status::kDriverError;
 
   info.bandwidth = 0;
   info.nanoseconds = std::chrono::nanoseconds(Clock::now() - start).count();
   return WithCommand(id, [&](Command&) {
-    command->result = result;
+    command->result = *answer;
     return Status::kSuccess;
   });
 }
 
+// Gets the requests by which another driver, that of Kolvex, can run a prepared command: one for
+// each core. The first core does all the work, and the others get a request without any.
 Status Driver::GetPreparedRequests(uint64_t id, std::span<vpu::xrp::PreparedRequest> requests) {
   return WithCommand(id, [&](const Command& command) {
     if (!command.isPrepared) return Status::kCommandError;

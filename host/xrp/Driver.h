@@ -1,6 +1,6 @@
-// The driver of the vision DSP. It manages the memory that the DSP sees, the numbers by which
-// records name this memory, and commands. EntryPoints.cpp and SecondGeneration.cpp wrap it in the
-// interfaces of the driver library's two generations.
+// The driver of the vision DSP (VPU). It manages the memory that the DSP sees, the numbers by which
+// command records refer to this memory, and commands. Versions 2 and 3 of the VPU use it through
+// different interfaces, which are in SecondGeneration.cpp and EntryPoints.cpp.
 #pragma once
 
 #include <map>
@@ -28,8 +28,8 @@ enum class Status : uint32_t {
   kUnknownError,
 };
 
-// Memory that the host and the DSP share: a part of a block. The block is released with the last
-// buffer that refers to it. An empty buffer has no block.
+// Memory that the host (the CPU) and the DSP share: a part of a block. The block is released when
+// the last Buffer that refers to it is destroyed. An empty buffer has no memory.
 struct Buffer {
   std::shared_ptr<const soc::Block> block;
   uint32_t address = 0;  // as the DSP sees it
@@ -38,10 +38,10 @@ struct Buffer {
   bool isShared = false;  // whether the caller has allocated the memory
 };
 
-// Returns a buffer in new memory, or an empty one if there is no memory.
+// Allocates a buffer. Returns an empty one if there isn't enough memory.
 Buffer Allocate(uint32_t size);
-// Returns a part of the memory that the file descriptor stands for, or an empty buffer if that
-// memory is too small.
+// Returns a buffer in memory of the caller, which is a part of the file `fd`. Returns an empty
+// buffer if the file is too small.
 Buffer Import(int fd, uint32_t offset, uint32_t size);
 
 struct Command {
@@ -53,19 +53,21 @@ struct Command {
   uint32_t result = ~0u;  // the DSP's answer to the last run
 };
 
-// Can be called from any thread. The lock isn't held while the DSP runs.
+// Manages buffers and commands. All functions can be called from any thread, also while the DSP
+// runs.
 class Driver {
  public:
   Driver();
 
-  // Manage buffers, which have ids. FindBuffer returns an empty buffer for an unknown id.
+  // Add, replace, remove and find a buffer. It is known by an id, which AddBuffer returns.
+  // FindBuffer returns an empty buffer if the id is unknown.
   uint64_t AddBuffer(Buffer buffer);
   Status ReplaceBuffer(uint64_t id, Buffer buffer);
   Status RemoveBuffer(uint64_t id);
   Buffer FindBuffer(uint64_t id) const;
 
-  // Flushes or invalidates the cache for memory that the caller has allocated. The driver's own
-  // memory isn't cached.
+  // Flushes or invalidates the cache for a buffer in memory of the caller. The driver's own memory
+  // isn't cached.
   Status Synchronize(uint64_t id, vpu::xrp::Direction direction) const {
     const Buffer buffer = FindBuffer(id);
     const bool toDevice = direction == vpu::xrp::Direction::kToDevice;
@@ -75,13 +77,14 @@ class Driver {
                : Status::kInvalidArguments;
   }
 
-  // Makes `number` stand for this memory in all records.
+  // Makes all command records that refer to a buffer by `number` use this memory. `address` is its
+  // device address.
   Status Bind(uint64_t number, uint64_t address, uint32_t size);
 
   // Creates an empty command. It replaces an earlier one with the same id.
   void CreateCommand(uint64_t id);
-  // Returns function(command), which is called under the lock, or Status::kCommandError if there is
-  // no such command.
+  // Returns function(command), or Status::kCommandError if there is no such command. The mutex is
+  // locked during the call.
   template <class F>
   Status WithCommand(uint64_t id, F&& function) {
     const std::lock_guard lock(mutex_);
@@ -92,7 +95,7 @@ class Driver {
   Status PrepareCommand(uint64_t id);
   // Runs a prepared command to its end, and writes the time that it took to `info`.
   Status RunCommand(uint64_t id, RunInfo& info);
-  // Fills `requests` in, one for each core of the command.
+  // Gets the requests by which another driver can run the command: one for each of its cores.
   Status GetPreparedRequests(uint64_t id, std::span<vpu::xrp::PreparedRequest> requests);
 
  private:

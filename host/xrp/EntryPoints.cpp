@@ -1,4 +1,4 @@
-// The functions that the third generation of the driver library exports.
+// The functions that the driver library exports for version 3 of the VPU.
 
 #include <utility>
 
@@ -11,7 +11,7 @@ namespace {
 using host::xrp::Buffer;
 using host::xrp::Command;
 using host::xrp::Driver;
-using Answer = host::xrp::Status;
+using Answer = host::xrp::Status;  // the same values as Status, which is a number in this interface
 
 struct Instances {
   std::mutex mutex;
@@ -19,10 +19,12 @@ struct Instances {
   Instance last = 0;
 };
 
-// This is never destroyed, because a caller may still release its instances while the process ends.
+// `instances` is never destroyed, because a caller may still release its instances while the
+// process ends.
 Instances& instances = *new Instances;
 
-// Returns function(driver), where `driver` is that of the instance. The lock isn't held meanwhile.
+// Returns the status that function(driver) returns, where `driver` is the one of this instance.
+// Returns kInvalidArguments if there is no such instance, and kMemoryError for an exception.
 template <class F>
 Status CallDriver(Instance instance, F&& function) {
   const Answer answer = host::Guard(host::xrp::kLibrary, Answer::kMemoryError, [&] {
@@ -37,7 +39,8 @@ Status CallDriver(Instance instance, F&& function) {
   return static_cast<Status>(answer);
 }
 
-// Adds a buffer of `size` bytes to the driver, and describes it for the caller.
+// Adds a buffer to the driver, and describes it to the caller. Fails if the buffer doesn't have
+// `size` bytes: then there wasn't enough memory, or the imported file is too small.
 Answer AddBuffer(Driver& driver, const Buffer& buffer, uint32_t size, BufferDesc* description) {
   if (buffer.size != size) return Answer::kMemoryError;
   description->kind = buffer.isShared;
@@ -48,11 +51,12 @@ Answer AddBuffer(Driver& driver, const Buffer& buffer, uint32_t size, BufferDesc
   return Answer::kSuccess;
 }
 
-// Sets a buffer of a command: `member` is Command::records or Command::output.
+// Makes a command use the buffer that `description` names. `member` is Command::records, for the
+// buffer with its records, or Command::output, for the one where the DSP writes its answer.
 Status SetCommandBuffer(Instance instance, uint64_t command, const BufferDesc* description,
-                        Buffer Command::*member) {
+                        Buffer Command::* member) {
   return CallDriver(instance, [&](Driver& driver) {
-    Buffer buffer = driver.FindBuffer(description->id);
+    Buffer buffer = driver.FindBuffer(description->id);  // its size is 0 if there is no such buffer
     if (buffer.size < description->size || buffer.size == 0) return Answer::kInvalidArguments;
     buffer.size = description->size;
     return driver.WithCommand(command, [&](Command& found) {
@@ -129,12 +133,14 @@ Status XRP_UseOutputBuffer(Instance instance, uint64_t command, const BufferDesc
   return SetCommandBuffer(instance, command, buffer, &Command::output);
 }
 
+// Prepares a command so that it can run. Its records refer to buffers by their position in
+// `buffers`.
 Status XRP_FinalizeCommand(Instance instance, uint64_t command, const BufferDesc* buffers,
                            uint32_t count) {
   return CallDriver(instance, [&](Driver& driver) {
     for (uint32_t i = 0; i < count; ++i) {
       const BufferDesc& buffer = buffers[i];
-      // The caller leaves out buffers that the compiled network doesn't use.
+      // Positions that no record refers to have no buffer.
       if (buffer.id == BufferDesc().id) continue;
       if (buffer.id != i) return Answer::kInvalidArguments;
       const Answer answer = driver.Bind(i, buffer.deviceAddress, buffer.size);

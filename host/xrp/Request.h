@@ -1,4 +1,4 @@
-// The bytes that the driver hands to the DSP.
+// The format in which the driver sends commands to the simulated DSP.
 #pragma once
 
 #include <cstdint>
@@ -11,9 +11,9 @@ struct BufferEntry {
   uint32_t size = 0;
 };
 
-// A prepared command. Another driver may copy its bytes and start it, so it consists of device
-// addresses. It doesn't repeat what they lead to, which can change before the command runs: records
-// are patched, and buffers get other memory.
+// A prepared command. Another driver may copy these bytes and start the command, so they consist of
+// device addresses. What is at these addresses can still change before the command runs: its
+// records are adapted to other shapes, and buffers get other memory.
 struct Request {
   uint32_t records = 0;      // the vpu::CommandRecord of each operation
   uint32_t recordsSize = 0;  // in bytes; 0 for a core that has nothing to do

@@ -1,5 +1,5 @@
-// The object that the second generation of the driver library creates. A buffer keeps its id when
-// it gets other memory, and the id is also the number by which records name the buffer.
+// The object through which version 2 of the VPU is used. The driver library creates it. Command
+// records refer to a buffer by its id, which stays the same when the buffer gets other memory.
 
 #include "host/platform/StandInLog.h"
 #include "host/xrp/Driver.h"
@@ -16,16 +16,18 @@ v2::BufferDesc Describe(uint64_t id, const Buffer& buffer) {
   return {.id = id, .size = buffer.size, .region = buffer.address, .hostAddress = buffer.host};
 }
 
-// Returns a buffer in memory that already has a device address, or an empty one if there is none.
+// Returns a buffer in memory that already exists, at this device address. Returns an empty buffer
+// if there is no such memory.
 Buffer FindMappedMemory(uint32_t address, uint32_t size) {
   uint8_t* host = host::soc::Memory().At(address, size);
   return host ? Buffer{nullptr, address, size, host} : Buffer();
 }
 
-class InstanceOfDevice : public v2::Device {
+class XrpDevice : public v2::Device {
  public:
   Status Open() override { return 0; }
 
+  // Allocates a buffer with a new id, by which command records can refer to it.
   v2::BufferAnswer AllocateBuffer(v2::BufferKind kind, uint32_t,
                                   const v2::BufferDesc& wanted) override {
     return AnswerBuffer([&](v2::BufferDesc& answer) {
@@ -40,7 +42,7 @@ class InstanceOfDevice : public v2::Device {
     });
   }
 
-  // Gives a buffer other memory. If there is no such memory, it keeps what it has.
+  // Moves a buffer to other memory. If that fails, it keeps its present one.
   v2::BufferAnswer UpdateBuffer(v2::BufferKind kind, uint32_t,
                                 const v2::BufferDesc& wanted) override {
     return AnswerBuffer([&](v2::BufferDesc& answer) {
@@ -58,7 +60,7 @@ class InstanceOfDevice : public v2::Device {
           break;
       }
       if (!buffer.host || buffer.size != wanted.size) return Answer::kMemoryError;
-      // A caller that has mapped the memory itself gets its own address back.
+      // If the caller has mapped the memory itself, return the address that it has given.
       answer = Describe(wanted.id, buffer);
       if (wanted.hostAddress) answer.hostAddress = wanted.hostAddress;
       const Answer replaced = driver_.ReplaceBuffer(wanted.id, buffer);
@@ -83,7 +85,8 @@ class InstanceOfDevice : public v2::Device {
     return Guarded([&] { return SetRecords(command, driver_.FindBuffer(buffer)); });
   }
 
-  // Allocates the buffers of the newest command.
+  // Allocates and returns the two buffers of the newest command: for its records, and for the DSP's
+  // answer.
   v2::CommandBuffers GetCommandBuffers(uint32_t parameterSize, uint32_t outputSize) override {
     v2::CommandBuffers buffers;
     Guarded([&] {
@@ -136,13 +139,13 @@ class InstanceOfDevice : public v2::Device {
   }
 
  private:
-  // Returns function(). An exception becomes kMemoryError.
+  // Returns the status that function() returns, or kMemoryError if it throws an exception.
   template <class F>
   static Status Guarded(F&& function) {
     return static_cast<Status>(
         host::Guard(host::xrp::kLibrary, Answer::kMemoryError, std::forward<F>(function)));
   }
-  // Returns the buffer that function(buffer) fills in, with its status.
+  // Returns the description that function(description) fills in, with the status that it returns.
   template <class F>
   static v2::BufferAnswer AnswerBuffer(F&& function) {
     v2::BufferAnswer answer;
@@ -174,7 +177,7 @@ class InstanceOfDevice : public v2::Device {
 
 v2::Device* createXrpInstanceInternal(uint32_t) {
   return host::Guard(host::xrp::kLibrary, static_cast<v2::Device*>(nullptr),
-                     []() -> v2::Device* { return new InstanceOfDevice; });
+                     []() -> v2::Device* { return new XrpDevice; });
 }
 
 void deleteXrpInstanceInternal(v2::Device* device) { delete device; }

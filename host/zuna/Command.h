@@ -14,23 +14,25 @@ namespace quiren::host::zuna {
 
 using zuna1::Field;
 
-// Thrown when a command asks for something that the accelerator can't do. The text names the field
-// and its value.
+// Thrown when a command asks for something impossible, or for something that the simulator doesn't
+// support. The text names the field and its value.
 class CommandError : public std::runtime_error {
   using std::runtime_error::runtime_error;
 };
 
-// The fields of one command, and the memory that its addresses refer to.
+// Gives the stages access to one command: its fields, and the memory at the addresses in them.
 class Command {
  public:
   Command(const zuna1::CommandRecord& record, const soc::Memory& memory)
       : record_(record), memory_(memory) {}
 
+  // Returns the number in a field.
   int64_t operator[](Field field) const { return record_.Get(field); }
   template <class Enum>
   Enum As(Field field) const {
     return static_cast<Enum>(record_.Get(field));
   }
+  // Returns the type of a tensor that two fields describe.
   Type GetType(Field dataClass, Field isSigned) const {
     return {As<zuna1::DataClass>(dataClass), (*this)[isSigned] != 0};
   }
@@ -86,8 +88,8 @@ class Command {
            convolution == zuna1::Convolution::kDepthMultiplied;
   }
   // Returns how many entries to leave out at the beginning of a table with an entry for each
-  // channel. Unless the command convolves, such tables also have entries for the channels that the
-  // input skips.
+  // channel. A command can skip channels when it reads its input. Unless it convolves, such a table
+  // has entries for these channels, too.
   uint64_t CountSkippedEntries() const {
     return Convolves() ? 0 : (*this)[Field::inputSkipChannels];
   }

@@ -1,3 +1,6 @@
+// The convolution of ZUNA 1.5 to 2.1: reads the filter, adds up products, and scales the sums to
+// the result.
+
 #include <cmath>
 
 #include "host/zuna/PackedFilter.h"
@@ -11,6 +14,8 @@ using zuna1::Convolution;
 
 // --- The filter ---
 
+// Returns what the command's fields say about the filter, which PackedFilter needs to find its
+// weights.
 FilterShape GetFilterShape(const Command& command, const Tensor& input) {
   FilterShape shape;
   shape.convolution = command.As<Convolution>(Field::convolution);
@@ -22,16 +27,20 @@ FilterShape GetFilterShape(const Command& command, const Tensor& input) {
   shape.elementSize = input.type.GetSize();
   const uint32_t skipped = command[Field::inputSkipChannels];
   if (!command.IsDepthwise()) {
+    // The field is 0 if there are too many channels for it.
     shape.inputs = command[Field::filterInputs];
     if (shape.inputs == 0) shape.inputs = command[Field::inputChannels];
     return shape;
   }
+
+  // In a depthwise convolution, each channel has one output, or several with kDepthMultiplied.
   if (shape.convolution == Convolution::kDepthMultiplied) {
     if (skipped > 0) command.Refuse(Field::inputSkipChannels, "this convolution can't skip any");
-    // For 8-bit data the field holds twice the number.
+    // For 8-bit data, the field holds twice the number of outputs.
     shape.outputsPerChannel = command[Field::depthMultiplier] * shape.elementSize / 2;
   }
-  // The outputs of a depthwise filter include those of the channels that the input skips.
+  // The field filterOutputs also counts the channels that the command skips when it reads the
+  // input.
   shape.skippedChannels = skipped;
   shape.outputs -= std::min(shape.outputs, skipped);
   if (shape.outputs != input.extents.channels * shape.outputsPerChannel) {
@@ -41,11 +50,13 @@ FilterShape GetFilterShape(const Command& command, const Tensor& input) {
   return shape;
 }
 
-// Returns the bits of all weights, in the order output, row, column, input.
+// Reads the filter from memory, and expands it if it is compressed. Returns the bits of all
+// weights, in the order output, row, column, input.
 std::vector<uint16_t> ReadWeights(const Command& command, const FilterShape& shape) {
   const auto filter = PackedFilter::Describe(shape);
   if (!filter) command.Refuse(Field::convolution, "there is no such filter");
   const uint64_t size = filter->GetSize();
+
   if (command[Field::compressed] != command[Field::compressedAgain]) {
     command.Refuse(Field::compressed, "the second mark says something else");
   }
@@ -53,6 +64,8 @@ std::vector<uint16_t> ReadWeights(const Command& command, const FilterShape& sha
     return filter->Read({command.GetBytes(Field::filterAddress, 0, size), size_t(size)});
   }
 
+  // A compressed filter has a bitmap that tells which units of 16 bits are stored. The others all
+  // have the value `commonUnit`.
   const uint64_t bitmapSize = CompressedFilter::GetBitmapSize(size);
   const CompressedFilter compressed{
       {command.GetBytes(Field::bitmapAddress, 0, bitmapSize), size_t(bitmapSize)}, size};
@@ -62,39 +75,59 @@ std::vector<uint16_t> ReadWeights(const Command& command, const FilterShape& sha
   return filter->Read(compressed.Expand({bytes, size_t(storedSize)}, command[Field::commonUnit]));
 }
 
-// Returns the weights as numbers, less the filter's zero point, which each output can have for
-// itself. They are in the order output, row, column, input. Leaves out weights for channels that
-// `input` doesn't have.
+// Returns the zero points of the filter, one for each output. The command holds one for the whole
+// filter, or the address of a table.
+std::vector<float> ReadFilterZeroPoints(const Command& command, Type type, uint32_t outputs) {
+  if (!command[Field::hasFilterZeroPoints]) {
+    return std::vector<float>(outputs, type.DecodeZeroPoint(command[Field::filterZeroPoint]));
+  }
+  std::vector<float> zeroPoints;
+  for (const uint8_t code : command.ReadTable<uint8_t>(Field::filterZeroPointsAddress, outputs)) {
+    zeroPoints.push_back(type.DecodeZeroPoint(code));
+  }
+  return zeroPoints;
+}
+
+// Some neighbouring input channels of a filter.
+struct ChannelRange {
+  uint32_t first, count;
+};
+
+// Returns the input channels of the filter that `input` has. The filter can also have weights for
+// other channels: first those that the command skips when it reads the input, and further ones
+// behind the channels of `input`.
+ChannelRange GetUsedChannels(const Command& command, const FilterShape& shape,
+                             const Tensor& input) {
+  // Each output of a depthwise filter has weights for a single channel.
+  if (command.IsDepthwise()) return {.first = 0, .count = 1};
+
+  const uint32_t count = input.extents.channels;
+  if (shape.inputs == count) return {.first = 0, .count = count};
+  const uint32_t skipped = command[Field::inputSkipChannels];
+  if (shape.inputs < skipped + count) {
+    command.Refuse(Field::filterInputs, fmt::format("there are {} channels", count));
+  }
+  return {.first = skipped, .count = count};
+}
+
+// Returns the filter's weights as numbers without its zero point, in the order output, row, column,
+// input. Leaves out weights for channels that `input` doesn't have.
 template <class Element>
 std::vector<Element> DecodeWeights(const Command& command, const FilterShape& shape,
                                    const Tensor& input) {
   const Type type = {input.type.dataClass, command[Field::filterSigned] != 0};
-  const uint32_t channels = input.extents.channels;
   const std::vector<uint16_t> codes = ReadWeights(command, shape);
-
-  std::vector<float> zeroPoints(shape.outputs,
-                                type.DecodeZeroPoint(command[Field::filterZeroPoint]));
-  if (command[Field::hasFilterZeroPoints]) {
-    const auto table = command.ReadTable<uint8_t>(Field::filterZeroPointsAddress, shape.outputs);
-    std::ranges::transform(table, zeroPoints.begin(),
-                           [&](uint8_t code) { return type.DecodeZeroPoint(code); });
-  }
-
-  // A filter can begin with weights for the channels that the input skips. It can end with weights
-  // for channels that the previous command of the group hasn't computed.
-  const uint32_t usedInputs = command.IsDepthwise() ? 1 : channels;
-  const uint32_t skippedInputs =
-      command.IsDepthwise() || shape.inputs == usedInputs ? 0 : command[Field::inputSkipChannels];
-  if (shape.inputs < skippedInputs + usedInputs) {
-    command.Refuse(Field::filterInputs, fmt::format("there are {} channels", channels));
-  }
+  const std::vector<float> zeroPoints = ReadFilterZeroPoints(command, type, shape.outputs);
+  const ChannelRange used = GetUsedChannels(command, shape, input);
 
   std::vector<Element> weights;
-  weights.reserve(codes.size() / shape.inputs * usedInputs);
-  const uint16_t* code = codes.data() + skippedInputs;
+  weights.reserve(codes.size() / shape.inputs * used.count);
+  const uint16_t* pixel = codes.data();  // the weights of one output, row and column
   for (const float zeroPoint : zeroPoints) {
-    for (uint32_t tap = 0; tap < shape.height * shape.width; ++tap, code += shape.inputs) {
-      for (uint32_t i = 0; i < usedInputs; ++i) weights.push_back(type.Decode(code[i]) - zeroPoint);
+    for (uint32_t i = 0; i < shape.height * shape.width; ++i, pixel += shape.inputs) {
+      for (uint32_t channel = used.first; channel < used.first + used.count; ++channel) {
+        weights.push_back(type.Decode(pixel[channel]) - zeroPoint);
+      }
     }
   }
   return weights;
@@ -102,8 +135,8 @@ std::vector<Element> DecodeWeights(const Command& command, const FilterShape& sh
 
 // --- From sums to results ---
 
-// Adds the bias to the sums that a convolution has computed, and multiplies them by a factor that
-// brings them to the scale of the result. Each output has a bias and a factor of its own.
+// Turns the sums that a convolution has computed into results: adds the bias, and multiplies by a
+// factor that brings the sum to the scale of the result. Each output has its own bias and factor.
 class Scaling {
  public:
   // `from` is the type of the convolution's input, `to` that of its result.
@@ -125,17 +158,18 @@ class Scaling {
     }
   }
 
-  // For 8-bit data. The accelerator's sums have 32 bits and wrap around.
+  // Returns the result for a sum of 8-bit data. The accelerator's sums have 32 bits and wrap
+  // around.
   double operator()(int32_t sum, size_t output) const {
     const auto bias = static_cast<int32_t>(biases_[output]);
     return static_cast<int32_t>(static_cast<uint32_t>(sum) + static_cast<uint32_t>(bias)) *
            factors_[output];
   }
-  // For 16-bit data.
+  // Returns the result for a sum of 16-bit data.
   double operator()(int64_t sum, size_t output) const {
     return (sum * sumFactor_ + biases_[output]) * factors_[output];
   }
-  // For half precision.
+  // Returns the result for a sum in half precision.
   double operator()(float sum, size_t output) const {
     return (sum + biases_[output]) * factors_[output];
   }
@@ -156,13 +190,16 @@ class Scaling {
       shifts = command.ReadTable<int8_t>(Field::shiftsAddress, outputs);
     }
 
-    // The factor of an output is its multiplier * 2^power. What `power` adds to shift and exponent
-    // belongs to the format of these fields, which depends on the types.
+    // The factor of an output is its multiplier * 2^power. The constants belong to the format of
+    // the fields `shift` and `exponent`, which depends on the types of input and result.
     const int exponent = command[Field::exponent];
     for (size_t i = 0; i < outputs; ++i) {
-      const int power = from.IsHalf() ? 120 - exponent
-                        : to.IsHalf() ? exponent - shifts[i] - 57
-                                      : -31 - shifts[i];
+      int power = -31 - shifts[i];
+      if (from.IsHalf()) {
+        power = 120 - exponent;
+      } else if (to.IsHalf()) {
+        power = exponent - shifts[i] - 57;
+      }
       factors_[i] = std::ldexp(multipliers[i], power);
     }
   }
@@ -173,18 +210,22 @@ class Scaling {
 
 // --- The sums ---
 
+// Returns which windows of the image a filter of this shape is multiplied with: their padding,
+// stride, dilation and size.
 Windows GetWindows(const Command& command, const FilterShape& shape) {
   // A fully connected layer has windows of a single pixel.
   if (shape.convolution == Convolution::kFullyConnected) return {};
   const auto get = [&](Field field) { return static_cast<uint32_t>(command[field]); };
 
-  // The command's steps are the strides of the convolution, multiplied by a factor that depends on
-  // the block shapes.
+  // The fields stepX and stepY hold the strides of the convolution, multiplied by a factor that
+  // depends on the shape of the blocks in which the accelerator computes.
   const uint32_t stepX = get(Field::stepX), stepY = get(Field::stepY);
-  const uint32_t factorX = shape.blockShapes == kAllTens    ? 4
-                           : shape.blockShapes == kAllNines ? 2
-                                                            : 1;
-  const uint32_t factorY = shape.blockShapes == kAllTens ? 2 : 1;
+  uint32_t factorX = 1, factorY = 1;
+  if (shape.blockShapes == kAllNines) factorX = 2;
+  if (shape.blockShapes == kAllTens) {
+    factorX = 4;
+    factorY = 2;
+  }
   // The accelerator has strides of 1 to 4, and 8 unless the convolution is depthwise.
   const auto isStep = [&](uint32_t step, uint32_t factor) {
     const uint32_t stride = step / factor;
@@ -194,14 +235,24 @@ Windows GetWindows(const Command& command, const FilterShape& shape) {
   if (!isStep(stepX, factorX)) command.Refuse(Field::stepX, "that is no stride");
   if (!isStep(stepY, factorY)) command.Refuse(Field::stepY, "that is no stride");
 
-  return {{get(Field::padTop), get(Field::padBottom), get(Field::insertedRows), stepY / factorY,
-           1u << get(Field::dilationY), shape.height},
-          {get(Field::padLeft), get(Field::padRight), get(Field::insertedColumns), stepX / factorX,
-           1u << get(Field::dilationX), shape.width}};
+  Windows windows;
+  windows.y = {.before = get(Field::padTop),
+               .after = get(Field::padBottom),
+               .inserted = get(Field::insertedRows),
+               .step = stepY / factorY,
+               .dilation = 1u << get(Field::dilationY),
+               .taps = shape.height};
+  windows.x = {.before = get(Field::padLeft),
+               .after = get(Field::padRight),
+               .inserted = get(Field::insertedColumns),
+               .step = stepX / factorX,
+               .dilation = 1u << get(Field::dilationX),
+               .taps = shape.width};
+  return windows;
 }
 
-// `Element` holds the numbers that are multiplied, `Sum` the sums of their products. `type` is that
-// of the result.
+// Computes the convolution. `Element` is the type of the numbers that are multiplied, and `Sum`
+// that of the sums of their products. `type` is the accelerator's type of the result.
 template <class Element, class Sum>
 Tensor Convolve(const Command& command, const Tensor& input, Type type) {
   const FilterShape shape = GetFilterShape(command, input);

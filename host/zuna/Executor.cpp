@@ -1,3 +1,6 @@
+// Executes one command of ZUNA 1.5 to 2.1: reads its tensors, runs them through the stages that the
+// command asks for, and stores the result.
+
 #include "host/zuna/Executor.h"
 
 #include <optional>
@@ -14,8 +17,8 @@ uint32_t GetExtent(const Command& command, Field field) {
   return static_cast<uint32_t>(command[field]);
 }
 
-// Returns the number of channels in `field`, less the channels that the input skips if the field
-// includes them.
+// Returns the number of channels in `field`. If `includesSkipped`, the field also counts the
+// channels that the command skips when it reads the input, and these are subtracted.
 uint32_t GetChannels(const Command& command, Field field, bool includesSkipped) {
   const int64_t channels =
       command[field] - (includesSkipped ? command[Field::inputSkipChannels] : 0);
@@ -23,21 +26,24 @@ uint32_t GetChannels(const Command& command, Field field, bool includesSkipped) 
   return static_cast<uint32_t>(channels);
 }
 
+// Returns the extents of the tensor that the command reads.
 Extents GetInputExtents(const Command& command) {
   return {GetExtent(command, Field::inputBatches), GetExtent(command, Field::inputRows),
           GetExtent(command, Field::inputColumns),
           GetChannels(command, Field::inputChannels, /*includesSkipped=*/true)};
 }
 
+// Returns the extents of the command's result.
 Extents GetOutputExtents(const Command& command) {
-  // A convolution that mixes all channels has outputs of its own, which have nothing to do with the
-  // channels that the input skips.
+  // The field outputChannels also counts channels that the command skips when it reads the input,
+  // unless a convolution mixes the channels: then those of its result are other ones.
   const bool mixesChannels = command.Convolves() && !command.IsDepthwise();
   return {GetExtent(command, Field::outputBatches), GetExtent(command, Field::outputRows),
           GetExtent(command, Field::outputColumns),
           GetChannels(command, Field::outputChannels, /*includesSkipped=*/!mixesChannels)};
 }
 
+// Reads the input from memory, without the columns and channels that the command skips.
 Tensor ReadInput(const Command& command) {
   const int64_t columnPitch = command[Field::inputColumnPitch];
   const TensorMemory memory = {
@@ -48,10 +54,12 @@ Tensor ReadInput(const Command& command) {
                      command.GetType(Field::inputClass, Field::inputSigned));
 }
 
-// Returns the result of the previous command as the input of `command`. If `command` reads more
-// channels than the result has, the others are 0.
+// Returns the result of the previous command as the input of `command`. The two commands form a
+// group, in which the first result isn't stored in memory. If `command` reads more channels than
+// this result has, the others are 0.
 Tensor TakeInput(const Command& command, const Tensor& previousResult) {
   Tensor input(command.GetType(Field::inputClass, Field::inputSigned), GetInputExtents(command));
+  // All extents must agree, except that `command` can read more channels.
   Extents extents = previousResult.extents;
   extents.channels = std::max(extents.channels, input.extents.channels);
   if (input.extents != extents) {
@@ -66,9 +74,10 @@ Tensor TakeInput(const Command& command, const Tensor& previousResult) {
   return input;
 }
 
-// Reads the table of factors: a tensor of one pixel, with a value for each channel of `input`. If
-// `hasOneValue`, the table holds a single value for all channels. Its first `skippedEntries`
-// entries are left out.
+// Reads a table with a value for each channel of `input`, which is the second operand of the
+// element-wise operation. Returns it as a tensor of one pixel. If `hasOneValue`, the table holds a
+// single value, which is repeated for all channels. Its first `skippedEntries` entries are left
+// out.
 Tensor ReadFactors(const Command& command, const Tensor& input, bool hasOneValue,
                    uint64_t skippedEntries) {
   if (!command[Field::hasFactors]) command.Refuse(Field::hasFactors, "the function needs them");
@@ -81,22 +90,25 @@ Tensor ReadFactors(const Command& command, const Tensor& input, bool hasOneValue
   return factors;
 }
 
-// Returns the second operand of the element-wise operation, or std::nullopt if the operation has a
-// single operand.
+// Returns the second operand of the element-wise operation, or std::nullopt if it has only one. The
+// operand is a table with a value for each channel, or a tensor that is as large as `input`.
 std::optional<Tensor> ReadSecondOperand(const Command& command, const Tensor& input) {
   const auto function = command.As<Function>(Field::function);
   if (function == Function::kMultiplyTable || function == Function::kMultiplyAddTable) {
     return ReadFactors(command, input, /*hasOneValue=*/false, command.CountSkippedEntries());
   }
-  if (function < Function::kAdd || function > Function::kSmaller) return std::nullopt;
+  const bool hasTwoOperands = function >= Function::kAdd && function <= Function::kSmaller;
+  if (!hasTwoOperands) return std::nullopt;
 
-  // The operand has one value for each channel, or one for all.
+  // The operand can be one pixel, which is used for all pixels of `input`.
   constexpr int64_t kBroadcastPixel = 2;
   if (command[Field::broadcast] == kBroadcastPixel) {
     return ReadFactors(command, input, command[Field::hasOneValue], /*skippedEntries=*/0);
   }
   if (command[Field::broadcast]) command.Refuse(Field::broadcast, "that is unknown");
 
+  // Otherwise the operand is a tensor in memory. If the command doesn't convolve, it needs no
+  // filter, and the field for the filter's address holds that of the operand.
   const int64_t columnPitch = command[Field::secondColumnPitch];
   const Field address = command.Convolves() ? Field::convolvedSecondAddress : Field::filterAddress;
   const TensorMemory memory = {
@@ -105,27 +117,30 @@ std::optional<Tensor> ReadSecondOperand(const Command& command, const Tensor& in
   return memory.Read(command.At(address), input.type);
 }
 
-// Applies the element-wise operation and the activation, in the order that the command asks for. It
-// may have both, one, or none of them.
+// Applies the element-wise operation and the activation function to a tensor, in the order that the
+// command asks for. A command can have both, one, or none of them.
 Tensor ApplyFunctions(const Command& command, Tensor tensor) {
-  // The type that the last function reads. If there are two, it is also the type of the first one's
-  // result.
+  // If there are two functions, the first one gives a tensor of type operandType, which the second
+  // one reads. A single function reads this type, too.
   const Type operandType = command.GetType(Field::operandClass, Field::operandSigned);
   const Type resultType = command.GetType(Field::resultClass, Field::resultSigned);
+  const bool hasOperation = command[Field::function], hasActivation = command[Field::activation];
   const bool activatesFirst = command[Field::activatesFirst];
-  const bool hasBoth = command[Field::function] && command[Field::activation];
-  for (const bool isLast : {false, true}) {
-    const bool activates = activatesFirst != isLast;
-    if (!command[activates ? Field::activation : Field::function]) continue;
 
-    if (isLast || !hasBoth) {
+  for (const bool isActivation : {activatesFirst, !activatesFirst}) {
+    const bool isWanted = isActivation ? hasActivation : hasOperation;
+    if (!isWanted) continue;
+
+    const bool isFirstOfTwo = hasOperation && hasActivation && isActivation == activatesFirst;
+    if (!isFirstOfTwo) {
       if (!tensor.type.StoresLike(operandType)) {
         command.Refuse(Field::operandClass, "what comes in has another type");
       }
       tensor.type = operandType;
     }
-    const Type type = hasBoth && !isLast ? operandType : resultType;
-    if (activates) {
+
+    const Type type = isFirstOfTwo ? operandType : resultType;
+    if (isActivation) {
       tensor = Activate(command, tensor, type);
     } else {
       const std::optional<Tensor> second = ReadSecondOperand(command, tensor);
@@ -135,7 +150,8 @@ Tensor ApplyFunctions(const Command& command, Tensor tensor) {
   return tensor;
 }
 
-// Refuses fields whose meaning is unknown unless they are 0, as they are in all known commands.
+// Refuses a border around the second tensor, which the simulator doesn't support. The fields for it
+// are 0 in all known commands.
 void CheckUnknownFields(const Command& command) {
   for (const Field field :
        {Field::secondBorderValue, Field::secondBorderEdges, Field::secondBorderExtents}) {
@@ -145,9 +161,13 @@ void CheckUnknownFields(const Command& command) {
 
 }  // namespace
 
+// Runs the stages in this order: convolution, pool if it comes first, functions, pool if it comes
+// last, and rearranging.
 Tensor Execute(const Command& command, const Tensor* previousResult) {
   CheckUnknownFields(command);
-  // A convolution says whether it reads the previous command's result. Check that there is one.
+
+  // A convolution says whether it reads the previous command's result. Check that it agrees with
+  // `previousResult`.
   const auto source = command.As<ConvolutionSource>(Field::convolutionSource);
   if (source > ConvolutionSource::kCommandBefore ||
       (command.Convolves() &&
@@ -165,8 +185,9 @@ Tensor Execute(const Command& command, const Tensor* previousResult) {
     tensor = Convolve(command, tensor);
   }
 
+  // The command says what extents the result has in the end. Compute from these what `tensor`
+  // should have before the last stage, Rearrange, which moves elements to other dimensions.
   const Extents output = GetOutputExtents(command);
-  // Returns the extents that `tensor` should have after all stages but the last, Rearrange.
   const auto getExpectedExtents = [&] {
     return GetExtentsToRearrange(command, tensor.extents.batches, tensor.extents.channels, output);
   };
@@ -179,6 +200,7 @@ Tensor Execute(const Command& command, const Tensor* previousResult) {
   tensor = ApplyFunctions(command, std::move(tensor));
   if (pools && !poolsFirst) pool();
 
+  // The command and its stages must agree about the extents of the result.
   const Extents& actual = tensor.extents;
   if (actual != getExpectedExtents() ||
       tensor.values.size() != output.CountPixels() * output.channels) {
@@ -186,21 +208,28 @@ Tensor Execute(const Command& command, const Tensor* previousResult) {
                    fmt::format("the stages give {} x {} x {} x {}", actual.batches, actual.rows,
                                actual.columns, actual.channels));
   }
+
   return command[Field::rearranges] || command[Field::swapsColumns]
              ? Rearrange(command, tensor, output)
              : tensor;
 }
 
+// Writes the elements with the extents of the result, or with those that the command asks for if it
+// reshapes the result.
 void StoreResult(const Command& command, const Tensor& result) {
-  TensorMemory memory = {0, command[Field::outputBatchPitch], command[Field::outputRowPitch],
-                         command[Field::outputColumnPitch], result.extents};
+  TensorMemory memory = {.offset = 0,
+                         .batchPitch = command[Field::outputBatchPitch],
+                         .rowPitch = command[Field::outputRowPitch],
+                         .columnPitch = command[Field::outputColumnPitch],
+                         .extents = result.extents};
   if (command[Field::reshapes]) {
     // The elements are written, in their order, as a tensor with other rows, columns and channels.
     const uint32_t rows = GetExtent(command, Field::reshapedRows);
     const uint32_t columns = GetExtent(command, Field::reshapedColumns);
     const uint64_t count = result.values.size(),
                    pixels = uint64_t{result.extents.batches} * rows * columns;
-    constexpr uint32_t kSideBySide = 0x8000;  // as both extents: all elements without a gap
+    // If both fields have this value, all elements are written side by side.
+    constexpr uint32_t kSideBySide = 0x8000;
     if (rows == kSideBySide && columns == kSideBySide) {
       memory.extents = {1, 1, 1, static_cast<uint32_t>(count)};
     } else if (pixels > 0 && count % pixels == 0) {

@@ -1,3 +1,6 @@
+// The formulas of element-wise operations, activations, pools and resizes, for all versions of
+// ZUNA.
+
 #include "host/zuna/Functions.h"
 
 #include <cmath>
@@ -5,8 +8,9 @@
 namespace quiren::host::zuna {
 namespace {
 
-// Calls compute(pixel, index, results) for each pixel of `input`, where `results` takes a number
-// for each channel. Returns these numbers, converted to `type`.
+// Returns a tensor of type `type` with the extents of `input`. For each pixel, calls
+// compute(channels of the pixel, index of the pixel, results), which writes a result for each
+// channel.
 template <class F>
 Tensor ForEachPixel(const Tensor& input, Type type, float zeroPoint, F compute) {
   Tensor result(type, input.extents);
@@ -27,13 +31,16 @@ std::optional<Tensor> Combine(const OperationParameters& operation, const Tensor
   const uint32_t channels = input.extents.channels;
   const auto [function, firstZero, secondZero, scale, secondScale, productScale, isExchanged,
               addends] = operation;
-  // Computes f(a, b, channel) for all elements, without their zero points.
+  // Computes f(a, b, channel) for all elements, where a and b are the operands less their zero
+  // points. A second operand of one pixel is used for all pixels.
   const auto apply = [&, firstZero, secondZero, isExchanged](auto f) {
     return ForEachPixel(input, result, zeroPoint,
                         [&](const float* a, uint64_t pixel, double* results) {
                           const float* b = a;
-                          if (second)
-                            b = second->GetPixel(second->extents.CountPixels() == 1 ? 0 : pixel);
+                          if (second) {
+                            const bool hasOnePixel = second->extents.CountPixels() == 1;
+                            b = second->GetPixel(hasOnePixel ? 0 : pixel);
+                          }
                           if (isExchanged) std::swap(a, b);
                           for (uint32_t i = 0; i < channels; ++i) {
                             results[i] = f(double{a[i] - firstZero}, double{b[i] - secondZero}, i);
@@ -84,30 +91,30 @@ std::optional<Tensor> Activate(const ActivationParameters& activation, const Ten
     });
   };
   // Computes f(x) for all elements, for functions that need half precision.
-  const auto applyToHalves = [&](auto f) -> std::optional<Tensor> {
+  const auto applyToHalfPrecision = [&](auto f) -> std::optional<Tensor> {
     if (!input.type.IsHalf()) return std::nullopt;
     return apply([f](float x, uint32_t) { return f(x); });
   };
   switch (function) {
     case zuna1::Activation::kSigmoid:
-      return applyToHalves([](float x) { return 1 / (1 + std::exp(-x)); });
+      return applyToHalfPrecision([](float x) { return 1 / (1 + std::exp(-x)); });
     case zuna1::Activation::kTanh:
-      return applyToHalves([](float x) { return std::tanh(x); });
+      return applyToHalfPrecision([](float x) { return std::tanh(x); });
     case zuna1::Activation::kExp:
-      return applyToHalves([](float x) { return std::exp(x); });
+      return applyToHalfPrecision([](float x) { return std::exp(x); });
     case zuna1::Activation::kReciprocal:
-      return applyToHalves([](float x) { return 1 / x; });
+      return applyToHalfPrecision([](float x) { return 1 / x; });
     case zuna1::Activation::kSquareRoot:
-      return applyToHalves([](float x) { return std::sqrt(x); });
+      return applyToHalfPrecision([](float x) { return std::sqrt(x); });
     case zuna1::Activation::kElu: {
       const float slope = slopes.front();
-      return applyToHalves([=](float x) { return x < 0 ? slope * std::expm1(x) : x; });
+      return applyToHalfPrecision([=](float x) { return x < 0 ? slope * std::expm1(x) : x; });
     }
     case zuna1::Activation::kReLU:
-      if (input.type.IsHalf()) return applyToHalves([](float x) { return x < 0 ? 0 : x; });
+      if (input.type.IsHalf()) return applyToHalfPrecision([](float x) { return x < 0 ? 0 : x; });
       [[fallthrough]];
-    case zuna1::Activation::kClamp:
-    case zuna1::Activation::kClampToo:
+    case zuna1::Activation::kClampReLU1:
+    case zuna1::Activation::kClampReLU6:
       return apply(
           [low = low, high = high, scale = scale, inputZero = inputZero](float x, uint32_t) {
             return (std::clamp(x, low, high) - inputZero) * scale;
@@ -122,35 +129,50 @@ std::optional<Tensor> Activate(const ActivationParameters& activation, const Ten
   }
 }
 
+namespace {
+
+// Returns the result of a function for a 16-bit number. The table doesn't have an entry for each of
+// them. The upper 8 bits of the number choose the entry, and the lower 8 bits interpolate to the
+// next one. The lower half of an entry holds the result, and the upper half the difference to the
+// next result.
+double LookUp16Bit(std::span<const uint32_t> table, int32_t number) {
+  const int32_t position = number + 32768;  // from 0 to 65535
+  const uint32_t entry = table[position >> 8 & 255];
+  const int32_t result = static_cast<int16_t>(entry);
+  const int32_t difference = static_cast<int16_t>(entry >> 16);
+  return result + difference * (position & 255) / 256.0;
+}
+
+}  // namespace
+
+// Applies a function whose results the compiler has stored in a table, such as tanh of integers.
+// The table also accounts for the scales and zero points of input and result.
 Tensor LookUp(std::span<const uint32_t> table, const Tensor& input, Type result) {
   const uint32_t channels = input.extents.channels;
-  const Type type = input.type;
-  if (type.IsWide()) {
-    // Each entry holds a value and, in its upper half, the step to the next one. The upper 8 bits
-    // of a number choose the entry, and the lower 8 bits interpolate.
-    return ForEachPixel(input, result, 0, [&](const float* x, uint64_t, double* results) {
+  if (input.type.IsWide()) {
+    return ForEachPixel(input, result, 0, [&](const float* pixel, uint64_t, double* results) {
       for (uint32_t i = 0; i < channels; ++i) {
-        const int32_t code = static_cast<int32_t>(x[i]) + 32768;
-        const uint32_t entry = table[code >> 8 & 255];
-        const int32_t value = static_cast<int16_t>(entry), step = static_cast<int16_t>(entry >> 16);
-        results[i] = value + step * (code & 255) / 256.0;
+        results[i] = LookUp16Bit(table, static_cast<int32_t>(pixel[i]));
       }
     });
   }
 
-  // The table of a symmetric type begins with the entry for -128.
-  const int32_t offset = type.dataClass == zuna1::DataClass::kSymmetric8 ? 128 : 0;
-  return ForEachPixel(input, result, 0, [&](const float* x, uint64_t, double* results) {
+  // There is an entry for each 8-bit number. For a symmetric type, the first one is for -128. For
+  // other types, it is for the number whose bits are 0.
+  const bool isSymmetric = input.type.dataClass == zuna1::DataClass::kSymmetric8;
+  const int32_t offset = isSymmetric ? 128 : 0;
+  return ForEachPixel(input, result, 0, [&](const float* pixel, uint64_t, double* results) {
     for (uint32_t i = 0; i < channels; ++i) {
-      results[i] = result.Decode(table[(static_cast<int32_t>(x[i]) + offset) & 255]);
+      const int32_t entry = (static_cast<int32_t>(pixel[i]) + offset) & 255;
+      results[i] = result.Decode(table[entry]);
     }
   });
 }
 
 namespace {
 
-// Returns the result of a window from the sum and the mean of its numbers, or of their squares for
-// kRootMeanSquare.
+// Returns what a pool such as kAverage makes of a window. `sum` and `mean` are those of the numbers
+// in the window, or of their squares for kRootMeanSquare.
 double GetPoolResult(zuna1::PoolFunction function, double sum, double mean) {
   switch (function) {
     case zuna1::PoolFunction::kRootMeanSquare:
@@ -187,7 +209,7 @@ Tensor PoolWindows(zuna1::PoolFunction function, const Tensor& input, float zero
   Tensor result(input.type, {from.batches, static_cast<uint32_t>(rows.size()),
                              static_cast<uint32_t>(columns.size()), from.channels});
   const Rounding round(input.type, zeroPoint);
-  std::vector<double> totals(from.channels);  // of the current window
+  std::vector<double> totals(from.channels);  // of the current window, by channel
   float* pixel = result.values.data();
   // Updates each channel's total with combine(total, number) for all pixels of a window.
   const auto gather = [&](uint32_t batch, WindowRange y, WindowRange x, auto combine) {
@@ -229,6 +251,7 @@ Tensor PoolWindows(zuna1::PoolFunction function, const Tensor& input, float zero
   return result;
 }
 
+// Finds where each row (or column) of a resized image lies in the source.
 std::vector<SourcePosition> GetSourcePositions(zuna1::PoolFunction function, int64_t start,
                                                int64_t scale, uint32_t extent, uint32_t results,
                                                double leastFraction) {
@@ -236,20 +259,23 @@ std::vector<SourcePosition> GetSourcePositions(zuna1::PoolFunction function, int
   const auto clampToSource = [&](int64_t i) {
     return static_cast<uint32_t>(std::clamp<int64_t>(i, 0, extent - int64_t{1}));
   };
-  // This function rounds to the nearest row, while kNearest takes the row before.
+
+  // kNearestAligned takes the nearest row, while kNearest takes the one at or before the position.
   if (function == zuna1::PoolFunction::kNearestAligned) start += int64_t{1} << (kFractionBits - 1);
   std::vector<SourcePosition> positions;
   for (uint32_t i = 0; i < results; ++i) {
+    // Split the position into a row and a fraction, which only kBilinear uses.
     const int64_t position = start + i * scale, first = position >> kFractionBits;
     const double fraction = std::ldexp(position - (first << kFractionBits), -kFractionBits);
-    const bool isBetween =
+    const bool isBetweenRows =
         function == zuna1::PoolFunction::kBilinear && fraction > 0 && fraction >= leastFraction;
     positions.push_back(
-        {clampToSource(first), clampToSource(first + isBetween), isBetween ? fraction : 0});
+        {clampToSource(first), clampToSource(first + isBetweenRows), isBetweenRows ? fraction : 0});
   }
   return positions;
 }
 
+// Computes each pixel of a resized image from the four pixels of the source around its position.
 Tensor Interpolate(const Tensor& input, float zeroPoint, std::span<const SourcePosition> rows,
                    std::span<const SourcePosition> columns) {
   const Extents& from = input.extents;
@@ -264,6 +290,7 @@ Tensor Interpolate(const Tensor& input, float zeroPoint, std::span<const SourceP
         const auto source = [&](uint32_t i, uint32_t j) {
           return input.GetPixel((uint64_t{batch} * from.rows + i) * from.columns + j);
         };
+        // Top left, top right, bottom left and bottom right.
         const float* corners[] = {source(row.first, column.first), source(row.first, column.second),
                                   source(row.second, column.first),
                                   source(row.second, column.second)};

@@ -1,5 +1,5 @@
 // Element-wise operations, activations, pools and resizes. All ZUNA versions compute them in the
-// same way, but have other commands for them. So these functions take parameters, not a command.
+// same way, but their commands differ. So these functions take parameters, not a command.
 #pragma once
 
 #include <optional>
@@ -18,20 +18,23 @@ struct OperationParameters {
   std::vector<double> addends = {};  // by channel, for functions that add a table
 };
 
-// Applies an element-wise operation to `input` and `second`, which is as large as `input`, has one
-// pixel that is used for all, or is nullptr for a single operand. The result has the type `result`
-// and the zero point `zeroPoint`. Returns std::nullopt for an unknown function.
+// Applies an element-wise operation to `input` and `second`. `second` is as large as `input`, or
+// has one pixel that is used for all pixels of `input`, or is nullptr if the operation has one
+// operand. The result has the type `result` and the zero point `zeroPoint`. Returns std::nullopt
+// for an unknown function.
 std::optional<Tensor> Combine(const OperationParameters& operation, const Tensor& input,
                               const Tensor* second, Type result, float zeroPoint);
 
-// An activation that needs no lookup table. With integers these are the clamps and PReLU.
+// An activation that needs no lookup table. For integers, only clamps and PReLU need none.
 struct ActivationParameters {
   zuna1::Activation function;
   float zeroPoint = 0;  // of the input
-  // The factor of the result. PReLU uses it for numbers above the zero point only.
+  // Clamps multiply their result by this factor, and PReLU numbers above the zero point. Other
+  // functions ignore it.
   double scale = 1;
-  float low = 0, high = 0;          // the bounds of a clamp, as numbers of the input's type
-  std::vector<double> slopes = {};  // for numbers below the zero point: by channel, one for kElu
+  float low = 0, high = 0;  // the bounds of a clamp, as numbers of the input's type
+  // The factors for numbers below the zero point: one for each channel, or a single one for kElu.
+  std::vector<double> slopes = {};
 };
 
 // Applies an activation. The result has the type `result` and the zero point `zeroPoint`. Returns
@@ -43,21 +46,22 @@ std::optional<Tensor> Activate(const ActivationParameters& activation, const Ten
 inline constexpr uint32_t kLookupEntries = 256;
 
 // Looks up each number of `input` in a table of kLookupEntries entries. They hold numbers as they
-// are stored in the result, with its zero point.
+// are stored in the result, with its zero point. For 16-bit numbers, interpolates between entries.
 Tensor LookUp(std::span<const uint32_t> table, const Tensor& input, Type result);
 
-// The rows of an image that the windows for one row of the result see, or the same for columns.
+// The rows of an image that the windows for one row of the result cover, or its columns that the
+// windows for one column cover.
 struct WindowRange {
   int64_t first, end;
 };
 
-// Returns whether `function` pools windows, such as an average. Other functions resize, or are
-// unknown.
+// Returns whether `function` pools windows, as kAverage does. Other functions resize or don't
+// exist.
 bool HasWindows(zuna1::PoolFunction function);
 
-// Pools the windows that `rows` and `columns` describe, one for each row and column of the result.
-// For means, `reciprocal` is 1 / (number of pixels in a window). If it is 0, each window's own
-// number of pixels is used.
+// Pools an image. `rows` and `columns` have an element for each row and column of the result, and
+// say which part of the image its window covers. To compute a mean, the sum of a window is
+// multiplied by `reciprocal`, or divided by the number of its pixels if `reciprocal` is 0.
 Tensor PoolWindows(zuna1::PoolFunction function, const Tensor& input, float zeroPoint,
                    std::span<const WindowRange> rows, std::span<const WindowRange> columns,
                    double reciprocal);
@@ -69,12 +73,12 @@ struct SourcePosition {
   double fraction;
 };
 
-// Commands hold the positions and the scales of resizes as numbers with so many fractional bits.
+// The number of fractional bits in the positions and scales of a resize, as commands hold them.
 inline constexpr int kPositionFractionBits = 23;
 
-// Returns the source positions of the `results` rows of a resized image, from a source of `extent`
-// rows. Row i lies at start + i * scale, which both have kPositionFractionBits. Positions beyond
-// the edges become the outermost row. Fractions below `leastFraction` become 0.
+// Returns where each of the `results` rows of a resized image lies in the source, which has
+// `extent` rows. Row i lies at start + i * scale. Both numbers have kPositionFractionBits. A row
+// that would lie outside the source is moved to its edge. Fractions below `leastFraction` become 0.
 std::vector<SourcePosition> GetSourcePositions(zuna1::PoolFunction function, int64_t start,
                                                int64_t scale, uint32_t extent, uint32_t results,
                                                double leastFraction = 0);

@@ -21,7 +21,7 @@ std::vector<uint64_t> ListOffsets(uint32_t count, GetOffset getOffset) {
   return offsets;
 }
 
-// Returns whether the filter has the layout for up to 8 outputs.
+// Returns whether the weights of the filter are laid out for at most 8 outputs.
 bool HasFewOutputs(const FilterShape& shape) {
   return shape.blockShapes == kAllNines ||
          (shape.blockShapes == kAllTens && shape.convolution == Convolution::kPlain);
@@ -29,14 +29,17 @@ bool HasFewOutputs(const FilterShape& shape) {
 
 constexpr uint64_t kMaxSize = 1 << 30;  // of a filter, in weights and in bytes
 
-// A compressed filter consists of blocks of so many units of 16 bits. The stored units of a block
-// are moved together at the block's start.
+// A compressed filter consists of blocks of this many units of 16 bits. Each block begins where it
+// would without compression. Its stored units lie side by side there, and leave a gap at the
+// block's end.
 constexpr uint64_t kUnitsPerBlock = 256;
 
 }  // namespace
 
+// Finds out where the weights of each output, input and tap lie. That depends on the kind of
+// convolution.
 std::optional<PackedFilter> PackedFilter::Describe(const FilterShape& shape) {
-  // This also keeps the products below within 64 bits.
+  // Refuse filters that are empty or too large. This also keeps the products below within 64 bits.
   if (double{1} * shape.outputs * shape.height * shape.width * shape.inputs > kMaxSize ||
       shape.outputs == 0 || shape.inputs == 0 || shape.height == 0 || shape.width == 0) {
     return std::nullopt;
@@ -45,16 +48,17 @@ std::optional<PackedFilter> PackedFilter::Describe(const FilterShape& shape) {
   filter.taps_ = shape.height * shape.width;
   filter.elementSize_ = shape.elementSize;
   const uint64_t block = shape.blockBytes, taps = filter.taps_;
-  // Lists the offsets of the inputs. Filters consist of units of 16 bits, which hold the weight of
-  // one 16-bit input or of two neighbouring 8-bit inputs.
+  // Returns the offsets of the input channels. Filters consist of units of 16 bits, which hold the
+  // weight of one 16-bit channel, or of two neighbouring 8-bit channels. getUnitOffset(i) returns
+  // where unit i of the channels begins.
   const auto listInputs = [&](auto getUnitOffset) {
     return ListOffsets(shape.inputs, [&](uint64_t i) {
       return shape.elementSize == 2 ? getUnitOffset(i) : getUnitOffset(i / 2) + i % 2;
     });
   };
 
-  // The numbers below are the accelerator's layouts, in bytes: `o` is an output, `unit` a unit of
-  // inputs.
+  // The numbers below are what the accelerator expects, in bytes. `o` is an output channel, and
+  // `unit` a unit of input channels.
   switch (shape.convolution) {
     case Convolution::kPlain:
     case Convolution::kDilated:
@@ -108,12 +112,13 @@ std::optional<PackedFilter> PackedFilter::Describe(const FilterShape& shape) {
     case Convolution::kDepthMultiplied: {
       const uint64_t multiplier = shape.outputsPerChannel;
       if (multiplier == 0 || shape.outputs % multiplier != 0) return std::nullopt;
-      // A row of the filter holds one 16-bit channel, or two 8-bit channels that share its units.
-      // In a row, the units of 16 outputs lie side by side.
+      // A row of the filter holds one 16-bit channel, or two 8-bit channels one behind the other:
+      // the first one in the lower byte of its units, and the second one in the upper byte. In a
+      // row, the units of 16 outputs lie side by side.
       const uint64_t rowChannels = 2 / shape.elementSize;
       const uint64_t channelSize = 2 * taps * multiplier;
       const uint64_t rowSize = RoundUp(rowChannels * channelSize, 256);
-      // The weights of two rows would overlap.
+      // Refuse a filter in which the weights of two rows would overlap.
       if (RoundUp(multiplier, 16) * taps * 2 > rowSize) return std::nullopt;
       filter.tapPitch_ = 32;
       filter.outputOffsets_ = ListOffsets(shape.outputs, [&](uint64_t o) {
@@ -133,53 +138,75 @@ std::optional<PackedFilter> PackedFilter::Describe(const FilterShape& shape) {
   return filter;
 }
 
+// Returns the bits of all weights, in the order output, tap, input. A tap is a position in the
+// filter's window. In `bytes`, the offset of a weight is the sum of three offsets, which Describe
+// has computed: one for its output, one for its tap and one for its input.
 std::vector<uint16_t> PackedFilter::Read(std::span<const uint8_t> bytes) const {
   std::vector<uint16_t> weights(outputOffsets_.size() * taps_ * inputOffsets_.size());
   uint16_t* weight = weights.data();
-  for (const uint64_t output : outputOffsets_) {
+  const bool has16Bits = elementSize_ == 2;
+  for (const uint64_t outputOffset : outputOffsets_) {
     for (uint32_t tap = 0; tap < taps_; ++tap) {
-      const uint8_t* inputs = bytes.data() + output + tap * tapPitch_;
-      if (elementSize_ == 2) {
-        for (const uint64_t i : inputOffsets_) *weight++ = inputs[i] | inputs[i + 1] << 8;
-      } else {
-        for (const uint64_t i : inputOffsets_) *weight++ = inputs[i];
+      const uint8_t* tapBytes = bytes.data() + outputOffset + tap * tapPitch_;
+      for (const uint64_t i : inputOffsets_) {
+        *weight++ = has16Bits ? tapBytes[i] | tapBytes[i + 1] << 8 : tapBytes[i];
       }
     }
   }
   return weights;
 }
 
-uint64_t CompressedFilter::GetSize() const {
-  const uint64_t units = (size + 1) / 2;
-  if (units == 0) return 0;
-  const uint64_t lastBlock = (units - 1) / kUnitsPerBlock;
-  // The end of the last block that has any stored units.
-  uint64_t end = 0;
-  for (uint64_t block = 0; block <= lastBlock; ++block) {
-    uint64_t count = 0;
-    for (uint64_t unit = block * kUnitsPerBlock;
-         unit < std::min(units, (block + 1) * kUnitsPerBlock); unit += 8) {
-      // The last byte of the bitmap may have bits for which there are no units.
-      const uint8_t stored =
-          bitmap[unit / 8] & (units - unit < 8 ? (1 << (units - unit)) - 1 : 255);
-      count += std::popcount(stored);
-    }
-    if (count > 0) end = (block * kUnitsPerBlock + count) * 2;
+namespace {
+
+// Returns how many of the units from `first` to `end` - 1 are stored. The bitmap has a bit for each
+// unit, and that of `first` must be the lowest one of a byte.
+uint64_t CountStoredUnits(std::span<const uint8_t> bitmap, uint64_t first, uint64_t end) {
+  uint64_t count = 0;
+  for (uint64_t unit = first; unit < end; unit += 8) {
+    // The last byte of the bitmap may have bits for which there are no units.
+    const uint64_t unitsOfByte = std::min<uint64_t>(end - unit, 8);
+    const uint32_t usedBits = (1u << unitsOfByte) - 1;
+    count += std::popcount(bitmap[unit / 8] & usedBits);
   }
-  return end;
+  return count;
 }
 
+}  // namespace
+
+// Returns how many bytes must be read from memory to get all stored units of 16 bits. The filter
+// consists of blocks, and each block begins where it would without compression. So the last unit of
+// the last block that stores any tells where the filter ends.
+uint64_t CompressedFilter::GetSize() const {
+  const uint64_t units = (size + 1) / 2;
+  uint64_t end = 0;  // in units
+  for (uint64_t block = 0; block < units; block += kUnitsPerBlock) {
+    const uint64_t blockEnd = std::min(units, block + kUnitsPerBlock);
+    const uint64_t storedUnits = CountStoredUnits(bitmap, block, blockEnd);
+    if (storedUnits > 0) end = block + storedUnits;  // they lie side by side
+  }
+  return end * 2;
+}
+
+// Returns the filter without compression. It consists of units of 16 bits, and the bitmap has a bit
+// for each of them: 1 if the unit is stored in `bytes`, and 0 if it has the value `commonUnit`.
 std::vector<uint8_t> CompressedFilter::Expand(std::span<const uint8_t> bytes,
                                               uint16_t commonUnit) const {
-  const uint64_t units = (size + 1) / 2;
-  std::vector<uint8_t> expanded(units * 2);
-  uint64_t next = 0;  // offset of the next stored unit in `bytes`
+  constexpr uint64_t kUnitBytes = 2;
+  const uint64_t units = (size + 1) / kUnitBytes;
+  std::vector<uint8_t> expanded(units * kUnitBytes);
+  uint64_t nextStored = 0;  // offset of the next stored unit in `bytes`
   for (uint64_t unit = 0; unit < units; ++unit) {
-    if (unit % kUnitsPerBlock == 0) next = unit * 2;
-    const bool isStored = bitmap[unit / 8] >> unit % 8 & 1;
-    std::memcpy(&expanded[unit * 2],
-                isStored ? &bytes[next] : reinterpret_cast<uint8_t*>(&commonUnit), 2);
-    if (isStored) next += 2;
+    // Each block begins where it would without compression.
+    if (unit % kUnitsPerBlock == 0) nextStored = unit * kUnitBytes;
+
+    uint8_t* target = &expanded[unit * kUnitBytes];
+    const bool isStored = (bitmap[unit / 8] >> (unit % 8)) & 1;
+    if (isStored) {
+      std::memcpy(target, &bytes[nextStored], kUnitBytes);
+      nextStored += kUnitBytes;
+    } else {
+      std::memcpy(target, &commonUnit, kUnitBytes);
+    }
   }
   return expanded;
 }

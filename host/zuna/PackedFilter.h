@@ -10,12 +10,13 @@
 
 namespace quiren::host::zuna {
 
-// Values of a command's field blockShapes, which holds eight block shapes of 4 bits: all of them 9,
-// or all of them 10. With these the strides in the command are multiples of the layer's, and
-// filters with up to 8 outputs can have a layout of their own.
+// Two values of a command's field blockShapes, which holds the numbers of eight block shapes in 4
+// bits each. Here all of these numbers are 9, or all are 10. In both cases, the strides in the
+// command are multiples of the layer's strides, and a filter with up to 8 outputs can have a layout
+// of its own.
 inline constexpr uint32_t kAllNines = 0x99999999, kAllTens = 0xAAAAAAAA;
 
-// What a command's fields say about its filter.
+// What a command says about its filter. That determines in which order the weights lie in memory.
 struct FilterShape {
   zuna1::Convolution convolution = zuna1::Convolution::kPlain;
   uint32_t blockShapes = 0;  // as in the command
@@ -29,10 +30,11 @@ struct FilterShape {
   uint32_t elementSize = 1;      // bytes of a weight: 1 or 2
 };
 
-// Where each weight of a packed filter lies in its bytes.
+// Tells where each weight of a packed filter lies in memory. The compiler packs filters: it brings
+// their weights into the order in which the accelerator reads them.
 class PackedFilter {
  public:
-  // Returns the filter's layout, or std::nullopt if the accelerator has no filters of this shape.
+  // Returns the filter's layout, or std::nullopt if there can't be a filter of this shape.
   static std::optional<PackedFilter> Describe(const FilterShape& shape);
 
   // Returns the number of bytes from the first weight to the end of the last one, uncompressed.
@@ -52,8 +54,8 @@ class PackedFilter {
   uint64_t size_ = 0;
 };
 
-// A compressed filter: a packed filter without those units of 16 bits that have the most frequent
-// value.
+// A packed filter that is compressed: of its units of 16 bits, those that have a certain value, the
+// common unit, aren't stored. A bitmap tells where they are missing.
 struct CompressedFilter {
   std::span<const uint8_t> bitmap;  // a bit for each unit: 1 if it is stored, 0 if it is left out
   uint64_t size = 0;                // of the packed filter, in bytes

@@ -1,3 +1,6 @@
+// Pools and resizes of ZUNA 1.5 to 2.1. They read their parameters from a command, and let
+// Functions.h compute.
+
 #include <cmath>
 
 #include "host/zuna/Functions.h"
@@ -10,19 +13,21 @@ using zuna1::PoolFunction;
 
 // --- Windows ---
 
-// Returns the rows (or columns) that each row (or column) of the result sees. The fields hold the
-// size and the stride of the windows, and the padding before and after the image, which has
-// `extent` rows. The result has `results` rows.
+// Returns for each row of the result which rows of the image are in its window. The parameters from
+// `window` to `after` are the fields with the height and the stride of the windows, and the padding
+// before and after the image. The image has `extent` rows, and the result `results` rows. The same
+// works for columns.
 std::vector<WindowRange> GetWindows(const Command& command, Field window, Field step, Field before,
                                     Field after, uint32_t extent, uint32_t results) {
   const int64_t size = command[window];
-  // The last window ends `after` rows behind the rows that count. The image can have more rows than
-  // these, which no window sees.
+  // The windows cover the rows up to `end`, and the padding around them. So `end` is the height
+  // that all windows cover, less the padding. Further rows of the image aren't in any window.
   const int64_t end =
       (results - int64_t{1}) * command[step] + size - command[before] - command[after];
   if (results == 0 || end > extent)
     command.Refuse(window, "the picture ends before the windows do");
 
+  // Cut off the parts of the windows that lie in the padding.
   std::vector<WindowRange> windows;
   for (int64_t i = 0; i < results; ++i) {
     const int64_t first = i * command[step] - command[before];
@@ -34,18 +39,20 @@ std::vector<WindowRange> GetWindows(const Command& command, Field window, Field 
   return windows;
 }
 
-// Returns whether the window is the whole image. Five fields say so, which must agree.
+// Returns whether the pool makes one pixel of the whole image. Five fields say so, which must
+// agree.
 bool PoolsWholeImage(const Command& command) {
-  const int64_t isWhole = command[Field::wholePicture];
-  if (command[Field::wholePictureAgain] != isWhole ||
-      command[Field::wholePictureOnceMore] != isWhole ||
+  const int64_t isWhole = command[Field::poolsWholeImage1];
+  if (command[Field::poolsWholeImage2] != isWhole || command[Field::poolsWholeImage3] != isWhole ||
       (command[Field::windowWidth] == 0) != isWhole ||
       (command[Field::windowHeight] == 0) != isWhole) {
-    command.Refuse(Field::wholePicture, "window and marks say different things");
+    command.Refuse(Field::poolsWholeImage1, "window and marks say different things");
   }
   return isWhole;
 }
 
+// Makes a pixel of the pixels in each window of the image, for instance their mean. The result has
+// `rows` rows and `columns` columns.
 Tensor PoolWindows(const Command& command, const Tensor& input, uint32_t rows, uint32_t columns) {
   const auto function = command.As<PoolFunction>(Field::poolFunction);
   const Extents& from = input.extents;
@@ -57,7 +64,9 @@ Tensor PoolWindows(const Command& command, const Tensor& input, uint32_t rows, u
     windowColumns = GetWindows(command, Field::windowWidth, Field::windowStepX,
                                Field::windowPadLeft, Field::windowPadRight, from.columns, columns);
   }
-  // 34 bits in two fields, all of them behind the binary point.
+
+  // 1 / number of pixels in the window. It has 34 bits in two fields, all of them behind the binary
+  // point. It is only used if the window is the whole image.
   const double reciprocal =
       (command[Field::reciprocal] + std::ldexp(command[Field::reciprocalHigh], 32)) * 0x1p-34;
   const float zeroPoint = input.type.DecodeZeroPoint(command[Field::poolZeroPoint]);
@@ -67,7 +76,8 @@ Tensor PoolWindows(const Command& command, const Tensor& input, uint32_t rows, u
 
 // --- Resizing ---
 
-// Returns a signed number of 36 bits, whose lowest 32 bits are in `low` and the others in `high`.
+// Returns a signed number of 36 bits. The field `low` holds its lowest 32 bits, and `high` the
+// others.
 int64_t ReadPosition(const Command& command, Field low, Field high) {
   constexpr int kUnusedBits = 64 - 36;
   return static_cast<int64_t>(static_cast<uint64_t>(command[high]) << (32 + kUnusedBits) |
@@ -75,6 +85,8 @@ int64_t ReadPosition(const Command& command, Field low, Field high) {
          kUnusedBits;
 }
 
+// Resizes an image to `rows` rows and `columns` columns. The command says where the first row and
+// column lie in the source, and how far apart the next ones are.
 Tensor Resize(const Command& command, const Tensor& input, uint32_t rows, uint32_t columns) {
   const auto function = command.As<PoolFunction>(Field::poolFunction);
   const Extents& from = input.extents;
@@ -83,8 +95,8 @@ Tensor Resize(const Command& command, const Tensor& input, uint32_t rows, uint32
   }
   const auto getPositions = [&](Field start, Field startHigh, Field scale, Field scaleHigh,
                                 uint32_t extent, uint32_t results) {
-    // Commands hold scales that are a little too large, so that a result which should lie on a row
-    // comes to lie a little behind it.
+    // The compiler makes the scales a little too large, so that a row of the result that should lie
+    // exactly on a row of the source comes to lie a little behind it. Ignore such small distances.
     constexpr double kLeastFraction = 0x1p-9;
     return GetSourcePositions(function, ReadPosition(command, start, startHigh),
                               ReadPosition(command, scale, scaleHigh), extent, results,
@@ -101,6 +113,7 @@ Tensor Resize(const Command& command, const Tensor& input, uint32_t rows, uint32
 
 }  // namespace
 
+// Pools or resizes, whichever the field poolFunction asks for.
 Tensor Pool(const Command& command, const Tensor& input, uint32_t rows, uint32_t columns) {
   const auto function = command.As<PoolFunction>(Field::poolFunction);
   if (HasWindows(function)) return PoolWindows(command, input, rows, columns);

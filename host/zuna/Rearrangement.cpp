@@ -1,3 +1,5 @@
+// The last stage of ZUNA 1.5 to 2.1, which moves elements from one dimension to another.
+
 #include "host/zuna/Stages.h"
 
 namespace quiren::host::zuna {
@@ -23,16 +25,20 @@ uint32_t GetSide(const Command& command, uint32_t count) {
 
 }  // namespace
 
+// Computes the extents from those of the output, by reversing what Rearrange does.
 Extents GetExtentsToRearrange(const Command& command, uint32_t batches, uint32_t channels,
                               const Extents& output) {
   Extents input = {batches, output.rows, output.columns, channels};
   const auto rearrangement = command.As<Rearrangement>(Field::rearranges);
-  if (command[Field::swapsColumns] > (rearrangement == Rearrangement::kNone)) {
+  // The field swapsColumns is 0 or 1, and never set together with another rearrangement.
+  const int64_t maxSwapsColumns = rearrangement == Rearrangement::kNone ? 1 : 0;
+  if (command[Field::swapsColumns] > maxSwapsColumns) {
     command.Refuse(Field::swapsColumns, "that is unknown");
   }
   switch (rearrangement) {
     case Rearrangement::kNone:
-      // Columns and channels change places. The input's channels are given.
+      // If columns and channels change places, the input has a column for each channel of the
+      // output.
       if (command[Field::swapsColumns]) input.columns = output.channels;
       break;
     case Rearrangement::kColumnsIntoChannels:
@@ -52,21 +58,25 @@ Extents GetExtentsToRearrange(const Command& command, uint32_t batches, uint32_t
   return input;
 }
 
+// Copies each element of `input` to its new place.
 Tensor Rearrange(const Command& command, const Tensor& input, const Extents& output) {
   const Extents& from = input.extents;
-  // Returns where the element in batch `n`, row `r`, column `c` and channel `k` goes: its position
-  // in the result, on each axis.
+  // Returns the batch, row, column and channel of the result to which the element in batch `n`, row
+  // `r`, column `c` and channel `k` goes.
   const auto getTarget = [&](uint32_t n, uint32_t r, uint32_t c, uint32_t k) -> Extents {
     switch (command.As<Rearrangement>(Field::rearranges)) {
       case Rearrangement::kColumnsIntoChannels: {
+        // `block` neighbouring columns become one, with all their channels.
         const uint32_t block = from.columns / output.columns;
         return {n, r, c / block, c % block * from.channels + k};
       }
       case Rearrangement::kChannelsIntoPixels: {
+        // The channels of a pixel become a square of `block` * `block` pixels.
         const uint32_t block = output.rows / from.rows, pixel = k / output.channels;
         return {n, r * block + pixel / block, c * block + pixel % block, k % output.channels};
       }
       case Rearrangement::kColumnsIntoBatches:
+        // Neighbouring columns go to different batches.
         return {c % output.batches, r, c / output.batches, k};
       default:  // swapsColumns: columns and channels change places
         return {n, r, k, c};

@@ -1,16 +1,18 @@
-// The stages of a command, one function each. A stage reads its own fields of the command, and the
-// tables that they point to. All of them throw CommandError.
+// The stages in which ZUNA 1.5 to 2.1 executes a command, one function for each. A stage reads its
+// own fields of the command, and the tables to which they point. All stages throw CommandError if a
+// field has an impossible value.
 //
 //   input -> Convolve -> Pool -> Combine <-> Activate -> Pool -> Rearrange -> output
 //
-// A command can leave out any stage. It pools once, at one of the two places, and its fields say
-// whether Combine or Activate comes first.
+// A command can leave out any stage. It pools at most once, at one of the two places, and its
+// fields say whether Combine or Activate comes first.
 #pragma once
 
 #include "host/zuna/Command.h"
 
 namespace quiren::host::zuna {
 
+// Applies the convolution, with its filter, its bias and its scaling.
 Tensor Convolve(const Command& command, const Tensor& input);
 
 // Pools or resizes `input`. The result should have `rows` rows and `columns` columns.

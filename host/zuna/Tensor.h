@@ -12,16 +12,17 @@
 
 namespace quiren::host::zuna {
 
-// The format in which memory holds the elements of a tensor.
+// The type of a tensor's elements, as memory holds them.
 struct Type {
   zuna1::DataClass dataClass = zuna1::DataClass::kSymmetric8;
   bool isSigned = true;
 
   bool IsHalf() const { return dataClass == zuna1::DataClass::kHalf; }
+  // Returns whether the elements are 16-bit integers.
   bool IsWide() const { return dataClass == zuna1::DataClass::k16; }
   size_t GetSize() const { return IsHalf() || IsWide() ? 2 : 1; }
 
-  // Returns whether both types read the same numbers from the same bytes.
+  // Returns whether the same bytes stand for the same numbers in both types.
   bool StoresLike(Type other) const {
     return IsHalf() == other.IsHalf() && GetSize() == other.GetSize() &&
            (IsHalf() || isSigned == other.isSigned);
@@ -49,8 +50,8 @@ struct Extents {
   bool operator==(const Extents&) const = default;
 };
 
-// Returns `count` as the size of a tensor. Throws std::length_error for more than 2^28 elements,
-// since a faulty command can ask for a tensor that no memory holds.
+// Returns `count`, a tensor's number of elements. Throws std::length_error if there are more than
+// 2^28: a faulty command can ask for a tensor that doesn't fit into memory.
 inline size_t LimitSize(double count) {
   constexpr double kMaxElements = 0x1p28;
   if (count > kMaxElements) throw std::length_error("a tensor is too large");

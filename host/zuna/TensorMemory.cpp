@@ -5,10 +5,13 @@
 namespace quiren::host::zuna {
 namespace {
 
+// The batches, rows or columns of a tensor: how many there are, and how many elements lie from one
+// to the next.
 struct Axis {
   int64_t extent, pitch;
 };
 
+// Returns the axes of a tensor whose elements can lie apart. Channels always lie side by side.
 std::array<Axis, 3> GetAxes(const TensorMemory& memory) {
   const Extents& extents = memory.extents;
   return {{{extents.batches, memory.batchPitch},
@@ -16,49 +19,62 @@ std::array<Axis, 3> GetAxes(const TensorMemory& memory) {
            {extents.columns, memory.columnPitch}}};
 }
 
-// Returns the bytes of the tensor's first element, where `size` is that of an element. Refuses the
-// address unless the whole tensor is in one block of memory.
+// Returns a pointer to the tensor's first element. Refuses the address unless the whole tensor is
+// in one block of memory. `size` is the number of bytes of an element.
 uint8_t* GetFirstElement(const Address& address, const TensorMemory& memory, size_t size) {
-  const Extents& extents = memory.extents;
-  const int64_t channels = extents.channels;
-  // The range of elements that the tensor spans. A negative pitch extends it to the front.
-  int64_t first = memory.offset, end = memory.offset + channels;
-  if (extents.CountPixels() == 0 || channels == 0) address.Refuse("its tensor is empty");
+  const int64_t channels = memory.extents.channels;
+  if (memory.extents.CountPixels() == 0 || channels == 0) address.Refuse("its tensor is empty");
+
+  // Find the range of elements that the tensor spans, counted from the address. With a negative
+  // pitch, the next batches, rows or columns lie before the first one, so the range begins earlier.
+  int64_t begin = memory.offset, end = memory.offset + channels;
   for (const Axis& axis : GetAxes(memory)) {
-    const int64_t last = (axis.extent - 1) * axis.pitch;
-    (last < 0 ? first : end) += last;
+    const int64_t distanceToLast = (axis.extent - 1) * axis.pitch;
+    if (distanceToLast < 0) {
+      begin += distanceToLast;
+    } else {
+      end += distanceToLast;
+    }
   }
 
-  uint8_t* bytes = address.GetBytes(first * size, (end - first) * size);
+  // Get the memory of the whole range, and then go to the first element.
+  uint8_t* bytes = address.GetBytes(begin * size, (end - begin) * size);
   if (reinterpret_cast<uintptr_t>(bytes) % size != 0) {
     address.Refuse("16-bit elements don't begin there");
   }
-  return bytes + (memory.offset - first) * static_cast<int64_t>(size);
+  return bytes + (memory.offset - begin) * static_cast<int64_t>(size);
 }
 
-// Calls f(bytes, count) for each run of `count` elements that lie side by side, in the order of the
-// tensor's elements. `bytes` are those of the first element, `size` is that of an element.
+// Calls f(pointer to the run, number of its elements) for each run of elements that lie side by
+// side, in the order of the tensor's elements. `first` points to the tensor's first element, and
+// `size` is the number of bytes of an element.
 template <class F>
-void ForEachRun(uint8_t* bytes, const TensorMemory& memory, size_t size, F f) {
-  std::array<Axis, 3> axes = GetAxes(memory);
-  // Rows without a gap between their columns are one run, and so are images without a gap between
-  // their rows.
-  int64_t run = memory.extents.channels;
-  for (auto axis = axes.rbegin(); axis != axes.rend(); ++axis) {
-    if (axis->extent > 1 && axis->pitch != run) break;
-    run *= axis->extent;
-    axis->extent = 1;
+void ForEachRun(uint8_t* first, const TensorMemory& memory, size_t size, F f) {
+  std::array<Axis, 3> axes = GetAxes(memory);  // batches, rows, columns
+
+  // The channels of a pixel are a run. If there is no gap between the columns of a row, the whole
+  // row is one run, and so is an image without gaps between its rows. Long runs are copied faster.
+  // An axis that becomes a part of the run has an extent of 1 afterwards.
+  int64_t runLength = memory.extents.channels;
+  for (size_t i = axes.size(); i-- > 0;) {
+    const bool hasGaps = axes[i].extent > 1 && axes[i].pitch != runLength;
+    if (hasGaps) break;
+    runLength *= axes[i].extent;
+    axes[i].extent = 1;
   }
-  for (int64_t n = 0; n < axes[0].extent; ++n) {
-    for (int64_t r = 0; r < axes[1].extent; ++r) {
-      for (int64_t c = 0; c < axes[2].extent; ++c) {
-        const int64_t element = n * axes[0].pitch + r * axes[1].pitch + c * axes[2].pitch;
-        f(bytes + element * static_cast<int64_t>(size), static_cast<size_t>(run));
+
+  const auto& [batches, rows, columns] = axes;
+  for (int64_t batch = 0; batch < batches.extent; ++batch) {
+    for (int64_t row = 0; row < rows.extent; ++row) {
+      for (int64_t column = 0; column < columns.extent; ++column) {
+        const int64_t element = batch * batches.pitch + row * rows.pitch + column * columns.pitch;
+        f(first + element * static_cast<int64_t>(size), static_cast<size_t>(runLength));
       }
     }
   }
 }
 
+// Read elements as floats, or write floats as elements. T is the type of the elements.
 template <class T>
 void Load(const uint8_t* bytes, size_t count, float* numbers) {
   std::copy_n(reinterpret_cast<const T*>(bytes), count, numbers);
@@ -70,16 +86,34 @@ void Store(const float* numbers, size_t count, uint8_t* bytes) {
                  [](float number) { return static_cast<T>(static_cast<int32_t>(number)); });
 }
 
+template <>
+void Load<Float16>(const uint8_t* bytes, size_t count, float* numbers) {
+  Float16::ToFloats(reinterpret_cast<const uint16_t*>(bytes), numbers, count);
+}
+template <>
+void Store<Float16>(const float* numbers, size_t count, uint8_t* bytes) {
+  Float16::FromFloats(numbers, reinterpret_cast<uint16_t*>(bytes), count);
+}
+
+// Return the function that reads or writes elements of a type.
+decltype(&Load<int8_t>) GetLoadFunction(Type type) {
+  if (type.IsHalf()) return Load<Float16>;
+  if (type.IsWide()) return type.isSigned ? Load<int16_t> : Load<uint16_t>;
+  return type.isSigned ? Load<int8_t> : Load<uint8_t>;
+}
+decltype(&Store<int8_t>) GetStoreFunction(Type type) {
+  if (type.IsHalf()) return Store<Float16>;
+  if (type.IsWide()) return type.isSigned ? Store<int16_t> : Store<uint16_t>;
+  return type.isSigned ? Store<int8_t> : Store<uint8_t>;
+}
+
 }  // namespace
 
+// Reads a tensor run by run, and converts its elements to floats.
 Tensor TensorMemory::Read(const Address& address, Type type) const {
   uint8_t* const first = GetFirstElement(address, *this, type.GetSize());
   Tensor tensor(type, extents);
-  const auto load = type.IsHalf() ? [](const uint8_t* bytes, size_t count, float* numbers) {
-    Float16::ToFloats(reinterpret_cast<const uint16_t*>(bytes), numbers, count);
-  }
-                    : type.IsWide() ? (type.isSigned ? Load<int16_t> : Load<uint16_t>)
-                                    : (type.isSigned ? Load<int8_t> : Load<uint8_t>);
+  const auto load = GetLoadFunction(type);
   float* numbers = tensor.values.data();
   ForEachRun(first, *this, type.GetSize(), [&](const uint8_t* bytes, size_t count) {
     load(bytes, count, numbers);
@@ -88,13 +122,10 @@ Tensor TensorMemory::Read(const Address& address, Type type) const {
   return tensor;
 }
 
+// Writes a tensor run by run, and converts its floats to elements of the tensor's type.
 void TensorMemory::Write(const Address& address, const Tensor& tensor) const {
   const Type type = tensor.type;
-  const auto store = type.IsHalf() ? [](const float* numbers, size_t count, uint8_t* bytes) {
-    Float16::FromFloats(numbers, reinterpret_cast<uint16_t*>(bytes), count);
-  }
-                     : type.IsWide() ? (type.isSigned ? Store<int16_t> : Store<uint16_t>)
-                                     : (type.isSigned ? Store<int8_t> : Store<uint8_t>);
+  const auto store = GetStoreFunction(type);
   const float* numbers = tensor.values.data();
   uint8_t* const first = GetFirstElement(address, *this, type.GetSize());
   ForEachRun(first, *this, type.GetSize(), [&](uint8_t* bytes, size_t count) {

@@ -6,7 +6,8 @@
 
 namespace quiren::host::zuna {
 
-// The address in a field of a command.
+// An address that a command holds. ZUNA 3.0 has other commands than the versions before, but both
+// read and write tensors through this.
 class Address {
  public:
   virtual ~Address() = default;
@@ -17,11 +18,11 @@ class Address {
   [[noreturn]] virtual void Refuse(std::string_view why) const = 0;
 };
 
-// How the elements of a tensor lie in memory, relative to an Address. All numbers count elements,
-// not bytes. The channels of a pixel lie side by side.
+// Tells where the elements of a tensor lie in memory, relative to an Address, and reads or writes
+// them. All numbers count elements, not bytes. The channels of a pixel lie side by side.
 struct TensorMemory {
   int64_t offset = 0;  // from the address to the first element
-  // From one batch, row or column to the next. They may be negative.
+  // The distances from one batch, row or column to the next. They may be negative.
   int64_t batchPitch = 0, rowPitch = 0, columnPitch = 0;
   Extents extents;
 

@@ -1,11 +1,13 @@
-// The sums of products that all convolutions consist of, over the windows of an image.
+// Computes the core of every convolution: for each window of an image, the sum of the products of
+// its pixels and the filter's weights.
 #pragma once
 
 #include "host/zuna/Tensor.h"
 
 namespace quiren::host::zuna {
 
-// The windows of a convolution on one axis of an image.
+// The windows of a convolution along the height or the width of an image. They lie `step` rows (or
+// columns) apart, and each has `taps` rows of the image, `dilation` rows apart.
 struct Axis {
   uint32_t before = 0, after = 0;  // padding at the image's edges
   uint32_t inserted = 0;           // rows or columns of padding between two of the image's
@@ -22,6 +24,7 @@ struct Axis {
   }
 };
 
+// The windows of a convolution.
 struct Windows {
   Axis y, x;
   // In a 3D convolution, the images of a batch are the layers of a body, and windows span several
@@ -29,7 +32,7 @@ struct Windows {
   Axis layer = {};
 };
 
-// Returns the sum of the products a[i] * b[i], which wraps around at 32 bits.
+// Returns the sum of the products a[i] * b[i]. Like the accelerator's, it wraps around at 32 bits.
 inline int32_t MultiplyAndAdd(const int16_t* a, const int16_t* b, size_t count) {
   // The signed sum of a chunk can't overflow: it has 2^15 products of numbers below 2^8.
   constexpr size_t kChunk = 1 << 15;
@@ -72,17 +75,20 @@ struct Filter {
   std::vector<Element> weights;
 };
 
-// Convolves images with a filter. `Element` is the type of the factors, `Sum` that of the sums.
+// Convolves images with a filter. `Element` is the type of the numbers that are multiplied, and
+// `Sum` that of the sums of their products.
 template <class Element, class Sum>
 class WindowSums {
  public:
-  // `padding` is the value around the image, and between its pixels where they are spread.
+  // `padding` is the value of the rows and columns around the image, and of those that are inserted
+  // between its pixels.
   WindowSums(const Windows& windows, Filter<Element> filter, Element padding)
       : windows_(windows), filter_(std::move(filter)), padding_(padding), sums_(filter_.outputs) {
     if (filter_.isDepthwise) OrderByTap();
   }
 
-  // Returns the convolution of `input`: scale(sum, output) for each sum, converted to `type`.
+  // Returns the convolution of `input`. For each sum, calls scale(sum, output channel) and converts
+  // the result to `type`.
   template <class Scale>
   Tensor operator()(const Tensor& input, Type type, float zeroPoint, const Scale& scale) {
     const Extents& from = input.extents;
@@ -98,7 +104,7 @@ class WindowSums {
     for (uint32_t layer = 0; layer < layers; ++layer) {
       // Prepare the images that the windows of this layer span.
       for (uint32_t tap = 0; tap < images.size(); ++tap) {
-        // Before the first image this wraps around to a large number.
+        // If a window begins before the first image, this wraps around to a large number.
         const uint32_t source = layer + tap - windows_.layer.before;
         if (source < from.batches) {
           images[tap].CopyImage(windows_, input, source);
@@ -124,7 +130,9 @@ class WindowSums {
   // An image with the padding around and between its pixels.
   struct PaddedImage {
     uint32_t columns;
-    uint32_t channels;  // each channel of the image, repeated for each output that reads it
+    // The number of channels. For a depthwise filter with several outputs per channel, each channel
+    // of the image is repeated for each of its outputs.
+    uint32_t channels;
     std::vector<Element> values;
 
     PaddedImage(const Windows& windows, const Extents& extents, uint32_t outputsPerChannel,
@@ -157,8 +165,8 @@ class WindowSums {
     }
   };
 
-  // Puts the weights of a depthwise filter into the order layer, row, column, output: that of the
-  // numbers in `window_`.
+  // Puts the weights of a depthwise filter into the order layer, row, column, output. That is the
+  // order of the numbers in `window_`, so that SumChannels can go through both in one loop.
   void OrderByTap() {
     const size_t outputs = filter_.outputs, taps = filter_.weights.size() / outputs;
     std::vector<Element> ordered(filter_.weights.size());

@@ -11,7 +11,8 @@ namespace quiren::host::zuna3 {
 
 using namespace quiren::zuna3;
 
-// Thrown when a stream asks for something that the accelerator can't do.
+// Thrown when a stream asks for something impossible, or for something that the simulator doesn't
+// support.
 class CommandError : public std::runtime_error {
   using std::runtime_error::runtime_error;
 };

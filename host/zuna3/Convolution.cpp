@@ -1,3 +1,6 @@
+// The convolution of ZUNA 3.0: reads the filter, adds up products, and scales the sums to the
+// result.
+
 #include <cmath>
 #include <numeric>
 #include <utility>
@@ -16,6 +19,7 @@ bool IsSet(const Packet& packet, Field field) {
 
 // --- The filter ---
 
+// Collects the fields that describe the filter from the packet's commands.
 FilterFields GetFilterFields(const Packet& packet) {
   const auto get = [&](auto field) { return GetNumber(packet, field); };
   return {.dde_func = static_cast<ConvolutionFunction>(get(CONV_CFG::dde_func)),
@@ -43,8 +47,9 @@ FilterFields GetFilterFields(const Packet& packet) {
           .dde_sparse_value = static_cast<uint16_t>(get(CONV_CFG::dde_sparse_value))};
 }
 
-// Where a filter comes from, in the field wt_src.
-enum FilterSource : int64_t { kPackedFilter = 1, kComputedFilter, kComputedFilterToo };
+// The values of the field wt_src, which says where a filter comes from. The compiler has packed it,
+// or the network computes it. For a computed filter there are two values, which mean the same here.
+enum FilterSource : int64_t { kPackedFilter = 1, kComputedFilter = 2, kComputedFilterAlias = 3 };
 
 // Returns the bits of all weights of a filter that the network has computed. It isn't packed, but
 // lies in memory as a tensor: in the order output, row, column, input, or for a depthwise filter
@@ -53,26 +58,33 @@ std::vector<uint16_t> ReadComputedFilter(const FilterFields& fields, const zuna:
   if (fields.dde_deconv_en || fields.conv3d_en || fields.wt_compress) {
     Refuse(CBLD_CFG::wt_src, kComputedFilter, "such filters are always packed");
   }
+
   const bool isDepthwise = fields.IsDepthwise();
   const size_t size = fields.GetWeightSize();
   const uint64_t taps = uint64_t{fields.dde_wt_h} * fields.dde_wt_w;
-  const uint64_t pixels = isDepthwise ? taps : fields.dde_wt_k * taps;
-  const uint64_t channels = isDepthwise ? fields.dde_wt_k : fields.wt_c;
+  const uint64_t outputs = fields.dde_wt_k;
+  const uint64_t pixels = isDepthwise ? taps : outputs * taps;
+  const uint64_t channels = isDepthwise ? outputs : fields.wt_c;
   const uint64_t pitch = (channels * size + kUnitBytes - 1) / kUnitBytes * kUnitBytes;
   if (pixels == 0 || channels == 0) address.Refuse("the filter is empty");
+
+  // Read pixel by pixel. A depthwise filter must be transposed, since its outputs are the channels.
   const uint8_t* bytes = address.GetBytes(0, pixels * pitch);
   std::vector<uint16_t> weights(pixels * channels);
   for (uint64_t pixel = 0; pixel < pixels; ++pixel, bytes += pitch) {
     for (uint64_t c = 0; c < channels; ++c) {
       uint16_t weight = 0;
       std::memcpy(&weight, bytes + c * size, size);
-      weights[isDepthwise ? c * taps + pixel : pixel * channels + c] = weight;
+      const uint64_t position = isDepthwise ? c * taps + pixel : pixel * channels + c;
+      weights[position] = weight;
     }
   }
   return weights;
 }
 
-// Returns the bits of all weights, in the order slice, output, layer, row, column, input.
+// Reads the filter, which the compiler has packed or the network has computed. Returns the bits of
+// all weights, in the order slice, output, layer, row, column, input. A slice is a part of the
+// filter of a transposed convolution.
 std::vector<uint16_t> ReadFilter(const Packet& packet, const FilterFields& fields,
                                  const soc::Memory& memory) {
   const FieldAddress address(memory, CBLD_WT::wt_baddr, packet.Get(CBLD_WT::wt_baddr));
@@ -82,7 +94,7 @@ std::vector<uint16_t> ReadFilter(const Packet& packet, const FilterFields& field
       return ReadPackedFilter(fields,
                               {address.GetBytes(0, fields.GetSize()), size_t(fields.GetSize())});
     case kComputedFilter:
-    case kComputedFilterToo:
+    case kComputedFilterAlias:
       return ReadComputedFilter(fields, address);
     default:
       Refuse(packet, CBLD_CFG::wt_src, "no filter comes from there");
@@ -98,11 +110,12 @@ Type GetFilterType(const FilterFields& fields, Type input) {
 
 // Checks that the convolution looks for the tables of CFLD_CONV where they were loaded to.
 void CheckTablePlaces(const Packet& packet, const Tables& tables) {
-  tables.CheckPlace(packet, CONV_CFG::conv_const_sram_startptr_0, CFLD_CONV::sram_startptr_0);
-  tables.CheckPlace(packet, CONV_CFG::conv_const_sram_startptr_1, CFLD_CONV::sram_startptr_1);
+  tables.CheckPlaceOnChip(packet, CONV_CFG::conv_const_sram_startptr_0, CFLD_CONV::sram_startptr_0);
+  tables.CheckPlaceOnChip(packet, CONV_CFG::conv_const_sram_startptr_1, CFLD_CONV::sram_startptr_1);
 }
 
-// Returns the zero point of the weights for each output.
+// Returns the zero point of the filter for each output. The command has one for all outputs, or
+// there is a table.
 std::vector<float> ReadZeroPoints(const Packet& packet, const Tables& tables, Type filter,
                                   uint32_t outputs) {
   std::vector<float> zeroPoints(outputs,
@@ -119,7 +132,7 @@ std::vector<float> ReadZeroPoints(const Packet& packet, const Tables& tables, Ty
 
 // --- From sums to results ---
 
-// Returns the factor for each output that brings its sums to the scale of the result. `from` is the
+// Returns for each output the factor that brings its sums to the scale of the result. `from` is the
 // type of the input, `to` that of the result.
 std::vector<double> ReadFactors(const Packet& packet, const Tables& tables, Type from, Type to,
                                 uint32_t outputs) {
@@ -132,41 +145,45 @@ std::vector<double> ReadFactors(const Packet& packet, const Tables& tables, Type
     }
   }
 
-  // A factor is multiplier * 2^power. What `power` adds to shift and exponent belongs to the format
-  // of these fields, which depends on the types.
+  // A factor is multiplier * 2^power. The constants belong to the format of the fields for shift
+  // and exponent, which depends on the types of input and result.
   const int exponent = packet.Get(CONV_CFG::rqu_fp_exp_bias);
   std::vector<double> factors(outputs);
   for (uint32_t i = 0; i < outputs; ++i) {
-    const int power = to.IsHalf()     ? exponent - shifts[i] - 57
-                      : from.IsHalf() ? 120 - exponent
-                                      : -31 - shifts[i];
+    int power = -31 - shifts[i];
+    if (to.IsHalf()) {
+      power = exponent - shifts[i] - 57;
+    } else if (from.IsHalf()) {
+      power = 120 - exponent;
+    }
     factors[i] = std::ldexp(multipliers[i], power);
   }
   return factors;
 }
 
-// Turns the sums that a convolution has computed into its results.
+// Turns the sums that a convolution has computed into its results: adds the output's addend, such
+// as a bias, and multiplies by its factor.
 struct Scaling {
   std::vector<double> addends, factors;  // by output
-  double sumFactor = 1;                  // for sums of 16-bit data, before an addend is added
+  double sumFactor = 1;  // multiplies sums of 16-bit data before the addend is added
 
-  // For 8-bit data, whose sums have 32 bits and wrap around.
+  // Returns the result for a sum of 8-bit data. Such sums have 32 bits and wrap around.
   double operator()(int32_t sum, size_t output) const {
     const auto addend = static_cast<uint32_t>(static_cast<int64_t>(addends[output]));
     return static_cast<int32_t>(static_cast<uint32_t>(sum) + addend) * factors[output];
   }
-  // For 16-bit data, whose sums saturate at 32 bits.
+  // Returns the result for a sum of 16-bit data. Such sums saturate at 32 bits.
   double operator()(int64_t sum, size_t output) const {
     return std::clamp(sum * sumFactor + addends[output], -0x1p31, 0x1p31 - 1) * factors[output];
   }
-  // For half precision.
+  // Returns the result for a sum in half precision.
   double operator()(float sum, size_t output) const {
     return (sum + addends[output]) * factors[output];
   }
 };
 
-// Returns the scaling for `outputs` outputs. Their addends begin at entry `firstAddend` of the
-// table.
+// Returns how to turn the sums of `outputs` outputs into results. `from` is the type of the input,
+// `to` that of the result. Entry `firstAddend` of the table of addends is for the first output.
 Scaling ReadScaling(const Packet& packet, const Tables& tables, Type from, Type to,
                     bool has8BitFilter, uint32_t outputs, uint32_t firstAddend) {
   Scaling scaling = {std::vector<double>(outputs), std::vector<double>(outputs, 1)};
@@ -180,11 +197,15 @@ Scaling ReadScaling(const Packet& packet, const Tables& tables, Type from, Type 
                         scaling.addends.begin());
     }
   }
+
+  // Sums of 16-bit data can be shifted to the right.
   if (IsSet(packet, CONV_CFG::conv_acc40b_en)) {
     if (!from.IsWide()) Refuse(packet, CONV_CFG::conv_acc40b_en, "the input hasn't 16 bits");
     scaling.sumFactor =
         std::ldexp(1, -1 - static_cast<int>(packet.Get(CONV_CFG::conv_acc40b_shift)));
   }
+
+  // No factor is needed if the input, the filter and the result all have half precision.
   const bool rescales = !(from.IsHalf() && to.IsHalf()) || has8BitFilter;
   if (IsSet(packet, CONV_CFG::rqu_use_scale) != rescales) {
     Refuse(packet, CONV_CFG::rqu_use_scale, "the types say something else");
@@ -195,10 +216,13 @@ Scaling ReadScaling(const Packet& packet, const Tables& tables, Type from, Type 
 
 // --- The sums ---
 
+// Returns which windows of the image the filter is multiplied with: their padding, stride, dilation
+// and size.
 zuna::Windows GetWindows(const Packet& packet, const FilterFields& fields) {
   const auto get = [&](auto field) { return GetNumber(packet, field); };
   if (fields.dde_stride_h == 0) Refuse(packet, CONV_CFG::dde_stride_h, "that is no stride");
   if (fields.dde_stride_w == 0) Refuse(packet, CONV_CFG::dde_stride_w, "that is no stride");
+
   zuna::Windows windows;
   // A fully connected layer has windows of a single pixel.
   if (fields.dde_func == ConvolutionFunction::kFullyConnected) return windows;
@@ -208,8 +232,10 @@ zuna::Windows GetWindows(const Packet& packet, const FilterFields& fields) {
   windows.x = {.before = get(CBLD_CFG::pad_left),
                .after = get(CBLD_CFG::pad_right),
                .taps = fields.dde_wt_w};
-  // The fields for the stride hold the dilation of a dilated convolution. In a transposed one their
-  // product is the number of slices, each of which is a convolution without a stride.
+
+  // In a dilated convolution, the fields for the stride hold the dilation. A transposed convolution
+  // consists of slices, which have no stride. There the product of these fields is the number of
+  // slices.
   if (fields.dde_dilated_en) {
     windows.y.dilation = fields.dde_stride_h;
     windows.x.dilation = fields.dde_stride_w;
@@ -225,8 +251,10 @@ zuna::Windows GetWindows(const Packet& packet, const FilterFields& fields) {
   return windows;
 }
 
-// Returns the result of a transposed convolution from those of its slices. Pixel (r, c) of slice s
-// becomes pixel (r * rows + s / columns, c * columns + s % columns) of the result.
+// Returns the result of a transposed convolution. It consists of blocks of `rows` * `columns`
+// pixels, and the accelerator computes a convolution for each pixel of a block. The result of this
+// convolution is a slice, which has the same pixel of all blocks: slices[i * columns + j] has the
+// one in row i and column j.
 Tensor Interleave(const std::vector<Tensor>& slices, uint32_t rows, uint32_t columns) {
   const Extents& from = slices.front().extents;
   Tensor result(slices.front().type,
@@ -235,6 +263,8 @@ Tensor Interleave(const std::vector<Tensor>& slices, uint32_t rows, uint32_t col
   for (uint32_t n = 0; n < from.batches; ++n) {
     for (uint32_t r = 0; r < result.extents.rows; ++r) {
       for (uint32_t c = 0; c < result.extents.columns; ++c, pixel += from.channels) {
+        // The pixel's place in its block tells the slice, and the block tells the pixel of the
+        // slice.
         const Tensor& slice = slices[r % rows * columns + c % columns];
         const uint64_t source = (uint64_t{n} * from.rows + r / rows) * from.columns + c / columns;
         std::copy_n(slice.GetPixel(source), from.channels, pixel);
@@ -244,8 +274,9 @@ Tensor Interleave(const std::vector<Tensor>& slices, uint32_t rows, uint32_t col
   return result;
 }
 
-// `Element` holds the numbers that are multiplied, `Sum` the sums of their products. `from` is the
-// type of the input, `to` that of the result.
+// Computes the convolution. `Element` is the type of the numbers that are multiplied, and `Sum`
+// that of the sums of their products. `from` is the accelerator's type of the input, and `to` that
+// of the result.
 template <class Element, class Sum>
 Tensor Convolve(const Packet& packet, const Tables& tables, const Tensor& input, Type from,
                 Type to) {
@@ -256,8 +287,8 @@ Tensor Convolve(const Packet& packet, const Tables& tables, const Tensor& input,
   const uint32_t outputs = fields.dde_wt_k, slices = fields.CountSlices();
   const std::vector<float> zeroPoints = ReadZeroPoints(packet, tables, filter, outputs);
   const float inputZero = from.DecodeZeroPoint(packet.Get(CONV_CFG::conv_quant_mulwt_const));
-  // If the input has a zero point, the addends make up for it. They then depend on the weights, so
-  // that each slice has its own, padded to a multiple of 16.
+  // If the input has a zero point, the addends correct the sums for it. They then depend on the
+  // weights, so each slice of a transposed convolution has its own, padded to a multiple of 16.
   const bool hasAddendsPerSlice =
       fields.dde_deconv_en && from.dataClass == zuna1::DataClass::kAsymmetric8;
 
@@ -302,13 +333,17 @@ Tensor Convolve(const Packet& packet, const Tables& tables, const Tensor& input,
 
 }  // namespace
 
+// The field wt_c holds the number of input channels, except for depthwise convolutions that have
+// several outputs for each channel.
 uint32_t CountInputChannels(const Packet& packet) {
   const uint32_t channels = GetNumber(packet, CBLD_WT::wt_c);
   if (static_cast<ConvolutionFunction>(packet.Get(CONV_CFG::dde_func)) !=
       ConvolutionFunction::kDepthMultiplied) {
     return channels;
   }
-  // For this function, wt_c counts the outputs, not the channels that the convolution reads.
+
+  // If each channel has several outputs, wt_c counts the outputs. The field dde_dw1ton_size says
+  // how many each channel has: 0 to 3 stand for 2, 4, 8 and 16.
   const uint32_t outputsOfChannel = 2u << packet.Get(CONV_CFG::dde_dw1ton_size);
   if (channels % outputsOfChannel != 0) {
     Refuse(packet, CBLD_WT::wt_c, fmt::format("each channel has {} outputs", outputsOfChannel));
@@ -323,6 +358,8 @@ Type GetInputType(const Packet& packet) {
   return GetType(packet, CONV_CFG::dde_it_mode, CONV_CFG::conv_gcu_tc_en);
 }
 
+// Checks that the packet's fields agree with each other and with the input, and then convolves in
+// the types that suit the input.
 Tensor Convolve(const Packet& packet, const Tables& tables, const Tensor& input) {
   const Type from = GetInputType(packet);
   const Type to = GetType(packet, CONV_CFG::rqu_data_out_type, CONV_CFG::rqu_out_tc_en);

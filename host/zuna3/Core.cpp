@@ -1,3 +1,6 @@
+// Executes the packets for each engine: finds the tensors that they name, and calls the function of
+// Stages.h that computes.
+
 #include "host/zuna3/Core.h"
 
 #include <utility>
@@ -5,25 +8,31 @@
 namespace quiren::host::zuna3 {
 namespace {
 
-// The sender of signals that are hardware semaphores, which have a number.
+// In the keys of soc::Signals, this number stands for a hardware semaphore in place of a sending
+// core. The second part of the key is the number of the semaphore.
 constexpr uint32_t kHardwareSemaphore = ~0u;
 
-// Returns `packet` with the commands of `other` added, for engines that work together.
+// Returns a packet with the commands of both packets. Some engines need settings that were sent to
+// another engine.
 Packet Join(const Packet& packet, const Packet& other) {
   Packet joined = packet;
   joined.commands.insert(joined.commands.end(), other.commands.begin(), other.commands.end());
   return joined;
 }
 
-// Returns the layout in memory of a tensor that SBLD_ACT1 or SBLD_ACT2 loads. The other parameters
-// are their fields. `skippedFours` counts groups of four elements.
+// Returns where the elements of a tensor lie that SBLD_ACT1 or SBLD_ACT2 loads. The fields of these
+// two commands have the same names but different types, so the caller passes the fields.
+// `skippedFours` and `skipped` say how many elements to skip at the beginning: four times the first
+// number plus the second one.
 template <class Field>
 zuna::TensorMemory GetLoadLayout(const Packet& packet, Field skippedFours, Field skipped,
                                  Field pitchH, Field pitchW, Field pitchC, Type type,
                                  const Extents& extents) {
-  return {4 * packet.Get(skippedFours) + packet.Get(skipped),
-          packet.Get(pitchH) * kUnitBytes / static_cast<int64_t>(type.GetSize()),
-          packet.Get(pitchW), packet.Get(pitchC), extents};
+  return {.offset = 4 * packet.Get(skippedFours) + packet.Get(skipped),
+          .batchPitch = packet.Get(pitchH) * kUnitBytes / static_cast<int64_t>(type.GetSize()),
+          .rowPitch = packet.Get(pitchW),
+          .columnPitch = packet.Get(pitchC),
+          .extents = extents};
 }
 
 // Returns the extents of a tensor that is broadcast to `extents`.
@@ -48,7 +57,7 @@ Tensor TakePart(const Packet& packet, const Tensor& tensor, uint32_t firstRow, u
 
   Tensor part(tensor.type, to);
   float* row = part.values.data();
-  const size_t size = size_t{to.columns} * to.channels;
+  const size_t size = size_t{to.columns} * to.channels;  // elements in a row of the part
   for (uint32_t n = 0; n < to.batches; ++n) {
     for (uint32_t r = 0; r < to.rows; ++r, row += size) {
       const uint64_t source = (uint64_t{n} * from.rows + firstRow + r) * from.columns + firstColumn;
@@ -76,42 +85,43 @@ std::shared_ptr<const Tensor> Share(Tensor tensor) {
 
 }  // namespace
 
+// Calls the function that executes packets for this engine.
 bool Core::Execute(const Packet& packet) {
   CheckIsUnderstood(packet);
-  if (packet.position == 0) batch_ = {};
+  if (packet.position == 0) batch_ = {};  // a new batch begins
   if (packet.engine != Engine::CFG && packet.engine != Engine::CTRL &&
       batch_.flow.commands.empty()) {
     throw CommandError("CFG_FLOW is missing");
   }
   switch (packet.engine) {
-    case Engine::CFG:
+    case Engine::CFG:  // settings for the whole batch
       StartBatch(packet);
       break;
-    case Engine::CFLD:
+    case Engine::CFLD:  // loads tables of constants
       tables_.Load(packet);
       break;
-    case Engine::CBLD:
-      batch_.loader = packet;
+    case Engine::CBLD:         // loads what a convolution reads
+      batch_.loader = packet;  // executed together with the convolution
       break;
-    case Engine::SBLD:
+    case Engine::SBLD:  // loads tensors into the share buffer
       LoadTensors(packet);
       break;
-    case Engine::CONV:
+    case Engine::CONV:  // convolves
       Convolve(packet);
       break;
-    case Engine::EWE:
+    case Engine::EWE:  // element-wise operations and activations
       ApplyFunctions(packet);
       break;
-    case Engine::POOL:
+    case Engine::POOL:  // pools and resizes
       Pool(packet);
       break;
-    case Engine::TNPS:
+    case Engine::TNPS:  // exchanges columns and channels
       Transpose(packet);
       break;
-    case Engine::HSFL:
+    case Engine::HSFL:  // keeps tensors on the chip
       Keep(packet);
       break;
-    case Engine::STE:
+    case Engine::STE:  // stores tensors in memory
       Store(packet);
       break;
     default:
@@ -120,6 +130,7 @@ bool Core::Execute(const Packet& packet) {
   return true;
 }
 
+// Remembers the settings for all engines, with which each batch begins.
 void Core::StartBatch(const Packet& packet) {
   if (!batch_.flow.commands.empty()) throw CommandError("there is a second packet for CFG");
   if (!packet.Find(CommandId::CFG_FLOW)) throw CommandError("CFG_FLOW is missing");
@@ -129,6 +140,7 @@ void Core::StartBatch(const Packet& packet) {
   batch_.flow = packet;
 }
 
+// Returns the tensor that was last written to the banks which two fields of the packet name.
 template <class Field>
 const Core::BufferedTensor& Core::FindInBuffer(const Packet& packet, Field first,
                                                Field last) const {
@@ -152,22 +164,26 @@ void Core::WriteBuffer(const Packet& packet, Field first, Field last, BufferedTe
   batch_.buffer.insert_or_assign({packet.Get(first), packet.Get(last)}, std::move(buffered));
 }
 
-// --- SBLD, which loads tensors into the shared buffer ---
+// --- SBLD, which loads tensors into the share buffer ---
 
+// Puts the tensors that an operation reads into the share buffer. SBLD_ACT1 loads the first one
+// from memory. The second one comes from memory if there is SBLD_ACT2, and with SBLD_MH it is a
+// tensor that HSFL_M has kept on the chip.
 void Core::LoadTensors(const Packet& packet) {
-  // SBLD_ACT1 loads the first tensor of an operation. The second one comes from memory with
-  // SBLD_ACT2, or is a tensor that HSFL_M has kept, with SBLD_MH.
   if (packet.Find(CommandId::SBLD_BL)) batch_.resize = packet;
   if (packet.Find(CommandId::SBLD_ACT1)) {
     WriteBuffer(packet, SBLD_CFG::act1_wsbuf_startaddr, SBLD_CFG::act1_wsbuf_endaddr,
                 {Share(LoadFirst(packet))});
   }
+
+  // How large a second tensor is turns out only when the operation is executed. Until then, the
+  // buffer has a function that loads it.
   if (packet.Find(CommandId::SBLD_ACT2)) {
     const auto load = [this, packet](const Tensor& first, Broadcast broadcast) {
       return LoadSecond(packet, first, broadcast);
     };
     WriteBuffer(packet, SBLD_CFG::act2_wsbuf_startaddr, SBLD_CFG::act2_wsbuf_endaddr,
-                {nullptr, load});
+                {/*tensor=*/nullptr, load});
   }
   if (packet.Find(CommandId::SBLD_MH)) {
     const auto found = batch_.kept.find(packet.Get(SBLD_MH::start_addr1));
@@ -178,15 +194,17 @@ void Core::LoadTensors(const Packet& packet) {
       return TakePart(packet, *kept.tensor, kept.firstRow, kept.firstColumn, first);
     };
     WriteBuffer(packet, SBLD_CFG::act2_wsbuf_startaddr, SBLD_CFG::act2_wsbuf_endaddr,
-                {nullptr, load});
+                {/*tensor=*/nullptr, load});
   }
 }
 
+// Reads a tensor from memory. If stores are still delayed, makes sure that none of them changes
+// what was read: a device could have read the old or the new data.
 template <class Field>
 Tensor Core::Load(const zuna::TensorMemory& layout, const FieldAddress<Field>& address, Type type) {
   Tensor tensor = layout.Read(address, type);
   if (!batch_.pending.empty()) {
-    // Runs after the stores that are pending now.
+    // FinishStores calls this after the stores that are pending now.
     batch_.pending.push_back([=] {
       const Tensor stored = layout.Read(address, type);
       const size_t size = tensor.values.size() * sizeof(float);
@@ -198,6 +216,9 @@ Tensor Core::Load(const zuna::TensorMemory& layout, const FieldAddress<Field>& a
   return tensor;
 }
 
+// Loads the first tensor of an operation. The batch's settings tell its type and extents. If the
+// packet has the command SBLD_BL, the tensor is resized later: then the settings hold the extents
+// of the resized tensor, and SBLD_BL those of the tensor in memory.
 Tensor Core::LoadFirst(const Packet& packet) {
   const Type type = GetType(batch_.flow, CFG_FLOW::data_type, CFG_FLOW::data_tc_en);
   const bool resizes = packet.Find(CommandId::SBLD_BL) != nullptr;
@@ -212,12 +233,15 @@ Tensor Core::LoadFirst(const Packet& packet) {
   return Load(layout, FieldAddress(memory_, SBLD_ACT1::addr, packet.Get(SBLD_ACT1::addr)), type);
 }
 
+// Loads the second tensor of an element-wise operation. It has the type of the first one, and the
+// same extents unless it is broadcast.
 Tensor Core::LoadSecond(const Packet& packet, const Tensor& first, Broadcast broadcast) {
   const bool hasOneChannel =
       static_cast<Broadcast>(packet.Get(SBLD_ACT2::broadcast_mode)) == Broadcast::kChannel;
   if (hasOneChannel != (broadcast == Broadcast::kChannel)) {
     Refuse(packet, SBLD_ACT2::broadcast_mode, "the operation says something else");
   }
+
   const zuna::TensorMemory layout =
       GetLoadLayout(packet, SBLD_ACT2::invalid_x_size_1c4c, SBLD_ACT2::front_invalid_c_size,
                     SBLD_ACT2::pitch_h, SBLD_ACT2::pitch_w, SBLD_ACT2::pitch_c, first.type,
@@ -228,6 +252,8 @@ Tensor Core::LoadSecond(const Packet& packet, const Tensor& first, Broadcast bro
 
 // --- CBLD, which loads the input of a convolution, and CONV, which computes it ---
 
+// Loads the input of a convolution from memory. If some of its channels come from the share buffer,
+// loads only the others.
 Tensor Core::LoadConvolutionInput(const Packet& packet, const Tensor* buffered) {
   const Type type = GetInputType(packet);
   Extents extents = {packet.Get(CBLD_CFG::conv3d_en) ? GetNumber(packet, CBLD_CFG::conv3d_di)
@@ -235,6 +261,7 @@ Tensor Core::LoadConvolutionInput(const Packet& packet, const Tensor* buffered) 
                      GetNumber(packet, CFG_FLOW::act_h), GetNumber(packet, CFG_FLOW::act_w),
                      CountInputChannels(packet)};
   if (buffered) {
+    // The channels in the buffer and those in memory are `allChannels` together.
     const uint32_t allChannels = extents.channels;
     extents = buffered->extents;
     if (extents.channels >= allChannels) {
@@ -243,27 +270,33 @@ Tensor Core::LoadConvolutionInput(const Packet& packet, const Tensor* buffered) 
     extents.channels = allChannels - extents.channels;
   }
 
+  // For fully connected layers, the field pitch_h counts elements instead of units of 16 bytes.
   const int64_t size = type.GetSize(), pitchH = packet.Get(CBLD_ACT::pitch_h);
   const zuna::TensorMemory layout = {
-      0, packet.Get(CBLD_CFG::fc_en) ? pitchH : pitchH * kUnitBytes / size,
-      packet.Get(CBLD_ACT::pitch_w), packet.Get(CBLD_CFG::pitch_c), extents};
+      .offset = 0,
+      .batchPitch = packet.Get(CBLD_CFG::fc_en) ? pitchH : pitchH * kUnitBytes / size,
+      .rowPitch = packet.Get(CBLD_ACT::pitch_w),
+      .columnPitch = packet.Get(CBLD_CFG::pitch_c),
+      .extents = extents};
   return Load(layout,
               FieldAddress(memory_, CBLD_ACT::baddr, packet.Get(CBLD_ACT::baddr),
                            packet.Get(CBLD_ACT::baddr_3_0)),
               type);
 }
 
+// Returns what a convolution reads: a tensor from memory, one from the share buffer, or with
+// fuse_concat_en a concatenation of both.
 std::shared_ptr<const Tensor> Core::GetConvolutionInput(const Packet& packet) {
   const bool readsBuffer = packet.Get(CBLD_CFG::af_src) != 0;
-  if (!readsBuffer && !packet.Get(CBLD_CFG::fuse_concat_en)) {
+  const bool concatenates = packet.Get(CBLD_CFG::fuse_concat_en) != 0;
+  if (!readsBuffer && !concatenates) {
     return Share(LoadConvolutionInput(packet, /*buffered=*/nullptr));
   }
   const BufferedTensor& buffered =
       ReadBuffer(packet, CBLD_CFG::rsbuf_startaddr, CBLD_CFG::rsbuf_endaddr);
-  if (!packet.Get(CBLD_CFG::fuse_concat_en)) return buffered.tensor;
+  if (!concatenates) return buffered.tensor;
 
-  // The input is a concatenation of channels from the shared buffer and channels from memory. If
-  // af_src is set, the channels from the shared buffer come last.
+  // If af_src is set, the channels from the share buffer come last, otherwise first.
   if (!buffered.tensor->type.StoresLike(GetInputType(packet))) {
     Refuse(packet, CONV_CFG::dde_it_mode, "the input has another type");
   }
@@ -272,20 +305,24 @@ std::shared_ptr<const Tensor> Core::GetConvolutionInput(const Packet& packet) {
                            : ConcatenateChannels(*buffered.tensor, loaded));
 }
 
+// Executes a convolution. CONV computes it, but the engine CBLD has got a packet before, which
+// tells where the input and the filter are.
 void Core::Convolve(const Packet& packet) {
   if (batch_.loader.commands.empty()) throw CommandError("CBLD_CFG is missing");
   const Packet joined = Join(Join(packet, std::exchange(batch_.loader, {})), batch_.flow);
 
-  // While CONV uses one part of the filter, CBLD already loads the next one.
+  // While CONV uses one part of the filter, CBLD can already load the next one. Check that this
+  // doesn't overwrite the first one, although the simulator itself has no such parts.
   const bool loadsAhead = joined.Get(CBLD_CFG::cbld_dde_w_tr_dist) && joined.Get(CFG_FLOW::tile_c);
   if (loadsAhead && joined.Get(CBLD_WT::wt0_start) == joined.Get(CBLD_WT::wt1_start)) {
     Refuse(joined, CBLD_WT::wt1_start,
            "the next part of the filter comes where this one is in use");
   }
 
+  // The result goes to the share buffer, or directly to the engine EWE.
   const auto input = GetConvolutionInput(joined);
-  BufferedTensor result = {
-      Share(zuna3::Convolve(joined, tables_, *input)), {}, GetInterleaving(packet)};
+  BufferedTensor result = {Share(zuna3::Convolve(joined, tables_, *input)), /*load=*/{},
+                           GetInterleaving(packet)};
   if (packet.Get(CONV_CFG::rqu_direct2ewe)) {
     batch_.link = std::move(result);
   } else {
@@ -294,8 +331,10 @@ void Core::Convolve(const Packet& packet) {
   }
 }
 
-// --- The engines that read the shared buffer ---
+// --- The engines that read the share buffer ---
 
+// Executes a packet for EWE: an element-wise operation, an activation function, or both in either
+// order. The first tensor comes from the share buffer, or directly from the convolution before.
 void Core::ApplyFunctions(const Packet& packet) {
   const bool isLinked = packet.Get(EWE_CFG::rqu_acti_link) != 0;
   BufferedTensor buffered =
@@ -308,10 +347,13 @@ void Core::ApplyFunctions(const Packet& packet) {
   const Type result = GetType(packet, EWE_CFG::data_out_type, EWE_CFG::out_tc_en);
   const bool hasBoth = HasOperation(packet) && HasActivation(packet);
   const bool activatesFirst = packet.Get(EWE_CFG::func_order) != 0;
+
+  // Apply what comes first, and then what comes second. Either can be missing.
   for (const bool activates : {activatesFirst, !activatesFirst}) {
     if (!(activates ? HasActivation(packet) : HasOperation(packet))) continue;
 
-    // If there are both, a field says which of them converts its result to the final type.
+    // If there is an operation and an activation, a field says which of them converts its result to
+    // the final type.
     const bool changesType = !hasBoth || activates == (packet.Get(EWE_CFG::type_conv_in_acti) != 0);
     const Type type = changesType ? result : buffered.tensor->type;
     if (activates) {
@@ -319,14 +361,13 @@ void Core::ApplyFunctions(const Packet& packet) {
       continue;
     }
 
+    // Load the second tensor if SBLD couldn't do so yet.
     std::shared_ptr<const Tensor> second;
     if (HasSecondTensor(packet)) {
+      const auto broadcast = static_cast<Broadcast>(packet.Get(EWE_CFG::broadcast_mode));
       const BufferedTensor& other =
           FindInBuffer(packet, EWE_CFG::act2_rsbuf_startaddr, EWE_CFG::act2_rsbuf_endaddr);
-      second = other.load
-                   ? Share(other.load(*buffered.tensor,
-                                      static_cast<Broadcast>(packet.Get(EWE_CFG::broadcast_mode))))
-                   : other.tensor;
+      second = other.load ? Share(other.load(*buffered.tensor, broadcast)) : other.tensor;
     }
     buffered.tensor = Share(Combine(packet, tables_, *buffered.tensor, second.get(), type));
   }
@@ -350,6 +391,7 @@ void Core::Transpose(const Packet& packet) {
               {Share(zuna3::Transpose(*buffered.tensor))});
 }
 
+// Executes a packet for HSFL, which keeps tensors on the chip that are needed again.
 void Core::Keep(const Packet& packet) {
   const BufferedTensor& buffered =
       ReadBuffer(packet, HSFL_CFG::rsbuf_startaddr, HSFL_CFG::rsbuf_endaddr);
@@ -371,6 +413,8 @@ void Core::Keep(const Packet& packet) {
                                                   GetNumber(packet, HSFL_M::first_tile_start_w)};
 }
 
+// Leaves it to FinishStores to store a tensor in memory, and to send the signals that say so. On a
+// device, too, later packets may read the memory before the tensor is stored.
 void Core::Store(const Packet& packet) {
   const BufferedTensor& buffered =
       ReadBuffer(packet, STE_CFG::rsbuf_startaddr, STE_CFG::rsbuf_endaddr);
@@ -402,7 +446,9 @@ bool Core::Control(const Packet& packet) {
   return true;
 }
 
+// Takes the signals that the commands WAIT_VID name. Stores that came before must be done by then.
 bool Core::TakeSignals(const Packet& packet) {
+  // Count how many signals are needed from each semaphore.
   soc::Signals needed;
   for (const Command& command : packet.commands) {
     if (command.info->id != CommandId::WAIT_VID) continue;
@@ -414,6 +460,8 @@ bool Core::TakeSignals(const Packet& packet) {
     }
   }
   if (!needed.empty()) FinishStores();
+
+  // Take either all of them or none.
   for (const auto& [signal, count] : needed) {
     const auto available = signals_.find(signal);
     if (available == signals_.end() || available->second < count) return false;

@@ -7,37 +7,42 @@
 
 namespace quiren::host::zuna3 {
 
-// A core of ZUNA 3.0: what its engines have loaded, computed and kept. It executes a stream packet
-// by packet. Where the device works tile by tile, a packet here computes a whole tensor.
+// Simulates a core of ZUNA 3.0. The core has several engines, each for one kind of work, such as
+// loading or pooling. It executes a stream of packets, each of which has the commands for one
+// engine. The device works tile by tile, but here each packet computes a whole tensor.
 class Core {
  public:
   Core(const soc::Memory& memory, soc::Signals& signals)
       : memory_(memory), signals_(signals), tables_(memory_) {}
   Core(const Core&) = delete;
 
-  // Executes a packet. Returns false if it waits for signals that aren't there yet. Then it has
-  // only executed pending stores, and can be called again with this packet. Throws CommandError.
+  // Executes a packet. Returns false if the packet must wait for signals that haven't been sent
+  // yet. Then call this again later with the same packet. Throws an exception if the packet asks
+  // for something impossible, or for something that the simulator doesn't support.
   bool Execute(const Packet& packet);
 
-  // Executes the stores of the current batch that are still pending. To be called at the end of
-  // each batch.
+  // Writes the results that the current batch of packets has stored so far to memory. Must be
+  // called at the end of each batch.
   //
   // On a device, a load can read memory before an earlier store of the same batch has written it,
-  // unless the batch takes signals in between. So the simulator delays stores until then, and
-  // throws CommandError if a load has read what such a store changes.
+  // unless the batch takes signals in between. So the simulator delays all stores until the batch
+  // takes a signal or ends. It throws CommandError if a load has read memory that a delayed store
+  // then changes.
   void FinishStores();
 
  private:
-  // A tensor in the shared buffer, the memory on the chip through which engines hand tensors on.
+  // A tensor in the share buffer, the memory on the chip through which engines pass on their
+  // results.
   struct BufferedTensor {
     std::shared_ptr<const Tensor> tensor;
-    // Loads the second tensor of an element-wise operation, for which `tensor` is nullptr. Commands
-    // don't tell its type and extents. They are those of `first`, the first tensor of the
-    // operation, except where the second one is broadcast.
+    // Set instead of `tensor` for the second tensor of an element-wise operation. The commands that
+    // load it don't tell its extents, which depend on the operation's first tensor, `first`. So it
+    // is only loaded when the operation is executed.
     std::function<Tensor(const Tensor& first, Broadcast broadcast)> load = {};
     Interleaving interleaving = {};
   };
-  // A tensor that the engine HSFL keeps on the chip. It is read from this row and column on.
+  // A tensor that the engine HSFL keeps on the chip for a later operation. This operation reads the
+  // part that begins at `firstRow` and `firstColumn`.
   struct KeptTensor {
     std::shared_ptr<const Tensor> tensor;
     uint32_t firstRow, firstColumn;
@@ -55,25 +60,26 @@ class Core {
   bool Control(const Packet& packet);         // CTRL
 
   // Takes all signals that the packet waits for. Returns false, and takes none, if one is missing.
+  // If the packet waits for any, finishes the pending stores first.
   bool TakeSignals(const Packet& packet);
 
   // Reads a tensor from memory. If there are pending stores, FinishStores checks that none of them
   // changes what was read.
   template <class Field>
   Tensor Load(const zuna::TensorMemory& layout, const FieldAddress<Field>& address, Type type);
-  // Load the two tensors that a packet for SBLD can name. `first` is the first tensor of the
-  // operation that reads the second one.
+  // Load the first and the second tensor of an operation from memory, as a packet for SBLD says.
+  // `first` is the operation's first tensor.
   Tensor LoadFirst(const Packet& packet);
   Tensor LoadSecond(const Packet& packet, const Tensor& first, Broadcast broadcast);
   // Loads the channels of a convolution's input that come from memory. `buffered` holds those that
-  // come from the shared buffer, or is nullptr.
+  // come from the share buffer, or is nullptr.
   Tensor LoadConvolutionInput(const Packet& packet, const Tensor* buffered);
-  // Returns the input of a convolution, from memory, from the shared buffer, or from both.
+  // Returns the input of a convolution, from memory, from the share buffer, or from both.
   std::shared_ptr<const Tensor> GetConvolutionInput(const Packet& packet);
 
-  // Access to the shared buffer. Two fields of a packet, `first` and `last`, name the banks that a
-  // tensor is in. ReadBuffer refuses a BufferedTensor with `load`, whose extents aren't known;
-  // FindInBuffer returns it.
+  // Read or write a tensor in the share buffer. It is identified by the first and the last bank
+  // that it takes, whose numbers are in the packet's fields `first` and `last`. FindInBuffer also
+  // returns tensors that haven't been loaded yet, while ReadBuffer refuses them.
   template <class Field>
   const BufferedTensor& FindInBuffer(const Packet& packet, Field first, Field last) const;
   template <class Field>
@@ -94,7 +100,8 @@ class Core {
     std::map<std::pair<int64_t, int64_t>, BufferedTensor> buffer;  // by first and last bank
     BufferedTensor link;                 // a result that CONV hands to EWE directly
     std::map<int64_t, KeptTensor> kept;  // by address on the chip
-    // Stores, and behind them checks that later loads haven't read what these stores change.
+    // The delayed stores, and behind them a check for each load that came later: whether a store
+    // has changed what it read. FinishStores calls them in this order.
     std::vector<std::function<void()>> pending;
   };
   Batch batch_;

@@ -1,3 +1,6 @@
+// The element-wise operation and the activation of ZUNA 3.0. Both read their parameters from a
+// packet, and let zuna/Functions.h compute.
+
 #include <cmath>
 
 #include "host/zuna/Functions.h"
@@ -6,16 +9,17 @@
 namespace quiren::host::zuna3 {
 namespace {
 
-// Returns the factor that the accelerator applies to an integer: it multiplies by `multiplier`, and
-// shifts the product to the right by `shift`.
+// Returns the factor by which the accelerator scales an integer. It multiplies by `multiplier`, and
+// shifts the product to the right by `shift` bits.
 double GetFactor(int64_t multiplier, int64_t shift) {
   return std::ldexp(static_cast<double>(multiplier), -static_cast<int>(shift));
 }
 
-// Returns the shift that the accelerator always adds to the one in a field.
+// Returns by how many bits the accelerator always shifts when it scales integers, except for
+// products. Commands only hold how many more there are. `result` is the type of the result.
 int GetFixedShift(Type result) { return result.IsWide() ? 19 : 11; }
 
-// Returns whether the packet has an activation, and computes it before the element-wise operation.
+// Returns whether the packet has an activation, and applies it before the element-wise operation.
 bool ActivatesFirst(const Packet& packet) {
   return HasActivation(packet) && packet.Get(EWE_CFG::func_order);
 }
@@ -45,14 +49,16 @@ void CheckResultType(const Packet& packet, Type from, Type to) {
   }
 }
 
-// Returns the second operand that comes from a table: a pixel with a value for each channel of
-// `input`. The table can hold a single value for all of them.
+// Returns a second operand that is a table. It becomes a tensor of one pixel, with a value for each
+// channel of `input`. The table can also hold a single value for all channels.
 Tensor ReadOperandTable(const Packet& packet, const Tables& tables, const Tensor& input) {
-  tables.CheckPlace(packet, EWE_CFG::bn_const_sram_startptr_0, CFLD_BN::sram_startptr_0);
-  tables.CheckPlace(packet, EWE_CFG::bn_const_sram_startptr_1, CFLD_BN::sram_startptr_1);
+  // The engine must look for the table where it was loaded to.
+  tables.CheckPlaceOnChip(packet, EWE_CFG::bn_const_sram_startptr_0, CFLD_BN::sram_startptr_0);
+  tables.CheckPlaceOnChip(packet, EWE_CFG::bn_const_sram_startptr_1, CFLD_BN::sram_startptr_1);
+
   Tensor table(input.type, {1, 1, 1, input.extents.channels});
-  const bool hasOne = packet.Get(EWE_CFG::bn_1ch_en) != 0;
-  const size_t count = hasOne ? 1 : table.values.size();
+  const bool hasOneValue = packet.Get(EWE_CFG::bn_1ch_en) != 0;
+  const size_t count = hasOneValue ? 1 : table.values.size();
   const auto decode = [&](const auto& codes) {
     std::ranges::transform(codes, table.values.begin(),
                            [&](uint32_t code) { return input.type.Decode(code); });
@@ -62,11 +68,12 @@ Tensor ReadOperandTable(const Packet& packet, const Tables& tables, const Tensor
   } else {
     decode(tables.Read<uint16_t>(CFLD_BN::mul_addr, count));
   }
-  if (hasOne) std::ranges::fill(table.values, table.values.front());
+  if (hasOneValue) std::ranges::fill(table.values, table.values.front());
   return table;
 }
 
-// Broadcasts `tensor` to `extents`: repeats it along each axis on which it has an extent of 1.
+// Returns a tensor with the given extents, in which `tensor` is repeated along each dimension where
+// it has only one element. All its other extents must be right already.
 Tensor BroadcastTo(const Packet& packet, const Tensor& tensor, const Extents& extents) {
   const Extents& from = tensor.extents;
   const auto fits = [](uint32_t extent, uint32_t result) {
@@ -78,11 +85,13 @@ Tensor BroadcastTo(const Packet& packet, const Tensor& tensor, const Extents& ex
            fmt::format("the second tensor has {} x {} x {} x {}", from.batches, from.rows,
                        from.columns, from.channels));
   }
+
   Tensor result(tensor.type, extents);
   float* pixel = result.values.data();
   for (uint32_t n = 0; n < extents.batches; ++n) {
     for (uint32_t r = 0; r < extents.rows; ++r) {
       for (uint32_t c = 0; c < extents.columns; ++c, pixel += extents.channels) {
+        // Where `tensor` has an extent of 1, the remainder is always 0, which repeats the element.
         const uint64_t row = uint64_t{n % from.batches} * from.rows + r % from.rows;
         const float* source = tensor.GetPixel(row * from.columns + c % from.columns);
         if (from.channels == extents.channels) {
@@ -114,6 +123,8 @@ bool HasSecondTensor(const Packet& packet) {
          static_cast<Broadcast>(packet.Get(EWE_CFG::broadcast_mode)) != Broadcast::kTable;
 }
 
+// Reads the parameters of the element-wise operation, finds its second operand, and lets
+// zuna::Combine compute.
 Tensor Combine(const Packet& packet, const Tables& tables, const Tensor& input,
                const Tensor* second, Type result) {
   const Type type = input.type;
@@ -122,6 +133,9 @@ Tensor Combine(const Packet& packet, const Tables& tables, const Tensor& input,
   if (function != ElementWiseFunction::kNone && function < ElementWiseFunction::kAbs) {
     Refuse(packet, EWE_CFG::ewe_func, "there is no such function");
   }
+
+  // Integers can be scaled. The scales are factors, which the packet holds as multipliers and
+  // shifts.
   zuna::OperationParameters operation = {static_cast<zuna1::Function>(function)};
   operation.firstZero = GetFirstZeroPoint(packet, type);
   operation.secondZero = GetSecondZeroPoint(packet, type);
@@ -129,7 +143,8 @@ Tensor Combine(const Packet& packet, const Tables& tables, const Tensor& input,
   if (!type.IsHalf() && packet.Get(EWE_CFG::ewe_requant_en)) {
     const int64_t multiplier = packet.Get(EWE_REQUANT::act1_mul_const);
     const int64_t shift = packet.Get(EWE_REQUANT::act1_shift_const);
-    // The shift of the first operand applies to the second operand and to products, too.
+    // The shift of the first operand also applies to the second operand and to products. Products
+    // are always shifted by kProductShift in addition, and not by GetFixedShift.
     constexpr int kProductShift = 31;
     operation.firstScale = GetFactor(multiplier, shift + GetFixedShift(result));
     operation.secondScale =
@@ -138,7 +153,8 @@ Tensor Combine(const Packet& packet, const Tables& tables, const Tensor& input,
     operation.productScale = GetFactor(multiplier, shift + kProductShift);
   }
 
-  // The second operand, unless it is `second` as it stands.
+  // The second operand, unless that is `second` itself: `second` broadcast to the extents of
+  // `input`, or a table with a value for each channel.
   std::optional<Tensor> other;
   if (HasSecondTensor(packet)) {
     if (!second->type.StoresLike(type)) {
@@ -150,6 +166,7 @@ Tensor Combine(const Packet& packet, const Tables& tables, const Tensor& input,
   } else if (operation.isExchanged) {
     Refuse(packet, EWE_CFG::large_scale_for_2nd_tensor, "there is one tensor");
   }
+
   const std::optional<Tensor> combined = zuna::Combine(operation, input, other ? &*other : second,
                                                        result, GetResultZeroPoint(packet, result));
   if (!combined) Refuse(packet, EWE_CFG::ewe_func, "there is no such function");
@@ -162,15 +179,19 @@ namespace {
 std::vector<double> ReadSlopes(const Packet& packet, const Tables& tables, Type type, Type result,
                                uint32_t channels) {
   const auto halfToDouble = [](int64_t bits) { return double{Float16::ToFloat(bits)}; };
-  const int64_t multiplier = packet.Get(EWE_ACT_PRELU::neg_mul_const);
+
+  // The packet itself can hold one factor for all channels.
   if (!packet.Get(EWE_CFG::prelu_const_channelwise_en)) {
-    return std::vector<double>(
-        channels, type.IsHalf() ? halfToDouble(multiplier)
-                                : GetFactor(multiplier, packet.Get(EWE_ACT_PRELU::neg_shift_const) +
-                                                            GetFixedShift(result)));
+    const int64_t multiplier = packet.Get(EWE_ACT_PRELU::neg_mul_const);
+    const int64_t shift = packet.Get(EWE_ACT_PRELU::neg_shift_const) + GetFixedShift(result);
+    const double slope = type.IsHalf() ? halfToDouble(multiplier) : GetFactor(multiplier, shift);
+    return std::vector<double>(channels, slope);
   }
-  tables.CheckPlace(packet, EWE_ACT_PRELU::sram_startptr_0, CFLD_PRELU::sram_startptr_0);
-  tables.CheckPlace(packet, EWE_ACT_PRELU::sram_startptr_1, CFLD_PRELU::sram_startptr_1);
+
+  // Otherwise there is a table of factors. Those of integers consist of a multiplier and a shift,
+  // which are in two tables.
+  tables.CheckPlaceOnChip(packet, EWE_ACT_PRELU::sram_startptr_0, CFLD_PRELU::sram_startptr_0);
+  tables.CheckPlaceOnChip(packet, EWE_ACT_PRELU::sram_startptr_1, CFLD_PRELU::sram_startptr_1);
   std::vector<double> slopes(channels);
   if (type.IsHalf()) {
     std::ranges::transform(tables.Read<uint16_t>(CFLD_PRELU::mul_addr, channels), slopes.begin(),
@@ -185,7 +206,8 @@ std::vector<double> ReadSlopes(const Packet& packet, const Tables& tables, Type 
   return slopes;
 }
 
-// Returns whether the accelerator computes the activation by a lookup table for numbers of `type`.
+// Returns whether the accelerator looks the activation up in a table for numbers of `type`. That is
+// the case for functions of integers that aren't made of straight lines, such as tanh.
 bool IsLookedUp(ActivationFunction function, Type type) {
   using enum ActivationFunction;
   if (type.IsHalf()) return false;
@@ -195,7 +217,7 @@ bool IsLookedUp(ActivationFunction function, Type type) {
 
 bool IsClamp(ActivationFunction function) {
   using enum ActivationFunction;
-  return function == kClamp || function == kClampToo || function == kReLU;
+  return function == kClampReLU1 || function == kClampReLU6 || function == kReLU;
 }
 
 }  // namespace
@@ -208,8 +230,8 @@ Tensor Activate(const Packet& packet, const Tables& tables, const Tensor& input,
     Refuse(packet, EWE_CFG::func_order, "there is no other operation");
   }
   if (IsLookedUp(function, type)) {
-    tables.CheckPlace(packet, EWE_CFG::lut_sel_0, CFLD_ACT_LUT::lut_sel_0);
-    tables.CheckPlace(packet, EWE_CFG::lut_sel_1, CFLD_ACT_LUT::lut_sel_1);
+    tables.CheckPlaceOnChip(packet, EWE_CFG::lut_sel_0, CFLD_ACT_LUT::lut_sel_0);
+    tables.CheckPlaceOnChip(packet, EWE_CFG::lut_sel_1, CFLD_ACT_LUT::lut_sel_1);
     return zuna::LookUp(tables.Read<uint32_t>(CFLD_ACT_LUT::lut_addr, zuna::kLookupEntries), input,
                         result);
   }
@@ -218,6 +240,8 @@ Tensor Activate(const Packet& packet, const Tables& tables, const Tensor& input,
   activation.zeroPoint = packet.Get(EWE_CFG::func_order)
                              ? type.DecodeZeroPoint(packet.Get(EWE_REQUANT::act1_add_const))
                              : GetResultZeroPoint(packet, type);
+
+  // Find the zero point of the result.
   float zeroPoint = result.DecodeZeroPoint(packet.Get(EWE_ACT_PRELU::acti_prelu_zp));
   if (ActivatesOperand(packet)) {
     // The result is an operand of the element-wise operation, and has the zero point of this
@@ -225,6 +249,7 @@ Tensor Activate(const Packet& packet, const Tables& tables, const Tensor& input,
     zeroPoint = packet.Get(EWE_CFG::large_scale_for_2nd_tensor) ? GetSecondZeroPoint(packet, result)
                                                                 : GetFirstZeroPoint(packet, result);
   }
+
   const auto getScale = [&] {
     return type.IsHalf()
                ? 1

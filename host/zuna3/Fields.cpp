@@ -1,8 +1,11 @@
+// Knows which commands and fields the simulator supports.
+
 #include "host/zuna3/Fields.h"
 
 namespace quiren::host::zuna3 {
 namespace {
 
+// Returns whether the simulator can execute the command.
 constexpr bool IsKnown(CommandId id) {
   using enum CommandId;
   constexpr CommandId kKnown[] = {
@@ -61,14 +64,14 @@ constexpr bool IsAlways0(std::string_view name) {
                                          "wt_invalid_c"};
   if (std::ranges::find(kNames, name) != std::end(kNames)) return true;
   if (name.starts_with("rvd") || name.starts_with("cbuf_") || name.ends_with("_sw")) return true;
-  // These fields say that another one holds the number of a register. Only the positions of a
-  // resize, sfx_ and sfy_, come from registers.
+  // Fields with this ending say whether another field holds the number of a register. Only
+  // positions of a resize, sfx_ and sfy_, come from registers, so the others are always 0.
   if (name.ends_with("_idf")) return !name.starts_with("sfx_") && !name.starts_with("sfy_");
   return name.find("power_index") != name.npos;
 }
 
-// For each of kFields, whether it is always 0. This isn't constexpr, because evaluating it takes
-// more steps than Clang allows.
+// Tells for each field of kFields whether it is always 0. This isn't constexpr, because the
+// evaluation takes more steps than Clang allows.
 const auto kAlways0 = [] {
   std::array<bool, std::size(kFields)> always0 = {};
   for (size_t i = 0; i < always0.size(); ++i) always0[i] = IsAlways0(kFields[i].name);
@@ -77,6 +80,8 @@ const auto kAlways0 = [] {
 
 }  // namespace
 
+// Refuses a packet that the simulator might execute wrongly, because something in it has no known
+// meaning.
 void CheckIsUnderstood(const Packet& packet) {
   for (const Command& command : packet.commands) {
     const CommandInfo& info = *command.info;
@@ -85,8 +90,11 @@ void CheckIsUnderstood(const Packet& packet) {
     if (packet.engine != Engine::CTRL && packet.Find(info.id) != &command) {
       throw CommandError(fmt::format("the packet has {} twice", info.name));
     }
+
+    // info.fields is a part of kFields, so the position there is the index for kAlways0.
     for (const FieldInfo& field : info.fields) {
-      if (!kAlways0[&field - kFields]) continue;
+      const size_t index = &field - kFields;
+      if (!kAlways0[index]) continue;
       const int64_t value = field.Read(command.words);
       if (value != 0) {
         throw CommandError(

@@ -1,4 +1,4 @@
-// Helpers to read the fields of a packet, that is, of the commands for one engine.
+// Functions that read fields of a packet. A packet has the commands for one engine of ZUNA 3.0.
 #pragma once
 
 #include "host/soc/Soc.h"
@@ -37,7 +37,7 @@ Type GetType(const Packet& packet, Format format, Sign isSigned) {
       dataClass = zuna1::DataClass::kAsymmetric8;
       break;
     case DataFormat::kHalf:
-    case DataFormat::kHalfToo:
+    case DataFormat::kHalfAlias:
       dataClass = zuna1::DataClass::kHalf;
       break;
     default:
@@ -46,11 +46,11 @@ Type GetType(const Packet& packet, Format format, Sign isSigned) {
   return {dataClass, packet.Get(isSigned) != 0};
 }
 
-// Most addresses and some pitches are in units of so many bytes.
+// Most addresses and some pitches in commands count units of 16 bytes.
 constexpr int64_t kUnitBytes = 16;
 
-// The address in a field. `value` is what the field holds. Where another field has the low bits of
-// the address, they are `lowBits`.
+// The address that a field holds. `value` is the number in the field, and `lowBits` are the lowest
+// bits of the address if another field holds them.
 template <class Field>
 class FieldAddress : public zuna::Address {
  public:
@@ -75,8 +75,8 @@ class FieldAddress : public zuna::Address {
   int64_t value_, lowBits_;
 };
 
-// Throws CommandError for commands that the simulator doesn't know, and for fields of unknown
-// meaning that aren't 0, as they are in all known streams.
+// Throws CommandError if the packet has a command that the simulator doesn't know, or if a field
+// isn't 0 that is 0 in all known streams. Only packets for CTRL may have a command twice.
 void CheckIsUnderstood(const Packet& packet);
 
 }  // namespace quiren::host::zuna3

@@ -1,3 +1,5 @@
+// Executes a stream of commands for a core of ZUNA 3.0, and measures how long its batches take.
+
 #include "host/zuna3/Job.h"
 
 #include <chrono>
@@ -9,26 +11,33 @@
 namespace quiren::host::zuna3 {
 namespace {
 
-constexpr char kName[] = "zuna3";
+constexpr char kName[] = "zuna3";  // in the log
 
 using Clock = std::chrono::steady_clock;
 using Metadata = kolvex::Zuna3Metadata;
 
-// The performance counters of a core: writes when each batch was done.
+// Simulates the performance counters of a core. They write a record to memory when a batch of
+// packets is done. Callers use these records to report how long each operation takes.
 class Counters {
  public:
-  // Writes nothing.
+  static constexpr size_t kHeaderBytes = 8;
+
+  // Creates counters that are switched off.
   Counters() = default;
-  // Writes a record for each batch to `output`. `header` has 8 bytes at least.
+  // Creates counters that write a record for each batch to `output`, as long as it has room.
+  // `header` gets their settings. It must have at least kHeaderBytes.
   Counters(std::span<uint8_t> header, std::span<uint8_t> output) : output_(output) {
     const uint32_t words[] = {kTicksPerMillisecond, 0};  // 0: each record has 14 counters
+    static_assert(sizeof words == kHeaderBytes);
     std::memcpy(header.data(), words, sizeof words);
   }
 
-  // Writes the time since the start, when a batch with the identifier `flow` has ended.
+  // Writes the time since the counters were created. To be called when a batch has ended, whose
+  // flow_id is `flow`.
   void Record(uint32_t flow) {
     const std::chrono::duration<double, std::milli> time = Clock::now() - start_;
-    // The flow, the time, and 14 counters that the simulator doesn't have.
+    // A record has the flow, the time, and 14 counters. These stay 0, since the simulator doesn't
+    // count.
     const uint32_t record[16] = {
         flow, static_cast<uint32_t>(static_cast<uint64_t>(time.count() * kTicksPerMillisecond))};
     if (output_.size() < sizeof record) return;
@@ -43,7 +52,7 @@ class Counters {
   std::span<uint8_t> output_;
 };
 
-// Executes a stream, packet by packet.
+// Executes a stream of commands, packet by packet.
 class StreamJob : public soc::Job {
  public:
   StreamJob(const soc::SubCommand& command, std::span<const uint32_t> stream, Counters counters)
@@ -52,6 +61,8 @@ class StreamJob : public soc::Job {
         reader_(stream),
         counters_(counters) {}
 
+  // Executes packets until the stream ends, or until one waits for a signal. In that case the next
+  // call goes on with it.
   State Run() override {
     try {
       for (; packet_ || TakePacket(); packet_.reset()) {
@@ -93,9 +104,9 @@ class StreamJob : public soc::Job {
     const Command& last = packet_->commands.back();
     // A batch begins with the header of its first packet, a word before the first command.
     if (packet_->position == 0) {
-      part_ = (packet_->commands[0].words - 1 - stream_.data()) / kPartWords;
+      partOfStream_ = (packet_->commands[0].words - 1 - stream_.data()) / kPartWords;
     }
-    if ((last.words + last.info->words - 1 - stream_.data()) / kPartWords != part_) {
+    if ((last.words + last.info->words - 1 - stream_.data()) / kPartWords != partOfStream_) {
       throw CommandError("the batch reaches across a multiple of 1 MiB");
     }
   }
@@ -107,7 +118,7 @@ class StreamJob : public soc::Job {
   std::optional<Packet> packet_;  // the next one to execute
   uint32_t batch_ = 0;            // number of the current batch
   uint32_t flow_ = 0;             // its flow_id
-  size_t part_ = 0;               // which part of 1 MiB of the stream the batch is in
+  size_t partOfStream_ = 0;       // index of the MiB of the stream that the batch is in
   bool isLast_ = false;           // whether a batch was marked as the last one
 };
 
@@ -117,36 +128,38 @@ bool IsForZuna3(const soc::SubCommand& command) {
   return !command.buffers.empty() && command.buffers[0].size() == sizeof(Metadata);
 }
 
+// Finds the stream and the buffers for performance counters among the buffers of the sub-command.
 std::unique_ptr<soc::Job> StartJob(const soc::SubCommand& command) {
-  // The first buffer holds the metadata, the third one the stream.
+  constexpr size_t kMetadataBuffer = 0, kStreamBuffer = 2;
   const auto& buffers = command.buffers;
-  if (buffers.size() < 3) {
+  if (buffers.size() <= kStreamBuffer) {
     LogError(kName, "the code is missing");
     return nullptr;
   }
   Metadata metadata;
-  std::memcpy(&metadata, buffers[0].data(), sizeof metadata);
+  std::memcpy(&metadata, buffers[kMetadataBuffer].data(), sizeof metadata);
 
   // If performance counters are wanted, the metadata hold the numbers of two buffers for them.
   Counters counters;
   if (metadata.counterHeader != 0) {
     const uint32_t header = metadata.counterHeader, output = metadata.counterOutput;
-    if (header >= buffers.size() || buffers[header].size() < 8 || output >= buffers.size()) {
+    if (header >= buffers.size() || buffers[header].size() < Counters::kHeaderBytes ||
+        output >= buffers.size()) {
       LogError(kName, "the counters have no buffers {} and {}", header, output);
       return nullptr;
     }
     counters = Counters(buffers[header], buffers[output]);
   }
 
-  const std::span<uint8_t> code = buffers[2];
-  if (reinterpret_cast<uintptr_t>(code.data()) % alignof(uint32_t) != 0) {
-    LogError(kName, "words of code don't begin at {}", static_cast<void*>(code.data()));
+  // The stream consists of words of 32 bits.
+  const std::span<uint8_t> bytes = buffers[kStreamBuffer];
+  if (reinterpret_cast<uintptr_t>(bytes.data()) % alignof(uint32_t) != 0) {
+    LogError(kName, "words of code don't begin at {}", static_cast<void*>(bytes.data()));
     return nullptr;
   }
-  return std::make_unique<StreamJob>(
-      command,
-      std::span(reinterpret_cast<const uint32_t*>(code.data()), code.size() / sizeof(uint32_t)),
-      counters);
+  const std::span stream(reinterpret_cast<const uint32_t*>(bytes.data()),
+                         bytes.size() / sizeof(uint32_t));
+  return std::make_unique<StreamJob>(command, stream, counters);
 }
 
 }  // namespace quiren::host::zuna3

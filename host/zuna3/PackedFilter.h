@@ -1,4 +1,5 @@
-// Reads the weights of filters that the compiler has packed for ZUNA 3.0.
+// Reads the weights of filters that the compiler has packed for ZUNA 3.0, that is, brought into the
+// order in which the accelerator reads them.
 #pragma once
 
 #include <cstdint>
@@ -33,7 +34,7 @@ struct FilterFields {
   uint32_t conv3d_df = 0;
   uint32_t wt_bank_pitch = 0;
 
-  // These are for compressed filters only.
+  // The following fields are only used for compressed filters.
   bool wt_compress = false;
   uint32_t wt_psize = 0;
   uint32_t first_tile_c = 0;
@@ -54,8 +55,9 @@ struct FilterFields {
                ? 1
                : GetInputSize();
   }
-  // A transposed convolution consists of plain convolutions, one for each pixel of a block of
-  // stride x stride pixels in the result. Its filter has a slice for each of them.
+  // A transposed convolution consists of plain convolutions, one for each pixel of a block in the
+  // result. The block is as high and as wide as the strides. The filter has a slice for each of
+  // them.
   uint32_t CountSlices() const { return dde_deconv_en ? dde_stride_w * dde_stride_h : 1; }
   // The layers of a 3D convolution's filter.
   uint32_t CountLayers() const { return conv3d_en ? conv3d_df : 1; }

@@ -1,6 +1,7 @@
-// What the engines of a core compute, one function for each. They take tensors and return a tensor.
-// `packet` holds the commands of all engines that take part, and `tables` the tables of constants.
-// All functions throw CommandError.
+// What the engines of a ZUNA 3.0 core compute. The functions take tensors and return a tensor.
+// `packet` has the commands for the engine, and for others that take part. `tables` has the tables
+// of constants that were loaded before. Functions throw CommandError if a command asks for
+// something impossible, or for something that the simulator doesn't support.
 #pragma once
 
 #include "host/zuna3/Tables.h"
@@ -9,6 +10,7 @@ namespace quiren::host::zuna3 {
 
 // --- Convolutions: CBLD loads their input and filter, CONV computes ---
 
+// Applies the convolution, with its filter, its bias and its scaling.
 Tensor Convolve(const Packet& packet, const Tables& tables, const Tensor& input);
 
 // Returns the number of channels that the convolution reads.
@@ -24,14 +26,15 @@ bool HasOperation(const Packet& packet);
 bool HasActivation(const Packet& packet);
 // Returns whether the activation comes first, and an element-wise operation follows.
 bool ActivatesOperand(const Packet& packet);
-// Returns whether the operation reads a second tensor from the shared buffer.
+// Returns whether the operation reads a second tensor from the share buffer.
 bool HasSecondTensor(const Packet& packet);
 
 // Applies the element-wise operation. `second` is its second tensor, or nullptr if HasSecondTensor
-// is false. Each of its extents is that of `input`, or 1 where the tensor is broadcast.
+// is false. It has the extents of `input`, or an extent of 1 along dimensions where it is repeated.
 Tensor Combine(const Packet& packet, const Tables& tables, const Tensor& input,
                const Tensor* second, Type result);
 
+// Applies the activation function.
 Tensor Activate(const Packet& packet, const Tables& tables, const Tensor& input, Type result);
 
 // --- Pools, resizes and transposes: POOL and TNPS ---
@@ -43,8 +46,9 @@ using Registers = std::map<uint32_t, uint32_t>;
 // Pools or resizes `input`.
 Tensor Pool(const Packet& packet, const Registers& registers, const Tensor& input);
 
-// Executes the command CAL_SF: computes the scale and the start of a resize, on one axis, from a
-// tensor in memory.
+// Executes the command CAL_SF, for networks that compute which part of an image they resize. It
+// reads the edges of this part from memory, and computes the scale and the start of the resize, for
+// rows or columns.
 void ComputeScale(const Packet& packet, const soc::Memory& memory, Registers& registers);
 
 // Exchanges columns and channels.
@@ -53,8 +57,9 @@ Tensor Transpose(const Tensor& input);
 // --- Stores to memory: STE ---
 
 // How the result of a transposed or dilated convolution lies in memory. The accelerator computes it
-// as `rows` x `columns` grids: all pixels whose rows and columns leave the same remainders when
-// divided by these numbers. A command tells the offsets of the grids.
+// as `rows` x `columns` separate grids. A grid has every pixel that is a multiple of `rows` rows
+// and `columns` columns away from its first one. A command tells the offsets of the grids in
+// memory.
 struct Interleaving {
   uint32_t rows = 0, columns = 0;  // 0 for results that aren't interleaved
   bool countsBytes = false;  // whether the offset to the next column's grid is in bytes, not units
@@ -63,6 +68,7 @@ struct Interleaving {
 // Returns the interleaving of the result of a packet for CONV.
 Interleaving GetInterleaving(const Packet& packet);
 
+// Writes a tensor to memory, as the commands for STE say.
 void Store(const Packet& packet, const soc::Memory& memory, const Interleaving& interleaving,
            const Tensor& tensor);
 

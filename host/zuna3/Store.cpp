@@ -1,10 +1,12 @@
+// Writes the results of ZUNA 3.0 to memory, as the commands for its engine STE say.
+
 #include "host/zuna3/PackedFilter.h"
 #include "host/zuna3/Stages.h"
 
 namespace quiren::host::zuna3 {
 namespace {
 
-// Writes a tensor to memory in one of three layouts.
+// Writes a tensor to memory. Each public function writes it in another layout.
 class Storer {
  public:
   Storer(const Packet& packet, const soc::Memory& memory, const Tensor& tensor)
@@ -19,11 +21,13 @@ class Storer {
   // Writes the tensor with its own extents.
   void StorePlainly() const {
     const int64_t batchPitch = packet_.Get(STE_CFG::act_pitch_h) * kUnitBytes / elementSize_;
-    zuna::TensorMemory{0, batchPitch, rowPitch_, columnPitch_, tensor_.extents}.Write(address_,
-                                                                                      tensor_);
+    const zuna::TensorMemory layout = {/*offset=*/0, batchPitch, rowPitch_, columnPitch_,
+                                       tensor_.extents};
+    layout.Write(address_, tensor_);
   }
 
-  // Writes each grid of an interleaved tensor to a tensor of its own.
+  // Writes an interleaved tensor: each of its grids becomes a tensor of its own in memory. A grid
+  // has every pixel that is a multiple of some rows and columns away from its first one.
   void StoreInterleaved(const Interleaving& interleaving) const {
     const Extents& extents = tensor_.extents;
     if (extents.batches != 1) {
@@ -45,8 +49,8 @@ class Storer {
     }
   }
 
-  // Writes the elements, in their order, as a tensor of other extents. It consists of groups with
-  // the extents in STE_RESHAPE.
+  // Writes the elements, in their order, as a tensor of other extents. It consists of groups, whose
+  // extents are in the command STE_RESHAPE.
   void StoreReshaped() const {
     const Extents& extents = tensor_.extents;
     if (packet_.Get(STE_RESHAPE::act_out_size_w) != extents.columns) {
@@ -120,6 +124,7 @@ Interleaving GetInterleaving(const Packet& packet) {
           isTransposed && packet.Get(CONV_CFG::dde_blk_0_cfg) == kFourPixelBlock};
 }
 
+// Chooses the layout in which the tensor is written.
 void Store(const Packet& packet, const soc::Memory& memory, const Interleaving& interleaving,
            const Tensor& tensor) {
   const Storer storer(packet, memory, tensor);

@@ -7,8 +7,8 @@
 
 namespace quiren::host::zuna3 {
 
-// The tables of constants, such as biases, that the engine CFLD has loaded. A command for CFLD
-// replaces the tables of earlier commands with the same CommandId.
+// The tables of constants, such as biases, that the engine CFLD has loaded for the other engines.
+// They stay loaded until a command with the same CommandId replaces them.
 class Tables {
  public:
   explicit Tables(const soc::Memory& memory) : memory_(memory) {}
@@ -18,14 +18,14 @@ class Tables {
 
   const soc::Memory& GetMemory() const { return memory_; }
 
-  // Returns whether the table is loaded whose address is in the field `address`, such as
-  // CFLD_CONV::add_const_addr.
+  // Returns whether a table is loaded. It is identified by the field that holds its address, such
+  // as CFLD_CONV::add_const_addr.
   template <class Field>
   bool Has(Field address) const {
     return Get(address) != 0;
   }
 
-  // Returns `count` elements of that table, leaving out the first `skipped` elements.
+  // Returns `count` elements of a table, leaving out the first `skipped` elements.
   template <class T, class Field>
   std::vector<T> Read(Field address, uint64_t count, uint64_t skipped = 0) const {
     const int64_t value = Get(address);
@@ -37,17 +37,19 @@ class Tables {
     return table;
   }
 
-  // Refuses the field `field`, which says where on the chip an engine looks for a table, unless
-  // that is where the table was loaded to, as the field `loaded` of CFLD's command says.
+  // Checks that an engine looks for a table where CFLD has put it on the chip. The engine's place
+  // is in the field `field` of its packet, and CFLD's place in the field `loaded` of its command.
+  // Throws CommandError if they differ.
   template <class Field, class LoadedField>
-  void CheckPlace(const Packet& packet, Field field, LoadedField loaded) const {
+  void CheckPlaceOnChip(const Packet& packet, Field field, LoadedField loaded) const {
     if (packet.Get(field) != Get(loaded)) {
       Refuse(packet, field, fmt::format("the table was loaded to {:#x}", Get(loaded)));
     }
   }
 
  private:
-  // Returns the value of a field of CFLD's latest command that has it, or 0.
+  // Returns the value of a field in the latest command for CFLD that has this field, or 0 if there
+  // was none.
   template <class Field>
   int64_t Get(Field field) const {
     const auto found = commands_.find(CommandOf(field));

@@ -268,7 +268,7 @@ typedef struct {
 typedef struct {
   int32_t type;                // a QuirenOperandCode, or an extension's type
   uint32_t dimensionCount;     // 0 for a scalar
-  const uint32_t* dimensions;  // 0 stands for a dimension that is known only at execution
+  const uint32_t* dimensions;  // 0 for a dynamic dimension, which is known only at execution
   float scale;                 // of quantised data, else 0
   int32_t zeroPoint;           // of asymmetrically quantised data, else 0
 } QuirenOperandType;
@@ -297,7 +297,8 @@ int Quiren_getVersion(QuirenVersion* version);
 uint64_t Quiren_getDefaultLoopTimeout(void);
 uint64_t Quiren_getMaximumLoopTimeout(void);
 
-// Gets the size of the fast memory that the accelerators share. It is 0 on a machine without one.
+// Gets the size of L1, the fast memory that the accelerators share, in KB. It is 0 on a machine
+// without such memory.
 int Quiren_getL1MemorySizeKb(uint32_t* sizeKb);
 
 // Gets the number of devices. A device stands for an accelerator of this machine, or for two: see
@@ -461,8 +462,8 @@ int QuirenModel_getExtensionOperationType(QuirenModel* model, const char* extens
 int QuirenDebug_setReportPath(QuirenModel* model, const char* path);
 
 // Find out which operations of a finished model can run, on any device or on the given ones. The
-// results are in the order in which the operations were added. This takes about as long as the
-// first half of a compilation.
+// results are in the order in which the operations were added. This runs the first stages of a
+// compilation.
 //
 // `operationCount` is the length of `supported`. The second function has no such parameter: there
 // `supported` must have room for all operations of the model.
@@ -499,7 +500,7 @@ int QuirenCompilation_createForDebug(QuirenModel* model, QuirenCompilation** com
 void QuirenCompilation_free(QuirenCompilation* compilation);
 
 // Compiles the network, or reads it from the cache. If this returns QUIREN_COMPILE_FAILED, the log
-// tells which operations no device can run.
+// tells why, for instance which operations no device can run.
 int QuirenCompilation_finish(QuirenCompilation* compilation);
 
 // The following settings must be made before QuirenCompilation_finish. Later they return
@@ -518,8 +519,8 @@ int QuirenCompilation_setPreference(QuirenCompilation* compilation, int32_t pref
 // Sets a QuirenPriority.
 int QuirenCompilation_setPriority(QuirenCompilation* compilation, int32_t priority);
 
-// Sets how much of the accelerators' fast shared memory the network may use. The default, which is
-// also the maximum, is the size that Quiren_getL1MemorySizeKb gets.
+// Sets how much of L1, the accelerators' fast shared memory, the network may use. The default,
+// which is also the maximum, is the size that Quiren_getL1MemorySizeKb gets.
 int QuirenCompilation_setL1MemorySizeKb(QuirenCompilation* compilation, uint32_t sizeKb);
 
 // Sets a combination of QuirenOptimizationHint bits.
@@ -545,8 +546,8 @@ int QuirenCompilation_setSWDilatedConv(QuirenCompilation* compilation, bool enab
 
 // Get the padded dimensions, and the size in bytes, that an input or output has in memory if its
 // conversion is suppressed: see QuirenModel_suppressInputConversion. They may only be called after
-// QuirenCompilation_finish. `dimensions` must have room for 4 values: N, H, W, C. If the model
-// leaves a dimension open, it is UINT32_MAX, and the size 0, until the network has run.
+// QuirenCompilation_finish. `dimensions` must have room for 4 values: N, H, W, C. Until the network
+// has run, a dynamic dimension is UINT32_MAX, and the size is 0.
 int QuirenCompilation_getInputPaddedDimensions(QuirenCompilation* compilation, int32_t index,
                                                uint32_t* dimensions);
 int QuirenCompilation_getOutputPaddedDimensions(QuirenCompilation* compilation, int32_t index,
@@ -572,7 +573,7 @@ void QuirenExecution_free(QuirenExecution* execution);
 
 // Set the buffer that an input is read from, or an output is written to. Every run uses this buffer
 // until another one is set. `length` is in bytes. `type` may be null: it is only needed to give the
-// dimensions that the model leaves open.
+// extents of dynamic dimensions.
 //
 // An input with a null buffer and length 0 has no value. The next run returns QUIREN_BAD_DATA if an
 // operation reads it.
@@ -581,7 +582,8 @@ int QuirenExecution_setInput(QuirenExecution* execution, int32_t index,
 int QuirenExecution_setOutput(QuirenExecution* execution, int32_t index,
                               const QuirenOperandType* type, void* buffer, size_t length);
 
-// Do the same with a part of a memory object, which accelerators may use without a copy.
+// Set a part of a memory object as the buffer of an input or output. Accelerators may use it
+// without a copy.
 int QuirenExecution_setInputFromMemory(QuirenExecution* execution, uint32_t index,
                                        const QuirenOperandType* type, const QuirenMemory* memory,
                                        size_t offset, size_t length);
@@ -597,8 +599,8 @@ int QuirenExecution_compute(QuirenExecution* execution);
 // written, and must be released before the execution. `duration` is not used.
 //
 // The function returns at once only if
-//   - the whole network runs on ZUNA or the KIPU, and the machine has the second version of the
-//     accelerators' driver system;
+//   - the whole network runs on ZUNA, the KIPU or, on some machines, the VPU, and the machine has
+//     the second version of the accelerators' driver system;
 //   - inputs and outputs need no conversion, or the machine has EDMA for it. Conversions are needed
 //     between 32-bit and 16-bit floats, and for the padding that ZUNA prefers, for instance when an
 //     image has 3 channels;
@@ -625,8 +627,8 @@ int QuirenExecution_setLoopTimeout(QuirenExecution* execution, uint64_t duration
 int QuirenExecution_setBoostHint(QuirenExecution* execution, uint8_t boostValue);
 
 // Get the shape of an output: the first function gets its rank, and the second its dimensions, for
-// which it needs an array of that length. If the model leaves the shape open, it is known after the
-// network has run.
+// which it needs an array of that length. If the output has dynamic dimensions, its shape is known
+// after the network has run.
 int QuirenExecution_getOutputOperandRank(QuirenExecution* execution, int32_t index, uint32_t* rank);
 int QuirenExecution_getOutputOperandDimensions(QuirenExecution* execution, int32_t index,
                                                uint32_t* dimensions);

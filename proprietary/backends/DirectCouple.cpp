@@ -7,9 +7,12 @@
 namespace quiren {
 
 std::optional<uint32_t> GetPackId(const qir::Graph& graph) {
-  return GetConsistentNote(graph, "packId", qir::AnnotationKind::UInt32);
+  return GetConsistentAnnotation(graph, "packId", qir::AnnotationKind::UInt32);
 }
 
+// The results of a pack run at the same time. Stores in the result what its device must know for
+// that: the number of the pack, the size of L1 (the accelerators' fast memory), and whether the
+// network exchanges tiles with the camera's image processor ("direct couple").
 void WriteDirectCoupleSection(dla::CompiledResult& result, const CompilerOptions& options,
                               uint32_t packId) {
   using zuna::DirectCoupleInfo;
@@ -18,7 +21,10 @@ void WriteDirectCoupleSection(dla::CompiledResult& result, const CompilerOptions
   info.mWords = {{DirectCoupleInfo::kL1Size, options.l1Size},
                  {DirectCoupleInfo::kPackGroup, packId}};
   if (options.parsed.Given("direct-couple")) {
-    info.mBytes = {{DirectCoupleInfo::kDirectCouple, 1}, {DirectCoupleInfo::kHseMode, 2}};
+    // The device passes this mode of the hardware semaphores (HSE) on to the driver.
+    constexpr uint8_t kSemaphoreMode = 2;
+    info.mBytes = {{DirectCoupleInfo::kDirectCouple, 1},
+                   {DirectCoupleInfo::kHseMode, kSemaphoreMode}};
   }
   result.mRawSections.emplace_back(zuna::kDirectCoupleSection, ToBytes(info));
 }

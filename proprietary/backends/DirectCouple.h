@@ -7,15 +7,17 @@
 #include "qir/Graph.h"
 #include "qir/serialization/CompiledResult.h"
 
-// Results that run side by side with others of their pack, on ZUNA and on the accelerators next to
-// it.
+// With direct couple, a network exchanges tiles with the camera's image processor while both work.
+// The layers that take part, on ZUNA and on other accelerators, form a pack.
 
 namespace quiren {
 
-// The pack that the layers are marked with; nothing when they aren't, or disagree.
+// Returns the number of the pack that the layers of the graph belong to, or std::nullopt if they
+// have none or different ones.
 std::optional<uint32_t> GetPackId(const qir::Graph& graph);
 
-// Tells the device how the result runs beside others, unless it has been told.
+// Adds a section to the result that tells the device which pack the result belongs to. Does nothing
+// if the result already has such a section.
 void WriteDirectCoupleSection(dla::CompiledResult& result, const CompilerOptions& options,
                               uint32_t packId);
 

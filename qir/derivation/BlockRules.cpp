@@ -2,8 +2,8 @@
 
 #include "qir/derivation/Rules.h"
 
-// Layers that move blocks of a picture to another axis, the batch or the channels, and layers that
-// place pictures in memory.
+// The extents of the results of layers that move blocks of pixels to another axis, the batch or the
+// channels, and of layers that place images in memory.
 
 namespace quiren::qir::derivation {
 namespace {
@@ -12,7 +12,9 @@ constexpr uint32_t N = 0, H = 1, W = 2, C = 3;  // the axes of these tensors
 
 }  // namespace
 
-Results Derive(const BatchToSpaceLayer& layer, Inputs inputs) {
+// Returns the extents of the result: the pixels of `block[0] * block[1]` images of the batch are
+// interleaved to one larger image, and its edges are cropped.
+ResultExtents DeriveExtents(const BatchToSpaceLayer& layer, InputExtents inputs) {
   const Dimensions& input = inputs[0];
   const auto block = GetInt32Values(layer, kBlockSize), crops = GetInt32Values(layer, kCrops);
   if (!CheckRank(layer, input, 4) || !CheckNotDynamicAt(layer, "input shape", input, N, C) ||
@@ -22,22 +24,26 @@ Results Derive(const BatchToSpaceLayer& layer, Inputs inputs) {
     return std::nullopt;
   }
 
-  // The pixels of `blockArea` pictures are interleaved to one larger picture. `crops` says how many
-  // of its rows are cut off at the top and bottom, and how many columns on the left and right.
-  Extents out = ToExtents(input);
-  const int64_t cropH = int64_t{crops[0]} + crops[1], cropW = int64_t{crops[2]} + crops[3];
-  const int64_t blockArea = int64_t{block[0]} * block[1];
-  out[H] = Multiply(out[H], block[0]);
-  out[W] = Multiply(out[W], block[1]);
-  const bool fits = CheckMultiple(layer, "input dimensions[0] % (blockSize[0] * blockSize[1])",
-                                  out[N], blockArea) &&
-                    CheckGreater(layer, "dimensions[1]", out[H], cropH, "crops[0] + crops[1]") &&
-                    CheckGreater(layer, "dimensions[2]", out[W], cropW, "crops[2] + crops[3]");
+  // `crops` tells how many rows are cut off at the top and at the bottom, and how many columns on
+  // the left and on the right.
+  const int64_t croppedRows = int64_t{crops[0]} + crops[1];
+  const int64_t croppedColumns = int64_t{crops[2]} + crops[3];
+  const int64_t imagesPerResult = int64_t{block[0]} * block[1];
+  const int64_t images = input[N];
+  const int64_t height = Multiply(input[H], block[0]), width = Multiply(input[W], block[1]);
+  const bool fits =
+      CheckMultiple(layer, "input dimensions[0] % (blockSize[0] * blockSize[1])", images,
+                    imagesPerResult) &&
+      CheckGreater(layer, "dimensions[1]", height, croppedRows, "crops[0] + crops[1]") &&
+      CheckGreater(layer, "dimensions[2]", width, croppedColumns, "crops[2] + crops[3]");
   if (!fits) return std::nullopt;
-  return MakeResults({{out[N] / blockArea, out[H] - cropH, out[W] - cropW, out[C]}});
+  return MakeResults(
+      {{images / imagesPerResult, height - croppedRows, width - croppedColumns, input[C]}});
 }
 
-Results Derive(const SpaceToBatchLayer& layer, Inputs inputs) {
+// Returns the extents of the result: the image is padded and cut into blocks of `block[0]` times
+// `block[1]` pixels. The pixels at the same place in all blocks make a smaller image of the batch.
+ResultExtents DeriveExtents(const SpaceToBatchLayer& layer, InputExtents inputs) {
   const Dimensions& input = inputs[0];
   const auto block = GetInt32Values(layer, kBlockSize),
              paddings = GetInt32Values(layer, kBlockPaddings);
@@ -49,18 +55,22 @@ Results Derive(const SpaceToBatchLayer& layer, Inputs inputs) {
       llvm::all_of(block, [&](int32_t b) { return CheckGreater(layer, "blockSize", b, 0); });
   if (!fits) return std::nullopt;
 
-  Extents out = ToExtents(input);
-  out[H] += int64_t{paddings[0]} + paddings[1];
-  out[W] += int64_t{paddings[2]} + paddings[3];
-  if (!CheckMultiple(layer, "dimensions[1] % blockSize[0]", out[H], block[0]) ||
-      !CheckMultiple(layer, "dimensions[2] % blockSize[1]", out[W], block[1])) {
+  // `paddings` tells how many rows are added at the top and at the bottom, and how many columns on
+  // the left and on the right.
+  const int64_t paddedHeight = int64_t{input[H]} + paddings[0] + paddings[1];
+  const int64_t paddedWidth = int64_t{input[W]} + paddings[2] + paddings[3];
+  if (!CheckMultiple(layer, "dimensions[1] % blockSize[0]", paddedHeight, block[0]) ||
+      !CheckMultiple(layer, "dimensions[2] % blockSize[1]", paddedWidth, block[1])) {
     return std::nullopt;
   }
-  return MakeResults({{Multiply(out[N], int64_t{block[0]} * block[1]), out[H] / block[0],
-                       out[W] / block[1], out[C]}});
+  const int64_t blockArea = int64_t{block[0]} * block[1];
+  return MakeResults(
+      {{Multiply(input[N], blockArea), paddedHeight / block[0], paddedWidth / block[1], input[C]}});
 }
 
-Results Derive(const DepthToSpaceLayer& layer, Inputs inputs) {
+// Returns the extents of the result: the channels of each pixel are spread over a block of `block`
+// times `block` pixels.
+ResultExtents DeriveExtents(const DepthToSpaceLayer& layer, InputExtents inputs) {
   const Dimensions& input = inputs[0];
   const int64_t block = layer.blockSize;
   const bool fits = CheckRank(layer, input, 4) &&
@@ -74,7 +84,9 @@ Results Derive(const DepthToSpaceLayer& layer, Inputs inputs) {
                        extents[C] / (block * block)}});
 }
 
-Results Derive(const SpaceToDepthLayer& layer, Inputs inputs) {
+// Returns the extents of the result: each block of `block` times `block` pixels becomes a single
+// pixel, which has the channels of all of them.
+ResultExtents DeriveExtents(const SpaceToDepthLayer& layer, InputExtents inputs) {
   const Dimensions& input = inputs[0];
   const int64_t block = layer.blockSize;
   const bool fits = CheckRank(layer, input, 4) &&
@@ -88,8 +100,9 @@ Results Derive(const SpaceToDepthLayer& layer, Inputs inputs) {
       {{extents[N], extents[H] / block, extents[W] / block, Multiply(extents[C], block * block)}});
 }
 
-// Two by two samples of the sensor make a pixel with four channels.
-Results Derive(const BayerToRGBLayer& layer, Inputs inputs) {
+// Returns the extents of the result, which is made from the raw data of a camera's sensor: a block
+// of two by two samples becomes a pixel with four channels.
+ResultExtents DeriveExtents(const BayerToRGBLayer& layer, InputExtents inputs) {
   const Dimensions& input = inputs[0];
   const bool fits = CheckRank(layer, input, 4) &&
                     CheckNotDynamicAt(layer, "input dimensions", input, H, C) &&
@@ -100,7 +113,9 @@ Results Derive(const BayerToRGBLayer& layer, Inputs inputs) {
   return MakeResults({{extents[N], extents[H] / 2, extents[W] / 2, 4 * extents[C]}});
 }
 
-Results Derive(const RGBToBayerLayer& layer, Inputs inputs) {
+// Returns the extents of the result, which is like the raw data of a camera's sensor: the four
+// channels of a pixel become a block of two by two samples.
+ResultExtents DeriveExtents(const RGBToBayerLayer& layer, InputExtents inputs) {
   const Dimensions& input = inputs[0];
   const bool fits = CheckRank(layer, input, 4) &&
                     CheckNotDynamicAt(layer, "input shape", input, H, C) &&
@@ -110,9 +125,10 @@ Results Derive(const RGBToBayerLayer& layer, Inputs inputs) {
   return MakeResults({{extents[N], 2 * extents[H], 2 * extents[W], extents[C] / 4}});
 }
 
-// A LoadLayer can copy a part of its input. So only the first extent of the result follows from it;
-// the others stay as they were compiled.
-Results Derive(const LoadLayer& layer, Inputs inputs) {
+// Returns the extents of the result of a LoadLayer, which can copy a part of its input. How large
+// this part is was fixed when the network was compiled, so the result keeps its height, width and
+// channels. Only the batch is that of the input.
+ResultExtents DeriveExtents(const LoadLayer& layer, InputExtents inputs) {
   Extents out = ToExtents(layer.GetOutput()->shape);
   if (!CheckGreater(layer, "input rank", inputs[0].GetRank(), 0) ||
       !CheckRank(layer, layer.GetOutput()->shape, 4, "output rank")) {
@@ -123,9 +139,9 @@ Results Derive(const LoadLayer& layer, Inputs inputs) {
   return MakeResults({out});
 }
 
-// The layer writes all inputs into one tensor. The result has to be large enough for the last
-// element of each.
-Results Derive(const StoreLayer& layer, Inputs inputs) {
+// Returns the extents of the tensor into which a StoreLayer writes all of its inputs, each at an
+// offset of its own. It must be large enough for the last element of each input.
+ResultExtents DeriveExtents(const StoreLayer& layer, InputExtents inputs) {
   if (!CheckEqual(layer, "number of inputs", inputs.size(), layer.offsets.size(),
                   "number of offsets") ||
       !CheckEqual(layer, "number of inputs", inputs.size(), layer.pitchMultipliers.size(),
@@ -141,21 +157,28 @@ Results Derive(const StoreLayer& layer, Inputs inputs) {
     const Extents extents = ToExtents(inputs[i]);
     const NNTesseract& offset = layer.offsets[i];
     const NNMultiplier& multiplier = layer.pitchMultipliers[i];
-    // Returns where the last part begins if each lies `factor` parts after the one before it. See
-    // NNMultiplier for which factor belongs to which axis.
-    const auto getLast = [](int64_t extent, int32_t factor) {
-      return Multiply(extent - 1, static_cast<uint32_t>(factor));
+    // An input needn't be written densely: the multiplier 2, for example, leaves out every second
+    // row of the result. Returns the distance between the first and the last row, image or column.
+    // Only a LoadLayer can have negative steps, so `step` is read as an unsigned number here.
+    const auto getDistanceOfLast = [](int64_t extent, int32_t step) {
+      return Multiply(extent - 1, static_cast<uint32_t>(step));
     };
-    const int64_t needed[] = {getLast(extents[N], multiplier.height) + offset.n + 1,
-                              getLast(extents[H], multiplier.width) + offset.h + 1,
-                              getLast(extents[W], multiplier.channel) + offset.w + 1,
+    // For each axis, how large the result must be to hold the last element of this input. The
+    // multiplier `height` is for the images of the batch, `width` for rows, and `channel` for
+    // columns: see NNMultiplier.
+    const int64_t needed[] = {getDistanceOfLast(extents[N], multiplier.height) + offset.n + 1,
+                              getDistanceOfLast(extents[H], multiplier.width) + offset.h + 1,
+                              getDistanceOfLast(extents[W], multiplier.channel) + offset.w + 1,
                               extents[C] + offset.c};
     for (size_t axis = 0; axis < 4; ++axis) out[axis] = std::max(out[axis], needed[axis]);
   }
   return MakeResults({out});
 }
 
-Results Derive(const RelayoutLayer& layer, Inputs inputs) {
+// Returns the extents of the result, which are those of the input: a RelayoutLayer changes how far
+// rows and pixels lie apart in memory, but not their number. Both layouts must have room for the
+// image.
+ResultExtents DeriveExtents(const RelayoutLayer& layer, InputExtents inputs) {
   const Dimensions& input = inputs[0];
   const bool fits = CheckRank(layer, input, 4) &&
                     CheckNotDynamicAt(layer, "input height", input, H) &&

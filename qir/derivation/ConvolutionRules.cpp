@@ -2,46 +2,54 @@
 
 #include "qir/derivation/Rules.h"
 
-// Layers with weights, products of matrices, and poolings. The first axis of the weights is that of
-// the filters, of which there is one for each output channel. But DepthwiseConv2DLayer has the
-// output channels as the last axis.
+// The extents of the results of convolutions and other layers with weights, of products of
+// matrices, and of poolings.
 
 namespace quiren::qir::derivation {
 namespace {
 
-// How the window of a convolution or a pooling moves along an axis.
-struct Slide {
+constexpr uint32_t H = 1, W = 2, C = 3;  // axes of an image, and of a filter for images
+
+// The weights of a convolution are filters, one for each output channel. This is the axis along
+// which they follow each other. Only a DepthwiseConv2DLayer has its output channels on the last
+// axis.
+constexpr uint32_t kFilters = 0;
+
+// How the window of a convolution or a pooling moves over its input, along one axis.
+struct WindowMove {
   const char* axis;  // for messages
   int64_t window;    // the window's extent
   int64_t stride;
   int64_t padding;  // on both sides together
 };
 
-// Replaces the extents of the input by those of the result, which has an element for each position
-// of the window. `slides` are for the axes from the second on.
-bool SlideWindow(const Layer& layer, Extents& extents, llvm::ArrayRef<Slide> slides) {
-  for (size_t i = 0; i < slides.size(); ++i) {
-    const Slide& slide = slides[i];
-    int64_t& extent = extents[i + 1];
+// `extents` are those of the input. Replaces them by those of the result, which has an element for
+// each position of the window. There is a move for each axis between the batch and the channels.
+// Returns false and logs an ERROR if an extent of the input is dynamic, or if a stride or an extent
+// of the result isn't positive.
+bool ConvolveExtents(const Layer& layer, Extents& extents, llvm::ArrayRef<WindowMove> moves) {
+  for (size_t i = 0; i < moves.size(); ++i) {
+    const WindowMove& move = moves[i];
+    int64_t& extent = extents[i + 1];  // the first axis is the batch
     if (extent == kDynamic) {
-      return Fail("{}: input {}[{}] should not be dynamic.", layer.GetKindName(), slide.axis,
-                  i + 1);
+      return Fail("{}: input {}[{}] should not be dynamic.", layer.GetKindName(), move.axis, i + 1);
     }
-    if (!CheckGreater(layer, "stride", slide.stride, 0)) return false;
-    extent = (extent - slide.window + slide.padding) / slide.stride + 1;
-    if (!CheckGreater(layer, fmt::format("output {}", slide.axis), extent, 0)) return false;
+    if (!CheckGreater(layer, "stride", move.stride, 0)) return false;
+    extent = (extent - move.window + move.padding) / move.stride + 1;
+    if (!CheckGreater(layer, fmt::format("output {}", move.axis), extent, 0)) return false;
   }
   return true;
 }
 
-// Computes the extents of the result of a transposed convolution. It is as large as the input of a
-// convolution whose result has the extents `extents`.
-bool UnslideWindow(const Layer& layer, Extents& extents, llvm::ArrayRef<Slide> slides) {
-  for (size_t i = 0; i < slides.size(); ++i) {
-    const Slide& slide = slides[i];
+// The opposite of ConvolveExtents, for transposed convolutions: replaces the extents of the input
+// by those from which a convolution would make an image as large as the input.
+bool TransposeConvolveExtents(const Layer& layer, Extents& extents,
+                              llvm::ArrayRef<WindowMove> moves) {
+  for (size_t i = 0; i < moves.size(); ++i) {
+    const WindowMove& move = moves[i];
     int64_t& extent = extents[i + 1];
-    extent = Multiply(extent - 1, slide.stride) - slide.padding + slide.window;
-    if (!CheckGreater(layer, slide.axis, extent, 0)) return false;
+    extent = Multiply(extent - 1, move.stride) - move.padding + move.window;
+    if (!CheckGreater(layer, move.axis, extent, 0)) return false;
   }
   return true;
 }
@@ -49,15 +57,19 @@ bool UnslideWindow(const Layer& layer, Extents& extents, llvm::ArrayRef<Slide> s
 // Returns the extent of a window whose elements are `rate` pixels apart.
 int64_t Dilate(uint32_t window, uint32_t rate) { return Multiply(rate, int64_t{window} - 1) + 1; }
 
-std::array<Slide, 2> GetSlides(NNSize window, NNSize stride, const NNPadding& padding,
-                               NNSize dilation = {1, 1}) {
+// Return how the window of a 2-D layer moves along the height and the width, or how the window of a
+// 3-D layer moves along the depth, the height and the width.
+std::array<WindowMove, 2> GetWindowMoves(NNSize window, NNSize stride, const NNPadding& padding,
+                                         NNSize dilation = {1, 1}) {
   return {{{"height", Dilate(window.height, dilation.height), stride.height,
             int64_t{padding.top} + padding.bottom},
            {"width", Dilate(window.width, dilation.width), stride.width,
             int64_t{padding.right} + padding.left}}};
 }
-std::array<Slide, 3> GetSlides(const NNSize3D& window, const NNSize3D& stride,
-                               const NNPadding3D& padding, const NNSize3D& dilation = {1, 1, 1}) {
+// Returns how a 3-D window moves along the depth, the height and the width.
+std::array<WindowMove, 3> GetWindowMoves(const NNSize3D& window, const NNSize3D& stride,
+                                         const NNPadding3D& padding,
+                                         const NNSize3D& dilation = {1, 1, 1}) {
   return {{{"depth", Dilate(window.depth, dilation.depth), stride.depth,
             int64_t{padding.front} + padding.back},
            {"height", Dilate(window.height, dilation.height), stride.height,
@@ -66,12 +78,14 @@ std::array<Slide, 3> GetSlides(const NNSize3D& window, const NNSize3D& stride,
             int64_t{padding.right} + padding.left}}};
 }
 
+// Checks that the weights are for an input with so many channels.
 bool CheckChannels(const Conv2DBase& layer, uint32_t inputChannels, const Dimensions& weight) {
-  const uint32_t filters = weight[0], weightChannels = weight[3];
+  const uint32_t filters = weight[kFilters], weightChannels = weight[C];
   if (layer.Is<DepthwiseConv2DLayer>()) {
     return CheckMultiple(layer, "weight channel % input channel", weightChannels, inputChannels);
   }
   if (layer.Is<GroupConv2DLayer>()) {
+    // Each group of filters reads as many of the input's channels as a filter has.
     return CheckMultiple(layer, "input channel % weight channel", inputChannels, weightChannels) &&
            CheckMultiple(layer, "weight output channel % numGroups", filters,
                          inputChannels / weightChannels);
@@ -81,72 +95,92 @@ bool CheckChannels(const Conv2DBase& layer, uint32_t inputChannels, const Dimens
 
 }  // namespace
 
-Results Derive(const Conv2DBase& layer, Inputs inputs) {
+// Returns the extents of the result of a 2-D convolution. It has a channel for each filter, and a
+// pixel for each position of the filters on the input. For a TransposeConv2DLayer it is the other
+// way round: the input has a pixel for each position of the filters on the result.
+ResultExtents DeriveExtents(const Conv2DBase& layer, InputExtents inputs) {
   const Dimensions &input = inputs[0], &weight = inputs[kWeights], &bias = inputs[kBias];
   const auto* variant = layer.As<TransposeConv2DVariant>();
+
+  // A bias with a dynamic extent is refused here, except for a TransposeConv2DVariant. There, the
+  // comparison with the output channels below refuses it, with another error.
   const bool fits = CheckRank(layer, input, 4) && CheckRank(layer, weight, 4, "weight rank") &&
                     CheckRank(layer, bias, 1, "bias rank") &&
-                    CheckNotDynamicAt(layer, "input shape", input, 1, 3) &&
+                    CheckNotDynamicAt(layer, "input shape", input, H, C) &&
                     CheckNotDynamic(layer, "weight shape", weight) &&
                     (variant || CheckNotDynamic(layer, "bias shape", bias)) &&
-                    CheckChannels(layer, input[3], weight);
+                    CheckChannels(layer, input[C], weight);
   if (!fits) return std::nullopt;
 
   Extents out = ToExtents(input);
-  out[3] = layer.Is<DepthwiseConv2DLayer>() ? weight[3] : weight[0];
-  if (!CheckEqual(layer, "output channel", out[3], bias[0], "bias dim")) return std::nullopt;
+  out[C] = layer.Is<DepthwiseConv2DLayer>() ? weight[C] : weight[kFilters];
+  if (!CheckEqual(layer, "output channel", out[C], bias[0], "bias dim")) return std::nullopt;
   if (variant) {
-    // The window moves over a larger picture, which has `deconvRate` zeros between the pixels.
-    out[1] = Multiply(out[1] - 1, int64_t{variant->deconvRate.height} + 1) + 1;
-    out[2] = Multiply(out[2] - 1, int64_t{variant->deconvRate.width} + 1) + 1;
+    // The window moves over a larger image, which has `deconvRate` zeros between the pixels.
+    out[H] = Multiply(out[H] - 1, int64_t{variant->deconvRate.height} + 1) + 1;
+    out[W] = Multiply(out[W] - 1, int64_t{variant->deconvRate.width} + 1) + 1;
   }
-  const NNSize window{.width = weight[2], .height = weight[1]};
-  const auto slides = GetSlides(window, layer.stride, layer.padding, layer.dilationRate);
-  const bool done = layer.Is<TransposeConv2DLayer>() ? UnslideWindow(layer, out, slides)
-                                                     : SlideWindow(layer, out, slides);
-  if (!done) return std::nullopt;
+
+  const NNSize window{.width = weight[W], .height = weight[H]};
+  const auto moves = GetWindowMoves(window, layer.stride, layer.padding, layer.dilationRate);
+  const bool isValid = layer.Is<TransposeConv2DLayer>()
+                           ? TransposeConvolveExtents(layer, out, moves)
+                           : ConvolveExtents(layer, out, moves);
+  if (!isValid) return std::nullopt;
   return MakeResults({out});
 }
 
-Results Derive(const Conv3DLayer& layer, Inputs inputs) {
+// Returns the extents of the result of a 3-D convolution. It has an element for each position of
+// the filters on the input, and a channel for each filter.
+ResultExtents DeriveExtents(const Conv3DLayer& layer, InputExtents inputs) {
+  constexpr uint32_t kDepth = 1, kHeight = 2, kWidth = 3, kChannels = 4;
   const Dimensions &input = inputs[0], &weight = inputs[kWeights], &bias = inputs[kBias];
-  const bool fits = CheckRank(layer, input, 5) && CheckRank(layer, weight, 5, "weight rank") &&
-                    CheckRank(layer, bias, 1, "bias rank") &&
-                    CheckNotDynamicAt(layer, "input shape", input, 1, 4) &&
-                    CheckNotDynamic(layer, "weight shape", weight) &&
-                    CheckNotDynamic(layer, "bias shape", bias) &&
-                    CheckMultiple(layer, "input channel % weight channel", input[4], weight[4]) &&
-                    CheckEqual(layer, "output channel", weight[0], bias[0], "bias dim");
+  const bool fits =
+      CheckRank(layer, input, 5) && CheckRank(layer, weight, 5, "weight rank") &&
+      CheckRank(layer, bias, 1, "bias rank") &&
+      CheckNotDynamicAt(layer, "input shape", input, kDepth, kChannels) &&
+      CheckNotDynamic(layer, "weight shape", weight) &&
+      CheckNotDynamic(layer, "bias shape", bias) &&
+      CheckMultiple(layer, "input channel % weight channel", input[kChannels], weight[kChannels]) &&
+      CheckEqual(layer, "output channel", weight[kFilters], bias[0], "bias dim");
   if (!fits) return std::nullopt;
+
   Extents out = ToExtents(input);
-  out[4] = weight[0];
-  const NNSize3D window{.depth = weight[1], .height = weight[2], .width = weight[3]};
-  if (!SlideWindow(layer, out,
-                   GetSlides(window, layer.stride, layer.padding, layer.dilationRate))) {
-    return std::nullopt;
-  }
+  out[kChannels] = weight[kFilters];
+  const NNSize3D window{
+      .depth = weight[kDepth], .height = weight[kHeight], .width = weight[kWidth]};
+  const auto moves = GetWindowMoves(window, layer.stride, layer.padding, layer.dilationRate);
+  if (!ConvolveExtents(layer, out, moves)) return std::nullopt;
   return MakeResults({out});
 }
 
-Results Derive(const Pool2DBase& layer, Inputs inputs) {
+// The result of a pooling has an element for each position of the window on the input.
+ResultExtents DeriveExtents(const Pool2DBase& layer, InputExtents inputs) {
   Extents out = ToExtents(inputs[0]);
   if (!CheckRank(layer, inputs[0], 4) ||
-      !SlideWindow(layer, out, GetSlides(layer.filterShape, layer.stride, layer.padding))) {
+      !ConvolveExtents(layer, out,
+                       GetWindowMoves(layer.filterShape, layer.stride, layer.padding))) {
     return std::nullopt;
   }
   return MakeResults({out});
 }
 
-Results Derive(const Pool3DBase& layer, Inputs inputs) {
+// Returns the extents of the result of a 3-D pool. For each channel, it has an element for each
+// position of the window.
+ResultExtents DeriveExtents(const Pool3DBase& layer, InputExtents inputs) {
   Extents out = ToExtents(inputs[0]);
   if (!CheckRank(layer, inputs[0], 5) ||
-      !SlideWindow(layer, out, GetSlides(layer.filterShape, layer.stride, layer.padding))) {
+      !ConvolveExtents(layer, out,
+                       GetWindowMoves(layer.filterShape, layer.stride, layer.padding))) {
     return std::nullopt;
   }
   return MakeResults({out});
 }
 
-Results Derive(const FullyConnectedLayer& layer, Inputs inputs) {
+// Returns the extents of the result of a fully connected layer, which multiplies two matrices. The
+// input can have any extents. Its elements are taken in order, as rows that are as long as a row of
+// the weights. The result has a row for each of them, and a column for each row of the weights.
+ResultExtents DeriveExtents(const FullyConnectedLayer& layer, InputExtents inputs) {
   const Dimensions &input = inputs[0], &weight = inputs[kWeights], &bias = inputs[kBias];
   const bool fits =
       Require(weight.GetRank() == 2 || weight.GetRank() == 4, "weight rank should be 2 or 4.") &&
@@ -158,10 +192,13 @@ Results Derive(const FullyConnectedLayer& layer, Inputs inputs) {
       CheckEqual(layer, "output channel", weight[0], bias[0], "bias dim") &&
       CheckMultiple(layer, "input size % weight in-channel", CountElements(input), weight.Back());
   if (!fits) return std::nullopt;
-  return MakeResults({{CountElements(input) / weight.Back(), weight[0]}});
+  const int64_t rows = CountElements(input) / weight.Back();
+  return MakeResults({{rows, weight[0]}});
 }
 
-Results Derive(const BatchMatMulLayer& layer, Inputs inputs) {
+// Returns the extents of the result of a BatchMatMulLayer. The last two axes of each operand are
+// those of a matrix. The matrices of `a` are multiplied by the corresponding ones of `b`.
+ResultExtents DeriveExtents(const BatchMatMulLayer& layer, InputExtents inputs) {
   const Dimensions &a = inputs[0], &b = inputs[1];
   const uint32_t rank = a.GetRank();
   const bool fits = Require(rank >= 2, "input1 rank should be >=2.") &&
@@ -173,15 +210,20 @@ Results Derive(const BatchMatMulLayer& layer, Inputs inputs) {
                             "input2 dim except last 2 dims should be equal input1.");
   if (!fits) return std::nullopt;
 
-  // `adj_x` and `adj_y` transpose the matrices of `a` and `b`.
-  const uint32_t row = rank - 2, column = rank - 1;
-  if (!CheckEqual(layer, layer.adj_x ? "input1 W" : "input1 C", a[layer.adj_x ? row : column],
-                  b[layer.adj_y ? column : row], layer.adj_y ? "input2 C" : "input2 W")) {
-    return std::nullopt;
-  }
+  // `adj_x` and `adj_y` tell whether the matrices of `a` and `b` are transposed first.
+  const uint32_t rows = rank - 2, columns = rank - 1;  // the axes of a matrix
+  const uint32_t rowsOfA = a[layer.adj_x ? columns : rows];
+  const uint32_t columnsOfA = a[layer.adj_x ? rows : columns];
+  const uint32_t rowsOfB = b[layer.adj_y ? columns : rows];
+  const uint32_t columnsOfB = b[layer.adj_y ? rows : columns];
+
+  // Each row of `a` must be as long as a column of `b`. The error calls the last two axes W and C.
+  const char* columnsOfAName = layer.adj_x ? "input1 W" : "input1 C";
+  const char* rowsOfBName = layer.adj_y ? "input2 C" : "input2 W";
+  if (!CheckEqual(layer, columnsOfAName, columnsOfA, rowsOfB, rowsOfBName)) return std::nullopt;
   Extents out = ToExtents(a);
-  out[row] = a[layer.adj_x ? column : row];
-  out[column] = b[layer.adj_y ? row : column];
+  out[rows] = rowsOfA;
+  out[columns] = columnsOfB;
   return MakeResults({out});
 }
 

@@ -3,24 +3,31 @@
 
 namespace quiren::qir::derivation {
 
-// The last axes of both operands correspond. Along an axis where an operand has the extent 1 it is
-// repeated, so the result has the extent of the other one.
-Results Derive(const TwoOperandLayer& layer, Inputs inputs) {
+// Returns the extents of the result of a layer that combines two tensors element by element. The
+// last axes of both correspond. An operand with the extent 1 along an axis is repeated there, so
+// the result has the extent of the other operand.
+ResultExtents DeriveExtents(const TwoOperandLayer& layer, InputExtents inputs) {
   const bool firstHasMoreAxes = inputs[0].GetRank() >= inputs[1].GetRank();
   Extents out = ToExtents(inputs[firstHasMoreAxes ? 0 : 1]);
   const Dimensions& other = inputs[firstHasMoreAxes ? 1 : 0];
+  const size_t missingAxes = out.size() - other.size();
+
+  // Along each axis that both have, the extents must be equal, or one of them must be 1.
   for (size_t i = 0; i < other.size(); ++i) {
-    int64_t& extent = out[out.size() - other.size() + i];
-    if (extent != other[i] && extent != 1 && other[i] != 1) {
+    const uint32_t otherExtent = other[i];
+    int64_t& extent = out[missingAxes + i];
+    if (extent != otherExtent && extent != 1 && otherExtent != 1) {
       Fail("{}: Dimensions of input1 and input2 should be compatible.", layer.GetKindName());
       return std::nullopt;
     }
-    if (extent == 1) extent = other[i];
+    if (extent == 1) extent = otherExtent;
   }
   return MakeResults({out});
 }
 
-Results Derive(const ChannelWiseBase& layer, Inputs inputs) {
+// Returns the extents of the result of a channel-wise layer, which are those of the first operand.
+// The layer combines each of its channels with a number from the second operand.
+ResultExtents DeriveExtents(const ChannelWiseBase& layer, InputExtents inputs) {
   const Dimensions &a = inputs[0], &b = inputs[1];
   const bool fits =
       Require(!a.empty(), "input 1 rank should not be 0") &&
@@ -32,17 +39,19 @@ Results Derive(const ChannelWiseBase& layer, Inputs inputs) {
   return MakeResults({ToExtents(a)});
 }
 
-Results Derive(const ChannelWiseMulAddLayer& layer, Inputs inputs) {
+// Checks the third operand, which must have a single number, or one for each channel. Otherwise the
+// layer is like other channel-wise layers: its result has the extents of the first operand.
+ResultExtents DeriveExtents(const ChannelWiseMulAddLayer& layer, InputExtents inputs) {
   const Dimensions &a = inputs[0], &c = inputs[2];
   const bool fits = (IsChannelwise(a, c) || CheckRank(layer, c, 1, "3rd input rank")) &&
                     CheckNotDynamic(layer, "3rd input dimensions", c) &&
                     Require(IsChannelwise(a, c),
                             "3rd input size should be equal to 1 or the last size of 1st input.");
   if (!fits) return std::nullopt;
-  return Derive(static_cast<const ChannelWiseBase&>(layer), inputs);
+  return DeriveExtents(static_cast<const ChannelWiseBase&>(layer), inputs);
 }
 
-Results Derive(const SelectLayer&, Inputs inputs) {
+ResultExtents DeriveExtents(const SelectLayer&, InputExtents inputs) {
   const bool fits =
       Require(inputs[0] == inputs[1], "dimensions of input 1 and 2 should be the same.") &&
       Require(inputs[0] == inputs[2], "dimensions of input 1 and condition should be the same.");
@@ -50,7 +59,7 @@ Results Derive(const SelectLayer&, Inputs inputs) {
   return MakeResults({ToExtents(inputs[0])});
 }
 
-Results Derive(const InitOnceLayer&, Inputs inputs) {
+ResultExtents DeriveExtents(const InitOnceLayer&, InputExtents inputs) {
   if (!Require(inputs[0] == inputs[1], "dimensions of input 1 and 2 should be the same.")) {
     return std::nullopt;
   }

@@ -1,11 +1,15 @@
 #include "qir/derivation/Rules.h"
 
+// The extents of the results of layers that join, split, reshape, reorder, cut or pad tensors.
+
 namespace quiren::qir::derivation {
 
 using validation::IsPermutation;
 using validation::WithoutAxis;
 
-Results Derive(const ConcatLayer& layer, Inputs inputs) {
+// Returns the extents of the result: the operands follow each other along `layer.axis`, so their
+// extents along this axis are added. All other extents must be equal.
+ResultExtents DeriveExtents(const ConcatLayer& layer, InputExtents inputs) {
   if (!CheckGreater(layer, "number of inputs", inputs.size(), 0)) return std::nullopt;
   Extents out = ToExtents(inputs[0]);
   const bool fits =
@@ -21,13 +25,17 @@ Results Derive(const ConcatLayer& layer, Inputs inputs) {
                            }),
               "Inputs to concat should have the same dimensions except concat axis.");
   if (!fits) return std::nullopt;
+
+  // Add up the extents along the axis.
   out[layer.axis] = 0;
   for (const Dimensions& dims : inputs) out[layer.axis] += dims[layer.axis];
   if (!CheckGreater(layer, "concatenated dims", out[layer.axis], 0)) return std::nullopt;
   return MakeResults({out});
 }
 
-Results Derive(const PackLayer& layer, Inputs inputs) {
+// Returns the extents of the result, which has a new axis: the operands, which are all equally
+// large, follow each other along it.
+ResultExtents DeriveExtents(const PackLayer& layer, InputExtents inputs) {
   if (!CheckGreater(layer, "number of inputs", inputs.size(), 0)) return std::nullopt;
   Extents out = ToExtents(inputs[0]);
   const bool fits =
@@ -41,24 +49,32 @@ Results Derive(const PackLayer& layer, Inputs inputs) {
   return MakeResults({out});
 }
 
-Results Derive(const UnpackLayer& layer, Inputs inputs) {
+// Returns the extents of the results. The input is cut along `layer.axis` into parts with the
+// extent 1, and the results don't have this axis any more.
+ResultExtents DeriveExtents(const UnpackLayer& layer, InputExtents inputs) {
   const Dimensions& input = inputs[0];
   const bool fits = CheckGreater(layer, "input rank", input.GetRank(), layer.axis, "axis") &&
                     CheckNotDynamicAt(layer, "input dimensions", input, layer.axis) &&
                     CheckEqual(layer, "input dimensions[axis]", input[layer.axis],
                                layer.GetNumOutputs(), "number of results");
   if (!fits) return std::nullopt;
-  return Results(std::in_place, layer.GetNumOutputs(), ToExtents(WithoutAxis(input, layer.axis)));
+  return ResultExtents(std::in_place, layer.GetNumOutputs(),
+                       ToExtents(WithoutAxis(input, layer.axis)));
 }
 
-Results Derive(const SplitLayer& layer, Inputs inputs) {
+// Returns the extents of the results, which are parts of the input that follow each other along an
+// axis. Their extents along this axis were fixed when the network was compiled.
+ResultExtents DeriveExtents(const SplitLayer& layer, InputExtents inputs) {
   const Dimensions& input = inputs[0];
   const uint32_t axis = layer.axis;
   if (!CheckGreater(layer, "input rank", input.GetRank(), axis, "split axis") ||
       !CheckNotDynamicAt(layer, "input dimensions", input, axis)) {
     return std::nullopt;
   }
-  Results results = MakeResults({});
+
+  // Each result has the extents of the input, except along the axis. Together, the results must
+  // cover the whole input.
+  ResultExtents results = MakeResults({});
   int64_t sum = 0;
   for (const OpResult& result : layer.GetOutputs()) {
     if (!CheckGreater(layer, "result rank", result.shape.GetRank(), axis, "split axis") ||
@@ -75,13 +91,15 @@ Results Derive(const SplitLayer& layer, Inputs inputs) {
   return results;
 }
 
-// The result has the extents that it was compiled with. One of them may be dynamic: it becomes so
+// Returns the extents that the result was compiled with. One of them may be dynamic: it becomes so
 // large that the result has as many elements as the input.
-Results Derive(const ReshapeLayer& layer, Inputs inputs) {
+ResultExtents DeriveExtents(const ReshapeLayer& layer, InputExtents inputs) {
   const Dimensions& input = inputs[0];
   if (!CheckNotDynamic(layer, "input shape", input)) return std::nullopt;
   const int64_t size = CountElements(input);
   Extents out = ToExtents(layer.GetOutput()->shape);
+
+  // Without a dynamic extent, there is nothing to compute.
   const auto dynamicExtent = llvm::find(out, int64_t{kDynamic});
   if (dynamicExtent == out.end()) {
     const int64_t outSize = CountElements(layer.GetOutput()->shape);
@@ -104,7 +122,8 @@ Results Derive(const ReshapeLayer& layer, Inputs inputs) {
   return MakeResults({out});
 }
 
-Results Derive(const TransposeLayer& layer, Inputs inputs) {
+// Returns the extents of the result: its axis `i` is the axis `perm[i]` of the input.
+ResultExtents DeriveExtents(const TransposeLayer& layer, InputExtents inputs) {
   const Dimensions& input = inputs[0];
   const auto perm = GetInt32Values(layer, kPermutation);
   const bool fits = CheckNotDynamic(layer, "input shape", input) &&
@@ -119,7 +138,9 @@ Results Derive(const TransposeLayer& layer, Inputs inputs) {
   return MakeResults({out});
 }
 
-Results Derive(const ReverseLayer& layer, Inputs inputs) {
+// Returns the extents of the result, which are those of the input: a ReverseLayer only reverses the
+// order of elements along some axes.
+ResultExtents DeriveExtents(const ReverseLayer& layer, InputExtents inputs) {
   const int64_t rank = inputs[0].GetRank();
   if (!Require(llvm::all_of(GetInt32Values(layer, kAxes),
                             [&](int32_t axis) { return -rank <= axis && axis < rank; }),
@@ -129,8 +150,9 @@ Results Derive(const ReverseLayer& layer, Inputs inputs) {
   return MakeResults({ToExtents(inputs[0])});
 }
 
-// The axis from which elements are gathered is replaced by the axes of the indices.
-Results Derive(const GatherLayer& layer, Inputs inputs) {
+// Returns the extents of the result. For each index, the layer takes the part of the input that
+// lies at this position of `layer.axis`. So the axes of the indices replace this axis.
+ResultExtents DeriveExtents(const GatherLayer& layer, InputExtents inputs) {
   const Dimensions &input = inputs[0], &indices = inputs[1];
   const bool fits = CheckGreater(layer, "input rank", input.GetRank(), 0) &&
                     CheckGreater(layer, "indices rank", indices.GetRank(), 0) &&
@@ -144,7 +166,9 @@ Results Derive(const GatherLayer& layer, Inputs inputs) {
   return MakeResults({out});
 }
 
-Results Derive(const ChannelShuffleLayer& layer, Inputs inputs) {
+// Returns the extents of the result, which are those of the input: a ChannelShuffleLayer only
+// changes the order of elements along `layer.axis`.
+ResultExtents DeriveExtents(const ChannelShuffleLayer& layer, InputExtents inputs) {
   const Dimensions& input = inputs[0];
   const bool fits =
       CheckGreater(layer, "input rank", input.GetRank(), layer.axis, "axis") &&
@@ -154,7 +178,9 @@ Results Derive(const ChannelShuffleLayer& layer, Inputs inputs) {
   return MakeResults({ToExtents(input)});
 }
 
-Results Derive(const SliceLayer& layer, Inputs inputs) {
+// Returns the extents of the result, a part of the input. Along the axis `i` it has `size[i]`
+// elements from `begin[i]` on, or all that follow if `size[i]` is -1.
+ResultExtents DeriveExtents(const SliceLayer& layer, InputExtents inputs) {
   const Dimensions& input = inputs[0];
   const auto begin = GetInt32Values(layer, kBegin), size = GetInt32Values(layer, kSliceSize);
   Extents out = ToExtents(input);
@@ -163,6 +189,8 @@ Results Derive(const SliceLayer& layer, Inputs inputs) {
       !CheckHasValues(layer, "slice size", size, begin.size())) {
     return std::nullopt;
   }
+
+  // The part must begin within the input along each axis, and also end there.
   for (size_t i = 0; i < out.size(); ++i) {
     if (!AtLeast(layer, "begin index", begin[i], 0) ||
         !CheckSmaller(layer, "begin index", begin[i], out[i], "input dimensions")) {
@@ -170,18 +198,23 @@ Results Derive(const SliceLayer& layer, Inputs inputs) {
     }
   }
   for (size_t i = 0; i < out.size(); ++i) {
-    const bool toEnd = size[i] == -1;
-    if (!toEnd && (!AtLeast(layer, "slice size", size[i], 0) ||
-                   !AtLeast(layer, "input dimensions[i]", out[i], int64_t{begin[i]} + size[i],
-                            "begin[i] + sliceSize[i]"))) {
+    if (size[i] == -1) {
+      out[i] -= begin[i];
+      continue;
+    }
+    if (!AtLeast(layer, "slice size", size[i], 0) ||
+        !AtLeast(layer, "input dimensions[i]", out[i], int64_t{begin[i]} + size[i],
+                 "begin[i] + sliceSize[i]")) {
       return std::nullopt;
     }
-    out[i] = toEnd ? out[i] - begin[i] : size[i];
+    out[i] = size[i];
   }
   return MakeResults({out});
 }
 
-Results Derive(const StridedSliceLayer& layer, Inputs inputs) {
+// Returns the extents of the result, a part of the input. Along the axis `i` the layer takes the
+// element `begin[i]`, and from there on each one that is `stride[i]` further.
+ResultExtents DeriveExtents(const StridedSliceLayer& layer, InputExtents inputs) {
   const Dimensions& input = inputs[0];
   const auto begin = GetInt32Values(layer, kBegin), stride = GetInt32Values(layer, kSliceStride);
   Extents out = ToExtents(input);
@@ -197,12 +230,17 @@ Results Derive(const StridedSliceLayer& layer, Inputs inputs) {
     if (!CheckGreater(layer, "input dimensions", out[i], begin[i], "begin index")) {
       return std::nullopt;
     }
-    out[i] = (out[i] - begin[i] - 1) / stride[i] + 1;
+
+    // One element lies at `begin[i]`, and another one after each whole stride up to the last
+    // position.
+    const int64_t lastPosition = out[i] - 1;
+    out[i] = (lastPosition - begin[i]) / stride[i] + 1;
   }
   return MakeResults({out});
 }
 
-Results Derive(const PadBase& layer, Inputs inputs) {
+// Returns the extents of the result, which is the input with elements added along each axis.
+ResultExtents DeriveExtents(const PadBase& layer, InputExtents inputs) {
   const Dimensions& input = inputs[0];
   const auto paddings = GetInt32Values(layer, kPaddings);
   Extents out = ToExtents(input);
@@ -212,7 +250,8 @@ Results Derive(const PadBase& layer, Inputs inputs) {
       CheckEqual(layer, "input rank", out.size(), paddings.size() / 2, "pad dimensions[0]");
   if (!fits) return std::nullopt;
   for (size_t i = 0; i < out.size(); ++i) {
-    out[i] += int64_t{paddings[2 * i]} + paddings[2 * i + 1];
+    const int64_t before = paddings[2 * i], behind = paddings[2 * i + 1];
+    out[i] += before + behind;
   }
   return MakeResults({out});
 }

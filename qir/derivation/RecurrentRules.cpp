@@ -3,19 +3,18 @@
 namespace quiren::qir::derivation {
 namespace {
 
-// Operands of all three kinds of LSTM.
-constexpr uint32_t kInput2InputWeight = 1, kInput2ForgetWeight = 2;
-// An operand of LSTMLayer and QLSTMV2Layer.
-constexpr uint32_t kRecurrent2OutputWeight = 8;
+// Positions of operands. The last one is only read for LSTMLayer and QLSTMV2Layer.
+constexpr uint32_t kInput2InputWeight = 1, kInput2ForgetWeight = 2, kRecurrent2OutputWeight = 8;
 
 struct InputSizes {
   int64_t batch;
   int64_t units;  // the size of the cell state
 };
 
-// Returns std::nullopt if input and weights don't fit together.
-std::optional<InputSizes> GetSizes(const Layer& layer, Inputs inputs) {
-  // Networks that couple input and forget gate have no weights for the input gate.
+// Returns the sizes that the input and the weights of an LSTM have, or std::nullopt if they don't
+// fit together.
+std::optional<InputSizes> GetSizes(const Layer& layer, InputExtents inputs) {
+  // An LSTM that couples the input gate with the forget gate has no weights for the input gate.
   const bool coupled = inputs[kInput2InputWeight].empty();
   const Dimensions& input = inputs[0];
   const Dimensions& weight = inputs[coupled ? kInput2ForgetWeight : kInput2InputWeight];
@@ -28,6 +27,8 @@ std::optional<InputSizes> GetSizes(const Layer& layer, Inputs inputs) {
   return InputSizes{input[0], weight[0]};
 }
 
+// Checks the weights by which the previous output goes into the output gate. Their second extent is
+// the size of the output.
 bool CheckOutputWeight(const Layer& layer, const Dimensions& weight) {
   return CheckRank(layer, weight, 2, "Recurrent2OutputWeight rank") &&
          CheckNotDynamic(layer, "Recurrent2OutputWeight shape", weight);
@@ -36,7 +37,7 @@ bool CheckOutputWeight(const Layer& layer, const Dimensions& weight) {
 }  // namespace
 
 // The results are a scratch buffer, the new output state, the new cell state and the output.
-Results Derive(const LSTMLayer& layer, Inputs inputs) {
+ResultExtents DeriveExtents(const LSTMLayer& layer, InputExtents inputs) {
   const auto sizes = GetSizes(layer, inputs);
   const Dimensions& outputWeight = inputs[kRecurrent2OutputWeight];
   if (!sizes || !CheckOutputWeight(layer, outputWeight)) return std::nullopt;
@@ -46,14 +47,14 @@ Results Derive(const LSTMLayer& layer, Inputs inputs) {
 }
 
 // The results are the new cell state and the output.
-Results Derive(const QLSTMLayer& layer, Inputs inputs) {
+ResultExtents DeriveExtents(const QLSTMLayer& layer, InputExtents inputs) {
   const auto sizes = GetSizes(layer, inputs);
   if (!sizes) return std::nullopt;
   return MakeResults({{sizes->batch, sizes->units}, {sizes->batch, sizes->units}});
 }
 
 // The results are the new output state, the new cell state and the output.
-Results Derive(const QLSTMV2Layer& layer, Inputs inputs) {
+ResultExtents DeriveExtents(const QLSTMV2Layer& layer, InputExtents inputs) {
   const auto sizes = GetSizes(layer, inputs);
   const Dimensions& outputWeight = inputs[kRecurrent2OutputWeight];
   if (!sizes || !CheckOutputWeight(layer, outputWeight)) return std::nullopt;

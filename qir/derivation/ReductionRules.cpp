@@ -3,29 +3,33 @@
 namespace quiren::qir::derivation {
 namespace {
 
-Results DeriveSoftMax(const Layer& layer, uint32_t axis, const Dimensions& input) {
+// The result of a soft-max is as large as its input.
+ResultExtents DeriveSoftMax(const Layer& layer, uint32_t axis, const Dimensions& input) {
   if (!CheckSmaller(layer, "axis", axis, input.GetRank(), "input rank")) return std::nullopt;
   return MakeResults({ToExtents(input)});
 }
 
 }  // namespace
 
-Results Derive(const SoftMaxLayer& layer, Inputs inputs) {
+ResultExtents DeriveExtents(const SoftMaxLayer& layer, InputExtents inputs) {
   return DeriveSoftMax(layer, layer.axis, inputs[0]);
 }
-Results Derive(const LogSoftMaxLayer& layer, Inputs inputs) {
+ResultExtents DeriveExtents(const LogSoftMaxLayer& layer, InputExtents inputs) {
   return DeriveSoftMax(layer, layer.axis, inputs[0]);
 }
 
-Results Derive(const ArgMinMaxBase& layer, Inputs inputs) {
+// The result holds positions along `axis`, and doesn't have this axis itself.
+ResultExtents DeriveExtents(const ArgMinMaxBase& layer, InputExtents inputs) {
   Extents out = ToExtents(inputs[0]);
   if (!CheckGreater(layer, "input rank", out.size(), layer.axis, "axis")) return std::nullopt;
   out.erase(out.begin() + layer.axis);
   return MakeResults({out});
 }
 
-Results Derive(const ReduceBase& layer, Inputs inputs) {
-  constexpr int64_t kRemoved = -1;  // marks axes to erase
+// Returns the extents of the result of a layer such as MeanLayer, which reduces its input to one
+// element along some axes. With `keepDims` the result still has these axes, with the extent 1.
+ResultExtents DeriveExtents(const ReduceBase& layer, InputExtents inputs) {
+  constexpr int64_t kRemoved = -1;  // stands for the extent of an axis that is removed in the end
   Extents out = ToExtents(inputs[0]);
   const auto axes = GetInt32Values(layer, kAxes);
   if (!CheckHasValues(layer, "axis", axes)) return std::nullopt;
@@ -40,7 +44,9 @@ Results Derive(const ReduceBase& layer, Inputs inputs) {
   return MakeResults({out});
 }
 
-Results Derive(const TopKLayer& layer, Inputs inputs) {
+// Returns the extents of the two results of a TopKLayer: the `k` largest elements along the last
+// axis, and their positions.
+ResultExtents DeriveExtents(const TopKLayer& layer, InputExtents inputs) {
   const Dimensions& input = inputs[0];
   Extents out = ToExtents(input);
   const auto k = GetInt32Values(layer, kCount);
@@ -53,7 +59,9 @@ Results Derive(const TopKLayer& layer, Inputs inputs) {
   return MakeResults({out, out});
 }
 
-Results Derive(const L2NormLayer& layer, Inputs inputs) {
+// Returns the extents of the result of an L2NormLayer, which are those of the input. Only checks
+// that no axis lies behind the last one of the input.
+ResultExtents DeriveExtents(const L2NormLayer& layer, InputExtents inputs) {
   const Dimensions& input = inputs[0];
   for (int32_t axis : GetInt32Values(layer, kAxes)) {
     if (!CheckGreater(layer, "input rank", input.GetRank(), axis, "axis")) return std::nullopt;
@@ -61,7 +69,7 @@ Results Derive(const L2NormLayer& layer, Inputs inputs) {
   return MakeResults({ToExtents(input)});
 }
 
-Results Derive(const InstanceNormLayer& layer, Inputs inputs) {
+ResultExtents DeriveExtents(const InstanceNormLayer& layer, InputExtents inputs) {
   if (!Require(!layer.perChannel || inputs[1].Back() == inputs[0].Back(),
                "When PerChannel, last size should be the same.")) {
     return std::nullopt;
@@ -69,8 +77,10 @@ Results Derive(const InstanceNormLayer& layer, Inputs inputs) {
   return MakeResults({ToExtents(inputs[0])});
 }
 
-Results Derive(const LayerNormLayer& layer, Inputs inputs) {
-  const Dimensions &input = inputs[0], &gamma = inputs[1];
+// Returns the extents of the result of a LayerNormLayer, which are those of the input. Most of the
+// function checks `gamma`, the factors by which the normalised elements are multiplied.
+ResultExtents DeriveExtents(const LayerNormLayer& layer, InputExtents inputs) {
+  const Dimensions &input = inputs[0], &gamma = inputs[kGamma];
   const int64_t rank = input.GetRank();
   const auto isAxis = [&](int32_t axis) { return -rank <= axis && axis < rank; };
   if (!Require(isAxis(layer.beginNormAxis), "beginNormAxis should be in [-rank, rank)") ||
@@ -78,7 +88,7 @@ Results Derive(const LayerNormLayer& layer, Inputs inputs) {
     return std::nullopt;
   }
 
-  // Gamma must have the extents of the input from this axis on.
+  // The extents of `gamma` must be those of the input from the axis `first` on.
   const int64_t first = layer.beginParamsAxis + (layer.beginParamsAxis < 0 ? rank : 0);
   if (!AtLeast(layer, "input rank", rank, first + gamma.GetRank(),
                "beginParamsAxis + gamma rank")) {

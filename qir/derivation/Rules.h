@@ -1,126 +1,143 @@
 #pragma once
 
-#include "qir/derivation/Steps.h"
+#include "qir/derivation/Checks.h"
 
-// The rules for deriving shapes: a function `Derive` for each kind of layer, or one for a family
-// whose kinds have the same rules. It computes the extents of the layer's results from `inputs`,
-// those of its operands. The compiler reports a kind without rules as an error.
+// The rules for networks whose inputs get their extents only when they run: a function
+// `DeriveExtents` for each kind of layer, or one for a family whose kinds have the same rules. It
+// returns the extents of the layer's results, given those of its operands in `inputs`. This project
+// doesn't build if a kind has no rules.
 
 namespace quiren::qir::derivation {
 
 // ShapeDerivation.cpp
-Results Derive(const CompositeLayer& layer, Inputs inputs);
+ResultExtents DeriveExtents(const CompositeLayer& layer, InputExtents inputs);
 
-// The result is as large as operand 0.
-inline Results Derive(const ActivationBase&, Inputs inputs) {
+// The result of these layers is as large as operand 0.
+inline ResultExtents DeriveExtents(const ActivationBase&, InputExtents inputs) {
   return MakeResults({ToExtents(inputs[0])});
 }
-inline Results Derive(const UnaryMathBase&, Inputs inputs) {
+inline ResultExtents DeriveExtents(const UnaryMathBase&, InputExtents inputs) {
   return MakeResults({ToExtents(inputs[0])});
 }
-inline Results Derive(const LogicalNotLayer&, Inputs inputs) {
+inline ResultExtents DeriveExtents(const LogicalNotLayer&, InputExtents inputs) {
   return MakeResults({ToExtents(inputs[0])});
 }
-inline Results Derive(const PowLayer&, Inputs inputs) {
+inline ResultExtents DeriveExtents(const PowLayer&, InputExtents inputs) {
   return MakeResults({ToExtents(inputs[0])});
 }
-inline Results Derive(const LRNLayer&, Inputs inputs) {
+inline ResultExtents DeriveExtents(const LRNLayer&, InputExtents inputs) {
   return MakeResults({ToExtents(inputs[0])});
 }
-inline Results Derive(const QuantizeLayer&, Inputs inputs) {
+inline ResultExtents DeriveExtents(const QuantizeLayer&, InputExtents inputs) {
   return MakeResults({ToExtents(inputs[0])});
 }
-inline Results Derive(const DequantizeLayer&, Inputs inputs) {
+inline ResultExtents DeriveExtents(const DequantizeLayer&, InputExtents inputs) {
   return MakeResults({ToExtents(inputs[0])});
 }
-inline Results Derive(const RequantizeLayer&, Inputs inputs) {
+inline ResultExtents DeriveExtents(const RequantizeLayer&, InputExtents inputs) {
   return MakeResults({ToExtents(inputs[0])});
 }
-inline Results Derive(const CastLayer&, Inputs inputs) {
+inline ResultExtents DeriveExtents(const CastLayer&, InputExtents inputs) {
   return MakeResults({ToExtents(inputs[0])});
 }
-inline Results Derive(const IdentityLayer&, Inputs inputs) {
+inline ResultExtents DeriveExtents(const IdentityLayer&, InputExtents inputs) {
   return MakeResults({ToExtents(inputs[0])});
 }
 
 // These layers have no results.
-inline Results Derive(const UpdateInputLayer&, Inputs) { return MakeResults({}); }
-inline Results Derive(const OutputLayer&, Inputs) { return MakeResults({}); }
-inline Results Derive(const WaitLayer&, Inputs) { return MakeResults({}); }
-inline Results Derive(const WakeLayer&, Inputs) { return MakeResults({}); }
-inline Results Derive(const NopLayer&, Inputs) { return MakeResults({}); }
+inline ResultExtents DeriveExtents(const UpdateInputLayer&, InputExtents) {
+  return MakeResults({});
+}
+inline ResultExtents DeriveExtents(const OutputLayer&, InputExtents) { return MakeResults({}); }
+inline ResultExtents DeriveExtents(const WaitLayer&, InputExtents) { return MakeResults({}); }
+inline ResultExtents DeriveExtents(const WakeLayer&, InputExtents) { return MakeResults({}); }
+inline ResultExtents DeriveExtents(const NopLayer&, InputExtents) { return MakeResults({}); }
 
-// The results of these layers can't be derived.
-inline Results Derive(const ControlFlowBase& layer, Inputs) { return RefuseToDerive(layer); }
-inline Results Derive(const TileLayer& layer, Inputs) { return RefuseToDerive(layer); }
-inline Results Derive(const FillLayer& layer, Inputs) { return RefuseToDerive(layer); }
-inline Results Derive(const AfbcCompressLayer& layer, Inputs) { return RefuseToDerive(layer); }
-inline Results Derive(const AfbcDecompressLayer& layer, Inputs) { return RefuseToDerive(layer); }
-inline Results Derive(const CustomBase& layer, Inputs) { return RefuseToDerive(layer); }
-inline Results Derive(const UnknownLayer& layer, Inputs) { return RefuseToDerive(layer); }
+// Deriving the extents of the results isn't supported for these layers.
+inline ResultExtents DeriveExtents(const ControlFlowBase& layer, InputExtents) {
+  return RefuseToDerive(layer);
+}
+inline ResultExtents DeriveExtents(const TileLayer& layer, InputExtents) {
+  return RefuseToDerive(layer);
+}
+inline ResultExtents DeriveExtents(const FillLayer& layer, InputExtents) {
+  return RefuseToDerive(layer);
+}
+inline ResultExtents DeriveExtents(const AfbcCompressLayer& layer, InputExtents) {
+  return RefuseToDerive(layer);
+}
+inline ResultExtents DeriveExtents(const AfbcDecompressLayer& layer, InputExtents) {
+  return RefuseToDerive(layer);
+}
+inline ResultExtents DeriveExtents(const CustomBase& layer, InputExtents) {
+  return RefuseToDerive(layer);
+}
+inline ResultExtents DeriveExtents(const UnknownLayer& layer, InputExtents) {
+  return RefuseToDerive(layer);
+}
 
 // ElementWiseRules.cpp
-Results Derive(const TwoOperandLayer& layer, Inputs inputs);
-Results Derive(const ChannelWiseBase& layer, Inputs inputs);
-Results Derive(const ChannelWiseMulAddLayer& layer, Inputs inputs);
-Results Derive(const SelectLayer& layer, Inputs inputs);
-Results Derive(const InitOnceLayer& layer, Inputs inputs);
+ResultExtents DeriveExtents(const TwoOperandLayer& layer, InputExtents inputs);
+ResultExtents DeriveExtents(const ChannelWiseBase& layer, InputExtents inputs);
+ResultExtents DeriveExtents(const ChannelWiseMulAddLayer& layer, InputExtents inputs);
+ResultExtents DeriveExtents(const SelectLayer& layer, InputExtents inputs);
+ResultExtents DeriveExtents(const InitOnceLayer& layer, InputExtents inputs);
 
 // ReductionRules.cpp
-Results Derive(const SoftMaxLayer& layer, Inputs inputs);
-Results Derive(const LogSoftMaxLayer& layer, Inputs inputs);
-Results Derive(const ArgMinMaxBase& layer, Inputs inputs);
-Results Derive(const ReduceBase& layer, Inputs inputs);
-Results Derive(const TopKLayer& layer, Inputs inputs);
-Results Derive(const L2NormLayer& layer, Inputs inputs);
-Results Derive(const InstanceNormLayer& layer, Inputs inputs);
-Results Derive(const LayerNormLayer& layer, Inputs inputs);
+ResultExtents DeriveExtents(const SoftMaxLayer& layer, InputExtents inputs);
+ResultExtents DeriveExtents(const LogSoftMaxLayer& layer, InputExtents inputs);
+ResultExtents DeriveExtents(const ArgMinMaxBase& layer, InputExtents inputs);
+ResultExtents DeriveExtents(const ReduceBase& layer, InputExtents inputs);
+ResultExtents DeriveExtents(const TopKLayer& layer, InputExtents inputs);
+ResultExtents DeriveExtents(const L2NormLayer& layer, InputExtents inputs);
+ResultExtents DeriveExtents(const InstanceNormLayer& layer, InputExtents inputs);
+ResultExtents DeriveExtents(const LayerNormLayer& layer, InputExtents inputs);
 
 // ConvolutionRules.cpp
-Results Derive(const Conv2DBase& layer, Inputs inputs);
-Results Derive(const Conv3DLayer& layer, Inputs inputs);
-Results Derive(const Pool2DBase& layer, Inputs inputs);
-Results Derive(const Pool3DBase& layer, Inputs inputs);
-Results Derive(const FullyConnectedLayer& layer, Inputs inputs);
-Results Derive(const BatchMatMulLayer& layer, Inputs inputs);
+ResultExtents DeriveExtents(const Conv2DBase& layer, InputExtents inputs);
+ResultExtents DeriveExtents(const Conv3DLayer& layer, InputExtents inputs);
+ResultExtents DeriveExtents(const Pool2DBase& layer, InputExtents inputs);
+ResultExtents DeriveExtents(const Pool3DBase& layer, InputExtents inputs);
+ResultExtents DeriveExtents(const FullyConnectedLayer& layer, InputExtents inputs);
+ResultExtents DeriveExtents(const BatchMatMulLayer& layer, InputExtents inputs);
 
 // MovementRules.cpp
-Results Derive(const ConcatLayer& layer, Inputs inputs);
-Results Derive(const PackLayer& layer, Inputs inputs);
-Results Derive(const UnpackLayer& layer, Inputs inputs);
-Results Derive(const SplitLayer& layer, Inputs inputs);
-Results Derive(const ReshapeLayer& layer, Inputs inputs);
-Results Derive(const TransposeLayer& layer, Inputs inputs);
-Results Derive(const ReverseLayer& layer, Inputs inputs);
-Results Derive(const GatherLayer& layer, Inputs inputs);
-Results Derive(const ChannelShuffleLayer& layer, Inputs inputs);
-Results Derive(const SliceLayer& layer, Inputs inputs);
-Results Derive(const StridedSliceLayer& layer, Inputs inputs);
-Results Derive(const PadBase& layer, Inputs inputs);
+ResultExtents DeriveExtents(const ConcatLayer& layer, InputExtents inputs);
+ResultExtents DeriveExtents(const PackLayer& layer, InputExtents inputs);
+ResultExtents DeriveExtents(const UnpackLayer& layer, InputExtents inputs);
+ResultExtents DeriveExtents(const SplitLayer& layer, InputExtents inputs);
+ResultExtents DeriveExtents(const ReshapeLayer& layer, InputExtents inputs);
+ResultExtents DeriveExtents(const TransposeLayer& layer, InputExtents inputs);
+ResultExtents DeriveExtents(const ReverseLayer& layer, InputExtents inputs);
+ResultExtents DeriveExtents(const GatherLayer& layer, InputExtents inputs);
+ResultExtents DeriveExtents(const ChannelShuffleLayer& layer, InputExtents inputs);
+ResultExtents DeriveExtents(const SliceLayer& layer, InputExtents inputs);
+ResultExtents DeriveExtents(const StridedSliceLayer& layer, InputExtents inputs);
+ResultExtents DeriveExtents(const PadBase& layer, InputExtents inputs);
 
 // BlockRules.cpp
-Results Derive(const BatchToSpaceLayer& layer, Inputs inputs);
-Results Derive(const SpaceToBatchLayer& layer, Inputs inputs);
-Results Derive(const DepthToSpaceLayer& layer, Inputs inputs);
-Results Derive(const SpaceToDepthLayer& layer, Inputs inputs);
-Results Derive(const BayerToRGBLayer& layer, Inputs inputs);
-Results Derive(const RGBToBayerLayer& layer, Inputs inputs);
-Results Derive(const LoadLayer& layer, Inputs inputs);
-Results Derive(const StoreLayer& layer, Inputs inputs);
-Results Derive(const RelayoutLayer& layer, Inputs inputs);
+ResultExtents DeriveExtents(const BatchToSpaceLayer& layer, InputExtents inputs);
+ResultExtents DeriveExtents(const SpaceToBatchLayer& layer, InputExtents inputs);
+ResultExtents DeriveExtents(const DepthToSpaceLayer& layer, InputExtents inputs);
+ResultExtents DeriveExtents(const SpaceToDepthLayer& layer, InputExtents inputs);
+ResultExtents DeriveExtents(const BayerToRGBLayer& layer, InputExtents inputs);
+ResultExtents DeriveExtents(const RGBToBayerLayer& layer, InputExtents inputs);
+ResultExtents DeriveExtents(const LoadLayer& layer, InputExtents inputs);
+ResultExtents DeriveExtents(const StoreLayer& layer, InputExtents inputs);
+ResultExtents DeriveExtents(const RelayoutLayer& layer, InputExtents inputs);
 
 // DetectionRules.cpp
-Results Derive(const BoxNmsLimitLayer& layer, Inputs inputs);
-Results Derive(const GenerateProposalsLayer& layer, Inputs inputs);
-Results Derive(const BboxTransformLayer& layer, Inputs inputs);
-Results Derive(const HeatmapMaxKeyLayer& layer, Inputs inputs);
-Results Derive(const RoiAlignLayer& layer, Inputs inputs);
-Results Derive(const ResizeLayer& layer, Inputs inputs);
-Results Derive(const CropAndResizeLayer& layer, Inputs inputs);
+ResultExtents DeriveExtents(const BoxNmsLimitLayer& layer, InputExtents inputs);
+ResultExtents DeriveExtents(const GenerateProposalsLayer& layer, InputExtents inputs);
+ResultExtents DeriveExtents(const BboxTransformLayer& layer, InputExtents inputs);
+ResultExtents DeriveExtents(const HeatmapMaxKeyLayer& layer, InputExtents inputs);
+ResultExtents DeriveExtents(const RoiAlignLayer& layer, InputExtents inputs);
+ResultExtents DeriveExtents(const ResizeLayer& layer, InputExtents inputs);
+ResultExtents DeriveExtents(const CropAndResizeLayer& layer, InputExtents inputs);
 
 // RecurrentRules.cpp
-Results Derive(const LSTMLayer& layer, Inputs inputs);
-Results Derive(const QLSTMLayer& layer, Inputs inputs);
-Results Derive(const QLSTMV2Layer& layer, Inputs inputs);
+ResultExtents DeriveExtents(const LSTMLayer& layer, InputExtents inputs);
+ResultExtents DeriveExtents(const QLSTMLayer& layer, InputExtents inputs);
+ResultExtents DeriveExtents(const QLSTMV2Layer& layer, InputExtents inputs);
 
 }  // namespace quiren::qir::derivation

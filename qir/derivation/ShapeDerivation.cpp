@@ -8,14 +8,15 @@
 namespace quiren::qir {
 namespace derivation {
 
-// Derives the results of one layer after the other. `known` has the extents of the composite's own
-// operands and of all results so far. Other tensors that a layer reads, such as constants, have the
-// extents that are stored in them.
-Results Derive(const CompositeLayer& layer, Inputs inputs) {
+// Returns the extents of the results of a composite, which groups other layers: derives those of
+// its layers one after the other. The results of the last layer are those of the composite.
+ResultExtents DeriveExtents(const CompositeLayer& layer, InputExtents inputs) {
+  // The extents that are known so far: those of the composite's operands, and of all results before
+  // the current layer.
   std::map<const Tensor*, Dimensions> known;
   for (uint32_t i = 0; i < inputs.size(); ++i) known[layer.GetInput(i)] = inputs[i];
 
-  Results results = MakeResults({});
+  ResultExtents results = MakeResults({});
   for (const Layer& part : layer.layers) {
     llvm::SmallVector<Dimensions, 4> operands;
     for (const Tensor* tensor : part.GetInputTensors()) {
@@ -24,9 +25,13 @@ Results Derive(const CompositeLayer& layer, Inputs inputs) {
         operands.push_back(found->second);
         continue;
       }
+      // Any other tensor, such as a constant, has the extents that are stored in it.
       operands.push_back(tensor ? tensor->shape.dims() : Dimensions());
       if (!CheckNotDynamic(layer, "operand shape", operands.back())) return std::nullopt;
     }
+
+    // Remember the extents of this layer's results for the layers behind it. Those of the last
+    // layer are the answer.
     const auto derived = DeriveOutputShapes(part, operands);
     if (!derived) return std::nullopt;
     results->clear();
@@ -40,16 +45,22 @@ Results Derive(const CompositeLayer& layer, Inputs inputs) {
 
 }  // namespace derivation
 
+// Returns the extents of each result of the layer, given those of its operands in `inputs`. The
+// runtime needs them for networks whose inputs have dynamic extents. Some backends compare them
+// with the extents that the results have. The rules for each kind of layer are in
+// derivation/Rules.h.
 std::optional<llvm::SmallVector<Dimensions, 4>> DeriveOutputShapes(
     const Layer& layer, llvm::ArrayRef<Dimensions> inputs) {
   if (!HasExpectedLinks(layer) || inputs.size() != layer.GetNumInputs()) {
     LogError("{}: unexpected number of inputs or results.", layer.GetKindName());
     return std::nullopt;
   }
-  const derivation::Results results =
-      Dispatch(layer, [&](const auto& concrete) { return derivation::Derive(concrete, inputs); });
+  const derivation::ResultExtents results = Dispatch(
+      layer, [&](const auto& concrete) { return derivation::DeriveExtents(concrete, inputs); });
   if (!results) return std::nullopt;
 
+  // The rules compute with 64 bits. Extents have 32, and the highest number stands for a dynamic
+  // one.
   llvm::SmallVector<Dimensions, 4> shapes;
   for (const derivation::Extents& extents : *results) {
     Dimensions& dims = shapes.emplace_back();

@@ -13,7 +13,7 @@ namespace detail {
 struct DataStorage : AttributeStorage {
   explicit DataStorage(ArrayRef<uint8_t> data) : bytes(data) {}
 
-  ArrayRef<uint8_t> bytes;    // without an address as long as getBytes hasn't created them
+  ArrayRef<uint8_t> bytes;    // its address is nullptr until getBytes has created the bytes
   quiren::HostMemory memory;  // of the bytes, if the attribute owns them
   std::function<void(uint8_t*)> write;  // see DataAttr::get
 };
@@ -35,8 +35,8 @@ struct DataRefStorage : DataStorage {
 struct OwnedDataStorage : DataStorage {
   struct KeyTy {
     size_t size;
-    // Different for each attribute, and so is its hash. MLIR then compares a new attribute with
-    // hardly any of the existing ones.
+    // Each attribute has another number, and so another hash. MLIR compares only attributes with
+    // equal hashes, so it takes little time to add one.
     uint64_t number = NextNumber();
 
     static uint64_t NextNumber() {
@@ -61,6 +61,9 @@ struct OwnedDataStorage : DataStorage {
 bool BytesAttr::classof(Attribute attribute) {
   return llvm::isa<DataRefAttr, DataAttr, DataCopyAttr>(attribute);
 }
+
+// Returns the bytes. If they don't exist yet, creates them first, in memory that the attribute
+// owns.
 ArrayRef<uint8_t> BytesAttr::getBytes() const {
   auto& data = static_cast<detail::DataStorage&>(*impl);
   if (!data.bytes.data() && !data.bytes.empty()) {

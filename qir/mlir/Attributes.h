@@ -79,8 +79,8 @@ struct DataRefStorage;
 struct OwnedDataStorage;
 }  // namespace detail
 
-// Refers to bytes that must stay valid as long as the context. Two such attributes are equal if the
-// addresses and sizes are.
+// Refers to bytes that must stay valid as long as the context. Two such attributes are equal if
+// they refer to the same bytes in memory.
 class DataRefAttr : public Attribute::AttrBase<DataRefAttr, BytesAttr, detail::DataRefStorage> {
  public:
   using Base::Base;
@@ -88,21 +88,23 @@ class DataRefAttr : public Attribute::AttrBase<DataRefAttr, BytesAttr, detail::D
   static DataRefAttr get(MLIRContext* context, ArrayRef<uint8_t> bytes);
 };
 
-// Owns bytes that the code that creates the attribute fills, before other code reads them. Never
-// equal to another attribute, even if the bytes are.
+// Owns bytes, which are written after the attribute has been created. Never equals another
+// attribute, even if the bytes are the same.
 class DataAttr : public Attribute::AttrBase<DataAttr, BytesAttr, detail::OwnedDataStorage> {
  public:
   using Base::Base;
   static constexpr auto name = quiren::util::GetTypeName<DataAttr>();
-  // To be filled by means of getBuffer. The bytes are aligned to 8 bytes and not initialised.
+  // Returns an attribute whose bytes aren't initialised. The caller must write them to getBuffer(),
+  // which is aligned to 8 bytes.
   static DataAttr get(MLIRContext* context, size_t size);
-  // `write` writes the bytes to the address that it gets. It is called only when the bytes are
-  // needed: by copyTo, which then needs no memory for a copy in between, or by getBytes.
+  // Returns an attribute whose bytes are written by `write`, to the address that it gets. It is
+  // called only when the bytes are needed: by copyTo, which then needs no memory of its own, or by
+  // getBytes.
   static DataAttr get(MLIRContext* context, size_t size, std::function<void(uint8_t*)> write);
   MutableArrayRef<uint8_t> getBuffer() const;
 };
 
-// Owns a copy of the bytes from which it is created. Never equal to another attribute.
+// Owns a copy of the bytes from which it is created. Never equals another attribute.
 class DataCopyAttr : public Attribute::AttrBase<DataCopyAttr, BytesAttr, detail::OwnedDataStorage> {
  public:
   using Base::Base;

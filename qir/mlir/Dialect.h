@@ -7,7 +7,7 @@
 
 namespace mlir::qir {
 
-// The MLIR dialect `qir`, with an operation for each kind of layer.
+// The MLIR dialect `qir`, with an operation for almost every kind of layer.
 class QIRDialect : public Dialect {
  public:
   explicit QIRDialect(MLIRContext* context);

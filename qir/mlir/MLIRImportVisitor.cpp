@@ -37,8 +37,8 @@ class AttributeMaker {
     return Make<mlir::qir::NNMultiplierAttr>(value);
   }
   template <typename T>
-  requires std::is_enum_v<T>  // such as ResizeMode
-      mlir::Attribute operator()(T value) {
+    requires std::is_enum_v<T>  // such as ResizeMode
+  mlir::Attribute operator()(T value) {
     return (*this)(static_cast<uint32_t>(value));
   }
   template <typename T>
@@ -102,6 +102,7 @@ class ModuleImporter {
 
   mlir::OwningOpRef<mlir::ModuleOp> Import(const Graph& graph) {
     GetOrAddFunction(graph, "graph");
+
     // The list grows meanwhile: If and While layers add functions for the graphs that they run.
     for (size_t i = 0; i < functions_.size(); ++i) {
       const auto [next, function] = functions_.begin()[i];
@@ -125,7 +126,7 @@ class ModuleImporter {
     return mlir::qir::ShapeType::get(&context_, tensor.shape);
   }
 
-  // Adds an attribute for each annotation; its name is the annotation's behind `prefix`.
+  // Adds an attribute for each annotation. Its name is `prefix` and the name of the annotation.
   void AddAnnotations(const Twine& prefix, const AnnotationList& annotations,
                       mlir::NamedAttrList& attributes) {
     for (const auto& [key, value] : annotations) {
@@ -146,11 +147,12 @@ class ModuleImporter {
   }
 
   // Returns the function for the graph. If there is none yet, creates it without a body, which
-  // Import adds later. `name` is the beginning of its name; a number follows.
+  // Import adds later. The function's name is `name` with a number behind it.
   mlir::func::FuncOp GetOrAddFunction(const Graph& graph, StringRef name) {
     const auto found = functions_.find(&graph);
     if (found != functions_.end()) return found->second;
 
+    // Each input of the graph becomes an argument. Its link and its annotations become attributes.
     llvm::SmallVector<mlir::Type, 4> inputs;
     llvm::SmallVector<mlir::DictionaryAttr, 4> inputAttributes;
     for (const Input* input : graph.inputs) {
@@ -175,6 +177,8 @@ class ModuleImporter {
   }
   void EndBody() { builder_.create<mlir::func::ReturnOp>(builder_.getUnknownLoc()); }
 
+  // Fills the function with the operations for the layers of the graph. Returns false if a layer
+  // can't be imported.
   bool ImportBody(const Graph& graph, mlir::func::FuncOp function) {
     BeginBody(function);
     for (const auto [input, argument] : llvm::zip(graph.inputs, entry_->getArguments())) {
@@ -203,12 +207,15 @@ class ModuleImporter {
         (Twine("qir.") + layer.GetKindName()).str(), &context_);
     if (!name) return true;
 
+    // The operation reads the values that the layer's operands have become.
     mlir::OperationState state(GetLocation(layer.origin), *name);
     for (const InputLink& input : layer.GetInputs()) {
       const mlir::Value operand = GetOperand(input.Get());
       if (!operand) return ReportOperand(layer, input.Get());
       state.operands.push_back(operand);
     }
+
+    // The layer's parameters, the graphs that it runs, and its annotations become attributes.
     AddParameters(layer, name->getAttributeNames(), state.attributes);
     if (!isSingleLayer_ && !AddSubgraphs(layer, state.attributes)) return false;
     AddAnnotations("QIR.Meta.", layer.annotations, state.attributes);
@@ -232,6 +239,7 @@ class ModuleImporter {
         if (found != declared.end()) attributes.append(*found, makeAttribute_(value));
       });
     });
+
     // The operation has no attribute for `deconvRate`, the number of zeros between two elements.
     if (const auto* variant = layer.As<TransposeConv2DVariant>()) {
       const NNSize rate = variant->deconvRate;
@@ -256,9 +264,9 @@ class ModuleImporter {
            add(isIf ? "else" : "body", control->subgraphs.second.Get());
   }
 
-  // Returns the value of a tensor, or no value if the tensor can't be imported. Adds a constant
-  // when it is first needed. For a single layer, adds an argument for each operand that isn't
-  // constant, even if two operands are the same tensor.
+  // Returns the value of a tensor, or no value if the tensor can't be imported. A constant is added
+  // to the function when it is first needed. If a single layer is imported, each operand that isn't
+  // constant becomes an argument of the function, even if two operands are the same tensor.
   mlir::Value GetOperand(const Tensor* tensor) {
     if (!tensor || tensor->IsInvalid()) return {};
     if (const mlir::Value value = values_.lookup(tensor)) return value;

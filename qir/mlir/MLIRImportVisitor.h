@@ -11,8 +11,8 @@
 namespace quiren::qir {
 
 // Returns the module "qir.module" with a function for the graph, and one for each graph that its If
-// and While layers run. Returns nullptr and logs an error if a layer reads a tensor that can't be
-// imported.
+// and While layers run. Returns nullptr and logs an error if a layer can't be imported, for
+// example because it reads a tensor that can't be.
 mlir::OwningOpRef<mlir::ModuleOp> ImportModule(mlir::MLIRContext& context, const Graph& graph);
 
 // Returns a module with a function that contains only this layer. Constant operands are constants

@@ -7,7 +7,7 @@
 #include "qir/mlir/Attributes.h"
 #include "qir/mlir/Types.h"
 
-// An operation for each kind of layer, for example Conv2DLayerOp for a Conv2DLayer.
+// An operation for almost every kind of layer, for example Conv2DLayerOp for a Conv2DLayer.
 //
 // This header takes two seconds to compile. Code that names none of the operations should include
 // Types.h and Attributes.h instead.

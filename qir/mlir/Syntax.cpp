@@ -20,43 +20,45 @@ namespace {
 
 namespace core = quiren::qir;
 
+// Parses an integer of any length.
 ParseResult ParseAnyInteger(AsmParser& parser, APInt& value) {
   const SMLoc location = parser.getCurrentLocation();
   const OptionalParseResult result = parser.parseOptionalInteger(value);
   return result.has_value() ? *result : parser.emitError(location, "expected integer value");
 }
 
-// Parses an integer that must fit into T, or into its lower `bits`. Used in place of MLIR's own
-// parseInteger, which takes 2^64-1 for -1.
+// Parses an integer that must fit into T, or into its lowest `bits` bits. MLIR has a function
+// parseInteger of its own, but that one takes 2^64-1 for -1.
 template <typename T>
 ParseResult ParseInteger(AsmParser& parser, T& result, uint32_t bits = 8 * sizeof(T)) {
   const SMLoc location = parser.getCurrentLocation();
   APInt value;
   if (ParseAnyInteger(parser, value)) return failure();
-  if (std::is_signed_v<T> ? !value.isSignedIntN(bits) : value.isNegative() || !value.isIntN(bits)) {
-    return parser.emitError(location, "integer value too large");
-  }
+  const bool fits =
+      std::is_signed_v<T> ? value.isSignedIntN(bits) : !value.isNegative() && value.isIntN(bits);
+  if (!fits) return parser.emitError(location, "integer value too large");
   result = static_cast<T>(value.sextOrTrunc(64).getZExtValue());
   return success();
 }
 
-// Parses extents with an "x" behind each, such as "1x?x64x", or "*x" for a scalar.
+// Parses the extents of a tensor, with an "x" behind each and "?" for a dynamic one: "1x?x64x". A
+// scalar has "*x".
 ParseResult ParseExtents(AsmParser& parser, core::Dimensions& dims) {
   if (succeeded(parser.parseOptionalStar())) return parser.parseKeyword("x");
   const SMLoc location = parser.getCurrentLocation();
   SmallVector<int64_t, 5> extents;
   if (parser.parseDimensionList(extents)) return failure();
   for (const int64_t extent : extents) {
-    const bool isOpen = ShapedType::isDynamic(extent);  // a "?"
-    if (!isOpen && extent >= core::kDynamic) {
+    const bool isDynamic = ShapedType::isDynamic(extent);  // a "?"
+    if (!isDynamic && extent >= core::kDynamic) {
       return parser.emitError(location, "integer value too large");
     }
-    dims.push_back(isOpen ? core::kDynamic : static_cast<uint32_t>(extent));
+    dims.push_back(isDynamic ? core::kDynamic : static_cast<uint32_t>(extent));
   }
   return success();
 }
 
-// Parses a type that must be a T. `name` stands for T in error messages.
+// Parses a type, and reports an error if it isn't a T. The error calls T by `name`.
 template <typename T>
 ParseResult ParseTypeOfKind(AsmParser& parser, StringRef name, T& result) {
   const SMLoc location = parser.getCurrentLocation();
@@ -67,6 +69,8 @@ ParseResult ParseTypeOfKind(AsmParser& parser, StringRef name, T& result) {
   return parser.emitError(location, "expected qir ") << name << ", got: " << type;
 }
 
+// Parses what follows "!qir.shape": extents, element type and quantisation of a tensor, for example
+//   <[1x2x!qir.asymmetric.UInt8], !qir.qscales<{5.000000e-01}>, !qir.qoffsets<{128}>>
 Type ParseShape(AsmParser& parser) {
   core::Dimensions dims;
   DataTypeType element;
@@ -75,7 +79,7 @@ Type ParseShape(AsmParser& parser) {
     return {};
   }
 
-  // Scales follow for a quantised type, and zero points as well for an asymmetric one.
+  // A quantised type is followed by scales, and an asymmetric one also by zero points.
   const core::DataType dataType = element.getDataType();
   ArrayRef<float> scales;
   ArrayRef<int32_t> zeroPoints;
@@ -97,17 +101,20 @@ Type ParseShape(AsmParser& parser) {
 // Parses a list such as "<{1, 2}>" with at least one value. `parseValue` parses each.
 template <typename T, typename F>
 ParseResult ParseValues(AsmParser& parser, SmallVectorImpl<T>& values, F&& parseValue) {
-  return failure(parser.parseLess() || parser.parseLBrace() || parser.parseCommaSeparatedList([&] {
-    return parseValue(values.emplace_back());
-  }) || parser.parseRBrace() ||
+  const auto parseElement = [&] { return parseValue(values.emplace_back()); };
+  return failure(parser.parseLess() || parser.parseLBrace() ||
+                 parser.parseCommaSeparatedList(parseElement) || parser.parseRBrace() ||
                  parser.parseGreater());
 }
 
+// Parses what follows "!qir.qscales", such as "<{5.000000e-01, 0x3F800000}>": the scales of a
+// tensor, or of its channels.
 Type ParseScales(AsmParser& parser) {
   SmallVector<float> scales;
   const auto parseScale = [&](float& scale) -> ParseResult {
     const SMLoc location = parser.getCurrentLocation();
-    // MLIR prints the bits of some floats, but would parse the bits of a double.
+    // MLIR prints some floats as their bits, in hexadecimal. Its own parser would take them for the
+    // bits of a double.
     if (StringRef(location.getPointer(), 2) == "0x") {
       uint32_t bits;
       if (ParseInteger(parser, bits)) return failure();
@@ -123,6 +130,8 @@ Type ParseScales(AsmParser& parser) {
   return QuantScalesType::get(parser.getContext(), scales);
 }
 
+// Parses what follows "!qir.qoffsets", such as "<{128}>": the zero point of a tensor, or those of
+// its channels.
 Type ParseOffsets(AsmParser& parser) {
   SmallVector<int32_t> zeroPoints;
   const auto parseZeroPoint = [&](int32_t& zeroPoint) -> ParseResult {
@@ -135,6 +144,8 @@ Type ParseOffsets(AsmParser& parser) {
   return QuantOffsetsType::get(parser.getContext(), zeroPoints);
 }
 
+// Returns the element type with this name, such as "Float32" or "symmetric.Int8". Reports an error
+// at `location` if there is none.
 Type ParseElementType(AsmParser& parser, SMLoc location, StringRef name) {
   const bool symmetric = name.consume_front("symmetric.");
   const bool asymmetric = name.consume_front("asymmetric.");
@@ -148,7 +159,8 @@ Type ParseElementType(AsmParser& parser, SMLoc location, StringRef name) {
   return DataTypeType::get(parser.getContext(), type);
 }
 
-// These call `function` for each field of a record, in the order in which the fields are printed.
+// The functions ForEachField call `function` for each field of a record, with its name in the text
+// and a reference to it. The order is that in which fields are printed.
 template <typename F>
 void ForEachField(core::Pitch& pitch, F&& function) {
   function("height", pitch.h), function("width", pitch.w), function("channel", pitch.c);
@@ -183,8 +195,9 @@ void ForEachField(quiren::NNMultiplier& factors, F&& function) {
   function("channel", factors.channel);
 }
 
-// Calls `function` for each kind of record attribute until it returns true, and returns whether it
-// did. Its arguments are the keyword in the text and an empty attribute, whose type tells the kind.
+// Calls `function` for each kind of record attribute until it returns true. Its arguments are the
+// keyword of this kind in the text, and an empty attribute, whose type tells the kind. Returns
+// false if `function` never returned true.
 template <typename F>
 bool FindRecordKind(F&& function) {
   return function("pitch", PitchAttr()) || function("size", NNSizeAttr()) ||
@@ -193,19 +206,27 @@ bool FindRecordKind(F&& function) {
          function("padding3d", NNPadding3DAttr()) || function("multiplier", NNMultiplierAttr());
 }
 
-// Parses fields such as "<height : 3, width : 2>" in any order. Fields that are left out are 0.
+// Parses the fields of a record attribute, such as "<height : 3, width : 2>", in any order. Fields
+// that are left out are 0.
 template <typename T>
 Attribute ParseRecord(AsmParser& parser) {
   typename T::Record record;
   ForEachField(record, [](StringRef, auto& value) { value = 0; });
+
+  // Parses a name, and the number behind it into the field with this name.
   const auto parseField = [&]() -> ParseResult {
     const SMLoc location = parser.getCurrentLocation();
     StringRef name;
     if (parser.parseKeyword(&name)) return failure();
+
+    // Look for the field with this name. `found` tells whether there is one, and a colon behind the
+    // name. `result` tells whether a valid number follows.
     bool found = false;
     ParseResult result = success();
     ForEachField(record, [&](StringRef field, auto& value) {
-      if (field != name || parser.parseColon()) return;
+      if (field != name) return;
+      // A missing colon gives two errors: one here, and then the one for an unknown name.
+      if (parser.parseColon()) return;
       found = true;
       result = ParseInteger(parser, value);
     });
@@ -217,8 +238,8 @@ Attribute ParseRecord(AsmParser& parser) {
   return T::get(parser.getContext(), record);
 }
 
-// Parses "<frontend : 2>" or "<internal : 2>". The number is the link's key without the separator
-// bit, which is set for internal links.
+// Parses an IOLink, which identifies an input or output of a graph: "<frontend : 2>" or "<internal
+// : 2>". The number is the link's key. It lacks the separator bit, which is set for internal links.
 Attribute ParseLink(AsmParser& parser) {
   if (parser.parseLess()) return {};
   const SMLoc location = parser.getCurrentLocation();
@@ -237,18 +258,21 @@ Attribute ParseLink(AsmParser& parser) {
   return IOLinkAttr::get(parser.getContext(), link);
 }
 
-// Parses bytes in hexadecimal digits, such as "<value_0A1B>", up to the first character that isn't
-// one. If the number of digits is odd, the first digit is a byte by itself.
+// Parses the bytes of a constant as hexadecimal digits, such as "<value_0A1B>", up to the first
+// character that isn't such a digit. If the number of digits is odd, the first one is a byte by
+// itself.
 Attribute ParseData(AsmParser& parser) {
   StringRef digits;
   if (parser.parseLess() || parser.parseKeyword(&digits) || parser.parseGreater()) return {};
   digits = digits.drop_front(std::min(digits.size(), StringRef("value_").size()));
   SmallVector<uint8_t> bytes;
-  for (size_t length = digits.size() % 2 ? 1 : 2; !digits.empty(); length = 2) {
+  size_t digitsOfByte = digits.size() % 2 == 0 ? 2 : 1;  // of the first byte
+  while (!digits.empty()) {
     uint8_t byte;
-    if (digits.take_front(length).getAsInteger(/*Radix=*/16, byte)) break;
+    if (digits.take_front(digitsOfByte).getAsInteger(/*Radix=*/16, byte)) break;
     bytes.push_back(byte);
-    digits = digits.drop_front(length);
+    digits = digits.drop_front(digitsOfByte);
+    digitsOfByte = 2;
   }
   return DataCopyAttr::get(parser.getContext(), bytes);
 }
@@ -260,6 +284,7 @@ void PrintValues(AsmPrinter& printer, StringRef keyword, Values values) {
   printer << "}>";
 }
 
+// Prints the text that ParseShape reads, with the keyword "shape" in front.
 void PrintShape(AsmPrinter& printer, const core::Shape& shape, MLIRContext* context) {
   printer << "shape<[";
   if (shape.empty()) printer << "*x";
@@ -282,6 +307,7 @@ void PrintShape(AsmPrinter& printer, const core::Shape& shape, MLIRContext* cont
 
 }  // namespace
 
+// Parses a type of the dialect. The keyword at its beginning tells which kind of type it is.
 Type QIRDialect::parseType(DialectAsmParser& parser) const {
   const SMLoc location = parser.getCurrentLocation();
   StringRef keyword;
@@ -292,6 +318,8 @@ Type QIRDialect::parseType(DialectAsmParser& parser) const {
   return ParseElementType(parser, location, keyword);
 }
 
+// Prints a type of the dialect, such as "asymmetric.UInt8". MLIR has printed the "!qir." in front
+// of it.
 void QIRDialect::printType(Type type, DialectAsmPrinter& printer) const {
   if (const auto shape = dyn_cast<ShapeType>(type)) {
     PrintShape(printer, shape.getShape(), getContext());
@@ -308,6 +336,8 @@ void QIRDialect::printType(Type type, DialectAsmPrinter& printer) const {
   }
 }
 
+// Parses an attribute of the dialect, such as "size<height : 3, width : 3>". MLIR has parsed the
+// "#qir." in front of it.
 Attribute QIRDialect::parseAttribute(DialectAsmParser& parser, Type) const {
   const SMLoc location = parser.getCurrentLocation();
   StringRef keyword;
@@ -324,6 +354,8 @@ Attribute QIRDialect::parseAttribute(DialectAsmParser& parser, Type) const {
   return result;
 }
 
+// Prints an attribute of the dialect, such as "size<height : 3, width : 3>". MLIR has printed the
+// "#qir." in front of it.
 void QIRDialect::printAttribute(Attribute attribute, DialectAsmPrinter& printer) const {
   if (const auto data = dyn_cast<BytesAttr>(attribute)) {
     printer << "data<value_" << llvm::toHex(data.getBytes()) << ">";
@@ -334,6 +366,9 @@ void QIRDialect::printAttribute(Attribute attribute, DialectAsmPrinter& printer)
             << (link->GetKey() & ~(uint64_t{core::IOLink::kSeparator} << 32)) << ">";
     return;
   }
+
+  // All other attributes are records. Print the keyword of this kind, and then each field with its
+  // name.
   FindRecordKind([&](StringRef name, auto kind) {
     const auto typed = dyn_cast<decltype(kind)>(attribute);
     if (!typed) return false;

@@ -40,8 +40,8 @@ struct ListStorage : TypeStorage {
 namespace detail {
 
 struct ShapeTypeStorage : TypeStorage {
-  // Not a reference: copying a shape with equal scales for all channels leaves one of them, so that
-  // it is the same key as a shape with a single scale.
+  // This must be a copy. Copying a shape whose channels all have the same scale leaves a single
+  // one, so that it is the same key as a shape with one scale.
   using KeyTy = quiren::qir::Shape;
 
   explicit ShapeTypeStorage(const KeyTy& key) : shape(key) {}

@@ -21,8 +21,8 @@ class ShapeType : public Type::TypeBase<ShapeType, Type, detail::ShapeTypeStorag
   using Base::Base;
   static constexpr auto name = quiren::util::GetTypeName<ShapeType>();
 
-  // Copies the shape with its scales and zero points. Scales that differ in the last bit make
-  // different types, while shapes with such scales compare as equal.
+  // Returns the type for a shape, with a copy of its scales and zero points. Shapes whose scales
+  // differ only in the last bit are equal, but have different types.
   static ShapeType get(MLIRContext* context, const quiren::qir::Shape& shape);
 
   // The reference stays valid as long as the context.
@@ -44,8 +44,8 @@ class DataTypeType : public Type::TypeBase<DataTypeType, Type, detail::DataTypeT
   quiren::qir::DataType getDataType() const;
 };
 
-// The scales and the zero points of a ShapeType. These two types only exist so that MLIR can print
-// and parse the text of a ShapeType; no value has them.
+// The scales and the zero points of a ShapeType. No value has one of these two types. They exist
+// only so that MLIR can print and parse the text of a ShapeType.
 class QuantScalesType
     : public Type::TypeBase<QuantScalesType, Type, detail::QuantScalesTypeStorage> {
  public:

@@ -11,18 +11,19 @@ namespace {
 bool IsInt8(const Tensor& tensor) { return tensor.shape.type == DataType::Int8Asymmetric; }
 
 // Changes the Int8 tensors of a graph to UInt8, except those of layers that need Int8 (see
-// NeedsInt8). A RequantizeLayer converts between the two where such a layer meets others.
+// NeedsInt8). Between such a layer and its neighbours, a RequantizeLayer converts the data.
 class Converter {
  public:
-  // `keepsInterface`: the graph's inputs and outputs stay Int8.
+  // If `keepsInterface` is true, the inputs and outputs of the graph stay Int8.
   Converter(Graph& graph, bool keepsInterface) : graph_(graph), keepsInterface_(keepsInterface) {
     for (const Layer& layer : graph) {
       if (NeedsInt8(layer)) keepInt8_.insert(&layer);
     }
   }
 
-  // Adds a RequantizeLayer wherever a tensor that stays Int8 meets one that will be UInt8. Both
-  // sides of it are Int8 until one of the functions below changes one side.
+  // Adds a RequantizeLayer wherever a layer that will compute with UInt8 reads a tensor that stays
+  // Int8, or the other way round. Its operand and its result are both Int8 at first. The functions
+  // below then change one of them.
   void AddConversions() {
     if (keepsInterface_) {
       for (Input* input : graph_.inputs) AddConversionBehind(*input, graph_.begin());
@@ -97,8 +98,8 @@ class Converter {
     tensor.shape.quant = ShiftZeroPoints(tensor.shape.quant, context_, kUInt8Offset);
   }
 
-  // Adds a conversion of `tensor`, which stays Int8, at `position`. All layers that will work with
-  // UInt8 then read the converted tensor.
+  // Adds a conversion of `tensor`, which stays Int8, at `position`. All layers that will compute
+  // with UInt8 then read the converted tensor.
   void AddConversionBehind(Tensor& tensor, LayerList::iterator position) {
     const auto wantsUInt8 = [&](const InputLink& use) { return !KeepsInt8(*use.user); };
     if (!IsInt8(tensor) || llvm::none_of(tensor.uses, wantsUInt8)) return;
@@ -121,39 +122,47 @@ class Converter {
   // as well, so that all of them become UInt8. Layers take symmetric Int8 next to asymmetric Int8,
   // but not next to UInt8.
   //
-  // Constant filters stay: backends convert them later. So do tensors with a scale for each
-  // channel, which no target can requantise.
+  // If and While layers stay as they are, and so do RequantizeLayers, which convert between any two
+  // types.
   void AlignTypes(Layer& layer) {
+    if (layer.Is<ControlFlowBase, RequantizeLayer>()) return;
     const auto isInt8 = [](const Tensor* tensor) { return tensor && IsInt8(*tensor); };
-    if (layer.Is<ControlFlowBase, RequantizeLayer>() ||
-        (llvm::none_of(layer.GetInputTensors(), isInt8) &&
-         llvm::none_of(layer.GetOutputs(), IsInt8))) {
+    const bool hasAsymmetricInt8 =
+        llvm::any_of(layer.GetInputTensors(), isInt8) || llvm::any_of(layer.GetOutputs(), IsInt8);
+    if (!hasAsymmetricInt8) return;
+    for (InputLink& operand : layer.GetInputs()) AlignOperand(layer, operand);
+    for (OpResult& result : layer.GetOutputs()) AlignResult(layer, result);
+  }
+
+  // Lets the layer read a symmetric Int8 operand as an asymmetric one. Operands with a scale for
+  // each channel stay symmetric, and so do constant filters, since backends convert them later.
+  void AlignOperand(Layer& layer, InputLink& operand) {
+    Tensor* tensor = operand.Get();
+    if (!tensor || tensor->shape.type != DataType::Int8Symmetric ||
+        tensor->shape.IsPerChannelQuantized()) {
       return;
     }
 
-    for (InputLink& link : layer.GetInputs()) {
-      Tensor* tensor = link.Get();
-      if (!tensor || tensor->shape.type != DataType::Int8Symmetric ||
-          tensor->shape.IsPerChannelQuantized()) {
-        continue;
-      }
-      const Shape aligned(DataType::Int8Asymmetric, tensor->shape, tensor->shape.quant);
-      if (const Constant* constant = AsConstant(tensor)) {
-        if (layer.Is<ConvolutionBase, QLSTMV2Layer>()) continue;
-        link.Set(context_.CreateConstant(aligned, constant->data));
-      } else {
-        GraphBuilder builder = GraphBuilder::Before(context_, layer);
-        link.Set(builder.Create<RequantizeLayer>(aligned, tensor)->GetOutput());
-      }
+    // The stored numbers stay the same: a symmetric tensor is an asymmetric one whose zero point is
+    // 0.
+    const Shape aligned(DataType::Int8Asymmetric, tensor->shape, tensor->shape.quant);
+    const Constant* constant = AsConstant(tensor);
+    if (!constant) {
+      GraphBuilder builder = GraphBuilder::Before(context_, layer);
+      operand.Set(builder.Create<RequantizeLayer>(aligned, tensor)->GetOutput());
+    } else if (!layer.Is<ConvolutionBase, QLSTMV2Layer>()) {
+      operand.Set(context_.CreateConstant(aligned, constant->data));
     }
+  }
 
-    for (OpResult& result : layer.GetOutputs()) {
-      if (result.shape.type != DataType::Int8Symmetric) continue;
-      GraphBuilder builder = GraphBuilder::After(context_, layer);
-      const Layer* conversion = builder.Create<RequantizeLayer>(result.shape, &result);
-      result.ReplaceUsesExcept(conversion->GetOutput(), conversion);
-      result.shape.type = DataType::Int8Asymmetric;
-    }
+  // Makes a symmetric Int8 result of the layer asymmetric. The layers that read it get a symmetric
+  // copy.
+  void AlignResult(Layer& layer, OpResult& result) {
+    if (result.shape.type != DataType::Int8Symmetric) return;
+    GraphBuilder builder = GraphBuilder::After(context_, layer);
+    const Layer* conversion = builder.Create<RequantizeLayer>(result.shape, &result);
+    result.ReplaceUsesExcept(conversion->GetOutput(), conversion);
+    result.shape.type = DataType::Int8Asymmetric;
   }
 
   Graph& graph_;
@@ -164,16 +173,27 @@ class Converter {
 
 }  // namespace
 
+// Changes the asymmetric Int8 tensors of a graph to UInt8, for accelerators that compute only with
+// UInt8. Each number is then stored as an integer that is larger by 128, and so is the zero point.
 bool ConvertAsymInt8ToAsymUInt8Pass::Run(Graph& graph) {
+  // Networks whose extents are known only when they run stay as they are.
   const auto* info = FindCompletedPass<ModuleInfoPass>(completedPasses);
   if (info && info->hasDynamicShape) return true;
-  // The graph of a branch or loop changes its inputs and outputs, too. The operands and results of
-  // its If or While layer, in another graph, change in the same way.
+
+  // Inputs and outputs stay Int8 if others read and write them: those of the main graph belong to
+  // the caller of the library. If `isPiece` is set, the graph is the part of a network that one
+  // accelerator runs, and its inputs and outputs are exchanged with other accelerators.
+  //
+  // The graph of a branch or loop changes its inputs and outputs as well, because the If or While
+  // layer that runs it changes its operands and results in the same way.
   const bool keepsInterface = graph.IsMain() || isPiece;
   Converter converter(graph, keepsInterface);
+
+  // First add a RequantizeLayer between each tensor that stays Int8 and a layer that will compute
+  // with UInt8, and the other way round. Then change the types of all other tensors.
   converter.AddConversions();
   if (!keepsInterface) converter.ConvertInputs();
-  converter.ConvertConstants(convertsConstant);
+  converter.ConvertConstants(/*filter=*/convertsConstant);
   converter.ConvertResults();
   return true;
 }

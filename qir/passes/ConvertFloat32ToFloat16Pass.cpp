@@ -14,13 +14,13 @@ namespace {
 // Operands of a CropAndResizeLayer, a convolution and a division.
 constexpr uint32_t kBoxes = 1, kFilter = 1, kDivisor = 1;
 
-// Whether a layer reads the tensor as boxes, whose coordinates stay Float32: they need more than
-// the 11 bits of precision that a half has.
+// Returns true if a layer reads the tensor as boxes. Constant boxes stay Float32, because their
+// coordinates need more than the 11 bits of precision that a half-precision number has.
 bool IsBoxes(const InputLink& use) {
   return use.user->Is<CropAndResizeLayer>() && &use == &use.user->GetInputs()[kBoxes];
 }
 
-// These four tell what a layer uses a constant for.
+// The next four functions tell what a layer uses a constant for.
 bool IsFactor(const InputLink& use) {
   return use.user->Is<ElementWiseMulLayer>() ||
          (use.user->Is<ConvolutionBase>() && &use == &use.user->GetInputs()[kFilter]);
@@ -35,30 +35,41 @@ bool IsThreshold(const InputLink& use) {
   return use.user->Is<LessLayer, LessEqualLayer, GreaterLayer, GreaterEqualLayer>();
 }
 
-// Corrects the halves that became infinite or 0 although their floats are neither. They would make
-// NaN of later results, because networks multiply a -1e9 by the zeros of a mask, and divide by sums
-// that only an added 1e-12 keeps above 0.
+// Half-precision numbers by their bits, without the sign.
+constexpr uint16_t kMagnitudeMask = 0x7FFF;
+constexpr uint16_t kInfinity = 0x7C00, k65504 = 0x7BFF, k32768 = 0x7800, k30720 = 0x7780;
+constexpr uint16_t kSmallest = 1;  // above 0
+
+// Returns what replaces the elements of a constant that are far too large for half precision. It
+// depends on `uses`, the operands that read the constant:
+// - Divisors become infinite.
+// - Bounds of a minimum or maximum become 65504, the largest finite number.
+// - Thresholds of comparisons become 30720. Scores that are hidden by a mask lie near 32768, see
+//   below, and so they are still beyond such a threshold.
+// - All others become 32768. Most are masks, which a network adds to scores: the sum stays finite.
+uint16_t GetSubstituteForLarge(const UseList<Tensor>& uses) {
+  if (llvm::all_of(uses, IsDivisor)) return kInfinity;
+  if (llvm::all_of(uses, IsBound)) return k65504;
+  if (llvm::all_of(uses, IsThreshold)) return k30720;
+  return k32768;
+}
+
+// `halves` are the elements of a constant in half precision, made from `floats`. Corrects those
+// that have become infinite or 0 although their floats are neither. The network would compute NaN
+// with them: many networks multiply a -1e9 by the zeros of a mask, or add 1e-12 to a divisor so
+// that it isn't 0.
 //
-// Each half keeps its sign, so the numbers below are magnitudes.
+// An infinite number becomes 65504, the largest finite one, if the float is less than twice as
+// large. GetSubstituteForLarge tells what larger ones become.
 //
-// An infinite half becomes 65504, the largest finite one, if the float is less than twice as large.
-// Otherwise it depends on `uses`, the operands that read the constant:
-// - Divisors stay infinite.
-// - Bounds of a minimum or maximum become 65504.
-// - Thresholds of comparisons become 30720, so that scores hidden by a mask still lie beyond them.
-// - All others become 32768. Most are masks, to which a network adds scores: the sum stays finite.
+// A 0 becomes the smallest number above 0, unless the constant holds factors. Factors that small
+// hardly matter in a sum of products, and filters compress better with more zeros.
 //
-// A half of 0 becomes the smallest one above 0. Factors may stay 0: a sum of products hardly
-// changes without them, and filters compress better with more zeros.
-//
-// The floats needn't be aligned.
+// `floats` needn't be aligned.
 void CorrectExtremeHalves(const void* floats, llvm::MutableArrayRef<uint16_t> halves,
                           const UseList<Tensor>& uses) {
-  // Halves by their bits, without the sign.
-  constexpr uint16_t kMagnitudeMask = 0x7FFF;
-  constexpr uint16_t kInfinity = 0x7C00, k65504 = 0x7BFF, k32768 = 0x7800, k30720 = 0x7780;
-
-  // Filters are large and hardly ever hold extreme numbers, so a quick look saves time.
+  // Filters are large and hardly ever become infinite anywhere. So it saves time to look for
+  // infinite numbers first, and to correct nothing if there are none.
   const bool areFactors = llvm::all_of(uses, IsFactor);
   if (areFactors) {
     uint16_t isAnyInfinite = 0;
@@ -66,22 +77,22 @@ void CorrectExtremeHalves(const void* floats, llvm::MutableArrayRef<uint16_t> ha
     if (!isAnyInfinite) return;
   }
 
-  const uint16_t substitute = llvm::all_of(uses, IsDivisor)     ? kInfinity
-                              : llvm::all_of(uses, IsBound)     ? k65504
-                              : llvm::all_of(uses, IsThreshold) ? k30720
-                                                                : k32768;
+  const uint16_t substitute = GetSubstituteForLarge(uses);
   for (size_t i = 0; i < halves.size(); ++i) {
     float number;
     std::memcpy(&number, static_cast<const char*>(floats) + i * sizeof(float), sizeof(float));
     const uint16_t magnitude = halves[i] & kMagnitudeMask;
     const uint16_t corrected = std::abs(number) < 2 * 65504 ? k65504 : substitute;
-    // Differences keep the sign bit, and compile to code without branches.
-    halves[i] -= magnitude == kInfinity && std::isfinite(number) ? kInfinity - corrected : 0;
-    halves[i] += magnitude == 0 && number != 0 && !areFactors;
+    const bool hasOverflowed = magnitude == kInfinity && std::isfinite(number);
+    const bool hasVanished = magnitude == 0 && number != 0;
+    // Change the magnitude and keep the sign, by subtracting or adding the difference between the
+    // old and the new magnitude. That compiles to code without branches.
+    halves[i] -= hasOverflowed ? kInfinity - corrected : 0;
+    halves[i] += hasVanished && !areFactors ? kSmallest : 0;
   }
 }
 
-// Collects Float32 constants and converts them to halves at the end, in parallel.
+// Collects Float32 constants, and converts all of them to half precision at the end, in parallel.
 class ConstantConversions {
  public:
   explicit ConstantConversions(Context& context) : context_(context) {}
@@ -99,6 +110,7 @@ class ConstantConversions {
     return halves_.back();
   }
 
+  // Converts the collected constants, and gives their replacements the data.
   void Run() {
     const auto memory = context_.AllocateArray<uint16_t>(size_);
     ParallelFor(bytes_, [&](size_t i) {
@@ -118,7 +130,8 @@ class ConstantConversions {
   std::vector<Constant*> halves_;  // the new constants
 };
 
-// Converts a graph input or a constant. Results of layers only change their type, see Run.
+// Changes an operand of a layer to Float16 if it is an input or a constant. The results of layers
+// are changed by Run.
 void ConvertOperand(ConstantConversions& conversions, Tensor& tensor) {
   if (tensor.IsInput()) {
     tensor.shape.type = DataType::Float16;
@@ -131,7 +144,11 @@ void ConvertOperand(ConstantConversions& conversions, Tensor& tensor) {
 
 }  // namespace
 
+// Changes the Float32 tensors of a graph to Float16, for callers that allow the lower precision.
 bool ConvertFloat32ToFloat16Pass::Run(Graph& graph) {
+  // The caller still passes Float32 for the network's Float32 inputs and outputs. `ioRelaxed` tells
+  // the compiler that these are Float16 now, so that it adds conversions. If the network has
+  // Float16 inputs or outputs as well, nothing changes.
   const auto* info = FindCompletedPass<ModuleInfoPass>(completedPasses);
   if (info && info->hasFloat32IO) {
     if (info->hasFloat16IO) {
@@ -145,9 +162,10 @@ bool ConvertFloat32ToFloat16Pass::Run(Graph& graph) {
   for (Layer& layer : graph) {
     for (const InputLink& input : layer.GetInputs()) {
       Tensor* tensor = input.Get();
-      if (tensor && tensor->shape.type == DataType::Float32 && !IsBoxes(input)) {
-        ConvertOperand(conversions, *tensor);
-      }
+      if (!tensor || tensor->shape.type != DataType::Float32) continue;
+      // Constant boxes stay Float32, because their coordinates need its precision.
+      if (IsBoxes(input)) continue;
+      ConvertOperand(conversions, *tensor);
     }
     for (OpResult& result : layer.GetOutputs()) {
       if (result.shape.type == DataType::Float32) result.shape.type = DataType::Float16;

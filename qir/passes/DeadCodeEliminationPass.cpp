@@ -4,8 +4,8 @@
 namespace quiren::qir {
 namespace {
 
-// Whether the layer does something that is seen outside the graph, so that it is needed even if no
-// other layer reads a result of it.
+// Returns true if the layer has an effect outside the graph, such as an output. It is then needed
+// even if no other layer reads its results.
 bool HasEffect(const Layer& layer) {
   const auto* load = layer.As<LoadLayer>();
   return layer.Is<OutputLayer, UpdateInputLayer, WaitLayer, WakeLayer>() ||
@@ -16,8 +16,8 @@ bool IsRead(const OpResult& result) { return !result.uses.empty(); }
 
 }  // namespace
 
-// Goes from the last layer to the first: when it comes to a layer, it has already erased those
-// users that nobody needs.
+// Erases the layers whose results aren't needed. Goes from the last layer to the first: when it
+// comes to a layer, it has already erased the unneeded layers that read its results.
 bool DeadCodeEliminationPass::Run(Graph& graph) {
   for (auto position = graph.end(); position != graph.begin();) {
     Layer& layer = *--position;

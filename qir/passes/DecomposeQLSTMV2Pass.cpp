@@ -3,30 +3,24 @@
 
 #include "qir/GraphBuilder.h"
 #include "qir/Numbers.h"
+#include "qir/Operands.h"
 #include "qir/passes/Int8Constant.h"
 #include "qir/passes/Passes.h"
 
 namespace quiren::qir {
 namespace {
 
-// Positions of the operands. Weights and biases begin at the position that is given here and have
-// an operand for each gate, in the order of `Gate`.
-enum Gate : uint32_t { kInputGate, kForgetGate, kCellGate, kOutputGate };
-constexpr uint32_t kNumGates = 4;
-constexpr uint32_t kInput = 0, kInputWeights = 1, kRecurrentWeights = 5, kBiases = 12;
-constexpr uint32_t kProjectionWeights = 16, kProjectionBias = 17;
-constexpr uint32_t kOutputState = 18, kCellState = 19, kNormWeights = 20;
-
-// Positions of the results.
-constexpr uint32_t kNewOutputState = 0, kNewCellState = 1, kOutput = 2;
+using namespace operands::qlstm;  // NOLINT: positions of the layer's operands
 
 // Scales of 16-bit numbers: operands of an activation lie within ±8, its results within ±1.
 constexpr float kGateScale = 0x1p-12f;
 constexpr float kActivationScale = 0x1p-15f;
 
-// Whether weights and biases are constant and data is quantised, as the Decomposer needs it. States
-// that the layer updates itself must be graph inputs with known extents.
+// Returns true if the Decomposer below can replace the layer. All weights and biases must be
+// constant, and the input and the weights of the output gate must be quantised. If the layer
+// updates its states itself, they must be graph inputs with known extents.
 bool CanDecompose(const QLSTMV2Layer& layer) {
+  // Returns true if the `count` operands from `first` on are constants with data.
   const auto areConstant = [&](uint32_t first, uint32_t count) {
     for (uint32_t i = first; i < first + count; ++i) {
       const Constant* constant = AsConstant(layer.GetInput(i));
@@ -38,20 +32,25 @@ bool CanDecompose(const QLSTMV2Layer& layer) {
     const Tensor* state = layer.GetInput(i);
     return state->IsInput() && !state->shape.IsDynamic();
   };
-  // The recurrent weights follow the input weights; the projection's weights and bias follow the
-  // biases of the gates.
-  return areConstant(kInputWeights, 2 * kNumGates) && areConstant(kBiases, kNumGates + 2) &&
-         areConstant(kNormWeights, kNumGates) && layer.GetInput(kInput)->shape.IsQuantized() &&
-         layer.GetInput(kInputWeights + kOutputGate)->shape.IsQuantized() &&
-         (!layer.selfUpdate || (isGraphInput(kOutputState) && isGraphInput(kCellState)));
+  const bool areWeightsConstant =
+      areConstant(kInputWeights, kNumGates) && areConstant(kRecurrentWeights, kNumGates) &&
+      areConstant(kBiases, kNumGates) && areConstant(kNormWeights, kNumGates) &&
+      areConstant(kProjectionWeights, 1) && areConstant(kProjectionBias, 1);
+  if (!areWeightsConstant) return false;
+
+  const Tensor* outputGateWeights = layer.GetInput(kInputWeights + kOutputGate);
+  if (!layer.GetInput(kInput)->shape.IsQuantized() || !outputGateWeights->shape.IsQuantized()) {
+    return false;
+  }
+  return !layer.selfUpdate || (isGraphInput(kOutputState) && isGraphInput(kCellState));
 }
 
-// Turns {N, C} into {N, 1, 1, C}, a picture of one pixel, as accelerators expect it.
+// Turns {N, C} into {N, 1, 1, C}, an image of one pixel, as accelerators expect it.
 Dimensions ToPixel(const Dimensions& dims) {
   return dims.GetRank() == 2 ? Dimensions{dims[0], 1, 1, dims[1]} : dims;
 }
 
-// Whether the user of a tensor works for {N, C} as well as for {N, 1, 1, C}.
+// Returns true if the layer that reads a tensor works for {N, C} as well as for {N, 1, 1, C}.
 bool AcceptsAnyRank(const InputLink& use) { return use.user->Is<OutputLayer, UpdateInputLayer>(); }
 
 Constant* ConvertToFloat16(Context& context, const Tensor* tensor) {
@@ -73,6 +72,9 @@ class Decomposer {
         cellState_(UseAsPixel(kCellState)),
         units_{input_->shape[0], 1, 1, layer.GetInput(kInputWeights + kOutputGate)->shape[0]} {}
 
+  // Adds layers that compute one step of the LSTM: a new cell state and a new output, from the
+  // input and from the cell state and output of the step before. Replaces the results of the old
+  // layer.
   void Run() {
     Tensor* oldOutput = GetState(outputState_);
     Tensor* oldCell = GetState(cellState_);
@@ -113,8 +115,8 @@ class Decomposer {
     return Add<ReshapeLayer>(result, {Add<FullyConnectedLayer>(rows, inputs)});
   }
 
-  // Returns the operand as {N, 1, 1, C}. A graph input gets that shape itself; other layers that
-  // need the old shape then read a copy.
+  // Returns the operand as {N, 1, 1, C}. If it is an input of the graph, the input itself gets that
+  // shape, and other layers that need the old one read a reshaped copy.
   Tensor* UseAsPixel(uint32_t operand) {
     Tensor* tensor = layer_.GetInput(operand);
     if (tensor->shape.GetRank() != 2) return tensor;
@@ -136,7 +138,8 @@ class Decomposer {
     return tensor;
   }
 
-  // Lets the users of a result of the old layer read `replacement`, in the shape that they expect.
+  // Lets the layers that read result `i` of the old layer read `replacement`, in the shape that
+  // they expect.
   void ReplaceResult(uint32_t i, Tensor* replacement) {
     OpResult* result = layer_.GetOutput(i);
     result->ReplaceUsesIf(replacement, AcceptsAnyRank);
@@ -192,6 +195,7 @@ class Decomposer {
   // projection, a fully connected layer. All of this has the 8-bit type of the output state.
   Tensor* Project(Tensor* outputGate, Tensor* cell) {
     const DataType type = outputState_->shape.type;
+
     // Both factors lie within ±1.
     const Shape factorType(type, units_, 0x1p-7f, IsUnsignedInteger(type) ? kUInt8Offset : 0);
     const Shape hiddenType(type, units_, layer_.scaleHiddenState, layer_.zeroPointHiddenState);
@@ -210,9 +214,9 @@ class Decomposer {
                              {hidden, weights, context_.CreateConstant(biasType, bias->data)});
   }
 
-  // These two return the largest magnitude that is allowed, as a real number, or 0 for no limit.
-  // A limit counts as none if it is smaller than the scale of the cell state, or that of the
-  // projection's weights.
+  // Return the largest magnitude that the cell state, or the output of the projection, may have, or
+  // 0 if there is no limit. A limit that is smaller than the scale of the cell state, or of the
+  // projection's weights, is ignored.
   float GetCellLimit() const {
     constexpr float kMaxInt16 = 32767;
     const float scale = cellState_->shape.GetScale();
@@ -238,6 +242,8 @@ class Decomposer {
 
 }  // namespace
 
+// Replaces each QLSTMV2Layer for which CanDecompose returns true by simple layers that compute the
+// same, since few targets support it as a whole.
 bool DecomposeQLSTMV2Pass::Run(Graph& graph) {
   for (auto position = graph.begin(); position != graph.end();) {
     auto* layer = (position++)->As<QLSTMV2Layer>();

@@ -19,7 +19,7 @@ class ExecutionHintMap {
   // Does nothing if the layer has a hint already.
   void AddHint(const Layer& layer, ExecutionHint hint) { hints_.emplace(&layer, hint); }
 
-  // For a layer without a hint these return UnknownTarget and 0.
+  // Return what the layer's hint says, or UnknownTarget and 0 if it has none.
   compiler::TargetId::Kind GetHintTarget(const Layer& layer) const { return Get(layer).target; }
   uint8_t GetHintGroup(const Layer& layer) const { return Get(layer).group; }
 

@@ -4,13 +4,13 @@
 
 namespace quiren::qir {
 
-// The difference between a UInt8 element and the Int8 element that stands for the same number, and
-// between their zero points.
+// By how much a UInt8 element is larger than the Int8 element that stands for the same number. The
+// zero points differ by as much.
 inline constexpr int32_t kUInt8Offset = 128;
 
-// Creates the UInt8 constant that stands for the same real numbers as an Int8 one: its elements are
-// larger by kUInt8Offset, and so must be the zero points of `quant`, its quantisation. Returns
-// nullptr if the constant has no data.
+// Returns a UInt8 constant that stands for the same numbers as the Int8 constant `constant`. Its
+// elements are larger by kUInt8Offset. `quant` is its quantisation, whose zero points must be
+// larger by as much. Returns nullptr if the constant has no data.
 Constant* ConvertInt8ToUInt8(Context& context, const Constant& constant, const QuantInfo& quant);
 
 }  // namespace quiren::qir

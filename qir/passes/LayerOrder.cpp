@@ -20,7 +20,8 @@ uint32_t CountComputedOperands(const Layer& layer) {
 // Finds a valid order for the layers of a graph, without changing the graph.
 class LayerSorter {
  public:
-  LayerSorter(Graph& graph, const LayerPreference& precedes) : precedes_(precedes) {
+  // Makes a node for each layer, and a table that finds the node by the layer's serial number.
+  LayerSorter(Graph& graph, const LayerPreference& runsLater) : runsLater_(runsLater) {
     nodes_.reserve(graph.size());
     order_.reserve(graph.size());
     uint32_t lastSerial = 0;
@@ -54,7 +55,8 @@ class LayerSorter {
 
   static bool IsBarrier(const Node& node) { return node.layer->Is<WaitLayer, WakeLayer>(); }
 
-  // Appends the layers of the nodes from `begin` to `end` to `order_`.
+  // Appends the layers of the nodes from `begin` up to but not including `end` to `order_`, each
+  // after the layers whose results it reads. Leaves out layers for which that isn't possible.
   void SortSegment(size_t begin, size_t end) {
     for (size_t i = begin; i != end; ++i) {
       if (nodes_[i].pendingOperands == 0) AddReady(nodes_[i].layer);
@@ -67,8 +69,9 @@ class LayerSorter {
         for (const InputLink& use : result.uses) {
           Node* user = FindNode(*use.user);
           if (!user || --user->pendingOperands != 0) continue;
-          // A user in a later segment waits for its turn there.
-          if (user < &nodes_[0] + end) AddReady(use.user);
+          // A user in a later segment becomes ready when that segment is sorted.
+          const bool isInSegment = user < nodes_.data() + end;
+          if (isInSegment) AddReady(use.user);
         }
       }
     }
@@ -81,17 +84,18 @@ class LayerSorter {
     return node.layer == &layer ? &node : nullptr;
   }
 
-  // Inserts the layer into the ready ones, before those at the end that it must precede. Sorting
-  // them all wouldn't work, because `precedes_` needn't order all layers.
+  // Inserts the layer into `ready_`, from which the last layer is taken first. Its place is the
+  // end, or, if it should run later than the layers there, in front of these. Sorting the whole
+  // list wouldn't work, because `runsLater_` needn't order all layers.
   void AddReady(Layer* layer) {
     auto position = ready_.end();
-    while (precedes_ && position != ready_.begin() && precedes_(*layer, **(position - 1))) {
+    while (runsLater_ && position != ready_.begin() && runsLater_(*layer, **(position - 1))) {
       --position;
     }
     ready_.insert(position, layer);
   }
 
-  const LayerPreference& precedes_;
+  const LayerPreference& runsLater_;
   std::vector<Node> nodes_;          // one for each layer, in the order of the graph
   std::vector<uint32_t> positions_;  // positions in `nodes_`, by the serials of the layers
   std::vector<Layer*> ready_;        // layers without pending operands; the last comes next
@@ -105,6 +109,7 @@ bool ReportInvalidOrder() {
 
 }  // namespace
 
+// Returns true if each layer comes after those whose results it reads.
 bool CheckLayerOrder(const Graph& graph) {
   std::unordered_set<const Layer*> seen;
   for (const Layer& layer : graph) {
@@ -117,12 +122,14 @@ bool CheckLayerOrder(const Graph& graph) {
   return true;
 }
 
-bool ReorderLayers(Graph& graph, const LayerPreference& precedes) {
-  const std::vector<Layer*> order = LayerSorter(graph, precedes).Sort();
-  if (order.size() != graph.size()) {
-    return ReportInvalidOrder();
-  }
-  // Layers that are in place already aren't moved.
+// Puts the layers into an order in which each one comes after those whose results it reads. Passes
+// that insert layers anywhere rely on that. Returns false, and leaves the graph as it was, if there
+// is no such order.
+bool ReorderLayers(Graph& graph, const LayerPreference& runsLater) {
+  const std::vector<Layer*> order = LayerSorter(graph, runsLater).Sort();
+  if (order.size() != graph.size()) return ReportInvalidOrder();
+
+  // Move the layers that aren't in their place already.
   auto position = graph.begin();
   for (Layer* layer : order) {
     if (&*position == layer) {

@@ -3,6 +3,8 @@
 
 namespace quiren::qir {
 
+// Inserts a layer that copies the tensor before each output of the graph that is an input or a
+// constant. Backends expect that a layer computes each output.
 template <typename Copy>
 bool LegalizeGraphPass<Copy>::Run(Graph& graph) {
   for (OutputLayer* output : graph.outputs) {

@@ -13,6 +13,8 @@ bool IsUInt8Convolution(const Layer& layer) {
 
 }  // namespace
 
+// Changes the constant Int8 filters of convolutions that read UInt8 data to UInt8, so that both
+// have the same type.
 bool LegalizeWeightPass::Run(Graph& graph) {
   for (Layer& layer : graph) {
     if (!IsUInt8Convolution(layer)) continue;
@@ -21,7 +23,7 @@ bool LegalizeWeightPass::Run(Graph& graph) {
     Constant* converted = ConvertInt8ToUInt8(
         graph.GetContext(), *filter, QuantInfo(filter->shape.quant.GetScales(), kUInt8Offset));
     if (!converted) continue;
-    // Convolutions with data of another type may share the filter, and keep the old one.
+    // Other convolutions may use the same filter for data of another type. They keep the old one.
     filter->ReplaceUsesIf(converted,
                           [](const InputLink& use) { return IsUInt8Convolution(*use.user); });
   }

@@ -9,24 +9,26 @@ namespace {
 constexpr uint32_t kPaddings = 1, kPaddingValue = 2;  // operands of a PadLayer
 constexpr uint32_t kFilter = 1;                       // operand of a convolution
 
-// The padding of a picture along its height or its width.
+// The padding that a PadLayer adds to an image along its height or its width.
 struct AxisPadding {
   uint32_t before, after;
-  uint32_t extent;  // of the picture without padding
+  uint32_t extent;  // of the image without padding
 };
 
 struct SpatialPadding {
   AxisPadding height, width;
 };
 
-// Returns the padding of a layer that only surrounds pictures with zeros. Returns std::nullopt if
-// it pads with another value, or along the batch or the channels.
+// Returns the padding that the layer adds to the height and width of images. Returns std::nullopt
+// if a convolution or pool couldn't add it itself, for example because the layer has a padding
+// value of its own, or also pads the batch or the channels.
 std::optional<SpatialPadding> GetSpatialPadding(const PadLayer& layer) {
   const Tensor* value = layer.GetInput(kPaddingValue);
+  const bool padsWithZeros = !value || value->IsInvalid();
   const auto paddings = GetConstantValues<int32_t>(layer.GetInput(kPaddings));
   const Shape& shape = layer.GetInput(0)->shape;
-  if ((value && !value->IsInvalid()) || layer.GetOutput()->shape.GetRank() != 4 ||
-      paddings.size() != 8 || !HasSameQuantization(shape, layer.GetOutput()->shape)) {
+  if (!padsWithZeros || layer.GetOutput()->shape.GetRank() != 4 || paddings.size() != 8 ||
+      !HasSameQuantization(shape, layer.GetOutput()->shape)) {
     return std::nullopt;
   }
 
@@ -38,16 +40,17 @@ std::optional<SpatialPadding> GetSpatialPadding(const PadLayer& layer) {
   return SpatialPadding{{before(H), after(H), shape[H]}, {before(W), after(W), shape[W]}};
 }
 
-// Returns how much padding a window reaches behind the picture when it takes `numResults` steps.
-// That can be less than the PadLayer added: a window with a stride may skip the last pixels.
+// Returns how many pixels of padding the window of a layer reaches behind the image, if the result
+// has `numResults` pixels along this axis. That can be less than the PadLayer added: a window with
+// a stride may skip the last pixels.
 uint32_t GetPaddingAfter(const AxisPadding& axis, uint32_t numResults, int64_t stride,
                          int64_t window) {
   if (axis.extent == kDynamic || numResults == kDynamic) return axis.after;
-  const int64_t reach = window + (int64_t{numResults} - 1) * stride;
-  return std::max<int64_t>(0, reach - axis.extent - axis.before);
+  const int64_t endOfLastWindow = window + (int64_t{numResults} - 1) * stride;
+  return std::max<int64_t>(0, endOfLastWindow - axis.extent - axis.before);
 }
 
-// Returns the padding that a layer with this result needs in place of the PadLayer's.
+// Returns the padding that a layer must add itself to compute this result without the PadLayer.
 NNPadding GetPadding(const SpatialPadding& padding, const Shape& result, NNSize stride,
                      NNSize window) {
   const auto& [height, width] = padding;
@@ -63,8 +66,8 @@ bool IsNeverNegative(const Tensor& tensor) {
          (IsUnsignedInteger(tensor.shape.type) && tensor.shape.GetZeroPoint() == 0);
 }
 
-// Whether accelerators support the padding: they can add only so much, and each window must contain
-// some of the picture.
+// Returns true if accelerators can add the padding themselves. They can add up to 15 pixels, and
+// each window must contain some of the image.
 bool IsSupportedPadding(const NNPadding& padding, const NNSize& window) {
   constexpr uint32_t kMaxPadding = 15;
   const uint32_t rows = std::max(padding.top, padding.bottom);
@@ -77,18 +80,18 @@ NNPadding& GetOwnPadding(Layer& layer) {
   return pool ? pool->padding : layer.As<Conv2DBase>()->padding;
 }
 
-// Returns the padding with which `layer` can read `picture` itself, in place of the picture that a
-// PadLayer has surrounded with `padding`. Returns std::nullopt if it can't.
+// A PadLayer has added `padding` to `image`, and `layer` reads the result. Returns the padding that
+// `layer` must add itself to read `image` directly. Returns std::nullopt if it can't do that.
 //
 // Only convolutions and max pools can. Average pools don't count their own padding as elements, and
 // transposed convolutions crop the result by it.
-std::optional<NNPadding> FindOwnPadding(const SpatialPadding& padding, const Tensor& picture,
+std::optional<NNPadding> FindOwnPadding(const SpatialPadding& padding, const Tensor& image,
                                         Layer& layer) {
   NNSize stride, window;
   if (const auto* pool = layer.As<MaxPool2DLayer>()) {
-    // A max pool ignores its own padding, while the zeros of a PadLayer are the maximum of a window
-    // in which all other numbers are negative.
-    if (!IsNeverNegative(picture)) return std::nullopt;
+    // A max pool ignores its own padding, but not the zeros that a PadLayer has added: where all
+    // other numbers of a window are negative, the maximum is 0.
+    if (!IsNeverNegative(image)) return std::nullopt;
     stride = pool->stride;
     window = pool->filterShape;
   } else if (layer.Is<Conv2DLayer, DepthwiseConv2DLayer, GroupConv2DLayer>()) {
@@ -96,6 +99,7 @@ std::optional<NNPadding> FindOwnPadding(const SpatialPadding& padding, const Ten
     const Shape& filter = layer.GetInput(kFilter)->shape;
     if (filter.IsDynamic()) return std::nullopt;
     stride = convolution.stride;
+    // The elements of a filter with a dilation lie apart, so its window is larger.
     window = {convolution.dilationRate.width * (filter[Dimensions::W] - 1) + 1,
               convolution.dilationRate.height * (filter[Dimensions::H] - 1) + 1};
   } else {
@@ -107,14 +111,16 @@ std::optional<NNPadding> FindOwnPadding(const SpatialPadding& padding, const Ten
   return IsSupportedPadding(own, window) ? std::optional(own) : std::nullopt;
 }
 
-// Lets the layer read `picture` and pad it.
-void ReadWithPadding(Layer& layer, Tensor* picture, const NNPadding& padding) {
-  layer.SetInput(0, picture);
+// Lets the layer read `image` and add the padding itself.
+void ReadWithPadding(Layer& layer, Tensor* image, const NNPadding& padding) {
+  layer.SetInput(0, image);
   GetOwnPadding(layer) = padding;
 }
 
 }  // namespace
 
+// Lets convolutions and max pools behind a PadLayer read its operand and add the padding
+// themselves. The PadLayer is erased if no other layer reads its result.
 bool MergePadIntoUsersPass::Run(Graph& graph) {
   for (auto position = graph.begin(); position != graph.end();) {
     Layer& layer = *position++;
@@ -122,18 +128,21 @@ bool MergePadIntoUsersPass::Run(Graph& graph) {
     const auto spatialPadding = pad ? GetSpatialPadding(*pad) : std::nullopt;
     if (!spatialPadding) continue;
 
-    Tensor* picture = pad->GetInput(0);
+    Tensor* image = pad->GetInput(0);
     for (const InputLink& use : pad->GetOutput()->uses) {
       Layer& user = *use.user;
-      if (&use != &user.GetInputs()[0]) continue;
-      const auto ownPadding = FindOwnPadding(*spatialPadding, *picture, user);
+      const bool readsAsImage = &use == &user.GetInputs()[0];  // and not as a filter, say
+      if (!readsAsImage) continue;
+      const auto ownPadding = FindOwnPadding(*spatialPadding, *image, user);
       if (!ownPadding) continue;
+
+      // Ask with a copy of the layer whether targets support it with the padding.
       if (isSupported) {
         Graph candidate(graph.module);
-        ReadWithPadding(*candidate.PushBack(graph.GetContext().Clone(user)), picture, *ownPadding);
+        ReadWithPadding(*candidate.PushBack(graph.GetContext().Clone(user)), image, *ownPadding);
         if (!isSupported({pad, &user}, candidate)) continue;
       }
-      ReadWithPadding(user, picture, *ownPadding);
+      ReadWithPadding(user, image, *ownPadding);
     }
     if (pad->GetOutput()->uses.empty()) graph.Erase(&layer);
   }

@@ -3,27 +3,44 @@
 #include "qir/passes/ResultConversion.h"
 
 namespace quiren::qir {
+namespace {
 
-bool MergeQuantizationRelatedOpsIntoConvPass::Run(Graph& graph) {
+// Returns true if the layer does nothing but convert its operand to another type.
+bool OnlyConverts(const Layer& layer) {
+  // The ZUNA backend adds convolutions with this annotation to convert a tensor.
+  return layer.Is<DequantizeLayer, QuantizeLayer, RequantizeLayer>() ||
+         layer.annotations.Find("IsDummyConv");
+}
+
+// Returns true if the accelerator's output stage, which converts the sums of a convolution to the
+// type of its result, can write the type `result`.
+bool CanWriteType(const OutputStage& outputStage, const Layer& convolution, const Shape& result) {
   constexpr uint32_t kFilter = 1;  // operand of a convolution
+  const Shape& input = convolution.GetInput(0)->shape;
+  const Shape& filter = convolution.GetInput(kFilter)->shape;
+  return outputStage.canRequantize(input, filter, result) &&
+         !outputStage.exceedsAccumulator(input, filter, result);
+}
+
+}  // namespace
+
+// Removes conversions behind convolutions, if the accelerator can convert the result while it
+// computes the convolution. The convolution then writes its result in the type that the conversion
+// made of it.
+bool MergeQuantizationRelatedOpsIntoConvPass::Run(Graph& graph) {
   for (Layer& layer : graph) {
     if (!CanConvertResult(layer, target) || !layer.GetOutput()->HasSingleUse()) continue;
     Tensor& result = *layer.GetOutput();
     Layer& reader = *result.uses.begin()->user;
-    // A convolution with the annotation "IsDummyConv" was added by the ZUNA backend, and does
-    // nothing but convert.
-    if (!reader.Is<DequantizeLayer, QuantizeLayer, RequantizeLayer>() &&
-        !reader.annotations.Find("IsDummyConv")) {
-      continue;
-    }
-    const Shape& input = layer.GetInput(0)->shape;
-    const Shape& filter = layer.GetInput(kFilter)->shape;
+    if (!OnlyConverts(reader)) continue;
+
+    // The present type of the result may have a smaller range than the new one, for example 0 to 6.
+    // Then it limits the numbers. The network may rely on that limit, so the conversion stays.
     const Shape& converted = reader.GetOutput()->shape;
-    if (IsWithinRange(converted, result.shape) &&
-        outputStage.canRequantize(input, filter, converted) &&
-        !outputStage.exceedsAccumulator(input, filter, converted)) {
-      AbsorbConversion(result, reader);
-    }
+    const bool limitsNumbers = !IsWithinRange(/*inner=*/converted, /*outer=*/result.shape);
+    if (limitsNumbers) continue;
+
+    if (CanWriteType(outputStage, layer, converted)) AbsorbConversion(result, reader);
   }
   return true;
 }

@@ -5,15 +5,19 @@
 namespace quiren::qir {
 namespace {
 
-// Whether the layer's present result type can cut off numbers that `requantized`, the type behind
-// it, would hold. The network may rely on that limit, which would be lost without the present type.
+// A layer writes its result in one type, and a RequantizeLayer converts it to the type
+// `requantized`. Returns true if the first type can cut off numbers that the second one could hold.
+// The network may rely on that limit, so the layer must keep its type.
 bool CutsOffNumbers(const Layer& layer, const Shape& requantized) {
   const Shape& result = layer.GetOutput()->shape;
   if (IsWithinRange(requantized, result)) return false;
-  // A negative operand can become a positive number beyond the range of the result.
+
+  // These layers can make a positive number of a negative operand. The present type may not be able
+  // to hold it, even if it can hold all operands.
   if (layer.Is<AbsLayer, NegLayer>()) return true;
-  // Results of the other layers lie between 0 and their operands. If the present type holds all
-  // numbers of the operands, it doesn't cut off any.
+
+  // The results of the other layers that this pass handles lie between 0 and an operand. If the
+  // present type can hold all operands, it doesn't cut off anything.
   return !llvm::all_of(layer.GetInputs(), [&](const InputLink& input) {
     return IsWithinRange(input.Get()->shape, result);
   });
@@ -21,6 +25,9 @@ bool CutsOffNumbers(const Layer& layer, const Shape& requantized) {
 
 }  // namespace
 
+// Removes a RequantizeLayer behind element-wise layers ("ewe") such as a maximum or a ReLU, unless
+// the type in between may cut off numbers. These layers then write their result in the type that
+// the RequantizeLayer would have converted it to.
 bool MergeRequantizeIntoEwePass::Run(Graph& graph) {
   for (Layer& layer : graph) {
     if (!layer.Is<ElementWiseMaxLayer, ElementWiseMinLayer, AbsLayer, NegLayer, ReLULayer,
@@ -31,9 +38,13 @@ bool MergeRequantizeIntoEwePass::Run(Graph& graph) {
     if (!result.shape.IsQuantized() || !result.HasSingleUse()) continue;
     auto* requantize = result.uses.begin()->user->As<RequantizeLayer>();
     if (!requantize) continue;
+
+    // The layer can take over the new type if its elements are as large as before, and if no limit
+    // gets lost.
     const Shape& requantized = requantize->GetOutput()->shape;
-    if (GetDataTypeSize(requantized.type) == GetDataTypeSize(result.shape.type) &&
-        !CutsOffNumbers(layer, requantized)) {
+    const bool hasSameElementSize =
+        GetDataTypeSize(requantized.type) == GetDataTypeSize(result.shape.type);
+    if (hasSameElementSize && !CutsOffNumbers(layer, requantized)) {
       AbsorbConversion(result, *requantize);
     }
   }

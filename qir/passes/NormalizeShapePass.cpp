@@ -5,10 +5,11 @@
 #include "qir/GraphBuilder.h"
 #include "qir/passes/Passes.h"
 
-// Brings the data of layers into its NHWC view, the four axes that NormalizeTo4D gives a tensor.
-// Weights keep their shapes, see IsData. Parameters that name an axis, such as that of a
-// concatenation, then name its axis in the view. A layer that can't work on the view, such as a
-// convolution of volumes, keeps its shapes: reshapes before and behind it convert them.
+// Gives the tensors of a network four axes, N, H, W and C, as NormalizeTo4D does. This is the NHWC
+// view of a tensor. Weights keep their shapes, see IsData. Parameters that name an axis, such as
+// that of a concatenation, then name the corresponding axis of the view. A layer that can't work on
+// the view, such as a 3-D convolution, keeps its shapes: reshapes before and behind it convert
+// them.
 
 namespace quiren::qir {
 namespace {
@@ -25,29 +26,39 @@ constexpr uint32_t kBegin = 1, kSizes = 2, kStrides = 2;  // of slices
 using Axes = llvm::SmallVector<std::optional<uint32_t>, 5>;
 using Values = llvm::SmallVector<int32_t, 8>;
 
-bool HasUnknownBatch(const Dimensions& dims) { return !dims.empty() && dims[0] == kDynamic; }
+bool HasDynamicBatch(const Dimensions& dims) { return !dims.empty() && dims[0] == kDynamic; }
 
-// Returns for each axis of a tensor which NHWC axis it becomes.
+// Returns, for each axis of a tensor, which axis it becomes in the NHWC view: the form with the
+// four axes N, H, W and C that backends support.
 //
-// The outer axes of a tensor with more than four are multiplied into N. One of them becomes N only
-// if all others have the extent 1. Otherwise it has no axis in the view, and std::nullopt here.
+// If the tensor has more than four axes, the outer ones are multiplied into N. Then only one of
+// them can become N, and only if the others have the extent 1. An axis that isn't in the view gets
+// std::nullopt.
 Axes MapAxes(const Dimensions& dims) {
+  constexpr uint32_t kInnerAxes = 3;  // H, W and C
   const uint32_t rank = dims.GetRank();
+  const uint32_t outerAxes = rank > kInnerAxes ? rank - kInnerAxes : 0;
   Axes axes(rank);
-  for (uint32_t i = 0; i < rank; ++i) {
-    if (i + kRank > rank) {
-      axes[i] = i == 0 && HasUnknownBatch(dims) ? 0 : i + kRank - rank;
-      continue;
-    }
+
+  // The last three axes become H, W and C. But if there are no others, and the first axis is a
+  // dynamic batch, that one becomes N.
+  for (uint32_t i = outerAxes; i < rank; ++i) axes[i] = i + kRank - rank;
+  if (outerAxes == 0 && HasDynamicBatch(dims)) axes[0] = 0;
+
+  // An outer axis becomes N if all other outer axes have the extent 1: their product is then the
+  // extent of this axis.
+  for (uint32_t i = 0; i < outerAxes; ++i) {
     bool areOthersOne = true;
-    for (uint32_t j = 0; j + kRank <= rank; ++j) areOthersOne &= j == i || dims[j] == 1;
+    for (uint32_t other = 0; other < outerAxes; ++other) {
+      if (other != i && dims[other] != 1) areOthersOne = false;
+    }
     if (areOthersOne) axes[i] = 0;
   }
   return axes;
 }
 
-// The same for a single axis, which may be counted from the end by a negative number. Returns
-// std::nullopt also if there is no such axis.
+// Returns which axis of the NHWC view the axis `axis` of a tensor becomes. A negative number counts
+// from the end. Returns std::nullopt if the axis isn't in the view, or doesn't exist.
 std::optional<uint32_t> MapAxis(const Dimensions& dims, int32_t axis) {
   const int32_t rank = dims.GetRank();
   if (axis < 0) axis += rank;
@@ -68,7 +79,7 @@ uint32_t* GetAxisParameter(Layer& layer) {
   });
 }
 
-// Whether `predicate` holds for the extents of any operand or result.
+// Returns true if `predicate` holds for the extents of any operand or result.
 template <typename F>
 bool HasTensorWith(const Layer& layer, F&& predicate) {
   return llvm::any_of(layer.GetInputs(),
@@ -79,27 +90,38 @@ bool HasTensorWith(const Layer& layer, F&& predicate) {
                       [&](const OpResult& result) { return predicate(result.shape); });
 }
 
-// Whether the layer computes the same when outer axes are multiplied into one.
+// An element-wise layer repeats a smaller operand until it has the extents of the result, `result`.
+// Returns true if that surely works in the NHWC view, too, where the outer axes are multiplied into
+// one.
+bool CanRepeatInView(const Dimensions& operand, const Dimensions& result) {
+  if (operand == result) return true;  // isn't repeated
+  // With the extent 1 along all outer axes, the operand is repeated along their product as well.
+  // Otherwise it may be repeated along only some of them, which the view can't express.
+  const uint32_t productOfOuterExtents = NormalizeTo4D(operand)[Dimensions::N];
+  return productOfOuterExtents == 1;
+}
+
+// Returns true if the layer still computes the same when the outer axes of its tensors are
+// multiplied into one, as in the NHWC view of a tensor with more than four axes.
 bool IgnoresOuterAxes(const Layer& layer) {
   if (layer.Is<ReshapeLayer, OutputLayer, UpdateInputLayer>()) return true;
-  // A smaller operand is broadcast, that is repeated to the extents of the result. That still works
-  // if it is repeated along all of the outer axes, but not if only along some.
-  const auto broadcastsInView = [&](const InputLink& input) {
-    const Dimensions& dims = input.Get()->shape;
-    return dims == GetOutputDims(layer) || NormalizeTo4D(dims)[Dimensions::N] == 1;
-  };
-  return layer.Is<ActivationBase, UnaryMathBase, TwoOperandLayer, ChannelWiseBase, CastLayer,
-                  IdentityLayer, QuantizeLayer, DequantizeLayer, RequantizeLayer,
-                  LogicalNotLayer>() &&
-         llvm::all_of(layer.GetInputs(), broadcastsInView);
+  const bool isElementWise =
+      layer.Is<ActivationBase, UnaryMathBase, TwoOperandLayer, ChannelWiseBase, CastLayer,
+               IdentityLayer, QuantizeLayer, DequantizeLayer, RequantizeLayer, LogicalNotLayer>();
+  return isElementWise && llvm::all_of(layer.GetInputs(), [&](const InputLink& input) {
+           return CanRepeatInView(input.Get()->shape, GetOutputDims(layer));
+         });
 }
 
 class ShapeNormalizer {
  public:
   explicit ShapeNormalizer(Graph& graph) : graph_(graph), context_(graph.GetContext()) {}
 
+  // Gives the tensors of the graph the four axes N, H, W and C, and lets parameters that name an
+  // axis name the new one. Weights keep their shapes, and so do layers that can't work on four
+  // axes.
   void Run() {
-    // Adjusts parameters before any tensor changes, since they refer to the old shapes.
+    // Adjust the parameters before any tensor changes, since they refer to the old shapes.
     for (auto position = graph_.begin(); position != graph_.end();) {
       Layer& layer = *position++;
       if (!AdjustParameters(layer)) KeepShapes(layer);
@@ -128,13 +150,18 @@ class ShapeNormalizer {
     if (layer.GetNumInputs() == 0) return true;
     const bool hasMoreAxes =
         HasTensorWith(layer, [](const Dimensions& dims) { return dims.GetRank() > kRank; });
+
     // The result of a PackLayer has one axis more than its operands.
     const bool hasViewAlready = !hasMoreAxes && GetInputDims(layer).GetRank() == kRank;
     if (hasViewAlready && !layer.Is<PackLayer>()) return true;
+
+    // A tensor with more than four axes has no view if one of its extents is dynamic.
     if (HasTensorWith(layer, [](const Dimensions& dims) { return !TryNormalizeTo4D(dims); })) {
       return false;
     }
 
+    // Some kinds of layers name axes in a parameter or an operand. Others have an operand with
+    // values for each axis.
     if (uint32_t* axis = GetAxisParameter(layer)) return AdjustAxis(layer, *axis);
     if (auto* norm = layer.As<LayerNormLayer>()) return AdjustLayerNorm(*norm);
     if (layer.Is<ReduceBase, ReverseLayer, L2NormLayer>()) return AdjustAxes(layer);
@@ -158,18 +185,24 @@ class ShapeNormalizer {
       return !begin.empty() && SetOperand(layer, kStrides, strides) &&
              SetOperand(layer, kBegin, begin);
     }
+
+    // All other layers name no axis. But with more than four axes, the view merges the outer ones,
+    // and not every layer can work on that.
     return !hasMoreAxes || IgnoresOuterAxes(layer);
   }
 
+  // Lets `axis`, a parameter of the layer, name the corresponding axis of the NHWC view. Returns
+  // false, without a change, if that isn't possible.
   bool AdjustAxis(Layer& layer, uint32_t& axis) {
     const Dimensions& dims = layer.GetTensorOfAxis()->shape;
     const auto mapped = MapAxis(dims, axis);
     if (!mapped) return false;
-    // With fewer than four axes, the first becomes N only if its extent is unknown. If that differs
+
+    // With fewer than four axes, the first becomes N only if its extent is dynamic. If that differs
     // among the tensors of a concatenation, their axes no longer correspond.
     if (layer.Is<ConcatLayer>() && dims.GetRank() < kRank &&
         HasTensorWith(layer, [&](const Dimensions& other) {
-          return HasUnknownBatch(other) != HasUnknownBatch(dims);
+          return HasDynamicBatch(other) != HasDynamicBatch(dims);
         })) {
       return false;
     }
@@ -177,6 +210,8 @@ class ShapeNormalizer {
     return true;
   }
 
+  // Lets the two parameters of a LayerNormLayer that name an axis name the corresponding axes of
+  // the NHWC view. Returns false, without a change, if there are none.
   static bool AdjustLayerNorm(LayerNormLayer& layer) {
     const Dimensions& dims = GetInputDims(layer);
     int32_t beginAxes[] = {layer.beginNormAxis, layer.beginParamsAxis};
@@ -191,7 +226,7 @@ class ShapeNormalizer {
     return true;
   }
 
-  // For a constant operand that lists axes.
+  // Adjusts a constant operand that lists axes.
   bool AdjustAxes(Layer& layer) {
     Values axes;
     for (int32_t axis : GetConstantValues<int32_t>(layer.GetInput(kAxes))) {
@@ -202,7 +237,8 @@ class ShapeNormalizer {
     return SetOperand(layer, kAxes, axes);
   }
 
-  // For a transpose, whose result has axis `permutation[i]` of the input as its axis i.
+  // Adjusts the permutation of a transpose: axis i of the result is the axis `permutation[i]` of
+  // the input.
   bool AdjustPermutation(Layer& layer) {
     const auto permutation = GetConstantValues<int32_t>(layer.GetInput(kPermutation));
     const Dimensions& result = GetOutputDims(layer);
@@ -229,20 +265,23 @@ class ShapeNormalizer {
     return SetOperand(layer, kPermutation, mapped);
   }
 
-  // Returns the values of a constant operand, which has `valuesPerAxis` for each axis of the data,
-  // in the order of the NHWC axes. Axes that only the view has get `neutral`, a value that changes
-  // nothing. Returns an empty list if the values change an axis that the view doesn't have.
+  // A constant operand, such as the paddings of a PadLayer, has `valuesPerAxis` values for each
+  // axis of the input. Returns the values for the axes N, H, W and C of the view. Axes that only
+  // the view has get `neutral`, a value that changes nothing. Returns an empty list if the view
+  // can't replace the input, for example because the values change an axis that the view doesn't
+  // have.
   static Values MapValues(const Layer& layer, uint32_t operand, size_t valuesPerAxis,
                           int32_t neutral) {
     const auto values = GetConstantValues<int32_t>(layer.GetInput(operand));
     const Dimensions &input = GetInputDims(layer), &result = GetOutputDims(layer);
     const uint32_t rank = input.GetRank();
     if (values.size() != rank * valuesPerAxis || result.GetRank() != rank ||
-        (rank < kRank && HasUnknownBatch(input) != HasUnknownBatch(result))) {
+        (rank < kRank && HasDynamicBatch(input) != HasDynamicBatch(result))) {
       return {};
     }
 
-    // An outer axis has an axis in the view only if the others are 1 in both input and result.
+    // An outer axis becomes N only if all other outer axes have the extent 1, in the input and in
+    // the result. So ask for the larger extent of both.
     Dimensions larger = input;
     for (uint32_t i = 0; i < rank; ++i) larger[i] = std::max(input[i], result[i]);
     const Axes axes = MapAxes(larger);
@@ -262,7 +301,7 @@ class ShapeNormalizer {
 
   static Values GetSizes(const Dimensions& dims) {
     const Dimensions result = NormalizeTo4D(dims);
-    return Values(result.begin(), result.end());  // -1 for an unknown extent
+    return Values(result.begin(), result.end());  // -1 for a dynamic extent
   }
 
   // Replaces a constant operand by a new one, since other layers may read the old one. Returns
@@ -276,11 +315,15 @@ class ShapeNormalizer {
   }
 
   // Puts reshapes before and behind the layer, so that its operands and results keep their shapes.
+  // At first, these reshapes change nothing. But Run() then gives the tensors on their other side
+  // four axes.
   void KeepShapes(Layer& layer) {
     GraphBuilder before = GraphBuilder::Before(context_, layer);
     for (InputLink& input : layer.GetInputs()) {
       Tensor* tensor = input.Get();
       if (!tensor || !HasOtherView(*tensor)) continue;
+
+      // A constant needs no reshape. The layer gets a copy of it, which keeps its shape.
       if (const Constant* constant = AsConstant(tensor)) {
         if (constant->data) input.Set(context_.CreateConstant(constant->shape, constant->data));
       } else {
@@ -297,14 +340,14 @@ class ShapeNormalizer {
     }
   }
 
-  // Whether the layer reads the operand as data, and not as weights or as a parameter.
+  // Returns true if the layer reads the operand as data, and not as weights or as a parameter.
   static bool IsData(const InputLink& input) {
     const Layer& layer = *input.user;
     return layer.Is<ElementWiseBase, ChannelWiseBase, ConcatLayer, PackLayer>() ||
            &input == &layer.GetInputs()[0];
   }
 
-  // Whether the tensor has an NHWC view other than its present shape.
+  // Returns true if the tensor has an NHWC view, and it isn't the present shape.
   static bool HasOtherView(const Tensor& tensor) {
     return !tensor.IsInvalid() && tensor.shape.GetRank() != kRank && TryNormalizeTo4D(tensor.shape);
   }

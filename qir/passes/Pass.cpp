@@ -7,7 +7,9 @@
 namespace quiren::qir {
 namespace {
 
-// Calls `run` for each pass, until it returns false.
+// Runs the passes of a pipeline one after another, by calling `run` for each, and stops at the
+// first one that fails. Passes that later ones may ask for a result are kept. The others are
+// destroyed once they have succeeded.
 template <typename F>
 PassRunResult RunPipeline(PassPipeline& pipeline, F&& run) {
   PassRunResult result;
@@ -16,6 +18,8 @@ PassRunResult RunPipeline(PassPipeline& pipeline, F&& run) {
     const std::string_view name = pass->name;
     if (pipeline.verbose) LogInfo("{}", name);
     const util::ScopedTimer timer = util::Profiler::StartTimer({name, name, pipeline.name});
+
+    // The pass can read what earlier ones have found out, but only while it runs.
     pass->completedPasses = result.completed;
     result.ok = run(*pass);
     pass->completedPasses = {};

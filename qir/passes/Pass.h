@@ -15,12 +15,13 @@ class Module;
 class Pass;
 using PassList = std::vector<std::unique_ptr<Pass>>;
 
-// Rewrites a graph in place.
+// A pass rewrites a graph in place while a network is compiled, for example to simplify it.
 class Pass {
  public:
   virtual ~Pass() = default;
 
-  // Returns false if the compilation must end. Even then the graph must stay valid.
+  // Rewrites the graph. Returns false if the compilation must end. Even then the graph must stay
+  // valid.
   virtual bool Run(Graph& graph) = 0;
   // Runs the pass on each graph of the module, in order. Returns false at the first that fails.
   virtual bool RunOnModule(Module& module);

@@ -8,16 +8,17 @@
 #include "qir/passes/Pass.h"
 #include "qir/passes/SupportQuery.h"
 
-// The passes that don't belong to one backend. Each is implemented in the file of its name. First
-// come the passes of every compilation, in the order in which it runs them, then the passes that
-// only some backends add to their own pipelines.
+// The passes that don't belong to one backend. Most are implemented in the file of their name.
+// Those from ModuleInfoPass to ExtractPlanInfoPass are in the order in which the compiler first
+// runs them, as far as its options ask for them. Backends also add some of them, and all that
+// follow, to pipelines of their own.
 
 namespace quiren::qir {
 
 class Constant;
 
-// Notes what later passes need to know about the network as the caller described it, before other
-// passes change it.
+// Remembers what later passes need to know about the network as the caller described it, before
+// other passes change it.
 struct ModuleInfoPass : ModulePass {
   bool ProvidesResult() const override { return true; }
   bool Run(Module& module) override;
@@ -30,21 +31,20 @@ struct ModuleInfoPass : ModulePass {
 
 // Puts the layers in an order in which they can run one after another; see ReorderLayers.
 struct LinearizeGraphPass : Pass {
-  explicit LinearizeGraphPass(LayerPreference layerPreference = {})
-      : precedes(std::move(layerPreference)) {}
-  bool Run(Graph& graph) override { return ReorderLayers(graph, precedes); }
+  explicit LinearizeGraphPass(LayerPreference preference = {}) : runsLater(std::move(preference)) {}
+  bool Run(Graph& graph) override { return ReorderLayers(graph, runsLater); }
 
-  LayerPreference precedes;
+  LayerPreference runsLater;
 };
 
 // Rescales a quantised bias whose scale is nearly, but not exactly, input scale times filter scale.
-// The bias is added to sums of input times filter, which have exactly that scale.
+// It is added to sums of input times filter, which have exactly that scale.
 struct RelaxBiasScalePass : Pass {
   bool Run(Graph& graph) override;
 };
 
-// Replaces each QLSTMV2Layer by simple layers that compute the same, since few targets support it
-// as a whole.
+// Replaces QLSTMV2Layers by simple layers that compute the same, since few targets support them as
+// a whole. A layer stays if its weights aren't constant, for example.
 struct DecomposeQLSTMV2Pass : Pass {
   bool Run(Graph& graph) override;
 };
@@ -63,17 +63,17 @@ struct SimplifyGraphPass : Pass {
   SupportQuery isSupported;
 };
 
-// Erases the layers that neither an output nor a state of the network depends on, and the graphs
-// that no If or While layer runs.
+// Erases the layers that aren't needed, because they have no effect outside the graph and no needed
+// layer reads their results. Also erases the graphs that no If or While layer runs.
 struct DeadCodeEliminationPass : Pass {
   bool Run(Graph& graph) override;
   bool RunOnModule(Module& module) override;
 };
 
-// Removes a PadLayer in front of convolutions and max pools that have no padding of their own, and
-// gives them its padding.
+// Lets convolutions and max pools that have no padding of their own add the padding of a PadLayer
+// in front of them, if they can. Removes the PadLayer when no layer reads its result any more.
 struct MergePadIntoUsersPass : Pass {
-  // `supportQuery` is asked before a layer takes over the padding. Without a query it always does.
+  // `supportQuery`, if there is one, is asked before a layer takes over the padding.
   explicit MergePadIntoUsersPass(SupportQuery supportQuery = {})
       : isSupported(std::move(supportQuery)) {}
   bool Run(Graph& graph) override;
@@ -81,19 +81,20 @@ struct MergePadIntoUsersPass : Pass {
   SupportQuery isSupported;
 };
 
-// Replaces a constant operand of an element-wise layer by a scalar if all of its elements are
-// equal.
+// Replaces a constant operand of an element-wise layer with a scalar if all of its elements are
+// equal, and the other operand is as large as the result.
 struct ConstantReductionPass : Pass {
   bool Run(Graph& graph) override;
 };
 
 // Changes the Float32 tensors of a network to Float16, for callers that allow the lower precision.
+// Changes nothing if the network has both Float32 and Float16 among its inputs and outputs.
 struct ConvertFloat32ToFloat16Pass : Pass {
   bool ProvidesResult() const override { return true; }
   bool Run(Graph& graph) override;
 
-  // Whether inputs or outputs of the network were Float32 and are Float16 now. The compiler then
-  // converts them, so that the caller still passes Float32.
+  // Set if the network had Float32 inputs or outputs, and this pass has changed them to Float16.
+  // The compiler then converts them, so that the caller still passes Float32.
   bool ioRelaxed = false;
 };
 
@@ -106,35 +107,39 @@ struct RewritePatternPass : Pass {
   SupportQuery isSupported;
 };
 
-// Moves memory operations behind the element-wise layers that read them. A memory operation is a
-// layer that only changes the shape or the order of the elements, such as a reshape. Moved to the
-// end of a chain, memory operations meet and often cancel each other out, and the element-wise
-// layers stand together.
+// Moves memory operations behind the element-wise layers that read them, if no other layer does. A
+// memory operation is a layer that only changes the shape or the order of the elements, such as a
+// reshape. Moved to the end of a chain, memory operations meet and often cancel each other out, and
+// the element-wise layers stand together.
 struct SinkMemoryOpPass : Pass {
-  // `supportQuery` is asked before two layers change places. Without a query they always do.
+  // `supportQuery`, if there is one, is asked before two layers change places.
   explicit SinkMemoryOpPass(SupportQuery supportQuery = {})
       : isSupported(std::move(supportQuery)) {}
   bool Run(Graph& graph) override;
-  // Says which layers are memory operations. Backends override it to add more kinds, whose operand
-  // 0 must be the data that is moved.
+  // Returns true if the layer is a memory operation. Backends override it to add more kinds of
+  // layers. Their operand 0 must be the data that is moved.
   virtual bool IsMemoryOp(const Layer& layer) const;
 
   SupportQuery isSupported;
 };
 
 // Changes asymmetric Int8 tensors to UInt8, for accelerators that compute only with UInt8. The
-// network's inputs and outputs stay Int8, as the caller declared them.
+// network's inputs and outputs stay Int8, as the caller declared them, and so do the tensors of
+// some layers, such as custom layers. A network with dynamic extents doesn't change at all.
 struct ConvertAsymInt8ToAsymUInt8Pass : Pass {
   bool Run(Graph& graph) override;
 
   // Set if the graph is the part of a network that one accelerator runs. Its inputs and outputs
   // then stay Int8, since other accelerators read and write them.
   bool isPiece = false;
-  // Says which constants to convert. Without it, the pass converts all of them.
+  // Returns true for the constants that the pass should convert. Without this function, it converts
+  // all of them.
   std::function<bool(const Constant&)> convertsConstant;
 };
 
-// Replaces a layer that no target supports by equivalent layers that some target does support.
+// If no target supports a layer, replaces it with equivalent layers that some target does support,
+// if the Rephraser knows any. Also replaces a ConcatLayer or TransposeLayer if its replacement runs
+// on a better target.
 struct RephraseLayersPass : Pass {
   explicit RephraseLayersPass(SupportQuery supportQuery, std::unique_ptr<Pass> nextPass = {})
       : isSupported(std::move(supportQuery)), next(std::move(nextPass)) {}
@@ -144,15 +149,16 @@ struct RephraseLayersPass : Pass {
   std::unique_ptr<Pass> next;  // runs only on a graph that has changed
 };
 
-// Makes sure that each output of the graph is computed by a layer, as backends expect. Where an
-// output is a graph input or a constant, the pass inserts a layer that copies it. `Copy` is the
-// kind of layer that the backend copies with: IdentityLayer, LoadLayer or ReshapeLayer.
+// Makes sure that each output of the graph is computed by a layer, as backends expect. If an output
+// is an input of the graph or a constant, the pass inserts a layer that copies it. `Copy` is the
+// kind of that layer, which depends on the backend: IdentityLayer, LoadLayer or ReshapeLayer.
 template <typename Copy>
 struct LegalizeGraphPass : Pass {
   bool Run(Graph& graph) override;
 };
 
-// Collects the annotations that say on which target a layer should run; see GetLayerPlanInfo.
+// Collects the annotations that say on which target a layer should run, for layers that also have a
+// group; see GetLayerPlanInfo.
 struct ExtractPlanInfoPass : ModulePass {
   bool ProvidesResult() const override { return true; }
   bool Run(Module& module) override;
@@ -160,7 +166,8 @@ struct ExtractPlanInfoPass : ModulePass {
   ExecutionHintMap planInfo;
 };
 
-// Removes a CastLayer next to a RelayoutLayer, which can convert the element type as well.
+// Removes a CastLayer next to a RelayoutLayer, which can convert the element type as well. The cast
+// stays if another layer reads the tensor between the two.
 struct CastRelayoutFusionPass : Pass {
   bool Run(Graph& graph) override;
 };
@@ -171,9 +178,9 @@ struct ConvertSymInt8ToAsymInt8Pass : Pass {
   bool Run(Graph& graph) override;
 };
 
-// Splits each layer that reads floats and writes a quantised result: the layer then writes floats,
-// and a QuantizeLayer behind it quantises them. Layers stay whole if the target can quantise their
-// results on the way out.
+// Splits layers that read floats and write a single, quantised result: the layer then writes
+// floats, and a QuantizeLayer behind it quantises them. A QuantizeLayer stays whole, and so do
+// layers whose result the target can quantise on the way out.
 struct QuantizationPass : Pass {
   explicit QuantizationPass(compiler::TargetId::Kind targetKind) : target(targetKind) {}
   bool Run(Graph& graph) override;
@@ -181,9 +188,9 @@ struct QuantizationPass : Pass {
   compiler::TargetId::Kind target;
 };
 
-// Splits each layer that reads quantised data and writes floats: the layer then writes quantised
-// data, and a DequantizeLayer behind it makes floats of it. Layers stay whole if the target can
-// convert their results on the way out.
+// Splits layers that read quantised data and write a single result of floats: the layer then writes
+// quantised data, and a DequantizeLayer behind it makes floats of it. A DequantizeLayer stays
+// whole, and so do layers whose result the target can convert on the way out.
 struct DequantizationPass : Pass {
   explicit DequantizationPass(compiler::TargetId::Kind targetKind) : target(targetKind) {}
   bool Run(Graph& graph) override;
@@ -193,12 +200,13 @@ struct DequantizationPass : Pass {
 
 // Removes a RequantizeLayer behind some kinds of element-wise layers ("ewe"), such as a maximum or
 // a ReLU. These then write their result in the quantisation that the RequantizeLayer would have
-// converted it to.
+// converted it to. The RequantizeLayer stays if it changes the element size, or if the type in
+// between may cut off numbers.
 struct MergeRequantizeIntoEwePass : Pass {
   bool Run(Graph& graph) override;
 };
 
-// Describes the limits of an accelerator's output stage, the hardware that converts the sums of a
+// Tells what an accelerator's output stage can do. This is the hardware that converts the sums of a
 // convolution to the type of its result.
 struct OutputStage {
   using Query = std::function<bool(const Shape& input, const Shape& filter, const Shape& result)>;
@@ -208,11 +216,12 @@ struct OutputStage {
   Query exceedsAccumulator;
 };
 
-// Removes a conversion behind a convolution, which then writes its result in the type that the
-// conversion made of it.
+// Removes a conversion behind a convolution if the output stage can do its work. The convolution
+// then writes its result in the type that the conversion made of it.
 //
-// The conversion stays if the type in between can't hold all numbers of the final type. Quantised
-// networks often have such a type in place of an activation: a range from 0 to 6 acts as a ReLU6.
+// The conversion also stays if the type in between can't hold all numbers of the final type.
+// Quantised networks often have such a type in place of an activation: a range from 0 to 6 acts as
+// a ReLU6.
 struct MergeQuantizationRelatedOpsIntoConvPass : Pass {
   MergeQuantizationRelatedOpsIntoConvPass(compiler::TargetId::Kind targetKind, OutputStage stage)
       : target(targetKind), outputStage(std::move(stage)) {}
@@ -229,12 +238,12 @@ struct NormalizeShapePass : Pass {
   bool Run(Graph& graph) override;
 };
 
-// Reshapes pictures that are only a few pixels high or wide, for example 1 x 64 to 8 x 8, because
-// the ZUNA accelerators prefer pictures that are neither flat nor long. It does so for layers to
-// which the proportions make no difference: 1 x 1 convolutions and global pools.
+// Reshapes images that are only a few pixels high or wide, for example from 1 x 64 to 8 x 8,
+// because the ZUNA accelerators prefer images that are neither flat nor long. It does so for layers
+// that compute the same either way: 1 x 1 convolutions and global pools.
 struct ReshapeHeightAndWidthPass : Pass {
-  // Says whether a pool, or a layer of the backend's own, is global: whether its window is the
-  // whole picture.
+  // Returns true if a pool, or a layer of the backend's own, is global, that is, if its window is
+  // the whole image.
   using Query = std::function<bool(const Layer&)>;
   explicit ReshapeHeightAndWidthPass(Query query) : isGlobalPooling(std::move(query)) {}
   bool Run(Graph& graph) override;
@@ -242,15 +251,15 @@ struct ReshapeHeightAndWidthPass : Pass {
   Query isGlobalPooling;
 };
 
-// Changes the constant Int8 filter of a convolution whose data is UInt8 to UInt8, so that both have
+// Changes a constant Int8 filter to UInt8 if the convolution reads UInt8 data, so that both have
 // one type.
 struct LegalizeWeightPass : Pass {
   bool Run(Graph& graph) override;
 };
 
-// Moves conversions to just before the first layer that reads them. Where many layers read a
-// tensor, each in a quantisation of its own, all converted copies would otherwise take up memory at
-// once.
+// Moves conversions to just before the first layer that reads their result, unless that is another
+// conversion, or no other layer reads the operand. Where many layers read a tensor, each in a
+// quantisation of its own, all converted copies would otherwise take up memory at once.
 struct PostponeConversionsPass : Pass {
   bool Run(Graph& graph) override;
 };

@@ -6,8 +6,8 @@
 namespace quiren::qir {
 namespace {
 
-// Whether the layer converts its first operand element by element. Backends turn some conversions
-// into channel-wise layers with constants, so these count as well.
+// Returns true if the layer converts its first operand element by element. Backends turn some
+// conversions into channel-wise layers with constants, so these count as well.
 bool IsConversion(const Layer& layer) {
   if (layer.Is<ChannelWiseBase>()) {
     return llvm::all_of(layer.GetInputs().drop_front(),
@@ -16,40 +16,55 @@ bool IsConversion(const Layer& layer) {
   return layer.Is<RequantizeLayer, QuantizeLayer, DequantizeLayer, CastLayer>();
 }
 
+// The positions of layers in the graph, counted from 1. A conversion that has moved has the number
+// of the layer before which it stands now.
+using LayerNumbers = llvm::DenseMap<const Layer*, size_t>;
+
+// Returns the layer with the lowest number that reads the tensor, or nullptr if none reads it. If a
+// conversion has the same number as another reader, it stands before that one, so it is returned.
+Layer* FindFirstReader(const Tensor& tensor, const LayerNumbers& numbers) {
+  Layer* first = nullptr;
+  size_t lowest = SIZE_MAX;
+  for (const InputLink& use : tensor.uses) {
+    const size_t number = numbers.lookup(use.user);
+    if (number < lowest || (number == lowest && IsConversion(*use.user))) {
+      first = use.user;
+      lowest = number;
+    }
+  }
+  return first;
+}
+
 }  // namespace
 
+// Moves conversions to just before the first layer that reads their result, so that the converted
+// copy doesn't take up memory any earlier. The comments below tell which ones stay.
+//
+// Goes from the last layer to the first, so that a reader is in its final place before the
+// conversion that it reads moves.
 bool PostponeConversionsPass::Run(Graph& graph) {
-  // Goes from the last layer to the first, so that readers are in their final places before the
-  // conversions that they read move. Each layer has a number, by which the first reader is found. A
-  // conversion that moves takes over the number of the reader that it now stands before.
-  llvm::DenseMap<const Layer*, size_t> numbers;
+  LayerNumbers numbers;  // of the layers from the present one to the end
   size_t number = graph.size();
   size_t barrier = number + 1;  // number of the next WaitLayer or WakeLayer, which no layer crosses
-  for (auto position = graph.end(); position != graph.begin();) {
+  for (auto position = graph.end(); position != graph.begin(); --number) {
     Layer& layer = *--position;
     if (layer.Is<WaitLayer, WakeLayer>()) barrier = number;
-    numbers[&layer] = number--;
-    // If nothing else reads the operand, there is nothing to save: the operand would have to stay
-    // in memory in place of the result.
+    numbers[&layer] = number;
+    // If only the conversion reads its operand, a later conversion saves nothing: the operand would
+    // have to stay in memory for as long as the converted copy does now.
     if (!IsConversion(layer) || layer.GetInput(0)->HasSingleUse()) continue;
 
-    Layer* firstReader = nullptr;
-    for (const InputLink& use : layer.GetOutput()->uses) {
-      const size_t lowest = firstReader ? numbers.lookup(firstReader) : SIZE_MAX;
-      const size_t own = numbers.lookup(use.user);
-      // With equal numbers, a conversion stands before the layer that it has moved to.
-      if (own < lowest || (own == lowest && IsConversion(*use.user))) firstReader = use.user;
-    }
-    // Several conversions can have moved to one layer. Their equal numbers don't tell which of them
-    // comes first, so the layer stays where it is.
-    if (!firstReader || firstReader->GetOwner() != &graph || IsConversion(*firstReader)) continue;
-    if (numbers.lookup(firstReader) > barrier) continue;
+    Layer* reader = FindFirstReader(*layer.GetOutput(), numbers);
+    if (!reader || reader->GetOwner() != &graph || numbers.lookup(reader) > barrier) continue;
+    // Several conversions may have moved to the same place, and then have the same number. It is
+    // unknown which of them comes first. So a conversion stays where it is if another one reads it.
+    if (IsConversion(*reader)) continue;
 
-    numbers[&layer] = numbers.lookup(firstReader);
+    numbers[&layer] = numbers.lookup(reader);
     const auto next = std::next(position);
-    if (&*next == firstReader) continue;  // stands there already
-    position = next;
-    graph.MoveBefore(PositionOf(firstReader), graph, &layer);
+    if (&*next == reader) continue;  // stands there already
+    graph.MoveBefore(PositionOf(reader), graph, &layer);
+    position = next;  // from there, the loop steps back to the layer before the old place
   }
   return true;
 }

@@ -7,27 +7,31 @@ namespace {
 
 constexpr uint32_t kFilter = 1, kBias = 2;  // operands of a convolution
 
-// Whether `count` scales or zero points suffice for so many channels: one can be for all of them.
+// Returns true if `count` scales or zero points are enough for so many channels. A single one is
+// for all of them.
 bool HasValueForEach(size_t count, size_t channels) { return count == 1 || count >= channels; }
 
+// Returns true if all tensors are quantised, and the scale of the bias is nearly, but not exactly,
+// the one that it should have.
 bool NeedsRescaling(const Layer& layer) {
   return layer.GetInput(0)->shape.IsQuantized() && layer.GetInput(kFilter)->shape.IsQuantized() &&
          layer.GetInput(kBias)->shape.IsQuantized() && layer.GetOutput()->shape.IsQuantized() &&
          !IsBiasScaleExact(layer) && IsBiasScaleClose(layer);
 }
 
-// Creates a bias with the same real numbers whose scales are exactly input scale times filter
-// scale. Returns nullptr if the bias has no data, or too few scales or zero points for its
-// channels.
+// Returns a new bias that stands for the same numbers, but whose scales are exactly input scale
+// times filter scale. Then it can be added to sums of input times filter as it is. Returns nullptr
+// if the bias has no data, or if there are too few scales or zero points for its channels.
 Constant* RescaleBias(Context& context, const Layer& layer) {
   const Constant& bias = *layer.GetConstBias();
-  const auto numbers = ReadNumbers(bias);
+  const auto numbers = ReadNumbers(bias);  // scale * (element - zeroPoint) for each channel
+  if (!numbers) return nullptr;
+  const size_t channels = numbers->size();
   const auto scales = bias.shape.quant.GetScales();
-  const auto zeroPoints = context.CopyArray(bias.shape.quant.GetZeroPoints());
+  const auto zeroPoints = bias.shape.quant.GetZeroPoints();
   const auto filterScales = layer.GetInput(kFilter)->shape.quant.GetScales();
-  if (!numbers || !HasValueForEach(scales.size(), numbers->size()) ||
-      !HasValueForEach(zeroPoints.size(), numbers->size()) ||
-      !HasValueForEach(filterScales.size(), numbers->size())) {
+  if (!HasValueForEach(scales.size(), channels) || !HasValueForEach(zeroPoints.size(), channels) ||
+      !HasValueForEach(filterScales.size(), channels)) {
     return nullptr;
   }
 
@@ -35,8 +39,8 @@ Constant* RescaleBias(Context& context, const Layer& layer) {
   auto newScales = context.AllocateArray<float>(filterScales.size());
   llvm::transform(filterScales, newScales.begin(),
                   [&](float filterScale) { return inputScale * filterScale; });
-  return WriteNumbers(
-      context, {DataType::Int32Symmetric, bias.shape, QuantInfo(newScales, zeroPoints)}, *numbers);
+  const QuantInfo newQuantization(newScales, context.CopyArray(zeroPoints));
+  return WriteNumbers(context, {DataType::Int32Symmetric, bias.shape, newQuantization}, *numbers);
 }
 
 }  // namespace

@@ -5,19 +5,25 @@
 namespace quiren::qir {
 namespace {
 
-// Groups the axes of a transpose into four blocks, as targets transpose four axes. `places` has for
-// each axis its position in the result.
+// Groups the axes of a transpose into four blocks that move as a whole, because many targets can
+// only transpose four axes. `places` holds, for each axis of the input, its position in the result.
+// Each block holds these positions for its axes.
 //
-// Axes that stay next to each other move as one, if `merges` is set. That leaves most transposes
-// with four blocks. If there are more, all axes before the last three blocks form the first one,
-// and a second transpose separates them. If there are fewer, the first blocks are empty.
+// If `merges` is true, axes that are still next to each other in the result form one block. Four
+// blocks are enough for most transposes. If they aren't, the first block gets all axes that are
+// left over, and the caller puts these in order by further transposes. Blocks that aren't needed
+// stay empty: they are the first ones.
 llvm::SmallVector<llvm::SmallVector<int32_t, 4>, 4> FindBlocks(llvm::ArrayRef<int32_t> places,
                                                                bool merges) {
   llvm::SmallVector<llvm::SmallVector<int32_t, 4>, 4> blocks(4);
+
+  // Fill the blocks from the last one to the first one.
   auto* block = &blocks.back();
   for (const int32_t place : llvm::reverse(places)) {
-    const bool isNext = block->empty() || (merges && place == block->front() - 1);
-    if (!isNext && block != blocks.begin()) --block;
+    const bool staysWithBlock = merges && !block->empty() && place == block->front() - 1;
+    const bool needsNewBlock = !block->empty() && !staysWithBlock;
+    const bool isBlockLeft = block != blocks.begin();
+    if (needsNewBlock && isBlockLeft) --block;
     block->insert(block->begin(), place);
   }
   return blocks;
@@ -25,19 +31,23 @@ llvm::SmallVector<llvm::SmallVector<int32_t, 4>, 4> FindBlocks(llvm::ArrayRef<in
 
 }  // namespace
 
-// Concatenates tensors of more than four axes with three at most: all axes before the concatenated
-// one become one axis, and so do all behind it.
+// Replaces a concatenation of tensors with more than four axes, which many targets don't support,
+// with one of tensors that have three axes at most: all axes before the concatenated one are merged
+// into one, and so are all axes behind it.
 void Rephraser::VisitConcatLayer(const ConcatLayer& layer) {
   const Shape& result = layer.GetOutput()->shape;
-  if (result.GetRank() <= kPictureRank) return;
+  if (result.GetRank() <= kMaxRank) return;
+
+  // Returns the extents of the result, or of an operand, with merged axes.
   const auto merge = [&](const Dimensions& dims) {
     const auto extents = dims.extents();
-    const Dimensions outer(extents.take_front(layer.axis)),
-        inner(extents.drop_front(layer.axis + 1));
+    const Dimensions outer(extents.take_front(layer.axis));
+    const Dimensions inner(extents.drop_front(layer.axis + 1));
     Dimensions merged{outer.GetNumElements(), dims[layer.axis]};
     if (!inner.empty()) merged.push_back(inner.GetNumElements());
     return merged;
   };
+
   llvm::SmallVector<Tensor*, 4> parts;
   for (Tensor* input : layer.GetInputTensors()) {
     parts.push_back(ReadAs(input, merge(input->shape)));
@@ -45,7 +55,8 @@ void Rephraser::VisitConcatLayer(const ConcatLayer& layer) {
   Finish(builder_.Create<ConcatLayer>(WithDims(result, merge(result)), parts, /*axis=*/1u));
 }
 
-// A slice reverses an axis if it begins at the last element and has the step -1.
+// Replaces a reversal with a slice, which reverses an axis if it begins at the last element and has
+// the step -1.
 void Rephraser::VisitReverseLayer(const ReverseLayer& layer) {
   const Shape& result = layer.GetOutput()->shape;
   Ints begin(result.GetRank()), steps(begin.size(), 1);
@@ -56,19 +67,21 @@ void Rephraser::VisitReverseLayer(const ReverseLayer& layer) {
   Slice(layer, begin, steps, result);
 }
 
+// Replaces a slice with a StridedSliceLayer whose steps are 1.
 void Rephraser::VisitSliceLayer(const SliceLayer& layer) {
   const Dimensions& input = layer.GetInput(0)->shape;
   const Shape& result = layer.GetOutput()->shape;
   const auto begin = GetConstantValues<int32_t>(layer.GetInput(1));
   for (size_t i = 0; i < begin.size(); ++i) {
-    if (uint64_t{result[i]} + begin[i] > input[i]) return;  // a mistake in the caller's model
+    // The slice would reach beyond the input: a mistake in the caller's model.
+    if (uint64_t{result[i]} + begin[i] > input[i]) return;
   }
   Slice(layer, begin, Ints(begin.size(), 1), result);
 }
 
 void Rephraser::VisitStridedSliceLayer(const StridedSliceLayer& layer) {
   const Shape& result = layer.GetOutput()->shape;
-  if (result.GetRank() <= kPictureRank) return;
+  if (result.GetRank() <= kMaxRank) return;
   Slice(layer, GetConstantValues<int32_t>(layer.GetInput(1)),
         GetConstantValues<int32_t>(layer.GetInput(2)), result);
 }
@@ -76,18 +89,22 @@ void Rephraser::VisitStridedSliceLayer(const StridedSliceLayer& layer) {
 void Rephraser::VisitSplitLayer(const SplitLayer& layer) { SlicePieces(layer, layer.axis); }
 void Rephraser::VisitUnpackLayer(const UnpackLayer& layer) { SlicePieces(layer, layer.axis); }
 
-// Transposes four axes at a time, as often as it takes, see FindBlocks.
+// Replaces a transpose with one or more transposes of four axes, which more targets support. Each
+// moves four blocks of axes, see FindBlocks, until all axes are in their places.
 void Rephraser::VisitTransposeLayer(const TransposeLayer& layer) {
   const Shape& input = layer.GetInput(0)->shape;
-  if (input.GetRank() == kPictureRank) return;
-  const bool merges = input.GetRank() > kPictureRank;
-  // `order` has the input's axis for each axis of the result, `places` the reverse.
+  if (input.GetRank() == kMaxRank) return;
+  const bool merges = input.GetRank() > kMaxRank;
+
+  // `order` has the input's axis for each axis of the result. `places` has the position in the
+  // result for each axis of the input. Axes with the extent 1 can be left out.
   Ints order(GetConstantValues<int32_t>(layer.GetInput(1))), places;
   if (merges) llvm::erase_if(order, [&](int32_t axis) { return input[axis] == 1; });
   for (size_t axis = 0; axis < input.size(); ++axis) {
     const auto* place = llvm::find(order, axis);
     if (place != order.end()) places.push_back(place - order.begin());
   }
+
   Tensor* tensor = layer.GetInput(0);
   do {
     const auto blocks = FindBlocks(places, merges);
@@ -104,26 +121,28 @@ void Rephraser::VisitTransposeLayer(const TransposeLayer& layer) {
     Ints permutation{0, 1, 2, 3};
     llvm::stable_sort(permutation,
                       [&](int32_t a, int32_t b) { return comesFirst(blocks[a], blocks[b]); });
-    // Extents of the blocks before and after this transpose.
-    Dimensions picture, turned;
+
+    // The tensor has an axis for each block, whose extent is the product of the extents in the
+    // block.
+    Dimensions blockDims, transposedDims;
     for (const Ints& block : blocks) {
-      picture.push_back(1);
-      for (int32_t place : block) picture[picture.size() - 1] *= input[order[place]];
+      blockDims.push_back(1);
+      for (int32_t place : block) blockDims[blockDims.size() - 1] *= input[order[place]];
     }
     places.clear();
     for (int32_t axis : permutation) {
-      turned.push_back(picture[axis]);
+      transposedDims.push_back(blockDims[axis]);
       llvm::append_range(places, blocks[axis]);
     }
     tensor = builder_
-                 .Create<TransposeLayer>(WithDims(input, turned),
-                                         {ReadAs(tensor, picture), MakeVector(permutation)})
+                 .Create<TransposeLayer>(WithDims(input, transposedDims),
+                                         {ReadAs(tensor, blockDims), MakeVector(permutation)})
                  ->GetOutput();
   } while (!llvm::is_sorted(places));
   results.push_back(tensor);
 }
 
-// Replaces a layer that cuts its input along `axis` by a slice for each result.
+// The layer cuts its input along `axis`. Replaces it with a slice for each result.
 void Rephraser::SlicePieces(const Layer& layer, uint32_t axis) {
   Dimensions piece = layer.GetInput(0)->shape;
   Ints begin(piece.GetRank());
@@ -135,34 +154,44 @@ void Rephraser::SlicePieces(const Layer& layer, uint32_t axis) {
   }
 }
 
-// Adds a slice of the layer's input. `begin` and `steps` have a value for each axis, and `piece` is
-// the type of the result.
+// Adds a slice of the layer's input, as a part of the layer's replacement. `begin` and `steps` have
+// a value for each axis, and `piece` is the type of the result.
 //
-// With more than four axes, the second try merges neighbouring axes if the merged axis can still be
-// sliced with a single step. It stops when three are left, the axes of a picture without a batch,
-// because accelerators don't support axes of large extents.
+// If no target supports the slice as it is, the pass tries again, with `isSecondTry_` set. Then, if
+// there are more than four axes, neighbouring axes are merged where the merged axis can still be
+// sliced with a single step. That stops when three axes are left, those of an image without a
+// batch, because the extents of merged axes can be too large for accelerators.
 void Rephraser::Slice(const Layer& layer, llvm::ArrayRef<int32_t> begin,
                       llvm::ArrayRef<int32_t> steps, const Shape& piece) {
   const Dimensions& input = layer.GetInput(0)->shape;
   const size_t rank = begin.size();
-  Dimensions whole, part;
-  Ints offsets, strides;
+
+  // The extents of the input and the result, and the parameters of the slice, with merged axes.
+  Dimensions inputDims, resultDims;
+  Ints mergedBegin, mergedSteps;
   for (size_t i = 0; i < rank; ++i) {
-    const bool areTooMany = isSecondTry_ && rank > kPictureRank && whole.size() + rank - i > 3;
-    if (i == 0 || !areTooMany || strides.back() * input[i] != steps[i] * piece[i]) {
-      whole.push_back(1);
-      part.push_back(1);
-      offsets.push_back(0);
-      strides.push_back(1);
+    // The axes so far, and all that are still to come.
+    const size_t axesIfNoneIsMerged = inputDims.size() + rank - i;
+    const bool shouldMerge = isSecondTry_ && rank > kMaxRank && axesIfNoneIsMerged > 3;
+    // Axis i can be merged into the one before if the slice takes elements at equal distances, also
+    // from the last one in a row along axis i to the first one in the next row. That is so if it
+    // takes whole rows that follow each other, for example.
+    const bool canMerge = i != 0 && mergedSteps.back() * input[i] == steps[i] * piece[i];
+    if (shouldMerge && canMerge) {
+      inputDims[inputDims.size() - 1] *= input[i];
+      resultDims[resultDims.size() - 1] *= piece[i];
+      mergedBegin.back() = mergedBegin.back() * input[i] + begin[i];
+      mergedSteps.back() = steps[i];
+    } else {
+      inputDims.push_back(input[i]);
+      resultDims.push_back(piece[i]);
+      mergedBegin.push_back(begin[i]);
+      mergedSteps.push_back(steps[i]);
     }
-    whole[whole.size() - 1] *= input[i];
-    part[part.size() - 1] *= piece[i];
-    offsets.back() = offsets.back() * input[i] + begin[i];
-    strides.back() = steps[i];
   }
   Finish(builder_.Create<StridedSliceLayer>(
-      WithDims(piece, part),
-      {ReadAs(layer.GetInput(0), whole), MakeVector(offsets), MakeVector(strides)}));
+      WithDims(piece, resultDims),
+      {ReadAs(layer.GetInput(0), inputDims), MakeVector(mergedBegin), MakeVector(mergedSteps)}));
 }
 
 }  // namespace quiren::qir

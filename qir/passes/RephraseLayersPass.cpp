@@ -8,7 +8,8 @@
 namespace quiren::qir {
 namespace {
 
-bool HasOpenExtents(const Layer& layer) {
+// Returns true if the extents of any operand or result are known only when the network runs.
+bool HasDynamicExtents(const Layer& layer) {
   return layer.HasDynamicOutput() || llvm::any_of(layer.GetInputTensors(), [](const Tensor* input) {
            return input->shape.IsDynamic();
          });
@@ -17,7 +18,7 @@ bool HasOpenExtents(const Layer& layer) {
 // Returns the fully connected layers whose weights depend on an input of the network. Other weights
 // that a layer computes, such as a transposed constant, become constant by constant folding.
 llvm::DenseSet<const Layer*> FindComputedWeights(const Graph& graph) {
-  llvm::DenseSet<const Tensor*> computed;
+  llvm::DenseSet<const Tensor*> computed;  // all tensors so far that depend on an input
   const auto isComputed = [&](const Tensor* tensor) {
     return tensor->IsInput() || computed.contains(tensor);
   };
@@ -25,7 +26,8 @@ llvm::DenseSet<const Layer*> FindComputedWeights(const Graph& graph) {
   for (const Layer& layer : graph) {
     if (llvm::none_of(layer.GetInputTensors(), isComputed)) continue;
     for (const OpResult& result : layer.GetOutputs()) computed.insert(&result);
-    if (layer.Is<FullyConnectedLayer>() && isComputed(layer.GetInput(1))) {
+    constexpr uint32_t kWeights = 1;  // operand of a FullyConnectedLayer
+    if (layer.Is<FullyConnectedLayer>() && isComputed(layer.GetInput(kWeights))) {
       found.insert(&layer);
     }
   }
@@ -34,12 +36,14 @@ llvm::DenseSet<const Layer*> FindComputedWeights(const Graph& graph) {
 
 }  // namespace
 
+// If no target supports a layer, replaces it with others that compute the same and are supported,
+// if the Rephraser knows any. `canStay` tells which other layers are replaced.
 bool RephraseLayersPass::Run(Graph& graph) {
-  // Whether the layer can stay as it is, because a target supports it.
+  // Returns true if the layer can stay as it is, because a target supports it.
   //
-  // The CPU supports concatenations of five axes, and the GPU transposes, while accelerators
-  // support only four. So layers of these kinds stay only if `alternative`, the layer that could
-  // replace them, wouldn't run on a better target.
+  // Concatenations and transposes are special. The CPU supports concatenations of five axes, and
+  // the GPU such transposes, but ZUNA and the VPU support only four axes. So a layer of these kinds
+  // stays only if `alternative`, the layer that could replace it, wouldn't run on a better target.
   const auto canStay = [&](const Layer& layer, const Layer& alternative) {
     Graph copy(graph.module);
     copy.PushBack(graph.GetContext().Clone(layer));
@@ -48,7 +52,7 @@ bool RephraseLayersPass::Run(Graph& graph) {
   };
   const auto computedWeights = FindComputedWeights(graph);
 
-  // Replaces the layer if that is necessary and possible, and returns whether it did.
+  // Replaces the layer if that is necessary and possible. Returns true if it did.
   const auto rephrase = [&](Layer& layer) {
     for (const bool isSecondTry : {false, true}) {
       Graph candidate(graph.module);
@@ -58,8 +62,10 @@ bool RephraseLayersPass::Run(Graph& graph) {
       if (results.empty()) continue;
       if (canStay(layer, candidate.back())) return false;
       if (!isSupported(&layer, candidate)) continue;
-      // Give the results their old shapes. Whether targets support these reshapes doesn't matter:
-      // the layers that read them may be replaced next, by layers that don't need them.
+
+      // Give the results their old shapes by reshapes. It doesn't matter whether targets support
+      // these: the layers that read them may be replaced next, by layers that don't need the
+      // reshapes.
       GraphBuilder builder(candidate);
       for (size_t i = 0; i < results.size(); ++i) {
         results[i] = Reshape(builder, results[i], layer.GetOutput(i)->shape);
@@ -73,24 +79,25 @@ bool RephraseLayersPass::Run(Graph& graph) {
   bool hasChanged = false;
   for (auto position = graph.begin(); position != graph.end();) {
     Layer& layer = *position++;
-    hasChanged |= !HasOpenExtents(layer) && rephrase(layer);
+    hasChanged |= !HasDynamicExtents(layer) && rephrase(layer);
   }
   if (!hasChanged) return true;
-  // Remove reshapes that follow each other now.
+
+  // There can be reshapes now that follow each other. Remove those that aren't needed.
   return SimplifyGraphPass(isSupported).Run(graph) && (!next || next->Run(graph));
 }
 
-// A cast returns the stored bytes as floats. If they have the scale 1 and the zero point 0, these
-// are the numbers that the bytes stand for, as a DequantizeLayer computes them.
+// Replaces a cast of quantised integers to floats with a DequantizeLayer. A cast ignores scale and
+// zero point, so both compute the same only if the scale is 1 and the zero point is 0.
 void Rephraser::VisitCastLayer(const CastLayer& layer) {
-  const Shape &bytes = layer.GetInput(0)->shape, &result = layer.GetOutput()->shape;
-  if (!bytes.IsQuantized() || bytes.GetScale() != 1 || bytes.GetZeroPoint() != 0) return;
+  const Shape &input = layer.GetInput(0)->shape, &result = layer.GetOutput()->shape;
+  if (!input.IsQuantized() || input.GetScale() != 1 || input.GetZeroPoint() != 0) return;
   if (IsFloat(result.type)) Finish(builder_.Create<DequantizeLayer>(result, layer.GetInput(0)));
 }
 
-// Replaces a normalisation that has a factor and an offset for each channel. The new one has a
-// single factor of 1 and offset of 0, and the factors and offsets are multiplied and added behind
-// it.
+// Replaces a normalisation that has a factor and an offset for each channel. The new one has the
+// factor 1 and the offset 0 for all channels. Layers behind it multiply by the factors and add the
+// offsets.
 void Rephraser::VisitInstanceNormLayer(const InstanceNormLayer& layer) {
   if (!layer.perChannel) return;
   const Shape& result = layer.GetOutput()->shape;
@@ -103,8 +110,9 @@ void Rephraser::VisitInstanceNormLayer(const InstanceNormLayer& layer) {
   Finish(builder_.Create<ElementWiseAddLayer>(result, {last->GetOutput(), layer.GetInput(2)}));
 }
 
-// Converts to Float32 and from there to the new quantisation. The result is the same, since a
-// RequantizeLayer computes with 32-bit floats as well.
+// Replaces a conversion between two quantisations with one to Float32, and one from there to the
+// new quantisation. The result is the same, since a RequantizeLayer computes with 32-bit floats as
+// well.
 void Rephraser::VisitRequantizeLayer(const RequantizeLayer& layer) {
   const Shape& result = layer.GetOutput()->shape;
   const Shape floats(DataType::Float32, result);
@@ -112,8 +120,8 @@ void Rephraser::VisitRequantizeLayer(const RequantizeLayer& layer) {
   Finish(builder_.Create<QuantizeLayer>(result, numbers->GetOutput()));
 }
 
-// Reshapes the operand to {N, C}, with a row for each pixel of a picture. Only for a soft-max over
-// the last axis.
+// Replaces a soft-max over the last axis with a soft-max of a matrix, which has a row for each
+// pixel of an image.
 void Rephraser::VisitSoftMaxLayer(const SoftMaxLayer& layer) {
   const Shape& result = layer.GetOutput()->shape;
   if (layer.axis != result.GetRank() - 1) return;

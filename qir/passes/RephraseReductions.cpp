@@ -6,54 +6,81 @@
 namespace quiren::qir {
 namespace {
 
-// Returns the shape of a picture with the layer's input in which the width is the only axis that is
-// reduced. Returns an empty shape if there is none, because an axis that isn't reduced lies between
-// others that are.
+// Returns extents {1, height, width, channels} to which the layer's input can be reshaped, so that
+// the layer reduces exactly the width. Pools and convolutions can compute that. Returns no extents
+// if there are none, for example because an axis that isn't reduced lies between two that are.
 Dimensions FindRows(const ReduceBase& layer) {
   const Dimensions& input = layer.GetInput(0)->shape;
   const auto axes = CountAxesFromFirst(layer);
   const auto isWrong = [&](int32_t axis) { return static_cast<uint32_t>(axis) >= input.GetRank(); };
   if (axes.empty() || llvm::any_of(axes, isWrong)) return {};
-  uint32_t count = 1, width = 1, channels = 1;
+
+  // The axes before the reduced ones are merged into the height, the reduced ones into the width,
+  // and those behind them into the channels.
+  uint32_t height = 1, width = 1, channels = 1;
   for (uint32_t i = 0; i < input.GetRank(); ++i) {
-    const bool isReduced = input[i] != 1 && llvm::is_contained(axes, static_cast<int32_t>(i));
-    if (isReduced && channels != 1) return {};
-    (isReduced ? width : width == 1 ? count : channels) *= input[i];
+    if (input[i] == 1) continue;
+    const bool isReduced = llvm::is_contained(axes, static_cast<int32_t>(i));
+    const bool hasReducedBefore = width != 1;
+    if (isReduced) {
+      if (channels != 1) return {};
+      width *= input[i];
+    } else if (hasReducedBefore) {
+      channels *= input[i];
+    } else {
+      height *= input[i];
+    }
   }
-  return {1, count, width, channels};
+  return {1, height, width, channels};
+}
+
+// A sum over the width of a tensor with the extents `dims` is computed by convolutions. Returns how
+// many elements one window of such a convolution may add up.
+uint32_t GetMaxWindow(const Dimensions& dims) {
+  // The CPU is fast with windows of up to 25 pixels. With larger ones it is slow, but that doesn't
+  // matter for few elements or a single channel.
+  constexpr uint32_t kFastWidth = 25, kFewElements = 4096;
+  const bool isSmall = dims[Dimensions::C] == 1 || dims.GetNumElements() <= kFewElements;
+  if (!isSmall) return kFastWidth;
+
+  // A float that is the sum of more than 65,536 elements may lose small ones.
+  constexpr uint32_t kExactWidth = 1 << 16;
+  return kExactWidth;
 }
 
 }  // namespace
 
-// Adds the elements up by convolutions whose filters are ones. A mean, multiplied by the number of
-// elements, would be rounded: the sum of whole numbers might not be a whole number.
+// Replaces a sum with convolutions whose filters consist of ones, so that each result is the sum of
+// a window. A mean, multiplied by the number of elements, would be simpler. But it is rounded, so
+// that the sum of whole numbers might not be a whole number.
 void Rephraser::VisitSumLayer(const SumLayer& layer) {
   const Shape& result = layer.GetOutput()->shape;
   Dimensions dims = FindRows(layer);
   if (dims.empty() || !IsFloat(result.type)) return;
-  uint32_t& width = dims[Dimensions::W];
   const uint32_t channels = dims[Dimensions::C];
-  // The CPU is fast with windows of up to 25 pixels. It is slow with larger ones, whose filter can
-  // be as large as the picture, but that doesn't matter for few elements or a single channel. No
-  // window has more than 65,536 elements, since a float that is the sum of more may lose small
-  // ones.
-  const bool isSmall = channels == 1 || dims.GetNumElements() <= 4096;
-  const uint32_t widest = isSmall ? 1 << 16 : 25;
+  const uint32_t maxWindow = GetMaxWindow(dims);
   const auto fill = [&](const Dimensions& extents, float value) {
     return builder_.context.CreateFilledConstant(WithDims(result, extents), value);
   };
   Tensor *sums = Reshape(builder_, layer.GetInput(0), dims), *bias = fill({channels}, 0);
+
+  // Each convolution makes `sums` narrower, until the width is 1. `dims` are the extents of `sums`.
   do {
-    const uint32_t window = std::min(width, widest), missing = AlignTo(width, window) - width;
-    width = (width + missing) / window;
-    // Accelerators don't support long strides. A single window has no use for its stride, so that
-    // is 1 then.
+    // Cut the width into windows, of which each becomes one sum. Zeros fill the last window.
+    const uint32_t width = dims[Dimensions::W];
+    const uint32_t window = std::min(width, maxWindow);
+    const uint32_t missing = AlignTo(width, window) - width;
+    const uint32_t numWindows = (width + missing) / window;
+    dims[Dimensions::W] = numWindows;
+    // If there is only one window, it doesn't move. Its stride is then 1, since some accelerators
+    // don't support long strides.
+    const uint32_t stride = numWindows == 1 ? 1 : window;
     sums = builder_
                .Create<DepthwiseConv2DLayer>(
                    WithDims(result, dims), {sums, fill({1, 1, window, channels}, 1), bias},
-                   NNSize{width == 1 ? 1 : window, 1}, NNPadding{.right = missing}, NNSize{1, 1})
+                   NNSize{stride, 1}, NNPadding{.right = missing}, /*dilationRate=*/NNSize{1, 1})
                ->GetOutput();
-  } while (width != 1);
+  } while (dims[Dimensions::W] != 1);
   results.push_back(sums);
 }
 
@@ -62,7 +89,8 @@ void Rephraser::VisitReduceMaxLayer(const ReduceMaxLayer& layer) {
   PoolRows<MaxPool2DLayer>(layer);
 }
 
-// Replaces the reduction by a pool of kind T whose windows are whole rows, see FindRows.
+// Replaces a reduction with a pool of kind T. The input is read as an image whose width is reduced
+// (see FindRows), so the windows of the pool are whole rows.
 template <typename T>
 void Rephraser::PoolRows(const ReduceBase& layer) {
   Dimensions dims = FindRows(layer);

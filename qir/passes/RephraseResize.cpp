@@ -4,58 +4,96 @@
 namespace quiren::qir {
 namespace {
 
-// Describes how the height or the width of an image is resized with half-pixel centres, by layers
-// that don't have them: a plain resize, a slice of what it returns, and a pool that averages
-// neighbours.
+// Describes how one side of an image, its height or its width, is resized with half-pixel centres
+// by layers that don't have them: a plain resize, a slice of its result, and an average pool.
 //
-// When a side becomes `times` as long, pixel i of the result is pixel i - (times - 1) / 2 of a
-// plain resize. So the first pixels lie before those of the plain resize, and the image gets an
-// edge in front: its first pixel once more. If `times` is even, each pixel of the result lies in
-// the middle between two of the plain resize, and is their average.
+// The resize with half-pixel centres gives the same pixels as the plain one, but further behind. If
+// the side becomes three times as long, they are shifted by one pixel: pixel 1 of the result is
+// pixel 0 of the plain resize. Pixel 0 of the result would be pixel -1. To have that one as well,
+// the image first gets an edge: its first pixel is repeated in front of it.
+//
+// If the side becomes `times` as long, the shift is (times - 1) / 2 pixels. For an even number it
+// isn't whole, so that each pixel of the result lies in the middle between two pixels of the plain
+// resize. The pool computes their average.
 struct Side {
-  uint32_t edged;                  // length of the image, with the edge if it needs one
-  uint32_t larger;                 // length after the plain resize
-  uint32_t begin, part;            // beginning and length of the slice
-  uint32_t window, step, padding;  // of the pool
+  uint32_t lengthWithEdge;  // of the image, or its own length if it needs no edge
+  uint32_t resizedLength;   // after the plain resize
+  uint32_t sliceBegin = 0, sliceLength;
+  uint32_t poolWindow = 1, poolStep = 1, poolPadding = 0;
 };
 
-// Returns std::nullopt unless the side is halved or becomes a whole number of times as long.
+// Returns how the height or the width of an image changes from `length` to `result` pixels: which
+// length it has after each of the layers that replace a resize, and which pixels the last one, a
+// pool, averages. `Side` explains these layers. Returns std::nullopt unless the side is halved or
+// becomes a whole number of times as long.
 std::optional<Side> FindSide(uint32_t length, uint32_t result) {
-  if (length == 1) return Side{1, result, 0, result, 1, 1, 0};  // all pixels are equal
-  if (length == 2 * result) return Side{length, length, 0, length, 2, 2, 0};
-  const uint32_t times = result / length, window = times % 2 == 0 ? 2 : 1;
-  if (times * length != result) return {};
-  // A doubled side begins half a pixel earlier. Padding suffices as its edge, because average pools
-  // leave padding out.
-  if (times <= 2) return Side{length, result, 0, result, window, 1, window - 1};
-  return Side{length + 1, result + times, (times + 1) / 2, result + window - 1, window, 1, 0};
+  // A single pixel is repeated.
+  if (length == 1) {
+    return Side{.lengthWithEdge = 1, .resizedLength = result, .sliceLength = result};
+  }
+
+  // Each pixel of the result is the average of two.
+  if (length == 2 * result) {
+    return Side{.lengthWithEdge = length,
+                .resizedLength = length,
+                .sliceLength = length,
+                .poolWindow = 2,
+                .poolStep = 2};
+  }
+
+  const uint32_t times = result / length;
+  if (times * length != result) return std::nullopt;
+  const uint32_t window = times % 2 == 0 ? 2 : 1;
+
+  // In a doubled side, each pixel is the average of a pixel of the plain resize and the one before
+  // it. Before the first one, padding takes the place of an edge: average pools leave padding out,
+  // so the first pixel stays as it is.
+  if (times <= 2) {
+    return Side{.lengthWithEdge = length,
+                .resizedLength = result,
+                .sliceLength = result,
+                .poolWindow = window,
+                .poolPadding = window - 1};
+  }
+
+  // The plain resize makes `times` pixels of the edge. The slice begins with the last half of them.
+  return Side{.lengthWithEdge = length + 1,
+              .resizedLength = result + times,
+              .sliceBegin = times - times / 2,
+              .sliceLength = result + window - 1,
+              .poolWindow = window};
 }
 
 }  // namespace
 
+// Replaces a resize that has half-pixel centres: it compares the centres of pixels, and not their
+// corners. Few targets support that.
 void Rephraser::VisitResizeLayer(const ResizeLayer& layer) {
   if (!layer.halfPixelCenters || layer.alignCorners) return;
   layer.mode == ResizeMode::kNearest ? RepeatPixels(layer) : AverageNeighbours(layer);
 }
 
-// If an image is enlarged by whole numbers, a resize to the nearest pixel repeats each pixel.
-// Half-pixel centres then make no difference. With more than 40 repetitions, the scale may be
-// rounded so that a plain resize takes a wrong pixel.
+// Replaces a resize that takes the nearest pixel. The new one has no half-pixel centres. If an
+// image is enlarged by whole numbers, both repeat each pixel equally often.
 void Rephraser::RepeatPixels(const ResizeLayer& layer) {
+  // With more repetitions, the scale may be rounded so that a plain resize takes a wrong pixel.
+  constexpr uint32_t kMaxRepetitions = 40;
   const Shape &image = layer.GetInput(0)->shape, &result = layer.GetOutput()->shape;
   const auto repeats = [&](uint32_t axis) {
-    return result[axis] % image[axis] == 0 && result[axis] / image[axis] <= 40;
+    return result[axis] % image[axis] == 0 && result[axis] / image[axis] <= kMaxRepetitions;
   };
   if (!repeats(Dimensions::H) || !repeats(Dimensions::W)) return;
   Finish(builder_.Create<ResizeLayer>(result, layer.GetInput(0), layer.mode, /*alignCorners=*/false,
                                       /*halfPixelCenters=*/false));
 }
 
-// Replaces a bilinear resize as Side describes it.
+// Replaces a bilinear resize that has half-pixel centres. The new layers are a plain resize, a
+// slice of its result, and a pool that averages neighbours. `Side` explains why that gives the
+// same.
 void Rephraser::AverageNeighbours(const ResizeLayer& layer) {
   const Shape &image = layer.GetInput(0)->shape, &result = layer.GetOutput()->shape;
-  // The new layers round to the quantisation of the image, which must not be coarser than the
-  // result's.
+
+  // The new layers round to the quantisation of the image, so the result must have the same one.
   if (image.quant != result.quant) return;
   const auto rows = FindSide(image[Dimensions::H], result[Dimensions::H]);
   const auto columns = FindSide(image[Dimensions::W], result[Dimensions::W]);
@@ -63,29 +101,34 @@ void Rephraser::AverageNeighbours(const ResizeLayer& layer) {
   const auto sized = [&](uint32_t height, uint32_t width) {
     return WithDims(image, {image[Dimensions::N], height, width, image[Dimensions::C]});
   };
-  Tensor* picture = layer.GetInput(0);
+
+  Tensor* current = layer.GetInput(0);
   const auto resize = [&](const Shape& size, ResizeMode mode) {
-    if (size == picture->shape) return;
-    picture = builder_
-                  .Create<ResizeLayer>(size, picture, mode, /*alignCorners=*/false,
+    if (size == current->shape) return;
+    current = builder_
+                  .Create<ResizeLayer>(size, current, mode, /*alignCorners=*/false,
                                        /*halfPixelCenters=*/false)
                   ->GetOutput();
   };
-  // A resize to the nearest pixel adds the edge: in a side that becomes longer by one, the first
-  // pixel is the nearest twice.
-  resize(sized(rows->edged, columns->edged), ResizeMode::kNearest);
-  resize(sized(rows->larger, columns->larger), layer.mode);
-  if (const Shape part = sized(rows->part, columns->part); part != picture->shape) {
-    const Ints begin{0, static_cast<int32_t>(rows->begin), static_cast<int32_t>(columns->begin), 0};
-    picture =
+
+  // Add the edges by a resize that takes the nearest pixel. Where a side becomes longer by one, it
+  // takes the first pixel twice.
+  resize(sized(rows->lengthWithEdge, columns->lengthWithEdge), ResizeMode::kNearest);
+
+  // The plain resize, whose result is cut and averaged.
+  resize(sized(rows->resizedLength, columns->resizedLength), layer.mode);
+  if (const Shape part = sized(rows->sliceLength, columns->sliceLength); part != current->shape) {
+    const Ints begin{0, static_cast<int32_t>(rows->sliceBegin),
+                     static_cast<int32_t>(columns->sliceBegin), 0};
+    current =
         builder_
-            .Create<StridedSliceLayer>(part, {picture, MakeVector(begin), MakeVector({1, 1, 1, 1})})
+            .Create<StridedSliceLayer>(part, {current, MakeVector(begin), MakeVector({1, 1, 1, 1})})
             ->GetOutput();
   }
   Finish(builder_.Create<AvgPool2DLayer>(
-      result, picture, NNSize{.width = columns->window, .height = rows->window},
-      NNSize{.width = columns->step, .height = rows->step},
-      NNPadding{.top = rows->padding, .left = columns->padding}));
+      result, current, NNSize{.width = columns->poolWindow, .height = rows->poolWindow},
+      NNSize{.width = columns->poolStep, .height = rows->poolStep},
+      NNPadding{.top = rows->poolPadding, .left = columns->poolPadding}));
 }
 
 }  // namespace quiren::qir

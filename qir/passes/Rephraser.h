@@ -6,18 +6,19 @@
 
 namespace quiren::qir {
 
-// Expresses a layer by other layers that compute the same. Many targets support an operation only
-// in some form: slices but no splits, or a soft-max of rows but not of pictures. Each visit handles
-// one kind of layer, and adds nothing if it knows no other form.
+// If no target supports a layer, this visitor replaces it with others that compute the same. Many
+// targets support an operation only in some form: slices but no splits, or a soft-max of rows but
+// not of images. Each visit handles one kind of layer, and adds nothing if it knows no other form.
 class Rephraser : public LayerVisitor {
  public:
   // Adds the new layers to `graph`.
   //
-  // `hasComputedWeights`: the layer's weights depend on an input of the network, so that constant
-  // folding can't make them constant.
+  // `hasComputedWeights` tells whether the layer's weights depend on an input of the network, so
+  // that constant folding can't make them constant.
   //
-  // `isSecondTry`: no target supports the form that the first try gave, which changes as little as
-  // possible. Some visits have another one then, for example a slice of fewer axes.
+  // The first try changes as little as possible. If no target supports its layers either,
+  // `isSecondTry` is true in the next one. Some visits then add others, for example a slice of
+  // fewer axes.
   //
   // `supportQuery` must exist as long as this visitor.
   Rephraser(Graph& graph, bool hasComputedWeights, bool isSecondTry,
@@ -28,8 +29,8 @@ class Rephraser : public LayerVisitor {
         isSecondTry_(isSecondTry),
         isSupported_(supportQuery) {}
 
-  // A tensor for each result of the layer. It can have another shape with the same elements. Empty
-  // if the visit added nothing.
+  // The tensors that replace the results of the layer. They can have other shapes with the same
+  // elements. Empty if the visit added no layers.
   llvm::SmallVector<Tensor*, 1> results;
 
   void VisitLayer(const Layer&) override {}
@@ -61,13 +62,13 @@ class Rephraser : public LayerVisitor {
  private:
   using Ints = llvm::SmallVector<int32_t, 4>;
 
-  static constexpr uint32_t kPictureRank = 4;  // all targets support so many axes
+  static constexpr uint32_t kMaxRank = 4;  // all targets support so many axes, and many no more
 
   // Creates a constant with these values.
   Tensor* MakeVector(llvm::ArrayRef<int32_t> values);
-  // Returns the operand in the shape `dims`. If the network itself has reshaped it before, reads
-  // the tensor before that reshape, since the shape in between can have more axes than any target
-  // supports.
+  // Returns the operand with the extents `dims`. If the operand is the result of a reshape itself,
+  // reads the tensor before that reshape, since the shape in between can have more axes than any
+  // target supports.
   Tensor* ReadAs(Tensor* operand, const Dimensions& dims);
   // Adds the result of the last new layer to `results`.
   void Finish(Layer* last) { results.push_back(last->GetOutput()); }

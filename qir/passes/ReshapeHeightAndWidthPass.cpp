@@ -6,11 +6,12 @@
 namespace quiren::qir {
 namespace {
 
-// A "plane" is the height and width of a picture. Returns a plane of the same area, one side of
-// which is the first suitable factor in the list below: 8 x 8 for 1 x 64. Returns the same plane if
-// it is large enough in both directions already, or if its area has no such factor.
+// A "plane" is the height and width of an image. Returns a plane with the same area whose sides are
+// more alike, such as 8 x 8 for 1 x 64. One of them is the first number in the list below by which
+// the area can be divided. Returns the same plane if it is large enough in both directions already,
+// or if there is no such number.
 //
-// The new plane is better for long, flat pictures, but not for all others: 6 x 7 becomes 2 x 21.
+// The new plane is better for long, flat images, but not for all others: 6 x 7 becomes 2 x 21.
 NNSize BalancePlane(NNSize plane) {
   constexpr uint32_t kSufficientHeight = 4, kSufficientWidth = 8;
   if (plane.height >= kSufficientHeight && plane.width >= kSufficientWidth) return plane;
@@ -29,8 +30,9 @@ Shape WithPlane(Shape shape, NNSize plane) {
   return shape;
 }
 
-// Returns a better plane for the layer's input. Returns std::nullopt if there is none, or if the
-// layer wouldn't gain from it, as with few channels.
+// Returns another height and width for the layer's input if it is flat or narrow: with as many
+// pixels, but with sides that suit the accelerators better. Returns std::nullopt if there are none,
+// if an extent is dynamic, or if the layer has only few channels.
 std::optional<NNSize> GetBetterPlane(const Layer& layer) {
   constexpr uint32_t kFewChannels = 4;
   const Shape& input = layer.GetInput(0)->shape;
@@ -45,14 +47,14 @@ std::optional<NNSize> GetBetterPlane(const Layer& layer) {
   return better == plane ? std::nullopt : std::optional(better);
 }
 
-// Whether a channel-wise layer reads the tensor.
+// Returns true if a channel-wise layer reads the tensor.
 bool IsReadPerChannel(const Tensor& tensor) {
   return std::any_of(tensor.uses.begin(), tensor.uses.end(),
                      [](const InputLink& use) { return use.user->Is<ChannelWiseBase>(); });
 }
 
-// Whether each pixel of the result depends only on the same pixel of the input: a 1 x 1
-// convolution.
+// Returns true for a 1 x 1 convolution with a stride of 1 and without padding. Each pixel of its
+// result depends only on the same pixel of the input, so it doesn't matter how pixels are arranged.
 bool IsPointwise(const Layer& layer) {
   constexpr uint32_t kFilter = 1;
   const auto* conv = layer.As<Conv2DLayer>();
@@ -62,15 +64,16 @@ bool IsPointwise(const Layer& layer) {
          !conv->padding.IsNonZero();
 }
 
-// Lets the layer read its input with another plane.
+// Lets the layer read its input with another height and width.
 void ReshapeInput(Context& context, Layer& layer, NNSize plane) {
   Tensor* input = layer.GetInput(0);
-  const Shape picture = WithPlane(NormalizeTypeTo4D(input->shape), plane);
+  const Shape reshaped = WithPlane(NormalizeTypeTo4D(input->shape), plane);
   GraphBuilder builder = GraphBuilder::Before(context, layer);
-  layer.SetInput(0, builder.Create<ReshapeLayer>(picture, input)->GetOutput());
+  layer.SetInput(0, builder.Create<ReshapeLayer>(reshaped, input)->GetOutput());
 }
 
-// Gives the layer's result another plane, and reshapes it back for its readers.
+// Gives the layer's result another height and width, and reshapes it back for the layers that read
+// it.
 void ReshapeOutput(Context& context, Layer& layer, NNSize plane) {
   Tensor* result = layer.GetOutput();
   auto* reshape = GraphBuilder::After(context, layer).Create<ReshapeLayer>(result->shape, result);
@@ -80,6 +83,9 @@ void ReshapeOutput(Context& context, Layer& layer, NNSize plane) {
 
 }  // namespace
 
+// Gives 1 x 1 convolutions and global pools inputs whose height and width are more alike, because
+// the ZUNA accelerators prefer images that are neither flat nor long. These layers compute the same
+// either way.
 bool ReshapeHeightAndWidthPass::Run(Graph& graph) {
   Context& context = graph.GetContext();
   for (Layer& layer : graph) {
@@ -90,14 +96,17 @@ bool ReshapeHeightAndWidthPass::Run(Graph& graph) {
       if (!plane) continue;
       ReshapeInput(context, layer, *plane);
       ReshapeOutput(context, layer, *plane);
+      // A dilation has no effect on a window of a single pixel.
       layer.As<Conv2DLayer>()->dilationRate = {1, 1};
     } else if ((pool && pool->stride == NNSize{1, 1}) || custom) {
       if (!isGlobalPooling(layer) || IsReadPerChannel(*layer.GetOutput())) continue;
       const auto plane = GetBetterPlane(layer);
       if (!plane) continue;
-      // The result is a single pixel in any case.
+      // The result is a single pixel in any case, so only the input and the window change.
       ReshapeInput(context, layer, *plane);
       if (pool) pool->filterShape = *plane;
+      // The window of a custom pool is always the whole image, so it isn't a parameter. The
+      // reshaped pool is one for ZUNA.
       if (custom) custom->targetName = "zuna";
     }
   }

@@ -9,12 +9,15 @@ bool CanConvertResult(const Layer& layer, compiler::TargetId::Kind target) {
 }
 
 bool ConvertsResult(const Layer& layer, compiler::TargetId::Kind target) {
-  // Every target converts the result of a depthwise convolution if its elements stay as wide.
+  // Every target converts the result of a depthwise convolution if the new elements are as large as
+  // those of the input.
   return CanConvertResult(layer, target) ||
          (layer.Is<DepthwiseConv2DLayer>() && GetDataTypeSize(layer.GetInput(0)->shape.type) ==
                                                   GetDataTypeSize(layer.GetOutput()->shape.type));
 }
 
+// Gives `result` the type that the conversion makes of it, and erases the conversion, which must be
+// the only layer that reads `result`.
 void AbsorbConversion(Tensor& result, Layer& conversion) {
   Tensor* converted = conversion.GetOutput();
   result.shape.type = converted->shape.type;

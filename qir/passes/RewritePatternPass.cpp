@@ -17,14 +17,15 @@ const T* GetProducer(const Tensor& tensor) {
   return producer ? producer->As<T>() : nullptr;
 }
 
-// Whether the replacements below can be built for an input x: they need constants of its type that
-// are as long as its last axis.
+// Returns true if the replacements below can be built for an input x. They need constants of its
+// type that are as long as its last axis.
 bool CanBuildReplacement(const Tensor& x) {
   return IsFloat(x.shape.type) && x.shape.type != DataType::BFloat16 && !x.shape.empty() &&
          x.shape.Back() != kDynamic;
 }
 
-// Returns the value of a constant with a single element, or std::nullopt for any other tensor.
+// Returns the value of a Float32 or Float16 constant with a single element. Returns std::nullopt if
+// the tensor isn't constant or has several elements.
 std::optional<float> GetScalar(const Tensor& tensor) {
   if (!HasSingleElement(tensor.shape)) return std::nullopt;
   if (const auto floats = GetConstantValues<float>(&tensor); !floats.empty()) return floats[0];
@@ -33,6 +34,7 @@ std::optional<float> GetScalar(const Tensor& tensor) {
   return halves.empty() ? std::nullopt : std::optional(Float16::ToFloat(halves[0]));
 }
 
+// Returns true if the layer computes means over the last axis, and over no other.
 bool ReducesLastAxis(const MeanLayer& mean) {
   constexpr uint32_t kAxes = 1;  // operand
   const auto axes = GetConstantValues<int32_t>(mean.GetInput(kAxes));
@@ -40,20 +42,24 @@ bool ReducesLastAxis(const MeanLayer& mean) {
   return axes.size() == 1 && (axes[0] == -1 || axes[0] == rank - 1);
 }
 
-// Whether each window of the pool consists of `length` elements that follow each other in memory.
-// Some networks compute the mean over the last axis by a reshape and such a pool.
+// Returns true if each window of the pool consists of `length` elements that follow each other in
+// memory. Some networks compute the mean over the last axis by a reshape and such a pool.
 bool AveragesConsecutiveElements(const AvgPool2DLayer& pool, uint32_t length) {
-  const Dimensions& picture = pool.GetInput(0)->shape;
+  const Dimensions& image = pool.GetInput(0)->shape;
+  if (image.GetRank() != 4) return false;
   const auto [width, height] = pool.filterShape;
-  return picture.GetRank() == 4 && picture[Dimensions::C] == 1 && picture[Dimensions::W] == width &&
-         uint64_t{width} * height == length && !pool.padding.IsNonZero() &&
-         (pool.stride.height == height || picture[Dimensions::H] == height);
+  const bool hasWholeRows =
+      image[Dimensions::C] == 1 && image[Dimensions::W] == width && !pool.padding.IsNonZero();
+  const bool skipsNoRows = pool.stride.height == height || image[Dimensions::H] == height;
+  return hasWholeRows && skipsNoRows && uint64_t{width} * height == length;
 }
 
-// The functions below take a tensor and tell from the layers that compute it whether it is a
-// certain term. If so, they return the operand of this term, else nullptr or std::nullopt.
+// The functions below look at the layers that compute a tensor, and tell whether it is a certain
+// term, such as mean(x). If it is, they return the operand of this term. If not, they return
+// nullptr or std::nullopt.
 
-// For mean(x) over the last axis, returns x.
+// Returns x if the tensor is mean(x) over the last axis. Networks compute it by a MeanLayer, or by
+// a reshape and an average pool. Returns nullptr if the tensor is anything else.
 Tensor* GetOperandOfMean(const Tensor& result) {
   Tensor* operand = nullptr;
   if (const auto* mean = GetProducer<MeanLayer>(result)) {
@@ -65,12 +71,14 @@ Tensor* GetOperandOfMean(const Tensor& result) {
     }
   }
   if (!operand || operand->shape.empty()) return nullptr;
+
+  // The means must still have the last axis, with the extent 1.
   Dimensions expected = operand->shape;
   expected[expected.size() - 1] = 1;
   return result.shape.dims() == expected ? operand : nullptr;
 }
 
-// For x - mean(x), returns x.
+// Returns x if the tensor is x - mean(x). Returns nullptr if it is anything else.
 Tensor* GetCenteredOperand(const Tensor& difference) {
   const auto* sub = GetProducer<ElementWiseSubLayer>(difference);
   if (!sub || GetOperandOfMean(*sub->GetSecondInput()) != sub->GetFirstInput()) return nullptr;
@@ -83,7 +91,7 @@ bool IsSquareOf(const Tensor& result, const Tensor& x) {
   return mul && mul->GetInput(0) == &x && mul->GetInput(1) == &x;
 }
 
-// For mean(difference²) + ε, returns ε.
+// Returns ε if the tensor is mean(difference²) + ε. Returns std::nullopt if it is anything else.
 std::optional<float> GetEpsilonOfVariance(const Tensor& result, const Tensor& difference) {
   const auto* add = GetProducer<ElementWiseAddLayer>(result);
   if (!add) return std::nullopt;
@@ -94,7 +102,7 @@ std::optional<float> GetEpsilonOfVariance(const Tensor& result, const Tensor& di
   return std::nullopt;
 }
 
-// For 1 / sqrt(v), returns v.
+// Returns v if the tensor is 1 / sqrt(v). Returns nullptr if it is anything else.
 Tensor* GetOperandOfInverseRoot(const Tensor& result) {
   if (const auto* root = GetProducer<RSqrtLayer>(result)) return root->GetInput(0);
   const auto* div = GetProducer<ElementWiseDivLayer>(result);
@@ -108,21 +116,22 @@ struct Match {
   float epsilon = 0;
 };
 
-// Recognises (x - mean(x)) / sqrt(mean((x - mean(x))²) + ε), with means over the last axis.
+// Returns x and ε if the layer is the last one of a group that computes a layer normalisation:
+//   (x - mean(x)) / sqrt(mean((x - mean(x))²) + ε), with means over the last axis
 Match MatchNormalization(const Layer& layer) {
   const auto* mul = layer.As<ElementWiseMulLayer>();
   if (!mul) return {};
-  for (uint32_t i : {0, 1}) {  // in either order
+  for (uint32_t i : {0, 1}) {  // the factors can be in either order
     const Tensor& difference = *mul->GetInput(i);
     Tensor* x = GetCenteredOperand(difference);
     const Tensor* variance = x ? GetOperandOfInverseRoot(*mul->GetInput(1 - i)) : nullptr;
     const auto epsilon = variance ? GetEpsilonOfVariance(*variance, difference) : std::nullopt;
-    if (epsilon >= 0.0f) return {x, *epsilon};
+    if (epsilon && *epsilon >= 0) return {x, *epsilon};
   }
   return {};
 }
 
-// Recognises tanh(log(x)).
+// Returns x if the layer computes tanh(log(x)).
 Match MatchLogTanh(const Layer& layer) {
   const auto* log = layer.Is<TanhLayer>() ? GetProducer<LogLayer>(*layer.GetInput(0)) : nullptr;
   return {log ? log->GetInput(0) : nullptr};
@@ -133,6 +142,7 @@ Constant* MakeVector(Context& context, const Tensor& x, int32_t value) {
   return context.CreateFilledConstant({x.shape.type, {x.shape.Back()}}, value);
 }
 
+// Adds the layer that replaces a group of layers which MatchNormalization has recognised.
 void AddLayerNorm(GraphBuilder& builder, const Shape& result, const Match& match) {
   Context& context = builder.context;
   Tensor* gamma = MakeVector(context, *match.x, 1);
@@ -140,8 +150,9 @@ void AddLayerNorm(GraphBuilder& builder, const Shape& result, const Match& match
   auto* layer = builder.Create<LayerNormLayer>(result, {match.x, gamma, beta},
                                                /*beginNormAxis=*/-1, /*beginParamsAxis=*/-1);
 
-  // Few targets support an epsilon, so leave it out if it makes no difference. The smallest half
-  // above 0 doesn't, and may stand for an even smaller float of the original network.
+  // Few targets support an epsilon, so leave out one that is 0. In half precision, also leave out
+  // the smallest number above 0: ConvertFloat32ToFloat16Pass rounds up smaller ones to it, such as
+  // the 1e-12 of many networks.
   constexpr float kSmallestHalf = 0x1p-24f;
   if (match.epsilon <= (result.type == DataType::Float16 ? kSmallestHalf : 0)) return;
   layer->annotations.Set(context.InternString(kEpsilon),
@@ -160,8 +171,8 @@ void AddLogTanh(GraphBuilder& builder, const Shape& result, const Match& match) 
   builder.Create<ElementWiseSubLayer>(result, {one, quotient});
 }
 
-// `match` recognises a pattern by its last layer, `addReplacement` creates layers that compute the
-// same.
+// The patterns: `match` recognises one by its last layer, and `addReplacement` adds layers that
+// compute the same.
 constexpr struct {
   Match (*match)(const Layer& last);
   void (*addReplacement)(GraphBuilder& builder, const Shape& result, const Match& match);
@@ -170,8 +181,9 @@ constexpr struct {
     {MatchLogTanh, AddLogTanh},
 };
 
-// Returns the layers that compute the result of `last` from `x`, beginning with `last`. Returns an
-// empty list if other layers need a result in between, so that the pattern can't be replaced.
+// Returns all layers that compute the result of `last` from `x`, beginning with `last`, so that
+// they can be erased when the pattern is replaced. Returns an empty list if it can't be replaced,
+// because other layers read a result in between.
 llvm::SmallVector<Layer*, 10> CollectPatternLayers(const Tensor* x, Layer& last) {
   llvm::SmallVector<Layer*, 10> layers{&last};
   for (size_t i = 0; i < layers.size(); ++i) {
@@ -180,6 +192,8 @@ llvm::SmallVector<Layer*, 10> CollectPatternLayers(const Tensor* x, Layer& last)
       if (producer && !llvm::is_contained(layers, producer)) layers.push_back(producer);
     }
   }
+
+  // Only the result of `last` may be read by other layers.
   for (const Layer* layer : llvm::drop_begin(layers)) {
     for (const InputLink& use : layer->GetOutput()->uses) {
       if (!llvm::is_contained(layers, use.user)) return {};
@@ -190,6 +204,8 @@ llvm::SmallVector<Layer*, 10> CollectPatternLayers(const Tensor* x, Layer& last)
 
 }  // namespace
 
+// Looks at each layer as the possible last one of a known group of layers, a "pattern", and
+// replaces the group by layers that are easier to compute, if a target supports them.
 bool RewritePatternPass::Run(Graph& graph) {
   for (auto position = graph.begin(); position != graph.end();) {
     Layer& last = *position++;
@@ -202,6 +218,8 @@ bool RewritePatternPass::Run(Graph& graph) {
       const auto layers = CollectPatternLayers(x, last);
       if (layers.empty()) continue;
 
+      // Build the replacement in a graph of its own, so that it can be dropped if no target
+      // supports it.
       Graph candidate(graph.module);
       GraphBuilder builder(candidate);
       pattern.addReplacement(builder, result, match);

@@ -10,7 +10,7 @@ constexpr uint32_t kPaddings = 1;     // operand of a pad
 constexpr uint32_t kPermutation = 1;  // operand of a transpose
 constexpr uint32_t kStrides = 2;      // operand of a strided slice
 
-// Whether the windows of the pool are single elements, so that it changes nothing.
+// Returns true if the windows of the pool are single elements, so that it changes nothing.
 bool IsUnitPool(const Layer& layer) {
   if (const auto* pool = layer.As<Pool2DBase>()) {
     return pool->filterShape == NNSize{1, 1} && pool->stride == NNSize{1, 1} &&
@@ -25,14 +25,14 @@ bool IsAllZero(llvm::ArrayRef<int32_t> values) {
   return !values.empty() && llvm::all_of(values, [](int32_t value) { return value == 0; });
 }
 
-// Whether a transpose leaves the elements in the same order in memory. It does if it only moves
-// axes of extent 1.
+// Returns true if a transpose leaves the elements in the same order in memory. It does if it only
+// moves axes with the extent 1.
 bool KeepsElementOrder(llvm::ArrayRef<int32_t> permutation, const Dimensions& result) {
-  int32_t last = -1;
+  int32_t lastAxis = -1;  // of the input, without those that have the extent 1
   for (size_t i = 0; i < permutation.size(); ++i) {
     if (result[i] == 1) continue;
-    if (permutation[i] < last) return false;
-    last = permutation[i];
+    if (permutation[i] < lastAxis) return false;
+    lastAxis = permutation[i];
   }
   return !permutation.empty();
 }
@@ -44,8 +44,8 @@ bool IsIdentity(llvm::ArrayRef<int32_t> permutation) {
   return !permutation.empty();
 }
 
-// Whether a strided slice reverses the elements along an axis, or may do so: `strides` is empty if
-// they aren't constant.
+// Returns true if a strided slice may reverse the order of elements along an axis. If `strides` is
+// empty, they aren't constant, so it may.
 bool MayReverseAnAxis(llvm::ArrayRef<int32_t> strides, const Dimensions& result) {
   for (size_t i = 0; i < strides.size(); ++i) {
     if (strides[i] < 0 && result[i] > 1) return true;
@@ -53,10 +53,12 @@ bool MayReverseAnAxis(llvm::ArrayRef<int32_t> strides, const Dimensions& result)
   return strides.empty();
 }
 
-// Whether the result of the layer equals its operand 0, so that the layer isn't needed.
+// Returns true if the result of the layer always equals its operand 0, so that the layer isn't
+// needed.
 bool CanBeSkipped(const Layer& layer) {
   const auto keepsType = [&] { return layer.GetInput(0)->shape == layer.GetOutput()->shape; };
-  // Unknown extents compare as equal even if they will differ in an inference.
+
+  // Dynamic extents compare as equal, even if they differ when the network runs.
   const auto keepsStaticType = [&] { return keepsType() && !layer.GetOutput()->shape.IsDynamic(); };
   const auto operand = [&](uint32_t i) { return GetConstantValues<int32_t>(layer.GetInput(i)); };
   switch (layer.GetKind()) {
@@ -99,12 +101,13 @@ const T* GetExclusiveProducer(const Layer& layer) {
   return producer && tensor->HasSingleUse() ? producer->As<T>() : nullptr;
 }
 
-// Returns an existing tensor that equals the result of the layer, or nullptr if there is none.
+// Returns a tensor that equals the result of the layer, except for rounding, so that other layers
+// can read it instead. Returns nullptr if there is none.
 Tensor* FindEqualTensor(Layer& layer) {
   if (CanBeSkipped(layer)) return layer.GetInput(0);
 
-  // Two requantisations cancel each other out if the second leads back to the first type, and the
-  // type in between could hold all numbers.
+  // Two requantisations cancel each other out if the second one leads back to the first type, and
+  // if the type in between can hold all numbers of that type.
   const auto* first =
       layer.Is<RequantizeLayer>() ? GetExclusiveProducer<RequantizeLayer>(layer) : nullptr;
   const Shape& result = layer.GetOutput()->shape;
@@ -113,15 +116,15 @@ Tensor* FindEqualTensor(Layer& layer) {
   return cancelOut ? first->GetInput(0) : nullptr;
 }
 
-// Replaces layers by simpler ones, if the support query allows it. Only VisitSoftMaxLayer replaces
-// a layer without asking.
+// Replaces layers by simpler ones if `isSupported` allows it. Only VisitSoftMaxLayer replaces a
+// layer without asking.
 class SimplifyGraphRewriter : public LayerRewriter {
  public:
   SimplifyGraphRewriter(Module& module, const SupportQuery& isSupported)
       : LayerRewriter(module.context), module_(module), isSupported_(isSupported) {}
 
-  // Whether the layer is a reshape that isn't needed, because its only reader is another reshape
-  // that can read its input instead.
+  // Returns true if the layer is a reshape that isn't needed, because only another reshape reads
+  // its result, and can read its input instead.
   bool IsReshapedAgain(const Layer& layer) const {
     if (!layer.Is<ReshapeLayer>() || !layer.GetOutput()->HasSingleUse()) return false;
     const Layer& next = *layer.GetOutput()->uses.begin()->user;
@@ -145,8 +148,9 @@ class SimplifyGraphRewriter : public LayerRewriter {
     ReplaceIfSupported<ReshapeLayer>({&layer}, layer.GetInput(0));
   }
 
-  // Lets an Int8 soft-max compute in UInt8 if its result is converted to UInt8 for an output of the
-  // network. The conversion of the result back to Int8 and the one to UInt8 then cancel out.
+  // Lets an Int8 soft-max compute with UInt8 if the network converts its result to UInt8 for an
+  // output. The new conversion of the result back to Int8 and the old one to UInt8 then cancel each
+  // other out.
   void VisitSoftMaxLayer(const SoftMaxLayer& layer) override {
     Tensor* input = layer.GetInput(0);
     const Tensor* output = layer.GetOutput();
@@ -165,8 +169,8 @@ class SimplifyGraphRewriter : public LayerRewriter {
   }
 
  private:
-  // Creates in `candidate` a layer of class T that computes the same from `input` as the chain
-  // `layers`. Returns whether it may replace them.
+  // Adds a layer of class T to `candidate` that computes the same from `input` as the chain
+  // `layers`. Returns true if it may replace them.
   template <typename T>
   bool CreateIfSupported(std::initializer_list<const Layer*> layers, Tensor* input,
                          Graph& candidate) const {
@@ -175,8 +179,9 @@ class SimplifyGraphRewriter : public LayerRewriter {
     return !isSupported_ || isSupported_(layers, candidate);
   }
 
-  // Replaces the layer that is visited, the last of `layers`, by a layer of class T that reads
-  // `input`, if it may. The other layers stay, and are erased later if nothing reads them.
+  // Replaces the visited layer, the last one of `layers`, by a layer of class T that reads `input`,
+  // if `isSupported` allows it. The other layers stay. Another pass erases them if no layer reads
+  // their results.
   template <typename T>
   void ReplaceIfSupported(std::initializer_list<const Layer*> layers, Tensor* input) {
     Graph candidate(module_);
@@ -194,6 +199,7 @@ class SimplifyGraphRewriter : public LayerRewriter {
 
 }  // namespace
 
+// Removes layers that change nothing, and replaces some combinations of layers by simpler ones.
 bool SimplifyGraphPass::Run(Graph& graph) {
   SimplifyGraphRewriter rewriter(graph.module, isSupported);
   for (auto position = graph.begin(); position != graph.end();) {
@@ -201,7 +207,8 @@ bool SimplifyGraphPass::Run(Graph& graph) {
     Tensor* replacement = layer.HasSingleOutput() ? FindEqualTensor(layer) : nullptr;
     if (rewriter.IsReshapedAgain(layer)) replacement = layer.GetInput(0);
 
-    // A resize with this parameter computes only a part of a picture, so it does change something.
+    // A ResizeLayer with the annotation "ResizeParameter" computes only a part of the resized
+    // image. So it changes something, even if its result has the shape of its input.
     if (replacement && !HasResizeParameter(layer)) {
       layer.GetOutput()->ReplaceAllUsesWith(replacement);
     } else {

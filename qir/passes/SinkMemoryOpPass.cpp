@@ -6,23 +6,24 @@ namespace {
 
 constexpr uint32_t kMaxAcceleratorRank = 4;
 
-// Whether the layer computes each element of its result only from the element of `input` at the
-// same position, and from scalars. It then doesn't matter in which shape and order it gets the
-// elements.
+// Returns true if the layer computes each element of its result only from the element of `input` at
+// the same position, and from scalars. Then it doesn't matter in which shape and order the layer
+// gets the elements, so it can change places with the memory operation (such as a reshape) that
+// computes `input`.
 //
-// `newRank` is the rank that `input` will have if the layer changes places with the memory
-// operation before it. It must not exceed what accelerators support, unless the present rank does
-// so already. Nor may a scalar have more axes, because the result would get them, too.
+// `newRank` is the rank that `input` will have after that. Returns false if accelerators support
+// the present rank, but not the new one. Also returns false if a scalar operand has more axes than
+// `newRank`, because the result would get them, too.
 bool WorksOnSingleElements(const Layer& layer, const Tensor& input, uint32_t newRank) {
-  if (!layer.HasSingleOutput() ||
-      (newRank > kMaxAcceleratorRank && input.shape.GetRank() <= kMaxAcceleratorRank)) {
-    return false;
-  }
+  const bool getsTooManyAxes =
+      newRank > kMaxAcceleratorRank && input.shape.GetRank() <= kMaxAcceleratorRank;
+  if (!layer.HasSingleOutput() || getsTooManyAxes) return false;
   const auto isScalar = [&](const Tensor* operand) {
     return HasSingleElement(operand->shape) && operand->shape.GetRank() <= newRank;
   };
   const Tensor& result = *layer.GetOutput();
 
+  // The other operand must be a scalar, so that the result is as large as `input`.
   if (const auto* binary = layer.As<ElementWiseBase>()) {
     const Tensor* first = binary->GetFirstInput();
     const Tensor* other = first == &input ? binary->GetSecondInput() : first;
@@ -36,7 +37,7 @@ bool WorksOnSingleElements(const Layer& layer, const Tensor& input, uint32_t new
     return isScalar(channelValues);
   }
   if (layer.Is<RequantizeLayer, QuantizeLayer, DequantizeLayer>()) {
-    // Scales for each channel belong to positions along the last axis.
+    // If channels have scales of their own, the layer depends on the position along the last axis.
     return !input.shape.IsPerChannelQuantized() && !result.shape.IsPerChannelQuantized();
   }
   return layer.Is<ActivationBase, UnaryMathBase, CastLayer>() &&
@@ -48,12 +49,14 @@ void CopyElementType(Shape& shape, const Shape& source) {
   shape.quant = source.quant;
 }
 
-// Asks whether targets support `memoryOp` and its user in the opposite order, in which the user has
-// other extents and the memory operation may have other element types. `use` is the user's operand
-// that reads the memory operation.
+// Returns true if targets support a memory operation and the layer that reads its result in the
+// opposite order. That layer then has other extents, and the memory operation may have other
+// element types. `use` is the operand by which the layer reads the memory operation.
 bool CanSwap(const SupportQuery& isSupported, const Layer& memoryOp, const InputLink& use) {
   if (!isSupported) return true;
-  // A context frees its memory only as a whole, so the graph's would grow with every question.
+
+  // Build the two layers in a context of their own. A context frees its memory only as a whole, so
+  // that of the graph would grow with every question.
   Context scratch;
   Graph candidate(scratch.GetModule());
   GraphBuilder builder(candidate);
@@ -68,8 +71,10 @@ bool CanSwap(const SupportQuery& isSupported, const Layer& memoryOp, const Input
   return isSupported({&memoryOp, use.user}, candidate);
 }
 
-// Turns input -> memoryOp -> user into input -> user -> memoryOp. `user` is the only layer that
-// reads the memory operation, by its operand `use`.
+// Lets a memory operation and the layer `user`, which reads its result, change places: instead of
+//   input -> memoryOp -> user     the graph then has
+//   input -> user -> memoryOp
+// `user` must be the only layer that reads the memory operation. It does so by its operand `use`.
 void Swap(Layer& memoryOp, Layer& user, InputLink& use) {
   Tensor* input = memoryOp.GetInput(0);
   Tensor* movedResult = memoryOp.GetOutput();
@@ -80,8 +85,9 @@ void Swap(Layer& memoryOp, Layer& user, InputLink& use) {
   use.Set(input);
   userResult->ReplaceAllUsesWith(movedResult);
   memoryOp.SetInput(0, userResult);
-  // The memory operation moves, not the user, which may have operands that are computed between the
-  // two.
+
+  // In the list of layers, the memory operation moves behind the user. The user can't move, since
+  // it may have operands that are computed between the two.
   LayerList& list = *user.GetOwner();
   list.MoveBefore(++PositionOf(&user), *memoryOp.GetOwner(), &memoryOp);
 }
@@ -92,12 +98,16 @@ bool SinkMemoryOpPass::IsMemoryOp(const Layer& layer) const {
   return layer.Is<ReshapeLayer, TransposeLayer>();
 }
 
+// Moves memory operations, which only change the shape or the order of elements, behind the
+// element-wise layers that read them. At the end of a chain, memory operations meet and often
+// cancel each other out.
 bool SinkMemoryOpPass::Run(Graph& graph) {
   llvm::SmallVector<Layer*, 16> memoryOps;
   for (Layer& layer : graph) {
     if (IsMemoryOp(layer)) memoryOps.push_back(&layer);
   }
-  // From the last to the first, each sinks as far as it can.
+
+  // Begin with the last one, so that the others can follow it. Each moves as far as it can.
   while (!memoryOps.empty()) {
     Layer& memoryOp = *memoryOps.back();
     const Tensor& result = *memoryOp.GetOutput();

@@ -9,15 +9,15 @@ namespace quiren::qir {
 class Graph;
 class Layer;
 
-// Says whether a pass may replace the layers `replaced` by those of `replacement`. Passes ask
+// Returns true if a pass may replace the layers `replaced` by those of `replacement`. Passes ask
 // before they put layers of another kind or type into a network. The compiler and the backends
 // implement the query, since only they know what the targets support.
 //
 // The compiler's query returns false if work would move from an accelerator to the CPU. It isn't
 // enough that some target supports the new layers, because the CPU supports nearly all layers.
 //
-// Asking changes the stored network slightly: each question creates tensors, so that tensors
-// created later have higher ids, and these ids are stored.
+// Each question has a small effect on the stored network: it creates tensors, so that those which
+// are created later have higher ids, and these ids are stored.
 using SupportQuery =
     std::function<bool(llvm::ArrayRef<const Layer*> replaced, const Graph& replacement)>;
 

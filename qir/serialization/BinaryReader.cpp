@@ -2,6 +2,8 @@
 
 namespace quiren {
 
+// Returns the next `size` bytes. If fewer are left, the data is damaged: then returns none, and
+// reads nothing more.
 std::span<const uint8_t> BinaryReader::ReadBytes(uint64_t size) {
   if (stopped_) return {};
   if (size > rest_.size()) {

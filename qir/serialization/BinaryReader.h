@@ -14,14 +14,14 @@ namespace quiren {
 // Reads values that BlockStreamWriter wrote.
 //
 // The bytes may be damaged. If a value needs more bytes than are left, the reader stops before it
-// allocates memory for it. Values that haven't been read by then keep their contents.
+// allocates memory for it. The values behind it keep their contents.
 //
 // The lengths of blocks aren't used, since the type of a value tells what follows.
 class BinaryReader {
  public:
-  // A hook is called after each value that was read. `name` is that of a record's field, and empty
-  // for elements of a list and for the outermost value. It returns whether the value is valid, and
-  // whether to read on.
+  // A function that is called after each value that is stored as a block (see StoredFields.h) was
+  // read. `name` is the name of a record's field, or empty for other values, such as an element of
+  // a list. The answer tells whether the value is valid, and whether to read on.
   struct HookAnswer {
     bool valid;
     bool goOn;
@@ -31,7 +31,7 @@ class BinaryReader {
   explicit BinaryReader(std::span<const uint8_t> bytes, FieldHook hook = nullptr)
       : rest_(bytes), hook_(std::move(hook)) {}
 
-  // Returns false after the bytes ran out or the hook refused a value.
+  // Returns false if there were too few bytes, or if the hook has refused a value.
   bool valid() const { return valid_; }
   // Returns the bytes that haven't been read.
   std::span<const uint8_t> rest() const { return rest_; }
@@ -43,7 +43,7 @@ class BinaryReader {
     ReadField({}, value);
   }
 
-  // These read the parts of a value that isn't described by a single type.
+  // Read parts of a value that no single type describes.
   void SkipFieldHeader() { Read32(); }  // the length of a block
   uint8_t Read8() { return ReadRaw<uint8_t>(); }
   uint16_t Read16() { return ReadRaw<uint16_t>(); }

@@ -12,7 +12,7 @@ class BlockStreamWriter {
  public:
   explicit BlockStreamWriter(std::vector<uint8_t>& out) : out_(&out) {}
 
-  // Creates a writer that only counts the bytes, see size().
+  // Creates a writer that only counts the bytes, which size() returns.
   BlockStreamWriter() = default;
 
   // Writes a value as a block. A number is stored as wide as its type: pass a field of a record,
@@ -20,8 +20,7 @@ class BlockStreamWriter {
   template <typename T>
   void Write(const T& value);
 
-  // These write the parts of a value that isn't described by a single type. Blocks can contain
-  // blocks.
+  // Write parts of a value that no single type describes. Blocks can contain other blocks.
   void BeginBlock();
   void EndBlock();
   void WriteU8(uint8_t value) { WriteBytes(&value, sizeof(value)); }
@@ -30,7 +29,7 @@ class BlockStreamWriter {
   void WriteU64(uint64_t value) { WriteBytes(&value, sizeof(value)); }
   void WriteBytes(const void* data, size_t size);
 
-  // The bytes written so far.
+  // Returns how many bytes have been written so far.
   size_t size() const { return size_; }
 
  private:

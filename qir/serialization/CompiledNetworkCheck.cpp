@@ -10,15 +10,16 @@
 namespace quiren::dla {
 namespace {
 
-// Whether the sizes of all buffers add up to less than 2^63 bytes. Memory managers round the sizes
-// up and add them, which must not overflow.
+// Returns true if the sizes of all buffers add up to less than 2^63 bytes. Memory managers round
+// them up and add them, which mustn't overflow.
 bool CheckSizes(const std::vector<BufferRecord>& buffers) {
   uint64_t total = 0;
   for (const BufferRecord& buffer : buffers) total = llvm::SaturatingAdd(total, buffer.targetSize);
   return std::in_range<int64_t>(total);
 }
 
-// `isAlone`: there is no other object in the buffer.
+// Returns true if the object has known types and lies within its buffer, as far as the size of the
+// buffer is known. `isAlone` tells whether it is the only object there.
 bool CheckObject(const MemoryObject& object, const MemoryMap& map, bool isAlone) {
   if (GetBaseTypeName(object.objDataType).empty()) return false;
   if (GetBaseTypeName(object.objRawDataType).empty()) return false;
@@ -27,17 +28,22 @@ bool CheckObject(const MemoryObject& object, const MemoryMap& map, bool isAlone)
   const bool isOperand =
       buffer.bufferType == BufferType::kInput || buffer.bufferType == BufferType::kOutput;
 
-  // Some objects must have a buffer of their own: those with unknown extents, because the runtime
-  // enlarges the buffer in an inference, and inputs and outputs, because the runtime can put the
-  // caller's memory in place of the buffer.
-  if ((isDynamic || isOperand) && !(isAlone && object.offsetInBuffer == 0)) return false;
+  // Two sorts of objects must have a buffer of their own: objects with dynamic extents, because the
+  // runtime enlarges the buffer in an inference, and inputs and outputs, because the runtime can
+  // use the caller's memory as their buffer.
+  const bool hasOwnBuffer = isAlone && object.offsetInBuffer == 0;
+  if ((isDynamic || isOperand) && !hasOwnBuffer) return false;
+
+  // An object with dynamic extents can't be a constant or code. Its size isn't known yet, so there
+  // is nothing to compare with the size of the buffer.
   if (isDynamic) return !buffer.HoldsStaticData();
 
   // The record of a buffer on the chip doesn't tell how much memory there is.
   return buffer.memoryAffinity != MemoryAffinity::kDram || map.HasRoom(object, object.objSize);
 }
 
-// Checks objects and buffers, and sorts the objects.
+// Returns true if all objects of a compiled result have different ids, and if CheckObject accepts
+// them. Sorts the objects by their ids, as MemoryMap needs them.
 bool CheckMemoryMap(MemoryMap& map) {
   auto& objects = map.mObjectMap;
   if (!std::ranges::is_sorted(objects, {}, &MemoryObject::objId)) {
@@ -45,7 +51,7 @@ bool CheckMemoryMap(MemoryMap& map) {
   }
   if (std::ranges::adjacent_find(objects, {}, &MemoryObject::objId) != objects.end()) return false;
 
-  std::vector<uint32_t> objectsInBuffer(map.mBufferMap.size());
+  std::vector<uint32_t> objectsInBuffer(map.mBufferMap.size());  // how many
   for (const MemoryObject& object : objects) {
     if (object.bufferIdx >= objectsInBuffer.size()) return false;
     ++objectsInBuffer[object.bufferIdx];
@@ -55,7 +61,8 @@ bool CheckMemoryMap(MemoryMap& map) {
          });
 }
 
-// Whether the binding changes only words within the code, and shifts by less than a word.
+// Returns true if the binding, which writes an address into the code, changes only words within the
+// code, and shifts the address by less than 64 bits.
 bool CheckBinding(const Binding& binding, const MemoryMap& map, uint64_t codeSize) {
   const BindingAttrs attrs = binding.mAttrs;
   return attrs.SizeCode() <= Binding::k64Bits && binding.End() <= codeSize &&
@@ -63,19 +70,24 @@ bool CheckBinding(const Binding& binding, const MemoryMap& map, uint64_t codeSiz
          attrs.SourceWidth() <= 64 && attrs.TargetLowBit() < 64 && attrs.TargetWidth() <= 64;
 }
 
+// Returns true if there is code, and if writing the addresses of objects into it changes nothing
+// else.
 bool CheckCode(const CompiledResult& result) {
   const MemoryMap& map = result.mMemoryMap;
-  return !result.mCodeInfoTable.empty() &&
-         std::ranges::all_of(result.mCodeInfoTable, [&map](const CodeInfo& code) {
-           if (!map.FindObject(code.mCodeObjId)) return false;
-           const BufferRecord& buffer = map.GetBufferOfObject(code.mCodeObjId);
-           return buffer.bufferType == BufferType::kCode &&
-                  std::ranges::all_of(code.mBindings.mBindings, [&](const Binding& binding) {
-                    return CheckBinding(binding, map, buffer.targetSize);
-                  });
-         });
+  if (result.mCodeInfoTable.empty()) return false;
+  for (const CodeInfo& code : result.mCodeInfoTable) {
+    if (!map.FindObject(code.mCodeObjId)) return false;
+    const BufferRecord& buffer = map.GetBufferOfObject(code.mCodeObjId);
+    if (buffer.bufferType != BufferType::kCode) return false;
+    // A binding is a place in the code into which the address of an object is written.
+    for (const Binding& binding : code.mBindings.mBindings) {
+      if (!CheckBinding(binding, map, /*codeSize=*/buffer.targetSize)) return false;
+    }
+  }
+  return true;
 }
 
+// Returns true if all constants and code fit into the buffers for them.
 bool CheckStaticData(const CompiledResult& result) {
   const MemoryMap& map = result.mMemoryMap;
   return std::ranges::all_of(result.mStaticData, [&map](const auto& entry) {
@@ -86,7 +98,8 @@ bool CheckStaticData(const CompiledResult& result) {
   });
 }
 
-// Whether the object exists and isn't code, which the caller or another result could overwrite.
+// Returns true if the object exists and isn't code. As an input or output, code could be
+// overwritten.
 bool IsData(uint64_t id, const MemoryMap& map) {
   return map.FindObject(id) && map.GetBufferOfObject(id).bufferType != BufferType::kCode;
 }
@@ -112,65 +125,93 @@ bool CheckGraphOperands(const IOMapData& operands, const CompiledGraph& graph) {
   });
 }
 
-// Whether a tensor can pass between two results by way of this object. The object must have a
-// buffer of `type`, input or output, which the runtime can copy. Or it lies in the on-chip memory
-// that all results share.
+// Returns true if a tensor can pass between two results by way of this object. Either the object
+// has a buffer of the type `type`, an input or output, which the runtime can copy. Or it lies in
+// the L1 memory that all results share.
 bool CanBePassedOn(uint64_t id, BufferType type, const MemoryMap& map) {
   const BufferRecord& buffer = map.GetBufferOfObject(id);
   return buffer.bufferType == type || buffer.IsSharedOnChip();
 }
 
-// Checks the tensors that pass from one result to others. Each must be written by exactly one
-// result, and before another reads it. The reader may work in the buffer in which the writer has
-// put the tensor. So both must agree whether the extents are unknown, and the reader can't receive
-// two tensors in one object.
-bool CheckTransitLinks(const CompiledGraph& graph) {
-  // The links that have been written so far. The value tells whether the extents are unknown.
-  std::map<uint64_t, bool> written;
-  // The objects that have been read, each behind the position of its result.
-  std::set<std::pair<uint32_t, uint64_t>> read;
-  for (const auto& result : graph.mCompiledResults) {
-    const MemoryMap& map = result->mMemoryMap;
-    const auto isDynamic = [&map](const IOEntry& entry) {
-      return map.GetObject(entry.mId).objGraphDimensions.IsDynamic();
-    };
-    for (const auto& [link, entries] : result->mIOOpndToTensorMap.mInputMap) {
-      if (!IsTransitLink(link)) continue;
-      for (const IOEntry& entry : entries) {
-        if (entry.IsUnread()) continue;
-        const auto writer = written.find(link);
-        if (writer == written.end() || writer->second != isDynamic(entry) ||
-            !CanBePassedOn(entry.mId, BufferType::kInput, map) ||
-            !read.emplace(entry.mCompiledResultIdx, entry.mId).second) {
-          return false;
-        }
-      }
+// Memory objects of the results in a graph: the position of the result, and the object's id.
+using ObjectSet = std::set<std::pair<uint32_t, uint64_t>>;
+
+// Returns true if an input or output of the whole graph lies in one of these objects.
+bool HasGraphOperandIn(const ObjectSet& objects, const CompiledGraph& graph) {
+  const auto isInObjects = [&objects](const IOEntry& entry) {
+    return objects.contains({entry.mCompiledResultIdx, entry.mId});
+  };
+  for (const IOMapData* operands : {&graph.mIOMap.mInputMap, &graph.mIOMap.mOutputMap}) {
+    for (const std::vector<IOEntry>& entries : operands->mData) {
+      if (std::ranges::any_of(entries, isInObjects)) return true;
     }
-    for (const auto& [link, entries] : result->mIOOpndToTensorMap.mOutputMap) {
-      if (!IsTransitLink(link) || entries.empty()) continue;
-      const IOEntry& entry = entries.front();
-      if (entry.IsUnread() || !CanBePassedOn(entry.mId, BufferType::kOutput, map) ||
-          !written.emplace(link, isDynamic(entry)).second) {
-        return false;
-      }
+  }
+  return false;
+}
+
+// The tensors that results have written for later results: the link of each, and whether its
+// extents are dynamic.
+using WrittenLinks = std::map<uint64_t, bool>;
+
+bool HasDynamicExtents(const IOEntry& entry, const MemoryMap& map) {
+  return map.GetObject(entry.mId).objGraphDimensions.IsDynamic();
+}
+
+// Checks the tensors that a result reads from earlier results, and adds the objects in which it
+// receives them to `receivers`. An earlier result must have written each tensor. The two results
+// may use the same buffer for it, so they must agree whether its extents are dynamic, and each
+// tensor needs an object of its own.
+bool CheckReceivedTensors(const CompiledResult& result, const WrittenLinks& written,
+                          ObjectSet& receivers) {
+  const MemoryMap& map = result.mMemoryMap;
+  for (const auto& [link, entries] : result.mIOOpndToTensorMap.mInputMap) {
+    if (!IsTransitLink(link)) continue;  // an input of the whole graph
+    for (const IOEntry& entry : entries) {
+      if (entry.IsUnread()) continue;
+      const auto writer = written.find(link);
+      if (writer == written.end() || writer->second != HasDynamicExtents(entry, map)) return false;
+      if (!CanBePassedOn(entry.mId, BufferType::kInput, map)) return false;
+      const bool isNew = receivers.emplace(entry.mCompiledResultIdx, entry.mId).second;
+      if (!isNew) return false;
+    }
+  }
+  return true;
+}
+
+// Checks the tensors that a result writes for later results, and adds them to `written`. No earlier
+// result may have written the same tensor.
+bool CheckSentTensors(const CompiledResult& result, WrittenLinks& written) {
+  const MemoryMap& map = result.mMemoryMap;
+  for (const auto& [link, entries] : result.mIOOpndToTensorMap.mOutputMap) {
+    if (!IsTransitLink(link) || entries.empty()) continue;
+    const IOEntry& entry = entries.front();
+    if (entry.IsUnread() || !CanBePassedOn(entry.mId, BufferType::kOutput, map)) return false;
+    const bool isNew = written.emplace(link, HasDynamicExtents(entry, map)).second;
+    if (!isNew) return false;
+  }
+  return true;
+}
+
+// A compiled result is the part of a graph that one accelerator runs. Checks the tensors that pass
+// from one result to others. Each must be written by exactly one result, which must run before
+// those that read it.
+bool CheckTransitLinks(const CompiledGraph& graph) {
+  WrittenLinks written;  // the tensors that the results so far have written for others
+  ObjectSet receivers;   // the objects, in a reader's memory, that get such a tensor
+  for (const auto& result : graph.mCompiledResults) {
+    if (!CheckReceivedTensors(*result, written, receivers) || !CheckSentTensors(*result, written)) {
+      return false;
     }
   }
 
   // An object that is read from another result can't be an input or output of the network as well.
   // The runtime would copy as much as the reader's buffer holds, while the tensor may lie in the
   // writer's buffer, which can be smaller.
-  for (const IOMapData* operands : {&graph.mIOMap.mInputMap, &graph.mIOMap.mOutputMap}) {
-    for (const std::vector<IOEntry>& entries : operands->mData) {
-      for (const IOEntry& entry : entries) {
-        if (read.contains({entry.mCompiledResultIdx, entry.mId})) return false;
-      }
-    }
-  }
-  return true;
+  return !HasGraphOperandIn(receivers, graph);
 }
 
-// Whether a result with unknown extents has the flag for that. Without it, the runtime wouldn't
-// enlarge the buffers to the extents of an inference.
+// Returns false if a result has dynamic extents, but not the flag for that. Without it, the runtime
+// wouldn't enlarge the buffers to the extents of an inference.
 bool HasDynamicShapeFlagIfNeeded(const CompiledResult& result) {
   return result.HasDynamicShape() ||
          std::ranges::none_of(result.mMemoryMap.mObjectMap, [](const MemoryObject& object) {
@@ -178,6 +219,7 @@ bool HasDynamicShapeFlagIfNeeded(const CompiledResult& result) {
          });
 }
 
+// Returns true if all compiled results of a graph are valid, and if they fit together.
 bool CheckGraph(CompiledGraph& graph) {
   for (uint32_t i = 0; i < graph.mCompiledResults.size(); ++i) {
     CompiledResult& result = *graph.mCompiledResults[i];

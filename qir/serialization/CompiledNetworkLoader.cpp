@@ -11,9 +11,11 @@ namespace {
 using dla::CompiledNetwork;
 using dla::NetworkHeader;
 
-// Whether the bytes begin like a network of the supported version. Logs the reason if not.
+// Returns true if the bytes begin like a stored network of the version that this library supports.
+// If not, logs the reason and returns false.
 bool HasSupportedHeader(std::span<const uint8_t> bytes) {
   CompiledNetwork network;
+
   // Reads no further than the field `mHeader`.
   BinaryReader reader(bytes, [](std::string_view name, const void*) {
     return BinaryReader::HookAnswer{.valid = true, .goOn = name != "mHeader"};
@@ -34,6 +36,8 @@ bool HasSupportedHeader(std::span<const uint8_t> bytes) {
 
 }  // namespace
 
+// Returns the network that is stored in `bytes`, for example in a file. Returns nullptr and logs
+// the reason if they don't hold a valid network.
 std::unique_ptr<CompiledNetwork> CompiledNetworkLoader::Load(std::span<const uint8_t> bytes) {
   if (!bytes.data()) {
     LogError("The buffer of loaded network is a nullptr");

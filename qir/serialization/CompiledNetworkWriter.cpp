@@ -8,8 +8,8 @@
 namespace quiren::dla {
 namespace {
 
-// Fills `mStaticData` with references to the buffers that hold constants or code. Returns false if
-// one of them has no memory.
+// Lets `mStaticData` of the result refer to its buffers with constants and code, so that these are
+// stored with it. Returns false if one of the buffers has no memory.
 bool ReferToStaticData(CompiledResult& result, HostAddressFunction hostAddress) {
   std::map<uint64_t, StaticDataRef> data;
   for (const MemoryObject& object : result.mMemoryMap.mObjectMap) {
@@ -26,19 +26,21 @@ bool ReferToStaticData(CompiledResult& result, HostAddressFunction hostAddress) 
   return true;
 }
 
-// Zeroes the addresses in the code of a stored result, so that equal networks are stored as equal
-// bytes. The addresses are only valid in this process; a process that loads the network writes its
-// own. `bytes` are the stored network, to which `result` refers.
+// Sets the addresses in the code of a stored result to 0, so that equal networks are stored as
+// equal bytes. The addresses are valid only in this process. One that loads the network writes its
+// own. `bytes` hold the stored network, and `result` refers to them.
 void ClearAddresses(const CompiledResult& result, std::span<uint8_t> bytes) {
   const MemoryMap& map = result.mMemoryMap;
   for (const CodeInfo& code : result.mCodeInfoTable) {
-    const uint64_t buffer = map.GetObject(code.mCodeObjId).bufferIdx;
+    // Find the contents of the buffer in which the code lies.
+    const uint64_t codeBuffer = map.GetObject(code.mCodeObjId).bufferIdx;
     for (const auto& [id, data] : result.mStaticData) {
-      if (map.GetObject(id).bufferIdx != buffer) continue;
+      if (map.GetObject(id).bufferIdx != codeBuffer) continue;
       for (const Binding& binding : code.mBindings.mBindings) {
         if (binding.End() > data.size()) continue;
-        // `data` lies in `bytes`, which may be written.
-        binding.Clear(bytes.data() + (data.data() - bytes.data()));
+        // `data` is a part of `bytes` that can't be changed, so find its place there.
+        const size_t offset = data.data() - bytes.data();
+        binding.Clear(bytes.data() + offset);
       }
     }
   }
@@ -46,8 +48,12 @@ void ClearAddresses(const CompiledResult& result, std::span<uint8_t> bytes) {
 
 }  // namespace
 
+// Appends the network to `out`, in the form in which it is stored in files. Returns false if the
+// buffer of a constant or of code has no memory, or if the network isn't valid.
 bool WriteCompiledNetwork(CompiledNetwork& network, TargetHostAddressFunction hostAddress,
                           std::vector<uint8_t>& out) {
+  // The constants and code of a network that was just compiled lie in buffers. Let the network
+  // refer to them, so that they are stored with it.
   for (const auto& graph : network.mGraphs) {
     for (const auto& result : graph->mCompiledResults) {
       const auto ofTarget = [&](uint64_t handle) {
@@ -57,6 +63,7 @@ bool WriteCompiledNetwork(CompiledNetwork& network, TargetHostAddressFunction ho
     }
   }
 
+  // Count the bytes first, so that `out` grows only once.
   const size_t start = out.size();
   BlockStreamWriter counter;
   counter.Write(network);
@@ -72,6 +79,8 @@ bool WriteCompiledNetwork(CompiledNetwork& network, TargetHostAddressFunction ho
     out.resize(start);
     return false;
   }
+
+  // Clear the addresses only in the stored bytes, so that `network` itself doesn't change.
   for (const auto& graph : written.mGraphs) {
     for (const auto& result : graph->mCompiledResults) ClearAddresses(*result, bytes);
   }

@@ -10,6 +10,8 @@
 namespace quiren::dla {
 namespace {
 
+// Appends those entries of a compiled result's inputs, or outputs, that are inputs or outputs of
+// the whole graph.
 void MergeFrontendLinks(IOMapData& destination, const IOOpndMap& source) {
   for (const auto& [link, entries] : source) {
     if (IsTransitLink(link)) continue;
@@ -27,6 +29,23 @@ void AddOperand(IOOpndMap& operands, qir::IOLink link, const qir::Tensor& tensor
   std::vector<IOEntry>& entries = operands[link.GetKey()];
   if (std::ranges::find(entries, tensor.GetId(), &IOEntry::mId) != entries.end()) return;
   entries.push_back({.mId = tensor.GetId(), .mAttrs = tensor.uses.empty() ? IOEntry::kUnread : 0});
+}
+
+// The extents of tensors in the current inference, by the tensors' ids.
+using ExtentsById = std::unordered_map<uint64_t, qir::Dimensions>;
+
+// Returns the extents of the layer's operands in the current inference. Tensors that aren't in
+// `known`, such as constants, have the extents that were stored with them.
+llvm::SmallVector<qir::Dimensions, 4> GetOperandExtents(const qir::Layer& layer,
+                                                        const ExtentsById& known) {
+  llvm::SmallVector<qir::Dimensions, 4> operands;
+  for (const qir::Tensor* tensor : layer.GetInputTensors()) {
+    qir::Dimensions& dims = operands.emplace_back();
+    if (!tensor) continue;  // an optional operand that is left out
+    const auto found = known.find(tensor->GetId());
+    dims = found == known.end() ? tensor->shape.dims() : found->second;
+  }
+  return operands;
 }
 
 }  // namespace
@@ -78,15 +97,20 @@ void CompiledResult::SetObjectRuntimeDims(uint64_t id, qir::Dimensions dims) {
   MemoryObject& object = mMemoryMap.GetObject(id);
   // A pass may have given the tensor four dimensions, while `dims` are those of the caller's model.
   if (object.objGraphDimensions.GetRank() == 4) {
-    if (const auto picture = object.GetPicture(dims)) dims = *picture;
+    if (const auto nhwc = object.ToNHWC(dims)) dims = *nhwc;
   }
   object.objRuntimeDimensions = std::move(dims);
 }
 
+// Computes how large the tensors of this compiled result are in the current inference. This is for
+// inputs with dynamic extents, which can differ from inference to inference. Goes through the graph
+// that was stored with the result, and derives the extents of each layer's results from those of
+// its operands. Returns false if that isn't possible.
 bool CompiledResult::FitIOShapes() {
   if (!mTargetData || !mTargetData->mGraph) return false;
 
-  std::unordered_map<uint64_t, qir::Dimensions> known;  // by tensor id
+  // The caller has set the extents of the inputs.
+  ExtentsById known;
   for (const auto& [link, entries] : mIOOpndToTensorMap.mInputMap) {
     for (const IOEntry& entry : entries) {
       if (entry.IsUnread()) continue;
@@ -96,24 +120,17 @@ bool CompiledResult::FitIOShapes() {
     }
   }
 
+  // In a graph, each layer comes after those whose results it reads.
   for (const qir::Layer& layer : mTargetData->mGraph->graph) {
     if (layer.Is<qir::OutputLayer>()) continue;
-    llvm::SmallVector<qir::Dimensions, 4> inputs;
-    for (const qir::Tensor* tensor : layer.GetInputTensors()) {
-      qir::Dimensions& dims = inputs.emplace_back();
-      if (!tensor) continue;  // an optional operand that is left out
-      const auto found = known.find(tensor->GetId());
-      dims = found == known.end() ? tensor->shape.dims() : found->second;
-    }
-    const auto outputs = qir::DeriveOutputShapes(layer, inputs);
-    if (!outputs) return false;
-
-    // Not every result has a memory object.
-    for (size_t i = 0; i < outputs->size(); ++i) {
+    const auto extents = qir::DeriveOutputShapes(layer, GetOperandExtents(layer, known));
+    if (!extents) return false;
+    for (size_t i = 0; i < extents->size(); ++i) {
       const uint64_t id = layer.GetOutput(i)->GetId();
-      known[id] = (*outputs)[i];
+      known[id] = (*extents)[i];
+      // Not every tensor has a memory object.
       if (MemoryObject* object = mMemoryMap.FindObject(id)) {
-        object->objRuntimeDimensions = (*outputs)[i];
+        object->objRuntimeDimensions = (*extents)[i];
       }
     }
   }
@@ -135,6 +152,8 @@ CompiledGraph& CompiledNetwork::GetFirstGraph() {
   return *mGraphs.front();
 }
 
+// Returns which tensor belongs to each input and output of the graph. A link identifies an input or
+// output, also in other graphs.
 IOOpndToTensorMap BuildIOOpndToTensorMap(const qir::Graph& graph) {
   IOOpndToTensorMap operands;
   for (const qir::Input* input : graph.inputs) {
@@ -160,13 +179,17 @@ void MergeFrontendLinks(IOMap& destination, const IOOpndToTensorMap& source) {
   MergeFrontendLinks(destination.mOutputMap, source.mOutputMap);
 }
 
+// Finds the tensors that pass from one compiled result to others, and for each the result that
+// writes it and those that read it.
 TransitMap BuildTransitMap(const std::vector<std::unique_ptr<CompiledResult>>& results) {
   TransitMap transit;
   for (const auto& result : results) {
     for (const auto& [link, entries] : result->mIOOpndToTensorMap.mInputMap) {
-      if (!IsTransitLink(link)) continue;
+      if (!IsTransitLink(link)) continue;  // an input of the whole graph
       for (const IOEntry& entry : entries) transit.consumers[link].push_back(&entry);
     }
+
+    // Several results can read a tensor, but only one writes it.
     for (const auto& [link, entries] : result->mIOOpndToTensorMap.mOutputMap) {
       if (IsTransitLink(link) && !entries.empty()) transit.producers[link] = &entries.front();
     }

@@ -20,12 +20,12 @@ struct LoadedSections;
 
 namespace quiren::dla {
 
-// Names the memory object that holds an input or output of a compiled result.
+// Tells in which memory object an input or output of a compiled result lies.
 struct IOEntry {
   static constexpr uint32_t kNoResult = ~0u;
   static constexpr uint32_t kUnread = 1u << 31;
 
-  // Whether this is an input that no layer reads. It has no memory object.
+  // Returns true for an input that no layer reads. It has no memory object.
   bool IsUnread() const { return mAttrs & kUnread; }
 
   uint64_t mId = 0;                         // of the object
@@ -34,11 +34,13 @@ struct IOEntry {
   QUIREN_STORED(mId, mCompiledResultIdx, mAttrs)
 };
 
-// The inputs or the outputs of one compiled result, by qir::IOLink::GetKey. The lower half of the
-// key is the index of the graph's input or output, unless it is a transit link.
+// The inputs or the outputs of one compiled result. The key is that of a qir::IOLink, which
+// identifies an input or output across graphs. Its lower half is the index of the graph's input or
+// output, unless it is a transit link.
 using IOOpndMap = std::map<uint64_t, std::vector<IOEntry>>;
 
-// Whether the link leads from one compiled result to another, and not to the caller.
+// Returns true if the key is that of a transit link: one that leads from one compiled result to
+// another, and not to the caller.
 inline bool IsTransitLink(uint64_t link) { return link >> 63; }
 
 // The inputs and the outputs ("operands") of one compiled result.
@@ -48,8 +50,8 @@ struct IOOpndToTensorMap {
   QUIREN_STORED(mInputMap, mOutputMap)
 };
 
-// The objects of each input, or of each output, of a graph. Several compiled results can read one
-// input.
+// The memory objects of each input, or of each output, of a graph. Several compiled results can
+// read one input, each from an object of its own.
 struct IOMapData {
   std::vector<std::vector<IOEntry>> mData;
   QUIREN_STORED(mData)
@@ -73,12 +75,12 @@ struct CodeInfo {
   QUIREN_STORED(mCodeObjId, mBindings)
 };
 
-// A compiled result contains all that a device needs to run one part of a network: code, memory map
-// and constants. A backend compiles it. Backends that need to keep more with it derive from it.
+// All that a device needs to run one part of a network: code, memory map and constants. A backend
+// compiles it. Backends that need to keep more with it derive a class from it.
 struct CompiledResult {
-  // Flags in mHeader. The extents of some object are known only in an inference.
+  // A flag in mHeader: the extents of some object are known only in an inference.
   static constexpr uint64_t kDynamicShape = uint64_t{1} << 63;
-  // The extents of some output are known only after the result has run.
+  // A flag in mHeader: the extents of some output are known only after the result has run.
   static constexpr uint64_t kDataDependentShape = uint64_t{1} << 62;
 
   CompiledResult();
@@ -98,19 +100,21 @@ struct CompiledResult {
   }
   bool HasDynamicShape() const { return mHeader & kDynamicShape; }
 
-  // These are about the command buffer with the position `i` in mCodeInfoTable.
+  // Return the object, the buffer or the host address of the command buffer with the position `i`
+  // in mCodeInfoTable.
   uint64_t GetCodeObjectId(size_t i) const;
   BufferRecord& GetCodeBuffer(size_t i);
   const BufferRecord& GetCodeBuffer(size_t i) const;
   uint8_t* GetCodeHostAddress(HostAddressFunction hostAddress, size_t i) const;
 
-  // The extents of an object in the current inference. These end the process if there is no such
-  // object.
+  // Get and set the extents of an object in the current inference. Extents that are set are
+  // converted to N, H, W and C if the object was compiled with four. Both end the process if there
+  // is no such object.
   const qir::Dimensions& GetObjectRuntimeDims(uint64_t id) const;
   void SetObjectRuntimeDims(uint64_t id, qir::Dimensions dims);
-  // Derives the runtime dimensions of all objects from those of the inputs, by means of the graph
-  // that was stored with the result. Returns false if there is no graph, if an input still has an
-  // unknown extent, or if a layer can't work with the extents.
+  // Derives the extents of the objects in the current inference from those of the inputs, by means
+  // of the graph that was stored with the result. Returns false if there is no graph, if an extent
+  // of an input isn't known yet, or if the extents of a layer's results can't be derived.
   bool FitIOShapes();
 
   bool HasSection(uint32_t tag) const;
@@ -131,7 +135,7 @@ struct CompiledResult {
 
 // The compiled results of one graph, in the order in which they run.
 struct CompiledGraph {
-  // Appends a result, and enters those of its inputs and outputs in mIOMap that are the graph's.
+  // Appends a result. Adds its inputs and outputs to mIOMap if they are also those of the graph.
   // Call SetIOMapResultIndex before.
   void AddCompiledResult(std::unique_ptr<CompiledResult> result);
 
@@ -182,15 +186,16 @@ struct CompiledNetwork {
 // Lists the inputs and outputs of a graph that becomes one compiled result.
 IOOpndToTensorMap BuildIOOpndToTensorMap(const qir::Graph& graph);
 
-// Notes in all input and output entries of a result that it has the position `index` in its graph.
+// Stores the position of a result in its graph, `index`, in the entries of all its inputs and
+// outputs.
 void SetIOMapResultIndex(CompiledResult& result, uint32_t index);
 
 // Appends the entries of `source` that are inputs or outputs of the whole graph to `destination`.
 void MergeFrontendLinks(IOMap& destination, const IOOpndToTensorMap& source);
 
-// The tensors that pass from one compiled result to others, by transit link. Tells for each the
-// entry of the result that writes it, and those of the results that read it. Points into the
-// results.
+// The tensors that pass from one compiled result to others, by transit link. For each tensor, there
+// is the entry of the result that writes it, and the entries of the results that read it. The
+// pointers lead into the results.
 struct TransitMap {
   std::map<uint64_t, const IOEntry*> producers;
   std::map<uint64_t, std::vector<const IOEntry*>> consumers;

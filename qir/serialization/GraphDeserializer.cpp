@@ -16,8 +16,8 @@ using platforms::LoadedGraph;
 // Reads a size and returns as many bytes behind it.
 Bytes ReadSized(BinaryReader& reader) { return reader.ReadBytes(reader.Read64()); }
 
-// Fills an empty graph from a section that StoreGraph wrote. The functions return false or nullptr
-// if the section is damaged. The caller then drops the graph, which may be incomplete.
+// Fills an empty graph from a section that StoreGraph has written. Its functions return false or
+// nullptr if the section is damaged. The caller then drops the graph, which may be incomplete.
 class GraphReader {
  public:
   explicit GraphReader(LoadedGraph& loaded)
@@ -75,6 +75,8 @@ class GraphReader {
   std::unordered_map<uint64_t, Tensor*>& tensors_;  // by the ids under which they were stored
 };
 
+// Reads a tensor that no layer computes, such as an input or a constant, and adds it to `tensors_`,
+// where layers find their operands.
 bool GraphReader::ReadTensor(Bytes record) {
   BinaryReader reader(record);
   Tensor* tensor = nullptr;
@@ -117,11 +119,13 @@ Tensor* GraphReader::CreateTensor(const StoredInvalid& stored) {
   return tensor;
 }
 
+// Creates a constant or a variable. Returns nullptr if its data doesn't fit its extents.
 Tensor* GraphReader::CreateTensor(const StoredData& stored) {
   const auto& [core, data] = stored.payload;
   const Shape type = CreateType(core.type);
   const bool isVariable = core.kind == Tensor::Kind::Variable;
-  // Constants are stored without data, variables with it.
+
+  // A variable needs its data. A constant may have none, because StoreGraph doesn't store it.
   if ((isVariable || !data.empty()) && type.GetByteSize64() != data.size()) return nullptr;
 
   if (isVariable) {
@@ -136,13 +140,13 @@ Tensor* GraphReader::CreateTensor(const StoredData& stored) {
   Constant* constant = context_.CreateConstant(type, copy.data());
   if (!constant) return nullptr;
   constant->size = data.size();
-  if (data.empty()) constant->data = nullptr;
+  if (data.empty()) constant->data = nullptr;  // `copy` has an address, but no elements
   constant->SetId(core.id);
   return constant;
 }
 
-// Checks parameters by which later code indexes or divides, since it doesn't check a restored graph
-// again.
+// Returns true if later code can use the layer's parameters. Code that indexes or divides by them
+// relies on that, since a graph that was read from a file isn't validated like one from the caller.
 template <typename T>
 bool HasUsableParameters(const T& layer) {
   if constexpr (!std::is_base_of_v<CustomBase, T>) {
@@ -161,6 +165,7 @@ bool HasUsableParameters(const T& layer) {
   return true;
 }
 
+// Reads a layer. Its record begins with the kind, which decides how the rest is read.
 bool GraphReader::ReadLayer(Bytes record) {
   BinaryReader reader(record);
   const uint16_t kind = reader.Read16();
@@ -174,12 +179,15 @@ bool GraphReader::ReadLayer(Bytes record) {
   return false;
 }
 
+// Reads the rest of a layer of the kind T: its operands, results, origin and parameters. Adds the
+// layer to the graph.
 template <typename T>
 bool GraphReader::ReadLayer(BinaryReader& reader) {
   if constexpr (std::is_same_v<T, CompositeLayer>) {
     LogError("CompositeLayer deserialization does not rely on this method.");
     return false;
   } else if constexpr (std::is_base_of_v<ControlFlowBase, T>) {
+    // The message names a function that doesn't exist. It stays as it is.
     LogError(
         "static quiren::qir::{0} *quiren::qir::{0}::DeserializeImpl(const quiren::qir::Context &, "
         "const quiren::qir::TensorMap &, const quiren::qir::{0}::SerializedData &) unimplemented "
@@ -187,19 +195,27 @@ bool GraphReader::ReadLayer(BinaryReader& reader) {
         GetLayerKindName(T::kKind));
     return false;
   } else {
+    // Read what all kinds have in common, and find the operands among the tensors that were read
+    // before.
     LayerHead head;
     if (!ReadHead(kArity<T>, reader, head)) return false;
     const auto operands = FindOperands(head);
     if (!operands) return false;
     LayerPtr<T> layer = context_.CreateLayer<T>(CreateTypes(head), *operands);
     if (llvm::is_contained(*operands, nullptr) && !MayLeaveOutInputs(*layer)) return false;
+
+    // Read the parameters of this kind, and compute those that follow from them.
     VisitStoredParameters(*layer, [&reader](auto& field) { reader.Read(field); });
     layer->DeriveParameters();
     return reader.valid() && HasUsableParameters(*layer) && AddLayer(std::move(layer), head);
   }
 }
 
+// Reads the part of a layer's record that all kinds have in common. Returns false if the layer has
+// another number of operands or results than its kind, which is in `arity`.
 bool GraphReader::ReadHead(LayerArity arity, BinaryReader& reader, LayerHead& head) {
+  // The sizes of the lists are stored only for kinds that can have any number of operands or
+  // results.
   if (!arity.HasStoredSize()) {
     head.inputs.resize(arity.inputs);
     head.outputs.resize(arity.results);
@@ -213,6 +229,8 @@ bool GraphReader::ReadHead(LayerArity arity, BinaryReader& reader, LayerHead& he
          fits(head.outputs.size(), arity.results) && head.types.size() == head.outputs.size();
 }
 
+// Returns the tensors that a layer reads, with nullptr for operands that are left out. Returns
+// std::nullopt if the layer refers to a tensor that hasn't been read.
 std::optional<llvm::SmallVector<Tensor*, 4>> GraphReader::FindOperands(const LayerHead& head) {
   llvm::SmallVector<Tensor*, 4> operands;
   for (uint64_t id : head.inputs) {
@@ -227,6 +245,8 @@ std::optional<llvm::SmallVector<Tensor*, 4>> GraphReader::FindOperands(const Lay
   return operands;
 }
 
+// Adds a layer to the graph, and its results to `tensors_`, where later layers find their operands.
+// Returns false if another tensor has the id of a result.
 bool GraphReader::AddLayer(LayerPtr<> layer, const LayerHead& head) {
   for (size_t i = 0; i < head.outputs.size(); ++i) {
     layer->GetOutput(i)->SetId(head.outputs[i]);
@@ -238,7 +258,8 @@ bool GraphReader::AddLayer(LayerPtr<> layer, const LayerHead& head) {
   return true;
 }
 
-// Moves the layers that the table names into composites.
+// Groups layers into composites again. Only the layers are stored, and a table with the first
+// result and the number of layers of each composite.
 bool GraphReader::ReadComposites(Bytes bytes) {
   const auto table = FromBytes<CompositeTable>(bytes);
   if (!table) return false;
@@ -250,10 +271,12 @@ bool GraphReader::ReadComposites(Bytes bytes) {
       continue;
     }
 
-    if (entry->second == 0) return false;
+    // `layer` is the first one of a composite. Move it and those behind it into the composite.
+    const uint32_t numLayers = entry->second;
+    if (numLayers == 0) return false;
     auto* composite = graph_.InsertBefore(layer, context_.CreateLayer<CompositeLayer>({}, {}));
     LayerList& layers = composite->layers;
-    for (uint32_t count = entry->second; count > 0; --count) {
+    for (uint32_t i = 0; i < numLayers; ++i) {
       if (layer == graph_.end()) return false;
       layers.MoveBefore(layers.end(), graph_, &*layer++);
     }

@@ -84,8 +84,8 @@ struct LayerHead {
 
   // Calls `visit` for each field, to write or to read it.
   //
-  // `hasStoredSize`: the lists are stored with their sizes. Otherwise only their elements are, and
-  // the lists must have the right sizes before.
+  // If `hasStoredSize` is true, the lists are stored with their sizes. Otherwise only their
+  // elements are stored, and the lists must have the right sizes before the call.
   template <typename F>
   void VisitFields(bool hasStoredSize, F&& visit) {
     if (hasStoredSize) {
@@ -107,7 +107,7 @@ struct LayerHead {
 struct LayerArity {
   uint32_t inputs;
   uint32_t results;
-  // Whether layers of the kind are stored with the sizes of their lists, see LayerHead.
+  // Returns true if layers of the kind are stored with the sizes of their lists, see LayerHead.
   bool HasStoredSize() const { return inputs == kAnyNumber || results == kAnyNumber; }
 };
 template <typename T>
@@ -127,8 +127,9 @@ void VisitStoredParameters(T& layer, F&& visit) {
   }
 }
 
-// Tells which stored layers belonged to a composite, since only its members are stored. The key is
-// the id of the first result of the first member, the value is the number of members.
+// Tells which stored layers belonged to a composite, since composites themselves aren't stored. The
+// key is the id of the first result of a composite's first layer, and the value is the number of
+// its layers.
 using CompositeTable = std::map<uint64_t, uint8_t>;
 
 }  // namespace quiren::qir

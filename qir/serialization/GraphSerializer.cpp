@@ -12,7 +12,7 @@ namespace {
 
 using Bytes = std::vector<uint8_t>;
 
-// Calls `write`, which appends bytes to `out`, and puts their number before them.
+// Calls `write`, which appends bytes to `out`, and stores their number in front of them.
 template <typename F>
 void WriteSized(Bytes& out, F&& write) {
   const size_t start = out.size() + sizeof(uint64_t);
@@ -32,13 +32,16 @@ TensorCore DescribeTensor(const Tensor& tensor) {
   return {DescribeType(tensor.shape), tensor.GetKind(), tensor.GetId()};
 }
 
+// Writes the part of a layer's record that all kinds have in common: its operands, results and
+// origin.
 void WriteHead(const Layer& layer, LayerArity arity, BlockStreamWriter& writer) {
   LayerHead head;
   for (const InputLink& input : layer.GetInputs()) {
     head.inputs.push_back(input.Get() ? input.Get()->GetId() : kNoTensor);
   }
-  // If a pass has exchanged the operands, `firstOperand` tells which is the first. It isn't stored,
-  // so bring them back into order.
+
+  // If a pass has exchanged the operands, `firstOperand` tells which one is the first. That isn't
+  // stored, so store the operands in their new order.
   if (const auto* pair = layer.As<TwoOperandLayer>(); pair && pair->firstOperand != 0) {
     std::swap(head.inputs[0], head.inputs[1]);
   }
@@ -69,13 +72,16 @@ const Layer* FindFirstLayer(const Layer& layer) {
   return composite->layers.empty() ? nullptr : FindFirstLayer(composite->layers.front());
 }
 
+// Lists the composites of a graph. Only the layers in them are stored, and this table tells how to
+// group them again.
 CompositeTable ListComposites(const Graph& graph) {
   CompositeTable table;
   for (const Layer& layer : graph) {
     if (!layer.Is<CompositeLayer>()) continue;
     const Layer* first = FindFirstLayer(layer);
     const size_t count = CountLayers(layer);
-    // The members of a composite that the table can't describe are restored as single layers.
+    // The table can't describe a composite whose first layer has no result, or one with more than
+    // 255 layers. When the graph is loaded, the layers of such a composite aren't grouped.
     if (!first || first->GetNumOutputs() == 0 || count > UINT8_MAX) continue;
     table[first->GetOutput()->GetId()] = count;
   }
@@ -84,6 +90,9 @@ CompositeTable ListComposites(const Graph& graph) {
 
 }  // namespace
 
+// Appends the stored form of a layer to `out`: its size, its kind, what all layers have in common,
+// and its parameters. For a composite, appends the layers in it. Returns false for an If or While
+// layer, which can't be stored.
 bool SerializeLayer(const Layer& layer, Bytes& out) {
   return Dispatch(layer, [&out]<typename T>(const T& concrete) {
     if constexpr (std::is_same_v<T, CompositeLayer>) {
@@ -107,6 +116,8 @@ bool SerializeLayer(const Layer& layer, Bytes& out) {
   });
 }
 
+// Appends the stored form of a tensor that no layer computes, such as an input, to `out`. Constants
+// are stored without their data.
 void SerializeTensor(const Tensor& tensor, Bytes& out) {
   WriteSized(out, [&] {
     BlockStreamWriter writer(out);
@@ -126,16 +137,19 @@ void SerializeTensor(const Tensor& tensor, Bytes& out) {
       }
       case Tensor::Kind::Auxiliary:
       case Tensor::Kind::OpResult:
-        return;
+        return;  // stored without an id, so that no layer can read it
     }
   });
 }
 
+// Returns a section with the stored form of the graph: its tensors, its layers, and which of these
+// belong to composites. Returns std::nullopt if a layer can't be stored.
 std::optional<SectionRecord> StoreGraph(const Graph& graph) {
   Bytes bytes;
   BlockStreamWriter writer(bytes);
   writer.WriteU32(kStoredGraphVersion);
-  // Tensors that layers compute are part of the layers' records.
+
+  // The results of layers are stored with the layers.
   WriteSized(bytes, [&] {
     for (const Tensor* tensor : CollectNonResultInputs(graph)) SerializeTensor(*tensor, bytes);
   });

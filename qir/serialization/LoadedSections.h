@@ -24,8 +24,8 @@ struct LoadedGraph {
   std::unordered_map<uint64_t, qir::Tensor*> tensors;
 };
 
-// The sections of a compiled result, as a device has read them. Devices with sections of their own
-// derive from it.
+// What a device has read from the sections of a compiled result. A device with sections of its own
+// derives a class from this one.
 struct LoadedSections {
   virtual ~LoadedSections() = default;
 

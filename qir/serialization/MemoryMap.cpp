@@ -13,9 +13,10 @@ uint64_t FieldMask(uint32_t lowBit, uint32_t width) {
   return width == 0 ? 0 : ~uint64_t{0} >> (64 - width) << lowBit;
 }
 
-// Shifts left if `bits` is negative.
+// Returns the value, shifted to the right by `bits`, or to the left if `bits` is negative.
 uint64_t ShiftRight(uint64_t value, int bits) { return bits > 0 ? value >> bits : value << -bits; }
 
+// Returns the record of a buffer whose address may change between inferences.
 BufferRecord MakeBuffer(uint32_t id, uint64_t size, BufferType type, MemoryAffinity affinity,
                         uint8_t addressGroup, uint64_t handle) {
   BufferRecord buffer;
@@ -36,7 +37,9 @@ uint32_t LargestBufferId(const std::vector<BufferRecord>& buffers) {
   return largest;
 }
 
-// Sorts the pending bindings by the buffer that they lead to, and fills `bindings.mTargets`.
+// Bindings write the addresses of buffers into the code. Sorts the pending ones by buffer, and
+// lists these buffers with their current addresses in `bindings.mTargets`, which must be empty.
+// MapMovedBuffers can then skip the bindings of all buffers that haven't moved.
 void GroupPendingBindings(const MemoryMap& map, BindingList& bindings,
                           DeviceAddressFunction deviceAddress) {
   const auto bufferOf = [&map](const Binding& binding) {
@@ -48,12 +51,14 @@ void GroupPendingBindings(const MemoryMap& map, BindingList& bindings,
 
   for (size_t i = 0; i < bindings.mPending; ++i) {
     const size_t buffer = bufferOf(bindings.mBindings[i]);
-    if (i == 0 || bindings.mTargets.back().buffer != buffer) {
+    const bool isFirstOfBuffer = i == 0 || bindings.mTargets.back().buffer != buffer;
+    if (isFirstOfBuffer) {
       const BufferRecord& record = map.mBufferMap[buffer];
-      bindings.mTargets.push_back({buffer, i, i, std::nullopt});
-      if (record.mapped) bindings.mTargets.back().address = deviceAddress(record.handle);
+      std::optional<uint64_t> address;
+      if (record.mapped) address = deviceAddress(record.handle);
+      bindings.mTargets.push_back({.buffer = buffer, .begin = i, .end = i, .address = address});
     }
-    bindings.mTargets.back().end = i + 1;
+    bindings.mTargets.back().end = i + 1;  // the buffer has this binding, too
   }
 }
 
@@ -75,9 +80,10 @@ MemoryObject MemoryObject::MakeRaw(uint64_t id, uint32_t size, uint64_t buffer) 
   return MemoryObject(id, size, buffer, 0, {size}, qir::DataType::Invalid, qir::DataType::Invalid);
 }
 
-std::optional<qir::Dimensions> MemoryObject::GetPicture(const qir::Dimensions& dims) const {
-  const bool hasOpenBatch = !objGraphDimensions.empty() && objGraphDimensions[0] == qir::kDynamic;
-  return hasOpenBatch ? TryNormalizeTo4DDynamicBatch(dims) : TryNormalizeTo4D(dims);
+std::optional<qir::Dimensions> MemoryObject::ToNHWC(const qir::Dimensions& dims) const {
+  const bool hasDynamicBatch =
+      !objGraphDimensions.empty() && objGraphDimensions[0] == qir::kDynamic;
+  return hasDynamicBatch ? TryNormalizeTo4DDynamicBatch(dims) : TryNormalizeTo4D(dims);
 }
 
 PaddedWHC MemoryObject::GetPaddedWHC() const {
@@ -103,19 +109,24 @@ uint64_t MemoryObject::GetPaddedSize() const {
 
 Binding::Binding(uint32_t offset, uint64_t objId, uint32_t sizeCode, int32_t offsetInObject)
     : mOffset(offset), mOffsetInObject(offsetInObject), mObjId(objId) {
-  // As source and target width, see BindingAttrs. Neither is used for a whole word.
+  // The widths of source and target, see BindingAttrs. They aren't used for a whole word, but
+  // belong to the stored form.
   const uint64_t bits = 8u << sizeCode & 0xFF;
   mAttrs.mValue = sizeCode | bits << 24 | bits << 40;
 }
 
+// Writes the address of an object into the code. The address is either a whole word of the code, or
+// some of its bits replace some bits of a word.
 void Binding::Apply(uint8_t* code, uint64_t address) const {
   uint64_t value = address + static_cast<int64_t>(mOffsetInObject);
   const size_t size = size_t{1} << mAttrs.SizeCode();
   if (mAttrs.IsBitField()) {
-    // Move the source bits of the address to the target bits of the word.
-    const int shift = mAttrs.Shift();
+    // Take the source bits of the address.
     value &= FieldMask(mAttrs.SourceLowBit(), mAttrs.SourceWidth());
+    // Convert them to the unit that the code expects: a shift by 4, say, makes units of 16 bytes.
+    const int shift = mAttrs.Shift();
     value = ShiftRight(value, mAttrs.ShiftsLeft() ? -shift : shift);
+    // Move them to the place of the target bits.
     value = ShiftRight(value, static_cast<int>(mAttrs.SourceLowBit() - mAttrs.TargetLowBit()));
 
     // Keep the other bits of the word.
@@ -127,6 +138,7 @@ void Binding::Apply(uint8_t* code, uint64_t address) const {
   std::memcpy(code + mOffset, &value, size);
 }
 
+// Sets the bits of the code to 0 into which Apply writes an address.
 void Binding::Clear(uint8_t* code) const {
   const size_t size = size_t{1} << mAttrs.SizeCode();
   uint64_t word = 0;
@@ -143,14 +155,17 @@ void BindingList::Add(uint32_t offset, uint64_t objId, uint32_t sizeCode, int32_
   mTargets.clear();
 }
 
+// Builds the memory map of a compiled result from what an allocator has decided: the buffers, and
+// the place of each object in one of them.
 MemoryMap MemoryMap::Build(const std::map<uint64_t, ObjectEntry>& objects,
                            std::vector<BufferRecord> buffers) {
   MemoryMap map;
   map.mBufferMap = std::move(buffers);
   std::ranges::stable_sort(map.mBufferMap, {}, &BufferRecord::id);
-  map.mObjectMap.reserve(objects.size() +
-                         1);  // with room for the command buffer, see AddCodeObject
+  constexpr size_t kCommandBuffers = 1;  // AddCodeObject usually adds one later
+  map.mObjectMap.reserve(objects.size() + kCommandBuffers);
   for (const auto& [id, entry] : objects) {
+    // Objects refer to buffers by position, and the allocator by id.
     const auto buffer =
         std::ranges::lower_bound(map.mBufferMap, entry.bufferId, {}, &BufferRecord::id);
     QUIREN_CHECK(buffer != map.mBufferMap.end() && buffer->id == entry.bufferId)
@@ -171,6 +186,7 @@ uint32_t MemoryMap::AddBuffer(uint64_t size, BufferType type, MemoryAffinity aff
   return id;
 }
 
+// Adds a command buffer: an object with a buffer of its own.
 void MemoryMap::AddCodeObject(uint64_t id, uint32_t size, uint64_t handle) {
   // The buffer's id is its position, unless another buffer has that id already.
   const size_t index = mBufferMap.size();
@@ -226,30 +242,38 @@ const MemoryObject* MemoryMap::FindOperand(uint64_t id, uint64_t size, bool isWr
   return type == BufferType::kCode || (isWritten && type == BufferType::kInput) ? nullptr : object;
 }
 
+// Applies the pending bindings whose buffers have memory by now. A binding is a place in the code
+// that needs the address of an object, and applying it writes the address there. It then stays
+// pending only if the address may change between inferences.
 void MemoryMap::MapBuffers(BindingList& bindings, uint8_t* code,
                            DeviceAddressFunction deviceAddress) const {
   bindings.mTargets.clear();
-  size_t pending = 0;
+  size_t stillPending = 0;
   for (size_t i = 0; i < bindings.mPending; ++i) {
     Binding& binding = bindings.mBindings[i];
     const MemoryObject& object = GetObject(binding.mObjId);
     const BufferRecord& buffer = mBufferMap[object.bufferIdx];
     if (buffer.mapped) binding.Apply(code, deviceAddress(buffer.handle) + object.offsetInBuffer);
     // Bindings that stay pending move to the front.
-    if (!buffer.mapped || buffer.alwaysRebind) std::swap(binding, bindings.mBindings[pending++]);
+    if (!buffer.mapped || buffer.alwaysRebind)
+      std::swap(binding, bindings.mBindings[stillPending++]);
   }
-  bindings.mPending = pending;
+  bindings.mPending = stillPending;
 }
 
+// Does the same as MapBuffers, but changes only the addresses of buffers that have moved since the
+// last call. This makes inferences faster if most buffers stay where they are.
 void MemoryMap::MapMovedBuffers(BindingList& bindings, uint8_t* code,
                                 DeviceAddressFunction deviceAddress) const {
-  // The first call, or one after the bindings or the code have changed.
+  // In the first call, and after the bindings or the code have changed, write all addresses.
   if (bindings.mTargets.empty() || bindings.mCode != code) {
     MapBuffers(bindings, code, deviceAddress);
     GroupPendingBindings(*this, bindings, deviceAddress);
     bindings.mCode = code;
     return;
   }
+
+  // Otherwise, write only the addresses that have changed.
   for (BindingList::Target& target : bindings.mTargets) {
     const BufferRecord& buffer = mBufferMap[target.buffer];
     if (!buffer.mapped) continue;

@@ -15,8 +15,8 @@ namespace quiren::dla {
 
 inline constexpr uint64_t kNoHandle = ~uint64_t{0};
 
-// Functions of a memory manager, which knows a buffer by its handle. They return where the host
-// finds the buffer, and the address or number by which the device knows it.
+// Functions of a memory manager, which knows a buffer by its handle. The first one returns where
+// the host finds the buffer, and the second one the address or number by which the device knows it.
 using HostAddressFunction = llvm::function_ref<uint8_t*(uint64_t handle)>;
 using DeviceAddressFunction = llvm::function_ref<uint64_t(uint64_t handle)>;
 
@@ -38,7 +38,7 @@ struct BufferRecord {
   bool HoldsStaticData() const {
     return bufferType == BufferType::kStatic || bufferType == BufferType::kCode;
   }
-  // Whether the buffer lies in the L1 memory that all results of a network share.
+  // Returns true if the buffer lies in the L1 memory that all results of a network share.
   bool IsSharedOnChip() const {
     return memoryAffinity == MemoryAffinity::kL1 && addrGroupId.mGroupId == AddressGroup::kNone;
   }
@@ -54,14 +54,14 @@ struct BufferRecord {
   QUIREN_STORED(id, targetSize, bufferType, memoryAffinity, addrGroupId, alwaysRebind)
 };
 
-// Strides of a tensor whose pixels, rows or pictures are padded: C, W*C and H*W*C elements, with
-// the padding. All are 0 if there is none.
+// How many elements lie between neighbouring pixels, rows and images of a tensor that has padding
+// between them. All three are 0 if there is no padding.
 struct ObjectPitch {
   qir::Dimensions mStrides;
   QUIREN_STORED(mStrides)
 };
 
-// Width, height and channels of a picture as it lies in memory, with padding.
+// Width, height and channels of an image as it lies in memory, with padding.
 struct PaddedWHC {
   uint32_t width = 0;
   uint32_t height = 0;
@@ -80,16 +80,17 @@ struct MemoryObject {
 
   qir::BasicShape GetGraphType() const { return {objDataType, objGraphDimensions}; }
   qir::BasicShape GetRuntimeType() const { return {objDataType, objRuntimeDimensions}; }
-  // Returns `dims`, the object's extents in some inference, as N, H, W and C; see TryNormalizeTo4D.
-  // If the graph leaves the first extent open, that is the batch and becomes N, even though `dims`
-  // has a number for it.
-  std::optional<qir::Dimensions> GetPicture(const qir::Dimensions& dims) const;
-  // Takes width, height and channels from the strides of a padded layout, or from the runtime
-  // dimensions if these are four. Otherwise returns zeros.
+  // Returns `dims`, the object's extents in an inference, as N, H, W and C; see TryNormalizeTo4D.
+  // If the first extent was dynamic when the network was compiled, it is the batch and becomes N,
+  // although it is known now.
+  std::optional<qir::Dimensions> ToNHWC(const qir::Dimensions& dims) const;
+  // Returns width, height and channels with their padding. Without padding, returns those that the
+  // object has in the current inference, or zeros if its number of extents isn't four.
   PaddedWHC GetPaddedWHC() const;
-  // Returns N, H, W and C in the current inference, with padding.
+  // Returns N, H, W and C in the current inference, with padding, or zeros if the extents can't be
+  // converted to these four.
   qir::Dimensions GetPaddedDimensions() const;
-  // Returns the number of bytes for these dimensions, or 0 if they are unknown.
+  // Returns how many bytes GetPaddedDimensions() take in memory, or 0 if they are unknown.
   uint64_t GetPaddedSize() const;
 
   uint64_t objId = 0;
@@ -97,7 +98,7 @@ struct MemoryObject {
   uint64_t bufferIdx = 0;       // position in MemoryMap::mBufferMap
   uint64_t offsetInBuffer = 0;  // in bytes
   ObjectPitch pitch;
-  qir::Dimensions objGraphDimensions;                  // kDynamic where the graph leaves one open
+  qir::Dimensions objGraphDimensions;                  // those that the network was compiled with
   qir::Dimensions objRuntimeDimensions;                // in the current inference
   qir::DataType objDataType = qir::DataType::Invalid;  // in the graph
   qir::DataType objRawDataType = qir::DataType::Invalid;  // in memory
@@ -142,11 +143,11 @@ struct Binding {
   // A binding that writes a whole word.
   Binding(uint32_t offset, uint64_t objId, uint32_t sizeCode, int32_t offsetInObject = 0);
 
-  // Writes the address into the code. `address` is that of the object.
+  // Writes the address of the object, `address`, into the code.
   void Apply(uint8_t* code, uint64_t address) const;
-  // Zeroes the bits that Apply sets.
+  // Sets the bits that Apply writes to 0.
   void Clear(uint8_t* code) const;
-  // Returns the offset in the code behind the word that Apply and Clear change.
+  // Returns the offset in the code where the word ends that Apply and Clear change.
   uint64_t End() const { return mOffset + (uint64_t{1} << mAttrs.SizeCode()); }
 
   uint32_t mOffset = 0;         // of the word, in bytes from the start of the code's buffer
@@ -156,8 +157,9 @@ struct Binding {
   QUIREN_STORED(mOffset, mOffsetInObject, mObjId, mAttrs)
 };
 
-// The bindings of one piece of code. A binding is pending as long as it has to be applied: until
-// its buffer has memory, or in every inference if the address may change.
+// The bindings of one piece of code. A binding is pending as long as it must still be applied. That
+// is so until its buffer has memory, and forever if the buffer's address may change between
+// inferences.
 struct BindingList {
   // Adds a pending binding that writes a whole word.
   void Add(uint32_t offset, uint64_t objId, uint32_t sizeCode, int32_t offsetInObject = 0);
@@ -172,15 +174,15 @@ struct BindingList {
   std::vector<Binding> mBindings;  // the pending ones first
   QUIREN_STORED(mBindings)
 
-  // Notes of MapMovedBuffers: the buffers that pending bindings lead to, each with the address that
-  // the code contains at present.
+  // What MapMovedBuffers remembers between calls: the buffers whose addresses pending bindings
+  // write, and for each the address that the code contains at present.
   struct Target {
     size_t buffer;      // position in MemoryMap::mBufferMap
     size_t begin, end;  // the buffer's bindings in mBindings
     std::optional<uint64_t> address;
   };
   std::vector<Target> mTargets;
-  const uint8_t* mCode = nullptr;  // the code that the notes are about
+  const uint8_t* mCode = nullptr;  // the code that contains these addresses
 };
 
 // The place that an allocator chose for an object. The fields mean the same as in MemoryObject.
@@ -217,18 +219,20 @@ struct MemoryMap {
   BufferRecord& GetBufferOfObject(uint64_t id);
   const BufferRecord& GetBufferOfObject(uint64_t id) const;
 
-  // Whether `size` bytes from the beginning of the object lie within its buffer.
+  // Returns true if `size` bytes from the beginning of the object lie within its buffer.
   bool HasRoom(const MemoryObject& object, uint64_t size) const;
   // Returns the object if a device may read `size` bytes there, or write them if `isWritten`.
-  // Returns nullptr if the buffer is too small or holds code, or if the device would write into an
-  // input, which can be the caller's own memory.
+  // Returns nullptr if there is no such object, if the buffer is too small or holds code, or if the
+  // device would write into an input, which can be the caller's own memory.
   const MemoryObject* FindOperand(uint64_t id, uint64_t size, bool isWritten) const;
 
-  // Applies the pending bindings whose buffers have memory. They stay pending if the buffer's
-  // address may change (`alwaysRebind`), so that the next call applies them again.
+  // Applies the pending bindings whose buffers have memory, that is, writes the addresses of
+  // objects into the code. A binding stays pending if the buffer's address may change
+  // (`alwaysRebind`), so that the next call applies it again.
   void MapBuffers(BindingList& bindings, uint8_t* code, DeviceAddressFunction deviceAddress) const;
-  // Does the same, but faster when it is called for each inference: it asks only once for the
-  // address of each buffer, and applies bindings only if that has changed since the last call.
+  // Does the same as MapBuffers, but faster when it is called for each inference: it asks only once
+  // for the address of each buffer, and applies its bindings only if the address has changed since
+  // the last call.
   void MapMovedBuffers(BindingList& bindings, uint8_t* code,
                        DeviceAddressFunction deviceAddress) const;
 

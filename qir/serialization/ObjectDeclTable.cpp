@@ -8,6 +8,8 @@
 namespace quiren::dla {
 namespace {
 
+// Describes a tensor that needs `size` bytes of memory. If one of its extents is dynamic, the size
+// isn't known yet, and is declared as 0.
 ObjectDecl MakeDeclaration(const qir::Tensor& tensor, ObjectKind kind, uint64_t size,
                            const qir::Dimensions& pitch) {
   const qir::Shape& type = tensor.shape;

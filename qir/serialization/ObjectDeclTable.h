@@ -24,7 +24,7 @@ struct ObjectDecl {
   ObjectKind kind = ObjectKind::kTemporary;
   qir::DataType dataType = qir::DataType::Invalid;     // in the graph
   qir::DataType rawDataType = qir::DataType::Invalid;  // in memory
-  uint64_t size = 0;                                   // in bytes; 0 if the extents are unknown
+  uint64_t size = 0;                                   // in bytes; 0 if an extent is dynamic
   qir::Dimensions dims = {};
   qir::Dimensions pitch = {0, 0, 0};  // see ObjectPitch
   ObjectFiller fill = nullptr;        // only for constants
@@ -34,7 +34,8 @@ struct ObjectDecl {
 // id again changes nothing.
 class ObjectDeclTable {
  public:
-  // Adds a tensor that isn't constant. Without `rawDataType`, it has the tensor's type in memory.
+  // Adds a tensor that isn't constant. `rawDataType` is the type of its elements in memory. Without
+  // it, that is the tensor's own type.
   void Add(const qir::Tensor& tensor, uint64_t size,
            qir::DataType rawDataType = qir::DataType::Invalid,
            const qir::Dimensions& pitch = {0, 0, 0});
@@ -47,8 +48,9 @@ class ObjectDeclTable {
   // Returns nullptr if no object with this id was declared.
   const ObjectDecl* Find(uint64_t id) const;
 
-  // Declares Float16 inputs and outputs as Float32. For networks that were changed to half
-  // precision, while the caller still passes Float32; see ConvertFloat32ToFloat16Pass.
+  // Declares Float16 inputs and outputs as Float32. This is for networks that
+  // ConvertFloat32ToFloat16Pass has changed to half precision, while the caller still passes
+  // Float32.
   void PromoteFloat16();
 
   auto begin() const { return objects_.begin(); }

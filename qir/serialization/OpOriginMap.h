@@ -45,7 +45,8 @@ struct OpOriginMap {
   // Adds the origin of a layer, or the origins of the members of a composite. Each is added once.
   void AddLayer(uint64_t command, const qir::Layer& layer);
 
-  // By a number that the backend chooses for each command, and by which its device finds it again.
+  // The entry of each command. The key is a number that the backend chooses, and by which its
+  // device finds the entry again.
   std::map<uint64_t, Entry> commands;
   QUIREN_STORED(commands)
 };

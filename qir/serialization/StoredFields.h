@@ -35,32 +35,26 @@ template <typename T>
 concept Number = std::is_arithmetic_v<T> || std::is_enum_v<T>;
 
 template <typename T>
-concept Record = requires(T& record) {
-  record.StoredFields();
-};
+concept Record = requires(T& record) { record.StoredFields(); };
 
-// Says how to store a type of another folder, which can't have a QUIREN_STORED line. A
-// specialisation is a record that is constructed from a T and converts back into it; see
+// Tells how to store a T that has no QUIREN_STORED line, because it belongs to another folder. A
+// specialisation is a record that is constructed from a T and converts back to it. See
 // StoredTypes.h.
 template <typename T>
 struct StoredAs;
 
-// Whether there is such a specialisation.
+// True for types that StoredAs has a specialisation for.
 template <typename T>
-concept Converted = requires {
-  sizeof(StoredAs<T>);
-};
+concept Converted = requires { sizeof(StoredAs<T>); };
 
 template <typename T>
 concept OwningPointer = std::same_as<T, std::unique_ptr<typename T::element_type>>;
 
 template <typename T>
-concept Map = requires {
-  typename T::mapped_type;
-};
+concept Map = requires { typename T::mapped_type; };
 
 template <typename T>
-concept Sequence = !Map<T> && requires(T & sequence) {
+concept Sequence = !Map<T> && requires(T& sequence) {
   typename T::value_type;
   sequence.data();
   sequence.size();

@@ -9,7 +9,8 @@
 #include "qir/Parameters.h"
 #include "qir/serialization/StoredFields.h"
 
-// Says how the value types of qir/ are stored, see StoredAs.
+// Tells how the types of qir/ that other records contain, such as DataType and Dimensions, are
+// stored. See StoredAs.
 namespace quiren::stored {
 
 template <>

@@ -1,14 +1,15 @@
 #include "qir/validation/Checks.h"
 #include "qir/validation/Rules.h"
 
-// Layers that move blocks of a picture to another axis, the batch or the channels, and layers that
-// place pictures in memory.
+// The rules for layers that move blocks of an image to another axis, the batch or the channels, and
+// for layers that place images in memory.
 
 namespace quiren::qir::validation {
 namespace {
 
 constexpr auto N = Dimensions::N, H = Dimensions::H, W = Dimensions::W, C = Dimensions::C;
 
+// Checks what all layers that move blocks have in common.
 bool CheckBlockTensors(const Layer& layer) {
   return CheckOutputTypeMatchesInput(layer) &&
          CheckRanks(layer, /*inputRank=*/4, /*outputRank=*/4) &&
@@ -21,17 +22,24 @@ bool CheckMultiplier(const NNMultiplier& multiplier) {
          Require(multiplier.channel != 0, "Multiplier of channel dimension should not be zero.");
 }
 
-// Returns the distance in elements from the beginning of a tensor to its end, if its parts lie as
-// far apart in memory as `multiplier` says. It is computed in floating point, which can't overflow.
+// Returns how many elements lie between the beginning of a tensor and its end if it is written with
+// gaps: the multiplier 2 leaves out every second image, row or pixel. The number is computed in
+// floating point, so that it can't overflow.
 double GetSpan(const Dimensions& dims, const NNMultiplier& multiplier) {
-  const double pixel = dims[C], row = pixel * dims[W], picture = row * dims[H];
-  // Returns the distance from the first to the last part, as a multiple of the part's size.
-  const auto getDistance = [](uint32_t numParts, int32_t factor) {
-    return (numParts - 1.0) * static_cast<uint32_t>(factor);
+  const double pixelSize = dims[C], rowSize = pixelSize * dims[W], imageSize = rowSize * dims[H];
+
+  // Returns how far the last of `count` images, rows or pixels lies behind the first one, in units
+  // of their size. Only a LoadLayer can have negative factors: here they are read as unsigned
+  // numbers, which are too large for any result.
+  const auto getDistanceOfLast = [](uint32_t count, int32_t factor) {
+    return (count - 1.0) * static_cast<uint32_t>(factor);
   };
-  return getDistance(dims[N], multiplier.height) * picture +
-         getDistance(dims[H], multiplier.width) * row +
-         getDistance(dims[W], multiplier.channel) * pixel + pixel;
+
+  // The multiplier `height` is for the images of the batch, `width` for rows, and `channel` for
+  // pixels.
+  return getDistanceOfLast(dims[N], multiplier.height) * imageSize +
+         getDistanceOfLast(dims[H], multiplier.width) * rowSize +
+         getDistanceOfLast(dims[W], multiplier.channel) * pixelSize + pixelSize;
 }
 
 // Returns true if a tensor with the extents `input` lies within `out` when it begins at `offset`.
@@ -44,6 +52,8 @@ bool IsInside(const Dimensions& input, const NNTesseract& offset, const Dimensio
 
 }  // namespace
 
+// Checks a layer that interleaves the pixels of several images to one larger image. Each image of
+// the result is made of `height * width` images of the batch.
 bool Check(const BatchToSpaceLayer& layer) {
   const Shape &input = InputShape(layer), &crops = InputShape(layer, kCrops);
   if (!CheckBlockTensors(layer) ||
@@ -52,16 +62,22 @@ bool Check(const BatchToSpaceLayer& layer) {
       !CheckHasValues(layer, kBlockSize, 2)) {
     return false;
   }
+
   const auto blockSize = GetInt32Values(layer, kBlockSize);
   const int64_t height = blockSize[0], width = blockSize[1];
-  return Require(
-             height > 0 && width > 0 && (input.IsDynamic() || IsMultiple(input[N], height * width)),
-             "Invalid block size") &&
+  const bool isBlockValid =
+      height > 0 && width > 0 && (input.IsDynamic() || IsMultiple(input[N], height * width));
+
+  // `crops` holds how many rows are removed at the top and at the bottom, and how many columns on
+  // the left and on the right.
+  return Require(isBlockValid, "Invalid block size") &&
          Require(crops.GetRank() == 2, "Crops is a 2-D tensor.") &&
          Require(crops.dims() == Dimensions{2, 2}, "Invalid crops") &&
          Require(crops.type == DataType::Int32, "Data type of crops should be Int32");
 }
 
+// Checks a layer that pads an image, cuts it into blocks of `height` times `width` pixels, and
+// makes a smaller image of the pixels at each place in the blocks.
 bool Check(const SpaceToBatchLayer& layer) {
   const Shape &input = InputShape(layer), &out = OutputShape(layer),
               &paddings = InputShape(layer, kBlockPaddings);
@@ -74,6 +90,8 @@ bool Check(const SpaceToBatchLayer& layer) {
       !Require(paddings.dims() == Dimensions{2, 2}, "Each dimension of padding has 2 elements.")) {
     return false;
   }
+
+  // The extents can only be checked if the size of the blocks is known.
   if (!AsConstant(layer.GetInput(kBlockSize))) return true;
   if (!CheckHasValues(layer, kBlockSize, 2) || !CheckHasValues(layer, kBlockPaddings, 4)) {
     return false;
@@ -81,17 +99,22 @@ bool Check(const SpaceToBatchLayer& layer) {
   const auto blockSize = GetInt32Values(layer, kBlockSize);
   const int64_t height = blockSize[0], width = blockSize[1];
   const auto pad = GetInt32Values(layer, kBlockPaddings);  // top, bottom, left, right
-  return Require(height >= 1 && width >= 1, "Block size should be greater than 0.") &&
-         (layer.HasDynamicOutput() ||
-          (Require(
-               out[H] * height == int64_t{input[H]} + pad[0] + pad[1],
-               "Output height multiplied by block height should be input height plus padding.") &&
-           Require(out[W] * width == int64_t{input[W]} + pad[2] + pad[3],
-                   "Output width multiplied by block width should be input width plus padding.") &&
-           Require(IsMultiple(out[N], height * width) && out[N] / (height * width) == input[N],
-                   "Invalid block size.")));
+  if (!Require(height >= 1 && width >= 1, "Block size should be greater than 0.")) return false;
+  if (layer.HasDynamicOutput()) return true;
+
+  const int64_t paddedHeight = int64_t{input[H]} + pad[0] + pad[1];
+  const int64_t paddedWidth = int64_t{input[W]} + pad[2] + pad[3];
+  const int64_t imagesPerInput = height * width;  // one for each place in a block
+  return Require(out[H] * height == paddedHeight,
+                 "Output height multiplied by block height should be input height plus padding.") &&
+         Require(out[W] * width == paddedWidth,
+                 "Output width multiplied by block width should be input width plus padding.") &&
+         Require(IsMultiple(out[N], imagesPerInput) && out[N] / imagesPerInput == input[N],
+                 "Invalid block size.");
 }
 
+// Checks a layer that spreads the channels of each pixel over a block of `block` times `block`
+// pixels.
 bool Check(const DepthToSpaceLayer& layer) {
   const Dimensions &input = InputShape(layer), &out = OutputShape(layer);
   const int64_t block = layer.blockSize;
@@ -103,6 +126,8 @@ bool Check(const DepthToSpaceLayer& layer) {
                  "Invalid block size.");
 }
 
+// Checks a layer that turns each block of `block` times `block` pixels into a single pixel, which
+// has the channels of all of them.
 bool Check(const SpaceToDepthLayer& layer) {
   const Dimensions &input = InputShape(layer), &out = OutputShape(layer);
   const int64_t block = layer.blockSize;
@@ -123,6 +148,8 @@ bool Check(const LoadLayer& layer) {
          CheckMultiplier(layer.pitchMultiplier);
 }
 
+// Checks a layer that writes all of its inputs into one result, each at an offset of its own, and
+// possibly with gaps between its rows or pixels.
 bool Check(const StoreLayer& layer) {
   const Shape& out = OutputShape(layer);
   const size_t inputs = layer.GetNumInputs();
@@ -135,25 +162,25 @@ bool Check(const StoreLayer& layer) {
   }
   if (!Require(out.GetRank() >= 4, kOutputRank)) return false;
 
-  // Each input has an offset and a multiplier. They are checked only if all extents are known.
-  const auto isUnknown = [&](size_t i) {
+  // Each input must lie within the result at its offset. That can be checked only if all extents
+  // are known.
+  const auto isDynamic = [&](size_t i) {
     return InputShape(layer, i).IsDynamic() || out.IsDynamic();
   };
   for (size_t i = 0; i < layer.offsets.size(); ++i) {
-    if (!Require(
-            i < inputs && (isUnknown(i) || IsInside(InputShape(layer, i), layer.offsets[i], out)),
-            "The input tensor should be a subset of output.")) {
-      return false;
-    }
+    const bool fits =
+        i < inputs && (isDynamic(i) || IsInside(InputShape(layer, i), layer.offsets[i], out));
+    if (!Require(fits, "The input tensor should be a subset of output.")) return false;
   }
+
+  // With the gaps that its multiplier leaves, no input may be longer than the result.
   if (!llvm::all_of(layer.pitchMultipliers, CheckMultiplier)) return false;
-  const double size = out.GetNumElements64().value_or(0);
+  const double resultSize = out.GetNumElements64().value_or(0);
   for (size_t i = 0; i < layer.pitchMultipliers.size(); ++i) {
-    if (!Require(i < inputs && (isUnknown(i) ||
-                                GetSpan(InputShape(layer, i), layer.pitchMultipliers[i]) <= size),
-                 "The last pixel must be in the output range.")) {
-      return false;
-    }
+    const bool fits =
+        i < inputs &&
+        (isDynamic(i) || GetSpan(InputShape(layer, i), layer.pitchMultipliers[i]) <= resultSize);
+    if (!Require(fits, "The last pixel must be in the output range.")) return false;
   }
   return true;
 }

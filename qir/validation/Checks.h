@@ -5,8 +5,8 @@
 #include "qir/Operands.h"
 
 // Checks that the rules for many kinds of layers have in common. A function called Check... logs a
-// WARNING and returns false if the check fails. So a rule joins its checks by &&, which stops at
-// the first that fails:
+// WARNING and returns false if the check fails. A rule joins its checks by &&, so that the first
+// one that fails is the only one that logs:
 //
 //   return CheckOutputTypeMatchesInput(layer) &&
 //          Require(InputShape(layer, 1).GetRank() <= 1, "Rank of axis should be 0 or 1.");
@@ -25,8 +25,8 @@ inline constexpr char kInputShapesDiffer[] = "input shapes are incompatible with
 inline constexpr char kOutputTypeDiffers[] = "output type is incompatible with inputs";
 inline constexpr char kOutputShapeDiffers[] = "output shape is incompatible with inputs";
 
-// Return the shape of an operand or a result. That of an operand which is left out is a scalar of
-// the type Invalid.
+// Return the shape of an operand or a result. An operand that is left out has the shape of a scalar
+// of the type Invalid.
 const Shape& InputShape(const Layer& layer, uint32_t i = 0);
 const Shape& OutputShape(const Layer& layer, uint32_t i = 0);
 
@@ -52,12 +52,13 @@ inline bool DimsBothDynamicOrEqual(const Dimensions& a, uint32_t i, const Dimens
 inline bool IsMultiple(uint64_t value, uint64_t divisor) {
   return divisor != 0 && value % divisor == 0;
 }
-// Returns the extents but that along `axis`.
+// Returns all extents except the one along `axis`.
 Dimensions WithoutAxis(const Dimensions& dims, uint32_t axis);
 // Returns true if `values` holds each number from 0 to its size - 1 once.
 bool IsPermutation(llvm::ArrayRef<int32_t> values);
 
-// Returns true if the pitch has room for a picture with the extents `dims`, at least four.
+// Returns true if the pitch has room for an image with the extents `dims`, of which there must be
+// four or more.
 bool PitchCovers(const Pitch& pitch, const Dimensions& dims);
 
 // Returns true if the base types are equal, and both shapes are quantised or none is.
@@ -65,30 +66,32 @@ inline bool IsTypeCompatible(const BasicShape& a, const BasicShape& b) {
   return BaseType(a.type) == BaseType(b.type) && a.IsQuantized() == b.IsQuantized();
 }
 
-// These two are for kinds of which LayerKinds.def doesn't say how many inputs or results they have.
+// Check that a layer has at least one input, or one result. They are for kinds that can have any
+// number.
 bool CheckHasInputs(const Layer& layer);
 bool CheckHasOutputs(const Layer& layer);
 
-// The type of result 0 must be that of the operand `input`, as IsTypeCompatible compares them.
+// Checks that result 0 has the same type as the operand `input`, as IsTypeCompatible compares them.
 bool CheckOutputTypeMatchesInput(const Layer& layer, uint32_t input = 0);
-// Result 0 must have the extents of operand 0.
+// Checks that result 0 has the extents of operand 0.
 bool CheckOutputShapeMatchesInput(const Layer& layer);
 bool CheckSameQuantization(const Shape& input, const Shape& output);
-// Operand 0 and result 0 must have these ranks.
+// Checks that operand 0 and result 0 have these ranks.
 bool CheckRanks(const Layer& layer, uint32_t inputRank, uint32_t outputRank);
 
-// The operand must have one axis, the type Int32 and `size` elements. Each of the warnings is for
-// one of these conditions.
+// Checks that an operand with the shape `shape` has one axis, the type Int32 and `size` elements.
+// For each of these conditions there is a warning.
 bool CheckInt32Vector(const Shape& shape, uint32_t size, const char* rankWarning,
                       const char* typeWarning, const char* sizeWarning);
 
 inline llvm::ArrayRef<int32_t> GetInt32Values(const Layer& layer, uint32_t input) {
   return GetConstantValues<int32_t>(layer.GetInput(input));
 }
-// The operand must be an Int32 constant with at least `count` values.
+// Checks that the operand `input` is an Int32 constant with at least `count` values.
 bool CheckHasValues(const Layer& layer, uint32_t input, size_t count);
 
-// The pitch must have room for the extents `dims`. `side` is "input" or "output", for the warning.
+// Checks that the pitch has room for an image with the extents `dims`. `side` is "input" or
+// "output", for the warning.
 bool CheckPitch(const char* side, const Pitch& pitch, const Dimensions& dims);
 
 }  // namespace quiren::qir::validation

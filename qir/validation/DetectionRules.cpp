@@ -1,8 +1,8 @@
 #include "qir/validation/Checks.h"
 #include "qir/validation/Rules.h"
 
-// Layers that detect objects in pictures, or cut out and resize regions of them. A region of
-// interest (ROI) is a box around an object.
+// The rules for layers that detect objects in images, or cut out and resize parts of them. A region
+// of interest (ROI) is a box around an object.
 
 namespace quiren::qir::validation {
 namespace {
@@ -10,12 +10,11 @@ namespace {
 constexpr uint32_t kPointCoordinates = 2;  // x and y
 constexpr uint32_t kBoxCoordinates = 4;    // x and y of two opposite corners
 
-bool IsUnknownOrMultiple(uint32_t extent, uint32_t divisor) {
+bool IsDynamicOrMultiple(uint32_t extent, uint32_t divisor) {
   return extent == kDynamic || extent % divisor == 0;
 }
 
-// The first extent of each of these tensors is the number of regions. Returns true if it is known
-// for all of them.
+// Returns true if the first extent of all three tensors is known, which is the number of regions.
 bool IsRegionCountKnown(const Shape& a, const Shape& b, const Shape& c) {
   return a[0] != kDynamic && b[0] != kDynamic && c[0] != kDynamic;
 }
@@ -26,16 +25,21 @@ bool CheckResize(const ResizeBase& layer) {
 
 }  // namespace
 
+// Checks a layer that thins out boxes which overlap others with a higher score, and limits their
+// number. Scores and boxes have a row for each region, and `batch` holds the number of the image in
+// which the region lies.
 bool Check(const BoxNmsLimitLayer& layer) {
   const Shape &scores = InputShape(layer, 0), &boxes = InputShape(layer, 1),
               &batch = InputShape(layer, 2);
   if (!Require(scores.GetRank() == 2, "Input score rank should be 2.") ||
       !Require(boxes.GetRank() == 2, "Input box rank should be 2.") ||
       !Require(batch.GetRank() == 1, "Input batch index rank should be 1.") ||
-      !Require(IsUnknownOrMultiple(boxes[1], kBoxCoordinates),
+      !Require(IsDynamicOrMultiple(boxes[1], kBoxCoordinates),
                "Input box dimension 1 should be multiple of 4")) {
     return false;
   }
+
+  // The numbers of regions can be compared only if all of them are known.
   const bool known = IsRegionCountKnown(scores, boxes, batch);
   const Shape& resultBoxes = OutputShape(layer, 1);
   const uint32_t coordinates = GetExtent(resultBoxes, 1);
@@ -47,10 +51,14 @@ bool Check(const BoxNmsLimitLayer& layer) {
          Require(coordinates == kBoxCoordinates, "Box coordinate's dimension 1 should be 4");
 }
 
+// Checks a layer that moves and resizes boxes: `rois` holds the boxes, `deltas` by how much they
+// change, `batch` the number of the image in which each box lies, and `image` the sizes of the
+// images.
 bool Check(const BboxTransformLayer& layer) {
   const Shape &rois = InputShape(layer, 0), &deltas = InputShape(layer, 1),
               &batch = InputShape(layer, 2), &image = InputShape(layer, 3);
-  // The deltas of quantised regions have 8 bits, all others the type of the regions.
+
+  // If the boxes are quantised, the deltas have 8 bits. Otherwise they have the type of the boxes.
   const bool isDeltaType =
       rois.type == DataType::UInt16Asymmetric
           ? deltas.type == DataType::UInt8Asymmetric || deltas.type == DataType::Int8Asymmetric
@@ -65,10 +73,13 @@ bool Check(const BboxTransformLayer& layer) {
       !Require(image.GetRank() == 2, "Image dimension info's rank should be two.")) {
     return false;
   }
+
+  // The ranks are right, so the extents can be checked. The numbers of boxes can be compared only
+  // if all of them are known.
   const bool known = IsRegionCountKnown(rois, deltas, batch);
   return Require(rois[1] != kDynamic, "ROI proposal's dimension 1 should be fixed.") &&
          Require(rois[1] == kBoxCoordinates, "ROI proposal's dimension 1 should be 4") &&
-         Require(IsUnknownOrMultiple(deltas[1], kBoxCoordinates),
+         Require(IsDynamicOrMultiple(deltas[1], kBoxCoordinates),
                  "Box delta dimension 1 should be multiple of 4") &&
          Require(image[1] != kDynamic, "Image dimension info's dimension 1 should be fixed.") &&
          Require(image[1] == 2, "Image dimension info's dimension 1 should be 2.") &&
@@ -80,12 +91,17 @@ bool Check(const BboxTransformLayer& layer) {
                  "The output tensor should have the same shape as box delta.");
 }
 
+// Checks a layer that proposes regions in which objects may lie. For each pixel of a feature map
+// and each of several standard boxes, the `anchors`, it reads a score and by how much the box must
+// change.
 bool Check(const GenerateProposalsLayer& layer) {
   const Shape &scores = InputShape(layer, 0), &deltas = InputShape(layer, 1),
               &anchors = InputShape(layer, 2), &image = InputShape(layer, 3);
   const Shape &outScores = OutputShape(layer, 0), &outBoxes = OutputShape(layer, 1),
               &outBatch = OutputShape(layer, 2);
   const bool isU8 = scores.type == DataType::UInt8Asymmetric;
+
+  // If scores are unsigned 8-bit numbers, anchors and image sizes have 16 bits.
   return Require(scores.type == outScores.type,
                  "Input scores data type should be equal to output scores.") &&
          Require(deltas.type == scores.type,
@@ -107,10 +123,15 @@ bool Check(const GenerateProposalsLayer& layer) {
          Require(outBatch.GetRank() == 1, "Output batch index rank should be equal to 1.");
 }
 
+// Checks a layer that finds the highest value in each channel of a heat map, and where it lies.
+// There is a heat map for each box, and each channel is for one kind of point.
 bool Check(const HeatmapMaxKeyLayer& layer) {
   const Shape &heat = InputShape(layer, 0), &boxes = InputShape(layer, 1),
               &scores = OutputShape(layer, 0), &points = OutputShape(layer, 1);
   const uint32_t coordinates = GetExtent(points, 2);
+
+  // The maps must be square, and have at least two rows. Both results have a row for each box, and
+  // in it an entry for each kind of point: its score, or its two coordinates.
   return Require(heat.type == scores.type, "Invalid input data type.") &&
          Require(boxes.type == points.type, "Invalid boxes data type.") &&
          Require(heat.GetRank() == 4, kInputRank) &&
@@ -143,9 +164,14 @@ bool Check(const HeatmapMaxKeyLayer& layer) {
                  "Invalid output size.");
 }
 
+// Checks a layer that cuts regions out of images and brings them all to the same size. `rois` holds
+// the regions, and `batch` the number of the image in which each one lies.
 bool Check(const RoiAlignLayer& layer) {
   const Shape &input = InputShape(layer, 0), &rois = InputShape(layer, 1),
               &batch = InputShape(layer, 2), &out = OutputShape(layer);
+
+  // The regions, the numbers of their images and the result must have the same first extent, as far
+  // as it is known.
   return CheckOutputTypeMatchesInput(layer) &&
          Require(batch.type == DataType::Int32, "The data type of BatchIdx should be Int32.") &&
          Require(input.type != DataType::UInt8Asymmetric || rois.type == DataType::UInt16Asymmetric,
@@ -162,8 +188,12 @@ bool Check(const RoiAlignLayer& layer) {
                  "Input ROI number should be equal to output ROI number.");
 }
 
+// Checks a layer that cuts boxes out of images and brings them all to the same size. `boxIndex`
+// holds the number of the image in which each box lies.
 bool Check(const CropAndResizeLayer& layer) {
   const Shape &boxes = InputShape(layer, 1), &boxIndex = InputShape(layer, 2);
+
+  // The number of boxes can be compared with other extents only if it is known.
   return CheckResize(layer) && CheckOutputTypeMatchesInput(layer) &&
          Require(boxIndex.GetRank() == 1, "Rank of the box index should be 1.") &&
          Require(boxIndex.type == DataType::Int32, "The box index type should be int32.") &&
@@ -176,6 +206,8 @@ bool Check(const CropAndResizeLayer& layer) {
                    "Box is a 2-D float tensor of shape [num_boxes, 4].")));
 }
 
+// Checks a layer that changes the height and the width of images. Their number and their channels
+// stay the same.
 bool Check(const ResizeLayer& layer) {
   const Shape &input = InputShape(layer), &out = OutputShape(layer);
   const bool known = !layer.HasDynamicOutput() && !input.IsDynamic();

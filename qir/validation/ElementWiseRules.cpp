@@ -5,6 +5,9 @@
 #include "qir/validation/Checks.h"
 #include "qir/validation/Rules.h"
 
+// The rules for layers that compute each element of the result from the elements at the same
+// position, and for a few other layers with short rules.
+
 namespace quiren::qir::validation {
 namespace {
 
@@ -14,7 +17,7 @@ std::string ToText(const Tensor& tensor) {
   return os.str();
 }
 
-// Returns `holds`. If it is false, logs the warning with the first two operands.
+// Returns `holds`. If it is false, logs the warning and describes the layer's first two operands.
 bool CheckOperandsChannelwise(const Layer& layer, bool holds, const char* warning) {
   return holds || Fail("{} Input1: {} and Input2: {}", warning, ToText(*layer.GetInput(0)),
                        ToText(*layer.GetInput(1)));
@@ -24,8 +27,8 @@ bool CheckOperandTypes(const Shape& a, const Shape& b) {
   return Require(IsTypeCompatible(a, b), kInputTypesDiffer);
 }
 
-// If one operand has the extents of the result, the other must be broadcast to them. If both or
-// none has them, there is nothing to check.
+// Checks that an operand which is smaller than the result can be repeated to the result's extents.
+// This is only checked if the other operand has these extents, and only if they are known.
 bool CheckBroadcast(const TwoOperandLayer& layer) {
   const Dimensions& result = OutputShape(layer);
   const Dimensions& first = layer.GetFirstInput()->shape;
@@ -83,6 +86,7 @@ bool Check(const LogicalNotLayer& layer) {
          CheckOutputShapeMatchesInput(layer);
 }
 
+// Checks a layer that combines two tensors of booleans, such as a logical AND.
 bool Check(const LogicalBinaryBase& layer) {
   return Require(OutputShape(layer).type == DataType::Boolean,
                  "The data type of output should be boolean.") &&

@@ -6,6 +6,8 @@
 namespace quiren::qir {
 namespace {
 
+// Checks that the layers don't read more inputs than the graph lists, and that the listed inputs
+// have usable types and extents.
 bool VerifyInputs(const Graph& graph) {
   const size_t usedInputs = llvm::count_if(CollectNonResultInputs(graph),
                                            [](const Tensor* tensor) { return tensor->IsInput(); });
@@ -21,6 +23,8 @@ bool VerifyInputs(const Graph& graph) {
   return true;
 }
 
+// Checks that the graph lists as many outputs as it has output layers, and that it isn't without
+// any effect.
 bool VerifyOutputs(const Graph& graph) {
   const auto outputLayers =
       llvm::count_if(graph, [](const Layer& l) { return l.Is<OutputLayer>(); });
@@ -29,7 +33,9 @@ bool VerifyOutputs(const Graph& graph) {
              outputLayers);
     return false;
   }
-  // A graph without outputs is of use only if it updates inputs.
+
+  // A graph without outputs is of use only if it updates an input, as the state for the next
+  // inference.
   if (graph.outputs.empty() &&
       llvm::none_of(graph, [](const Layer& l) { return l.Is<UpdateInputLayer>(); })) {
     LogError("Graphs without any output are invalid");
@@ -40,6 +46,9 @@ bool VerifyOutputs(const Graph& graph) {
 
 }  // namespace
 
+// Returns true if inputs, outputs and all layers of the graph are valid, and logs what is wrong.
+// Goes on after an invalid layer, so that the log names all of them, but stops at a result that has
+// no usable type or extents.
 bool Graph::Verify() const {
   const bool inputsValid = VerifyInputs(*this);
   const bool outputsValid = VerifyOutputs(*this);

@@ -1,52 +1,60 @@
 #include "qir/validation/Checks.h"
 #include "qir/validation/Rules.h"
 
-// Layers that convert pictures to and from a compressed format (AFBC) or the raw data of a camera's
-// sensor (Bayer). Both directions of a conversion have the same rules, but for input and output
-// being exchanged.
+// The rules for layers that convert images to and from a compressed format (AFBC), or the raw data
+// of a camera's sensor (Bayer). The rules for both directions are the same, with input and output
+// exchanged.
 
 namespace quiren::qir::validation {
 namespace {
 
 constexpr auto H = Dimensions::H, W = Dimensions::W, C = Dimensions::C;
 
-// Return true if the pitch has room for the picture at the offset.
-bool IsWideEnough(const Pitch& pitch, const Dimensions& picture, NNSize offset) {
-  return pitch.w >= uint64_t{picture[W]} + offset.width;
+// Return true if the pitch has room for the image at the offset.
+bool IsWideEnough(const Pitch& pitch, const Dimensions& image, NNSize offset) {
+  return pitch.w >= uint64_t{image[W]} + offset.width;
 }
-bool IsHighEnough(const Pitch& pitch, const Dimensions& picture, NNSize offset) {
-  return pitch.h >= uint64_t{picture[H]} + offset.height;
+bool IsHighEnough(const Pitch& pitch, const Dimensions& image, NNSize offset) {
+  return pitch.h >= uint64_t{image[H]} + offset.height;
 }
 
-// `picture` is the side that isn't compressed.
+// Checks an AfbcCompressLayer or an AfbcDecompressLayer. They convert an image to a compressed
+// format, or back. `image` is the one that isn't compressed: the input of the first layer, and the
+// output of the second one. `pitch` and `offset` tell where it lies in memory.
 template <typename T>
 bool CheckAfbc(const T& layer) {
   using Mode = decltype(layer.mode);
   constexpr bool kCompress = std::is_same_v<T, AfbcCompressLayer>;
   constexpr const char* kSide = kCompress ? "input" : "output";
   constexpr const char* kCapitalSide = kCompress ? "Input" : "Output";
-  const Dimensions& picture = kCompress ? InputShape(layer) : OutputShape(layer);
+  const Dimensions& image = kCompress ? InputShape(layer) : OutputShape(layer);
   const Pitch& pitch = layer.pitch;
-  if (!Require(picture.GetRank() == 4, kCompress ? kInputRank : kOutputRank)) return false;
+  if (!Require(image.GetRank() == 4, kCompress ? kInputRank : kOutputRank)) return false;
 
+  // The memory must have room for the image, also behind the offset.
   const auto room = Dimensions{pitch.w, pitch.h, pitch.c}.GetNumElements64();
-  const auto needed = picture.GetNumElements64();
+  const auto needed = image.GetNumElements64();
   if (!room || !needed || *room < *needed) return Fail("The {} ROI size out of range.", kSide);
-  if (!IsWideEnough(pitch, picture, layer.offset)) {
+  if (!IsWideEnough(pitch, image, layer.offset)) {
     return Fail("{} width offset out of range.", kCapitalSide);
   }
-  if (!IsHighEnough(pitch, picture, layer.offset)) {
+  if (!IsHighEnough(pitch, image, layer.offset)) {
     return Fail("{} height offset out of range.", kCapitalSide);
   }
+
+  // Two of the modes tell how many channels the image has.
   if (layer.mode != Mode::kRGB && layer.mode != Mode::kRGBA) return true;
   const uint32_t channels = layer.mode == Mode::kRGB ? 3 : 4;
-  return picture[C] == channels ||
+  return image[C] == channels ||
          Fail("The {} channel of {} must be {}", kSide, layer.mode, channels);
 }
 
+// Checks a BayerToRGBLayer or an RGBToBayerLayer. `bayer` is the raw data of the sensor, and `rgb`
+// the image: one of them is the layer's input, and the other one its output.
 template <typename T>
 bool CheckBayer(const T& layer) {
   constexpr bool kFromBayer = std::is_same_v<T, BayerToRGBLayer>;
+
   // A pixel has four channels, since the sensor has two green samples for each red and blue one.
   constexpr uint32_t kInputChannels = kFromBayer ? 1 : 4, kOutputChannels = kFromBayer ? 4 : 1;
   const Shape &input = InputShape(layer), &out = OutputShape(layer);
@@ -58,17 +66,24 @@ bool CheckBayer(const T& layer) {
   }
   if (input.IsDynamic() || out.IsDynamic()) return true;
 
-  // Samples of 10 or 12 bits follow each other without a gap, but each row must fill whole bytes.
-  const uint64_t bits = layer.mode == decltype(layer.mode)::kBayer10 ? 10 : 12;
-  return CheckPitch("input", layer.inputPitch, input) &&
-         CheckPitch("output", layer.outputPitch, out) &&
-         ((IsWideEnough(rgbPitch, rgb, layer.offset) &&
-           IsHighEnough(rgbPitch, rgb, layer.offset)) ||
-          Fail("Invalid offset: {}", layer.offset)) &&
-         (bayer[W] * bits % 8 == 0 ||
-          Fail("{} width must be byte align", kFromBayer ? "Input" : "Output")) &&
-         (input[C] == kInputChannels || Fail("Input channel must be {}", kInputChannels)) &&
-         (out[C] == kOutputChannels || Fail("Output channel must be {}", kOutputChannels));
+  if (!CheckPitch("input", layer.inputPitch, input) ||
+      !CheckPitch("output", layer.outputPitch, out)) {
+    return false;
+  }
+  if (!IsWideEnough(rgbPitch, rgb, layer.offset) || !IsHighEnough(rgbPitch, rgb, layer.offset)) {
+    return Fail("Invalid offset: {}", layer.offset);
+  }
+
+  // The samples of the sensor follow each other without a gap, but each row must fill whole bytes.
+  const uint64_t bitsPerSample = layer.mode == decltype(layer.mode)::kBayer10 ? 10 : 12;
+  const uint64_t bitsPerRow = bayer[W] * bitsPerSample;
+  if (bitsPerRow % 8 != 0) {
+    return Fail("{} width must be byte align", kFromBayer ? "Input" : "Output");
+  }
+
+  if (input[C] != kInputChannels) return Fail("Input channel must be {}", kInputChannels);
+  if (out[C] != kOutputChannels) return Fail("Output channel must be {}", kOutputChannels);
+  return true;
 }
 
 }  // namespace

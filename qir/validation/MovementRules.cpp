@@ -5,6 +5,8 @@
 #include "qir/validation/Checks.h"
 #include "qir/validation/Rules.h"
 
+// The rules for layers that join, split, reshape, reorder or repeat tensors.
+
 namespace quiren::qir::validation {
 namespace {
 
@@ -14,14 +16,18 @@ bool CheckTypesMatch(const Shape& input, const Shape& output) {
 
 }  // namespace
 
+// Checks a layer whose operands follow each other in the result, along `layer.axis`.
 bool Check(const ConcatLayer& layer) {
   const Shape& out = OutputShape(layer);
   if (!CheckHasInputs(layer) || !Require(out.GetRank() != 0, kOutputRank) ||
       !Require(layer.axis < out.GetRank(), "Axis should be less than input/output rank.")) {
     return false;
   }
+
+  // Add up the extents of the operands along the axis. All their other extents must be those of the
+  // result.
   bool known = !layer.HasDynamicOutput();  // whether all extents so far are known
-  uint64_t sum = 0;
+  uint64_t sum = 0;                        // of the operands' extents along the axis
   for (const InputLink& link : layer.GetInputs()) {
     const Shape& input = link.Get()->shape;
     known = known && !input.IsDynamic();
@@ -37,10 +43,13 @@ bool Check(const ConcatLayer& layer) {
                  "The size of the axis dimension mismatch for input and output.");
 }
 
+// Checks a layer whose result has a new axis, along which its operands follow each other. The
+// operands must all have the same extents.
 bool Check(const PackLayer& layer) {
   if (!CheckHasInputs(layer)) return false;
   const Shape &input = InputShape(layer), &out = OutputShape(layer);
   if (!Require(out.GetRank() == input.GetRank() + 1, kOutputRank)) return false;
+
   for (const InputLink& link : layer.GetInputs()) {
     const Shape& other = link.Get()->shape;
     if (!CheckTypesMatch(other, out) || !CheckSameQuantization(other, out) ||
@@ -50,7 +59,8 @@ bool Check(const PackLayer& layer) {
   }
   if (!Require(layer.axis < out.GetRank(), "Axis should be less than output rank")) return false;
 
-  // The result has the axes of the inputs, and the new one between them.
+  // The other axes of the result, in front of the new one and behind it, must be those of the
+  // operands.
   for (uint32_t i = 0; i < input.GetRank(); ++i) {
     const uint32_t j = i < layer.axis ? i : i + 1;
     if (out[j] != input[i]) {
@@ -61,6 +71,8 @@ bool Check(const PackLayer& layer) {
   return true;
 }
 
+// Checks a layer that cuts its input along an axis into parts with the extent 1. The results don't
+// have this axis any more.
 bool Check(const UnpackLayer& layer) {
   if (!CheckHasOutputs(layer)) return false;
   const Shape &input = InputShape(layer), &out = OutputShape(layer);
@@ -86,6 +98,7 @@ bool Check(const SplitLayer& layer) {
          });
 }
 
+// Checks a layer whose result has the elements of the input, but other extents.
 bool Check(const ReshapeLayer& layer) {
   const Shape &input = InputShape(layer), &out = OutputShape(layer);
   if (!CheckOutputTypeMatchesInput(layer)) return false;
@@ -98,10 +111,13 @@ bool Check(const ReshapeLayer& layer) {
   return CheckSameQuantization(input, out);
 }
 
+// Checks a layer that changes the order of the axes: axis i of the result is the axis
+// `permutation[i]` of the input, where `permutation` is operand 1.
 bool Check(const TransposeLayer& layer) {
   const Dimensions &input = InputShape(layer), &out = OutputShape(layer);
   const uint32_t rank = input.GetRank();
-  // Returns true if the result has the input's extents in the order of the permutation.
+
+  // Returns true if the result has the extents of the input in this order.
   const auto isPermuted = [&] {
     Dimensions permuted;
     for (int32_t axis : GetInt32Values(layer, kPermutation)) {
@@ -122,6 +138,7 @@ bool Check(const TransposeLayer& layer) {
          CheckSameQuantization(InputShape(layer), OutputShape(layer));
 }
 
+// Checks a layer that repeats its input `multiples[i]` times along each axis i.
 bool Check(const TileLayer& layer) {
   const Shape &input = InputShape(layer), &out = OutputShape(layer);
   if (!CheckOutputTypeMatchesInput(layer) ||
@@ -131,6 +148,8 @@ bool Check(const TileLayer& layer) {
       !CheckSameQuantization(input, out)) {
     return false;
   }
+
+  // If the network computes the multiples, the extents of the result can't be checked.
   if (!AsConstant(layer.GetInput(kMultiples))) return true;
   if (!CheckHasValues(layer, kMultiples, input.GetRank()) ||
       !Require(out.GetRank() == input.GetRank(), kOutputRank)) {
@@ -147,7 +166,8 @@ bool Check(const TileLayer& layer) {
   return true;
 }
 
-// Operand 0 holds the extents of the result, and operand 1 the value of its elements.
+// Checks a layer whose result has the same value everywhere. Operand 0 holds the extents of the
+// result, and operand 1 the value.
 bool Check(const FillLayer& layer) {
   return CheckInt32Vector(InputShape(layer), OutputShape(layer).GetRank(),
                           "Rank of the dims should be 1.", "Type of the dims should be int32.",
@@ -156,6 +176,8 @@ bool Check(const FillLayer& layer) {
          CheckOutputTypeMatchesInput(layer, 1);
 }
 
+// Checks a layer that reverses the order of elements along some axes. A negative axis counts from
+// the end.
 bool Check(const ReverseLayer& layer) {
   const int64_t rank = InputShape(layer).GetRank();
   return CheckOutputTypeMatchesInput(layer) &&

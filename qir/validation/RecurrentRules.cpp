@@ -1,6 +1,9 @@
 #include "qir/validation/Checks.h"
 #include "qir/validation/Rules.h"
 
+// The rules for LSTMs, layers that remember something from step to step: their cell state and their
+// last output are operands of the next step.
+
 namespace quiren::qir::validation {
 namespace {
 
@@ -9,6 +12,9 @@ namespace {
 constexpr float kActivationScale = 0x1p-7f;
 constexpr int32_t kActivationZeroPoint = 128;
 constexpr float kCellStateScale = 0x1p-11f;
+
+// Data of a QLSTMLayer has the axes N and C, or four axes.
+constexpr std::initializer_list<uint32_t> kDataRanks = {2, 4};
 
 bool HasActivationQuantization(const Shape& shape) {
   return shape.GetZeroPoint() == kActivationZeroPoint && shape.GetScale() == kActivationScale;
@@ -29,7 +35,7 @@ bool CheckOutput(const Shape& shape, DataType type, std::initializer_list<uint32
 
 bool IsLeftOut(const Tensor* tensor) { return !tensor || tensor->IsInvalid(); }
 
-// The next functions check operands and results of QLSTMV2Layer. `name` is for the warnings.
+// The functions below check operands and results of QLSTMV2Layer. `name` is for the warnings.
 
 bool CheckQLSTMRank(const Shape& shape, uint32_t rank, const char* name) {
   return shape.GetRank() == rank || Fail("{} rank should be equal to {}.", name, rank);
@@ -75,6 +81,8 @@ bool CheckQLSTMBias(const Tensor* tensor, const char* name) {
 
 }  // namespace
 
+// Checks an LSTM. Only some of its many operands are required: without the others, it lacks the
+// input gate or the projection, for example.
 bool Check(const LSTMLayer& layer) {
   // Where there are four operands in a row, they are for the input, forget, cell and output gate.
   static constexpr struct {
@@ -92,11 +100,14 @@ bool Check(const LSTMLayer& layer) {
       {1, true}, {1, true}, {1, true}, {1, true}  // weights of the layer normalisation
   };
   constexpr uint32_t kCellClip = 20, kProjectionClip = 21;  // the limits
+
+  // Compare each operand with the table.
   const DataType type = InputShape(layer).type;
   const bool isCommonFloat = type == DataType::Float16 || type == DataType::Float32;
   for (uint32_t i = 0; i < layer.GetNumInputs(); ++i) {
     const Shape& operand = InputShape(layer, i);
     if (kOperands[i].optional && operand.type == DataType::Invalid) continue;
+    // If the input is Float16 or Float32, the limits must have the same type.
     const bool isClip = i == kCellClip || i == kProjectionClip;
     if (!Require(!isClip || !isCommonFloat || operand.type == type, kInputType) ||
         !Require(operand.GetRank() == kOperands[i].rank, kInputRank)) {
@@ -108,62 +119,69 @@ bool Check(const LSTMLayer& layer) {
   });
 }
 
-// Operands 1 to 8 are weights, 9 to 12 biases, 13 is the previous cell state and 14 the previous
-// output.
+// Checks an LSTM that computes with integers. Its input, its output and its cell state have a fixed
+// quantisation.
 bool Check(const QLSTMLayer& layer) {
+  constexpr uint32_t kFirstWeight = 1, kFirstBias = 9, kPreviousCell = 13, kPreviousOutput = 14;
   constexpr auto kActivation = DataType::UInt8Asymmetric, kCellState = DataType::Int16Symmetric;
-  const Shape &input = InputShape(layer), &previousCell = InputShape(layer, 13),
-              &previousOutput = InputShape(layer, 14);
-  if (!CheckInput(input, kActivation, {2, 4}) ||
+  const Shape &input = InputShape(layer), &previousCell = InputShape(layer, kPreviousCell),
+              &previousOutput = InputShape(layer, kPreviousOutput);
+  if (!CheckInput(input, kActivation, kDataRanks) ||
       !Require(input.GetZeroPoint() == kActivationZeroPoint, "Invalid input offset.") ||
       !Require(input.GetScale() == kActivationScale, "Invalid input scale.")) {
     return false;
   }
-  for (uint32_t weight = 1; weight <= 8; ++weight) {
+
+  // Weights are 8-bit matrices, and biases are vectors of 32-bit numbers.
+  for (uint32_t weight = kFirstWeight; weight < kFirstBias; ++weight) {
     if (!CheckInput(InputShape(layer, weight), DataType::UInt8Asymmetric, {2})) return false;
   }
-  for (uint32_t bias = 9; bias <= 12; ++bias) {
+  for (uint32_t bias = kFirstBias; bias < kPreviousCell; ++bias) {
     if (!CheckInput(InputShape(layer, bias), DataType::Int32Symmetric, {1})) return false;
   }
-  return CheckInput(previousCell, kCellState, {2, 4}) &&
+
+  // A wrong scale or zero point of these tensors isn't logged.
+  const Shape &cell = OutputShape(layer, 0), &output = OutputShape(layer, 1);
+  return CheckInput(previousCell, kCellState, kDataRanks) &&
          previousCell.GetScale() == kCellStateScale &&
-         CheckInput(previousOutput, kActivation, {2, 4}) &&
-         HasActivationQuantization(previousOutput) &&
-         Require(OutputShape(layer, 1).IsQuantized(), kOutputType) &&
-         CheckOutput(OutputShape(layer, 0), kCellState, {2, 4}) &&
-         OutputShape(layer, 0).GetScale() == kCellStateScale &&
-         CheckOutput(OutputShape(layer, 1), kActivation, {2, 4}) &&
-         HasActivationQuantization(OutputShape(layer, 1));
+         CheckInput(previousOutput, kActivation, kDataRanks) &&
+         HasActivationQuantization(previousOutput) && Require(output.IsQuantized(), kOutputType) &&
+         CheckOutput(cell, kCellState, kDataRanks) && cell.GetScale() == kCellStateScale &&
+         CheckOutput(output, kActivation, kDataRanks) && HasActivationQuantization(output);
 }
 
+// Checks an LSTM that computes with integers, and has more operands than a QLSTMLayer. The order of
+// the checks decides which warning is logged for a layer with several mistakes.
 bool Check(const QLSTMV2Layer& layer) {
+  using namespace qlstm;  // NOLINT: positions of the operands and results
   const auto input = [&](uint32_t i) { return layer.GetInput(i); };
-  return CheckQLSTMActivation(InputShape(layer, 0), "Input") &&
-         CheckQLSTMActivation(InputShape(layer, 18), "PrevOutput") &&
-         CheckQLSTMCellState(InputShape(layer, 19), "PrevCellState") &&
-         CheckQLSTMActivation(OutputShape(layer, 0), "OutputState") &&
-         CheckQLSTMCellState(OutputShape(layer, 1), "OutputCellState") &&
-         CheckQLSTMActivation(OutputShape(layer, 2), "Output") &&
-         CheckQLSTMWeight(input(2), "Input2ForgetWeight") &&
-         CheckQLSTMWeight(input(3), "Input2CellWeight") &&
-         CheckQLSTMWeight(input(4), "Input2OutputWeight") &&
-         CheckQLSTMWeight(input(6), "Recurrent2ForgetWeight") &&
-         CheckQLSTMWeight(input(7), "Recurrent2CellWeight") &&
-         CheckQLSTMWeight(input(8), "Recurrent2OutputWeight") &&
-         CheckQLSTMWeight(input(1), "Input2InputWeight") &&
-         CheckQLSTMWeight(input(5), "Recurrent2InputWeight") &&
-         CheckQLSTMWeight(input(16), "ProjectionWeight") &&
-         CheckQLSTMInt16Vector(input(9), "Cell2InputWeight") &&
-         CheckQLSTMInt16Vector(input(10), "Cell2ForgetWeight") &&
-         CheckQLSTMInt16Vector(input(11), "Cell2OutputWeight") &&
-         CheckQLSTMBias(input(13), "ForgetGateBias") && CheckQLSTMBias(input(14), "CellGateBias") &&
-         CheckQLSTMBias(input(15), "OutputGateBias") &&
-         CheckQLSTMBias(input(12), "InputGateBias") &&
-         CheckQLSTMBias(input(17), "ProjectionBias") &&
-         CheckQLSTMInt16Vector(input(20), "InNormWeight") &&
-         CheckQLSTMInt16Vector(input(21), "ForgetNormWeight") &&
-         CheckQLSTMInt16Vector(input(22), "CellNormWeight") &&
-         CheckQLSTMInt16Vector(input(23), "OutNormWeight");
+  return CheckQLSTMActivation(InputShape(layer, kInput), "Input") &&
+         CheckQLSTMActivation(InputShape(layer, kOutputState), "PrevOutput") &&
+         CheckQLSTMCellState(InputShape(layer, kCellState), "PrevCellState") &&
+         CheckQLSTMActivation(OutputShape(layer, kNewOutputState), "OutputState") &&
+         CheckQLSTMCellState(OutputShape(layer, kNewCellState), "OutputCellState") &&
+         CheckQLSTMActivation(OutputShape(layer, kOutput), "Output") &&
+         CheckQLSTMWeight(input(kInputWeights + kForgetGate), "Input2ForgetWeight") &&
+         CheckQLSTMWeight(input(kInputWeights + kCellGate), "Input2CellWeight") &&
+         CheckQLSTMWeight(input(kInputWeights + kOutputGate), "Input2OutputWeight") &&
+         CheckQLSTMWeight(input(kRecurrentWeights + kForgetGate), "Recurrent2ForgetWeight") &&
+         CheckQLSTMWeight(input(kRecurrentWeights + kCellGate), "Recurrent2CellWeight") &&
+         CheckQLSTMWeight(input(kRecurrentWeights + kOutputGate), "Recurrent2OutputWeight") &&
+         CheckQLSTMWeight(input(kInputWeights + kInputGate), "Input2InputWeight") &&
+         CheckQLSTMWeight(input(kRecurrentWeights + kInputGate), "Recurrent2InputWeight") &&
+         CheckQLSTMWeight(input(kProjectionWeights), "ProjectionWeight") &&
+         CheckQLSTMInt16Vector(input(kCell2InputWeight), "Cell2InputWeight") &&
+         CheckQLSTMInt16Vector(input(kCell2ForgetWeight), "Cell2ForgetWeight") &&
+         CheckQLSTMInt16Vector(input(kCell2OutputWeight), "Cell2OutputWeight") &&
+         CheckQLSTMBias(input(kBiases + kForgetGate), "ForgetGateBias") &&
+         CheckQLSTMBias(input(kBiases + kCellGate), "CellGateBias") &&
+         CheckQLSTMBias(input(kBiases + kOutputGate), "OutputGateBias") &&
+         CheckQLSTMBias(input(kBiases + kInputGate), "InputGateBias") &&
+         CheckQLSTMBias(input(kProjectionBias), "ProjectionBias") &&
+         CheckQLSTMInt16Vector(input(kNormWeights + kInputGate), "InNormWeight") &&
+         CheckQLSTMInt16Vector(input(kNormWeights + kForgetGate), "ForgetNormWeight") &&
+         CheckQLSTMInt16Vector(input(kNormWeights + kCellGate), "CellNormWeight") &&
+         CheckQLSTMInt16Vector(input(kNormWeights + kOutputGate), "OutNormWeight");
 }
 
 }  // namespace quiren::qir::validation

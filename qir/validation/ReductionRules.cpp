@@ -41,13 +41,16 @@ bool Check(const InstanceNormLayer& layer) {
                  "Gamma dimension should be equal to channel size for per-channel.");
 }
 
+// Checks a layer that normalises its input: it makes the mean 0 and the variance 1 over the axes
+// from `beginNormAxis` on. Then it multiplies by `gamma` and adds `beta`.
 bool Check(const LayerNormLayer& layer) {
   const Dimensions &input = InputShape(layer), &gamma = InputShape(layer, kGamma),
                    &beta = InputShape(layer, kBeta);
   const int64_t rank = input.GetRank();
   const auto isAxis = [&](int32_t axis) { return -rank <= axis && axis < rank; };
-  // Gamma must have the extents of the input from the axis `beginParamsAxis` on, which is counted
-  // from the end.
+
+  // The extents of `gamma` must be those of the input from the axis `beginParamsAxis` on, which is
+  // counted from the end.
   const auto isPartOfInput = [&] {
     const auto normalized = input.extents().take_back(-layer.beginParamsAxis);
     return gamma.GetRank() <= normalized.size() &&

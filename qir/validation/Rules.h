@@ -3,8 +3,8 @@
 #include "qir/Layers.h"
 
 // The validation rules: a function `Check` for each kind of layer, or one for a family whose kinds
-// have the same rules. It returns true if the layer is valid, and else logs why it isn't. This
-// project doesn't build if a kind has no rules.
+// have the same rules. It returns true if the layer is valid. If not, it returns false, and usually
+// logs a WARNING with the reason. This project doesn't build if a kind has no rules.
 
 namespace quiren::qir::validation {
 
@@ -105,7 +105,7 @@ bool Check(const QLSTMV2Layer& layer);
 // Validation.cpp
 bool Check(const CompositeLayer& layer);
 
-// Any such layer is valid.
+// Layers of these kinds are always valid.
 inline bool Check(const CustomBase&) { return true; }
 inline bool Check(const OutputLayer&) { return true; }
 inline bool Check(const WaitLayer&) { return true; }

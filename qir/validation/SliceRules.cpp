@@ -3,13 +3,13 @@
 #include "qir/validation/Checks.h"
 #include "qir/validation/Rules.h"
 
-// Layers that take a part of a tensor or add elements around it.
+// The rules for layers that take a part of a tensor or add elements around it.
 
 namespace quiren::qir::validation {
 namespace {
 
-// Checks what SliceLayer and StridedSliceLayer have in common, such as the position where the slice
-// begins.
+// Checks what SliceLayer and StridedSliceLayer have in common. Both take a part of the input that
+// begins at the position `begin[i]` of each axis i.
 bool CheckSlice(const SliceFamilyBase& layer) {
   const Shape &input = InputShape(layer), &out = OutputShape(layer);
   if (!Require(input.GetRank() == out.GetRank(), kOutputShapeDiffers) ||
@@ -20,6 +20,8 @@ bool CheckSlice(const SliceFamilyBase& layer) {
       !CheckHasValues(layer, kBegin, input.GetRank())) {
     return false;
   }
+
+  // The part must begin within the input.
   const auto begin = GetInt32Values(layer, kBegin);
   for (uint32_t i = 0; i < input.GetRank(); ++i) {
     if (begin[i] < 0 || static_cast<uint32_t>(begin[i]) >= input[i]) {
@@ -29,19 +31,21 @@ bool CheckSlice(const SliceFamilyBase& layer) {
   return true;
 }
 
-// Returns true if the result is as large as input and paddings together. Dynamic extents are
-// skipped.
+// Returns true if the result is as large as the input and its paddings together, along all axes
+// whose extents are known.
 bool HasPaddedExtents(const PadBase& layer) {
   const Dimensions &input = InputShape(layer), &out = OutputShape(layer);
   const auto paddings = GetInt32Values(layer, kPaddings);
   for (uint32_t i = 0; i < input.GetRank(); ++i) {
-    const int64_t extent = int64_t{input[i]} + paddings[2 * i] + paddings[2 * i + 1];
-    if (input[i] != kDynamic && out[i] != kDynamic && out[i] != extent) return false;
+    const int64_t before = paddings[2 * i], behind = paddings[2 * i + 1];
+    const int64_t paddedExtent = before + input[i] + behind;
+    if (input[i] != kDynamic && out[i] != kDynamic && out[i] != paddedExtent) return false;
   }
   return true;
 }
 
-// Checks what all kinds of PadBase have in common.
+// Checks what all layers that pad a tensor have in common. Operand 1 holds two numbers for each
+// axis: how many elements are added before and behind the input.
 bool CheckPad(const PadBase& layer) {
   const Shape &input = InputShape(layer), &paddings = InputShape(layer, kPaddings);
   return CheckOutputTypeMatchesInput(layer) &&
@@ -58,6 +62,8 @@ bool CheckPad(const PadBase& layer) {
 
 }  // namespace
 
+// Checks a layer that takes a part of its input. Along each axis, it has `sizes[i]` elements from
+// `begin[i]` on, or all that follow if `sizes[i]` is -1.
 bool Check(const SliceLayer& layer) {
   const Dimensions &input = InputShape(layer), &out = OutputShape(layer);
   if (!CheckSlice(layer) ||
@@ -68,10 +74,12 @@ bool Check(const SliceLayer& layer) {
       !CheckHasValues(layer, kSliceSize, input.GetRank())) {
     return false;
   }
+
+  // The result must have the extents that `sizes` asks for.
   const auto begin = GetInt32Values(layer, kBegin), sizes = GetInt32Values(layer, kSliceSize);
   for (uint32_t i = 0; i < input.GetRank(); ++i) {
-    const int64_t rest = input[i] == kDynamic ? kDynamic : int64_t{input[i]} - begin[i];
-    const int64_t size = sizes[i] == -1 ? rest : sizes[i];  // -1 takes all up to the end
+    const int64_t sizeToEnd = input[i] == kDynamic ? kDynamic : int64_t{input[i]} - begin[i];
+    const int64_t size = sizes[i] == -1 ? sizeToEnd : sizes[i];
     if (size != out[i]) {
       return Fail("The offset of slice size axis {} should be equal to output size: {}, now got {}",
                   i, out[i], size);
@@ -89,12 +97,14 @@ bool Check(const StridedSliceLayer& layer) {
 
 bool Check(const PadBase& layer) { return CheckPad(layer); }
 
+// Checks a layer that fills the padding with elements of the input in reverse order. There can't be
+// more padding than such elements.
 bool Check(const MirrorPadLayer& layer) {
   if (!CheckPad(layer)) return false;
   const bool reflect = layer.mode == MirrorPadMode::kReflect;
   const auto paddings = GetInt32Values(layer, kPaddings);
   for (uint32_t i = 0; i < InputShape(layer).GetRank(); ++i) {
-    // Reflection doesn't repeat the element at the edge, so there is one less to fill the padding.
+    // In the mode kReflect, the element at the edge isn't repeated, so there is one less.
     const int64_t maxPadding = int64_t{InputShape(layer)[i]} - reflect;
     if (std::max(paddings[2 * i], paddings[2 * i + 1]) > maxPadding) {
       return Fail("{}", reflect ? "Reflect paddings must be less than the dimension size"
@@ -104,6 +114,8 @@ bool Check(const MirrorPadLayer& layer) {
   return true;
 }
 
+// Checks a layer that fills the padding with a value of its own. If this value is constant, it must
+// be a single element of the input's type.
 bool Check(const PadLayer& layer) {
   if (!CheckPad(layer)) return false;
   if (!AsConstant(layer.GetInput(kPadValue))) return true;

@@ -8,14 +8,15 @@
 namespace quiren::qir {
 namespace {
 
-// Checks that the layer has the number of operands and results that LayerKinds.def says, and that
-// no operand is nullptr unless it is optional. The rules, passes and backends rely on that.
+// Checks that the layer has as many operands and results as its kind has in LayerKinds.def, and
+// that no operand is nullptr, unless the kind has optional operands. The rules, passes and backends
+// rely on that.
 bool CheckLinks(const Layer& layer) {
   if (!HasExpectedLinks(layer)) {
     return validation::Fail("Unexpected number of inputs or results: {} and {}",
                             layer.GetNumInputs(), layer.GetNumOutputs());
   }
-  // The operands of a composite are those of its first layer, which is checked by itself.
+  // A composite has the operands of its first layer, and that layer is checked by itself.
   const bool mayLeaveOut = MayLeaveOutInputs(layer) || layer.Is<CompositeLayer>();
   return validation::Require(mayLeaveOut || !llvm::is_contained(layer.GetInputTensors(), nullptr),
                              "An input is missing");
@@ -29,6 +30,8 @@ bool validation::Check(const CompositeLayer& layer) {
   return valid;
 }
 
+// Returns true if the layer keeps the rules for its kind. Otherwise logs an error with its name.
+// Most rules have logged before what is wrong.
 bool ValidateLayer(const Layer& layer) {
   const bool valid = CheckLinks(layer) && Dispatch(layer, [](const auto& concrete) {
                        return validation::Check(concrete);

@@ -50,15 +50,15 @@ std::vector<Accelerator> GetAccelerators() {
   return accelerators;
 }
 
-// The forms in which a caller can have his numbers. Most accelerators support only some of them.
+// The types in which a caller can have a network computed. Most accelerators support only some.
 struct Form {
   const char* name;
   int32_t type;
   bool isRelaxed;  // whether the network may be computed in half precision
 };
 constexpr Form kForms[] = {{"floats", QUIREN_TENSOR_FLOAT32, false},
-                           {"halves", QUIREN_TENSOR_FLOAT32, true},
-                           {"bytes", QUIREN_TENSOR_QUANT8_ASYMM, false}};
+                           {"half precision", QUIREN_TENSOR_FLOAT32, true},
+                           {"8-bit", QUIREN_TENSOR_QUANT8_ASYMM, false}};
 
 // Returns an image of 8 x 8 pixels with 16 channels. It holds whole numbers from -127 to 127, but
 // `least` in place of smaller ones.

@@ -39,7 +39,7 @@ TEST(Compilation, NeedsAFinishedModel) {
   EXPECT_EQ(QuirenCompilation_create(model, nullptr), QUIREN_UNEXPECTED_NULL);
 }
 
-TEST(Compilation, WhoGetsNoNewObjectGetsNull) {
+TEST(Compilation, AFailedCallSetsThePointerToItsNewObjectToNull) {
   const ModelPtr model = MakeCastModel();
   const CompilationPtr unfinished = Create(model);
   auto* execution = reinterpret_cast<QuirenExecution*>(8);
@@ -124,7 +124,7 @@ TEST(Compilation, BuildsTheCompilersArguments) {
                   "1024", "--trim-io-alignment", "--use-sw-dilated-conv", "--opt", "1"));
 }
 
-TEST(Compilation, SaysWhereThereIsNoCoreToSpreadOver) {
+TEST(Compilation, LogsThatThereIsNoSecondCoreToSpreadTheNetworkOver) {
   const ModelPtr model = MakeCastModel();
   for (const int amount : {1, 2}) {
     const Machine machine(fmt::format(R"({{"devices": {{"ZUNA": {{"amount": {}}}}}}})", amount));
@@ -138,7 +138,7 @@ TEST(Compilation, SaysWhereThereIsNoCoreToSpreadOver) {
   }
 }
 
-TEST(Compilation, UsesTheCoresThereAre) {
+TEST(Compilation, UsesNoMoreCoresThanTheMachineHas) {
   const ModelPtr model = MakeCastModel();
   const Machine machine(R"({"devices": {"ZUNA": {"amount": 2}}})");
   for (const char* cores : {"--num-zuna=2", "--num-zuna=5"}) {
@@ -174,7 +174,7 @@ TEST(Compilation, RefusesWrongOptions) {
   }
 }
 
-TEST(Compilation, TellsWhatNoTargetTakes) {
+TEST(Compilation, ReportsTheLayersThatNoTargetSupports) {
   const Machine machine("{}");
   const ModelPtr model = MakeCastModel(1, /*negates=*/true);
   bool supported[] = {false, true, true};
@@ -190,7 +190,7 @@ TEST(Compilation, TellsWhatNoTargetTakes) {
 
 // Backends look into branches and rely on valid layers there. So they mustn't be asked about this
 // branch, whose results have wrong dimensions.
-TEST(Compilation, TellsNothingOfWrongBranches) {
+TEST(Compilation, AsksNoBackendAboutAWrongBranch) {
   const Machine machine(R"({"global": {"kolvex_present": true, "kolvex_version": 2000000},
                             "devices": {"ZUNA": {"version": 2000000}}})");
   RegisterAll();
@@ -355,7 +355,7 @@ TEST(Registrations, NoAcceleratorWithoutItsDriver) {
   }
 }
 
-TEST(Registrations, OnlyAVpuWithAnFpuComputesHalves) {
+TEST(Registrations, OnlyAVpuWithAnFpuComputesInHalfPrecision) {
   EXPECT_THAT(RegisterOn(R"({"devices": {"VPU": {"attributes": {"fpu": false}}}})"),
               UnorderedElementsAre(TargetId::QVM, TargetId::VPU));
   EXPECT_THAT(RegisterOn(R"({"devices": {"VPU": {"attributes": {"fpu": true}}}})"),

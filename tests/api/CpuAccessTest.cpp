@@ -50,7 +50,9 @@ TEST(CpuAccessTest, EndsOnlyWhatHasBegun) {
   const SharedFile shared;
   const int descriptors[] = {shared.file.Get(), 1 << 20};
   host::TakeLogTexts();
-  { const CpuAccess access(descriptors); }
+  {
+    const CpuAccess access(descriptors);
+  }
   EXPECT_THAT(host::TakeLogTexts(),
               testing::ElementsAre("ERROR: DmabufHeapCpuSyncStart failed: -22"));
 }

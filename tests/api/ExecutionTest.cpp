@@ -123,7 +123,7 @@ TEST_F(ExecutionTest, ChecksItsHints) {
   EXPECT_THAT(host::TakeLogTexts(), ElementsAre(StartsWith("WARNING: ")));
 }
 
-// Notes the time that loops may take.
+// A device that remembers how long loops may take.
 struct TimedDevice : TestDevice {
   using TestDevice::TestDevice;
   bool Execute(dla::CompiledResult&, const ExecutionOptions& options, SubgraphQoSInfo*) override {
@@ -133,7 +133,7 @@ struct TimedDevice : TestDevice {
   static inline std::vector<uint32_t> loopTimeouts;
 };
 
-TEST_F(ExecutionTest, LoopsHaveWholeMilliseconds) {
+TEST_F(ExecutionTest, LoopTimeoutsAreRoundedToMilliseconds) {
   TestDevice::Register<TimedDevice>(kKind);
   Load();
   SetInput(0, ones);
@@ -146,7 +146,8 @@ TEST_F(ExecutionTest, LoopsHaveWholeMilliseconds) {
   EXPECT_THAT(TimedDevice::loopTimeouts, ElementsAre(2000, 0, 1, 1, 15000));
 }
 
-// Makes the second input the state of the network: after each run, it becomes the output.
+// A device for a network that keeps its state in the second input: after each run, the output
+// becomes this input.
 struct RememberingDevice : TestDevice {
   using TestDevice::TestDevice;
   bool Execute(dla::CompiledResult& result, const ExecutionOptions& options,
@@ -170,7 +171,7 @@ TEST_F(ExecutionTest, StateStaysUntilItIsSetAgain) {
   EXPECT_EQ(output[0], 11);
 }
 
-// Has an output whose dimensions are only known after it has run.
+// A device with an output whose dimensions are only known after the run.
 struct ShapeDevice : TestDevice {
   using TestDevice::TestDevice;
   bool FitDynamicShape(dla::CompiledResult& result) override {
@@ -557,8 +558,9 @@ class FenceTest : public ExecutionTest {
     EXPECT_EQ(pread(file.Get(), values.data(), kVectorSize, kOutput), kVectorSize);
     return values;
   }
-  // Starts an execution that waits for `fence`. The event that it returns signals the end.
-  EventPtr StartBehind(const FileDescriptor& fence) {
+  // Starts an inference that begins when `fence` signals. The event that it returns signals the
+  // end.
+  EventPtr StartAfter(const FileDescriptor& fence) {
     // Freeing an event waits for it, so the dependency must stay.
     const QuirenEvent* dependency = dependencies.emplace_back(MakeEvent(fence)).get();
     QuirenEvent* event = nullptr;
@@ -578,11 +580,11 @@ class FenceTest : public ExecutionTest {
   std::vector<EventPtr> dependencies;
 };
 
-TEST_F(FenceTest, RunsBehindFences) {
+TEST_F(FenceTest, BeginsWhenAFenceSignalsAndSignalsTheEnd) {
   for (const uint32_t status : {0, 1}) {
     FencedDevice::status = status;
     const FileDescriptor fence(eventfd(0, EFD_CLOEXEC));
-    const EventPtr done = StartBehind(fence);
+    const EventPtr done = StartAfter(fence);
     EXPECT_THAT(ReadOutput(), Each(0));
     eventfd_write(fence.Get(), 1);
     for (int i = 0; i < 2; ++i)
@@ -594,18 +596,19 @@ TEST_F(FenceTest, RunsBehindFences) {
 }
 
 TEST_F(FenceTest, FreeingAnEventWaitsForTheOutputs) {
-  EventPtr done = StartBehind(fence);
+  EventPtr done = StartAfter(fence);
   std::thread signaller = SignalSoon();
   done.reset();
   EXPECT_THAT(ReadOutput(), ElementsAre(11, 22, 33, 44));
   signaller.join();
 }
 
-// Inputs would be copied before the fence has signalled, and outputs after the event has.
-TEST_F(FenceTest, RunsAtOnceWhereTheDeviceWorksInACopy) {
+// If the call returned earlier, the runtime would copy inputs before the fence has signalled, and
+// outputs after the event has.
+TEST_F(FenceTest, ReturnsWhenAllIsDoneIfTheRuntimeHasToCopyABuffer) {
   eventfd_write(fence.Get(), 1);
   const auto expectNoFence = [&] {
-    const EventPtr done = StartBehind(fence);
+    const EventPtr done = StartAfter(fence);
     EXPECT_THAT(ReadOutput(), ElementsAre(11, 22, 33, 44));
     int32_t fd = 0;
     EXPECT_EQ(QuirenEvent_getSyncFenceFd(done.get(), &fd), QUIREN_OP_FAILED);
@@ -626,7 +629,7 @@ TEST_F(FenceTest, LeavesHardwareBuffersToOthers) {
   ASSERT_EQ(
       QuirenExecution_setOutputFromMemory(&*execution, 0, nullptr, output.get(), 0, kOutputSize),
       0);
-  const EventPtr done = StartBehind(fence);
+  const EventPtr done = StartAfter(fence);
   const HardwareBufferLock lock(buffer);
   eventfd_write(fence.Get(), 1);
   EXPECT_EQ(QuirenEvent_wait(done.get()), 0);
@@ -642,7 +645,7 @@ TEST_F(FenceTest, TheNextExecutionWaitsForTheOneBeforeIt) {
     ASSERT_EQ(QuirenExecution_setInput(&next, i, nullptr, ones.data(), kVectorSize), 0);
   }
   ASSERT_EQ(QuirenExecution_setOutput(&next, 0, nullptr, sum.data(), kVectorSize), 0);
-  const EventPtr done = StartBehind(fence);
+  const EventPtr done = StartAfter(fence);
   std::thread signaller = SignalSoon();
   EXPECT_EQ(QuirenExecution_compute(&next), 0);
   signaller.join();

@@ -32,7 +32,7 @@ int SetOutput(const ExecutionPtr& execution, int32_t index, T& values) {
                                    std::size(values) * sizeof(values[0]));
 }
 
-TEST(Network, CastsToHalves) {
+TEST(Network, CastsToHalfPrecision) {
   const ModelPtr model = MakeCastModel();
   const CompilationPtr compilation = Create(model);
   ASSERT_EQ(QuirenCompilation_finish(compilation.get()), 0);
@@ -45,7 +45,7 @@ TEST(Network, CastsToHalves) {
   EXPECT_THAT(output, ElementsAre(0x3C00, 0xC000, 0x3800, 0x7BFF));
 }
 
-TEST(Network, TakesAnyBatchThatTheModelLeavesOpen) {
+TEST(Network, RunsWithAnyBatchIfTheBatchIsDynamic) {
   const ModelPtr model = MakeCastModel(0);
   const CompilationPtr compilation = Create(model);
   ASSERT_EQ(QuirenCompilation_finish(compilation.get()), 0);
@@ -102,7 +102,7 @@ TEST_P(LevelsTest, ComputeConstantsThatATargetNeeds) {
   Run(model, operands[0], ToValue<float>({-2, -1, 0, 1}), result, {-6, -2, 0, 1});
 }
 
-TEST_P(LevelsTest, LeaveOutWhatNobodyReads) {
+TEST_P(LevelsTest, LeaveOutAnOperationWhoseResultNobodyReads) {
   const Machine machine(R"({"global": {"kolvex_present": true, "kolvex_version": 2000000},
                             "devices": {"NEON": {}, "ZUNA": {"version": 3000000}}})");
   RegisterAll();
@@ -114,7 +114,7 @@ TEST_P(LevelsTest, LeaveOutWhatNobodyReads) {
 }
 
 // ZUNA can't run the reshape of so many rows. It can only run the fully connected layer without it.
-TEST_P(LevelsTest, ConnectManyPictures) {
+TEST_P(LevelsTest, RunAFullyConnectedLayerForManyImages) {
   const Machine machine(R"({"global": {"kolvex_present": true, "kolvex_version": 2000000},
                             "devices": {"ZUNA": {"version": 3000000}}})");
   RegisterAll();
@@ -132,7 +132,7 @@ TEST_P(LevelsTest, ConnectManyPictures) {
 
 // The CPU only transposes tensors with four dimensions, so the compiler has to transpose the
 // weights.
-TEST_P(LevelsTest, ConnectByTransposedWeights) {
+TEST_P(LevelsTest, TransposeConstantWeights) {
   const Machine machine(R"({"devices": {"NEON": {}}})");
   RegisterAll();
   const TestOperand weights = {QUIREN_TENSOR_FLOAT32, {2, 3}, ToValue<float>({1, 2, 3, 4, 5, 6})};
@@ -147,7 +147,7 @@ TEST_P(LevelsTest, ConnectByTransposedWeights) {
 
 // Converters make weights with a scale for each output. The CPU only supports these in
 // convolutions, so the fully connected layer has to become one.
-TEST_P(LevelsTest, ConnectWhatOnlyConvolutionsCan) {
+TEST_P(LevelsTest, TurnAFullyConnectedLayerIntoAConvolution) {
   const Machine machine(R"({"devices": {"NEON": {}}})");
   RegisterAll();
   const auto makeBytes = [](const Dimensions& dimensions) -> TestOperand {
@@ -170,7 +170,7 @@ INSTANTIATE_TEST_SUITE_P(, LevelsTest, testing::Values("--opt=0", "--opt=1", "--
 // The first operation reads only constants, so the CPU could compute it during the compilation. But
 // then the second one would read only constants, which the vision DSP doesn't support, and the CPU
 // doesn't support the second one at all.
-TEST(Network, KeepsLayersThatWouldLeaveOthersToConstants) {
+TEST(Network, KeepsALayerIfTheNextOneNeedsAnInputThatIsntConstant) {
   const Machine machine(R"({"devices": {"NEON": {}, "VPU": {"version": 2000000}}})");
   RegisterAll();
   const auto bytes = [](Dimensions dimensions, Bytes value = {}) {

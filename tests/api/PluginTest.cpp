@@ -76,7 +76,7 @@ class PluginTest : public testing::Test {
   ModelPtr model_;
 };
 
-TEST_F(PluginTest, BytesAndFloats) {
+TEST_F(PluginTest, Runs8BitTensorsAndFloats) {
   const std::vector<float> w = {1, 2, 3, -4};
   EXPECT_THAT(Compute<float>(Compile({QUIREN_TENSOR_FLOAT32, 0, nullptr, 0, 0}, w),
                              {1, 10, 3.5f, 0}, {2, 3, 1, 0.25f}),
@@ -89,7 +89,8 @@ TEST_F(PluginTest, BytesAndFloats) {
                        {136, 208, 156, 128}, {144, 152, 136, 130}),
       testing::ElementsAre(128, 160, 132, 136));
 
-  // The plug-in supports signed bytes, so the compiler mustn't convert them to unsigned ones.
+  // The plug-in supports signed 8-bit numbers, so the compiler mustn't convert them to unsigned
+  // ones.
   const std::vector<int8_t> numbers = {1, 2, -3, 4};
   EXPECT_THAT(
       Compute<int8_t>(Compile({QUIREN_TENSOR_QUANT8_ASYMM_SIGNED, 0, nullptr, 0.5f, 0}, numbers),
@@ -105,7 +106,7 @@ TEST_F(PluginTest, RunsLayerByLayer) {
               testing::ElementsAre(0, 4, 0.5f, 1));
 }
 
-TEST_F(PluginTest, AnOperationWithoutItsDeviceIsToldWhichItNeeds) {
+TEST_F(PluginTest, TheLogNamesTheDeviceThatAnOperationNeeds) {
   const std::vector<float> w(kCount);
   const ModelPtr model = MakeModel({QUIREN_TENSOR_FLOAT32, 0, nullptr, 0, 0}, w, nullptr);
   host::TakeLogTexts();

@@ -119,9 +119,8 @@ TEST(Promises, EndWhereMemoryDoes) {
             "devices": {{"NEON": {{}}, {}}}}})",
         device));
     RegisterAll();
-    const TestOperand picture = {
-        QUIREN_TENSOR_QUANT8_ASYMM, {1, 10000, 10000, 16}, {}, false, 0.5f};
-    TestModel model(QUIREN_MAXIMUM, {picture, picture}, std::vector{picture});
+    const TestOperand image = {QUIREN_TENSOR_QUANT8_ASYMM, {1, 10000, 10000, 16}, {}, false, 0.5f};
+    TestModel model(QUIREN_MAXIMUM, {image, image}, std::vector{image});
     const uint32_t inputs[] = {0, 1}, output = 2;
     QuirenModel_identifyInputsAndOutputs(&model.model, 2, inputs, 1, &output);
     EXPECT_EQ(QuirenModel_finish(&model.model), 0);

@@ -135,7 +135,7 @@ TEST(Relaxation, AFailureIsExplainedByTheAttemptThatCameFurther) {
 
 // Expects the caller's buffers to hold half precision, as the model or an option of `compilation`
 // has asked for it.
-void ExpectHalvesWithoutConversion(const CompilationPtr& compilation) {
+void ExpectHalfPrecisionWithoutConversion(const CompilationPtr& compilation) {
   ASSERT_EQ(QuirenCompilation_finish(compilation.get()), 0);
   const std::array<uint16_t, 4> input = {0x3C00, 0x4000, 0x4200, 0x4400};
   std::array<uint16_t, 1> output = {};
@@ -149,20 +149,20 @@ void ExpectHalvesWithoutConversion(const CompilationPtr& compilation) {
   EXPECT_THAT(output, ElementsAre(0x4400));
 }
 
-TEST(Relaxation, WithoutConversionTheCallersBuffersHoldHalves) {
+TEST(Relaxation, WithoutConversionTheCallersBuffersHoldHalfPrecision) {
   const ModelPtr model = MakePoolModel(QUIREN_MAX_POOL_2D);
   const CompilationPtr asked = Create(model);
   QuirenCompilation_setOptimizationString(asked.get(), "--suppress-input --suppress-output");
-  ExpectHalvesWithoutConversion(asked);
+  ExpectHalfPrecisionWithoutConversion(asked);
   QuirenModel_suppressInputConversion(model.get(), true);
   QuirenModel_suppressOutputConversion(model.get(), true);
-  ExpectHalvesWithoutConversion(Create(model));
-  ExpectHalvesWithoutConversion(DebugCompilation(model).compilation);
+  ExpectHalfPrecisionWithoutConversion(Create(model));
+  ExpectHalfPrecisionWithoutConversion(DebugCompilation(model).compilation);
 }
 
 // The network has a single operand, which is both its input and its output. One of its dimensions
 // is only known when the network runs.
-TEST(Relaxation, LeavesOpenShapesAlone) {
+TEST(Relaxation, NeedsNoFixedShapes) {
   for (std::vector<uint32_t> dimensions :
        {std::vector<uint32_t>{1, 1, 0, 2}, {0, 1, 1, 2}, {0, 2}}) {
     QuirenModel* model = nullptr;

@@ -34,8 +34,8 @@ using CompilationPtr = std::unique_ptr<QuirenCompilation, FreeCompilation>;
 using ExecutionPtr = std::unique_ptr<QuirenExecution, FreeExecution>;
 
 // Returns a model that casts images of four floats to half precision, which runs on every machine:
-// the interpreter does that. `batch` is the number of images, or 0 for an open batch, which is only
-// known when the network runs. With `negates`, a second operation negates the floats. The
+// the interpreter does that. `batch` is the number of images, or 0 for a dynamic batch, which is
+// only known when the network runs. With `negates`, a second operation negates the floats. The
 // interpreter doesn't support that one.
 inline ModelPtr MakeCastModel(uint32_t batch = 1, bool negates = false) {
   QuirenModel* model = nullptr;

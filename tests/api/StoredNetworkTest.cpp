@@ -186,7 +186,7 @@ std::vector<uint8_t> Store(const ModelPtr& model) {
   return bytes;
 }
 
-TEST(StoredNetwork, ComesBack) {
+TEST(StoredNetwork, CanBeRestored) {
   const std::vector<uint8_t> bytes = Store(MakeCastModel());
   EXPECT_THAT(std::vector(bytes.begin(), bytes.begin() + 4), ElementsAre(0xED, 0x3C, 0x03, 0x00));
   const Restored restored(bytes);
@@ -248,8 +248,8 @@ TEST(StoredNetwork, GrowsWithTheModelsNotWithTheirNesting) {
   EXPECT_LT(size, 40u * 1000);
 }
 
-// Returns a model that passes on its two inputs. The first one has an open number of rows.
-ModelPtr MakeOpenModel() {
+// Returns a model that passes on its two inputs. The first one has a dynamic number of rows.
+ModelPtr MakeDynamicModel() {
   QuirenModel* model = nullptr;
   QuirenModel_create(&model);
   const uint32_t rows[] = {0, 3}, row[] = {4}, both[] = {0, 1};
@@ -283,7 +283,7 @@ TEST(StoredNetwork, SurvivesDamage) {
   const struct {
     ModelPtr model;
     std::vector<std::vector<uint32_t>> inputs;
-  } cases[] = {{MakeCastModel(), {{1, 2, 2, 1}}}, {MakeOpenModel(), {{5, 3}, {4}}}};
+  } cases[] = {{MakeCastModel(), {{1, 2, 2, 1}}}, {MakeDynamicModel(), {{5, 3}, {4}}}};
   std::mt19937 random(1);
   for (const auto& [model, inputs] : cases) {
     const std::vector<uint8_t> bytes = Store(model);

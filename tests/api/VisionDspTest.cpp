@@ -11,7 +11,7 @@ namespace {
 
 using Bytes = std::vector<uint8_t>;
 
-// Returns a tensor of bytes.
+// Returns a quantised 8-bit tensor.
 TestOperand Image(Dimensions extents, bool isInput = false) {
   return {QUIREN_TENSOR_QUANT8_ASYMM, std::move(extents), {}, isInput, 0.5f};
 }
@@ -21,7 +21,7 @@ TestOperand Corners(Dimensions extents, const std::vector<uint16_t>& values = {}
   return {QUIREN_TENSOR_QUANT16_ASYMM, std::move(extents), ToValue(values), false, 0.125f};
 }
 
-// An operation whose first operand is a tensor of bytes. That is the only input of the network.
+// An operation whose first operand is an 8-bit tensor. That is the only input of the network.
 struct Case {
   int32_t operation;
   std::vector<TestOperand> operands, results;

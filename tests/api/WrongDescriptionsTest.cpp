@@ -11,7 +11,7 @@ namespace {
 
 using testing::Contains;
 
-// Returns a tensor of floats as one of bytes.
+// Returns a tensor of floats as an 8-bit one.
 TestOperand Bytes(TestOperand operand) {
   operand.type = QUIREN_TENSOR_QUANT8_ASYMM;
   operand.value.resize(operand.value.size() / sizeof(float));

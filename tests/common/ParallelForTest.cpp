@@ -1,10 +1,10 @@
-#include "common/ParallelFor.h"
-
 #include <gtest/gtest.h>
 
 #include <new>
 #include <thread>
 #include <vector>
+
+#include "common/ParallelFor.h"
 
 namespace quiren {
 namespace {

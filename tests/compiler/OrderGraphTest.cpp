@@ -10,7 +10,7 @@ namespace {
 
 using Key = OrderGraph::Key;
 
-TEST(OrderGraph, OrdersTheStepsOfASequence) {
+TEST(OrderGraph, OrdersTheCommandsOfASequence) {
   OrderGraph graph;
   graph.AddSequence();
   for (uint32_t i = 0; i < 3; ++i) EXPECT_EQ(graph.AppendInSequence().key, (Key{i, 0}));
@@ -18,11 +18,11 @@ TEST(OrderGraph, OrdersTheStepsOfASequence) {
   EXPECT_TRUE(graph.Reaches({0, 0}, {2, 0}));
   EXPECT_TRUE(graph.Reaches({1, 0}, {1, 0}));
   EXPECT_FALSE(graph.Reaches({2, 0}, {0, 0}));
-  EXPECT_FALSE(graph.Reaches({7, 0}, {7, 0})) << "no such step";
+  EXPECT_FALSE(graph.Reaches({7, 0}, {7, 0})) << "no such command";
   EXPECT_THROW(graph.AppendInSequence(1), std::out_of_range);
 }
 
-TEST(OrderGraph, OnlyConstraintsOrderTheStepsOfDifferentSequences) {
+TEST(OrderGraph, OnlyConstraintsOrderTheCommandsOfDifferentSequences) {
   OrderGraph graph;
   for (uint32_t sequence : {graph.AddSequence(), graph.AddSequence()}) {
     for (int i = 0; i < 3; ++i) graph.AppendInSequence(sequence);
@@ -35,7 +35,7 @@ TEST(OrderGraph, OnlyConstraintsOrderTheStepsOfDifferentSequences) {
   EXPECT_FALSE(graph.Reaches({2, 0}, {2, 1}));
 
   graph.AppendInSequence(1);
-  EXPECT_TRUE(graph.Reaches({1, 0}, {3, 1})) << "a step appended later inherits the constraint";
+  EXPECT_TRUE(graph.Reaches({1, 0}, {3, 1})) << "a command appended later inherits the constraint";
 
   graph.Order({1, 0}, {2, 1});
   EXPECT_THAT(graph.Successors({1, 0}), testing::ElementsAre(Key{2, 0}, Key{1, 1}, Key{2, 1}))
@@ -54,17 +54,17 @@ TEST(OrderGraphDeathTest, RefusesACycle) {
 TEST(OrderGraph, MatchesATransitiveClosure) {
   std::mt19937 random(7);
   for (int round = 0; round < 50; ++round) {
-    constexpr uint32_t kSteps = 24;
+    constexpr uint32_t kCommands = 24;
     OrderGraph graph;
     std::vector<Key> keys;
-    bool reaches[kSteps][kSteps] = {};
+    bool reaches[kCommands][kCommands] = {};
     for (int i = 0; i < 3; ++i) graph.AddSequence();
 
-    // Append steps to random sequences. Each is ordered after the one before it there.
-    for (uint32_t i = 0; i < kSteps; ++i) {
+    // Append commands to random sequences. Each is ordered after the one before it there.
+    for (uint32_t i = 0; i < kCommands; ++i) {
       reaches[i][i] = true;
       const uint32_t sequence = random() % 4;
-      if (sequence == 3) {  // a step of no sequence
+      if (sequence == 3) {  // a command of no sequence
         keys.push_back({i, 100});
         graph.Order(keys.back(), keys.back());
         continue;
@@ -78,18 +78,18 @@ TEST(OrderGraph, MatchesATransitiveClosure) {
     }
 
     for (int edge = 0; edge < 40; ++edge) {
-      const uint32_t a = random() % kSteps;
-      const uint32_t b = random() % kSteps;
+      const uint32_t a = random() % kCommands;
+      const uint32_t b = random() % kCommands;
       ASSERT_EQ(graph.Reaches(keys[b], keys[a]), reaches[b][a]);
       if (reaches[b][a]) continue;  // the constraint would close a cycle
       graph.Order(keys[a], keys[b]);
-      for (uint32_t x = 0; x < kSteps; ++x) {
-        for (uint32_t y = 0; y < kSteps; ++y) reaches[x][y] |= reaches[x][a] && reaches[b][y];
+      for (uint32_t x = 0; x < kCommands; ++x) {
+        for (uint32_t y = 0; y < kCommands; ++y) reaches[x][y] |= reaches[x][a] && reaches[b][y];
       }
     }
 
-    for (uint32_t x = 0; x < kSteps; ++x) {
-      for (uint32_t y = 0; y < kSteps; ++y) {
+    for (uint32_t x = 0; x < kCommands; ++x) {
+      for (uint32_t y = 0; y < kCommands; ++y) {
         ASSERT_EQ(graph.Reaches(keys[x], keys[y]), reaches[x][y]) << x << " " << y;
       }
     }

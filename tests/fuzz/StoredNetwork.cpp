@@ -11,7 +11,7 @@
 #include "api/Registrations.h"
 #include "qir/serialization/GraphRecords.h"
 #include "qir/serialization/GraphSerializer.h"
-#include "tests/api/OpenNetwork.h"
+#include "tests/api/RandomModel.h"
 #include "tests/fuzz/StoredValue.h"
 #include "tests/support/AcceleratorTest.h"
 #include "tests/support/EveryLayer.h"
@@ -168,7 +168,7 @@ std::optional<TestInput> MakeInput(Random& random) {
   const uint8_t machine = random() % std::size(kMachines);
   Machines::Use(machine);
   const uint32_t depth = random() % 4 == 0 ? 2 : 0, batch = random() % 3;
-  OpenNetwork network(random(), depth);
+  RandomModel network(random(), depth);
   if (!network.KeepSupported(batch)) return std::nullopt;
   const ModelPtr model = network.MakeModel(batch);
   const CompilationPtr compilation = Create(model);

@@ -17,6 +17,7 @@ class GraphRunnerTest : public GraphTest {
   std::vector<GraphRunner::Values> Run() { return GraphRunner::Run(graph); }
 };
 
+// Gather, TopK, Select and Fill give elements of their inputs as they are.
 TEST_F(GraphRunnerTest, ComputesLayersThatChooseElements) {
   qir::Constant* x = MakeRow({3, 9, -1, 9});
   const qir::Shape two{DataType::Float32, {1, 2}};
@@ -52,6 +53,8 @@ TEST_F(GraphRunnerTest, NormalisesOverTheAxesOfTheLayer) {
                                           testing::ElementsAre(-1, 3, 1, 1, 110, 90, 110, 90)));
 }
 
+// The first box is the whole second image. The second one has its corners between the pixels of the
+// first image.
 TEST_F(GraphRunnerTest, CropsAtFractionsOfAPixel) {
   const qir::Shape shape{DataType::Float32, {2, 2, 3, 1}};
   const std::vector<float> values{0, 1, 2, 10, 11, 12, 20, 21, 22, 30, 31, 32};

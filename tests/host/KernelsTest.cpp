@@ -70,6 +70,7 @@ TEST(Kernels, OperationsKeepTheirNumbers) {
   EXPECT_STREQ(NameOf(Op{72}), "RoiAlign");
 }
 
+// Also if they are negative: -7 / 2 is -4.
 TEST(Kernels, QuotientsOfIntegersAreRoundedDown) {
   int32_t a[] = {7, -7, 5, 2147483647}, b[] = {2, 2, -2, -3}, y[4];
   const Tensor x{Type::kInt32, {4}, a}, divisor{Type::kInt32, {4}, b}, result{Type::kInt32, {4}, y};
@@ -218,6 +219,7 @@ TEST(Kernels, ReshapesOfInt16RefuseAnotherScale) {
   EXPECT_NE(Check({Op::kReshape}, input, finer), nullptr);
 }
 
+// Only filters can have a scale for each channel.
 TEST(Kernels, ResultsWithAScaleForEachChannelAreRefused) {
   constexpr float kScales[] = {1, 2};
   const Tensor x{Type::kFloat32, {2}};
@@ -477,11 +479,11 @@ TEST(Kernels, FastAndPlainKernelsAgree) {
 }
 
 // A transposed convolution multiplies each pixel by the whole filter once, whatever its stride is.
-TEST(Kernels, TheWorkOfATransposedConvolutionDoesntDependOnItsStride) {
+TEST(Kernels, EstimatesOneIterationForEachPixelAndWeightOfATransposedConvolution) {
   const Tensor image{Type::kUInt8, {1, 135, 240, 21}}, filter{Type::kUInt8, {21, 16, 16, 21}},
       bias{Type::kInt32, {21}}, result{Type::kUInt8, {1, 1080, 1920, 21}};
   const Tensor *const inputs[] = {&image, &filter, &bias}, *const outputs[] = {&result};
-  EXPECT_EQ(Work({Op::kTransposeConv2D, {.stride = {8, 8}}}, inputs, outputs),
+  EXPECT_EQ(EstimateIterations({Op::kTransposeConv2D, {.stride = {8, 8}}}, inputs, outputs),
             int64_t{135} * 240 * filter.Count());
 }
 

@@ -31,10 +31,10 @@ struct Step {
 
 // An accelerator that executes the steps in a sub-command's first buffer. It remembers which
 // sub-commands have ended, and what they have loaded.
-struct SteppingEngine : soc::Engine {
+struct SteppingSimulator : soc::Simulator {
   struct Work : soc::Job {
-    Work(SteppingEngine& engine, const soc::SubCommand& subCommand)
-        : owner(engine), command(subCommand) {}
+    Work(SteppingSimulator& simulator, const soc::SubCommand& subCommand)
+        : owner(simulator), command(subCommand) {}
     State Run() override {
       for (;; ++step) {
         const std::pair signal(step->first, step->second);
@@ -67,7 +67,7 @@ struct SteppingEngine : soc::Engine {
         }
       }
     }
-    SteppingEngine& owner;
+    SteppingSimulator& owner;
     const soc::SubCommand& command;
     const Step* step = reinterpret_cast<const Step*>(command.buffers[0].data());
   };
@@ -81,25 +81,25 @@ struct SteppingEngine : soc::Engine {
 class KolvexDriverTest : public testing::Test {
  protected:
   KolvexDriverTest() {
-    for (const auto type : kTypes) soc::SetEngine(type, &engine);
+    for (const auto type : kTypes) soc::SetSimulator(type, &simulator);
     host::TakeLogTexts();
   }
   ~KolvexDriverTest() override {
     EXPECT_EQ(kolvexSession_deleteCmd(session, command), 0);
     for (void* buffer : buffers) EXPECT_EQ(kolvexSession_cmdBufFree(session, buffer), 0);
     EXPECT_EQ(kolvexSession_deleteInstance(session), 0);
-    for (const auto type : kTypes) soc::SetEngine(type, nullptr);
+    for (const auto type : kTypes) soc::SetSimulator(type, nullptr);
   }
 
   // Adds a sub-command with these steps, and returns its handle.
-  Handle Add(DeviceType type, std::vector<Step> steps, uint64_t vlmContext = 0) {
+  Handle Add(DeviceType type, std::vector<Step> steps, uint64_t l1Context = 0) {
     const Handle subCommand = kolvexCmd_createSubcmd(command, type);
     steps.push_back({Step::kEnd});
     void* buffer = kolvexSession_cmdBufAlloc(session, steps.size() * sizeof(Step), 256);
     std::memcpy(buffer, steps.data(), steps.size() * sizeof(Step));
     EXPECT_EQ(kolvexSubCmd_addCmdBuf(subCommand, buffer, Direction::kToDevice), 0);
-    EXPECT_EQ(kolvexSubCmd_setParam(subCommand, SubCommandParameter::kVlmUsage, 4), 0);
-    EXPECT_EQ(kolvexSubCmd_setParam(subCommand, SubCommandParameter::kVlmContext, vlmContext), 0);
+    EXPECT_EQ(kolvexSubCmd_setParam(subCommand, SubCommandParameter::kL1Usage, 4), 0);
+    EXPECT_EQ(kolvexSubCmd_setParam(subCommand, SubCommandParameter::kL1Context, l1Context), 0);
     buffers.push_back(buffer);
     return subCommand;
   }
@@ -108,8 +108,9 @@ class KolvexDriverTest : public testing::Test {
     return kolvexCmd_run(command);
   }
 
-  static constexpr soc::EngineType kTypes[] = {soc::EngineType::kZuna, soc::EngineType::kEdma};
-  SteppingEngine engine;
+  static constexpr soc::AcceleratorType kTypes[] = {soc::AcceleratorType::kZuna,
+                                                    soc::AcceleratorType::kEdma};
+  SteppingSimulator simulator;
   const Handle session = kolvexSession_createInstance();
   Handle command = kolvexSession_createCmd(session);
   std::vector<void*> buffers;
@@ -125,7 +126,7 @@ TEST_F(KolvexDriverTest, PacksRunInTheOrderOfTheirEdges) {
   setenv("QUIREN_HOST_COMMANDS", "1", 1);
   EXPECT_EQ(BuildAndRun(), 0);
   unsetenv("QUIREN_HOST_COMMANDS");
-  EXPECT_THAT(engine.finished, ElementsAre("2.1", "2.0", "4.0"));
+  EXPECT_THAT(simulator.finished, ElementsAre("2.1", "2.0", "4.0"));
   EXPECT_THAT(host::TakeLogTexts(),
               ElementsAre("sub-command 0: type 4, parameters 3=4 5=0, buffers 12",
                           "sub-command 1: type 2, parameters 3=4 5=0, buffers 24",
@@ -148,7 +149,7 @@ TEST_F(KolvexDriverTest, SubCommandsOfAPackCanWaitForEachOther) {
   const Handle second = Add(DeviceType::kZuna, {{Step::kTake, 0, 1}, {Step::kSend, 1, 0}});
   kolvexCmd_setDependencyPack(command, first, second);
   EXPECT_EQ(BuildAndRun(), 0);
-  EXPECT_THAT(engine.finished, ElementsAre("2.1", "2.0"));
+  EXPECT_THAT(simulator.finished, ElementsAre("2.1", "2.0"));
 }
 
 TEST_F(KolvexDriverTest, TimesOutWhenAllSubCommandsWait) {
@@ -165,7 +166,7 @@ TEST_F(KolvexDriverTest, StartsNoFurtherPackAfterItsAbortTime) {
   const uint64_t milliseconds = 1;
   EXPECT_EQ(kolvexCmd_setParams(&command, 1, &id, &milliseconds), 0);
   EXPECT_EQ(BuildAndRun(), kTimedOut);
-  EXPECT_THAT(engine.finished, ElementsAre("2.0"));
+  EXPECT_THAT(simulator.finished, ElementsAre("2.0"));
 }
 
 TEST_F(KolvexDriverTest, SaysWhyACommandFails) {
@@ -187,25 +188,25 @@ TEST_F(KolvexDriverTest, SaysWhyACommandFails) {
 // The VLM is the memory on the chip. All contexts find it at the same address, but each has
 // contents of its own there. From context 2 on, the contents are lost after each run.
 TEST_F(KolvexDriverTest, EachVlmContextHasItsOwnContents) {
-  void* vlm = kolvexSession_memAlloc(session, 0, 0, MemoryType::kVlm, 0);
-  ASSERT_NE(vlm, nullptr);
-  EXPECT_EQ(kolvexSession_memGetInfoFromHostPtr(session, vlm, MemoryInfo::kSize), 16u << 20);
+  void* l1 = kolvexSession_memAlloc(session, 0, 0, MemoryType::kL1, 0);
+  ASSERT_NE(l1, nullptr);
+  EXPECT_EQ(kolvexSession_memGetInfoFromHostPtr(session, l1, MemoryInfo::kSize), 16u << 20);
   const auto address = static_cast<uint32_t>(
-      kolvexSession_memGetInfoFromHostPtr(session, vlm, MemoryInfo::kDeviceAddress));
+      kolvexSession_memGetInfoFromHostPtr(session, l1, MemoryInfo::kDeviceAddress));
   for (const uint32_t context : {1, 2, 3}) {
     Add(DeviceType::kZuna, {{Step::kStore, address, context}}, context);
   }
   for (const uint32_t context : {3, 1, 2})
     Add(DeviceType::kZuna, {{Step::kLoad, address}}, context);
   EXPECT_EQ(BuildAndRun(), 0);
-  EXPECT_THAT(engine.loaded, ElementsAre(3, 1, 2));
-  EXPECT_EQ(*static_cast<uint32_t*>(vlm), 1u);
+  EXPECT_THAT(simulator.loaded, ElementsAre(3, 1, 2));
+  EXPECT_EQ(*static_cast<uint32_t*>(l1), 1u);
 
   const Handle before = std::exchange(command, kolvexSession_createCmd(session));
   for (const uint32_t context : {3, 1, 2})
     Add(DeviceType::kZuna, {{Step::kLoad, address}}, context);
   EXPECT_EQ(BuildAndRun(), 0);
-  EXPECT_THAT(engine.loaded, ElementsAre(3, 1, 2, 0, 1, 0));
+  EXPECT_THAT(simulator.loaded, ElementsAre(3, 1, 2, 0, 1, 0));
   EXPECT_EQ(kolvexSession_deleteCmd(session, before), 0);
 }
 
@@ -224,7 +225,7 @@ TEST_F(KolvexDriverTest, AFencedRunWaitsForItsFence) {
   // They don't know that a fence does so, too.
   EXPECT_EQ(kolvexCmd_getRunInfo(command, CommandInfo::kStatus),
             static_cast<uint64_t>(RunStatus::kDone));
-  EXPECT_THAT(engine.finished, ElementsAre("2.0"));
+  EXPECT_THAT(simulator.finished, ElementsAre("2.0"));
   EXPECT_GE(kolvexSubCmd_getRunInfo(command + 1, SubCommandInfo::kIpTime), 5000u);
   EXPECT_EQ(kolvexCmd_run(command), 0);
 }

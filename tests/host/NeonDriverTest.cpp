@@ -515,9 +515,7 @@ TEST(NeonDriver, RefusesWrongRecordsAndLogsWhy) {
        [](auto&, auto& o) { o.words[0] = 0xFFFFFFFF; }},
       {"rank above 6", "its rank is above 6", [&](auto& m, auto&) { tensor(m, 3).rank = 7; }},
       {"huge extents", "it is too large",
-       [&](auto& m, auto&) {
-         tensor(m, 0).dims = {65536, 65536, 65536, 65536};
-       }},
+       [&](auto& m, auto&) { tensor(m, 0).dims = {65536, 65536, 65536, 65536}; }},
       {"empty extent", "empty dimension", [&](auto& m, auto&) { tensor(m, 0).dims[1] = 0; }},
       {"wrong channels", "channels", [&](auto& m, auto&) { tensor(m, 1).dims[3] = 1; }},
       {"short bias", "bias", [&](auto& m, auto&) { tensor(m, 2).dims[0] = 1; }},

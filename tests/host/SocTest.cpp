@@ -1,4 +1,4 @@
-// The simulated memory that all accelerators share, and the list of their engines.
+// The simulated memory that all accelerators share, and the list of their simulators.
 
 #include <gmock/gmock.h>
 #include <sys/mman.h>
@@ -98,19 +98,19 @@ TEST(SocMemory, SynchronisingPassesOnTheLinesThatWereWritten) {
   EXPECT_FALSE(Synchronize(host, /*toDevice=*/true));
 }
 
-// An engine that refuses all sub-commands.
-struct RefusingEngine : Engine {
+// A simulator that refuses all sub-commands.
+struct RefusingSimulator : Simulator {
   std::unique_ptr<Job> Start(const SubCommand&) override { return nullptr; }
 };
 
-TEST(SocEngines, AnUnknownTypeIsLogged) {
-  RefusingEngine engine;
-  SetEngine(EngineType::kKipu, &engine);
-  EXPECT_EQ(FindEngine(EngineType::kKipu), &engine);
-  SetEngine(EngineType::kKipu, nullptr);
+TEST(SocSimulators, AnUnknownTypeIsLogged) {
+  RefusingSimulator simulator;
+  SetSimulator(AcceleratorType::kKipu, &simulator);
+  EXPECT_EQ(FindSimulator(AcceleratorType::kKipu), &simulator);
+  SetSimulator(AcceleratorType::kKipu, nullptr);
 
   TakeLogTexts();
-  EXPECT_EQ(FindEngine(EngineType{5}), nullptr);
+  EXPECT_EQ(FindSimulator(AcceleratorType{5}), nullptr);
   EXPECT_THAT(TakeLogTexts(), ElementsAre(HasSubstr("no accelerator of type 5")));
 }
 

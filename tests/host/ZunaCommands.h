@@ -2,7 +2,7 @@
 #pragma once
 
 #include "host/zuna/Stages.h"
-#include "tests/host/EngineTest.h"
+#include "tests/host/SimulatorTest.h"
 #include "tests/host/ZunaTensor.h"
 
 namespace quiren::host::zuna {

@@ -104,7 +104,7 @@ struct Storage {
   int biasShift = 0;
 };
 
-class ZunaConvolutions : public EngineTest {
+class ZunaConvolutions : public SimulatorTest {
  protected:
   // Returns random integers.
   std::vector<float> MakeNumbers(size_t count, int low, int high) {
@@ -341,7 +341,7 @@ TEST_F(ZunaConvolutions, ExecuteAWholeCommand) {
 }
 
 // Convolutions of a single number with a single weight.
-class ZunaSums : public EngineTest {
+class ZunaSums : public SimulatorTest {
  protected:
   // Returns the result as it is stored in type `to`.
   float Convolve(Type from, float number, uint16_t weight, Type to, const Fields& fields) {
@@ -406,7 +406,7 @@ TEST_F(ZunaSums, LeaveOutTheWeightsOfSkippedChannels) {
   EXPECT_EQ(zuna::Convolve(Command(record, memory), x).values[0], 5 + 12);
 }
 
-// Infinity * 0 would be NaN, so the engine must skip weights of 0.
+// Infinity * 0 would be NaN, so the simulator must skip weights of 0.
 TEST_F(ZunaSums, IgnoreInfinityWithAWeightOfZero) {
   EXPECT_EQ(Convolve(kHalf, INFINITY, 0, kHalf, {}), 0);
 }

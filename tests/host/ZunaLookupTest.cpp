@@ -1,3 +1,5 @@
+// Lookup tables on the simulator of ZUNA, compared with the results that other tests expect.
+
 #include "tests/host/ZunaCommands.h"
 #include "tests/support/GraphTest.h"
 
@@ -20,7 +22,8 @@ TEST_F(GraphTest, GraphRunnerInterpolatesLookupTablesAsZunaDoes) {
   const auto x = GraphRunner::MakeInputs(graph, -16, 16)[0];
   const auto y = GraphRunner::Run(graph, -16, 16, GraphRunner::Functions::kInLines)[0];
 
-  // Each entry holds a value and, in its upper half, the step to the next one.
+  // Fill a table for tanh. Each entry holds a value and, in its upper half, the difference to the
+  // next one.
   std::vector<uint32_t> table(256);
   // Returns tanh as the result stores it, for a stored number.
   const auto getResult = [&](int code) {
@@ -30,6 +33,8 @@ TEST_F(GraphTest, GraphRunnerInterpolatesLookupTablesAsZunaDoes) {
     const int code = i * 256 - 32768, value = getResult(code);
     table[i] = (value & 0xFFFF) | static_cast<uint32_t>(getResult(code + 256) - value) << 16;
   }
+
+  // Look the same numbers up on the simulator.
   const soc::Block block = soc::Allocate(1024);
   std::memcpy(block.host, table.data(), 1024);
   const zuna1::CommandRecord record = MakeRecord(

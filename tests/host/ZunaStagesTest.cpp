@@ -17,9 +17,9 @@ using zuna1::PoolFunction;
 using zuna1::Rearrangement;
 using enum zuna1::Field;
 
-using ZunaFunctions = EngineTest;
-using ZunaPools = EngineTest;
-using ZunaRearranging = EngineTest;
+using ZunaFunctions = SimulatorTest;
+using ZunaPools = SimulatorTest;
+using ZunaRearranging = SimulatorTest;
 
 // Returns a number as a field holds it in half precision.
 int64_t ToHalfBits(float half) { return Float16::FromFloat(half); }
@@ -100,7 +100,7 @@ TEST_F(ZunaFunctions, ActivateIntegers) {
                          {high, 60},
                          {rescalesClamped, 1}};
   zuna1::CommandRecord record = MakeRecord(common);
-  Set(record, {{activation, Activation::kClamp}});
+  Set(record, {{activation, Activation::kClampReLU1}});
   EXPECT_THAT(Activate(Command(record, memory), x, kInt8).values, ElementsAre(5, 6, 20, 40))
       << "half the distance from -10, rounded away from 0";
   Set(record, {{activation, Activation::kPReLU}});
@@ -127,7 +127,7 @@ TEST_F(ZunaFunctions, ActivateHalfPrecisionNumbers) {
       {Activation::kSigmoid, {0.26894f, 0.5, 0.98201f}},
       {Activation::kTanh, {-0.76159f, 0, 0.99933f}},
       {Activation::kExp, {0.36788f, 1, 54.598f}},
-      {Activation::kClamp, {-0.5, 0, 2}},
+      {Activation::kClampReLU1, {-0.5, 0, 2}},
       {Activation::kReLU, {0, 0, 4}},
       {Activation::kPReLU, {-0.25, 0, 4}},
       {Activation::kElu, {-0.15803f, 0, 4}},
@@ -218,9 +218,9 @@ TEST_F(ZunaPools, CanCoverTheWholeImage) {
   for (const auto& [function, results] : kCases) {
     const zuna1::CommandRecord record =
         MakeRecord({{poolFunction, function},
-                    {wholePicture, 1},
-                    {wholePictureAgain, 1},
-                    {wholePictureOnceMore, 1},
+                    {poolsWholeImage1, 1},
+                    {poolsWholeImage2, 1},
+                    {poolsWholeImage3, 1},
                     {reciprocalHigh, 1}});  // the upper bits of 2^34 / 4 pixels
     EXPECT_THAT(Pool(Command(record, memory), x, 1, 1).values,
                 testing::Pointwise(testing::FloatNear(1e-4f), results))

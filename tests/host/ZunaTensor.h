@@ -1,4 +1,4 @@
-// Makes tensors for the simulated ZUNA engines. Their values are the stored numbers: integers, or
+// Makes tensors for the simulators of ZUNA. Their values are the stored numbers: integers, or
 // those of half precision.
 #pragma once
 

@@ -25,6 +25,8 @@ std::string RemoveIds(const std::string& text) {
   return std::regex_replace(text, std::regex("TensorId: [0-9]+"), "TensorId: #");
 }
 
+// A quantised convolution without a bias was made for the operation 12, "conv_3". The ReLU behind
+// it belongs to no operation.
 TEST(Dump, ListsTheLayersOfAGraphWithAllTheirProperties) {
   Context context;
   Graph& graph = *context.GetModule().AddGraph();
@@ -140,6 +142,7 @@ TEST(Dump, ACompositeListsItsLayers) {
   EXPECT_THAT(PrintLayer(*composite), HasSubstr("QIR[1]: TanhLayer<7>"));
 }
 
+// Custom, composite, output and unknown layers can't be cloned.
 TEST(Dump, PrintsEveryKindOfLayerLikeItsClone) {
   Context context;
   std::vector<uint8_t> data(4 * 4 * 4);

@@ -11,6 +11,7 @@
 namespace quiren {
 namespace {
 
+// The largest finite half-precision number is 65504, and the smallest above 0 is 2^-24.
 TEST(Float16, RoundsToNearestEven) {
   const struct {
     float value;

@@ -6,6 +6,7 @@ namespace {
 
 using LayerQueriesTest = test::GraphTest;
 
+// The composite holds a ReLU and two pools, of which the first is found.
 TEST_F(LayerQueriesTest, FindLayerAlsoLooksIntoComposites) {
   Tensor* x = AddInput({1, 2, 2, 4});
   auto* composite = builder.Create<CompositeLayer>({}, {});
@@ -18,6 +19,8 @@ TEST_F(LayerQueriesTest, FindLayerAlsoLooksIntoComposites) {
   EXPECT_EQ(FindLayer<Pool2DBase>(*relu), nullptr);
 }
 
+// The graph computes the same numbers twice: it negates a constant and takes a slice, and it
+// negates a slice that was cut from the constant in advance.
 TEST_F(LayerQueriesTest, SlicingTheChannelsOfAConstantNeedsNoLayer) {
   Constant* constant = MakeFloats({1, 2, 3, 8});
   Tensor* computed = Add<NegLayer>({constant});
@@ -31,6 +34,8 @@ TEST_F(LayerQueriesTest, SlicingTheChannelsOfAConstantNeedsNoLayer) {
   EXPECT_EQ(values[0][4], -GetConstantValues<float>(constant)[8 + 3]);
 }
 
+// Layers are in the order in which they are added, so the convolution comes after the ReLU and
+// before the tanh.
 TEST_F(LayerQueriesTest, FindsOutWhetherTheSecondOperandIsALaterConvolution) {
   Tensor* x = AddInput({1, 2, 2, 4});
   Tensor* relu = Add<ReLULayer>({x});

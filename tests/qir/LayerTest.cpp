@@ -39,6 +39,8 @@ TEST_F(LayerTest, ALayerThatNoGraphTakesLeavesNoUse) {
   EXPECT_TRUE(x->uses.empty());
 }
 
+// `axis` is stored as counted from the first axis, and `beginNormAxis` as counted from the end. The
+// other parameters are quotients of extents.
 TEST_F(LayerTest, SomeParametersAreDerivedFromShapes) {
   Tensor* x = AddInput({1, 2, 3, 32});
   const Shape& shape = x->shape;

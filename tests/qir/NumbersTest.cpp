@@ -8,6 +8,7 @@ namespace {
 using testing::ElementsAre;
 using testing::Optional;
 
+// Each case writes -1.3, 0.1 and 100000 to a constant, and reads back what the elements stand for.
 TEST(Numbers, AreWrittenAsTheNearestOnesThatTheTypeHas) {
   Context context;
   const float scales[] = {0.5f, 1, 2};

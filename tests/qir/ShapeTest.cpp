@@ -26,8 +26,8 @@ TEST(Dimensions, CanBeReadByTheNameOfTheAxis) {
   EXPECT_EQ((Dimensions{1, 2, 3, 4}[Dimensions::W]), 3u);
 }
 
-// Missing axes are added, and the first ones merged. std::nullopt: a dynamic extent can't be
-// merged.
+// If there are fewer than four axes, some are added, and if there are more, the first ones are
+// merged. The result is std::nullopt if a dynamic extent would have to be merged.
 TEST(Dimensions, CanBeBroughtToFourAxes) {
   const struct {
     Dimensions in;

@@ -1,7 +1,8 @@
 #include "tests/runtime/RuntimeFixture.h"
 
-// How a runtime binds the caller's memory to inputs and outputs of a network. A device works in
-// that memory itself where it can, else in a buffer of its own, which the runtime copies.
+// How a runtime binds the caller's memory to inputs and outputs of a network. Where a device can,
+// it works directly in that memory. Otherwise it works in a buffer of its own, and the runtime
+// copies the data. The network of most tests only copies its input to its output.
 
 namespace quiren::test {
 namespace {
@@ -48,7 +49,8 @@ TEST_F(BindingTest, ADeviceWorksInMemoryThatIsAsLargeAsItsBuffer) {
   }
 }
 
-// If the device worked in the memory for one of the outputs, the other one would get no result.
+// Both outputs are in the same buffer. If the device worked in the memory for one of them, the
+// other one would stay empty.
 TEST_F(BindingTest, OutputsThatShareABufferAreCopied) {
   TestNetwork network;
   network.Add(TargetId::QVM, {{0}}, {{0}});
@@ -66,8 +68,8 @@ TEST_F(BindingTest, OutputsThatShareABufferAreCopied) {
   EXPECT_NE(GetOutputAddress(), second.data());
 }
 
-// Output 1 of the network is also what its second result reads. Both devices work in the same
-// buffer, and the caller gets a copy.
+// The network has two compiled results. The second one reads output 1 of the network. Both devices
+// work in the same buffer, and the caller gets a copy.
 TEST_F(BindingTest, AnOutputThatAnotherResultReadsIsCopied) {
   TestNetwork network;
   network.Add(TargetId::QVM, {{0}}, {{Transit(1)}});
@@ -118,7 +120,7 @@ TEST_F(BindingTest, MemoryIsBoundForOneInferenceOnly) {
   EXPECT_NE(GetInputAddress(), input.data());
 }
 
-// The caller's memory can't replace a static buffer, whose address stays in the code, or a
+// The caller's memory can't replace a static buffer, whose address stays in the commands, or a
 // temporary one, which the device may write into.
 TEST_F(BindingTest, OnlyBuffersForInputsAndOutputsAreReplacedByTheCallersMemory) {
   TestNetwork network;
@@ -171,7 +173,7 @@ TEST_F(BindingTest, ShortMemoryIsRefusedBeforeAnythingRuns) {
                                                 "ERROR: Input #0 of 16 bytes was given 0",
                                                 "ERROR: The network has no input #1",
                                                 "ERROR: The network has no output #1"));
-  runtime->PopFrame();
+  runtime->DiscardFrame();
 
   ASSERT_TRUE(BindInput(0, input) && BindOutput(0, output) && BindOutput(0, shortOutput));
   EXPECT_FALSE(runtime->Inference(0, 0, &status));
@@ -180,15 +182,15 @@ TEST_F(BindingTest, ShortMemoryIsRefusedBeforeAnythingRuns) {
   EXPECT_THAT(host::TakeLogTexts(), ElementsAre("ERROR: Output #0 of 16 bytes was given 12"));
 }
 
-// After PopFrame, the caller may release the memory.
-TEST_F(BindingTest, PopFrameForgetsTheMemoryThatWasBound) {
+// After DiscardFrame, the caller may release the memory.
+TEST_F(BindingTest, DiscardFrameForgetsTheMemoryThatWasBound) {
   TestNetwork network;
   network.Add(TargetId::QVM, {{0}}, {{0}});
   Load(network);
   const Vector input(4);
   Vector released(4);
   ASSERT_TRUE(BindOutput(0, released));
-  runtime->PopFrame();
+  runtime->DiscardFrame();
   ASSERT_TRUE(BindInput(0, input) && runtime->Inference());
   EXPECT_NE(SpyDevice::addresses[0], released.data());
 }

@@ -17,7 +17,7 @@ using testing::IsEmpty;
 
 using InferenceTest = RuntimeTest;
 
-// Where two results that run on different threads wait for each other.
+// Where two compiled results that run on different threads wait for each other.
 struct MeetingPoint {
   // Returns whether a second thread comes within 20 seconds.
   bool Meet() {
@@ -33,7 +33,8 @@ struct MeetingPoint {
   std::set<std::pair<const dla::CompiledResult*, int32_t>> profiledResults;
 } meeting_point;
 
-// A device whose results end on a worker thread only if another one runs at the same time.
+// A device on which a compiled result fails if it runs on a worker thread, but no other one runs at
+// the same time.
 struct MeetingDevice : TestDevice {
   using TestDevice::TestDevice;
   bool Execute(dla::CompiledResult& result, const ExecutionOptions& options,
@@ -49,7 +50,8 @@ struct MeetingDevice : TestDevice {
   const std::thread::id caller = std::this_thread::get_id();
 };
 
-// The first two results of this network don't depend on each other, the third adds their outputs.
+// The first two compiled results of this network don't depend on each other. The third adds their
+// outputs.
 TEST_F(InferenceTest, RunsIndependentResultsInParallelAThousandTimes) {
   TestDevice::Register<MeetingDevice>(TargetId::QVM);
   TestDevice::Register<MeetingDevice>(TargetId::GPU);
@@ -79,8 +81,9 @@ TEST_F(InferenceTest, RunsIndependentResultsInParallelAThousandTimes) {
   EXPECT_EQ(meeting_point.profiledResults, expected);
 }
 
-// A random network and the data for its inputs. Each result adds an input of the network to outputs
-// of earlier results. Every output of a result goes to one later result or to the caller.
+// A random network and the data for its inputs. Each compiled result adds an input of the network
+// to outputs of earlier results. Every output of a result goes to one later result or to the
+// caller.
 struct RandomGraph {
   explicit RandomGraph(uint32_t seed) : random(seed) {
     const uint32_t results = 2 + random() % 12;
@@ -88,14 +91,14 @@ struct RandomGraph {
     const auto operand = [this](uint64_t link) {
       return TestNetwork::Operand{.link = link, .bufferSize = 16 + random() % 40};
     };
-    for (uint32_t to = 0; to < results; ++to) {
-      inputs[to].push_back(operand(to));
-      outputs[to].push_back(operand(to));
-      for (uint32_t from = 0; from < to; ++from) {
+    for (uint32_t reader = 0; reader < results; ++reader) {
+      inputs[reader].push_back(operand(reader));
+      outputs[reader].push_back(operand(reader));
+      for (uint32_t writer = 0; writer < reader; ++writer) {
         if (random() % 4 != 0) continue;
-        outputs[from].push_back(operand(Transit(links)));
-        inputs[to].push_back(operand(Transit(links)));
-        ++links;
+        outputs[writer].push_back(operand(Transit(tensors)));
+        inputs[reader].push_back(operand(Transit(tensors)));
+        ++tensors;
       }
     }
     const TargetId::Kind kinds[] = {TargetId::QVM, TargetId::NEON, TargetId::GPU};
@@ -109,7 +112,7 @@ struct RandomGraph {
   }
 
   std::mt19937 random;
-  uint32_t links = 0;
+  uint32_t tensors = 0;  // how many tensors compiled results pass to each other
   TestNetwork network;
   std::vector<Vector> data;
 };
@@ -210,7 +213,7 @@ struct ControlDevice : TestDevice {
       runtime.PushFrame(1, options);
       ok = runtime.SetInferenceInput(0, output, 16) && runtime.SetInferenceInput(1, output, 16) &&
            runtime.SetInferenceOutput(0, output, 16) && runtime.RunFrame();
-      runtime.PopFrame();
+      runtime.DiscardFrame();
     }
     return ok;
   }

@@ -47,7 +47,7 @@ namespace {
 
 class ResourcesTest : public RuntimeTest {
  protected:
-  // Loads a network of four results. The second and the third can run at the same time.
+  // Loads a network of four compiled results. The second and the third can run at the same time.
   void LoadDiamond(const char* option) {
     TestNetwork network;
     network.Add(TargetId::QVM, {{0}}, {{Transit(0)}, {Transit(1)}});
@@ -78,7 +78,7 @@ TEST_F(ResourcesTest, OnlyTheFirstInferenceAllocatesMemoryOrStartsThreads) {
   }
 }
 
-// The network has two chains of two results that can run at the same time.
+// The network has two chains of two compiled results each. The chains can run at the same time.
 TEST_F(ResourcesTest, WorkerThreadsNeedNoNewMemory) {
   TestNetwork network;
   network.Add(TargetId::QVM, {{0}}, {{Transit(0)}, {Transit(1)}});

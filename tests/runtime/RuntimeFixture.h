@@ -14,7 +14,8 @@ namespace quiren::test {
 
 using Vector = std::vector<int32_t>;
 
-// A test of a runtime in which a TestDevice runs the results for QVM, NEON and GPU.
+// A test of a runtime in which a TestDevice, which only adds numbers, runs the parts of a network
+// that are compiled for QVM, NEON and GPU.
 class RuntimeTest : public testing::Test {
  protected:
   RuntimeTest() {

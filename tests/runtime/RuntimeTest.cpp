@@ -34,7 +34,7 @@ TEST_F(RuntimeTest, ReadsItsOwnOptionsAndSkipsOthers) {
 
 // The device for the VPU works on an engine that it adds to the runtime, and needs the QVM's
 // device.
-TEST_F(RuntimeTest, CreatesOneDeviceOfEachKindAndThoseThatItNeeds) {
+TEST_F(RuntimeTest, CreatesOneDeviceOfEachKindAndTheDevicesThatItNeeds) {
   RegisterDeviceFactory(TargetId::VPU, [](Runtime& runtime) {
     runtime.AddEngine(TargetId::KOLVEX_2_0, std::make_unique<HostDeviceMemoryManager>(nullptr));
     return runtime.GetOrCreateDevice(TargetId::QVM)
@@ -52,8 +52,9 @@ TEST_F(RuntimeTest, CreatesOneDeviceOfEachKindAndThoseThatItNeeds) {
   EXPECT_THAT(host::TakeLogTexts(), ElementsAre("WARNING: Cannot create device for KIPU"));
 }
 
-// A device whose results have two sub-commands, one for EDMA and one for ZUNA. It can return from
-// an inference with a fence before the outputs are there: the fence's `wait` fetches them.
+// A device whose compiled results have two sub-commands, one for EDMA and one for ZUNA. It can
+// return from an inference with a fence before the outputs are in the caller's memory: the fence's
+// `wait` copies them there.
 struct FencedDevice : TestDevice {
   using TestDevice::TestDevice;
   std::optional<std::vector<uint8_t>> GetSubCommandKinds(
@@ -139,20 +140,20 @@ TEST_F(RuntimeTest, AFencedInferenceFetchesItsOutputsWhenItsFenceIsWaitedFor) {
 }
 
 // Without this order, a thread that runs one inference after another could keep all others waiting.
-TEST_F(RuntimeTest, AWaitingThreadGetsItBeforeTheThreadThatJustReleasedIt) {
+TEST_F(RuntimeTest, AWaitingThreadGetsTheLockBeforeTheThreadThatJustReleasedIt) {
   runtime = Runtime::CreateDefault();
-  auto lock = runtime->Take();
+  auto lock = runtime->LockForInference();
   std::atomic<bool> isOtherWaiting = false;
   bool hadOtherItsTurn = false;
   std::thread other([&] {
     isOtherWaiting = true;
-    const auto otherLock = runtime->Take();
+    const auto otherLock = runtime->LockForInference();
     hadOtherItsTurn = true;
   });
   while (!isOtherWaiting) std::this_thread::yield();
   std::this_thread::sleep_for(std::chrono::milliseconds(50));
   lock.unlock();
-  lock = runtime->Take();
+  lock = runtime->LockForInference();
   EXPECT_TRUE(hadOtherItsTurn);
   lock.unlock();
   other.join();

@@ -40,13 +40,13 @@ class CommandList {
   // one computes, and writes the result.
   void Add(const std::vector<View>& operands, View result,
            std::optional<View> secondWeights = std::nullopt) {
-    OrderGraph::Step& step = order_.AppendInSequence();
-    step.outputs = {result.id};
+    OrderGraph::Command& scheduled = order_.AppendInSequence();
+    scheduled.outputs = {result.id};
     const auto add = [&](Field field, View view, bool writes) {
       const uint32_t offset = (code.commands.size() - 1) * sizeof(zuna1::CommandRecord);
       code.bindings.Add(offset + ByteOffset(field), view.id, dla::Binding::k32Bits, view.offset);
       accesses_.back().push_back({field, view.size ? view.size : GetSize(view.id), writes});
-      if (!writes) step.inputs.push_back(view.id);
+      if (!writes) scheduled.inputs.push_back(view.id);
     };
     constexpr Field kOperands[] = {Field::inputAddress, Field::filterAddress,
                                    Field::convolvedSecondAddress, Field::factorsAddress};

@@ -254,8 +254,9 @@ class CommandMachine {
     const TensorView &first = command.input(), &second = command.second();
     const auto& [type, n, h, w, c] = command.inputShape;
     Extents extents{n, h, w, c};
-    // A read that isn't aligned begins `invalidC` channels early, and the engine drops these.
-    extents[3] -= first.invalidC;
+    // A read that isn't aligned begins `leadingChannels` channels early, and the engine drops
+    // these.
+    extents[3] -= first.leadingChannels;
     Numbers x = command.isFusedWithPrevious ? TakeFromChip(extents) : Read(first, extents);
 
     const auto run = [&](const qir::Layer& layer) {
@@ -279,7 +280,7 @@ class CommandMachine {
 
     // The extents of the result can include the dropped channels.
     const auto& result = command.outputShape;
-    const uint32_t dropped = result.c == x.dims[3] ? 0 : first.invalidC;
+    const uint32_t dropped = result.c == x.dims[3] ? 0 : first.leadingChannels;
     if (x.dims != Extents{result.n, result.h, result.w, result.c - dropped}) {
       return Fail("it computes other extents than it writes", command.output());
     }
@@ -330,7 +331,8 @@ class CommandMachine {
     const uint32_t size = GetSize(view);
     result.ForEach([&](uint32_t& to, uint32_t n, uint32_t h, uint32_t w, uint32_t c) {
       const int64_t offset = start + n * steps.batch + h * steps.row +
-                             (w + view.invalidX) * steps.column + (c + view.invalidC) * size;
+                             (w + view.leadingColumns) * steps.column +
+                             (c + view.leadingChannels) * size;
       Access(view, offset, [&](uint64_t address) { to = Load(address, size); });
     });
     return result;

@@ -228,8 +228,8 @@ inline std::string Describe(const CommandInfoList& commands) {
       text +=
           fmt::format(" {}%{} at {} in {}x{}x{}", &view == &command.output() ? "-> " : "",
                       view.tensor->GetId(), fmt::join(view.offset, ","), pitch.h, pitch.w, pitch.c);
-      if (view.invalidC || view.invalidX)
-        text += fmt::format(" skips {},{}", view.invalidX, view.invalidC);
+      if (view.leadingChannels || view.leadingColumns)
+        text += fmt::format(" skips {},{}", view.leadingColumns, view.leadingChannels);
     }
     text += command.writesDensely ? " dense\n" : "\n";
   }

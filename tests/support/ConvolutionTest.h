@@ -107,7 +107,7 @@ class ConvolutionTest : public testing::Test {
   }
 
   // Runs the network on a file, which holds its input and output. The last run waits for a fence.
-  // `isInSystem`: the machine has the accelerator system. Without it, starting a run returns only
+  // `isInSystem`: the machine has Kolvex. Without it, starting a run returns only
   // when the fence has signalled, so that the test has to signal before.
   void ExpectWorkInFilesAndBehindFences(bool isInSystem = true) const {
     const Network network(target_);

@@ -21,15 +21,17 @@ class ParameterFiller {
   void operator()(std::string& value) { value = std::to_string(++next_); }
   void operator()(std::vector<uint8_t>& value) { value.assign(3, ++next_); }
   template <typename T>
-  requires std::is_enum_v<T>
-  void operator()(T& value) { value = static_cast<T>(++next_ % 2); }
+    requires std::is_enum_v<T>
+  void operator()(T& value) {
+    value = static_cast<T>(++next_ % 2);
+  }
   template <typename T>
   void operator()(std::vector<T>& value) {
     value.resize(2);
     for (T& element : value) (*this)(element);
   }
   template <typename T>
-  requires std::is_aggregate_v<T> || std::same_as<T, IOLink>
+    requires std::is_aggregate_v<T> || std::same_as<T, IOLink>
   void operator()(T& value) {
     uint32_t words[sizeof(T) / 4];
     for (uint32_t& word : words) word = ++next_;

@@ -17,7 +17,7 @@
 
 namespace quiren::test {
 
-namespace notes = mlir::zuna::V3_0::notes;
+namespace annotations = mlir::zuna::V3_0::annotations;
 
 namespace flow_machine {
 
@@ -193,14 +193,15 @@ class FlowMachine {
     }
   }
 
-  // Returns what the loader of second operands reads. Its notes can cut off elements at each end of
-  // each axis.
+  // Returns what the loader of second operands reads. Its annotations can cut off elements at each
+  // end of each axis.
   Numbers ReadPart(mlir::zuna::V3_0::SbldAct2Op loader) {
-    const auto getCut = [&](const mlir::zuna::V3_0::Note& note) {
-      auto cut = loader->getAttrOfType<mlir::qir::NNTesseractAttr>(note);
+    const auto getCut = [&](const mlir::zuna::V3_0::Annotation& annotation) {
+      auto cut = loader->getAttrOfType<mlir::qir::NNTesseractAttr>(annotation);
       return cut ? cut.getRecord() : NNTesseract();
     };
-    const NNTesseract begin = getCut(notes::SliceBeginSizes), end = getCut(notes::SliceEndSizes);
+    const NNTesseract begin = getCut(annotations::SliceBeginSizes),
+                      end = getCut(annotations::SliceEndSizes);
     const Numbers whole = Read(loader.getInput());
     const auto& [n, h, w, c] = whole.dims;
     Numbers part(
@@ -216,7 +217,8 @@ class FlowMachine {
   // `pitchN`. `pitchH` and `pitchW` are the distances of rows and columns that are `spread` apart.
   void Store(mlir::zuna::V3_0::SteOp store, Numbers x) {
     using namespace flow_machine;  // NOLINT
-    if (x.dims != ToExtents(GetValueShape(store))) return Fail("other extents than made", store);
+    if (x.dims != ToExtents(GetValueShape(store)))
+      return Fail("other extents than computed", store);
     mlir::zuna::V3_0::BufferPitch pitch;
     GetPitch(store, pitch);
     NNSize spread{1, 1};
@@ -224,7 +226,7 @@ class FlowMachine {
       auto conv = move.getInput().getDefiningOp<ConvOp>();
       spread = conv.getMode() == ConvMode::TnpsConv ? conv.getStride() : conv.getDilationRate();
     }
-    if (pitch.interleaved && x.dims[0] != 1) return Fail("spreads several pictures", store);
+    if (pitch.interleaved && x.dims[0] != 1) return Fail("spreads several images", store);
     const auto getOffset = [&](int64_t n, int64_t h, int64_t w, int64_t c) {
       if (!pitch.interleaved) return n * pitch.pitchN + h * pitch.pitchH + w * pitch.pitchW + c;
       return h % spread.height * pitch.pitchNCopy + h / spread.height * pitch.pitchH +
@@ -264,10 +266,10 @@ class FlowMachine {
     }
     const Numbers& y = nodes_.at(op.getAct2());
     const bool isChannelWise = op.getAct2().getDefiningOp<mlir::zuna::V3_0::CfldBnOp>() != nullptr;
-    const bool repeatsChannels = op->hasAttr(notes::enableCBroadcast);
+    const bool repeatsChannels = op->hasAttr(annotations::enableCBroadcast);
     const bool repeatsImages =
         !isChannelWise && op.getAct2().getDefiningOp()->getOperand(0).getDefiningOp()->hasAttr(
-                              notes::enableNBroadcast);
+                              annotations::enableNBroadcast);
     x.ForEach([&](uint32_t& a, uint32_t n, uint32_t h, uint32_t w, uint32_t c) {
       const uint32_t b = isChannelWise ? y.data[y.data.size() == 1 ? 0 : c]
                                        : y.At(repeatsImages ? 0 : n, h, w, repeatsChannels ? 0 : c);

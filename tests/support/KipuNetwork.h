@@ -18,7 +18,7 @@
 namespace quiren::test {
 
 inline constexpr char kKipuMachine[] = R"({"devices": {"KIPU": {}}})";
-// The same machine with an accelerator system, which runs the network's commands.
+// The same machine with Kolvex, which runs the network's commands.
 inline constexpr char kKipuInSystem[] =
     R"({"global": {"kolvex_present": true, "kolvex_version": 2000000}, "devices": {"KIPU": {}}})";
 

@@ -19,6 +19,7 @@ struct NamedFlow {
   std::function<StepStatus(Flows&)> add;  // joins the flow to a group
 };
 
+// Returns a flow for each layer of the network but the softmax, and one more for each ReLU6.
 inline std::vector<NamedFlow> MakeMobileNetFlows(const std::vector<bench::Layer>& layers) {
   using bench::Layer;
   using Kind = TileComputationKind;
@@ -62,9 +63,11 @@ inline std::vector<NamedFlow> MakeMobileNetFlows(const std::vector<bench::Layer>
 // The rules for joining flows at a level of optimisation.
 struct JoinRules {
   TileOptions options;
-  bool hasDirectLinks = false;  // whether results of convolutions may bypass the share buffer
-  uint32_t maxFused = 0;        // how many flows after the first one may use the convolution buffer
+  bool mayBypassBuffer = false;  // whether results of convolutions may bypass the share buffer
+  uint32_t maxFused = 0;  // how many flows after the first one may use the convolution buffer
 };
+
+// Returns the rules that the compiler has at this level of optimisation.
 inline JoinRules GetJoinRules(uint32_t level) {
   switch (level) {
     case 0:
@@ -97,7 +100,7 @@ uint32_t TileInGroups(const std::vector<NamedFlow>& flows, qir::DataType type, u
       for (size_t next = end; next < flows.size(); ++next) {
         const StepStatus status = flows[next].add(group);
         if (status != StepStatus::Joined && status != StepStatus::StoredTwice) break;
-        context.SetLinksInFlow(rules.hasDirectLinks);
+        context.SetMayBypassBuffer(rules.mayBypassBuffer);
         const bool isTiled = status == StepStatus::Joined && DoTile(context);
         if (status == StepStatus::Joined && !isTiled) break;
         if (context.fusedSteps > rules.maxFused) break;
@@ -108,7 +111,7 @@ uint32_t TileInGroups(const std::vector<NamedFlow>& flows, qir::DataType type, u
     context.Reset();
     Flows group(context, flows[begin].input, type);
     for (size_t i = begin; i < end; ++i) flows[i].add(group);
-    context.SetLinksInFlow(rules.hasDirectLinks);
+    context.SetMayBypassBuffer(rules.mayBypassBuffer);
     if (DoTile(context)) {
       report(context, begin, end);
     } else {

@@ -73,9 +73,9 @@ class TestBackend : public TestTarget {
     schedule.order.AddSequence();
     for (const qir::Layer& layer : graph) {
       if (layer.Is<qir::OutputLayer>()) continue;
-      OrderGraph::Step& step = schedule.order.AppendInSequence();
-      step.inputs = {layer.GetInput(0)->GetId()};
-      step.outputs = {layer.GetOutput()->GetId()};
+      OrderGraph::Command& scheduled = schedule.order.AppendInSequence();
+      scheduled.inputs = {layer.GetInput(0)->GetId()};
+      scheduled.outputs = {layer.GetOutput()->GetId()};
     }
     progress.PublishSchedule(std::move(schedule));
     co_yield progress;

@@ -17,8 +17,8 @@ using compiler::TargetId;
 constexpr uint64_t Transit(uint32_t number) { return uint64_t{1} << 63 | number; }
 
 // A compiled network for tests of the runtime, as backends would make it. TestDevice and
-// AddingEngine run it: its code is only a list of the addresses of outputs, inputs and constants,
-// in this order.
+// AddingSimulator run it: its code is only a list of the addresses of outputs, inputs and
+// constants, in this order.
 //
 //   TestNetwork network;
 //   network.Add(TargetId::QVM, /*inputs=*/{{0}}, /*outputs=*/{{Transit(1)}});

@@ -74,8 +74,7 @@ class TestTargets {
 
   void SetDevice(compiler::TargetId::Kind kind, DeviceFactory factory) {
     const DeviceFactory* known = FindDeviceFactory(kind);
-    savedDevices_.emplace(
-        kind, known ? *known : [](Runtime&) { return nullptr; });
+    savedDevices_.emplace(kind, known ? *known : [](Runtime&) { return nullptr; });
     RegisterDeviceFactory(kind, std::move(factory));
   }
 

@@ -85,7 +85,7 @@ class ZunaFlowModule {
         act, weight, nullptr, ConvModeAttr::get(context.get(), mode), getSize(stride),
         mlir::qir::NNPaddingAttr::get(context.get(), {padding, padding, padding, padding}),
         getSize(1), nullptr, mlir::TypeAttr::get(result), mlir::TypeAttr::get(input.getType()));
-    if (isFully) convolution->setAttr(notes::FcBatch, builder.getI32IntegerAttr(1));
+    if (isFully) convolution->setAttr(annotations::FcBatch, builder.getI32IntegerAttr(1));
     return EndFlow(result, Create<ConvToSbOp>(convolution));
   }
 

@@ -63,9 +63,9 @@ class Flows {
       Read(*input, kConv, reads);
       input->readerCfg = &context_.cfgs.back();
     }
-    EngLinkCtx& link = Write(kConv, data, input);
-    link.weightMode = &context_.weightModes.back();
-    return Finish(link, kConvolutionCost);
+    EngLinkCtx& connection = Write(kConv, data, input);
+    connection.weightMode = &context_.weightModes.back();
+    return Finish(connection, kConvolutionCost);
   }
 
   StepStatus Activate() { return Compute(/*isSum=*/false); }
@@ -137,39 +137,39 @@ class Flows {
     SetOutput(step, out, {before, getAfter(in.w, out.w), getAfter(in.h, out.h), before});
   }
 
-  // Returns the link from which the last flow reads: the result of the flow before, which then
-  // needn't go through memory, or a new link for the engine that loads a tensor. A link is the data
-  // that one engine hands to others.
+  // Returns the connection from which the last flow reads: the result of the flow before, which
+  // then needn't go through memory, or a new connection for the engine that loads a tensor. A
+  // connection is the data that one engine hands to others.
   EngLinkCtx& GetInput() {
     if (last_) return *last_;
-    EngLinkCtx& link = context_.AddLink();
-    link.sb.producer = kSbl;
-    link.sb.is16Bit = context_.steps.back().elementSize == 2;
-    return link;
+    EngLinkCtx& connection = context_.AddConnection();
+    connection.sb.producer = kSbl;
+    connection.sb.is16Bit = context_.steps.back().elementSize == 2;
+    return connection;
   }
-  // Lets an engine read the link, in place of the store engine.
-  void Read(EngLinkCtx& link, Engine engine, const EngineData& data) {
-    link.sb.consumers = (link.sb.consumers & ~kSte) | engine;
-    llvm::erase_if(link.sb.consumerData,
+  // Lets an engine read the connection, in place of the store engine.
+  void Read(EngLinkCtx& connection, Engine engine, const EngineData& data) {
+    connection.sb.consumers = (connection.sb.consumers & ~kSte) | engine;
+    llvm::erase_if(connection.sb.consumerData,
                    [](const EngineData& d) { return std::holds_alternative<SteData>(d); });
-    link.sb.consumerData.push_back(data);
-    link.sb.isFused = link.sb.producer != kSbl;
+    connection.sb.consumerData.push_back(data);
+    connection.sb.isFused = connection.sb.producer != kSbl;
   }
-  // Returns a new link, which an engine writes.
+  // Returns a new connection, which an engine writes.
   EngLinkCtx& Write(Engine engine, const EngineData& data, EngLinkCtx* input) {
-    EngLinkCtx& link = context_.AddLink();
-    link.sb.producer = engine;
-    link.sb.producerData = data;
-    link.sb.is16Bit = context_.steps.back().elementSize == 2;
-    if (input) link.inputs.push_back(input);
-    return link;
+    EngLinkCtx& connection = context_.AddConnection();
+    connection.sb.producer = engine;
+    connection.sb.producerData = data;
+    connection.sb.is16Bit = context_.steps.back().elementSize == 2;
+    if (input) connection.inputs.push_back(input);
+    return connection;
   }
   // Lets the store engine read the result of the last flow.
-  StepStatus Finish(EngLinkCtx& link, uint32_t cost) {
+  StepStatus Finish(EngLinkCtx& connection, uint32_t cost) {
     context_.flowCost += kStoreCost + cost;
-    link.sb.consumers = kSte;
-    link.sb.consumerData = {SteData{}};
-    last_ = &link;
+    connection.sb.consumers = kSte;
+    connection.sb.consumerData = {SteData{}};
+    last_ = &connection;
     return context_.CheckStep();
   }
 
@@ -188,9 +188,9 @@ class Flows {
       reads.isSecondInput = true;
       Read(*second, kEwe, reads);
     }
-    EngLinkCtx& link = Write(kEwe, data, &first);
-    if (second) link.inputs.push_back(second);
-    return Finish(link, isSum ? kSumCost : kActivationCost);
+    EngLinkCtx& connection = Write(kEwe, data, &first);
+    if (second) connection.inputs.push_back(second);
+    return Finish(connection, isSum ? kSumCost : kActivationCost);
   }
 
   TileContext& context_;
@@ -221,10 +221,10 @@ inline std::string DescribeTiles(const TileContext& context) {
                           describeHalves(place.weights));
     }
     text += ", banks";
-    auto place = context.linkPlaces.begin();
-    for (const EngLinkCtx& link : context.links) {
-      if (link.step == &context.steps[i])
-        text += link.sb.isDirectLink ? " none" : describeRange(*place);
+    auto place = context.connectionPlaces.begin();
+    for (const EngLinkCtx& connection : context.connections) {
+      if (connection.step == &context.steps[i])
+        text += connection.sb.isDirectLink ? " none" : describeRange(*place);
       ++place;
     }
     text += "\n";

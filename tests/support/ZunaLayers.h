@@ -125,26 +125,15 @@ Tensor* Combine(ZunaGraph& g, const Dimensions& a, const Dimensions& b, float ra
 
 inline const ZunaLayer kLayers[] = {
     // Convolutions
-    {"Conv2D 3 x 3",
-     [](auto& g) {
-       return Convolve<qir::Conv2DLayer>(g, {1, 8, 8, 16}, 16, {});
-     }},
+    {"Conv2D 3 x 3", [](auto& g) { return Convolve<qir::Conv2DLayer>(g, {1, 8, 8, 16}, 16, {}); }},
     {"Conv2D 1 x 1, stride 2",
-     [](auto& g) {
-       return Convolve<qir::Conv2DLayer>(g, {1, 8, 8, 16}, 16, {1, 1, {2, 2}});
-     }},
+     [](auto& g) { return Convolve<qir::Conv2DLayer>(g, {1, 8, 8, 16}, 16, {1, 1, {2, 2}}); }},
     {"Conv2D 3 x 3, stride 4",
-     [](auto& g) {
-       return Convolve<qir::Conv2DLayer>(g, {1, 14, 14, 16}, 16, {3, 3, {4, 4}});
-     }},
+     [](auto& g) { return Convolve<qir::Conv2DLayer>(g, {1, 14, 14, 16}, 16, {3, 3, {4, 4}}); }},
     {"Conv2D 1 x 1, 272 channels",
-     [](auto& g) {
-       return Convolve<qir::Conv2DLayer>(g, {1, 4, 4, 272}, 48, {1, 1});
-     }},
-    {"Conv2D 1 x 1, 300 pictures",
-     [](auto& g) {
-       return Convolve<qir::Conv2DLayer>(g, {300, 1, 1, 16}, 16, {1, 1});
-     }},
+     [](auto& g) { return Convolve<qir::Conv2DLayer>(g, {1, 4, 4, 272}, 48, {1, 1}); }},
+    {"Conv2D 1 x 1, 300 images",
+     [](auto& g) { return Convolve<qir::Conv2DLayer>(g, {300, 1, 1, 16}, 16, {1, 1}); }},
     {"Conv2D 3 x 3, dilation 2",
      [](auto& g) {
        return Convolve<qir::Conv2DLayer>(g, {1, 8, 8, 16}, 16,
@@ -157,17 +146,11 @@ inline const ZunaLayer kLayers[] = {
                                          {3, 3, {1, 1}, {2, 2, 2, 2}, {2, 2}});
      }},
     {"DepthwiseConv2D, 1 channel to 8",
-     [](auto& g) {
-       return Convolve<qir::DepthwiseConv2DLayer>(g, {1, 8, 8, 1}, 8, {});
-     }},
+     [](auto& g) { return Convolve<qir::DepthwiseConv2DLayer>(g, {1, 8, 8, 1}, 8, {}); }},
     {"DepthwiseConv2D, 4 channels to 64",
-     [](auto& g) {
-       return Convolve<qir::DepthwiseConv2DLayer>(g, {1, 8, 8, 4}, 64, {});
-     }},
+     [](auto& g) { return Convolve<qir::DepthwiseConv2DLayer>(g, {1, 8, 8, 4}, 64, {}); }},
     {"GroupConv2D, 4 groups",
-     [](auto& g) {
-       return Convolve<qir::GroupConv2DLayer>(g, {1, 8, 8, 16}, 16, {}, 4);
-     }},
+     [](auto& g) { return Convolve<qir::GroupConv2DLayer>(g, {1, 8, 8, 16}, 16, {}, 4); }},
     {"Conv3D 2 x 3 x 3", [](auto& g) { return Conv3D(g, 1); }},
     {"FullyConnected, 4 rows", [](auto& g) { return FullyConnected(g, 4); }},
     {"FullyConnected, 3 rows", [](auto& g) { return FullyConnected(g, 3); }},
@@ -180,33 +163,21 @@ inline const ZunaLayer kLayers[] = {
 
     // Pools
     {"MaxPool2D 2 x 2",
-     [](auto& g) {
-       return Pool<qir::MaxPool2DLayer>(g, {1, 8, 8, 16}, {2, 2, {2, 2}});
-     }},
+     [](auto& g) { return Pool<qir::MaxPool2DLayer>(g, {1, 8, 8, 16}, {2, 2, {2, 2}}); }},
     {"MaxPool2D 1 x 1, stride 2",
-     [](auto& g) {
-       return Pool<qir::MaxPool2DLayer>(g, {1, 8, 8, 16}, {1, 1, {2, 2}});
-     }},
+     [](auto& g) { return Pool<qir::MaxPool2DLayer>(g, {1, 8, 8, 16}, {1, 1, {2, 2}}); }},
     {"MaxPool2D 15 x 15",
-     [](auto& g) {
-       return Pool<qir::MaxPool2DLayer>(g, {1, 40, 40, 8}, {15, 15});
-     }},
+     [](auto& g) { return Pool<qir::MaxPool2DLayer>(g, {1, 40, 40, 8}, {15, 15}); }},
     {"MaxPool2D 13 x 13, padding 6",
      [](auto& g) {
        return Pool<qir::MaxPool2DLayer>(g, {1, 13, 13, 8}, {13, 13, {1, 1}, {6, 6, 6, 6}});
      }},
-    {"MaxPool2D of a whole picture",
-     [](auto& g) {
-       return Pool<qir::MaxPool2DLayer>(g, {1, 20, 20, 8}, {20, 20});
-     }},
+    {"MaxPool2D of a whole image",
+     [](auto& g) { return Pool<qir::MaxPool2DLayer>(g, {1, 20, 20, 8}, {20, 20}); }},
     {"L2Pool2D 1 x 1, stride 2",
-     [](auto& g) {
-       return Pool<qir::L2Pool2DLayer>(g, {1, 8, 8, 16}, {1, 1, {2, 2}});
-     }},
-    {"AvgPool2D of 300 pictures",
-     [](auto& g) {
-       return Pool<qir::AvgPool2DLayer>(g, {300, 2, 2, 4}, {2, 2});
-     }},
+     [](auto& g) { return Pool<qir::L2Pool2DLayer>(g, {1, 8, 8, 16}, {1, 1, {2, 2}}); }},
+    {"AvgPool2D of 300 images",
+     [](auto& g) { return Pool<qir::AvgPool2DLayer>(g, {300, 2, 2, 4}, {2, 2}); }},
 
     {"MaxPool3D",
      [](auto& g) {
@@ -218,7 +189,7 @@ inline const ZunaLayer kLayers[] = {
        return Make<qir::MaxPool3DLayer>(g, {1, 4, 11, 11, 3}, {1, 2, 2, 2, 3}, {},
                                         NNSize3D{2, 9, 9}, NNSize3D{2, 2, 2}, NNPadding3D{});
      }},
-    {"AvgPool3D, padded, 300 pictures",
+    {"AvgPool3D, padded, 300 images",
      [](auto& g) {
        return Make<qir::AvgPool3DLayer>(g, {3, 100, 4, 4, 2}, {3, 101, 4, 5, 2}, {},
                                         NNSize3D{2, 3, 2}, NNSize3D{1, 1, 1},
@@ -282,26 +253,16 @@ inline const ZunaLayer kLayers[] = {
                                            {g.MakeInts({2, 2}), g.MakePairs({1, 0, 0, 2})});
      }},
     {"DepthToSpace",
-     [](auto& g) {
-       return Make<qir::DepthToSpaceLayer>(g, {1, 3, 4, 16}, {1, 6, 8, 4}, {}, 2);
-     }},
+     [](auto& g) { return Make<qir::DepthToSpaceLayer>(g, {1, 3, 4, 16}, {1, 6, 8, 4}, {}, 2); }},
     {"SpaceToDepth",
-     [](auto& g) {
-       return Make<qir::SpaceToDepthLayer>(g, {1, 4, 6, 3}, {1, 2, 3, 12}, {}, 2);
-     }},
+     [](auto& g) { return Make<qir::SpaceToDepthLayer>(g, {1, 4, 6, 3}, {1, 2, 3, 12}, {}, 2); }},
     {"Pack",
      [](auto& g) {
        return Make<qir::PackLayer>(g, {2, 3}, {2, 3, 3}, {g.AddInput({2, 3}), g.AddInput({2, 3})},
                                    1u);
      }},
-    {"Unpack",
-     [](auto& g) {
-       return Cut<qir::UnpackLayer>(g, {4, 3, 8}, {4, 8}, 3, 1u);
-     }},
-    {"Split",
-     [](auto& g) {
-       return Cut<qir::SplitLayer>(g, {1, 8, 12}, {1, 8, 4}, 3, 2u, true);
-     }},
+    {"Unpack", [](auto& g) { return Cut<qir::UnpackLayer>(g, {4, 3, 8}, {4, 8}, 3, 1u); }},
+    {"Split", [](auto& g) { return Cut<qir::SplitLayer>(g, {1, 8, 12}, {1, 8, 4}, 3, 2u, true); }},
     {"Tile",
      [](auto& g) {
        return Make<qir::TileLayer>(g, {2, 3, 4}, {2, 15, 8}, {g.MakeInts({1, 5, 2})});
@@ -324,22 +285,10 @@ inline const ZunaLayer kLayers[] = {
        return Make<qir::StridedSliceLayer>(g, {10, 12}, {5, 4},
                                            {g.MakeInts({1, 0}), g.MakeInts({2, 3})});
      }},
-    {"Transpose 0 2 1 3",
-     [](auto& g) {
-       return Transpose(g, {0, 2, 1, 3});
-     }},
-    {"Transpose 1 0 2 3",
-     [](auto& g) {
-       return Transpose(g, {1, 0, 2, 3});
-     }},
-    {"Transpose 2 3 0 1",
-     [](auto& g) {
-       return Transpose(g, {2, 3, 0, 1});
-     }},
-    {"Transpose 3 0 1 2",
-     [](auto& g) {
-       return Transpose(g, {3, 0, 1, 2});
-     }},
+    {"Transpose 0 2 1 3", [](auto& g) { return Transpose(g, {0, 2, 1, 3}); }},
+    {"Transpose 1 0 2 3", [](auto& g) { return Transpose(g, {1, 0, 2, 3}); }},
+    {"Transpose 2 3 0 1", [](auto& g) { return Transpose(g, {2, 3, 0, 1}); }},
+    {"Transpose 3 0 1 2", [](auto& g) { return Transpose(g, {3, 0, 1, 2}); }},
     {"Reshape from 8 channels to 2",
      [](auto& g) {
        return g.template Add<qir::ReLULayer>(
@@ -348,21 +297,13 @@ inline const ZunaLayer kLayers[] = {
 
     // Two operands
     {"Add of equal extents",
-     [](auto& g) {
-       return Combine<qir::ElementWiseAddLayer>(g, {1, 4, 4, 8}, {1, 4, 4, 8});
-     }},
+     [](auto& g) { return Combine<qir::ElementWiseAddLayer>(g, {1, 4, 4, 8}, {1, 4, 4, 8}); }},
     {"Add of a computed value for each channel",
-     [](auto& g) {
-       return Combine<qir::ElementWiseAddLayer>(g, {1, 4, 4, 8}, {8});
-     }},
+     [](auto& g) { return Combine<qir::ElementWiseAddLayer>(g, {1, 4, 4, 8}, {8}); }},
     {"Sub from a single computed value",
-     [](auto& g) {
-       return Combine<qir::ElementWiseSubLayer>(g, {1, 1, 1, 1}, {1, 2, 2, 16});
-     }},
+     [](auto& g) { return Combine<qir::ElementWiseSubLayer>(g, {1, 1, 1, 1}, {1, 2, 2, 16}); }},
     {"Add of [2, 3, 4, 5] and [1, 1, 4, 5]",
-     [](auto& g) {
-       return Combine<qir::ElementWiseAddLayer>(g, {2, 3, 4, 5}, {1, 1, 4, 5});
-     }},
+     [](auto& g) { return Combine<qir::ElementWiseAddLayer>(g, {2, 3, 4, 5}, {1, 1, 4, 5}); }},
     {"Max with a constant",
      [](auto& g) {
        return Make<qir::ElementWiseMaxLayer>(g, {1, 4, 4, 8}, {1, 4, 4, 8},
@@ -386,13 +327,9 @@ inline const ZunaLayer kLayers[] = {
 
     // Whole rows
     {"SoftMax over 10 classes",
-     [](auto& g) {
-       return Make<qir::SoftMaxLayer>(g, {3, 10}, {3, 10}, {}, 1.0f, 1u);
-     }},
+     [](auto& g) { return Make<qir::SoftMaxLayer>(g, {3, 10}, {3, 10}, {}, 1.0f, 1u); }},
     {"SoftMax over 1001 classes, beta 0.5",
-     [](auto& g) {
-       return Make<qir::SoftMaxLayer>(g, {1, 1001}, {1, 1001}, {}, 0.5f, 1u);
-     }},
+     [](auto& g) { return Make<qir::SoftMaxLayer>(g, {1, 1001}, {1, 1001}, {}, 0.5f, 1u); }},
     {"LayerNorm",
      [](auto& g) {
        return g.template Add<qir::LayerNormLayer>(
@@ -442,18 +379,16 @@ inline const ZunaLayer kLayers[] = {
      }},
 
     // Arithmetic
-    {"Mean of a picture",
+    {"Mean of an image",
      [](auto& g) {
        return Make<qir::MeanLayer>(g, {1, 7, 7, 16}, {1, 1, 1, 16}, {g.MakeInts({1, 2})}, true);
      }},
-    {"Mean of two pictures, without their dimensions",
+    {"Mean of two images, without their dimensions",
      [](auto& g) {
        return Make<qir::MeanLayer>(g, {2, 7, 7, 8}, {2, 8}, {g.MakeInts({1, 2})}, false);
      }},
     {"Mean of channels",
-     [](auto& g) {
-       return Make<qir::MeanLayer>(g, {2, 10}, {2}, {g.MakeInts({1})}, false);
-     }},
+     [](auto& g) { return Make<qir::MeanLayer>(g, {2, 10}, {2}, {g.MakeInts({1})}, false); }},
     {"Mean of 128 x 96 pixels",
      [](auto& g) {
        return Make<qir::MeanLayer>(g, {1, 128, 96, 8}, {1, 1, 1, 8}, {g.MakeInts({2, 1})}, true);
@@ -472,7 +407,7 @@ inline const ZunaLayer kLayers[] = {
                                             {g.AddInput({2, 7, 7, 8}), g.MakeInts({1, 2})}, false);
      },
      2},
-    {"Sum of two channels and pictures",
+    {"Sum of two channels and images",
      [](auto& g) {
        return g.template Add<qir::SumLayer>(g.Type({1, 4, 5, 1}, 8),
                                             {g.AddInput({2, 4, 5, 8}), g.MakeInts({0, 3})}, true);
@@ -490,14 +425,8 @@ inline const ZunaLayer kLayers[] = {
            g, {1, 4, 4, 8}, {1, 4, 4, 8},
            {g.MakeConstant(qir::Shape(g.type, {1}), [](size_t) { return 7; })});
      }},
-    {"HardSwish",
-     [](auto& g) {
-       return Make<qir::HardSwishLayer>(g, {1, 4, 4, 8}, {1, 4, 4, 8});
-     }},
-    {"Square",
-     [](auto& g) {
-       return Make<qir::SquareLayer>(g, {1, 4, 4, 8}, {1, 4, 4, 8});
-     }},
+    {"HardSwish", [](auto& g) { return Make<qir::HardSwishLayer>(g, {1, 4, 4, 8}, {1, 4, 4, 8}); }},
+    {"Square", [](auto& g) { return Make<qir::SquareLayer>(g, {1, 4, 4, 8}, {1, 4, 4, 8}); }},
     {"PRelu with slopes of four dimensions",
      [](auto& g) {
        return Make<qir::PReluLayer>(g, {1, 4, 4, 8}, {1, 4, 4, 8}, {g.MakeConstant({1, 1, 1, 8})});

@@ -95,7 +95,7 @@ class CopyModule {
       if (!first) {
         first = Create<SbldAct1Op>(cfg, tensor);
       } else {
-        Create<SbldAct2Op>(cfg, tensor)->setAttr(notes::IsVolatile, builder.getUnitAttr());
+        Create<SbldAct2Op>(cfg, tensor)->setAttr(annotations::IsVolatile, builder.getUnitAttr());
       }
     }
     Value result = Create<SteOp>(type, first);

@@ -1,4 +1,4 @@
-// The library that allocates the KIPU's memory. It lies in the memory that all accelerators share.
+// The library that allocates buffers for the KIPU, in the memory that all accelerators share.
 
 #include <cstring>
 #include <memory>
@@ -18,8 +18,8 @@ void* GetHost(const EngineMemoryRecord& record) {
   return reinterpret_cast<void*>(static_cast<uintptr_t>(record.hostAddress));
 }
 
-// Returns a record of a block for the caller. Returns nullptr if the block has no memory, or less
-// than `size` bytes.
+// Returns the record by which callers know a block of memory. Returns nullptr if the block has less
+// than `size` bytes, or no memory at all.
 EngineMemoryRecord* MakeRecord(const soc::Block& block, uint32_t size) {
   if (!block.host) return nullptr;
   if (block.size < size) {
@@ -46,7 +46,7 @@ int32_t Synchronise(const EngineMemoryRecord* record, bool toDevice) {
 EngineMemoryRecord* cmm_alloc(void*, uint32_t size, uint32_t, uint32_t) {
   const auto block =
       host::Guard(kLibrary, soc::Block(), [&] { return soc::Allocate(size, /*isCached=*/true); });
-  // Fill the memory with a value that stands out, so that it is noticed when someone reads bytes
+  // Fill the memory with a value that stands out, so that it is noticed if somebody reads bytes
   // that were never written.
   constexpr int kUnwritten = 0xA5;
   if (block.host) std::memset(block.host, kUnwritten, size);

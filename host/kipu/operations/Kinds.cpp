@@ -1,5 +1,5 @@
-// The operations of networks. Most of them have a function here that reads the kernel's attributes
-// from the compiler's description.
+// The operations that the KIPU has for networks. Most of them have a function here that reads the
+// attributes of their kernel from the description that the compiler gives.
 
 #include "host/kipu/Kinds.h"
 
@@ -13,7 +13,8 @@ namespace op = quiren::kipu::op;
 using kernels::Attributes;
 using kernels::Op;
 
-// The values of KipuOpParams::kind, by the operations that use them.
+// The values of KipuOpParams::kind. It tells which operation the parameters are for, and so which
+// type they have.
 enum ParamsKind : uint32_t {
   kOfConv2D = 1,
   kOfDepthwiseConv2D = 2,
@@ -62,6 +63,7 @@ void ReadConvolution(Call& call) {
   SetActivation(call, params.activation);
 }
 
+// Reads the attributes of a pool: its window, strides and padding, and a fused activation.
 void ReadPool(Call& call) {
   const auto& params = call.Get<quiren::kipu::PoolParams>({kOfPools});
   Attributes& attributes = call.operation.attributes;
@@ -109,8 +111,8 @@ void ReadBlock(Call& call) {
   call.operation.attributes.block = {size, size};
 }
 
-// Input 1 holds the [height, width] of a block, input 2 the crops or paddings: [[top, bottom],
-// [left, right]].
+// Reads the attributes of BatchToSpace and SpaceToBatch. Input 1 has the height and the width of a
+// block. Input 2 has what is cut off or padded at the edges: top, bottom, left and right.
 void ReadBlockOfBatches(Call& call) {
   const std::vector<int32_t> block = call.GetIntegers(1), padding = call.GetIntegers(2);
   Require(block.size() == 2 && padding.size() == 4, "its block isn't that of a picture");
@@ -123,11 +125,12 @@ void ReadGather(Call& call) {
   call.operation.attributes.axis = static_cast<int32_t>(axis);
 }
 
-// Input 1 holds what the kernel has to know about dimensions: their new order, where a slice begins
-// in each, or which ones to reduce.
+// Copies the integers of input 1 to the attribute `dimensions`. They are the new order of the
+// dimensions for a transpose, the first index along each dimension for a slice, and the dimensions
+// to reduce for a mean or a sum.
 void ReadDimensions(Call& call) { call.operation.attributes.dimensions = call.GetIntegers(1); }
 
-// `input` is the index of the input that holds the axis.
+// Reads the axis along which an operation works. `input` is the index of the input that has it.
 template <size_t input>
 void ReadAxis(Call& call) {
   const std::vector<int32_t> axes = call.GetIntegers(input);
@@ -146,22 +149,29 @@ void ReadStridedSlice(Call& call) {
   call.operation.attributes.steps = call.GetIntegers(kStrides);
 }
 
-// Returns the number that a constant holds, with its scale and zero point applied.
+// Returns the real number that a quantised constant stands for. The constant has a single element.
 float ReadNumber(const quiren::kipu::KipuTensorDesc& tensor) {
   Require(tensor.role == quiren::kipu::Role::kConstant && tensor.data, "its value isn't constant");
   const auto& [perChannel, scales, zeroPoints] = tensor.quantisation;
-  kernels::Tensor value = {ToType(tensor.type), {1}, const_cast<void*>(tensor.data)};
-  float stored = 0;
-  const kernels::Tensor number = {kernels::Type::kFloat32, {1}, &stored};
-  Require(tensor.size >= value.Bytes(), "its value is missing");
-  kernels::Compute({Op::kCast}, {&value}, {&number});
-  Require(value.type != kernels::Type::kInt32 ||
-              SaturatingCast<int32_t>(stored) == *value.As<int32_t>(),
-          "no float holds its value");
-  return (stored - static_cast<float>(zeroPoints.at(0))) * scales.at(0);
+
+  // Convert the stored element to a float. It can have any type, and the kernel kCast reads them
+  // all.
+  const kernels::Tensor stored = {ToType(tensor.type), {1}, const_cast<void*>(tensor.data)};
+  Require(tensor.size >= stored.Bytes(), "its value is missing");
+  float element = 0;
+  const kernels::Tensor converted = {kernels::Type::kFloat32, {1}, &element};
+  kernels::Compute({Op::kCast}, {&stored}, {&converted});
+
+  // A float can't hold every Int32 exactly. Refuse the number if the conversion has changed it.
+  const bool isExact = stored.type != kernels::Type::kInt32 ||
+                       SaturatingCast<int32_t>(element) == *stored.As<int32_t>();
+  Require(isExact, "no float holds its value");
+  return (element - static_cast<float>(zeroPoints.at(0))) * scales.at(0);
 }
 
-// Input 1 holds the paddings before and after each dimension. The kernel only needs those before.
+// Reads the padding and its value. Input 1 has two numbers for each dimension: the padding before
+// and behind the tensor. The kernel only needs the first one, because it knows the extents of the
+// result.
 void ReadPad(Call& call) {
   constexpr size_t kPaddings = 1, kValue = 2;
   const std::vector<int32_t> paddings = call.GetIntegers(kPaddings);
@@ -174,10 +184,12 @@ void ReadPad(Call& call) {
   }
 }
 
-// The condition is the last input of the operation, but the first one of the kernel.
+// Changes the order of the inputs: the condition is the last input of the operation, but the first
+// one of the kernel.
 void ReadSelect(Call& call) { call.kernelInputs = {2, 0, 1}; }
 
-// Input 0 holds the extents of the result, input 1 the value.
+// Gives the kernel only input 1, the value. Input 0 has the extents of the result, which the kernel
+// already knows.
 void ReadFill(Call& call) { call.kernelInputs = {1}; }
 
 void ReadChannelShuffle(Call& call) {
@@ -193,13 +205,14 @@ void ReadRoiAlign(Call& call) {
   call.operation.attributes.sampling.heightRatio = params.heightRatio;
 }
 
-// Where a heatmap is flatter than this around its greatest element, the kernel doesn't interpolate.
+// Sets how steep a heat map must be around its greatest element. If it is flatter, the kernel
+// doesn't interpolate there.
 void ReadHeatmapMax(Call& call) { call.operation.attributes.epsilon = 1e-5f; }
 
 constexpr Cut kNever = Cut::kNever, kElements = Cut::kElements, kWindow = Cut::kWindow;
 
-// By column: type, name, kernel, how the operation can be cut into tiles, how many of its first
-// inputs the kernel gets, and the function that reads the kernel's attributes.
+// All operations. The columns are: type, name, kernel, how the operation can be cut into tiles, how
+// many inputs the kernel gets, and the function that reads the attributes of the kernel.
 constexpr Kind kKinds[] = {
     {op::kConv2D, "", Op::kConv2D, kWindow, 3, ReadConvolution},
     {op::kDepthwiseConv2D, "", Op::kDepthwiseConv2D, kWindow, 3, ReadConvolution},

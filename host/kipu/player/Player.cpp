@@ -1,4 +1,5 @@
-// The pattern player. It keeps a pattern in the KIPU's memory, writes the addresses of the
+// The library that runs patterns on the KIPU, called the player. A pattern is a compiled program
+// for the KIPU. The player has it in memory that the KIPU can read, writes the addresses of its
 // arguments into it, and starts the KIPU.
 
 #include "quiren/proprietary/kipu/Player.h"
@@ -35,8 +36,8 @@ int32_t Fail(fmt::format_string<Args...> format, Args&&... args) {
   return kFailed;
 }
 
-// Answers a caller's question. `value` has room for `size` bytes. It may be nullptr if the caller
-// only wants the answer's size, in `sizeOut`.
+// Answers a caller's question: copies `answer` to `value`, which has room for `size` bytes. `value`
+// can be nullptr if the caller only wants to know the size of the answer, which `sizeOut` gets.
 int32_t Answer(std::span<const std::byte> answer, uint32_t size, void* value, uint32_t* sizeOut) {
   if (sizeOut) *sizeOut = static_cast<uint32_t>(answer.size());
   if (!value) return kDone;
@@ -70,6 +71,8 @@ struct PlayerPattern {
     return true;
   }
 
+  // Answers a caller's question about the pattern, for instance which arguments it has. `item` says
+  // what the question is. See Answer for the other parameters.
   int32_t GetInfo(uint32_t item, uint32_t size, void* value, uint32_t* sizeOut) {
     const std::lock_guard lock(mutex_);
     const auto answerAll = [&](auto&& get) {
@@ -108,14 +111,16 @@ struct PlayerPattern {
     }
   }
 
-  // Answers with the CounterRecords of the last execution.
+  // Answers with the CounterRecords of the last run, which tell when each kernel has started and
+  // ended.
   int32_t GetCounters(uint32_t buffer, uint32_t size, void* value, uint32_t* sizeOut) {
     const std::lock_guard lock(mutex_);
     if (!counters_ || buffer != 0) return kInvalid;
     return Answer(std::as_bytes(std::span(counters_.get(), countersSize_)), size, value, sizeOut);
   }
 
-  // Tells how the kernel driver can run the pattern: one command, whose one buffer is the pattern.
+  // Answers how Kolvex's kernel driver can run the pattern: by one command with one buffer, the
+  // pattern itself.
   int32_t GetCommandInfo(uint32_t item, uint32_t size, void* value, uint32_t* sizeOut) const {
     constexpr uint32_t kOne = 1, kToDevice = 1;
     switch (item) {
@@ -127,7 +132,7 @@ struct PlayerPattern {
       case kBufferDirections:
         return Answer(kToDevice, size, value, sizeOut);
       case kCommandTypes:
-        return Answer(soc::EngineType::kKipu, size, value, sizeOut);
+        return Answer(soc::AcceleratorType::kKipu, size, value, sizeOut);
       default:
         return kInvalid;
     }
@@ -141,6 +146,8 @@ struct PlayerPattern {
     return kDone;
   }
 
+  // Sets how the KIPU measures the times of kernels. Only kCounterBytes makes a difference here,
+  // the size of the memory for its records.
   int32_t SetProperty(uint32_t property, uint32_t value) {
     const std::lock_guard lock(mutex_);
     if (property == kCounterMode || property == kCounterKind) return kDone;  // only one is known
@@ -160,16 +167,17 @@ struct PlayerPattern {
     return DecodeWhileLocked();
   }
 
+  // Runs the pattern on the simulated KIPU, and returns when it is done.
   int32_t Play() {
     const std::lock_guard lock(mutex_);
     if (!isDecoded_) {
       if (const int32_t result = DecodeWhileLocked(); result != kDone) return result;
     }
-    soc::Engine* engine = soc::FindEngine(soc::EngineType::kKipu);
-    if (!engine) return kFailed;
+    soc::Simulator* simulator = soc::FindSimulator(soc::AcceleratorType::kKipu);
+    if (!simulator) return kFailed;
     soc::Signals signals;
-    const auto job = engine->Start(
-        {.type = soc::EngineType::kKipu,
+    const auto job = simulator->Start(
+        {.type = soc::AcceleratorType::kKipu,
          .core = 0,
          .buffers = {GetMemory(), {reinterpret_cast<uint8_t*>(&summary_), sizeof summary_}},
          .memory = {},
@@ -188,6 +196,8 @@ struct PlayerPattern {
  private:
   std::span<uint8_t> GetMemory() const { return {memory_.get(), memorySize_}; }
 
+  // Writes into the pattern where the memory of its arguments and of its performance counters is.
+  // Fails if an argument has too little memory.
   int32_t DecodeWhileLocked() {
     std::vector<uint32_t> addresses;
     for (size_t i = 0; i < records_.size(); ++i) {
@@ -225,7 +235,7 @@ struct PlayerPattern {
 
 namespace {
 
-// Returns what `body` returns for a pattern.
+// Returns body(pattern), or an error code if `pattern` is nullptr or `body` throws.
 template <class F>
 int32_t CallFor(PlayerPattern* pattern, F&& body) {
   if (!pattern) return kInvalid;

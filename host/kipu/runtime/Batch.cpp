@@ -20,19 +20,19 @@ void Require(bool condition, const char* problem) {
   if (!condition) throw std::invalid_argument(problem);
 }
 
-// Finds out which pieces of a buffer of constants the commands read, so that only these go into the
-// pattern.
+// A buffer of constants. This finds out which pieces of it are read by commands, so that only these
+// are stored in the pattern.
 class Constant {
  public:
-  // Notes that a command reads these rows.
-  void Read(const Rows& rows) {
-    // Begin at a multiple of 16, so that elements are aligned in the pattern as they are in the
-    // buffer.
+  // Called for all rows that a command reads.
+  void AddRows(const Rows& rows) {
+    // The piece begins at a multiple of 16, so that elements are aligned in the pattern as they are
+    // in the buffer.
     constexpr uint32_t kAlignment = 16;
     pieces_.push_back({rows.offset / kAlignment * kAlignment, rows.offset + rows.GetSpan()});
   }
 
-  // Merges pieces that overlap, and adds them to the pattern.
+  // Adds all pieces to the pattern. Those that overlap are merged first.
   void Store(const uint8_t* memory, host::kipu::Pattern& pattern) {
     std::ranges::sort(pieces_, {}, &Piece::begin);
     std::vector<Piece> merged;
@@ -50,10 +50,11 @@ class Constant {
     }
   }
 
-  // Returns where a byte of the buffer lies in the pattern. A command must have read it.
+  // Returns the offset in the pattern of the byte that has this offset in the buffer. AddRows must
+  // have been called for it.
   uint32_t GetPatternOffset(uint32_t offset) const {
-    const auto behind = std::ranges::upper_bound(pieces_, offset, {}, &Piece::begin);
-    const Piece& piece = *std::prev(behind);
+    const auto nextPiece = std::ranges::upper_bound(pieces_, offset, {}, &Piece::begin);
+    const Piece& piece = *std::prev(nextPiece);
     return piece.patternOffset + static_cast<uint32_t>(offset - piece.begin);
   }
 
@@ -67,6 +68,8 @@ class Constant {
 
 }  // namespace
 
+// Returns the bytes of a buffer that a command reads or writes, as rows with the distances
+// `pitches` between them. Throws if the buffer doesn't have all of them.
 Rows ClBatch::MakeRows(ClBuffer* buffer, uint64_t offset, const Region& region,
                        const Pitches& pitches) {
   Require(buffer != nullptr, "a command names no buffer");
@@ -79,7 +82,8 @@ Rows ClBatch::MakeRows(ClBuffer* buffer, uint64_t offset, const Region& region,
   Require(offset <= buffer->size && rows.GetSpan() <= buffer->size - offset,
           "a command reaches beyond a buffer, or its rows overlap");
 
-  // A pattern may only know a larger buffer that this one is a part of.
+  // If the buffer is only a part of a larger one, the pattern may have the larger one as its
+  // argument instead. That is `root`. Give it a number when a command uses it for the first time.
   const auto [root, rootOffset] = buffer->GetRoot();
   const auto [number, isNew] = numbers_.try_emplace(root, buffers_.size());
   if (isNew) buffers_.push_back(host::kipu::Hold(root));
@@ -88,6 +92,9 @@ Rows ClBatch::MakeRows(ClBuffer* buffer, uint64_t offset, const Region& region,
   return rows;
 }
 
+// Adds a command, which runs after the events in `waits`. If `event` isn't nullptr, it gets a new
+// event, by which later commands can wait for this one. Throws if something is wrong with the
+// command.
 void ClBatch::Add(host::kipu::Command command, uint32_t waitCount, ClBatchEvent* const* waits,
                   ClBatchEvent** event) {
   Require(GetPatternSize() == 0, "the batch is finished");
@@ -105,6 +112,8 @@ void ClBatch::Add(host::kipu::Command command, uint32_t waitCount, ClBatchEvent*
   if (event) *event = done.release();
 }
 
+// Converts the inputs or outputs of a kernel to the form that patterns have. A KernelOperand is the
+// part of a buffer that begins at an element, and an Operand consists of rows of bytes.
 std::vector<Operand> ClBatch::MakeOperands(const std::vector<KernelOperand>& operands) {
   std::vector<Operand> result;
   for (const auto& [tensor, buffer, extents, begin] : operands) {
@@ -113,8 +122,8 @@ std::vector<Operand> ClBatch::MakeOperands(const std::vector<KernelOperand>& ope
     Require(rank > 0 && rank <= 4 && extents.rank() == rank && begin.rank() == rank,
             "an operand has an impossible number of dimensions");
 
-    // Go from the innermost dimension, the last one, to the outermost. `step` is the distance from
-    // an element to the next one along the dimension, in bytes.
+    // Go from the innermost dimension, which is the last one, to the outermost. `step` is the
+    // distance in bytes between two elements that follow each other along the current dimension.
     Region region = {1, 1, 1, 1};
     Pitches pitches = {};
     uint64_t offset = 0, step = SizeOf(tensor.type);
@@ -144,7 +153,7 @@ void ClBatch::AddKernel(const KernelCommand& kernel, uint32_t waitCount, ClBatch
   Add({.work = Kernel{kernel.operation, kernel.way, MakeOperands(kernel.inputs),
                       MakeOperands(kernel.outputs)}},
       waitCount, waits, event);
-  // See kBatchKernels for the format.
+  // Callers expect the text "0:<name>:0:<id>" for each kernel, with ";" in between.
   kernels_ += fmt::format("{}0:{}:0:{}", kernels_.empty() ? "" : ";", kernel.name, ++kernelCount_);
 }
 
@@ -156,13 +165,16 @@ void ClBatch::Send(const ClBatchEvent* event, const std::vector<uint32_t>& semap
   command.semaphores.insert(command.semaphores.end(), semaphores.begin(), semaphores.end());
 }
 
+// Makes a pattern of all commands that were recorded. It gets a copy of the constants that they
+// read. All other buffers become its arguments, which get their memory when the pattern runs.
 void ClBatch::Finalise() {
   Require(GetPatternSize() == 0, "the batch is finished already");
 
+  // Find the constants that commands read.
   std::vector<Constant> constants(buffers_.size());
   for (auto& command : pattern_.commands) {
     ForEachRows(command, [&](const Rows& rows, bool) {
-      if (buffers_[rows.buffer]->IsConstant()) constants[rows.buffer].Read(rows);
+      if (buffers_[rows.buffer]->IsConstant()) constants[rows.buffer].AddRows(rows);
     });
   }
 
@@ -179,7 +191,8 @@ void ClBatch::Finalise() {
     }
   }
 
-  // Replace the numbers of buffers by those of the pattern.
+  // So far, commands refer to buffers by their numbers in this batch. Replace these by the numbers
+  // of arguments.
   for (auto& command : pattern_.commands) {
     ForEachRows(command, [&](Rows& rows, bool) {
       if (buffers_[rows.buffer]->IsConstant()) {

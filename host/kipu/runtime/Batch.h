@@ -9,40 +9,42 @@
 
 namespace quiren::kipu {
 
-// Stands for a command of a batch, so that others can wait for it.
+// An event that stands for the end of a command, so that others can wait for it.
 struct ClBatchEvent : host::kipu::Counted {
   ClBatchEvent(const ClBatch* owner, uint32_t number) : batch(owner), command(number) {}
-  const ClBatch* const batch;  // may be gone, and is only compared
+  const ClBatch* const batch;  // only compared, because the batch may not exist any more
   const uint32_t command;      // its number in the batch
 };
 
-// Records commands and makes a pattern of them. Throws if something is wrong. Only one thread at a
-// time may use a batch.
+// Records commands for the KIPU, and makes a pattern, a compiled program, of them. Functions throw
+// if something is wrong. Only one thread at a time may use a batch.
 struct ClBatch : host::kipu::Counted {
  public:
   explicit ClBatch(bool isOutOfOrder) { pattern_.isOutOfOrder = isOutOfOrder; }
 
   using Region = decltype(host::kipu::Rows::region);
   using Pitches = std::array<uint64_t, 3>;
-  // Returns rows of a buffer, the first of which begins at byte `offset`. Their `buffer` is a
-  // number of this batch; `Finalise` replaces it by a number of the pattern.
+  // Returns the rows of a buffer that a command uses. The first one begins at byte `offset`.
+  // Rows::buffer is a number that only this batch knows, and `Finalise` replaces it by the number
+  // of an argument.
   host::kipu::Rows MakeRows(ClBuffer* buffer, uint64_t offset, const Region& region,
                             const Pitches& pitches);
 
-  // Add a command that runs after the events in `waits`. `event` may be nullptr; otherwise it gets
-  // the event of this command.
+  // Add a command that runs after the events in `waits`. If `event` isn't nullptr, it gets the
+  // event of this command.
   void Add(host::kipu::Command command, uint32_t waitCount, ClBatchEvent* const* waits,
            ClBatchEvent** event);
   void AddKernel(const host::kipu::KernelCommand& kernel, uint32_t waitCount,
                  ClBatchEvent* const* waits, ClBatchEvent** event);
-  // Lets the command of an event send hardware semaphores when it is done.
+  // Makes the command of `event` send a signal to each of these hardware semaphores when it is
+  // done.
   void Send(const ClBatchEvent* event, const std::vector<uint32_t>& semaphores);
 
-  // Completes the pattern. Nobody may write to the buffers of constants after that, since
-  // `WritePattern` reads them.
+  // Completes the pattern. After that, nobody may write to buffers of constants, because
+  // `WritePattern` still reads them.
   void Finalise();
 
-  // Returns 0 until `Finalise` was called.
+  // Returns the size of the pattern in bytes, or 0 before `Finalise` was called.
   uint32_t GetPatternSize() const { return pattern_.header.size; }
   void WritePattern(std::byte* memory) { pattern_.Write(memory); }
   // Returns the text for kBatchKernels, which lists the names and ids of all kernels.
@@ -54,8 +56,8 @@ struct ClBatch : host::kipu::Counted {
 
   host::kipu::Pattern pattern_;
   std::vector<host::kipu::Held<ClBuffer>> buffers_;
-  std::map<const ClBuffer*, uint32_t> numbers_;  // indices in `buffers_`
-  std::deque<std::vector<float>> scales_;        // own the scales of the operands
+  std::map<const ClBuffer*, uint32_t> numbers_;  // by buffer: its index in `buffers_`
+  std::deque<std::vector<float>> scales_;        // the scales that operands of kernels refer to
   std::string kernels_;
   uint32_t kernelCount_ = 0;
 };

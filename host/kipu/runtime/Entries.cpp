@@ -1,4 +1,5 @@
-// The entry points of the runtime that record and finish batches.
+// The functions of the KIPU's runtime library that record a batch of commands, and make a pattern
+// of it.
 
 #include <cstdio>
 #include <cstring>
@@ -13,7 +14,8 @@ using host::kipu::Command;
 using host::kipu::kInvalidHandle;
 using host::kipu::Rows;
 
-// Runs the body of an entry point. Returns kInvalidValue if it throws.
+// Runs the body of an exported function. Returns kInvalidValue if it throws, and kInvalidHandle if
+// `handle` is nullptr.
 template <class F>
 Status Run(const void* handle, F&& body) {
   if (!handle) return kInvalidHandle;
@@ -23,7 +25,8 @@ Status Run(const void* handle, F&& body) {
   });
 }
 
-// Returns a copy of a caller's command. Its tag must be that of a T.
+// Returns a copy of a command that a caller has passed. Throws if its tag says that it isn't of the
+// type T.
 template <class T>
 T Read(const void* command) {
   if (!command) throw std::invalid_argument("a command is missing");
@@ -33,7 +36,10 @@ T Read(const void* command) {
   return copy;
 }
 
-// `origin` is where the rows begin: a byte of the row, the row, the slice and the block.
+// Returns the rows of a buffer that a copy or fill uses. `origin` tells where they begin: the
+// number of the byte in its row, that of the row in its slice, that of the slice in its block, and
+// that of the block. `region` has the number of bytes in a row, of rows in a slice, of slices in a
+// block, and of blocks.
 Rows MakeRows(ClBatch& batch, ClBuffer* buffer, const uint32_t* origin, const uint32_t* region,
               const std::array<uint32_t, 3>& pitches) {
   if (!origin || !region) throw std::invalid_argument("a command has no origin or no region");
@@ -59,6 +65,7 @@ Command ReadCopy(ClBatch& batch, const void* command) {
                        {copy.targetRowPitch, copy.targetSlicePitch, copy.targetThirdPitch})}};
 }
 
+// Reads a command that copies pixels of three elements, and adds a fourth one to each.
 Command ReadArgbCopy(ClBatch& batch, const void* command) {
   const auto copy = Read<CopyArgbCommand>(command);
   const auto makeRows = [&](const CopyArgbCommand::Side& side) {
@@ -82,8 +89,9 @@ Command ReadFill(ClBatch& batch, const void* command) {
                                    {bytes, bytes + fill.patternSize}}};
 }
 
-// Returns how many bytes of L1 the runtime needs for itself. `item` is one of three kBatchReserved
-// values. The answer is 0 unless QUIREN_HOST_KIPU_RESERVED sets others, for tests of the compiler.
+// Returns how many bytes of L1, the KIPU's own memory, the runtime needs for itself. `item` is one
+// of the three kBatchReserved items. The answer is 0, unless the environment variable
+// QUIREN_HOST_KIPU_RESERVED has three other numbers, for tests of the compiler.
 uint64_t GetReserved(uint32_t item) {
   unsigned long long values[3] = {};
   if (const char* text = std::getenv("QUIREN_HOST_KIPU_RESERVED")) {
@@ -109,6 +117,8 @@ Status clFinalizeBatchVYK(ClBatch* batch) {
   return Run(batch, [&] { batch->Finalise(); });
 }
 
+// Answers a question about a batch of commands, such as what its pattern is, or which kernels it
+// has.
 Status clGetBatchInfoVYK(ClBatch* batch, uint32_t item, size_t size, void* value, size_t* sizeOut) {
   if (!batch) return kInvalidHandle;
   switch (item) {
@@ -147,36 +157,53 @@ Status clAddBatchToBatchGroupVYK(ClBatchGroup* group, ClBatch* batch, uint32_t,
 Status clFinalizeBatchGroupVYK(ClBatchGroup* group) { return group ? kSuccess : kInvalidHandle; }
 Status clReleaseBatchGroupVYK(ClBatchGroup* group) { return host::kipu::Release(group); }
 
+// Adds a command to the batch that copies or fills a part of a buffer. `code` tells which of these
+// it does, and so which type `command` has. It runs after the events in `waits`.
 Status clBatchCopyBufferAdvanceVYK(ClBatch* batch, uint32_t code, const void* command,
                                    uint32_t waitCount, ClBatchEvent* const* waits,
                                    ClBatchEvent** event, const char*) {
   return Run(batch, [&] {
-    const auto read = code == kCopyRect   ? ReadCopy
-                      : code == kCopyArgb ? ReadArgbCopy
-                      : code == kFill     ? ReadFill
-                                          : nullptr;
-    if (!read) throw std::invalid_argument("there is no such command");
-    batch->Add(read(*batch, command), waitCount, waits, event);
+    switch (code) {
+      case kCopyRect:
+        return batch->Add(ReadCopy(*batch, command), waitCount, waits, event);
+      case kCopyArgb:
+        return batch->Add(ReadArgbCopy(*batch, command), waitCount, waits, event);
+      case kFill:
+        return batch->Add(ReadFill(*batch, command), waitCount, waits, event);
+      default:
+        throw std::invalid_argument("there is no such command");
+    }
   });
 }
 Status clRetainBatchEventVYK(ClBatchEvent* event) { return host::kipu::Retain(event); }
 Status clReleaseBatchEventVYK(ClBatchEvent* event) { return host::kipu::Release(event); }
 
+// Connects the batch with hardware semaphores, by which accelerators wait for each other. With
+// kSendSemaphores, the command of `event` sends signals to them. With kWaitForSemaphores, `event`
+// gets the event of a new command that waits for their signals.
 Status clSetBatchEventPropertyVYK(ClContext* context, ClBatch* batch, ClBatchEvent** event,
                                   uint32_t property, const void* value) {
-  return Run(context && event ? batch : nullptr, [&] {
+  if (!context || !event) return kInvalidHandle;
+  return Run(batch, [&] {
     SemaphoreList list;
     if (value) std::memcpy(&list, value, sizeof list);
-    if (!list.ids || !list.values || list.count == 0 ||
-        std::any_of(list.values, list.values + list.count, [](uint32_t one) { return one != 1; })) {
+    if (!list.ids || !list.values || list.count == 0) {
       throw std::invalid_argument("an event has no semaphores, or counts them");
     }
+    // Each semaphore comes with a value, which must be 1.
+    for (uint32_t i = 0; i < list.count; ++i) {
+      if (list.values[i] != 1) {
+        throw std::invalid_argument("an event has no semaphores, or counts them");
+      }
+    }
+
     std::vector<uint32_t> semaphores(list.ids, list.ids + list.count);
     if (property == kSendSemaphores) return batch->Send(*event, semaphores);
-    if (property != kWaitForSemaphores || *event) {
+    const bool hasEvent = *event != nullptr;
+    if (property != kWaitForSemaphores || hasEvent) {
       throw std::invalid_argument("there is no such property, or the event isn't a new one");
     }
-    batch->Add({.semaphores = std::move(semaphores)}, 0, nullptr, event);
+    batch->Add({.semaphores = std::move(semaphores)}, /*waitCount=*/0, /*waits=*/nullptr, event);
   });
 }
 
@@ -184,6 +211,8 @@ Status clSetBatchEventPropertyVYK(ClContext* context, ClBatch* batch, ClBatchEve
 
 namespace quiren::host::kipu {
 
+// Records a kernel in the batch, which runs after the events in `waits`. Returns an event by which
+// later commands can wait for it, or nullptr if that fails. The libraries of operations call this.
 quiren::kipu::BatchEvent RecordKernel(quiren::kipu::ClBatch* batch, const KernelCommand& command,
                                       const std::vector<quiren::kipu::BatchEvent>& waits) {
   quiren::kipu::ClBatchEvent* done = nullptr;

@@ -1,4 +1,4 @@
-// How the libraries of operations record kernels in a batch.
+// The function by which the KIPU's libraries of operations record kernels in a batch of commands.
 #pragma once
 
 #include "host/kernels/Once.h"
@@ -6,13 +6,13 @@
 
 namespace quiren::host::kipu {
 
-// An operand of a kernel, which may be a part of a buffer, such as a tile of an image. `extents`
-// and `begin` have as many dimensions as the tensor, at most four.
+// An input or output of a kernel. It can be a part of a buffer, such as a tile of an image.
+// `extents` and `begin` have as many dimensions as the tensor, at most four.
 struct KernelOperand {
   kernels::Tensor tensor;  // without data
   quiren::kipu::Buffer buffer;
-  kernels::Shape extents;  // of the buffer, in elements
-  kernels::Shape begin;    // where the tensor begins in the buffer
+  kernels::Shape extents;  // the extents of the whole buffer, in elements
+  kernels::Shape begin;    // where the tensor begins in the buffer, along each dimension
 };
 
 struct KernelCommand {

@@ -20,7 +20,7 @@ ClDevice device;
 
 constexpr uint32_t kL1Size = 512 << 10, kL2Size = 2 << 20;  // in bytes
 
-// Answers a request for a list of platforms or devices, of which there is only one.
+// Answers a caller that wants a list of all platforms or devices. There is only one of each.
 template <class Handle>
 Status List(Handle* only, uint32_t capacity, Handle** list, uint32_t* count) {
   if (count) *count = 1;
@@ -30,7 +30,7 @@ Status List(Handle* only, uint32_t capacity, Handle** list, uint32_t* count) {
   return kSuccess;
 }
 
-// Returns whether a buffer fits into its memory: L1, L2 or DRAM.
+// Returns whether a buffer fits into the memory that its flags choose: L1, L2 or DRAM.
 bool HasRoom(uint64_t flags, size_t size) {
   // The bits that only buffers in L1 and L2 have.
   constexpr uint64_t kInL1 = kL1Buffer & ~kConstantBuffer, kInL2 = kL2Buffer & ~kScratchBuffer;
@@ -47,7 +47,7 @@ uint8_t* ClBuffer::GetMemory() {
     return parentMemory ? parentMemory + offset : nullptr;
   }
   const std::lock_guard lock(mutex_);
-  // The system provides a page only when it is touched.
+  // The system provides each page only when it is used.
   if (!memory_) memory_ = MakeHostMemory(size);
   return memory_.get();
 }
@@ -62,6 +62,7 @@ Status clGetPlatformIDs(uint32_t capacity, ClPlatform** platforms, uint32_t* cou
   return List(&platform, capacity, platforms, count);
 }
 
+// Answers a question about the platform, which stands for the KIPU's runtime library.
 Status clGetPlatformInfo(ClPlatform* asked, uint32_t item, size_t size, void* value,
                          size_t* sizeOut) {
   if (!asked) return kInvalidHandle;
@@ -80,6 +81,7 @@ Status clGetDeviceIDs(ClPlatform* asked, uint64_t, uint32_t capacity, ClDevice**
   return asked ? List(&device, capacity, devices, count) : kInvalidHandle;
 }
 
+// Answers a question about the device, the KIPU: for instance, how much memory it has.
 Status clGetDeviceInfo(ClDevice* asked, uint32_t item, size_t size, void* value, size_t* sizeOut) {
   if (!asked) return kInvalidHandle;
   switch (item) {
@@ -137,6 +139,8 @@ ClQueue* clCreateCommandQueue(ClContext* context, ClDevice* on, uint64_t, Status
 Status clRetainCommandQueue(ClQueue* queue) { return host::kipu::Retain(queue); }
 Status clReleaseCommandQueue(ClQueue* queue) { return host::kipu::Release(queue); }
 
+// Creates a buffer for the KIPU. `flags` tell which memory it is in. It only gets memory here when
+// the caller writes to it.
 ClBuffer* clCreateBufferVYK(ClContext* context, uint64_t flags, size_t size, void* host,
                             Status* status, const char* name) {
   return host::kipu::Make<ClBuffer>(status, [&](Status& result) -> ClBuffer* {
@@ -153,6 +157,7 @@ ClBuffer* clCreateBufferVYK(ClContext* context, uint64_t flags, size_t size, voi
   });
 }
 
+// Creates a buffer that is a part of `parent`. `region` tells which part.
 ClBuffer* clCreateSubBufferVYK(ClBuffer* parent, uint64_t flags, uint32_t kind, const void* region,
                                Status* status, const char* name) {
   return host::kipu::Make<ClBuffer>(status, [&](Status& result) -> ClBuffer* {
@@ -175,6 +180,7 @@ ClBuffer* clCreateSubBufferVYK(ClBuffer* parent, uint64_t flags, uint32_t kind, 
 Status clRetainMemObject(ClBuffer* buffer) { return host::kipu::Retain(buffer); }
 Status clReleaseMemObject(ClBuffer* buffer) { return host::kipu::Release(buffer); }
 
+// Answers a question about a buffer, such as how large it is.
 Status clGetMemObjectInfo(ClBuffer* buffer, uint32_t item, size_t size, void* value,
                           size_t* sizeOut) {
   if (!buffer) return kInvalidHandle;
@@ -194,6 +200,8 @@ Status clGetMemObjectInfo(ClBuffer* buffer, uint32_t item, size_t size, void* va
   }
 }
 
+// Returns the address where the caller can read and write a part of a buffer. `event` tells when it
+// may do so, which is at once.
 void* clEnqueueMapBuffer(ClQueue* queue, ClBuffer* buffer, uint32_t, uint64_t, size_t offset,
                          size_t size, uint32_t, ClEvent* const*, ClEvent** event, Status* status) {
   return host::kipu::Make<void>(status, [&](Status& result) -> void* {

@@ -1,5 +1,6 @@
-// The objects that callers of the runtime know by handles. As in OpenCL, an object counts its
-// holders, and is deleted when the last one releases it. Only platform and device always exist.
+// The objects of the KIPU's runtime library, which callers know by handles. As in OpenCL, an object
+// counts its holders, and is deleted when the last one releases it. Only the platform and the
+// device always exist.
 #pragma once
 
 #include <atomic>
@@ -36,7 +37,7 @@ template <class T>
 struct ReleaseCounted {
   void operator()(T* object) const { object->Release(); }
 };
-// A pointer by which an object of the runtime holds another one.
+// A pointer that is a holder of its object. Hold returns one.
 template <class T>
 using Held = std::unique_ptr<T, ReleaseCounted<T>>;
 template <class T>
@@ -56,9 +57,9 @@ quiren::kipu::Status Release(T* object) {
   return object ? quiren::kipu::kSuccess : kInvalidHandle;
 }
 
-// Answers a caller's question about an object. `value` has room for `size` bytes, and write(value)
-// writes the answer there. `value` may be nullptr if the caller only wants the answer's size, in
-// `sizeOut`.
+// Answers a caller's question about an object: write(value) writes the answer to `value`, which has
+// room for `size` bytes. `value` can be nullptr if the caller only wants to know the size of the
+// answer, which `sizeOut` gets.
 template <class F>
 quiren::kipu::Status AnswerBy(F&& write, size_t answerSize, size_t size, void* value,
                               size_t* sizeOut) {
@@ -82,8 +83,9 @@ inline quiren::kipu::Status Answer(const std::string& text, size_t size, void* v
   return Answer(text.c_str(), text.size() + 1, size, value, sizeOut);
 }
 
-// Runs the body of an entry point that creates an object. If the body returns nullptr without
-// setting a status, the status is kOutOfMemory.
+// Runs the body of an exported function that creates an object, and returns the object. `body` can
+// set a status, which the caller gets. If it returns nullptr without one, the status is
+// kOutOfMemory.
 template <class T, class F>
 T* Make(quiren::kipu::Status* status, F&& body) {
   quiren::kipu::Status result = quiren::kipu::kSuccess;
@@ -103,26 +105,27 @@ struct ClEvent : host::kipu::Counted {};  // always done, since no call returns 
 struct ClBatchGroup : host::kipu::Counted {};
 
 struct ClBuffer : host::kipu::Counted {
-  // Returns the buffer's memory, which is allocated on the first call. Returns nullptr if there is
-  // none.
+  // Returns the buffer's memory, which the first call allocates. Returns nullptr if there isn't
+  // enough.
   uint8_t* GetMemory();
-  // Returns the buffer that becomes an argument of patterns, and this buffer's offset in there.
-  // That is the buffer itself, unless it was carved from another one without getting a name.
+  // Returns the buffer that becomes an argument of a pattern if a command uses this buffer, and the
+  // offset of this buffer in it. Normally, this buffer itself becomes an argument. But if it is a
+  // part of `parent`, and its flags lack kNamedBuffer, the argument is what `parent` returns here.
   std::pair<ClBuffer*, uint64_t> GetRoot();
   bool IsConstant() const { return !parent && flags == kConstantBuffer; }
 
   uint64_t flags = 0;
   uint32_t size = 0;
   std::string name;
-  host::kipu::Held<ClBuffer> parent;  // the buffer that this one was carved from, or nullptr
-  uint32_t offset = 0;                // in the parent
+  host::kipu::Held<ClBuffer> parent;  // the buffer that this one is a part of, or nullptr
+  uint32_t offset = 0;                // of this buffer in `parent`
 
  private:
   std::mutex mutex_;
   HostMemory memory_;
 };
 
-// The entry points.
+// The functions that the library exports.
 #pragma GCC visibility push(default)
 #define CALLED(result, name, ...) extern "C" result name(__VA_ARGS__);
 #include "quiren/proprietary/kipu/RuntimeEntryPoints.def"

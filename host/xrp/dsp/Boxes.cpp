@@ -1,6 +1,7 @@
-// Operations on boxes, such as the regions of an object detector. Either corners, scores and deltas
-// have half precision, or corners are 16-bit integers in units of 1/8 pixel, and scores and deltas
-// have 8 bits. Classes and the numbers of images are always Int32.
+// Operations of the simulated vision DSP on boxes, in which an object detector has found something.
+// The record of an operation says which types its tensors have. Either coordinates, scores and
+// deltas all have half precision, or coordinates are 16-bit integers in units of 1/8 pixel, and
+// scores and deltas are 8-bit integers. Classes and numbers of images are always Int32.
 
 #include "host/xrp/dsp/Floats.h"
 #include "host/xrp/dsp/Operations.h"
@@ -10,26 +11,27 @@ namespace {
 
 constexpr double kCornerUnit = 1.0 / 8;  // of a pixel, for corners that are integers
 
-// Calls f(corner, number), whose arguments have the type of corners and that of other numbers.
+// Calls f(Corner(), Number()). Corner is the type that the coordinates of corners have in memory,
+// and Number the type of scores and deltas. f can be a template for these types.
 template <class F>
-void WithTypes(uint8_t elementSize, F&& f) {
+void CallWithTypes(uint8_t elementSize, F&& f) {
   Require(elementSize == 1 || elementSize == 2, "there are no such elements");
   elementSize == 1 ? f(uint16_t{}, uint8_t{}) : f(Float16{}, Float16{});
 }
 
 template <class T>
-constexpr bool kIsHalf = std::is_same_v<T, Float16>;
+constexpr bool kIsFloat16 = std::is_same_v<T, Float16>;
 
 template <class Corner>
 void ReadCorners(Floats& operands, size_t slot, const Call& call, uint32_t rows, uint32_t columns) {
-  operands.Read<Corner>(slot, call, slot, {rows, columns}, 0, kIsHalf<Corner> ? 1 : kCornerUnit);
+  operands.Read<Corner>(slot, call, slot, {rows, columns}, 0, kIsFloat16<Corner> ? 1 : kCornerUnit);
 }
 template <class Corner>
 void WriteCorners(const Call& call, size_t slot, const Tensor& corners) {
   Write<Corner>(call, slot, corners, 0, 1 / kCornerUnit);
 }
 
-// Returns how many coordinates the corners of a box have if there is one box for each class.
+// Returns how many coordinates a row has that holds one box for each class.
 uint32_t CountCoordinates(uint32_t classes) {
   Require(classes <= std::numeric_limits<int32_t>::max() / 4, "it has too many classes");
   return 4 * classes;
@@ -37,25 +39,32 @@ uint32_t CountCoordinates(uint32_t classes) {
 
 }  // namespace
 
-// Moves and resizes boxes by deltas, which each class has for each box. Limits them to their
-// images.
+// Moves and resizes boxes by deltas, which a detector has found for each box and each class. The
+// results are limited to the extents of their images.
 void TransformBoxes(const vpu::BoxTransformParams& params, const Call& call) {
   enum Input : size_t { kBoxes, kDeltas, kImageNumbers, kImageExtents, kInputs };
   const uint32_t boxes = params.tot_num_rois, coordinates = CountCoordinates(params.num_classes);
-  const int32_t *images = call.In<int32_t>(kImageNumbers, Count(boxes)), *end = images + boxes;
+  const int32_t *images = call.GetInput<int32_t>(kImageNumbers, Count(boxes)),
+                *end = images + boxes;
   Require(std::all_of(images, end, [&](int64_t i) { return i >= 0 && i < params.batch; }),
           "a box lies on no image");
-  WithTypes(params.elemSize, [&]<class Corner, class Delta>(Corner, Delta) {
-    constexpr bool isHalf = kIsHalf<Delta>;
+  CallWithTypes(params.elemSize, [&]<class Corner, class Delta>(Corner, Delta) {
+    // Integers stand for real numbers, by the zero points and factors in the record.
+    int32_t deltaZeroPoint = 0, extentZeroPoint = 0;
+    double deltaFactor = 1, extentFactor = 1;
+    if (!kIsFloat16<Delta>) {
+      deltaZeroPoint = params.delta_zeroPt;
+      deltaFactor = FactorFromRightShift(params.delta_scale, params.delta_shift);
+      extentZeroPoint = params.image_dims_zeroPt;
+      extentFactor = 1 / PowerOfTwo(params.image_dims_shift);
+    }
+
     Floats operands(kInputs);
     ReadCorners<Corner>(operands, kBoxes, call, boxes, 4);
-    operands.Read<Delta>(kDeltas, call, kDeltas, {boxes, coordinates},
-                         isHalf ? 0 : params.delta_zeroPt,
-                         isHalf ? 1 : RightShifted(params.delta_scale, params.delta_shift));
+    operands.Read<Delta>(kDeltas, call, kDeltas, {boxes, coordinates}, deltaZeroPoint, deltaFactor);
     operands.Read<int32_t>(kImageNumbers, call, kImageNumbers, {boxes});
-    operands.Read<Corner>(kImageExtents, call, kImageExtents, {params.batch, 2},
-                          isHalf ? 0 : params.image_dims_zeroPt,
-                          isHalf ? 1 : 1 / PowerOfTwo(params.image_dims_shift));
+    operands.Read<Corner>(kImageExtents, call, kImageExtents, {params.batch, 2}, extentZeroPoint,
+                          extentFactor);
     Floats result(1);
     result.Add(0, {boxes, coordinates});
     ComputeAll({Op::kBoxTransform}, operands.GetPointers(), result.GetPointers());
@@ -63,23 +72,26 @@ void TransformBoxes(const vpu::BoxTransformParams& params, const Call& call) {
   });
 }
 
-// Selects boxes by non-maximum suppression, and stores their number in the record.
+// Selects the best boxes of a detector by non-maximum suppression: boxes that overlap a better one
+// of the same class are left out, or lose a part of their score. Writes the number of boxes into
+// the record.
 void SelectBoxes(const vpu::BoxNmsParams& params, const Call& call) {
   enum Input : size_t { kScores, kBoxes, kImageNumbers, kInputs };
   enum Output : int { kBestScores, kBestBoxes, kBestClasses, kBestImageNumbers, kOutputs };
   const uint32_t boxes = params.totNumRois, classes = params.numClasses;
   Require(params.roiDims == 4, "its boxes have no corners");
-  WithTypes(params.elemSize, [&]<class Corner, class Score>(Corner, Score) {
-    constexpr bool isHalf = kIsHalf<Score>;
-    // Quantised scores and thresholds share a scale, so they are compared without it.
-    const int32_t zeroPoint = isHalf ? 0 : params.inputZeroPoint;
+  CallWithTypes(params.elemSize, [&]<class Corner, class Score>(Corner, Score) {
+    constexpr bool isFloat16 = kIsFloat16<Score>;
+    // 8-bit scores have the same scale as the record's thresholds for scores, so both can be
+    // compared without being multiplied by it.
+    const int32_t zeroPoint = isFloat16 ? 0 : params.inputZeroPoint;
     const kernels::Suppression suppression = {
         .kind = params.softNmsKernel,
-        .most = params.detectionsPerImage,
-        .lowest = isHalf ? params.F32_scoreThreshold : params.scoreThreshold - zeroPoint,
-        .overlap = isHalf ? params.F32_IoUThreshold : params.IoUThreshold / 32768.0f,
+        .maxBoxes = params.detectionsPerImage,
+        .minScore = isFloat16 ? params.F32_scoreThreshold : params.scoreThreshold - zeroPoint,
+        .minOverlap = isFloat16 ? params.F32_IoUThreshold : params.IoUThreshold / 32768.0f,
         .sigma = params.sigma,
-        .lowestReduced = isHalf ? params.F32_nmsThreshold : params.nmsThreshold - zeroPoint};
+        .minReducedScore = isFloat16 ? params.F32_nmsThreshold : params.nmsThreshold - zeroPoint};
     Require(suppression.kind <= kernels::Suppression::kGaussian, "there is no such kernel");
 
     Floats operands(kInputs);
@@ -95,7 +107,9 @@ void SelectBoxes(const vpu::BoxNmsParams& params, const Call& call) {
     results.Add(kBestBoxes, {maxCount, 4});
     ComputeAll({Op::kBoxNms, {.suppression = suppression}}, operands.GetPointers(),
                results.GetPointers());
-    // Class 0 is the background, which is never selected. So the first 0 is behind the last box.
+
+    // The kernel fills the room behind the last box with zeros. Class 0 is the background, which is
+    // never selected, so the first 0 among the classes tells how many boxes there are.
     const auto* foundClasses = results[kBestClasses].As<float>();
     const auto count =
         static_cast<uint32_t>(std::find(foundClasses, foundClasses + maxCount, 0) - foundClasses);
@@ -110,8 +124,8 @@ void SelectBoxes(const vpu::BoxNmsParams& params, const Call& call) {
       tensor.shape[0] = static_cast<int32_t>(room);
       return tensor;
     };
-    Write<Score>(call, kBestScores, cutToRoom(kBestScores), isHalf ? 0 : params.outputZeroPoint);
-    std::fill_n(call.Out<Score>(kBestScores, room) + count, room - count, Score{});
+    Write<Score>(call, kBestScores, cutToRoom(kBestScores), isFloat16 ? 0 : params.outputZeroPoint);
+    std::fill_n(call.GetOutput<Score>(kBestScores, room) + count, room - count, Score{});
     WriteCorners<Corner>(call, kBestBoxes, cutToRoom(kBestBoxes));
     Write<int32_t>(call, kBestClasses, cutToRoom(kBestClasses));
     Write<int32_t>(call, kBestImageNumbers, cutToRoom(kBestImageNumbers));
@@ -122,29 +136,32 @@ void SelectBoxes(const vpu::BoxNmsParams& params, const Call& call) {
   });
 }
 
-// Finds the highest value in each heat map. A box has a map for each keypoint.
+// Finds keypoints, such as the joints of a person, in boxes. For each box and keypoint, there is a
+// heat map, whose highest value tells where in the box the point is.
 void FindKeypoints(const vpu::HeatmapParams& params, const Call& call) {
   enum Input : size_t { kHeatmaps, kBoxes, kInputs };
   enum Output : size_t { kScores, kPositions, kOutputs };
   const auto [points, columns, rows, boxes] = params.input;
   Require(params.output == vpu::Dims4{2, points, boxes, 1}, "its result has other extents");
-  WithTypes(params.elemSize, [&]<class Corner, class Score>(Corner, Score) {
-    constexpr bool isHalf = kIsHalf<Score>;
-    // The DSP multiplies by 1 / width, which the record holds. Check that it fits the extents.
+  CallWithTypes(params.elemSize, [&]<class Corner, class Score>(Corner, Score) {
+    constexpr bool isFloat16 = kIsFloat16<Score>;
+    // The DSP multiplies by 1 / width, which is in the record. Check that it belongs to the width
+    // of the heat maps.
     const double width =
         1.0 * params.oneByHeatmapSizeScale * columns / PowerOfTwo(params.oneByHeatmapSizeShift);
-    Require(isHalf || std::abs(width - 1) < 1e-4, "it has another width");
+    Require(isFloat16 || std::abs(width - 1) < 1e-4, "it has another width");
 
     Floats operands(kInputs), results(kOutputs);
     operands.Read<Score>(kHeatmaps, call, kHeatmaps, {boxes, rows, columns, points},
-                         isHalf ? 0 : params.heatMapZeroPt);
+                         isFloat16 ? 0 : params.heatMapZeroPt);
     ReadCorners<Corner>(operands, kBoxes, call, boxes, 4);
     results.Add(kScores, {boxes, points});
     results.Add(kPositions, {boxes, points, 2});
     ComputeAll({Op::kHeatmapMax, {.epsilon = params.fpRtol}}, operands.GetPointers(),
                results.GetPointers());
-    Write<Score>(call, kScores, results[kScores], isHalf ? 0 : params.outScoreZeroPt,
-                 isHalf ? 1 : LeftShifted(params.outScoreMultiplier, params.outScoreShift));
+    Write<Score>(
+        call, kScores, results[kScores], isFloat16 ? 0 : params.outScoreZeroPt,
+        isFloat16 ? 1 : FactorFromLeftShift(params.outScoreMultiplier, params.outScoreShift));
     WriteCorners<Corner>(call, kPositions, results[kPositions]);
   });
 }

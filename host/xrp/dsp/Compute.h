@@ -1,5 +1,5 @@
-// Helpers for operations: they run kernels of host/kernels/, and convert what records hold, such as
-// extents and factors, to what kernels take.
+// Helpers for the operations of the vision DSP. They run the kernels of host/kernels/, and convert
+// extents and factors from the form that command records have to the one that kernels take.
 #pragma once
 
 #include <algorithm>
@@ -18,8 +18,8 @@ using kernels::Type;
 
 using enum vpu::DataCode;
 
-// Runs a kernel, with XNNPACK where that is faster. Throws a Failure if the kernel doesn't take
-// these operands.
+// ComputeAll runs a kernel, and Compute one with a single output. They use XNNPACK where that is
+// faster. They throw a Failure if the kernel doesn't take these operands.
 void ComputeAll(const kernels::Operation& operation, kernels::Operands inputs,
                 kernels::Operands outputs);
 inline void Compute(const kernels::Operation& operation,
@@ -28,27 +28,27 @@ inline void Compute(const kernels::Operation& operation,
   ComputeAll(operation, kernels::Operands(inputs.begin(), inputs.size()), outputs);
 }
 
-// Returns 2^shift. A shift beyond 1000, which only a faulty record has, counts as 1000.
+// Returns 2^shift. Only a faulty record has a shift beyond 1000, which counts as 1000.
 inline double PowerOfTwo(int32_t shift) {
   constexpr int32_t kMaxShift = 1000;
   return std::ldexp(1, std::clamp(shift, -kMaxShift, kMaxShift));
 }
-// Return the factor that a record holds as a multiplier with 31 fractional bits and a shift to the
-// right or to the left.
-inline double RightShifted(int32_t multiplier, int32_t shift) {
+// Return a factor that a record has as a multiplier with 31 fractional bits and a shift. Some
+// records shift to the right, which makes the factor smaller, and others to the left.
+inline double FactorFromRightShift(int32_t multiplier, int32_t shift) {
   return std::ldexp(multiplier, -31) / PowerOfTwo(shift);
 }
-inline double LeftShifted(int32_t multiplier, int32_t shift) {
+inline double FactorFromLeftShift(int32_t multiplier, int32_t shift) {
   return std::ldexp(multiplier, -31) * PowerOfTwo(shift);
 }
-// Returns the factor between the scales of two quantised 8-bit tensors. Here the DSP shifts numbers
-// 20 bits to the left before it multiplies them.
-inline double RequantisingFactor(int32_t multiplier, int32_t shift) {
-  return RightShifted(multiplier, shift) * (1 << 20);
+// Returns the factor by which an 8-bit tensor is converted to another scale. The record's own
+// factor is smaller, because the DSP shifts numbers 20 bits to the left before it multiplies them.
+inline double GetRequantisingFactor(int32_t multiplier, int32_t shift) {
+  return FactorFromRightShift(multiplier, shift) * (1 << 20);
 }
 
 // Returns value + zeroPoint, rounded, and limited to the range from `low` to `high`.
-inline uint8_t ToByte(double value, int32_t zeroPoint, int32_t low = 0, int32_t high = 255) {
+inline uint8_t ToUInt8(double value, int32_t zeroPoint, int32_t low = 0, int32_t high = 255) {
   Require(zeroPoint >= 0 && zeroPoint <= 255, "a zero point is no byte");
   const int32_t byte = kernels::Round<uint8_t>(value, zeroPoint);
   return static_cast<uint8_t>(std::max(low, std::min(high, byte)));
@@ -58,7 +58,7 @@ inline vpu::Dims4 WithBatch(const vpu::Dims3& dims, uint32_t batch) {
   return {dims.d, dims.w, dims.h, batch};
 }
 
-// Returns the extents in the order of kernels: batch, rows, columns, channels.
+// Returns the extents in the order that kernels have: batch, rows, columns, channels.
 inline kernels::Shape ToShape(const vpu::Dims4& dims) {
   kernels::Shape shape;
   for (const uint32_t extent : {dims.n, dims.h, dims.w, dims.d}) {
@@ -68,22 +68,27 @@ inline kernels::Shape ToShape(const vpu::Dims4& dims) {
   return shape;
 }
 
-// Returns the axis as kernels count it, from the batch on. Records count from the channels on.
+// Returns the axis as kernels count it: 0 is the batch. Records count from the innermost one: 0 is
+// the channels.
 inline int32_t ToAxis(uint32_t fromInnermost) {
   Require(fromInnermost < 4, "there is no such axis");
   return 3 - static_cast<int32_t>(fromInnermost);
 }
 
-// Return the input or output in a slot as a tensor.
-inline Tensor In(const Call& call, size_t slot, const vpu::Dims4& dims, Type type = Type::kUInt8) {
-  const void* data = call.In(slot, Count(dims), SizeOf(type));
+// Return the operation's input or output number `slot` as a tensor. Throw a Failure if its buffer
+// is too small.
+inline Tensor GetInput(const Call& call, size_t slot, const vpu::Dims4& dims,
+                       Type type = Type::kUInt8) {
+  const void* data = call.GetInput(slot, Count(dims), SizeOf(type));
   return {type, ToShape(dims), const_cast<void*>(data)};
 }
-inline Tensor Out(const Call& call, size_t slot, const vpu::Dims4& dims, Type type = Type::kUInt8) {
-  return {type, ToShape(dims), call.Out(slot, Count(dims), SizeOf(type))};
+inline Tensor GetOutput(const Call& call, size_t slot, const vpu::Dims4& dims,
+                        Type type = Type::kUInt8) {
+  return {type, ToShape(dims), call.GetOutput(slot, Count(dims), SizeOf(type))};
 }
 
-// Sets the bounds to which a kernel clamps its result. Those of the record include the zero point.
+// Sets the bounds to which a kernel limits its result. The record has them as 8-bit values, from
+// which the zero point has to be subtracted.
 template <class Params>
 void SetBounds(const Params& params, kernels::Attributes& attributes) {
   Require(params.reluMin <= params.reluMax, "its bounds leave nothing");
@@ -92,11 +97,11 @@ void SetBounds(const Params& params, kernels::Attributes& attributes) {
   attributes.high = static_cast<float>(params.reluMax - zeroPoint);
 }
 
-// Writes f(byte) to the first output for each of the `count` bytes of the first input.
+// Computes each of the `count` 8-bit elements of the first output as f(element of the first input).
 template <class F>
-void MapBytes(const Call& call, uint64_t count, F&& f) {
-  const uint8_t* x = call.In(0, count);
-  uint8_t* y = call.Out(0, count);
+void Map8Bit(const Call& call, uint64_t count, F&& f) {
+  const uint8_t* x = call.GetInput(0, count);
+  uint8_t* y = call.GetOutput(0, count);
   uint8_t table[256];
   for (int byte = 0; byte < 256; ++byte) table[byte] = f(byte);
   for (uint64_t i = 0; i < count; ++i) y[i] = table[x[i]];

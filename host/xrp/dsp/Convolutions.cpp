@@ -1,7 +1,7 @@
-// Convolutions and pools, which the kernels of host/kernels/ compute. A kernel subtracts the zero
-// point of the inputs before it multiplies them with weights. Many of the DSP's programs don't, or
-// subtract 128 instead. The difference between their sums is a number for each output, which is
-// added to the bias here.
+// The convolutions and pools of the simulated vision DSP, which the kernels of host/kernels/
+// compute. A kernel subtracts the zero point of the image before it multiplies pixels by weights.
+// Many of the DSP's programs don't do that, or subtract 128 instead. So their sums differ from
+// those of the kernel, by a constant for each output channel, which is added to the bias here.
 
 #include <cstring>
 
@@ -14,26 +14,31 @@ namespace {
 
 using vpu::OpType;
 
-// The inputs of all convolutions. Only some have the last two.
+// The inputs of a convolution. Only those with a scale for each output channel have multipliers and
+// shifts.
 enum Input : size_t { kImage, kFilter, kBias, kMultipliers, kShifts };
 
-// Adds a number to a sum that wraps around at 32 bits, as the DSP's do.
+// Adds a number to a 32-bit sum. If that overflows, it wraps around, as sums do in the DSP.
 void AddWrapping(int32_t& sum, int64_t number) {
   sum = static_cast<int32_t>(static_cast<uint32_t>(sum) + static_cast<uint32_t>(number));
 }
 
-// How the DSP's program for a convolution works.
+// A convolution, and how the DSP's program for it works.
 struct Convolution {
   vpu::Dims4 input, output;
   FilterShape filter;
   kernels::Attributes attributes;
-  bool isPerChannel = false;  // whether each output has a scale of its own
+  bool isPerChannel = false;  // whether each output channel has a scale of its own
   bool hasSignedWeights = true;
-  bool subtracts128 = false;  // whether it subtracts 128 from the inputs, whatever their zero point
-  bool subtractsZeroPoints = false;  // as the kernel does, so that the bias needs no correction
+  // Whether the program subtracts 128 from pixels, whatever their zero point is.
+  bool subtracts128 = false;
+  // Whether the program subtracts the zero points, as the kernel does. Then the bias needs no
+  // correction.
+  bool subtractsZeroPoints = false;
 };
 
-// Returns what plain and dilated convolutions have in common.
+// Returns what the record of a convolution says. Plain and dilated convolutions have different
+// records, `Params`, but the fields that this reads are the same.
 template <class Params>
 Convolution DescribeConvolution(const Params& params, OpType type) {
   Convolution result;
@@ -55,24 +60,25 @@ Convolution DescribeConvolution(const Params& params, OpType type) {
   return result;
 }
 
-// Returns the factor from sums to results for each output, or a single one for all.
+// Returns the factors by which a convolution multiplies its sums of products to get the 8-bit
+// result: one for each output channel, or a single one for all.
 template <class Params>
 std::vector<float> GetScales(const Params& params, const Call& call, bool isPerChannel) {
   if (!isPerChannel) {
-    return {static_cast<float>(RightShifted(params.quantizedScale, params.outputShift))};
+    return {static_cast<float>(FactorFromRightShift(params.quantizedScale, params.outputShift))};
   }
   std::vector<float> scales(params.output.d);
-  const auto* multipliers = call.In<int32_t>(kMultipliers, scales.size());
-  const auto* shifts = call.In<int32_t>(kShifts, scales.size());
+  const auto* multipliers = call.GetInput<int32_t>(kMultipliers, scales.size());
+  const auto* shifts = call.GetInput<int32_t>(kShifts, scales.size());
   for (size_t i = 0; i < scales.size(); ++i) {
-    scales[i] = static_cast<float>(RightShifted(multipliers[i], shifts[i]));
+    scales[i] = static_cast<float>(FactorFromRightShift(multipliers[i], shifts[i]));
   }
   return scales;
 }
 
-// Makes a kernel compute with signed numbers in place of unsigned ones: XNNPACK takes a scale for
-// each output with signed numbers only. The result becomes unsigned again when this object is
-// destroyed.
+// Converts the input `x` of a convolution to signed numbers, because XNNPACK only supports a scale
+// for each output channel with these. The result `y` is computed with signed numbers, too, and
+// becomes unsigned when this object is destroyed.
 class SignedConversion {
  public:
   explicit SignedConversion(Tensor& x, Tensor& y) : y_(y) {
@@ -94,15 +100,15 @@ class SignedConversion {
   Tensor& y_;
 };
 
-// Computes a convolution of 8-bit integers.
+// Executes a convolution of 8-bit integers.
 template <class Params>
-void ConvolveBytes(const Params& params, const Call& call, const Convolution& convolution) {
+void Convolve8Bit(const Params& params, const Call& call, const Convolution& convolution) {
   const FilterShape& shape = convolution.filter;
-  Tensor x = In(call, kImage, convolution.input), y = Out(call, 0, convolution.output);
+  Tensor x = GetInput(call, kImage, convolution.input), y = GetOutput(call, 0, convolution.output);
   x.zeroPoint = params.zeroPtInput;
   y.zeroPoint = params.zeroPtOutput;
 
-  // Prepare the filter as a kernel takes it.
+  // Bring the filter into the form that kernels take.
   Filter stored = ReadFilter(shape, call.inputs[kFilter]);
   const std::vector<float> scales = GetScales(params, call, convolution.isPerChannel);
   Tensor filter = {
@@ -119,10 +125,10 @@ void ConvolveBytes(const Params& params, const Call& call, const Convolution& co
                   extent(shape.inputs)};
   if (shape.isDepthwise) std::swap(filter.shape[0], filter.shape[3]);
 
-  const auto* bias = call.In<int32_t>(kBias, shape.outputs);
+  const auto* bias = call.GetInput<int32_t>(kBias, shape.outputs);
   std::vector<int32_t> biases(bias, bias + shape.outputs);
   if (!convolution.subtractsZeroPoints) {
-    // Add the difference between the DSP's sum of products and that of the kernel.
+    // Add to each bias by how much the DSP's sum of products differs from that of the kernel.
     const size_t taps = stored.weights.size() / shape.outputs;
     for (size_t i = 0; i < biases.size(); ++i) {
       int64_t sum = 0;
@@ -143,39 +149,46 @@ void ConvolveBytes(const Params& params, const Call& call, const Convolution& co
   Compute(operation, {&x, &filter, &sums}, y);
 }
 
-// Computes a convolution of half-precision numbers. Their products are summed up as 32-bit floats.
-void ConvolveHalves(const vpu::ConvParams& params, const Call& call,
-                    const Convolution& convolution) {
+// Returns a half-precision tensor as 32-bit floats, which are stored in `floats`.
+Tensor ToFloats(const Tensor& tensor, std::vector<float>& floats) {
+  floats.resize(tensor.Count());
+  Float16::ToFloats(tensor.As<uint16_t>(), floats.data(), floats.size());
+  return {Type::kFloat32, tensor.shape, floats.data()};
+}
+
+// Executes a convolution of half-precision numbers. It is computed with 32-bit floats, and rounded
+// at the end.
+void ConvolveFloat16(const vpu::ConvParams& params, const Call& call,
+                     const Convolution& convolution) {
+  // Read the operands, and convert them to 32-bit floats.
   const FilterShape& shape = convolution.filter;
-  const auto toFloats = [](const Tensor& halves, std::vector<float>& floats) {
-    floats.resize(halves.Count());
-    Float16::ToFloats(halves.As<uint16_t>(), floats.data(), floats.size());
-    return Tensor{Type::kFloat32, halves.shape, floats.data()};
-  };
-  std::vector<float> data[4];
-  const Tensor x = toFloats(In(call, kImage, convolution.input, Type::kFloat16), data[0]);
-  const Tensor filter = toFloats(
-      In(call, kFilter, {shape.inputs, shape.width, shape.height, shape.outputs}, Type::kFloat16),
-      data[1]);
-  const Tensor bias = toFloats(In(call, kBias, {shape.outputs, 1, 1, 1}, Type::kFloat16), data[2]);
-  const Tensor result = Out(call, 0, convolution.output, Type::kFloat16);
-  data[3].resize(result.Count());
-  const Tensor y = {Type::kFloat32, result.shape, data[3].data()};
+  const Tensor storedImage = GetInput(call, kImage, convolution.input, Type::kFloat16);
+  std::vector<float> imageFloats, filterFloats, biasFloats;
+  const Tensor image = ToFloats(storedImage, imageFloats);
+  const Tensor storedFilter = GetInput(
+      call, kFilter, {shape.inputs, shape.width, shape.height, shape.outputs}, Type::kFloat16);
+  const Tensor filter = ToFloats(storedFilter, filterFloats);
+  const Tensor storedBias = GetInput(call, kBias, {shape.outputs, 1, 1, 1}, Type::kFloat16);
+  const Tensor bias = ToFloats(storedBias, biasFloats);
+
+  const Tensor result = GetOutput(call, 0, convolution.output, Type::kFloat16);
+  std::vector<float> resultFloats(result.Count());
+  const Tensor y = {Type::kFloat32, result.shape, resultFloats.data()};
 
   kernels::Attributes attributes = convolution.attributes;
   Require(params.F32_reluMin <= params.F32_reluMax, "its bounds leave nothing");
   attributes.low = params.F32_reluMin;
   attributes.high = params.F32_reluMax;
-  Compute({Op::kConv2D, attributes}, {&x, &filter, &bias}, y);
-  Float16::FromFloats(data[3].data(), result.As<uint16_t>(), data[3].size());
+  Compute({Op::kConv2D, attributes}, {&image, &filter, &bias}, y);
+  Float16::FromFloats(resultFloats.data(), result.As<uint16_t>(), resultFloats.size());
 }
 
-// The DSP's programs for convolutions. They compute alike, but have different layouts for the
-// filter.
+// The DSP's programs for convolutions, by the number that a record has. They differ in the layout
+// of the filter, and in the convolutions that they support.
 enum ConvolutionProgram : uint32_t {
   kTilesProgram = 1,
-  kHalvesProgram = 2,
-  kHalvesProgramToo = 3,
+  kTwoHalvesProgram1 = 2,
+  kTwoHalvesProgram2 = 3,
   kPlainProgram = 4,
   k3x3Program = 5,
   k1x1Program = 6,
@@ -184,8 +197,9 @@ enum ConvolutionProgram : uint32_t {
   kFirstLayerProgram = 9,
 };
 
-// Returns whether the program takes the convolution's window. Some programs are made for one kind.
-bool TakesWindow(uint32_t program, const vpu::ConvParams& params) {
+// Returns whether the program supports the size and the stride of the convolution's window. Some
+// programs are made for certain windows only.
+bool SupportsWindow(uint32_t program, const vpu::ConvParams& params) {
   const auto isSquare = [&](uint32_t extent, uint32_t stride) {
     return params.kernelW == extent && params.kernelH == extent && params.stride == stride;
   };
@@ -217,22 +231,22 @@ void Convolve(const vpu::ConvParams& params, const Call& call) {
     convolution.attributes.groups = static_cast<int32_t>(params.numGroups);
   }
 
-  // The record's flags say which program computes the convolution, and whether it has half
-  // precision.
+  // The record's flags tell which program of the DSP computes the convolution, and whether its
+  // numbers have half precision.
   const uint32_t program = params.flags >> 2 & 0xF;
-  const bool hasHalves = params.flags >> 9 & 1;
-  Require(hasHalves == (program == kFloat16Program) &&
+  const bool isHalfPrecision = params.flags >> 9 & 1;
+  Require(isHalfPrecision == (program == kFloat16Program) &&
               filter.isDepthwise == (program == kDepthwiseProgram) &&
-              (type != OpType::GROUPCONV2D || program == kHalvesProgram ||
-               program == kHalvesProgramToo) &&
-              (type != OpType::PCCONV2D || program <= kHalvesProgramToo) &&
-              TakesWindow(program, params),
+              (type != OpType::GROUPCONV2D || program == kTwoHalvesProgram1 ||
+               program == kTwoHalvesProgram2) &&
+              (type != OpType::PCCONV2D || program <= kTwoHalvesProgram2) &&
+              SupportsWindow(program, params),
           "the kernel doesn't compute this convolution");
   switch (program) {
     case kTilesProgram:
-    case kHalvesProgram:
-    case kHalvesProgramToo:
-      filter.layout = program == kTilesProgram ? FilterLayout::kTiles : FilterLayout::kHalves;
+    case kTwoHalvesProgram1:
+    case kTwoHalvesProgram2:
+      filter.layout = program == kTilesProgram ? FilterLayout::kTiles : FilterLayout::kTwoHalves;
       convolution.subtracts128 = true;
       break;
     case k3x3Program:
@@ -247,31 +261,39 @@ void Convolve(const vpu::ConvParams& params, const Call& call) {
       convolution.subtractsZeroPoints = true;
       break;
     case kFloat16Program:
-      return ConvolveHalves(params, call, convolution);
+      return ConvolveFloat16(params, call, convolution);
     default:
       throw Failure(Code::kInvalidArgument, "there is no such kernel");
   }
-  ConvolveBytes(params, call, convolution);
+  Convolve8Bit(params, call, convolution);
 }
 
+// Executes a dilated convolution, in which there are gaps between the pixels that a window covers.
 void ConvolveDilated(const vpu::DilatedConvParams& params, const Call& call) {
   Convolution convolution = DescribeConvolution(params, call.record.opType);
+
+  // The record doesn't have the padding itself, but an offset by which it is less than half a
+  // window.
   const auto getPadding = [&](int32_t taps, int32_t offset) {
-    return (params.dilation * (taps - 1) + 1) / 2 - offset;
+    const int32_t windowExtent = params.dilation * (taps - 1) + 1;  // with the gaps
+    return windowExtent / 2 - offset;
   };
   convolution.attributes.padding.top = getPadding(params.kernelH, params.offsetY);
   convolution.attributes.padding.left = getPadding(params.kernelW, params.offsetX);
   convolution.attributes.dilation = {params.dilation, params.dilation};
+
+  // Dilated convolutions have other filters than plain ones: the weights lie in another order, and
+  // only filters with a scale for each output channel have signed weights.
   convolution.filter.layout =
       convolution.filter.isDepthwise ? FilterLayout::kDenseTiles : FilterLayout::kTilesByInput;
   convolution.hasSignedWeights = convolution.isPerChannel;
   convolution.subtractsZeroPoints = true;
-  ConvolveBytes(params, call, convolution);
+  Convolve8Bit(params, call, convolution);
 }
 
-// In a transposed convolution, the taps that reach a pixel of the result depend on its phase: its
-// row and column modulo the strides. So the filter has a table with an addend for each phase and
-// output.
+// Executes a transposed convolution. There, the weights that contribute to a pixel of the result
+// depend on its phase, that is, on its row and column modulo the strides. So the filter has a table
+// with a number for each phase and output channel, which is added to the bias.
 void ConvolveTransposed(const vpu::DeconvParams& params, const Call& call) {
   const auto [strideH, strideW] = std::pair<uint32_t, uint32_t>(params.strideH, params.strideW);
   const uint64_t phases = Count(strideH, strideW);
@@ -283,20 +305,20 @@ void ConvolveTransposed(const vpu::DeconvParams& params, const Call& call) {
                              .inputs = params.input.d,
                              .tile = params.tile.d,
                              .tableRows = static_cast<uint32_t>(phases)};
-  Tensor x = In(call, kImage, WithBatch(params.input, params.batch));
-  Tensor y = Out(call, 0, WithBatch(params.output, params.batch));
+  Tensor x = GetInput(call, kImage, WithBatch(params.input, params.batch));
+  Tensor y = GetOutput(call, 0, WithBatch(params.output, params.batch));
   x.zeroPoint = params.zeroPtInput;
   y.zeroPoint = params.zeroPtOutput;
   Filter stored = ReadFilter(shape, call.inputs[kFilter]);
   const Tensor filter = {
       Type::kInt8, ToShape({shape.inputs, shape.width, shape.height, shape.outputs}),
       stored.weights.data(),
-      static_cast<float>(RightShifted(params.quantizedScale, params.outputShift)),
+      static_cast<float>(FactorFromRightShift(params.quantizedScale, params.outputShift)),
       params.zeroPtCoeff - 128};
 
-  // Compute the bias that the kernel needs for each phase: the addend of the table, the bias, and
-  // what the zero point of the input contributes to the sums of the DSP.
-  const auto* bias = call.In<int32_t>(kBias, shape.outputs);
+  // Compute the bias that the kernel needs for each phase: the number from the table, plus the
+  // bias, plus what the zero point of the image contributes to the sums of the DSP.
+  const auto* bias = call.GetInput<int32_t>(kBias, shape.outputs);
   std::vector<int32_t>& biases = stored.table;
   for (uint32_t output = 0; output < shape.outputs; ++output) {
     const uint8_t* weight = &stored.weights[stored.weights.size() / shape.outputs * output];
@@ -322,7 +344,7 @@ void ConvolveTransposed(const vpu::DeconvParams& params, const Call& call) {
                                    .stride = {params.strideW, params.strideH}}};
   SetBounds(params, operation.attributes);
 
-  // Computes all pixels with the biases of one phase.
+  // Computes all pixels of the result with the biases of one phase.
   const auto compute = [&](uint64_t phase, const Tensor& result) {
     const Tensor sums = {
         Type::kInt32, {static_cast<int32_t>(shape.outputs)}, &biases[phase * shape.outputs]};
@@ -330,8 +352,8 @@ void ConvolveTransposed(const vpu::DeconvParams& params, const Call& call) {
   };
   compute(0, y);
 
-  // Usually all phases have the same biases. For a phase with others, compute the result again, and
-  // copy the pixels of that phase.
+  // If all phases have the same biases, the result is complete now. For a phase with others,
+  // compute it again, and copy the pixels of that phase.
   std::vector<uint8_t> other;
   for (uint64_t phase = 1; phase < phases; ++phase) {
     if (std::equal(biases.begin(), biases.begin() + shape.outputs,
@@ -353,14 +375,16 @@ void ConvolveTransposed(const vpu::DeconvParams& params, const Call& call) {
   }
 }
 
+// Executes a pool: each pixel of the result is the largest value, or the average, in a window of
+// the input.
 void Pool(const vpu::PoolParams& params, const Call& call) {
   Require(params.type <= 1, "there is no such pool");
-  Tensor x = In(call, 0, WithBatch(params.input, params.batch));
-  Tensor y = Out(call, 0, WithBatch(params.output, params.batch));
+  Tensor x = GetInput(call, 0, WithBatch(params.input, params.batch));
+  Tensor y = GetOutput(call, 0, WithBatch(params.output, params.batch));
   x.zeroPoint = params.zeroPtInput;
   y.zeroPoint = params.zeroPtOutput;
   if (params.qFlag) {
-    x.scale = static_cast<float>(RightShifted(params.multiplierOut, params.shiftOut) *
+    x.scale = static_cast<float>(FactorFromRightShift(params.multiplierOut, params.shiftOut) *
                                  PowerOfTwo(params.leftShift));
   }
   kernels::Attributes attributes = {.padding = {.top = params.kernelH / 2 - params.offsetY,
@@ -368,7 +392,8 @@ void Pool(const vpu::PoolParams& params, const Call& call) {
                                     .stride = {params.stride, params.stride},
                                     .window = {params.kernelW, params.kernelH}};
   SetBounds(params, attributes);
-  // A window that covers the whole image has no padding, whatever the offsets say.
+
+  // If the window covers the whole image, there is no padding, whatever the record's offsets say.
   const bool coversImage = params.stride == 1 && params.output.w == 1 && params.output.h == 1 &&
                            params.kernelW == params.input.w && params.kernelH == params.input.h;
   if (coversImage) attributes.padding = {};

@@ -1,4 +1,4 @@
-// The programs that the DSP runs for operations of plug-ins.
+// The programs that the simulated DSP runs for custom operations, which plug-ins add.
 
 #include <algorithm>
 #include <string_view>
@@ -10,11 +10,15 @@
 namespace quiren::host::xrp {
 namespace {
 
+// Computes x - w * y for each element, for tensors with elements of type T. That is the operation
+// of the sample in examples/plugin/. Integers are quantised, so they are converted to real numbers
+// and back.
 template <class T>
 void SubtractProducts(const SubtractProductParams& params, const Call& call) {
   const uint64_t count = Count(params.count);
-  const T *x = call.In<T>(0, count), *w = call.In<T>(1, count), *y = call.In<T>(2, count);
-  T* result = call.Out<T>(0, count);
+  const T *x = call.GetInput<T>(0, count), *w = call.GetInput<T>(1, count),
+          *y = call.GetInput<T>(2, count);
+  T* result = call.GetOutput<T>(0, count);
   for (uint64_t i = 0; i < count; ++i) {
     if constexpr (std::is_same_v<T, float>) {
       result[i] = x[i] - w[i] * y[i];
@@ -28,6 +32,8 @@ void SubtractProducts(const SubtractProductParams& params, const Call& call) {
   }
 }
 
+// Executes the custom operation of the sample in examples/plugin/, x - w * y, for the type of
+// elements that its record names.
 void SubtractProduct(const SubtractProductParams& params, const Call& call) {
   switch (params.type) {
     case SUBTRACT_PRODUCT_FLOAT32:
@@ -41,7 +47,7 @@ void SubtractProduct(const SubtractProductParams& params, const Call& call) {
   }
 }
 
-// Returns the number by which records name the operation of a plug-in.
+// Returns the number by which command records refer to the custom operation `name` of `vendor`.
 constexpr uint32_t Hash(std::string_view name, std::string_view vendor) {
   uint32_t hash = 5381;
   for (std::string_view text : {name, vendor}) {

@@ -1,7 +1,8 @@
 #include <algorithm>
 #include <cmath>
+#include <functional>
 
-#include "host/kernels/Box.h"
+#include "host/kernels/LoopNest.h"
 #include "host/xrp/dsp/Compute.h"
 #include "host/xrp/dsp/Operations.h"
 
@@ -10,31 +11,38 @@ namespace {
 
 using vpu::Dims4;
 
-// Calls f(i, j, k) for each element k of y, where i and j are the elements of a and b that belong
-// to it. An operand is broadcast along the axes on which its extent is 1.
+// Calls f(i, j, k) for each element k of a result, which is computed from element i of the first
+// input and element j of the second one. `a`, `b` and `y` are the extents of the inputs and of the
+// result. An input is broadcast along the axes on which its extent is 1.
 template <class F>
 void ForEachPair(const Dims4& a, const Dims4& b, const Dims4& y, F&& f) {
-  const kernels::Shape shapes[] = {ToShape(a), ToShape(b), ToShape(y)};
-  const std::array<int64_t, kernels::kMaxRank> strides[] = {
-      kernels::Strides(shapes[0]), kernels::Strides(shapes[1]), kernels::Strides(shapes[2])};
-  kernels::Box<3> box;
-  for (size_t i = 0; i < 4; ++i) {
-    const int32_t extent = shapes[2][i];
-    const auto step = [&](size_t operand) {
-      Require(shapes[operand][i] == extent || shapes[operand][i] == 1,
-              "its operands have extents that don't go together");
-      return shapes[operand][i] == 1 ? 0 : strides[operand][i];
-    };
-    box.Add(extent, {step(0), step(1), strides[2][i]});
+  const kernels::Shape shapeA = ToShape(a), shapeB = ToShape(b), resultShape = ToShape(y);
+  const auto stridesA = kernels::Strides(shapeA), stridesB = kernels::Strides(shapeB),
+             resultStrides = kernels::Strides(resultShape);
+
+  // Returns how far an input goes on when the result goes on by one along an axis. That is 0 if the
+  // input is broadcast, since it has only one element there.
+  const auto getStep = [](int32_t inputExtent, int32_t resultExtent, int64_t inputStride) {
+    Require(inputExtent == resultExtent || inputExtent == 1,
+            "its operands have extents that don't go together");
+    return inputExtent == 1 ? 0 : inputStride;
+  };
+
+  kernels::LoopNest<3> loops;  // over the elements of both inputs and of the result
+  for (size_t axis = 0; axis < 4; ++axis) {
+    const int32_t extent = resultShape[axis];
+    loops.AddLoop(extent, {getStep(shapeA[axis], extent, stridesA[axis]),
+                           getStep(shapeB[axis], extent, stridesB[axis]), resultStrides[axis]});
   }
-  box.ForEachRow([&](const auto& begin, int64_t count, const auto& steps) {
+  loops.ForEachRow([&](const auto& begin, int64_t count, const auto& steps) {
     for (int64_t i = 0; i < count; ++i) {
       f(begin[0] + i * steps[0], begin[1] + i * steps[1], begin[2] + i * steps[2]);
     }
   });
 }
 
-// The field `type` of the record. Names with Halves are for half precision, the others for 8 bits.
+// The values of the field `type` in a record. Names with Float16 are for half precision, and all
+// others for 8-bit elements.
 enum ElementwiseType : uint8_t {
   kMultiply = 0,
   kAdd = 1,
@@ -42,48 +50,52 @@ enum ElementwiseType : uint8_t {
   kSubtract = 3,
   kMaximum = 4,
   kMinimum = 5,
-  kAddHalves = 6,
-  kMultiplyHalves = 7,
-  kDivideHalves = 8,
+  kAddFloat16 = 6,
+  kMultiplyFloat16 = 7,
+  kDivideFloat16 = 8,
   kSquare = 9,
-  kSquareHalves = 10,
+  kSquareFloat16 = 10,
 };
 
-void CombineHalves(const vpu::ElementwiseParams& params, const Call& call) {
-  Require(params.elemSize == 2 && params.type <= kSquareHalves, "there is no such operation");
-  const Tensor a = In(call, 0, WithBatch(params.inputA, params.batchA), Type::kFloat16);
-  const Tensor b = params.type == kSquareHalves
-                       ? a
-                       : In(call, 1, WithBatch(params.inputB, params.batchB), Type::kFloat16);
-  const Tensor y = Out(call, 0, WithBatch(params.output, params.batch), Type::kFloat16);
-  const Op op = params.type == kAddHalves      ? Op::kAdd
-                : params.type == kDivideHalves ? Op::kDiv
-                                               : Op::kMul;
+// Adds, multiplies, divides or squares half-precision elements.
+void CombineFloat16(const vpu::ElementwiseParams& params, const Call& call) {
+  Require(params.elemSize == 2 && params.type <= kSquareFloat16, "there is no such operation");
+  const Tensor a = GetInput(call, 0, WithBatch(params.inputA, params.batchA), Type::kFloat16);
+  Tensor b = a;  // a square is the product of the input and itself
+  if (params.type != kSquareFloat16) {
+    b = GetInput(call, 1, WithBatch(params.inputB, params.batchB), Type::kFloat16);
+  }
+  const Tensor y = GetOutput(call, 0, WithBatch(params.output, params.batch), Type::kFloat16);
+
+  Op op = Op::kMul;
+  if (params.type == kAddFloat16) op = Op::kAdd;
+  if (params.type == kDivideFloat16) op = Op::kDiv;
   Compute({op, {.low = params.minFloatVal, .high = params.maxFloatVal}}, {&a, &b}, y);
 }
 
-void CombineBytes(const vpu::ElementwiseParams& params, const Call& call) {
+void Combine8Bit(const vpu::ElementwiseParams& params, const Call& call) {
   Require(params.elemSize == 1, "there are no such elements");
   const Dims4 dimsA = WithBatch(params.inputA, params.batchA);
   const Dims4 dimsB = WithBatch(params.inputB, params.batchB);
   const Dims4 dims = WithBatch(params.output, params.batch);
-  const uint8_t* a = call.In(0, Count(dimsA));
-  const uint8_t* b = call.In(1, Count(dimsB));
-  uint8_t* y = call.Out(0, Count(dims));
+  const uint8_t* a = call.GetInput(0, Count(dimsA));
+  const uint8_t* b = call.GetInput(1, Count(dimsB));
+  uint8_t* y = call.GetOutput(0, Count(dims));
 
-  // Tabulate the number that each byte of an operand stands for, in the scale of the result.
-  // Products and quotients are scaled once, by the table of a.
+  // Make tables of the numbers that the 8-bit elements of both inputs stand for, in the scale of
+  // the result. For products and quotients, one factor is enough: the numbers of `a` are multiplied
+  // by it, and those of `b` aren't scaled.
   const bool isProduct = params.type == kMultiply || params.type == kDivide;
   const int zeroPointSign = params.type <= kSubtract ? 1 : -1;  // some records hold -(zero point)
   const double outputFactor = params.type == kDivide
-                                  ? LeftShifted(params.multiplierOut, params.shiftOut)
-                                  : RightShifted(params.multiplierOut, params.shiftOut);
+                                  ? FactorFromLeftShift(params.multiplierOut, params.shiftOut)
+                                  : FactorFromRightShift(params.multiplierOut, params.shiftOut);
   const double commonFactor = outputFactor * PowerOfTwo(params.leftShift);
-  const double factorA = isProduct
-                             ? outputFactor
-                             : RightShifted(params.multiplierInpA, params.shiftInpA) * commonFactor;
+  const double factorA =
+      isProduct ? outputFactor
+                : FactorFromRightShift(params.multiplierInpA, params.shiftInpA) * commonFactor;
   const double factorB =
-      isProduct ? 1 : RightShifted(params.multiplierInpB, params.shiftInpB) * commonFactor;
+      isProduct ? 1 : FactorFromRightShift(params.multiplierInpB, params.shiftInpB) * commonFactor;
   double valuesA[256], valuesB[256];
   for (int byte = 0; byte < 256; ++byte) {
     valuesA[byte] = (byte + zeroPointSign * params.zeroPtInputA) * factorA;
@@ -92,8 +104,8 @@ void CombineBytes(const vpu::ElementwiseParams& params, const Call& call) {
 
   const auto combine = [&](auto function) {
     ForEachPair(dimsA, dimsB, dims, [&](int64_t i, int64_t j, int64_t k) {
-      y[k] = ToByte(function(valuesA[a[i]], valuesB[b[j]]), params.zeroPtOutput, params.minVal,
-                    params.maxVal);
+      y[k] = ToUInt8(function(valuesA[a[i]], valuesB[b[j]]), params.zeroPtOutput, params.minVal,
+                     params.maxVal);
     });
   };
   switch (params.type) {
@@ -112,55 +124,68 @@ void CombineBytes(const vpu::ElementwiseParams& params, const Call& call) {
   }
 }
 
-void SquareBytes(const vpu::ElementwiseParams& params, const Call& call) {
+void Square8Bit(const vpu::ElementwiseParams& params, const Call& call) {
   Require(params.elemSize == 1, "there are no such elements");
   const uint64_t count = Count(params.output, params.batch);
   Require(count == Count(params.inputA, params.batchA), "the result has another size");
-  const double factor = RightShifted(params.multiplierOut, params.shiftOut);
-  MapBytes(call, count, [&](int byte) {
+  const double factor = FactorFromRightShift(params.multiplierOut, params.shiftOut);
+  Map8Bit(call, count, [&](int byte) {
     const double x = byte + params.zeroPtInputA;
-    return ToByte(x * x * factor, params.zeroPtOutput, params.minVal, params.maxVal);
+    return ToUInt8(x * x * factor, params.zeroPtOutput, params.minVal, params.maxVal);
   });
 }
 
+// Returns 1 if `a` is greater than `b`, -1 if it is less, and 0 if they are equal. They were
+// computed from elements of type T.
+template <class T>
+int GetOrder(double a, double b) {
+  // The factors of 8-bit inputs are rounded. So numbers that are equal, but have different scales,
+  // can seem to differ a little.
+  constexpr double kTolerance = sizeof(T) == 1 ? 0x1p-22 : 0;
+  const double margin = kTolerance * std::abs(a);
+  if (a - b > margin) return 1;
+  return a - b < -margin ? -1 : 0;
+}
+
+// Compares the elements of two tensors, which have the type T. The result is 1 where the comparison
+// is true, and otherwise 0. Both inputs are quantised, so they are first brought to the same scale.
 template <class T>
 void CompareElements(const vpu::CompareParams& params, const Call& call) {
   const Dims4 dimsA = params.inp[0], dimsB = params.inp[1];
   const Dims4 dims = WithBatch(params.out, params.batch);
-  const T* a = call.In<T>(0, Count(dimsA));
-  const T* b = call.In<T>(1, Count(dimsB));
-  uint8_t* y = call.Out(0, Count(dims));
-  // Records hold the zero point of signed elements as an unsigned byte.
-  const auto zeroA = static_cast<T>(params.zeroPtInputA),
-             zeroB = static_cast<T>(params.zeroPtInputB);
-  const double factorA = RightShifted(params.multiplierInpA, params.shiftInpA);
-  const double factorB = RightShifted(params.multiplierInpB, params.shiftInpB);
-  // The factors of 8-bit operands are rounded, so that equal numbers in two scales can differ a
-  // little.
-  constexpr double kTolerance = sizeof(T) == 1 ? 0x1p-22 : 0;
-  const auto compare = [&](auto function) {
+  const T* a = call.GetInput<T>(0, Count(dimsA));
+  const T* b = call.GetInput<T>(1, Count(dimsB));
+  uint8_t* y = call.GetOutput(0, Count(dims));
+  // Records have the zero point of signed elements as an unsigned number.
+  const auto zeroA = static_cast<T>(params.zeroPtInputA);
+  const auto zeroB = static_cast<T>(params.zeroPtInputB);
+  const double factorA = FactorFromRightShift(params.multiplierInpA, params.shiftInpA);
+  const double factorB = FactorFromRightShift(params.multiplierInpB, params.shiftInpB);
+
+  // `isTrue` compares the order of two numbers with 0: std::less() tells whether a is less than b.
+  const auto compare = [&](auto isTrue) {
     ForEachPair(dimsA, dimsB, dims, [&](int64_t i, int64_t j, int64_t k) {
-      const double x = (1.0 * a[i] - zeroA) * factorA, z = (1.0 * b[j] - zeroB) * factorB;
-      const double margin = kTolerance * std::abs(x);
-      // 1, 0 or -1. A branch would be slower, as the processor can't predict it.
-      const int order = (x - z > margin) - (x - z < -margin);
-      y[k] = function(order, 0);
+      const double numberA = (1.0 * a[i] - zeroA) * factorA;
+      const double numberB = (1.0 * b[j] - zeroB) * factorB;
+      y[k] = isTrue(GetOrder<T>(numberA, numberB), 0);
     });
   };
-  // Each comparison has two codes, of which the second is for operands that are broadcast.
+
+  // Each comparison has two codes: one for inputs with the same extents, and one for inputs that
+  // are broadcast. Both are computed in the same way, since ForEachPair broadcasts where needed.
   switch (params.eltOpType / 2) {
     case 0:
-      return compare([](double x, double z) { return x > z; });
+      return compare(std::greater());
     case 1:
-      return compare([](double x, double z) { return x >= z; });
+      return compare(std::greater_equal());
     case 2:
-      return compare([](double x, double z) { return x < z; });
+      return compare(std::less());
     case 3:
-      return compare([](double x, double z) { return x <= z; });
+      return compare(std::less_equal());
     case 4:
-      return compare([](double x, double z) { return x == z; });
+      return compare(std::equal_to());
     case 5:
-      return compare([](double x, double z) { return x != z; });
+      return compare(std::not_equal_to());
     default:
       throw Failure(Code::kInvalidArgument, "there is no such comparison");
   }
@@ -169,26 +194,29 @@ void CompareElements(const vpu::CompareParams& params, const Call& call) {
 }  // namespace
 
 void Elementwise(const vpu::ElementwiseParams& params, const Call& call) {
-  if (params.type == kSquare) return SquareBytes(params, call);
-  params.type < kAddHalves ? CombineBytes(params, call) : CombineHalves(params, call);
+  if (params.type == kSquare) return Square8Bit(params, call);
+  params.type < kAddFloat16 ? Combine8Bit(params, call) : CombineFloat16(params, call);
 }
 
+// Selects each element of the result from one of two 8-bit inputs. Another input, the first one,
+// has Booleans that tell which. The 8-bit inputs can have other scales than the result.
 void Select(const vpu::SelectParams& params, const Call& call) {
   const Dims4 dims = WithBatch(params.input, params.batch);
-  const Tensor condition = In(call, 0, dims, Type::kBool);
-  Tensor a = In(call, 1, dims), b = In(call, 2, dims), y = Out(call, 0, dims);
+  const Tensor condition = GetInput(call, 0, dims, Type::kBool);
+  Tensor a = GetInput(call, 1, dims), b = GetInput(call, 2, dims), y = GetOutput(call, 0, dims);
   const double commonFactor =
-      RightShifted(params.multiplierOut, params.shiftOut) * PowerOfTwo(params.leftShift);
-  a.scale =
-      static_cast<float>(RightShifted(params.multiplierInpA, params.shiftInpA) * commonFactor);
-  b.scale =
-      static_cast<float>(RightShifted(params.multiplierInpB, params.shiftInpB) * commonFactor);
+      FactorFromRightShift(params.multiplierOut, params.shiftOut) * PowerOfTwo(params.leftShift);
+  a.scale = static_cast<float>(FactorFromRightShift(params.multiplierInpA, params.shiftInpA) *
+                               commonFactor);
+  b.scale = static_cast<float>(FactorFromRightShift(params.multiplierInpB, params.shiftInpB) *
+                               commonFactor);
   a.zeroPoint = params.zeroPtInpA;
   b.zeroPoint = params.zeroPtInpB;
   y.zeroPoint = params.zeroPtOut;
   Compute({Op::kSelect}, {&condition, &a, &b}, y);
 }
 
+// Compares two tensors element by element.
 void Compare(const vpu::CompareParams& params, const Call& call) {
   switch (params.dataType) {
     case kDataUInt8:

@@ -8,7 +8,8 @@ namespace {
 
 constexpr uint64_t Align(uint64_t count, uint64_t unit) { return (count + unit - 1) / unit * unit; }
 
-// Reads a filter from front to back. A tap is a weight of an output: its row, column and input.
+// Reads a filter from its first byte to its last. The filter has a weight for each output and each
+// tap. A tap is a combination of row, column and input.
 class Reader {
  public:
   Reader(const FilterShape& shape, std::span<const uint8_t> stored)
@@ -21,16 +22,16 @@ class Reader {
 
   Filter Read() {
     const uint64_t groupSize = shape_.outputs / shape_.groups;
-    for (uint64_t group = 0; group < shape_.outputs; group += groupSize) {
+    for (uint64_t groupBegin = 0; groupBegin < shape_.outputs; groupBegin += groupSize) {
       for (uint64_t i = 0; i < groupSize; i += shape_.tile) {
-        ReadTile(group + i, std::min<uint64_t>(shape_.tile, groupSize - i));
+        ReadTile(groupBegin + i, std::min<uint64_t>(shape_.tile, groupSize - i));
       }
     }
     return std::move(filter_);
   }
 
  private:
-  // Returns the next `count` bytes, and moves behind them.
+  // Returns the next `count` bytes, and goes on behind them.
   const uint8_t* Take(uint64_t count) {
     Require(count <= stored_.size() - std::min<uint64_t>(next_, stored_.size()),
             "the filter is too small", Code::kOutsideOfBuffer);
@@ -41,7 +42,7 @@ class Reader {
   uint64_t GetTap(uint64_t row, uint64_t column, uint64_t input) const {
     return (row * shape_.width + column) * shape_.inputs + input;
   }
-  // Reads the weights that `count` outputs, from `first` on, have for a tap.
+  // Reads the weights of `count` outputs, from number `first` on, for a single tap.
   void ReadTap(uint64_t first, uint64_t count, uint64_t tap) {
     const uint8_t* from = Take(count);
     const uint64_t step = shape_.isDepthwise ? 1 : taps_;
@@ -50,7 +51,7 @@ class Reader {
     for (uint64_t i = 0; i < count; ++i) to[i * step] = from[i];
   }
 
-  // Reads a tile with the outputs from `first` on.
+  // Reads the weights of a tile, which consists of `count` outputs from number `first` on.
   void ReadTile(uint64_t first, uint64_t count) {
     switch (shape_.layout) {
       case FilterLayout::kPlain:
@@ -86,9 +87,9 @@ class Reader {
           }
         }
         break;
-      case FilterLayout::kHalves:
+      case FilterLayout::kTwoHalves:
         for (uint64_t i = 0; i < count; i += 64) {
-          ReadHalves(first + i, std::min<uint64_t>(64, count - i));
+          ReadTwoHalves(first + i, std::min<uint64_t>(64, count - i));
         }
         break;
       case FilterLayout::kReversed:
@@ -97,7 +98,10 @@ class Reader {
     }
   }
 
-  void ReadHalves(uint64_t first, uint64_t count) {
+  // Reads the weights of up to 64 outputs, `count` from number `first` on, from a filter with
+  // FilterLayout::kTwoHalves. There, the taps of a row are split: 0, 1, 4, 5 and so on are in the
+  // first half, and 2, 3, 6, 7 and so on in the second one.
+  void ReadTwoHalves(uint64_t first, uint64_t count) {
     // Rows are padded to a multiple of 4 taps, and all rows together to a multiple of 8.
     const uint64_t rowTaps = shape_.width * uint64_t{shape_.inputs};
     const uint64_t paddedRow = Align(rowTaps, 4), allTaps = Align(paddedRow * shape_.height, 8);
@@ -116,6 +120,8 @@ class Reader {
     }
   }
 
+  // Reads a tile with FilterLayout::kReversed: for each output, the pixels of the filter from the
+  // last one to the first. Behind them follows the part of Filter::table for the tile's outputs.
   void ReadReversed(uint64_t first, uint64_t count) {
     for (uint64_t i = first; i < first + count; ++i) {
       for (uint64_t pixel = taps_ / shape_.inputs; pixel-- > 0;) {
@@ -132,8 +138,8 @@ class Reader {
 
   const FilterShape& shape_;
   std::span<const uint8_t> stored_;
-  uint64_t taps_;      // of each output
-  uint64_t next_ = 0;  // offset of the next byte to read
+  uint64_t taps_;      // the number of taps
+  uint64_t next_ = 0;  // the offset of the next byte to read
   Filter filter_;
 };
 
@@ -141,8 +147,8 @@ class Reader {
 
 Filter ReadFilter(const FilterShape& shape, std::span<const uint8_t> stored) {
   Require(shape.groups > 0 && shape.outputs % shape.groups == 0, "its groups have no equal share");
-  // All layouts have at least a byte for each weight. So this also keeps later products from
-  // overflowing.
+  // All layouts have at least a byte for each weight. So after this check, products of these
+  // numbers can't overflow.
   Require(Count(shape.outputs, shape.height, shape.width, shape.inputs) <= stored.size(),
           "the filter is too small", Code::kOutsideOfBuffer);
   return Reader(shape, stored).Read();

@@ -1,5 +1,5 @@
-// Reads the filters of convolutions. Each of the DSP's programs for convolutions has its own layout
-// for them.
+// Reads the filters of convolutions. The DSP has several programs for convolutions, and most have
+// their own layout for filters.
 #pragma once
 
 #include <cstdint>
@@ -9,38 +9,41 @@
 
 namespace quiren::host::xrp {
 
-// The order in which a filter holds its weights, from the slowest index to the fastest. A tile has
-// as many outputs as the DSP computes at a time.
+// The order in which the weights of a filter are stored: [output][input] means that all weights of
+// the first output come first. An output is a channel of the result. A tile consists of the outputs
+// that the DSP computes together.
 enum class FilterLayout {
   kPlain,         // [output][row][column][input]
   kByInput,       // [output][input][row][column]
   kTiles,         // [tile][row][column][input][output], padded to a multiple of 64 outputs
-  kDenseTiles,    // the same without padding
+  kDenseTiles,    // [tile][row][column][input][output]
   kTilesByInput,  // [tile][input][column][row][output], padded to a whole tile
-  // [64 outputs of a tile][half][row][column and input][output]. In each row, the first half has
-  // the weights 0, 1, 4, 5, 8, 9 and so on, and the second half has the others.
-  kHalves,
-  // [tile][output][row][column][input], with rows and columns in reverse order. Each tile ends with
-  // a table.
+  // [64 outputs of a tile][half][row][column and input][output]. The first half has the weights 0,
+  // 1, 4, 5, 8, 9 and so on of each row, and the second half has all others.
+  kTwoHalves,
+  // [tile][output][row][column][input], with the last row and the last column first. A table of
+  // numbers follows each tile.
   kReversed,
 };
 
 struct FilterShape {
   FilterLayout layout;
   uint32_t outputs = 1, height = 1, width = 1;
-  uint32_t inputs = 1;     // channels that each output reads
-  uint32_t groups = 1;     // of outputs, for a grouped convolution; each begins with a new tile
-  uint32_t tile = 1;       // outputs of a tile
-  uint32_t tableRows = 0;  // for kReversed
+  uint32_t inputs = 1;     // the number of channels that each output reads
+  uint32_t groups = 1;     // of a grouped convolution; each group begins with a new tile
+  uint32_t tile = 1;       // the number of outputs in a tile
+  uint32_t tableRows = 0;  // of the table that FilterLayout::kReversed has
   bool isDepthwise = false;
 };
 
 struct Filter {
-  std::vector<uint8_t> weights;  // [output][row][column][input], depthwise [row][column][output]
-  std::vector<int32_t> table;    // [row][output], for kReversed
+  // [output][row][column][input], or [row][column][output] for a depthwise convolution.
+  std::vector<uint8_t> weights;
+  std::vector<int32_t> table;  // [row][output], for FilterLayout::kReversed
 };
 
-// Returns the filter whose bytes are `stored`. Fails if these are too few.
+// Returns the filter that is stored in these bytes. Throws a Failure if there aren't enough of
+// them.
 Filter ReadFilter(const FilterShape& shape, std::span<const uint8_t> stored);
 
 }  // namespace quiren::host::xrp

@@ -1,5 +1,5 @@
-// Helpers for operations whose kernel takes 32-bit floats only. They convert the DSP's buffers from
-// and to floats.
+// Helpers for operations whose kernel only takes 32-bit floats. They convert the contents of the
+// DSP's buffers to floats, and back.
 #pragma once
 
 #include <utility>
@@ -9,14 +9,15 @@
 
 namespace quiren::host::xrp {
 
-// The operands or the results of a kernel, by their index in its list. Extents from a faulty record
-// can be huge. Read fails if an input hasn't so many elements, but Add allocates what it is asked
-// for. So call Read first for inputs that have the same extents.
+// The inputs or the outputs of a kernel, as tensors of floats. Extents from a faulty record can be
+// huge. Read notices that, because there aren't so many elements in the input's buffer. But Add
+// allocates as much as it is asked for. So Read an input before you Add a tensor with the same
+// extents.
 class Floats {
  public:
   explicit Floats(size_t count) : tensors_(count), values_(count) {}
 
-  // Adds a tensor of zeros.
+  // Makes the tensor number `index` one of zeros.
   Tensor& Add(size_t index, std::initializer_list<uint32_t> extents) {
     kernels::Shape shape;
     for (const uint32_t extent : extents) {
@@ -27,14 +28,15 @@ class Floats {
     return tensors_[index] = {Type::kFloat32, shape, values_[index].data()};
   }
 
-  // Adds a tensor with (number - zeroPoint) * factor for each number in an input slot.
+  // Makes the tensor number `index` a copy of an operation's input, whose elements have the type T.
+  // Each element becomes (element - zeroPoint) * factor.
   template <class T>
   const Tensor& Read(size_t index, const Call& call, size_t slot,
                      std::initializer_list<uint32_t> extents, int32_t zeroPoint = 0,
                      double factor = 1) {
     uint64_t count = 1;
     for (const uint32_t extent : extents) count = Count(count, extent);
-    const T* numbers = call.In<T>(slot, count);
+    const T* numbers = call.GetInput<T>(slot, count);
     Tensor& tensor = Add(index, extents);
     std::transform(numbers, numbers + count, tensor.As<float>(), [&](T number) {
       return static_cast<float>((1.0 * static_cast<float>(number) - zeroPoint) * factor);
@@ -44,7 +46,7 @@ class Floats {
 
   const Tensor& operator[](size_t index) const { return tensors_[index]; }
 
-  // Returns the tensors in the form that kernels take: nullptr for those that haven't been added.
+  // Returns the tensors in the form that kernels take them. Those that weren't added are nullptr.
   std::vector<const Tensor*> GetPointers() const {
     std::vector<const Tensor*> pointers;
     for (const Tensor& tensor : tensors_) pointers.push_back(tensor.data ? &tensor : nullptr);
@@ -56,8 +58,8 @@ class Floats {
   std::vector<std::vector<float>> values_;
 };
 
-// Writes number * factor + zeroPoint to an output slot, rounded to the type T. Half precision takes
-// neither factor nor zero point.
+// Writes number * factor + zeroPoint to an operation's output for each of the `numbers`, rounded to
+// the type T. For half precision, the factor and the zero point are ignored.
 template <class T>
 void Write(const Call& call, size_t slot, const Tensor& numbers, int32_t zeroPoint = 0,
            double factor = 1) {
@@ -65,7 +67,7 @@ void Write(const Call& call, size_t slot, const Tensor& numbers, int32_t zeroPoi
     Require(std::in_range<T>(zeroPoint), "its zero point is out of range");
   }
   const int64_t count = numbers.Count();
-  T* y = call.Out<T>(slot, count);
+  T* y = call.GetOutput<T>(slot, count);
   std::transform(numbers.As<float>(), numbers.As<float>() + count, y, [&](float number) {
     if constexpr (std::is_same_v<T, Float16>) {
       return Float16(number);

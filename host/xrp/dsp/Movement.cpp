@@ -1,4 +1,5 @@
-// Operations that move elements. Some can also convert them to another scale and zero point.
+// Operations of the simulated vision DSP that copy elements to other places. Some can also convert
+// them to another scale and zero point.
 
 #include <cstring>
 
@@ -12,42 +13,52 @@ vpu::Dims4 ToDims(const uint16_t (&extents)[4]) {
   return {extents[0], extents[1], extents[2], extents[3]};
 }
 
-// Returns `dims` with another extent along one dimension, which is counted from the innermost one.
+// Returns `dims` with another extent along one axis. The innermost axis has the number 0.
 vpu::Dims4 ReplaceExtent(const vpu::Dims4& dims, size_t fromInnermost, uint32_t extent) {
   uint32_t extents[] = {dims.d, dims.w, dims.h, dims.n};
   extents[fromInnermost] = extent;
   return {extents[0], extents[1], extents[2], extents[3]};
 }
 
+// Returns what each value of an 8-bit element in input number `input` becomes when it is converted
+// to the scale and zero point of the result.
+std::array<uint8_t, 256> ConvertAllBytes(const vpu::ConcatParams& params, size_t input) {
+  const double factor = GetRequantisingFactor(params.multiplierInp[input], params.shiftInp[input]);
+  std::array<uint8_t, 256> converted;
+  for (int byte = 0; byte < 256; ++byte) {
+    converted[byte] = ToUInt8((byte - params.zeroPtInput[input]) * factor, params.zeroPtOutput,
+                              params.Min, params.Max);
+  }
+  return converted;
+}
+
 }  // namespace
 
+// Joins up to six 8-bit tensors along an axis. Each can be converted to the scale and zero point of
+// the result.
 void Concat(const vpu::ConcatParams& params, const Call& call) {
   const uint32_t axis = ToAxis(params.axis);
   const kernels::Shape shape = ToShape(ToDims(params.output));
-  // A row is what the result holds for each position on the axes before `axis`: a part of each
-  // input.
+
+  // For each position on the axes before `axis`, the result has a row, which consists of a part of
+  // each input. An element has one byte, so these sizes are in bytes, too.
   const uint64_t rows = shape.Count(0, axis), stride = shape.Count(axis + 1, shape.rank());
   const uint64_t rowSize = stride * shape[axis];
-  uint8_t* y = call.Out(0, Count(ToDims(params.output)));
+  uint8_t* y = call.GetOutput(0, Count(ToDims(params.output)));
   Require(params.numInputs >= 1 && params.numInputs <= std::size(params.input),
           "a record has room for six inputs");
-  uint64_t begin = 0;  // of the current input's part
+
+  uint64_t begin = 0;  // where the part of the current input begins in a row
   for (size_t i = 0; i < params.numInputs; ++i) {
     const uint64_t partSize = params.input[i] * stride;
-    const uint8_t* x = call.In(i, Count(uint32_t{params.input[i]}) * stride * rows);
+    const uint8_t* x = call.GetInput(i, Count(uint32_t{params.input[i]}) * stride * rows);
     Require(begin + partSize <= rowSize, "the inputs are larger than the result");
 
-    // An input can have another scale and zero point than the result.
-    uint8_t table[256];
-    const double factor = RequantisingFactor(params.multiplierInp[i], params.shiftInp[i]);
-    for (int byte = 0; byte < 256; ++byte) {
-      table[byte] = ToByte((byte - params.zeroPtInput[i]) * factor, params.zeroPtOutput, params.Min,
-                           params.Max);
-    }
+    const auto convertedBytes = ConvertAllBytes(params, i);
     for (uint64_t row = 0; row < rows; ++row, x += partSize) {
       uint8_t* to = y + row * rowSize + begin;
       if (params.reQuantFlags[i]) {
-        std::transform(x, x + partSize, to, [&](uint8_t byte) { return table[byte]; });
+        std::transform(x, x + partSize, to, [&](uint8_t byte) { return convertedBytes[byte]; });
       } else {
         std::memmove(to, x, partSize);
       }
@@ -59,32 +70,33 @@ void Concat(const vpu::ConcatParams& params, const Call& call) {
 
 void Reshape(const vpu::ConcatParams& params, const Call& call) {
   const uint64_t count = Count(ToDims(params.output));
-  std::memmove(call.Out(0, count), call.In(0, count), count);
+  std::memmove(call.GetOutput(0, count), call.GetInput(0, count), count);
 }
 
-// For this operation, the field `output` holds the extents of the input.
+// Pads a tensor with a constant. The record has the same type as that of Concat, but its field
+// `output` has the extents of the input.
 void Pad(const vpu::ConcatParams& params, const Call& call) {
   vpu::Dims4 dims = ToDims(params.output);
-  const Tensor x = In(call, 0, dims);
+  const Tensor x = GetInput(call, 0, dims);
   kernels::Attributes attributes{.padValue = static_cast<float>(params.padValue)};
   uint32_t* const extents[] = {&dims.d, &dims.w, &dims.h, &dims.n};
   for (size_t i = 4; i-- > 0;) {
     *extents[i] += params.output_pad_low[i] + params.output_pad_high[i];
     attributes.dimensions.push_back(params.output_pad_low[i]);
   }
-  Compute({Op::kPad, attributes}, {&x}, Out(call, 0, dims));
+  Compute({Op::kPad, attributes}, {&x}, GetOutput(call, 0, dims));
 }
 
 void BatchToSpace(const vpu::BatchNSpaceParams& params, const Call& call) {
-  const Tensor x = In(call, 0, params.input), y = Out(call, 0, params.output);
+  const Tensor x = GetInput(call, 0, params.input), y = GetOutput(call, 0, params.output);
   const kernels::Size block = {static_cast<int32_t>(params.blockSizeW),
                                static_cast<int32_t>(params.blockSizeH)};
   Compute({Op::kBatchToSpace, {.block = block}}, {&x}, y);
 }
 
 void DepthAndSpace(const vpu::DepthNSpaceParams& params, const Call& call) {
-  const Tensor x = In(call, 0, WithBatch(params.input, params.batch));
-  const Tensor y = Out(call, 0, WithBatch(params.output, params.batch));
+  const Tensor x = GetInput(call, 0, WithBatch(params.input, params.batch));
+  const Tensor y = GetOutput(call, 0, WithBatch(params.output, params.batch));
   const auto block = static_cast<int32_t>(params.blockSize);
   Require(params.opType <= 1, "there is no such operation");
   Compute({params.opType == 1 ? Op::kDepthToSpace : Op::kSpaceToDepth, {.block = {block, block}}},
@@ -92,46 +104,50 @@ void DepthAndSpace(const vpu::DepthNSpaceParams& params, const Call& call) {
 }
 
 void ShuffleChannels(const vpu::ChannelShuffleParams& params, const Call& call) {
-  const Tensor x = In(call, 0, params.input);
+  const Tensor x = GetInput(call, 0, params.input);
   const auto groups = static_cast<int32_t>(params.num_groups);
   Compute({Op::kChannelShuffle, {.groups = groups, .axis = ToAxis(params.axis)}}, {&x},
-          Out(call, 0, params.input));
+          GetOutput(call, 0, params.input));
 }
 
+// Copies slices of the first input to the result. The second input has their positions along an
+// axis.
 void Gather(const vpu::GatherParams& params, const Call& call) {
   const int32_t axis = ToAxis(params.axis);
   const vpu::Dims4 dims = WithBatch(params.input, params.batch);
-  const Tensor x = In(call, 0, dims);
-  const Tensor indexes = In(call, 1, {params.inIndexSize, 1, 1, 1}, Type::kInt32);
+  const Tensor x = GetInput(call, 0, dims);
+  const Tensor indexes = GetInput(call, 1, {params.inIndexSize, 1, 1, 1}, Type::kInt32);
   for (uint32_t i = 0; i < params.inIndexSize; ++i) {
     const int32_t index = indexes.As<int32_t>()[i];
     Require(index >= 0 && index < x.shape[axis], "an index lies outside of the input");
   }
   Compute({Op::kGather, {.axis = axis}}, {&x, &indexes},
-          Out(call, 0, ReplaceExtent(dims, params.axis, params.inIndexSize)));
+          GetOutput(call, 0, ReplaceExtent(dims, params.axis, params.inIndexSize)));
 }
 
+// Cuts a part out of a tensor. It can take only every second or third element, and so on.
 void Slice(const vpu::SliceParams& params, const Call& call) {
-  const Tensor x = In(call, 0, WithBatch(params.input, params.batchIn));
+  const Tensor x = GetInput(call, 0, WithBatch(params.input, params.batchIn));
   kernels::Attributes attributes;
   for (size_t i = 4; i-- > 0;) {
-    // A negative number doesn't count from the end here.
+    // In this record, a negative position isn't counted from the end, so it is an error.
     Require(params.begins[i] >= 0, "it begins before its input");
     attributes.dimensions.push_back(params.begins[i]);
     attributes.steps.push_back(params.strides[i]);
   }
   Compute({Op::kStridedSlice, attributes}, {&x},
-          Out(call, 0, WithBatch(params.output, params.batchOut)));
+          GetOutput(call, 0, WithBatch(params.output, params.batchOut)));
 }
 
+// Cuts a tensor along an axis into up to six parts.
 void Split(const vpu::SplitParams& params, const Call& call) {
   const vpu::Dims4 dims = {params.input[0], params.input[1], params.input[2], params.input[3]};
-  const Tensor x = In(call, 0, dims);
+  const Tensor x = GetInput(call, 0, dims);
   const int32_t axis = ToAxis(params.axis);
   Require(params.numOutputs <= std::size(params.output), "a record has room for six results");
   kernels::Attributes part{.dimensions = {0, 0, 0, 0}, .steps = {1, 1, 1, 1}};
   for (size_t i = 0; i < params.numOutputs; ++i) {
-    const Tensor y = Out(call, i, ReplaceExtent(dims, params.axis, params.output[i]));
+    const Tensor y = GetOutput(call, i, ReplaceExtent(dims, params.axis, params.output[i]));
     Compute({Op::kStridedSlice, part}, {&x}, y);
     part.dimensions[axis] += y.shape[axis];
   }
@@ -141,22 +157,24 @@ void Split(const vpu::SplitParams& params, const Call& call) {
 void Transpose(const vpu::TransposeParams& params, const Call& call) {
   Require(params.eleSize == 1 || params.eleSize == 2, "there are no such elements");
   const Type type = params.eleSize == 1 ? Type::kUInt8 : Type::kFloat16;
-  const Tensor x = In(call, 0, params.input, type);
+  const Tensor x = GetInput(call, 0, params.input, type);
   kernels::Attributes attributes;
   for (size_t i = std::size(params.order); i-- > 0;) {
     attributes.dimensions.push_back(ToAxis(params.order[i]));
   }
-  Compute({Op::kTranspose, attributes}, {&x}, Out(call, 0, params.output, type));
+  Compute({Op::kTranspose, attributes}, {&x}, GetOutput(call, 0, params.output, type));
 }
 
 void Tile(const vpu::TileParams& params, const Call& call) {
-  const Tensor x = In(call, 0, params.input);
-  Compute({Op::kTile}, {&x}, Out(call, 0, params.output));
+  const Tensor x = GetInput(call, 0, params.input);
+  Compute({Op::kTile}, {&x}, GetOutput(call, 0, params.output));
 }
 
+// Pads images, and cuts them into blocks. The result has an image for each position in a block,
+// with the pixels that all blocks have there.
 void SpaceToBatch(const vpu::BatchNSpaceParams& params, const Call& call) {
-  Tensor x = In(call, 0, params.input), y = Out(call, 0, params.output);
-  x.zeroPoint = y.zeroPoint = params.zeroPtInput;  // also the value of the padding
+  Tensor x = GetInput(call, 0, params.input), y = GetOutput(call, 0, params.output);
+  x.zeroPoint = y.zeroPoint = params.zeroPtInput;  // this is also the value of the padding
   const kernels::Padding padding = {params.input_pad_low[1], params.input_pad_high[1],
                                     params.input_pad_low[0], params.input_pad_high[0]};
   const auto covers = [](uint64_t blocks, uint64_t blockSize, uint64_t extent, int32_t padded) {
@@ -171,15 +189,16 @@ void SpaceToBatch(const vpu::BatchNSpaceParams& params, const Call& call) {
   Compute({Op::kSpaceToBatch, {.padding = padding, .block = block}}, {&x}, y);
 }
 
-// The first input is the shape of the result, which is also in the record. The second one is the
-// value.
+// Fills the result with a single value, the second input. The first input is the shape of the
+// result, which is also in the record.
 void Fill(const vpu::FillParams& params, const Call& call) {
   const Type type = params.elementSize == 1   ? Type::kUInt8
                     : params.elementSize == 2 ? Type::kFloat16
                                               : Type::kInt32;
   Require(params.elementSize == SizeOf(type), "there are no such elements");
-  const Tensor value = In(call, 1, {1, 1, 1, 1}, type);
-  Compute({Op::kFill}, {&value}, Out(call, 0, WithBatch(params.output, params.batchOut), type));
+  const Tensor value = GetInput(call, 1, {1, 1, 1, 1}, type);
+  Compute({Op::kFill}, {&value},
+          GetOutput(call, 0, WithBatch(params.output, params.batchOut), type));
 }
 
 }  // namespace quiren::host::xrp

@@ -1,4 +1,5 @@
-// What an operation of the vision DSP gets, and how it reports errors.
+// The interface of operations of the simulated vision DSP: what they get, and how they report
+// errors.
 #pragma once
 
 #include <array>
@@ -11,7 +12,8 @@
 
 namespace quiren::host::xrp {
 
-// The answers of the DSP. Quiren's device for it logs a text for each of them.
+// The codes by which the DSP tells how a command has ended. Quiren's device for the VPU logs a text
+// for each of them.
 enum class Code : uint32_t {
   kDone = 0,
   kInputAlignment = 1,
@@ -24,20 +26,21 @@ enum class Code : uint32_t {
   kOtherVersion = 22,
 };
 
-// Thrown by an operation that fails. The command ends with the answer `code`.
+// The exception that an operation throws if it fails. `code` becomes the answer to the whole
+// command.
 struct Failure : std::runtime_error {
   Failure(Code answer, const char* reason) : std::runtime_error(reason), code(answer) {}
   Code code;
 };
 
-// Throws a Failure unless `holds`. `reason` says what is wrong.
+// Throws a Failure if `holds` is false. `reason` says what is wrong then.
 inline void Require(bool holds, const char* reason, Code code = Code::kInvalidArgument) {
   if (!holds) throw Failure(code, reason);
 }
 
-// Returns the number of elements of a tensor or a tile. Since the extents come from records, they
-// can be anything: fails if one is 0, and returns the largest number, which no buffer has room for,
-// if the product overflows.
+// Returns the number of elements of a tensor or a tile. The extents come from records, and could be
+// wrong. Throws a Failure if one of them is 0. If the product overflows, returns the largest
+// number, for which no buffer has room.
 template <std::integral... Extents>
 uint64_t Count(Extents... extents) {
   uint64_t count = 1;
@@ -52,7 +55,7 @@ inline uint64_t Count(const vpu::Dims3& dims, uint32_t batch = 1) {
 }
 inline uint64_t Count(const vpu::Dims4& dims) { return Count(dims.d, dims.w, dims.h, dims.n); }
 
-// Fails if a tile is empty. Some operations have an array of tiles, one for each input.
+// Throws a Failure if a tile is empty. Some operations have an array of tiles, one for each input.
 template <class Dims>
 void RequireTile(const Dims& tile) {
   Count(tile);
@@ -62,27 +65,27 @@ void RequireTile(const Dims (&tiles)[count]) {
   for (const Dims& tile : tiles) Count(tile);
 }
 
-// A call of an operation: its record, and the memory of its inputs and outputs by slot. A slot
-// without a buffer has an empty span.
+// The arguments of an operation: its record, and the memory of its inputs and outputs. Each has a
+// number, its slot. The span of a slot without a buffer is empty.
 struct Call {
-  vpu::CommandRecord& record;  // written back after the call, with what the operation changes
+  vpu::CommandRecord& record;  // some operations write their answer into it
   std::array<std::span<uint8_t>, vpu::kSlots> inputs, outputs;
 
-  // Return the memory of an input or output. Fail unless it has room for `count` elements, and is
-  // aligned for them.
-  const void* In(size_t slot, uint64_t count, size_t elementSize) const {
+  // Return the memory of an input or output. Throw a Failure if it has no room for `count`
+  // elements, or isn't aligned for them.
+  const void* GetInput(size_t slot, uint64_t count, size_t elementSize) const {
     return Get(inputs[slot], count, elementSize, Code::kInputAlignment);
   }
-  void* Out(size_t slot, uint64_t count, size_t elementSize) const {
+  void* GetOutput(size_t slot, uint64_t count, size_t elementSize) const {
     return Get(outputs[slot], count, elementSize, Code::kOutputAlignment);
   }
   template <class T = uint8_t>
-  const T* In(size_t slot, uint64_t count) const {
-    return static_cast<const T*>(In(slot, count, sizeof(T)));
+  const T* GetInput(size_t slot, uint64_t count) const {
+    return static_cast<const T*>(GetInput(slot, count, sizeof(T)));
   }
   template <class T = uint8_t>
-  T* Out(size_t slot, uint64_t count) const {
-    return static_cast<T*>(Out(slot, count, sizeof(T)));
+  T* GetOutput(size_t slot, uint64_t count) const {
+    return static_cast<T*>(GetOutput(slot, count, sizeof(T)));
   }
 
  private:
@@ -96,7 +99,8 @@ struct Call {
 
 using Function = void (*)(const Call&);  // runs an operation
 
-// Calls function(params, call). `params` are the bytes of the operation's parameters.
+// Runs an operation: calls function(parameters, call), where `params` leads to the bytes of the
+// parameters in the record.
 template <class Params>
 void RunWithParams(void (*function)(const Params&, const Call&), const Call& call,
                    const void* params) {
@@ -105,8 +109,9 @@ void RunWithParams(void (*function)(const Params&, const Call&), const Call& cal
   if constexpr (requires { copy.structSize; }) {
     Require(copy.structSize == sizeof copy, "its record has another size");
   }
-  // The simulator doesn't use tiles, but the DSP couldn't run with empty ones. Fail for these,
-  // under all names that parameters have for tiles.
+  // The simulator computes whole tensors, and ignores into which tiles the compiler has cut them.
+  // But the DSP couldn't run with empty tiles, so these are refused. Records have different names
+  // for tiles.
 #define REQUIRE_TILE(name) \
   if constexpr (requires { copy.name; }) RequireTile(copy.name)
   REQUIRE_TILE(tile);
@@ -119,7 +124,8 @@ void RunWithParams(void (*function)(const Params&, const Call&), const Call& cal
   function(copy, call);
 }
 
-// A Function, for tables of operations, that calls `function` with the operation's own parameters.
+// Runs an operation by calling function(parameters, call). The table of all operations needs
+// functions of this form.
 template <auto function>
 void Run(const Call& call) {
   RunWithParams(function, call, call.record.params);

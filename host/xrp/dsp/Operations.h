@@ -1,4 +1,4 @@
-// All operations of the vision DSP. Each family of operations has a file of its own.
+// All operations of the simulated vision DSP. Each family of operations has a file of its own.
 #pragma once
 
 #include "host/xrp/dsp/Operation.h"
@@ -11,7 +11,8 @@ struct Operation {
   Function function;
 };
 
-const Operation* FindOperation(vpu::OpType type);  // nullptr for an unknown type
+// Returns nullptr if there is no operation of this type.
+const Operation* FindOperation(vpu::OpType type);
 
 // Convolutions.cpp
 void Convolve(const vpu::ConvParams& params, const Call& call);
@@ -25,8 +26,8 @@ void Logistic(const vpu::LogisticParams& params, const Call& call);
 void Tanh(const vpu::TanhParams& params, const Call& call);
 void HardSwish(const vpu::HardSwishParams& params, const Call& call);
 void PRelu(const vpu::PReluParams& params, const Call& call);
-void RootOfHalves(const vpu::TensorArithmeticParams& params, const Call& call);
-void RootOfBytes(const vpu::TensorArithmeticQuantParams& params, const Call& call);
+void RootOfFloat16(const vpu::TensorArithmeticParams& params, const Call& call);
+void RootOf8Bit(const vpu::TensorArithmeticQuantParams& params, const Call& call);
 void Softmax(const vpu::SoftmaxParams& params, const Call& call);
 
 // Resizing.cpp
@@ -80,7 +81,7 @@ void Dequantize(const vpu::DequantizeParams& params, const Call& call);
 void ConvertType(const vpu::TypeConvertParams& params, const Call& call);
 void Cast(const vpu::CastParams& params, const Call& call);
 
-// Custom.cpp: runs the program of a plug-in's operation.
+// Custom.cpp: runs a custom operation, which a plug-in has added.
 void RunCustomOperation(const Call& call);
 
 // cv/CvOperations.cpp: runs an operation on images. The parameters begin with its type.

@@ -1,72 +1,92 @@
-// A step of recurrent cells. Inputs are in the order of the operation's operands.
+// Operations of the simulated vision DSP that compute one time step of a recurrent network. Their
+// inputs are in the order in which the operation of the model has them.
 
 #include "host/xrp/dsp/Floats.h"
 #include "host/xrp/dsp/Operations.h"
 
 namespace quiren::host::xrp {
 
-// The input, the hidden state and the result have the scale 1/128 and the zero point 128. The cell
-// state has the scale 1/2048. All weights share a scale, and so do all biases.
-void QuantizedLstm(const vpu::LstmParams& params, const Call& call) {
-  constexpr float kScale = 1.0f / 128, kCellScale = 1.0f / 2048;
-  constexpr int kZeroPoint = 128, kGates = 4;
-  const uint32_t batch = params.input.n, units = params.output.d;
-  Require(Count(params.input) == Count(params.input.d, batch) &&
-              Count(params.output) == Count(units, batch),
-          "its operands aren't rows");
-  // The record's factor brings the sum of a gate to the scale 1/4096.
-  const double biasScale =
-      LeftShifted(static_cast<int32_t>(params.accMultiplier), params.accShift) / 4096;
+namespace {
 
+// The network's input, the hidden state and the result of an LSTM have this scale and zero point.
+constexpr float kLstmScale = 1.0f / 128;
+constexpr int kLstmZeroPoint = 128;
+constexpr float kLstmCellScale = 1.0f / 2048;  // of the cell state
+
+// Returns the inputs of an LSTM. The operation has them in the same order as the kernel: the
+// network's input, the weights and biases of the four gates, and the two states.
+std::vector<Tensor> GetLstmInputs(const vpu::LstmParams& params, const Call& call) {
+  constexpr int kGates = 4;
+  const uint32_t batch = params.input.n, units = params.output.d;
   std::vector<Tensor> inputs;
   const auto addInput = [&](uint32_t rows, uint32_t columns, Type type, double scale,
                             int zeroPoint) {
-    Tensor tensor = In(call, inputs.size(), {columns, rows, 1, 1}, type);
-    tensor.shape = {tensor.shape[2], tensor.shape[3]};
+    Tensor tensor = GetInput(call, inputs.size(), {columns, rows, 1, 1}, type);
+    tensor.shape = {tensor.shape[2], tensor.shape[3]};  // only rows and columns
     tensor.scale = static_cast<float>(scale);
     tensor.zeroPoint = zeroPoint;
     inputs.push_back(tensor);
   };
-  addInput(batch, params.input.d, Type::kUInt8, kScale, kZeroPoint);
-  // The weights for the input, and those for the hidden state.
+  addInput(batch, params.input.d, Type::kUInt8, kLstmScale, kLstmZeroPoint);
+
+  // All biases have the same scale. It follows from the record's factor, which brings the sum of a
+  // gate to the scale 1/4096. All weights have the same scale, too.
+  const double biasScale =
+      FactorFromLeftShift(static_cast<int32_t>(params.accMultiplier), params.accShift) / 4096;
+  const double weightScale = biasScale / kLstmScale;
+
+  // First come the weights for the input, then those for the hidden state.
   for (const uint32_t columns : {params.input.d, units}) {
     for (int gate = 0; gate < kGates; ++gate) {
-      addInput(units, columns, Type::kUInt8, biasScale / kScale, params.zeroPtWeights);
+      addInput(units, columns, Type::kUInt8, weightScale, params.zeroPtWeights);
     }
   }
   for (int gate = 0; gate < kGates; ++gate) addInput(1, units, Type::kInt32, biasScale, 0);
-  addInput(batch, units, Type::kInt16, kCellScale, 0);       // cell state
-  addInput(batch, units, Type::kUInt8, kScale, kZeroPoint);  // hidden state
+  addInput(batch, units, Type::kInt16, kLstmCellScale, 0);           // cell state
+  addInput(batch, units, Type::kUInt8, kLstmScale, kLstmZeroPoint);  // hidden state
+  return inputs;
+}
 
-  Tensor cell = Out(call, 0, {units, batch, 1, 1}, Type::kInt16);
-  Tensor y = Out(call, 1, {units, batch, 1, 1});
-  cell.scale = kCellScale;
-  y.scale = kScale;
-  y.zeroPoint = kZeroPoint;
+}  // namespace
 
+// Executes one step of an LSTM cell with 8-bit weights and a 16-bit cell state. The cell computes a
+// new cell state, which is its memory, and a result for each of its units.
+void QuantizedLstm(const vpu::LstmParams& params, const Call& call) {
+  const uint32_t batch = params.input.n, units = params.output.d;
+  Require(Count(params.input) == Count(params.input.d, batch) &&
+              Count(params.output) == Count(units, batch),
+          "its operands aren't rows");
+  const std::vector<Tensor> inputs = GetLstmInputs(params, call);
   std::vector<const Tensor*> operands;
   for (const Tensor& input : inputs) operands.push_back(&input);
+
+  Tensor cell = GetOutput(call, 0, {units, batch, 1, 1}, Type::kInt16);
+  Tensor y = GetOutput(call, 1, {units, batch, 1, 1});
+  cell.scale = kLstmCellScale;
+  y.scale = kLstmScale;
+  y.zeroPoint = kLstmZeroPoint;
   const Tensor* const outputs[] = {&cell, &y};
   ComputeAll({Op::kQuantizedLstm}, operands, outputs);
 }
 
 namespace {
 
-// A gate computes the sum of three products: weights with the input, with the hidden state, and
-// with the cell state. These are the factors that bring them to the scale of the sum, and the
-// factor of the weights by which layer normalisation multiplies the sum.
+// A gate of the cell adds up three products: of weights with the input, with the hidden state, and
+// with the cell state. The first three factors bring these products to the scale of the sum. `norm`
+// is the scale of the weights of layer normalisation.
 struct GateFactors {
   double input, recurrent, cell, norm;
 };
 
 }  // namespace
 
-// Computes the cell with floats: the stored numbers, multiplied by the record's factors. Unlike in
-// the DSP, nothing is rounded between input and result.
+// Executes one step of an LSTM cell whose inputs, weights and states are all quantised. This
+// computes with floats, that is, with the stored numbers multiplied by the record's factors. Unlike
+// in the DSP, nothing is rounded before the result.
 void FullyQuantizedLstm(const vpu::QuantLstmParams& params, const Call& call) {
   const uint32_t batch = params.batch, units = params.numUnits;
   const double cellScale = PowerOfTwo(params.cellShift);
-#define FACTOR(name) LeftShifted(params.name##Multiplier, params.name##Shift)
+#define FACTOR(name) FactorFromLeftShift(params.name##Multiplier, params.name##Shift)
   const GateFactors gates[] = {
       {FACTOR(inputToInput), FACTOR(recurrentToInput), FACTOR(cellToInput), FACTOR(inputLayerNorm)},
       {FACTOR(inputToForget), FACTOR(recurrentToForget), FACTOR(cellToForget),
@@ -74,14 +94,15 @@ void FullyQuantizedLstm(const vpu::QuantLstmParams& params, const Call& call) {
       {FACTOR(inputToCell), FACTOR(recurrentToCell), 0, FACTOR(cellLayerNorm)},
       {FACTOR(inputToOutput), FACTOR(recurrentToOutput), FACTOR(cellToOutput),
        FACTOR(outputLayerNorm)}};
-  // In the DSP, the hidden state is a product of two numbers with 15 fractional bits.
+  // In the DSP, the hidden state is a product of two numbers with 15 fractional bits. So the
+  // record's factor is for a number with 30 fractional bits.
   double outputFactor = FACTOR(hiddenState) * (1 << 30);
   const double projection = FACTOR(projection);
 #undef FACTOR
 
-  // The operands of the kernel. Of those that each gate has, this is the first one. An operand's
-  // slot has the same number, except that the DSP has no slots for the two clips. So slot 20 is
-  // operand 22.
+  // The numbers of the kernel's operands. Some operands exist for each gate: then this is the
+  // number of the first gate's. The DSP's inputs have the same numbers, except that it has none for
+  // the two clips. So its input 20 is operand 22.
   enum : size_t {
     kInput = 0,
     kInputWeights = 1,
@@ -143,7 +164,8 @@ void FullyQuantizedLstm(const vpu::QuantLstmParams& params, const Call& call) {
   *operands.Add(kProjectionClip, {1}).As<float>() =
       static_cast<float>(params.quantizedProjectionClip);
 
-  // The kernel's results are scratch memory, the hidden state, the cell state, and the output.
+  // The kernel's results are memory for its own use, the hidden state, the cell state, and the
+  // output.
   Floats results(4);
   results.Add(0, {batch, 3 * units});
   results.Add(1, {batch, params.outputSize});
@@ -156,7 +178,7 @@ void FullyQuantizedLstm(const vpu::QuantLstmParams& params, const Call& call) {
   Write<int16_t>(call, 1, results[2], 0, 1 / cellScale);
   Write<int8_t>(call, 2, results[3], zeroPoint, outputFactor);
   // The DSP keeps its sums in the last output. Check that it has room for them.
-  call.Out(3, 9 * Count(batch, units) + 36 * Count(units));
+  call.GetOutput(3, 9 * Count(batch, units) + 36 * Count(units));
 }
 
 }  // namespace quiren::host::xrp

@@ -20,8 +20,9 @@ namespace quiren::edma::V3_0 {
 // So they are written as plain numbers.
 class DescriptorWriter {
  public:
-  // Appends the descriptors of a transfer. Returns false if no descriptor can hold it; the content
-  // of this object can't be used then. `job` is only stored in the descriptors, for debugging.
+  // Appends the descriptors of a transfer. Returns false if the transfer is invalid, or too large
+  // for a descriptor; the content of this object can't be used then. Most kinds of descriptors
+  // store the number `job`.
   bool Write(const Transfer& transfer, uint8_t job);
 
   std::vector<uint32_t> words;
@@ -38,15 +39,15 @@ class DescriptorWriter {
   };
   enum Side : uint32_t { kSource, kDestination };
 
-  // Each function appends the descriptors of one kind of transfer. It returns false if that is
-  // impossible.
+  // Each function appends the descriptors of one kind of transfer. It returns false if the engine
+  // can't do the transfer.
   bool Add(const StridedCopy& copy, uint32_t job);
   bool Add(const ChannelChange& change, uint32_t job);
   bool Add(const BlockTransfer& transfer, uint32_t job);
   bool Add(const SemaphoreTransfer& semaphore, uint32_t job);
   bool Add(const FrameStrip& strip, uint32_t job);
   bool Add(const BayerTransfer& transfer, uint32_t job);
-  // These are in WholeImages.cpp.
+  // WholeImages.cpp has the functions for the transfers that no layer uses yet.
   bool Add(const DataCopy& copy, uint32_t job);
   bool Add(const ColourConversion& conversion, uint32_t job);
   bool Add(const BlockCopy& copy, uint32_t job);
@@ -65,7 +66,8 @@ class DescriptorWriter {
     return false;
   }
 
-  // Values of word 2, which tells where each byte of a pixel goes.
+  // Values of word 2, the channel pattern. Which one a descriptor needs depends on the kind of
+  // transfer.
   static constexpr uint32_t kPixelPattern = 0x84218421, kPlanePattern = 0x84218142;
   // The values of word 38 of an extended descriptor, for different numbers of streams.
   static constexpr uint32_t kOneSourceOneDestination = 0x11000011;
@@ -78,7 +80,7 @@ class DescriptorWriter {
   void AddSpaceToDepth(const BlockTransfer& transfer, uint32_t job);
   void AddRowByRow(const BlockTransfer& transfer, uint32_t job);
 
-  // Appends a descriptor of zeros, except for word 0. The functions below change it.
+  // Appends a descriptor in which only word 0 is set. The functions below set its other words.
   void Begin(Code code, uint32_t job = 0);
   uint32_t& Word(uint32_t i) { return words[begin_ + i]; }
   void SetSource(const Place& place, const Walk& walk, uint32_t stream = kFirstStream) {

@@ -42,13 +42,17 @@ void CheckExtents(std::string_view side, llvm::ArrayRef<const Tensor*> tensors, 
   }
 }
 
-// Checks the rules that hold for every kind of layer. Returns whether the layer obeys all of them.
-// The extents of a compressed frame (`isFrame`) aren't limited.
+// Checks the rules that hold for every kind of layer: few dimensions, known shapes, extents that a
+// descriptor can hold, and an input that isn't constant. With `isFrame`, for layers that compress
+// images or decompress them, extents aren't limited. Returns false if the layer breaks a rule;
+// `report` then has the reason.
 bool CheckOperands(const Layer& layer, Report& report, bool isFrame = false) {
   const auto inputs = layer.GetInputTensors();
   const std::vector<const Tensor*> outputs = GetOutputs(layer);
   const std::vector<const Tensor*> operands(inputs.begin(), inputs.end());
   if (CheckRank("input", operands, report)) CheckRank("output", outputs, report);
+
+  // All extents must be known already.
   for (const Tensor* tensor : operands) {
     report.Need(!tensor->shape.IsDynamic(),
                 "!use.GetDefTensor()->GetShape().IsDynamic() Dynamic shape not supported.");
@@ -57,10 +61,14 @@ bool CheckOperands(const Layer& layer, Report& report, bool isFrame = false) {
     report.Need(!tensor->shape.IsDynamic(),
                 "!result.GetShape().IsDynamic() Dynamic shape not supported.");
   }
+
+  // Extents must fit the fields of a descriptor, unless the layer works on a frame.
   if (!isFrame) {
     CheckExtents("input", operands, report);
     CheckExtents("output", outputs, report);
   }
+
+  // A layer that reads nothing but constants isn't supported.
   const auto isConstant = [](const Tensor* tensor) { return tensor->IsConstant(); };
   report.Need(!llvm::all_of(operands, isConstant),
               "hasNonConstant Do not support all inputs are constant.");
@@ -69,7 +77,7 @@ bool CheckOperands(const Layer& layer, Report& report, bool isFrame = false) {
 
 // Checks that the tensor has a batch of 1.
 void CheckBatch(std::string_view what, const Tensor& tensor, Report& report) {
-  const uint32_t batch = NormalizeTo4D(tensor.shape)[0];
+  const uint32_t batch = NormalizeTo4D(tensor.shape)[Dimensions::N];
   report.Need(batch == 1, "{} ({})", what, batch);
 }
 
@@ -114,7 +122,7 @@ void CheckBlocks(const T& layer, std::string_view name, uint32_t inputChannels,
 
   // A row with four channels must fit a field of a descriptor.
   const Shape& wideSide = inputChannels == 4 ? input : output;
-  const uint64_t rowSize = 4ull * NormalizeTo4D(wideSide)[2] * size;
+  const uint64_t rowSize = 4ull * NormalizeTo4D(wideSide)[Dimensions::W] * size;
   report.Need(rowSize <= kMaxCount, "rows of {} bytes are too long", rowSize);
 }
 
@@ -127,20 +135,21 @@ void CheckBayer(const T& layer, std::string_view side, const Tensor& pixels,
   CheckBatch("input batch", *layer.GetInput(0), report);
   CheckBatch("output batch", *layer.GetOutput(), report);
 
-  // A row of the sensor's image must begin and end with a whole byte. Sizes are in bits.
+  // The sensor has two samples for each pixel of a row. Such a row must begin and end with a whole
+  // byte, so count in bits.
   const uint64_t bits = layer.mode == decltype(layer.mode)::kBayer10 ? 10 : 12;
   const Dimensions dims = NormalizeTo4D(pixels.shape);
-  const uint64_t size = 2 * bits * dims[2], offset = 2 * bits * layer.offset.width;
+  const uint64_t size = 2 * bits * dims[Dimensions::W], offset = 2 * bits * layer.offset.width;
   report.Need(size % 8 == 0, "bayer size % 8 ({})", size % 8);
   report.Need(offset % 8 == 0, "bayer offset % 8 ({})", offset % 8);
   report.Need((size + offset) / 8 <= uint64_t{bayerPitch.w} * bayerPitch.c &&
-                  2 * (uint64_t{dims[1]} + layer.offset.height) <= bayerPitch.h,
+                  2 * (uint64_t{dims[Dimensions::H]} + layer.offset.height) <= bayerPitch.h,
               "((bayerSizeW + bayerOffsetW) / kBitsPerByte) <= qir.{}().GetWidthPitch() "
               "Invalid bayer pitch",
               pitchName);
 
   constexpr uint64_t kPixelSize = 8;  // four channels of two bytes
-  const uint64_t rowSize = kPixelSize * dims[2];
+  const uint64_t rowSize = kPixelSize * dims[Dimensions::W];
   report.Need(rowSize <= kMaxCount, "rows of {} bytes are too long", rowSize);
 }
 
@@ -158,11 +167,14 @@ void EDMASupportChecker::VisitSpaceToDepthLayer(const SpaceToDepthLayer& layer) 
   CheckBlocks(layer, "SpaceToDepth", /*inputChannels=*/1, /*outputChannels=*/4, report);
 }
 
+// Checks a layer that copies each of its inputs to a place in the output. The engine can only copy
+// inputs as they are, without gaps between their elements.
 void EDMASupportChecker::VisitStoreLayer(const StoreLayer& layer) {
   Report report(*this);
   if (!CheckOperands(layer, report)) return;
   CheckBatch("output batch", *layer.GetOutput(), report);
   const size_t inputs = layer.GetNumInputs();
+  // `offsets` and `pitchMultipliers` must have an entry for each input.
   if (layer.offsets.size() != inputs || layer.pitchMultipliers.size() != inputs) {
     return report.Reject("every input needs its place");
   }
@@ -173,20 +185,27 @@ void EDMASupportChecker::VisitStoreLayer(const StoreLayer& layer) {
   }
 }
 
+// Checks a layer that copies a part of its input. The position of this part must be constant, and
+// the part must lie inside the input.
 void EDMASupportChecker::VisitSliceLayer(const SliceLayer& layer) {
   Report report(*this);
   if (!CheckOperands(layer, report)) return;
   const Shape &input = layer.GetInput(0)->shape, &output = layer.GetOutput()->shape;
   report.Need(output.GetRank() >= 1, "rank ({})", output.GetRank());
-  const auto begin = GetConstantValues<int32_t>(layer.GetInput(1));
+  constexpr uint32_t kBegin = 1;  // the operand with the first index in each dimension
+  const auto begin = GetConstantValues<int32_t>(layer.GetInput(kBegin));
   report.Need(begin.size() == input.GetRank(), "begin must be constant");
   for (const int32_t value : begin) report.Need(value >= 0, "begin ({})", value);
+
+  // The part must lie inside the input.
   if (begin.size() == input.size() && output.size() == input.size()) {
     for (size_t i = 0; i < input.size(); ++i) {
       report.Need(int64_t{begin[i]} + output[i] <= input[i], "{} elements from {} on, of {}",
                   output[i], begin[i], input[i]);
     }
   }
+
+  // Elements are copied as they are.
   report.Need(input.type == output.type && HasSameQuantization(input, output),
               "a slice keeps its type and quantisation");
   CheckBatch("input batch", *layer.GetInput(0), report);
@@ -210,6 +229,8 @@ void EDMASupportChecker::VisitRelayoutLayer(const RelayoutLayer& layer) {
   report.Reject("false RelayoutLayer should be inserted after compile stage");
 }
 
+// Checks a layer that compresses an RGBA image into a frame. The image must have 8-bit channels,
+// and begin at a column of the frame that is a multiple of 32.
 void EDMASupportChecker::VisitAfbcCompressLayer(const AfbcCompressLayer& layer) {
   Report report(*this);
   if (!CheckOperands(layer, report, /*isFrame=*/true)) return;
@@ -222,10 +243,13 @@ void EDMASupportChecker::VisitAfbcCompressLayer(const AfbcCompressLayer& layer) 
               "qir.GetMode() == qir::AfbcCompressLayer::Mode::RGBA2ZFBC "
               "Compress mode {} is not supported",
               layer.mode);
-  report.Need(layer.offset.width % 32 == 0, "qir.GetOffset().width % 32 == 0 Invalid offset {}",
-              layer.offset);
+  constexpr uint32_t kOffsetAlignment = 32;  // in pixels
+  report.Need(layer.offset.width % kOffsetAlignment == 0,
+              "qir.GetOffset().width % 32 == 0 Invalid offset {}", layer.offset);
 }
 
+// Checks a layer that decompresses an image from a frame. The pixels must get three or four 8-bit
+// channels.
 void EDMASupportChecker::VisitAfbcDecompressLayer(const AfbcDecompressLayer& layer) {
   Report report(*this);
   if (!CheckOperands(layer, report, /*isFrame=*/true)) return;

@@ -4,8 +4,8 @@
 
 namespace quiren::edma::V3_0 {
 
-// Decides which layers EDMA 3.0 can run: copies and conversions whose sizes fit the fields of the
-// engine's descriptors.
+// Decides which layers EDMA 3.0 can run, such as copies and conversions whose sizes fit the fields
+// of the engine's descriptors.
 class EDMASupportChecker : public SupportChecker {
  public:
   EDMASupportChecker(const CompilerOptions& compilerOptions, const qir::Graph& graph)

@@ -19,18 +19,21 @@ OrderGraph MakeSchedule(llvm::ArrayRef<CommandInfo> commands) {
   OrderGraph schedule;
   schedule.AddSequence();
   for (const CommandInfo& command : commands) {
-    OrderGraph::Step& step = schedule.AppendInSequence();
-    step.inputs = command.inputs;
-    step.outputs = command.outputs;
+    OrderGraph::Command& scheduled = schedule.AppendInSequence();
+    scheduled.inputs = command.inputs;
+    scheduled.outputs = command.outputs;
   }
   return schedule;
 }
 
-// Places all objects in DRAM, except for inputs and outputs of the graph whose annotations give
-// them a place in the L1 memory, which is also called VLM.
+// Returns hints that tell the allocator where objects go: to ordinary memory (DRAM), except for
+// inputs and outputs of the graph whose annotations give them a place in L1, the accelerators' fast
+// memory.
 compiler::MemoryHints MakeHints(const qir::Graph& graph, const dla::ObjectDeclTable& objects) {
   compiler::MemoryHints hints;
   for (const auto& [id, object] : objects) hints[id].affinity = dla::MemoryAffinity::kDram;
+
+  // The annotations of a tensor say at which offset in L1 it begins, and how many bytes it takes.
   const auto applyAnnotations = [&](const qir::Tensor& tensor) {
     const qir::AnnotationValue* offset = tensor.annotations.Find("vlmOffset");
     const qir::AnnotationValue* size = tensor.annotations.Find("vlmSize");
@@ -42,6 +45,7 @@ compiler::MemoryHints MakeHints(const qir::Graph& graph, const dla::ObjectDeclTa
     hint.size = size->integer;
     if (group) hint.addressGroup = group->integer;
   };
+
   for (const qir::Input* input : graph.inputs) applyAnnotations(*input);
   for (const qir::OutputLayer* output : graph.outputs) applyAnnotations(*output->GetInput(0));
   return hints;
@@ -60,6 +64,8 @@ qir::PassPipeline EDMATarget::BuildQirPipeline() const {
   return pipeline;
 }
 
+// Compiles a graph in three steps: writes the copy engine's descriptors, places all tensors in
+// memory, and puts both into the result. Returns nullptr and logs the reason on failure.
 compiler::Task EDMATarget::Compile(qir::Graph& graph, Device& device) {
   const uint32_t packId = GetPackId(graph).value_or(0);
 

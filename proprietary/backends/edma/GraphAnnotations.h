@@ -6,9 +6,8 @@
 
 namespace quiren::edma {
 
-// Returns the offset in the L1 memory, in bytes, from which on tensors may be placed. What lies
-// before is reserved for others. It is the graph's annotation "maxCustomVlmEnd", or 0 if there is
-// none.
+// Returns where the free part of L1 begins, in bytes: from there on, tensors may be placed. The
+// graph's annotation "maxCustomVlmEnd" tells this. Without the annotation, all of L1 is free.
 uint64_t GetCustomVlmEnd(const qir::Graph& graph);
 
 }  // namespace quiren::edma

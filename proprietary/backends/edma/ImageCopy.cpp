@@ -12,8 +12,8 @@
 namespace quiren::edma {
 namespace {
 
-// Returns std::nullopt if the engine can't convert between the types. It can copy elements between
-// types of the same size.
+// Returns how the engine converts elements from one type to the other, or std::nullopt if it can't.
+// Between types of the same size, it copies elements as they are.
 std::optional<Conversion> GetConversion(qir::DataType from, qir::DataType to) {
   using qir::DataType;
   if (from == DataType::Float16 && to == DataType::Float32) return Conversion::kFloat16ToFloat32;
@@ -34,6 +34,9 @@ uint64_t GetSize(const ImageCopy::Side& side, uint32_t images) {
 
 }  // namespace
 
+// Describes the copy that a CastLayer or a RelayoutLayer asks for: how many pixels there are, how
+// both sides lie in memory, and whether elements are converted. Returns std::nullopt and logs an
+// error if the copy engine can't do it.
 std::optional<ImageCopy> ImageCopy::Make(const qir::Layer& layer) {
   const qir::Shape &from = layer.GetInput(0)->shape, &to = layer.GetOutput()->shape;
   const auto* relayout = layer.As<qir::RelayoutLayer>();
@@ -48,17 +51,18 @@ std::optional<ImageCopy> ImageCopy::Make(const qir::Layer& layer) {
     return std::nullopt;
   }
 
-  // `view` is the shape as [batch, height, width, channel].
-  const auto extent = [&](size_t i) { return (*view)[i]; };
-  const qir::Pitch dense{extent(2), extent(1), extent(3)};
-  const bool hasDynamicBatch = extent(0) == qir::kDynamic;
+  // A RelayoutLayer says how its operands are padded. Those of a CastLayer have no padding.
+  using enum qir::Dimensions::Index;
+  const auto extent = [&](qir::Dimensions::Index i) { return (*view)[i]; };
+  const qir::Pitch dense{extent(W), extent(H), extent(C)};
+  const bool hasDynamicBatch = extent(N) == qir::kDynamic;
   const ImageCopy copy{
       .conversion = *conversion,
       .hasDynamicBatch = hasDynamicBatch,
-      .images = hasDynamicBatch ? 1 : extent(0),
-      .rows = extent(1),
-      .columns = extent(2),
-      .channels = extent(3),
+      .images = hasDynamicBatch ? 1 : extent(N),
+      .rows = extent(H),
+      .columns = extent(W),
+      .channels = extent(C),
       .source = {relayout ? relayout->inputPitch : dense, qir::GetDataTypeSize(from.type)},
       .destination = {relayout ? relayout->outputPitch : dense, qir::GetDataTypeSize(to.type)}};
 
@@ -82,8 +86,13 @@ std::optional<uint32_t> ImageCopy::CountEvenlySpacedRows() const {
   return std::nullopt;
 }
 
+// Splits a copy into blocks of channels, columns and rows. A descriptor, a command of the copy
+// engine, copies one block, and has fields of 16 bits for its extents. Mostly a single block is
+// enough.
 std::vector<PlainTransfer> SplitIntoPlainTransfers(const ImageCopy& copy) {
   const ImageCopy::Side &from = copy.source, &to = copy.destination;
+
+  // If there is no padding between the images, take them for a single image.
   const std::optional<uint32_t> evenRows = copy.CountEvenlySpacedRows();
   const uint32_t images = evenRows ? 1 : copy.images;
   const uint32_t rows = evenRows.value_or(copy.rows);
@@ -92,11 +101,13 @@ std::vector<PlainTransfer> SplitIntoPlainTransfers(const ImageCopy& copy) {
   const uint32_t maxRows = copy.hasDynamicBatch ? std::max(rows, 1u) : kMaxCount;
   const uint32_t maxChannels = kMaxCount / std::max(from.elementSize, to.elementSize);
 
+  // Make a transfer for each block.
   std::vector<PlainTransfer> transfers;
   for (uint32_t image = 0; image < images; ++image) {
     for (uint32_t row = 0; row < rows; row += maxRows) {
       for (uint32_t column = 0; column < copy.columns; column += kMaxCount) {
         for (uint32_t channel = 0; channel < copy.channels; channel += maxChannels) {
+          // Returns where the block begins in the source or in the destination.
           const auto offset = [&](const ImageCopy::Side& side) {
             return image * side.GetImageStride() + row * side.GetRowStride() +
                    column * side.GetPixelStride() + channel * side.elementSize;
@@ -116,6 +127,7 @@ std::vector<PlainTransfer> SplitIntoPlainTransfers(const ImageCopy& copy) {
 void DeclareOperands(const qir::RelayoutLayer& layer, const ImageCopy& copy,
                      dla::ObjectDeclTable& objects) {
   const auto declare = [&](const qir::Tensor& tensor, const ImageCopy::Side& side) {
+    // The last argument has the distances, in elements, from one column, row and image to the next.
     const auto [w, h, c] = side.pitch;
     objects.Add(tensor, GetSize(side, copy.images), qir::DataType::Invalid, {c, w * c, h * w * c});
   };

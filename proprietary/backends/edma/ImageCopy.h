@@ -30,9 +30,8 @@ struct ImageCopy {
   // an error and returns std::nullopt.
   static std::optional<ImageCopy> Make(const qir::Layer& layer);
 
-  // Returns the number of rows of all images together if there is no padding between the images.
-  // One descriptor can then copy them like the rows of a single image. Otherwise returns
-  // std::nullopt.
+  // Returns the number of rows of all images together, or std::nullopt if there is padding between
+  // the images. Without such padding, the rows can be copied like those of a single image.
   std::optional<uint32_t> CountEvenlySpacedRows() const;
 
   Conversion conversion = Conversion::kNone;
@@ -61,8 +60,8 @@ std::vector<PlainTransfer> SplitIntoPlainTransfers(const ImageCopy& copy);
 void DeclareOperands(const qir::RelayoutLayer& layer, const ImageCopy& copy,
                      dla::ObjectDeclTable& objects);
 
-// Adds a constant of `size` zeros to `objects` and returns its id. Transfers that need a second
-// source plane, where a layer has no data for it, read these zeros.
+// Adds a constant of `size` zeros to `objects` and returns its id. Some transfers have to read a
+// second plane, for which a layer has no data. They read these zeros instead.
 uint64_t DeclareZeros(qir::Context& context, uint32_t size, dla::ObjectDeclTable& objects);
 
 }  // namespace quiren::edma

@@ -6,19 +6,24 @@
 namespace quiren::edma::V3_0 {
 namespace {
 
-// Returns which ChannelChange can do the whole copy, or std::nullopt if none can.
+// The engine has special transfers that change the number of channels of an 8-bit image. Returns
+// the one that can do the whole copy, or std::nullopt if none can.
 std::optional<ChannelChange::Kind> FindChannelChange(const ImageCopy& copy) {
   using Kind = ChannelChange::Kind;
-  const uint32_t rows = copy.CountEvenlySpacedRows().value_or(~0u), columns = copy.columns;
-  const bool fits = !copy.hasDynamicBatch && rows <= kMaxCount && columns <= kMaxCount / 4;
+  // One transfer has to do it all, so the rows must follow each other at equal distances.
+  const std::optional<uint32_t> rows = copy.CountEvenlySpacedRows();
+  const uint32_t columns = copy.columns;
+  const bool fits = !copy.hasDynamicBatch && rows && *rows <= kMaxCount && columns <= kMaxCount / 4;
   if (!fits || copy.source.elementSize != 1) return std::nullopt;
 
   // The engine can drop an unused fourth channel, or add channels that nobody uses.
   const uint32_t from = copy.source.pitch.c, to = copy.destination.pitch.c;
   if (copy.channels == 3 && from == 3 && to == 4) return Kind::kThreeToFour;
   if (copy.channels == 3 && from == 4 && to == 3) return Kind::kFourToThree;
-  // With one channel there is a second plane, which has half as many rows.
-  const bool canHaveSecondPlane = columns <= 1024 && columns % 16 == 0 && rows % 2 == 0;
+
+  // To make four channels of one, the engine reads the other three from a second plane, which has
+  // half as many rows. It can only do this for images of certain sizes.
+  const bool canHaveSecondPlane = columns <= 1024 && columns % 16 == 0 && *rows % 2 == 0;
   if (copy.channels == 1 && from == 1 && to == 4 && canHaveSecondPlane) return Kind::kOneToFour;
   return std::nullopt;
 }
@@ -39,10 +44,10 @@ StridedCopy::Control GetControl(Conversion conversion) {
 struct Image {
   Image(const qir::Tensor& tensor) {
     const qir::Dimensions view = qir::NormalizeTo4D(tensor.shape);
-    batch = view[0];
-    height = view[1];
-    width = view[2];
-    channels = view[3];
+    batch = view[qir::Dimensions::N];
+    height = view[qir::Dimensions::H];
+    width = view[qir::Dimensions::W];
+    channels = view[qir::Dimensions::C];
     elementSize = qir::GetDataTypeSize(tensor.shape.type);
   }
   // These return sizes and offsets in bytes.
@@ -55,20 +60,27 @@ struct Image {
   uint32_t batch, height, width, channels, elementSize;
 };
 
-// Returns a transfer that copies `part` from one image to another. `part` has the extents of the
-// smaller image.
+// Returns a transfer that copies a part of an image, or copies an image to a part of another one.
+// `part` has the extents of the smaller of the two.
 StridedCopy CopyPart(const Image& part, const Image& from, Place source, const Image& to,
                      Place destination) {
   // Copy row by row if the pixels of a row lie one behind the other on both sides, and a descriptor
   // can hold the length of the row. Otherwise copy pixel by pixel.
   const bool copiesRows = from.channels == to.channels && part.GetRowSize() <= kMaxCount;
+  // Returns in which steps the transfer goes through one of the two images.
   const auto walk = [&](const Image& side) {
     if (copiesRows) {
-      return Walk{part.GetRowSize(), part.height, part.batch, side.GetRowSize(),
-                  side.GetRowSize() * side.height};
+      return Walk{.bytes = part.GetRowSize(),
+                  .rows = part.height,
+                  .planes = part.batch,
+                  .rowStride = side.GetRowSize(),
+                  .planeStride = side.GetRowSize() * side.height};
     }
-    return Walk{part.GetPixelSize(), part.width, part.height * part.batch, side.GetPixelSize(),
-                side.GetRowSize()};
+    return Walk{.bytes = part.GetPixelSize(),
+                .rows = part.width,
+                .planes = part.height * part.batch,
+                .rowStride = side.GetPixelSize(),
+                .planeStride = side.GetRowSize()};
   };
   return {StridedCopy::kSlice, source, destination, walk(from), walk(to)};
 }
@@ -110,7 +122,7 @@ class Lowering : public qir::LayerVisitor {
     ok = false;
   }
 
-  // Adds a command without transfers for a layer with one input and one output.
+  // Adds a command for a layer with one input and one output. The caller adds the transfers.
   CommandInfo& AddCommand(const qir::Tensor& input, const qir::Tensor& output) {
     return commands_.emplace_back(CommandInfo{{}, {input.GetId()}, {output.GetId()}});
   }
@@ -137,7 +149,8 @@ class Lowering : public qir::LayerVisitor {
   // Lowers a WaitLayer or a WakeLayer.
   void Synchronise(const qir::Layer& layer, SemaphoreTransfer::Kind kind);
   // Splits `whole`, which describes an image of any width, into strips that the engine can compress
-  // or decompress. Returns false, and logs an error, if the image doesn't lie inside the frame.
+  // or decompress. Returns false after an error, for example if the image doesn't lie inside the
+  // frame.
   bool AddStrips(const FrameStrip& whole, CommandInfo& command);
   // Lowers a BayerToRGBLayer or an RGBToBayerLayer.
   template <typename T>
@@ -148,12 +161,16 @@ class Lowering : public qir::LayerVisitor {
   std::vector<CommandInfo>& commands_;
 };
 
+// Adds a command for a CastLayer or a RelayoutLayer, which convert a tensor to another element type
+// or another layout in memory.
 void Lowering::Convert(const qir::Layer& layer) {
   const std::optional<ImageCopy> copy = ImageCopy::Make(layer);
   if (!copy) {
     ok = false;
     return;
   }
+
+  // Declare the operands. A RelayoutLayer says how they are padded.
   if (const auto* relayout = layer.As<qir::RelayoutLayer>()) {
     edma::DeclareOperands(*relayout, *copy, objects_);
   } else {
@@ -163,30 +180,43 @@ void Lowering::Convert(const qir::Layer& layer) {
   AddCopy(*copy, {input.GetId()}, {output.GetId()}, AddCommand(input, output));
 }
 
+// Adds to a command the transfers that copy images from one layout in memory to another. Some
+// copies need only one special transfer. Others are cut into parts that are small enough for a
+// transfer.
 void Lowering::AddCopy(const ImageCopy& copy, Place source, Place destination,
                        CommandInfo& command) {
   // Use a transfer that changes the number of channels, if one suits the whole copy.
   if (const auto kind = FindChannelChange(copy)) {
     const uint32_t rows = *copy.CountEvenlySpacedRows();
+    // All images together are one plane. The images have 8-bit channels, so a pixel takes as many
+    // bytes as it has channels in memory.
     const auto walk = [&](const ImageCopy::Side& side) {
-      return Walk{copy.columns * side.pitch.c, rows, 1, side.GetRowStride(),
-                  copy.images * side.GetImageStride()};
+      return Walk{.bytes = copy.columns * side.pitch.c,
+                  .rows = rows,
+                  .rowStride = side.GetRowStride(),
+                  .planeStride = copy.images * side.GetImageStride()};
     };
     ChannelChange change{*kind, source, destination, {}, walk(copy.source), walk(copy.destination)};
     if (kind == ChannelChange::Kind::kFourToThree) {
       change.from.planeStride = change.to.planeStride = 0;  // this kind has no plane strides
     } else if (kind == ChannelChange::Kind::kOneToFour) {
+      // The engine reads the three channels that are added from a second plane, which is half as
+      // large as the image. Nobody uses these channels, so a plane of zeros will do.
       change.secondPlane = {DeclareZeros(context_, change.from.planeStride / 2, objects_)};
     }
     command.transfers.push_back(change);
     return;
   }
 
-  // Otherwise copy, or convert, one part after the other.
+  // Otherwise copy, or convert, one part after the other. A transfer takes each pixel for a row of
+  // its own, since there can be padding between pixels.
   for (const PlainTransfer& part : SplitIntoPlainTransfers(copy)) {
     const auto walk = [&](const ImageCopy::Side& side) {
-      return Walk{part.channels * side.elementSize, part.columns, part.rows, side.GetPixelStride(),
-                  side.GetRowStride()};
+      return Walk{.bytes = part.channels * side.elementSize,
+                  .rows = part.columns,
+                  .planes = part.rows,
+                  .rowStride = side.GetPixelStride(),
+                  .planeStride = side.GetRowStride()};
     };
     command.transfers.push_back(
         StridedCopy{GetControl(copy.conversion),
@@ -197,13 +227,15 @@ void Lowering::AddCopy(const ImageCopy& copy, Place source, Place destination,
   }
 }
 
+// Adds a command that copies a part of the input.
 void Lowering::VisitSliceLayer(const qir::SliceLayer& layer) {
   const qir::Tensor &input = *layer.GetInput(0), &output = *layer.GetOutput();
   const Image from = input, to = output;
-  // Where the slice begins: batch, row, column and channel. Dimensions that the tensor lacks are
-  // the first ones, and stay 0.
+  // Where the slice begins: batch, row, column and channel. If the tensor has fewer than four
+  // dimensions, the first of these stay 0.
   uint32_t begin[4] = {};
-  const auto values = qir::GetConstantValues<int32_t>(layer.GetInput(1));
+  constexpr uint32_t kBegin = 1;  // position of the operand
+  const auto values = qir::GetConstantValues<int32_t>(layer.GetInput(kBegin));
   std::copy_backward(values.begin(), values.end(), std::end(begin));
   const Place source{input.GetId(), from.GetOffset(begin[1], begin[2], begin[3])};
 
@@ -212,7 +244,7 @@ void Lowering::VisitSliceLayer(const qir::SliceLayer& layer) {
       .transfers.push_back(CopyPart(/*part=*/to, from, source, to, {output.GetId()}));
 }
 
-// Copies each input to its place in the output.
+// Adds a command that copies each input to its place in the output.
 void Lowering::VisitStoreLayer(const qir::StoreLayer& layer) {
   const qir::Tensor& output = *layer.GetOutput();
   const Image to = output;
@@ -229,6 +261,8 @@ void Lowering::VisitStoreLayer(const qir::StoreLayer& layer) {
   commands_.push_back(std::move(command));
 }
 
+// Adds a command for a DepthToSpaceLayer or a SpaceToDepthLayer, which turn each pixel into a
+// square of pixels with fewer channels, or back.
 void Lowering::MoveBlocks(const qir::Layer& layer, BlockTransfer::Kind kind, uint32_t blockSize) {
   const qir::Tensor &input = *layer.GetInput(0), &output = *layer.GetOutput();
   const Image from = input;
@@ -244,6 +278,8 @@ void Lowering::MoveBlocks(const qir::Layer& layer, BlockTransfer::Kind kind, uin
                                          blockSize});
 }
 
+// Adds a command for a WaitLayer or a WakeLayer, by which the engine and the chip's other
+// accelerators wait for each other.
 void Lowering::Synchronise(const qir::Layer& layer, SemaphoreTransfer::Kind kind) {
   constexpr int64_t kMaxId = 255;
   // HSE are the chip's hardware semaphores. An earlier pass has chosen one for the layer.
@@ -253,6 +289,10 @@ void Lowering::Synchronise(const qir::Layer& layer, SemaphoreTransfer::Kind kind
   commands_.push_back({{SemaphoreTransfer{kind, static_cast<uint32_t>(id->integer)}}, {}, {}});
 }
 
+// Adds transfers that compress an image into a frame, or decompress it from there. `whole`
+// describes the whole image, but the engine can only do a strip of limited width at once. Returns
+// false and logs an error if the image doesn't lie inside the frame. Also returns false after the
+// error of an earlier layer.
 bool Lowering::AddStrips(const FrameStrip& whole, CommandInfo& command) {
   const bool compresses = whole.direction == FrameStrip::Direction::kCompress;
   const auto fits = [&](std::string_view axis, uint64_t begin, uint64_t extent, uint64_t frame) {
@@ -261,8 +301,9 @@ bool Lowering::AddStrips(const FrameStrip& whole, CommandInfo& command) {
              begin, extent, frame);
     return false;
   };
-  ok = fits("width", whole.x, whole.width, whole.frameWidth) &&
-       fits("height", whole.y, whole.height, whole.frameHeight) && ok;
+  const bool isInside = fits("width", whole.x, whole.width, whole.frameWidth) &&
+                        fits("height", whole.y, whole.height, whole.frameHeight);
+  ok &= isInside;
   if (!ok) return false;
 
   // The engine's limits, in pixels.
@@ -276,11 +317,15 @@ bool Lowering::AddStrips(const FrameStrip& whole, CommandInfo& command) {
   return true;
 }
 
+// Adds a command that compresses an image into a frame. The layer's pitch has the extents of the
+// frame, and its offset the position of the image in the frame.
 void Lowering::VisitAfbcCompressLayer(const qir::AfbcCompressLayer& layer) {
   constexpr uint32_t kOffsetAlignment = 32;  // in pixels
   const qir::Tensor &input = *layer.GetInput(0), &output = *layer.GetOutput();
   const Image image = input;
   const auto [w, h, c] = layer.pitch;
+  // In memory, the rows of the image are as long as those of the frame. The last argument has the
+  // distances, in elements, from one column, row and image to the next.
   objects_.Add(input, uint64_t{w} * h * c, qir::DataType::Invalid, {c, w * c, h * w * c});
   objects_.Add(output, output.shape.GetByteSize());
   const FrameStrip strip{.direction = FrameStrip::Direction::kCompress,
@@ -293,11 +338,14 @@ void Lowering::VisitAfbcCompressLayer(const qir::AfbcCompressLayer& layer) {
                          .y = layer.offset.height,
                          .width = image.width,
                          .height = image.height};
-  if (AddStrips(strip, AddCommand(input, output)) && layer.offset.width % kOffsetAlignment != 0) {
-    Fail("Width offset should be {} aligned", kOffsetAlignment);
-  }
+  if (!AddStrips(strip, AddCommand(input, output))) return;
+
+  // The image must begin at a multiple of 32 pixels from the left edge of the frame.
+  const bool isAligned = layer.offset.width % kOffsetAlignment == 0;
+  if (!isAligned) Fail("Width offset should be {} aligned", kOffsetAlignment);
 }
 
+// Adds a command that decompresses an image from a frame, to pixels with three or four channels.
 void Lowering::VisitAfbcDecompressLayer(const qir::AfbcDecompressLayer& layer) {
   const qir::Tensor &input = *layer.GetInput(0), &output = *layer.GetOutput();
   const Image image = output;
@@ -326,6 +374,8 @@ void Lowering::VisitAfbcDecompressLayer(const qir::AfbcDecompressLayer& layer) {
   command.outputs.push_back(between->GetId());
   strip.destination = {between->GetId()};
   if (!AddStrips(strip, command)) return;
+
+  // The second transfer copies pixels of four channels to pixels of three.
   const auto side = [&](uint32_t channels) {
     return ImageCopy::Side{{image.width, image.height, channels}, image.elementSize};
   };
@@ -338,8 +388,9 @@ void Lowering::VisitAfbcDecompressLayer(const qir::AfbcDecompressLayer& layer) {
           strip.destination, {output.GetId()}, command);
 }
 
-// Converts between an image of a camera's sensor, which is named after Bayer, and an image of
-// pixels. The pitch of the sensor's image is in bytes, that of the other image in elements.
+// Adds a command that converts the raw image of a camera's sensor to an image of pixels, or back.
+// Names with "Bayer" mean the sensor's image. Its pitch is in bytes, that of the other image in
+// elements.
 template <typename T>
 void Lowering::ConvertBayer(const T& layer) {
   constexpr bool kFromBayer = std::is_same_v<T, qir::BayerToRGBLayer>;
@@ -348,12 +399,13 @@ void Lowering::ConvertBayer(const T& layer) {
   const uint32_t bits = layer.mode == decltype(layer.mode)::kBayer10 ? 10 : 12;
   const auto [left, top] = layer.offset;
 
-  // Declares a tensor, and returns where in it the image begins, and how the image is stored. A
-  // pixel is made of two samples in each of two rows of the sensor.
+  // Declares a tensor. Returns where the image begins in it, and how the image is stored.
   const auto addSide = [&](const qir::Tensor& tensor, const qir::Pitch& pitch, bool isBayer) {
     const uint32_t pixelStride = pitch.c * (isBayer ? 1 : pixels.elementSize);
     const uint32_t rowStride = pitch.w * pixelStride;
     objects_.Add(tensor, uint64_t{rowStride} * pitch.h);
+    // In the sensor's image, a pixel covers two rows, with two samples of `bits` bits in each. So
+    // the image begins 2 * `top` rows from the top, and 2 * `left` samples from the left.
     const uint32_t offset =
         isBayer ? 2 * top * rowStride + 2 * bits * left / 8 : top * rowStride + left * pixelStride;
     return std::pair(Place{tensor.GetId(), offset},

@@ -10,8 +10,10 @@ namespace quiren::edma::V3_0 {
 // What the engine does for one layer.
 struct CommandInfo {
   std::vector<Transfer> transfers;
-  std::vector<uint64_t> inputs;   // the ids of the objects that the transfers read
-  std::vector<uint64_t> outputs;  // and write, including data that a later transfer reads
+  std::vector<uint64_t> inputs;  // the ids of the layer's inputs that are read
+  // The ids of the objects that the transfers write: the layer's output, and possibly a tensor for
+  // intermediate data.
+  std::vector<uint64_t> outputs;
 };
 
 // Turns the layers of a graph into transfers of the engine.

@@ -45,11 +45,12 @@ struct StridedCopy {
   uint32_t pattern = 0;
 };
 
-// Changes the number of channels of an 8-bit image.
+// Changes the number of channels of an 8-bit image. `from` and `to` tell how its rows lie in the
+// source and in the destination.
 struct ChannelChange {
   enum class Kind : uint8_t {
     kThreeToFour,
-    kOneToFour,  // takes the other channels from a second plane, which has half as many rows
+    kOneToFour,  // reads the other three channels from `secondPlane`, which has half as many rows
     kFourToThree,
   };
 
@@ -113,7 +114,7 @@ struct BayerTransfer {
   Side from, to;
 };
 
-// The transfers below work on whole images. No layer uses them yet.
+// No layer uses the transfers below yet.
 
 struct DataCopy {
   Place source, destination;
@@ -126,7 +127,7 @@ struct ColourConversion {
   Walk from, to;
 };
 
-// Copies the rows of an image, which are read in pairs, to rows that are twice as long.
+// Copies an image to a destination whose rows are twice as long.
 struct BlockCopy {
   Place source, destination;
   uint32_t width, height;  // of the source, in bytes and in rows

@@ -3,16 +3,20 @@
 
 #include "proprietary/backends/edma/DescriptorWriter.h"
 
-// The descriptors of transfers that work on whole images. No layer uses them yet.
+// The descriptors of transfers that no layer uses yet. Most of them work on whole images.
 
 namespace quiren::edma::V3_0 {
 
+// Appends a descriptor, a command of the copy engine, that copies `size` bytes. From 64 KB on,
+// `size` must be a multiple of 1024 and less than 64 MB.
 bool DescriptorWriter::Add(const DataCopy& copy, uint32_t job) {
   // Data that is too long for one row is copied as rows of 1024 bytes.
   constexpr uint32_t kRowSize = 1024;
   const auto& [source, destination, size] = copy;
+  // There is only one plane. In this kind of copy, the field for the plane stride holds the number
+  // of rows.
   if (size <= kMaxCount) {
-    const Walk walk{size, 1, 1, size, 1};
+    const Walk walk{.bytes = size, .rows = 1, .rowStride = size, .planeStride = 1};
     return Add(StridedCopy{StridedCopy::kCopy, source, destination, walk, walk}, job);
   }
   if (size / kRowSize > kMaxCount) {
@@ -21,10 +25,14 @@ bool DescriptorWriter::Add(const DataCopy& copy, uint32_t job) {
   if (size % kRowSize != 0) {
     return Refuse("fillDescData", "pIdata->copy_size = {} not support, divide 1024 not 0", size);
   }
-  const Walk walk{kRowSize, size / kRowSize, 1, kRowSize, size / kRowSize};
+  const uint32_t rows = size / kRowSize;
+  const Walk walk{.bytes = kRowSize, .rows = rows, .rowStride = kRowSize, .planeStride = rows};
   return Add(StridedCopy{StridedCopy::kCopy, source, destination, walk, walk}, job);
 }
 
+// Appends a descriptor, a command of the copy engine, that converts pixels of two bytes to pixels
+// of four bytes in another colour space. The engine computes this with the coefficients in words 17
+// to 22.
 bool DescriptorWriter::Add(const ColourConversion& conversion, uint32_t) {
   constexpr uint32_t kCoefficients[] = {0x1FFF0400, 0x1D32059C, 0x1E9F0400,
                                         0x021D1D25, 0x07160400, 0x1C740001};
@@ -37,11 +45,19 @@ bool DescriptorWriter::Add(const ColourConversion& conversion, uint32_t) {
   return true;
 }
 
+// Appends a descriptor, a command of the copy engine, that copies an image to a destination whose
+// rows are twice as long. The engine needs half of the height as the number of source rows. The
+// reason isn't known, nor what the bits of words 25 to 37 mean.
 bool DescriptorWriter::Add(const BlockCopy& copy, uint32_t) {
   const auto& [source, destination, width, height] = copy;
   Begin(kExtended);
-  SetSource(source, {width, height / 2, 1, width, height * width});
-  SetDestination(destination, {2 * width, height, 1, 2 * width, 2 * height * width});
+  SetSource(
+      source,
+      {.bytes = width, .rows = height / 2, .rowStride = width, .planeStride = height * width});
+  SetDestination(destination, {.bytes = 2 * width,
+                               .rows = height,
+                               .rowStride = 2 * width,
+                               .planeStride = 2 * height * width});
   Word(25) = width;
   Word(32) = 0x10000;
   Word(35) = 0x11;
@@ -51,8 +67,8 @@ bool DescriptorWriter::Add(const BlockCopy& copy, uint32_t) {
   return true;
 }
 
-// Each tile takes two descriptors: the first rotates it into the engine's own memory, the second
-// copies it from there to its place in the destination.
+// Appends descriptors that rotate an image tile by tile. Each tile takes two: the first rotates it
+// into the engine's own memory, the second copies it from there to its place in the destination.
 bool DescriptorWriter::Add(const Rotation& rotation, uint32_t) {
   constexpr uint32_t kMaxTileRows = 64, kMaxTileRowSize = 256;
   const auto& [angle, source, destination, width, height, pixelSize] = rotation;
@@ -79,8 +95,12 @@ bool DescriptorWriter::Add(const Rotation& rotation, uint32_t) {
       Begin(kExtended);
       Word(1) = 0xB00;
       SetSource(source + (y * sourceRowSize + x * pixelSize),
-                {tileColumns * pixelSize, tileRows, 1, sourceRowSize, 0});
-      SetDestination({0, start}, {pixelSize, tileColumns, tileRows, pixelStep, rowStep});
+                {.bytes = tileColumns * pixelSize, .rows = tileRows, .rowStride = sourceRowSize});
+      SetDestination({.object = 0, .offset = start}, {.bytes = pixelSize,
+                                                      .rows = tileColumns,
+                                                      .planes = tileRows,
+                                                      .rowStride = pixelStep,
+                                                      .planeStride = rowStep});
       Word(36) = Pair(1, pixelSize - 1);
       Word(37) = Pair(2, pixelSize - 1);
       Word(38) = kOneSourceOneDestination;
@@ -93,15 +113,18 @@ bool DescriptorWriter::Add(const Rotation& rotation, uint32_t) {
                                        : columnsRight * destinationRowSize + y * pixelSize;
       Begin(kBasic);
       Word(1) = 0x700;
-      SetSource({}, {rotatedRowSize, rotatedRows, 1, rotatedRowSize, 0});
-      SetDestination(destination + offset, {rotatedRowSize, rotatedRows, 1, destinationRowSize, 0});
+      SetSource({}, {.bytes = rotatedRowSize, .rows = rotatedRows, .rowStride = rotatedRowSize});
+      SetDestination(
+          destination + offset,
+          {.bytes = rotatedRowSize, .rows = rotatedRows, .rowStride = destinationRowSize});
     }
   }
   return true;
 }
 
-// A constant border takes two descriptors: one fills everything, the next copies the image into the
-// middle. A border of outermost pixels takes five.
+// Appends descriptors that copy an image and put a border around it. A constant border takes two:
+// one fills everything, the next copies the image into the middle. A border of outermost pixels
+// takes five.
 bool DescriptorWriter::Add(const Padding& padding, uint32_t job) {
   // Widths and strides are in bytes, heights in rows. `full` means with the border.
   const uint32_t size = padding.elementSize;
@@ -117,9 +140,14 @@ bool DescriptorWriter::Add(const Padding& padding, uint32_t job) {
     return Add(StridedCopy{control,
                            padding.source,
                            image,
-                           {width, padding.height, 1, sourceRowStride,
-                            padding.sourceRows * sourceRowStride},
-                           {width, padding.height, 1, rowStride, planeStride}},
+                           {.bytes = width,
+                            .rows = padding.height,
+                            .rowStride = sourceRowStride,
+                            .planeStride = padding.sourceRows * sourceRowStride},
+                           {.bytes = width,
+                            .rows = padding.height,
+                            .rowStride = rowStride,
+                            .planeStride = planeStride}},
                job++);
   };
 
@@ -128,12 +156,15 @@ bool DescriptorWriter::Add(const Padding& padding, uint32_t job) {
     const uint32_t pattern = size == 1   ? (padding.value & 0xFF) * 0x01010101
                              : size == 2 ? (padding.value & 0xFFFF) * 0x00010001
                                          : padding.value;
-    constexpr Walk kNothing{0, 0, 0, 0, 0};
+    constexpr Walk kNothing{.rows = 0, .planes = 0};
     return Add(StridedCopy{StridedCopy::kSlice | StridedCopy::kFill,
                            {},
                            full,
                            kNothing,
-                           {fullWidth, fullHeight, 1, rowStride, planeStride},
+                           {.bytes = fullWidth,
+                            .rows = fullHeight,
+                            .rowStride = rowStride,
+                            .planeStride = planeStride},
                            pattern},
                job++) &&
            copyImage(StridedCopy::kSlice);
@@ -155,7 +186,8 @@ bool DescriptorWriter::Add(const Padding& padding, uint32_t job) {
     }
     return Add(StridedCopy{control, source, destination, from, to}, job++);
   };
-  const Walk column{size, fullHeight, 1, rowStride, 0}, row{fullWidth, 1, 1, 1, 0};
+  const Walk column{.bytes = size, .rows = fullHeight, .rowStride = rowStride};
+  const Walk row{.bytes = fullWidth, .rows = 1, .rowStride = 1};
   const Place firstColumn = full + left, lastColumn = full + (left + width - size);
   const Place firstRow = full + padding.top * rowStride;
   const Place lastRow = full + (padding.top + padding.height - 1) * rowStride;

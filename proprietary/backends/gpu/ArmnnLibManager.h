@@ -5,16 +5,17 @@
 
 namespace quiren::gpu {
 
-// The two functions of a family of operations. If the library lacks them, both return 0: the
-// operation isn't supported.
+// The two functions of a family of operations. A function that the library lacks returns 0, which
+// means that the operation isn't supported.
 template <typename... Operands>
 struct ArmnnOperation {
   EntryPoint<uint32_t(Operands...), 0> verify;
   EntryPoint<uint32_t(ArmnnNetwork*, Operands...), 0> add;
 };
 
-// The ArmNN wrapper library. Each function of the library is a member of the same name; Armnn.h
-// describes them.
+// The ArmNN wrapper library, whose functions Armnn.h describes. Some functions are members of the
+// same name. Those that verify and add operations are members of an ArmnnOperation, such as
+// `conv2d`.
 class ArmnnLibManager {
  public:
   // Returns nullptr if this machine doesn't have the library. Loads it at the first call, and never

@@ -21,7 +21,8 @@ bool HasHigherRank(const Layer& layer, uint32_t rank) {
                              [&](const OpResult& result) { return isHigher(&result); });
 }
 
-// Checks the rules that hold for every kind of layer.
+// Rejects a layer that the GPU can't run whatever its kind: because of the type of an output, an
+// extent that is only known at run time, or too many dimensions.
 void CheckCommon(const Layer& layer, SupportChecker::Report& report) {
   constexpr uint32_t kMaxRank = ArmnnTensorInfo::kMaxRank;
   constexpr DataType kOutputTypes[] = {DataType::Float16, DataType::Float32, DataType::Int32,
@@ -41,7 +42,9 @@ bool IsFloat(const Tensor* tensor) {
          (tensor->shape.type == DataType::Float32 || tensor->shape.type == DataType::Float16);
 }
 
-// Returns why the layer breaks a rule of its kind, or nullptr if it doesn't.
+// Returns which rule for its kind the layer breaks, as a text for the log, or nullptr if it breaks
+// none. The ArmNN wrapper library, which runs layers on the GPU, is asked later and can still
+// refuse the layer.
 const char* FindKindProblem(const Layer& layer) {
   if (layer.Is<Conv2DLayer, DepthwiseConv2DLayer, GroupConv2DLayer, TransposeConv2DLayer,
                FullyConnectedLayer>()) {
@@ -51,7 +54,8 @@ const char* FindKindProblem(const Layer& layer) {
   if (const auto* deconvolution = layer.As<TransposeConv2DLayer>()) {
     if (deconvolution->dilationRate != NNSize{1, 1}) return "Dilation is unsupported.";
   }
-  if (layer.Is<PReluLayer>() && !layer.GetInput(1)->IsConstant()) {
+  constexpr uint32_t kSlopes = 1;  // position of the operand
+  if (layer.Is<PReluLayer>() && !layer.GetInput(kSlopes)->IsConstant()) {
     return "alpha should be a constant tensor.";
   }
   if (layer.Is<ArgMinMaxBase>() && layer.GetInput(0)->shape.IsQuantized()) {
@@ -59,12 +63,14 @@ const char* FindKindProblem(const Layer& layer) {
                                    : "ArgMin doesn't support the quant datatype";
   }
   if (HasScaledIntegers(layer)) return "Operation doesn't support INT32 with a scale";
-  if (layer.Is<SpaceToBatchLayer>() && !AsConstant(layer.GetInput(1))) {
+  constexpr uint32_t kBlockSizes = 1;  // position of the operand
+  if (layer.Is<SpaceToBatchLayer>() && !AsConstant(layer.GetInput(kBlockSizes))) {
     return "Block sizes can't be dynamic.";
   }
   if (layer.Is<InstanceNormLayer>()) {
-    if (!IsFloat(layer.GetInput(1))) return "Unsupported gamma tensor type";
-    if (!IsFloat(layer.GetInput(2))) return "Unsupported beta tensor type";
+    constexpr uint32_t kGamma = 1, kBeta = 2;  // positions of operands
+    if (!IsFloat(layer.GetInput(kGamma))) return "Unsupported gamma tensor type";
+    if (!IsFloat(layer.GetInput(kBeta))) return "Unsupported beta tensor type";
   }
   if (layer.Is<ReshapeLayer>()) {
     if (layer.GetInput(0)->shape.empty()) return "Input Rank < 1 is not supported.";
@@ -79,7 +85,7 @@ const char* FindKindProblem(const Layer& layer) {
 }
 
 // Returns why the GPU can't run the layer, or nullptr if it can. `operands` are the tensors that
-// the ArmNN wrapper would get.
+// the ArmNN wrapper library would get. The library itself is asked last.
 const char* FindProblem(const Layer& layer, llvm::ArrayRef<const Tensor*> operands) {
   if (const char* problem = FindKindProblem(layer)) return problem;
   for (const Tensor* operand : operands) {
@@ -95,6 +101,8 @@ const char* FindProblem(const Layer& layer, llvm::ArrayRef<const Tensor*> operan
   if (const auto* split = layer.As<SplitLayer>(); split && !split->equalSize) {
     return "Tensor should be split into equal size";
   }
+
+  // No rule speaks against the layer, so ask the library.
   if (!ArmnnLibManager::GetInstance() || !VerifyArmnnLayer(layer)) {
     return "Unsupported operation in ArmNN";
   }

@@ -53,19 +53,22 @@ std::unique_ptr<SupportChecker> GPUTarget::MakeSupportChecker(const qir::Graph& 
   return std::make_unique<GPUSupportChecker>(options, graph);
 }
 
+// Compiles a graph for the GPU. It runs the graph once, and records the commands that the GPU gets.
+// The recording becomes the command buffer.
 compiler::Task GPUTarget::Compile(qir::Graph& graph, Device& device) {
   if (!RunQirPipeline(graph).ok) return nullptr;
 
-  // The wrapper numbers the layers that it gets, and it doesn't get output layers. Put these last,
-  // so that its numbers are the positions of the layers in the graph.
+  // The library that runs the graph numbers the layers that it gets, and it doesn't get output
+  // layers. Put these last, so that its numbers are the positions of the layers in the graph.
   for (qir::OutputLayer* output : graph.outputs) graph.MoveBefore(graph.end(), graph, output);
   const GraphPorts ports = GraphPorts::Collect(graph);
   const std::optional<RecordedStream> stream = Record(graph, ports, options);
   if (!stream) return nullptr;
 
+  // Write the recording to the device's memory.
   MemoryManager& manager = device.GetMemoryManager();
   const uint64_t commandSize = GetCommandSize(ports, *stream);
-  const auto size = static_cast<uint32_t>(commandSize);  // a different number if it is too large
+  const auto size = static_cast<uint32_t>(commandSize);  // differs if 32 bits are too few
   const uint64_t handle =
       size == commandSize
           ? manager.Allocate(size, dla::BufferType::kCode, dla::MemoryAffinity::kDram, nullptr)

@@ -14,6 +14,7 @@ using namespace qir;
 using Kind = LayerKind;
 using Library = ArmnnLibManager;
 
+// Returns the wrapper's name for a data type, or kNone if the wrapper doesn't have it.
 ArmnnDataType GetArmnnDataType(DataType type) {
   switch (BaseType(type)) {
     case DataType::Float16:
@@ -36,8 +37,8 @@ ArmnnDataType GetArmnnDataType(DataType type) {
   }
 }
 
-// Hands one layer to the wrapper. With a network, the layer is added to it. Without one, the
-// wrapper is asked whether it could run the layer.
+// The arguments with which one layer is handed to the wrapper library. With a network, the layer is
+// added to it. Without one, the wrapper is asked whether it could run the layer.
 class Call {
  public:
   // The wrapper gets the first `numOperands` inputs as tensors.
@@ -49,8 +50,9 @@ class Call {
     for (const OpResult& result : layer.GetOutputs()) outputs.push_back(ToArmnnTensorInfo(&result));
   }
 
-  // Returns the first `count` inputs of the layer, or all of them for kAnyNumber. Those of an
-  // LSTMLayer or a QLSTMLayer are always the input and the two states of the previous step.
+  // Returns the inputs that the wrapper gets as tensors: usually the first `count` ones, or all for
+  // kAnyNumber. For an LSTMLayer or a QLSTMLayer, these are the input and the two states of the
+  // previous run.
   static llvm::SmallVector<const Tensor*, 4> GetOperands(const Layer& layer, uint32_t count) {
     if (layer.Is<LSTMLayer>()) {
       constexpr uint32_t kPreviousOutputState = 18, kPreviousCellState = 19;
@@ -99,8 +101,12 @@ class Call {
   ArmnnNetwork* network_;
 };
 
-// The functions below each hand one kind of layer to the wrapper. They return false if the wrapper
-// refuses the layer, or if the layer lacks a constant in the form that the wrapper needs.
+// The functions below hand layers to the wrapper, each function one kind or several similar ones.
+// They return false if the wrapper refuses the layer, or if the layer lacks a constant in the form
+// that the wrapper needs.
+
+// Positions of the operands of convolutions and fully connected layers.
+constexpr uint32_t kFilter = 1, kBias = 2;
 
 template <ArmnnActivation function, int a = 0, int b = 0>
 bool Activation(const Call& call) {
@@ -130,10 +136,12 @@ bool ArgMinMax(const Call& call) {
   return call.Invoke(call.library.arg_min_max, call.in(), call.out(), &params);
 }
 
-// BatchToSpaceLayer and SpaceToBatchLayer.
+// Hands a BatchToSpaceLayer or a SpaceToBatchLayer to the wrapper.
 template <auto operation>
 bool BatchSpace(const Call& call) {
-  const auto block = call.GetIntegers(1, 2), edges = call.GetIntegers(2, 4);
+  // The height and the width of a block, and the paddings or crops on the four sides.
+  const auto block = call.GetIntegers(1, /*minCount=*/2),
+             edges = call.GetIntegers(2, /*minCount=*/4);
   if (block.empty() || edges.empty()) return false;
   ArmnnBatchSpaceParams params;
   std::copy_n(block.begin(), 2, params.block);
@@ -141,7 +149,7 @@ bool BatchSpace(const Call& call) {
   return call.Invoke(call.library.*operation, call.in(), call.out(), &params);
 }
 
-// DepthToSpaceLayer and SpaceToDepthLayer.
+// Hands a DepthToSpaceLayer or a SpaceToDepthLayer to the wrapper.
 template <typename LayerType, auto operation>
 bool DepthSpace(const Call& call) {
   const ArmnnDepthSpaceParams params{static_cast<uint32_t>(call.layer.As<LayerType>()->blockSize)};
@@ -171,10 +179,13 @@ Params MakeWindowParams(const NNPadding& padding, const NNSize& stride) {
   return params;
 }
 
+// Hands a convolution of any kind to the wrapper. `Params` are the parameters of the wrapper's
+// function `operation`. Not all of them have dilations and groups.
 template <typename Params, auto operation>
 bool Convolution(const Call& call) {
   const auto& layer = *call.layer.As<Conv2DBase>();
   Params params = MakeWindowParams<Params>(layer.padding, layer.stride);
+  // Set dilations and groups if `Params` has fields for them.
   if constexpr (requires { params.dilationX; }) {
     params.dilationX = layer.dilationRate.width;
     params.dilationY = layer.dilationRate.height;
@@ -182,12 +193,13 @@ bool Convolution(const Call& call) {
   if (const auto* group = layer.template As<GroupConv2DLayer>()) {
     if constexpr (requires { params.groupCount; }) params.groupCount = group->numGroups;
   }
-  return call.Invoke(call.library.*operation, call.in(), call.out(), call.in(1), call.in(2),
-                     &params);
+  return call.Invoke(call.library.*operation, call.in(), call.out(), call.in(kFilter),
+                     call.in(kBias), &params);
 }
 
 bool FullyConnected(const Call& call) {
-  return call.Invoke(call.library.fully_connected, call.in(), call.out(), call.in(1), call.in(2));
+  return call.Invoke(call.library.fully_connected, call.in(), call.out(), call.in(kFilter),
+                     call.in(kBias));
 }
 
 template <ArmnnPooling algorithm>
@@ -205,7 +217,7 @@ bool Binary(const Call& call) {
   return call.Invoke(call.library.*operation, call.in(0), call.in(1), call.out());
 }
 
-// Layers with one input and no parameters.
+// Hands a layer with one input and no parameters to the wrapper.
 template <auto operation>
 bool WithoutParams(const Call& call) {
   return call.Invoke(call.library.*operation, call.in(), call.out());
@@ -217,7 +229,8 @@ bool Unary(const Call& call) {
   return call.Invoke(call.library.elementwise_unary, call.in(), call.out(), &params);
 }
 
-// Returns the value of a constant whose elements are all the same, or std::nullopt if they differ.
+// Returns the value of a constant of floats whose elements are all the same. Returns std::nullopt
+// if they differ, or if the tensor isn't such a constant.
 std::optional<float> GetUniformValue(const Tensor* tensor) {
   const auto areAllEqual = [](const auto& values) {
     return !values.empty() &&
@@ -227,6 +240,7 @@ std::optional<float> GetUniformValue(const Tensor* tensor) {
   if (BaseType(tensor->shape.type) == DataType::Float32 && areAllEqual(floats)) {
     return floats.front();
   }
+  // Half-precision floats are stored as 16-bit numbers.
   const auto halves = GetConstantValues<uint16_t>(tensor);
   if (BaseType(tensor->shape.type) == DataType::Float16 && areAllEqual(halves)) {
     return Float16::ToFloat(halves.front());
@@ -234,8 +248,8 @@ std::optional<float> GetUniformValue(const Tensor* tensor) {
   return std::nullopt;
 }
 
-// The wrapper takes one gamma and one beta for all channels, so layers whose channels have
-// different ones are refused.
+// Hands an instance normalisation to the wrapper, which takes one gamma and one beta for all
+// channels. So layers whose channels have different ones are refused.
 bool InstanceNorm(const Call& call) {
   const auto gamma = GetUniformValue(call.layer.GetInput(1));
   const auto beta = GetUniformValue(call.layer.GetInput(2));
@@ -260,15 +274,18 @@ struct ExtraOperands {
   llvm::SmallVector<ArmnnOperand, kArmnnLstmExtras> operands;
 };
 
+// Hands an LSTM cell to the wrapper: its input and the two states of the previous run as tensors,
+// its weights and biases as a list, and its limits and its activation as parameters.
 bool Lstm(const Call& call) {
   constexpr uint32_t kCellClip = 20, kProjectionClip = 21;
-  const ExtraOperands extras(call.layer, {{1, 17}, {22, 25}});
+  const ExtraOperands extras(call.layer, {{1, 17}, {22, 25}});  // positions of weights and biases
   const auto getClip = [&call](uint32_t i) {
     const auto limit = GetConstantValues<float>(call.layer.GetInput(i));
     return limit.empty() ? 0 : limit.front();  // 0 doesn't clip
   };
 
-  // The wrapper has the same values for activations. Unknown ones count as ReLU.
+  // The wrapper numbers activations as ActivationMode does. Modes that it doesn't have count as
+  // ReLU.
   constexpr auto kLastMode = static_cast<uint32_t>(ActivationMode::kSigmoid);
   constexpr auto kReLU = static_cast<uint32_t>(ActivationMode::kReLU);
   const auto mode = static_cast<uint32_t>(call.layer.As<LSTMLayer>()->activationMode);
@@ -284,6 +301,8 @@ bool QLstm(const Call& call) {
                      call.outputs.size(), extras.operands.data());
 }
 
+// Hands a layer to the wrapper that puts a border around its input. The wrapper has two operations
+// for that: one takes the value of the border, and the other always uses 0.
 bool Pad(const Call& call) {
   const auto& layer = *call.layer.As<PadLayer>();
   const auto pads = call.GetIntegers(1);
@@ -292,10 +311,14 @@ bool Pad(const Call& call) {
     LogWarning("Operation has invalid inputs: type mismatch");
     return false;
   }
+
+  // There are two paddings for each dimension: before and behind the data.
   ArmnnPadParams params;
   if (pads.empty() || pads.size() > std::size(params.pads)) return false;
   std::ranges::copy(pads, params.pads);
   params.value = *value;
+
+  // Use the operation with a value if the layer has a constant for it.
   const bool hasValue = AsConstant(layer.GetInput(2));
   return call.Invoke(hasValue ? call.library.pad_v2 : call.library.pad, call.in(), call.out(),
                      &params);
@@ -317,10 +340,12 @@ bool Resize(const Call& call) {
   return call.Invoke(call.library.resize, call.in(), call.out(), &params);
 }
 
+// Hands a layer to the wrapper that copies every nth element of its input. The wrapper wants to
+// know where the slice ends, which follows from its extents.
 bool StridedSlice(const Call& call) {
   const Shape& shape = call.layer.GetOutput()->shape;
-  const auto begin = call.GetIntegers(1, shape.GetRank()),
-             stride = call.GetIntegers(2, shape.GetRank());
+  const auto begin = call.GetIntegers(1, /*minCount=*/shape.GetRank()),
+             stride = call.GetIntegers(2, /*minCount=*/shape.GetRank());
   if (begin.empty() || stride.empty()) return false;
   const auto end = GetSliceEnd(shape, begin, stride);
   const auto count = static_cast<uint32_t>(end.size());
@@ -415,6 +440,8 @@ void AddInputsOrOutputs(ArmnnNetwork* network, llvm::ArrayRef<const Tensor*> ten
 
 }  // namespace
 
+// Describes a tensor to the wrapper: its type, extents, scales and constant data. The type is kNone
+// if the wrapper can't take the tensor.
 ArmnnTensorInfo ToArmnnTensorInfo(const Tensor* tensor) {
   ArmnnTensorInfo info;
   if (!tensor) return info;
@@ -429,6 +456,7 @@ ArmnnTensorInfo ToArmnnTensorInfo(const Tensor* tensor) {
   }
   if (shape.IsQuantized()) {
     info.scales = shape.quant.GetScales().data();
+    // The wrapper expects this number as a float.
     info.scaleCount = static_cast<float>(shape.quant.GetScales().size());
     info.zeroPoint = shape.GetZeroPoint();
     if (shape.IsPerChannelQuantized()) info.scaleDimension = 0;
@@ -467,6 +495,9 @@ std::optional<llvm::SmallVector<const Tensor*, 4>> GetArmnnOperands(const Layer&
   return operands;
 }
 
+// Returns the value of the border that a PadLayer puts around its input, or 0 if the layer has no
+// constant for it. The wrapper takes a float. Returns std::nullopt if the constant is empty, if a
+// float can't hold its value exactly, or if the switch below lacks its type.
 std::optional<float> GetPadValue(const PadLayer& layer) {
   const Constant* value = AsConstant(layer.GetInput(2));
   if (!value) return 0;
@@ -495,14 +526,15 @@ std::optional<float> GetPadValue(const PadLayer& layer) {
   }
 }
 
+// Returns where a slice ends in each dimension: at `begin` plus the number of its elements times
+// the stride. If that is negative, subtracts the number of elements once more.
 llvm::SmallVector<int32_t, 5> GetSliceEnd(const Dimensions& output, llvm::ArrayRef<int32_t> begin,
                                           llvm::ArrayRef<int32_t> stride) {
   llvm::SmallVector<int32_t, 5> end;
   for (uint32_t i = 0; i < output.GetRank(); ++i) {
     const int64_t extent = output[i];
-    int64_t last = begin[i] + extent * stride[i];
-    if (last < 0) last -= extent;
-    end.push_back(static_cast<int32_t>(last));
+    const int64_t position = begin[i] + extent * stride[i];
+    end.push_back(static_cast<int32_t>(position < 0 ? position - extent : position));
   }
   return end;
 }

@@ -14,30 +14,32 @@
 namespace quiren::gpu {
 
 // Describes a tensor to the wrapper. The data type is kNone if `tensor` is nullptr, or if the
-// wrapper doesn't have its type. The result points to the tensor's constant data and scales.
+// wrapper can't take it. The result points to the tensor's constant data and scales.
 ArmnnTensorInfo ToArmnnTensorInfo(const qir::Tensor* tensor);
 
 // Add the inputs or outputs of a network. The position of a tensor in the list is its binding id.
 void AddArmnnInputs(ArmnnNetwork* network, llvm::ArrayRef<const qir::Tensor*> tensors);
 void AddArmnnOutputs(ArmnnNetwork* network, llvm::ArrayRef<const qir::Tensor*> tensors);
 
-// Adds a layer to a network. Returns false if the wrapper refuses it. An OutputLayer adds nothing.
+// Adds a layer to a network. Returns false if the wrapper can't run it. Adds nothing for an
+// OutputLayer, and returns true.
 bool AddArmnnLayer(ArmnnNetwork* network, const qir::Layer& layer);
-// Returns whether AddArmnnLayer would succeed. ToArmnnTensorInfo must have found a data type for
+// Returns whether the wrapper can run the layer. ToArmnnTensorInfo must have found a data type for
 // each of the layer's operands.
 bool VerifyArmnnLayer(const qir::Layer& layer);
 
-// Returns the tensors of a layer that the wrapper gets: inputs, then outputs. Returns std::nullopt
-// if the wrapper doesn't know this kind of layer.
+// Returns the tensors that the wrapper gets as a layer's operands: inputs, then outputs. The
+// weights of an LSTM aren't among them. Returns std::nullopt if the wrapper doesn't know this kind
+// of layer.
 std::optional<llvm::SmallVector<const qir::Tensor*, 4>> GetArmnnOperands(const qir::Layer& layer);
 
-// Returns the value with which a PadLayer fills the edges. It is 0 unless the layer has a constant
-// for it. Returns std::nullopt if that is an Int32 that a float can't hold exactly, or if its type
-// isn't Float32, Float16, Int32 or UInt8.
+// Returns the value with which a PadLayer fills the border, or 0 if the layer has no constant for
+// it. Returns std::nullopt if the constant is empty, if it is an Int32 that a float can't hold
+// exactly, or if its type isn't Float32, Float16, Int32 or UInt8.
 std::optional<float> GetPadValue(const qir::PadLayer& layer);
 
 // Returns the `end` of ArmnnStridedSliceParams for a slice of shape `output`: begin + extent *
-// stride for each dimension, and if that is negative, another `extent` less.
+// stride in each dimension. If that is negative, `extent` is subtracted from it.
 llvm::SmallVector<int32_t, 5> GetSliceEnd(const qir::Dimensions& output,
                                           llvm::ArrayRef<int32_t> begin,
                                           llvm::ArrayRef<int32_t> stride);

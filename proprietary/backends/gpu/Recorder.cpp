@@ -24,11 +24,11 @@ TensorData MakeZeros(const std::vector<const qir::Tensor*>& tensors) {
 // Runs a graph once in the ArmNN wrapper.
 class WrapperRun {
  public:
-  // A step of the run that makes the GPU do something: to load the network, compute or unload.
-  // Returns false if it fails.
-  using Step = llvm::function_ref<bool()>;
-  // Carries out a step and returns its result. A recording uses this to record the step's commands.
-  using StepRunner = llvm::function_ref<bool(VexlPhase phase, Step step)>;
+  // A part of the run that makes the GPU do something: it loads the network, computes or unloads
+  // the network. Returns false if it fails.
+  using Action = llvm::function_ref<bool()>;
+  // Calls an action and returns its result. A recording uses this to record the action's commands.
+  using ActionRunner = llvm::function_ref<bool(VexlPhase phase, Action action)>;
 
   WrapperRun(const qir::Graph& graph, const GraphPorts& ports)
       : inputs(MakeZeros(ports.inputs)),
@@ -37,10 +37,10 @@ class WrapperRun {
         ports_(ports) {}
   ~WrapperRun() { Destroy(); }
 
-  // Builds the network, runs it and unloads it. `tuningMode` is -1 for a run without the tuner.
-  // Returns false after a failure. It is in the log, unless the wrapper refused a layer in a run
-  // without the tuner.
-  bool Run(const CompilerOptions& options, int tuningMode, StepRunner runStep) {
+  // Builds the network, runs it and unloads it. `tuningMode` is -1 for a run without the tuner,
+  // which looks for the fastest settings. Returns false after a failure. The log tells the reason,
+  // unless the wrapper refused a layer in a run without the tuner.
+  bool Run(const CompilerOptions& options, int tuningMode, ActionRunner runAction) {
     // Most warnings begin with a prefix that tells the tuner's run from the other one.
     const bool tunes = tuningMode >= 0;
     const char* setupPrefix = tunes ? "CLTuner: " : "";
@@ -57,7 +57,11 @@ class WrapperRun {
     network_ = library_->armnn_create(tunes, file.c_str(), tunes ? tuningMode : 0,
                                       /*unused=*/false);
     if (!check(network_, "CLTuner: ", "Armnn Create is failed.")) return false;
-    if (!Build()) return tunes && check(false, setupPrefix, "Network conversion is failed.");
+    if (!Build()) {
+      // In a run without the tuner, Record() logs this.
+      if (tunes) LogWarning("CLTuner: Network conversion is failed.");
+      return false;
+    }
 
     // Load it, run it once and unload it.
     const auto load = [this] { return library_->armnn_load_network(network_) != 0; };
@@ -65,7 +69,7 @@ class WrapperRun {
     const auto unload = [this] { return library_->armnn_unload_network(network_) != 0; };
     if (!check(library_->armnn_optimize(network_, options.relaxFp32), runPrefix,
                "Optimize failed") ||
-        !check(runStep(VexlPhase::kInit, load), runPrefix, "LoadNetwork is failed.")) {
+        !check(runAction(VexlPhase::kInit, load), runPrefix, "LoadNetwork is failed.")) {
       return false;
     }
     for (uint32_t i = 0; i < inputs.size(); ++i) {
@@ -74,8 +78,8 @@ class WrapperRun {
     for (uint32_t i = 0; i < outputs.size(); ++i) {
       library_->armnn_set_output(network_, i, &outputs[i]);
     }
-    return check(runStep(VexlPhase::kExecute, run), runPrefix, "EnqueueWorkload failed") &&
-           check(runStep(VexlPhase::kEnd, unload), runPrefix, "UnloadNetwork failed");
+    return check(runAction(VexlPhase::kExecute, run), runPrefix, "EnqueueWorkload failed") &&
+           check(runAction(VexlPhase::kEnd, unload), runPrefix, "UnloadNetwork failed");
   }
 
   void Destroy() {
@@ -130,6 +134,7 @@ class RecordedPrograms {
 // the recording to files there.
 RecordedStream SaveStream(const VexlLibManager& library, VexlProgram* root,
                           const CompilerOptions& options) {
+  // Turn the root program into bytes, and with it the programs of all phases.
   VexlStream* stream = library.QJStream_Create();
   library.QJStream_Insert(stream, root);
   RecordedStream saved;
@@ -140,6 +145,7 @@ RecordedStream SaveStream(const VexlLibManager& library, VexlProgram* root,
     saved.size = size;
   }
 
+  // Developers can have the recording written to files, too.
   if (const auto directory = options.parsed.Get<std::string>("vexl-dir")) {
     LogInfo("vexlDumpDir({})", *directory);
     library.QJProgram_DumpJsonFile(root, (*directory + "/vexl_compiler.json").c_str());
@@ -151,7 +157,8 @@ RecordedStream SaveStream(const VexlLibManager& library, VexlProgram* root,
   return saved;
 }
 
-// Runs the graph without the tuner, and records what the GPU does.
+// Runs the graph once in the ArmNN wrapper library, and records the commands that the GPU gets. The
+// command-list library keeps them in programs: a root, with a child for each phase of the run.
 std::optional<RecordedStream> RecordRun(const VexlLibManager& library, const qir::Graph& graph,
                                         const GraphPorts& ports, const CompilerOptions& options) {
   library.QJConfig_EnableRecord(1);
@@ -159,8 +166,8 @@ std::optional<RecordedStream> RecordRun(const VexlLibManager& library, const qir
   WrapperRun run(graph, ports);
   if (!programs.Add(VexlPhase::kRoot)) return std::nullopt;
 
-  // Records the commands of one step into a program of its own.
-  const auto recordStep = [&](VexlPhase phase, WrapperRun::Step step) {
+  // Records the commands of one action into a program of its own.
+  const auto recordAction = [&](VexlPhase phase, WrapperRun::Action action) {
     VexlProgram* program = programs.Add(phase);
     if (!program) return false;
     // Tell the library which recorded addresses are those of inputs and outputs, so that an
@@ -174,12 +181,13 @@ std::optional<RecordedStream> RecordRun(const VexlLibManager& library, const qir
                                              run.outputs[i].size());
       }
     }
+    // Commands are recorded into the program on top of the library's stack.
     library.QJProgramStack_Push(program);
-    const bool ok = step();
+    const bool ok = action();
     library.QJProgramStack_Pop();
     return ok;
   };
-  if (!run.Run(options, /*tuningMode=*/-1, recordStep)) return std::nullopt;
+  if (!run.Run(options, /*tuningMode=*/-1, recordAction)) return std::nullopt;
 
   RecordedStream stream = SaveStream(library, programs.GetRoot(), options);
   run.Destroy();
@@ -189,6 +197,8 @@ std::optional<RecordedStream> RecordRun(const VexlLibManager& library, const qir
 
 }  // namespace
 
+// Returns the inputs that the layers of a graph read, and the outputs of the graph. Each tensor is
+// listed once.
 GraphPorts GraphPorts::Collect(const qir::Graph& graph) {
   llvm::SetVector<const qir::Tensor*> inputs, outputs;
   for (const qir::Layer& layer : graph) {
@@ -200,6 +210,8 @@ GraphPorts GraphPorts::Collect(const qir::Graph& graph) {
   return {{inputs.begin(), inputs.end()}, {outputs.begin(), outputs.end()}};
 }
 
+// Runs the graph once on the GPU, and returns the commands that the GPU got. Returns std::nullopt
+// and logs why if that fails.
 std::optional<RecordedStream> Record(const qir::Graph& graph, const GraphPorts& ports,
                                      const CompilerOptions& options) {
   const VexlLibManager* library = VexlLibManager::GetInstance();
@@ -209,12 +221,15 @@ std::optional<RecordedStream> Record(const qir::Graph& graph, const GraphPorts& 
   }
   std::lock_guard lock(VexlLibManager::GetMutex());
 
-  // Run the tuner first, if the options ask for it. Its modes are 0, 1 and 2; others count as 0.
-  const int mode = options.parsed.Get<int8_t>("cltuning-mode").value_or(-1);
-  if (mode != -1) {
+  // If the options ask for it, run the graph with the tuner first, which isn't recorded. The
+  // tuner's modes are 0, 1 and 2.
+  constexpr int kNoTuner = -1;
+  const int option = options.parsed.Get<int8_t>("cltuning-mode").value_or(kNoTuner);
+  if (option != kNoTuner) {
+    const int mode = option == 1 || option == 2 ? option : 0;
+    const auto runWithoutRecording = [](VexlPhase, WrapperRun::Action action) { return action(); };
     library->QJConfig_EnableRecord(0);
-    const auto runStep = [](VexlPhase, WrapperRun::Step step) { return step(); };
-    if (!WrapperRun(graph, ports).Run(options, mode == 1 || mode == 2 ? mode : 0, runStep)) {
+    if (!WrapperRun(graph, ports).Run(options, mode, runWithoutRecording)) {
       LogWarning("CLtuner is failed.");
       return std::nullopt;
     }

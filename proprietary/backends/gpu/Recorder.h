@@ -11,7 +11,8 @@
 
 namespace quiren::gpu {
 
-// The input and output tensors of a graph, each once, in the order in which the layers use them.
+// The inputs that the layers of a graph read, and the graph's outputs. Each tensor is listed once,
+// in the order in which the layers use them.
 struct GraphPorts {
   static GraphPorts Collect(const qir::Graph& graph);
 
@@ -29,8 +30,8 @@ struct RecordedStream {
 };
 
 // Runs the graph once in the ArmNN wrapper and returns the commands that the GPU received. If the
-// options ask for the wrapper's tuner, a run with the tuner comes first and isn't recorded. If a
-// step fails, logs the reason and returns std::nullopt.
+// options ask for the wrapper's tuner, a run with the tuner comes first and isn't recorded. After a
+// failure, logs the reason and returns std::nullopt.
 std::optional<RecordedStream> Record(const qir::Graph& graph, const GraphPorts& ports,
                                      const CompilerOptions& options);
 

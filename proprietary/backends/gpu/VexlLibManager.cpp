@@ -6,6 +6,8 @@
 
 namespace quiren::gpu {
 
+// Loads the command-list library, which records and replays commands of the GPU, and creates the
+// handle that all of its programs share.
 VexlLibManager::VexlLibManager()
     : library_(OpenEither("libvexl_ndk.vyk.vndk.so", "libvexl_ndk.vyk.so")) {
   if (!library_) return;
@@ -13,6 +15,7 @@ VexlLibManager::VexlLibManager()
   VexlHandle* handle = nullptr;
   if (Vexl_CreateHandle(&handle) != 0) LogWarning("Creating Vexl handle is failed.");
   if (!handle) return;
+  // The last owner of the handle releases it.
   handle_ = {handle, [this](VexlHandle* released) {
                std::lock_guard lock(GetMutex());
                if (Vexl_ReleaseHandle(released) != 0) {
@@ -22,8 +25,8 @@ VexlLibManager::VexlLibManager()
 }
 
 const VexlLibManager* VexlLibManager::GetInstance() {
-  // The manager is never deleted, since networks can still need it while the process ends. Only its
-  // share of the handle is given up then.
+  // The manager is never deleted, since networks can still need it while the process ends. At that
+  // time, it only gives up its share of the handle.
   static VexlLibManager& manager = *new VexlLibManager;
   static const auto release = llvm::make_scope_exit([] { manager.handle_.reset(); });
   return manager.library_ ? &manager : nullptr;

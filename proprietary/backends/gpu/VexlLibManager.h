@@ -31,7 +31,7 @@ class VexlLibManager {
   util::DynamicLibrary library_;
 
  public:
-  // 3 is an error code: a function that the library lacks fails.
+  // If the library lacks a function, calls of it return nullptr or 3, an error code.
 #define X(result, name, ...) \
   const EntryPoint<result(__VA_ARGS__), /*missing=*/3> name{library_, #name};
   QUIREN_VEXL_ENTRY_POINTS(X)

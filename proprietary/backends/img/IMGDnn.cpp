@@ -50,7 +50,8 @@ std::optional<TensorType> GetTensorType(const Shape& shape) {
   }
 }
 
-// Returns std::nullopt, and logs an error, if the library doesn't support the type or the rank.
+// Describes the type and the extents of a tensor to the library. Returns std::nullopt and logs an
+// error if the library doesn't support them.
 std::optional<TensorDescriptor> Describe(const Shape& shape) {
   const std::optional<TensorType> type = GetTensorType(shape);
   if (!type || shape.GetRank() > TensorDescriptor::kMaxRank) {
@@ -81,6 +82,8 @@ Handle IMGDnn::Add(Entry* entry, Args... args) {
   return entry(network_, args..., &error_);
 }
 
+// Compiles a graph with the GPU vendor's library: adds operations to a network of the library for
+// each layer, and then lets the library compile it. A handle stands for a tensor of the network.
 bool IMGDnn::Build(const Graph& graph) {
   if (!context_.handle) {
     LogError("IMG: there is no device to compile for");
@@ -99,6 +102,7 @@ bool IMGDnn::Build(const Graph& graph) {
     }
   }
 
+  // Add the operations of each layer. The function that does it depends on the kind of the layer.
   for (const Layer& layer : graph) {
     if (layer.Is<OutputLayer>()) continue;
     const Conversion* conversion = FindConversion(layer.GetKind());
@@ -112,6 +116,8 @@ bool IMGDnn::Build(const Graph& graph) {
   return Compile();
 }
 
+// Adds a constant or an input of the graph to the network. Does nothing for other tensors, which
+// come from operations, and for a tensor that is in the network already.
 bool IMGDnn::Declare(const Tensor& tensor) {
   if (!(tensor.IsConstant() || tensor.IsInput()) || handles_.contains(tensor.GetId())) return true;
   const std::optional<TensorDescriptor> descriptor = Describe(tensor.shape);
@@ -170,6 +176,8 @@ Handle IMGDnn::AddPool(const Layer& layer) {
                     strides.values, paddings.before.values, paddings.behind.values, operation));
 }
 
+// Adds a convolution to the network, and returns the handle of its result. The library takes images
+// and filters in the layout NCHW. GetComputeType() tells in which type it computes.
 Handle IMGDnn::AddConv2D(const Layer& layer) {
   const auto& convolution = *layer.As<Conv2DLayer>();
   const Pair strides(convolution.stride), dilations(convolution.dilationRate);
@@ -183,6 +191,8 @@ Handle IMGDnn::AddConv2D(const Layer& layer) {
   return ToNhwc(AddImageBias(layer, CastToOutputType(layer, image)));
 }
 
+// Adds a depthwise convolution to the network, in which each channel has one or several filters of
+// its own. Returns the handle of its result, or 0 if the filter has an unexpected shape.
 Handle IMGDnn::AddDepthwiseConv2D(const Layer& layer) {
   const auto& convolution = *layer.As<DepthwiseConv2DLayer>();
   const Pair strides(convolution.stride), dilations(convolution.dilationRate);
@@ -190,12 +200,13 @@ Handle IMGDnn::AddDepthwiseConv2D(const Layer& layer) {
   // The filter is [1, height, width, channel * multiplier]. The library takes it as [multiplier,
   // channel, height, width].
   const Shape& shape = layer.GetInput(kFilter)->shape;
-  const uint32_t multiplier = GetDepthMultiplier(convolution);
-  if (shape.GetRank() != 4 || shape[0] != 1 || multiplier == 0 || shape[3] % multiplier != 0) {
+  const uint32_t multiplier = GetDepthMultiplier(convolution);  // filters for each channel
+  using enum Dimensions::Index;
+  if (shape.GetRank() != 4 || shape[N] != 1 || multiplier == 0 || shape[C] % multiplier != 0) {
     return 0;
   }
   Handle filter = Reshape(GetInput(layer, kFilter),
-                          {shape.type, {shape[1], shape[2], shape[3] / multiplier, multiplier}});
+                          {shape.type, {shape[H], shape[W], shape[C] / multiplier, multiplier}});
   filter = Transpose(filter, {3, 2, 0, 1});
 
   const Handle image =
@@ -209,12 +220,15 @@ Handle IMGDnn::AddImageBias(const Layer& layer, Handle image) {
   // [N, C, H, W].
   const Dimensions& out = layer.GetOutput()->shape;
   Handle bias = GetInput(layer, kBias);
-  bias = Add(library_.imgdnnNetworkBroadcastOp, bias, /*axis=*/1, out[2]);
-  bias = Add(library_.imgdnnNetworkBroadcastOp, bias, /*axis=*/1, out[1]);
-  bias = Add(library_.imgdnnNetworkBroadcastOp, bias, /*axis=*/0, out[0]);
+  bias = Add(library_.imgdnnNetworkBroadcastOp, bias, /*axis=*/1, out[Dimensions::W]);
+  bias = Add(library_.imgdnnNetworkBroadcastOp, bias, /*axis=*/1, out[Dimensions::H]);
+  bias = Add(library_.imgdnnNetworkBroadcastOp, bias, /*axis=*/0, out[Dimensions::N]);
   return Add(library_.imgdnnNetworkBinaryOp, image, bias, BinaryOperation::kAdd);
 }
 
+// Adds a fully connected layer to the network, as a product of two matrices and a sum, and returns
+// the handle of its result. The two log texts don't tell about errors, but have always been logged
+// as such.
 Handle IMGDnn::AddFullyConnected(const Layer& layer) {
   const Shape& input = layer.GetInput(kInput)->shape;
   const Shape& weights = layer.GetInput(kFilter)->shape;
@@ -258,7 +272,8 @@ Handle IMGDnn::AddResize(const Layer& layer) {
   const auto entry = layer.As<ResizeLayer>()->mode == ResizeMode::kBilinear
                          ? library_.imgdnnNetworkResizeBilinearOp
                          : library_.imgdnnNetworkResizeNearestNeighbourOp;
-  return ToNhwc(Add(entry, ToNchw(GetInput(layer, 0)), out[1], out[2], /*flags=*/0));
+  return ToNhwc(Add(entry, ToNchw(GetInput(layer, 0)), out[Dimensions::H], out[Dimensions::W],
+                    /*flags=*/0));
 }
 
 Handle IMGDnn::AddDepthToSpace(const Layer& layer) {
@@ -310,6 +325,8 @@ Handle IMGDnn::AddTranspose(const Layer& layer) {
              GetConstantValues<int32_t>(layer.GetInput(1)).data());
 }
 
+// Adds an operation that puts a border of zeros around its input, and returns the handle of its
+// result.
 Handle IMGDnn::AddPad(const Layer& layer) {
   // For each dimension, the layer has the padding before and behind the data. The library wants two
   // lists.
@@ -323,6 +340,8 @@ Handle IMGDnn::AddPad(const Layer& layer) {
              /*mode=*/0, /*flags=*/0);
 }
 
+// Adds an operation that copies every nth element of its input, and returns the handle of its
+// result. The library wants to know where the slice ends, which follows from its extents.
 Handle IMGDnn::AddStridedSlice(const Layer& layer) {
   const auto begin = GetConstantValues<int32_t>(layer.GetInput(1));
   const auto strides = GetConstantValues<int32_t>(layer.GetInput(2));

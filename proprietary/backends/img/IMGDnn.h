@@ -24,13 +24,12 @@ class IMGDnn {
   // Returns nullptr for a kind that the library can't compute.
   static const Conversion* FindConversion(qir::LayerKind kind);
 
-  // If `relaxFp32ToFp16` is true, convolutions and matrix products of half-precision data are
-  // computed in single precision.
+  // If `relaxFp32ToFp16` is true, Conv2DLayers and FullyConnectedLayers with half-precision data
+  // are computed in single precision.
   explicit IMGDnn(bool relaxFp32ToFp16) : relaxFp32ToFp16_(relaxFp32ToFp16) {}
   ~IMGDnn();
 
-  // Compiles the graph. May only be called once. If the library fails, logs an error and returns
-  // false.
+  // Compiles the graph. May only be called once. Returns false and logs an error on failure.
   bool Build(const qir::Graph& graph);
 
   // Return the inputs and outputs in the order in which the compiled network expects them.
@@ -47,8 +46,8 @@ class IMGDnn {
   bool Declare(const qir::Tensor& tensor);
   bool Compile();
 
-  // Each of these functions adds the operations for a kind of layer, and returns the handle of the
-  // layer's output, or 0 on failure.
+  // Each of these functions adds the operations for one or several kinds of layers, and returns the
+  // handle of the layer's output, or 0 on failure.
 
   // The output has no upper bound if `upper` equals `lower`.
   template <int32_t lower, int32_t upper = lower>
@@ -85,7 +84,8 @@ class IMGDnn {
     return GetHandle(*layer.GetInput(i));
   }
   Handle Cast(Handle input, qir::DataType from, qir::DataType to);
-  // Returns the type in which convolutions and matrix products of `type` are computed.
+  // Returns the type in which a Conv2DLayer or a FullyConnectedLayer with data of `type` is
+  // computed.
   qir::DataType GetComputeType(qir::DataType type) const;
   Handle CastInputToComputeType(const qir::Layer& layer, uint32_t i);
   // Casts a result from the compute type to the type of the layer's output.

@@ -34,7 +34,7 @@ bool HasValidOutputSize(const MeanLayer& layer) {
 // the library derives the shape from the operands.
 bool WillHaveStatedShape(const Layer& layer) {
   if (const auto* mean = layer.As<MeanLayer>()) return HasValidOutputSize(*mean);
-  // The library is told the shape of these.
+  // For these kinds, the library is told the shape of the output.
   if (layer.Is<FullyConnectedLayer, ReshapeLayer, ResizeLayer, StridedSliceLayer>()) {
     return true;
   }
@@ -42,9 +42,11 @@ bool WillHaveStatedShape(const Layer& layer) {
   return results && results->front() == layer.GetOutput()->shape.dims();
 }
 
-// Returns a feature of the layer that the library doesn't have, or nullptr if it has all.
+// Returns a feature of the layer that the GPU vendor's library doesn't support, as a text for a
+// message, or nullptr if there is none. Mostly, the library needs constants where the layer has
+// values that are only known at run time.
 const char* FindUnsupportedFeature(const Layer& layer) {
-  const auto isNotConstant = [&](uint32_t i) {
+  const auto isNotConstant = [&](uint32_t i) {  // of the operand at position `i`
     return GetConstantValues<int32_t>(layer.GetInput(i)).empty();
   };
   switch (layer.GetKind()) {
@@ -76,12 +78,14 @@ const char* FindUnsupportedFeature(const Layer& layer) {
 
 }  // namespace
 
+// Decides whether the GPU vendor's library can run the layer, and tells why if not. It checks the
+// kind of the layer, then the types and ranks of its tensors, and last its parameters and shapes.
 void IMGSupportChecker::VisitLayer(const Layer& layer) {
   Report report(*this);
   const IMGDnn::Conversion* conversion = IMGDnn::FindConversion(layer.GetKind());
   if (!conversion) return report.Reject("unsupported operation");
 
-  // All operands have the type of the first one, or are Int32, as axes and paddings are.
+  // Each operand must have the type of the first one, or be Int32, as axes and paddings are.
   const auto rejectType = [&](const Tensor& tensor) {
     report.Reject("unsupported data type: {}", GetBaseTypeName(tensor.shape.type));
   };

@@ -21,18 +21,21 @@ std::vector<const qir::Tensor*> GetIoTensors(const IMGDnn& network) {
   return tensors;
 }
 
-// Writes the compiled network to `code` in the layout of Blob.h.
+// Writes the compiled network to the device's memory: a header, a record for each output and input,
+// and the binary that the library has made. Blob.h describes this layout.
 void WriteBlob(const IMGDnn& network, uint8_t* code) {
   const auto tensors = GetIoTensors(network);
   const BlobHeader header{.recordsEnd = static_cast<uint32_t>(GetRecordsEnd(tensors.size())),
                           .inputCount = static_cast<uint32_t>(network.GetInputs().size()),
                           .outputCount = static_cast<uint32_t>(network.GetOutputs().size())};
   std::memcpy(code, &header, sizeof(header));
+  // For now, a record only has a size. The runtime writes the tensor's address there before a run.
   for (size_t i = 0; i < tensors.size(); ++i) {
     const IoRecord record{.size = tensors[i]->shape.GetByteSize()};
     std::memcpy(code + GetRecordsEnd(i), &record, sizeof(record));
   }
 
+  // The library's binary follows, with its size in front.
   const auto binary = network.GetBinary();
   const uint32_t size = binary.size();
   std::memcpy(code + header.recordsEnd, &size, sizeof(size));
@@ -45,10 +48,12 @@ std::unique_ptr<SupportChecker> IMGTarget::MakeSupportChecker(const qir::Graph& 
   return std::make_unique<IMGSupportChecker>(options, graph);
 }
 
+// Compiles a graph with the GPU vendor's library, and stores the library's binary as the result.
 compiler::Task IMGTarget::Compile(qir::Graph& graph, Device& device) {
   if (!RunQirPipeline(graph).ok) return nullptr;
 
-  // Log messages of this backend name a function and a line. They are fixed texts.
+  // Some log texts of this backend contain the name of a function and a number, such as <129>. They
+  // are fixed texts, which needn't fit the code.
   LogInfo("IMGTarget::GenCompiledResult<129>relaxFp32ToFp16:{}", int{options.relaxFp32});
   IMGDnn network(options.relaxFp32);
   if (!network.Build(graph)) return nullptr;
@@ -59,6 +64,7 @@ compiler::Task IMGTarget::Compile(qir::Graph& graph, Device& device) {
     LogInfo("IMGTarget::GetQirOutputTensors<88>output[{}]{}", i, network.GetOutputs()[i]->GetId());
   }
 
+  // Store the library's binary in the device's memory, with a record for each input and output.
   const auto tensors = GetIoTensors(network);
   const auto size = GetBlobSize(tensors.size(), network.GetBinary().size());
   MemoryManager& manager = device.GetMemoryManager();

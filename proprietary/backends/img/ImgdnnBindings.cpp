@@ -20,8 +20,8 @@ void Log(AndroidPriority priority, fmt::format_string<Args...> format, Args&&...
   __android_log_write(priority, "imgdnn", text.c_str());
 }
 
-// Loads libIMGDNN.so, or libIMGDNN.s: some devices have it under a name that lacks the last letter.
-// Both are searched for in the system's library folders only, not in the current directory.
+// Loads libIMGDNN.so. If that fails, tries the same name without its last letter. Returns an empty
+// library and logs the reason if both fail.
 util::DynamicLibrary Load() {
   const std::string name = kLibraryName;
   util::DynamicLibrary library;
@@ -65,6 +65,8 @@ const char* GetName(Error error) {
   return i < std::size(kNames) ? kNames[i] : "UNKNOWN";
 }
 
+// Writes a message of the library to the log, with the names of the tensors that it is about. The
+// library calls this function.
 void LogReport(ReportSeverity severity, const char* const* tensorNames, uint32_t tensorCount,
                Error error, const char* message) {
   std::string text = fmt::format("IMGDNN callback reported. Severity:{}  Code: {}",
@@ -93,6 +95,7 @@ const ImgdnnBindings& ImgdnnBindings::Get() {
   return bindings;
 }
 
+// Opens the first GPU that the library finds. If there is none, or if that fails, `handle` stays 0.
 ImgdnnContext::ImgdnnContext() {
   constexpr uint32_t kGpu = 3;  // a type of device
   const ImgdnnBindings& library = ImgdnnBindings::Get();

@@ -9,7 +9,8 @@ namespace quiren::img {
 
 namespace bindings_internal {
 
-// Reports an error if the argument is the pointer for it. Other arguments are ignored.
+// Functions of the library report errors through an argument of type Error*. These set the error if
+// the argument is this pointer, and ignore any other argument.
 inline void SetError(Error* error) { *error = Error::kUnsupported; }
 inline void SetError(const auto&) {}
 
@@ -26,8 +27,9 @@ Result Missing(Args... args) {
 
 }  // namespace bindings_internal
 
-// The functions of libIMGDNN.so, each as a member of the same name. EntryPoints.def describes them.
-// A function that the library doesn't have always fails with Error::kUnsupported.
+// The functions of libIMGDNN.so that this backend calls, each as a member of the same name.
+// EntryPoints.def describes them. A function that the library doesn't have always fails with
+// Error::kUnsupported.
 struct ImgdnnBindings {
   // Returns the functions of this machine's library. Loads it at the first call. On a machine
   // without the library, `isLoaded` is false and all functions fail.

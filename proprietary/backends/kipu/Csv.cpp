@@ -8,11 +8,13 @@
 
 namespace quiren::kipu {
 
+// Appends the rows of a comma-separated file to `table`, without the blanks around each field.
+// Returns false if the file can't be opened.
 bool ReadCsv(const std::string& path, CsvTable& table) {
   std::ifstream file(path);
   if (!file) return false;
   for (std::string line; std::getline(file, line);) {
-    std::erase(line, '\r');
+    std::erase(line, '\r');  // the file may come from Windows
     std::vector<std::string>& row = table.emplace_back();
     for (size_t begin = 0; begin < line.size();) {
       const size_t end = std::min(line.find(',', begin), line.size());
@@ -40,6 +42,8 @@ std::string_view TrimBlanks(std::string_view text) {
   return first == text.npos ? text : text.substr(first, text.find_last_not_of(' ') - first + 1);
 }
 
+// Returns the numbers in a text such as "1 16 16 32". Returns std::nullopt if the text contains
+// anything but 32-bit numbers and blanks.
 std::optional<std::vector<int32_t>> ParseIntList(std::string_view text) {
   std::vector<int32_t> numbers;
   const char* const end = text.data() + text.size();
@@ -48,6 +52,7 @@ std::optional<std::vector<int32_t>> ParseIntList(std::string_view text) {
       ++position;
       continue;
     }
+    // A number must end at a blank, or at the end of the text.
     int32_t& number = numbers.emplace_back();
     const auto [next, error] = std::from_chars(position, end, number);
     if (error != std::errc() || (next != end && *next != ' ')) return std::nullopt;

@@ -19,9 +19,10 @@
 namespace quiren::kipu {
 namespace {
 
-// Returns the runtime's platforms, or the devices of a platform. `ask` calls the runtime's function
-// with the capacity of a list, the list, and a variable for the number of entries. `status` becomes
-// what that function returned. The list is empty on failure.
+// Returns a list of handles from the runtime: its platforms, or the devices of a platform. `ask`
+// calls the runtime's function for that. Its arguments are the capacity of a list, the list, and a
+// variable for the number of entries. `status` becomes what that function returned. On failure, the
+// result is empty.
 template <class Handle, class Ask>
 std::vector<Handle*> GetHandles(Status& status, Ask&& ask) {
   uint32_t count = 0;
@@ -37,14 +38,16 @@ bool Fail(std::string_view reason) {
   return false;
 }
 
-// Returns the layer's index from a kernel's name, which is "<what>_L<index>_T<tile>".
-std::optional<uint32_t> ParseLayerIndex(std::string_view kernel) {
+// Returns the index of the layer to which a kernel belongs. The kernel's name contains it: a name
+// is "<operation>_L<index>_T<tile>", where <operation> can contain "_L", too. Returns std::nullopt
+// if the name has another form.
+std::optional<uint32_t> ParseLayerIndex(std::string_view kernelName) {
   constexpr std::string_view kMark = "_L";
-  for (size_t at = 0; (at = kernel.find(kMark, at)) != kernel.npos;) {
-    at += kMark.size();
+  for (size_t position = 0; (position = kernelName.find(kMark, position)) != kernelName.npos;) {
+    position += kMark.size();
     uint32_t index;
-    const char* const end = kernel.data() + kernel.size();
-    const auto [rest, error] = std::from_chars(kernel.data() + at, end, index);
+    const char* const end = kernelName.data() + kernelName.size();
+    const auto [rest, error] = std::from_chars(kernelName.data() + position, end, index);
     if (error == std::errc()) {
       return rest != end && *rest == '_' ? std::optional(index) : std::nullopt;
     }
@@ -52,28 +55,37 @@ std::optional<uint32_t> ParseLayerIndex(std::string_view kernel) {
   return std::nullopt;
 }
 
-// Finds out which layer each kernel of the batch belongs to, so that measured times can be reported
-// by layer. Returns std::nullopt and logs an error if the runtime's list of kernels can't be read.
+// Returns the number at the beginning of a text, or std::nullopt if there is none.
+std::optional<uint32_t> ParseNumber(std::string_view text) {
+  uint32_t number = 0;
+  const auto [rest, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+  return error == std::errc() ? std::optional(number) : std::nullopt;
+}
+
+// Returns which layer each kernel of the finished batch, the recorded commands, belongs to, so that
+// measured times can be reported by layer. Returns std::nullopt and logs an error if the runtime's
+// list of kernels can't be read.
 std::optional<platforms::OpOriginMap> GetOrigins(const KIPURuntimeConfig& config,
                                                  const NetworkInfo& network) {
   platforms::OpOriginMap origins;
   const std::string kernels =
       GetText(clGetBatchInfoVYK, config.batch.get(), kBatchKernels).value_or("");
+  // The list is a text with an item for each kernel.
   for (const std::string& item : util::Split(kernels, ";")) {
     constexpr size_t kName = 1, kId = 3;  // fields of an item; see kBatchKernels
     const std::vector<std::string> fields = util::Split(item, ":");
-    const auto index = fields.size() > kId ? ParseLayerIndex(fields[kName]) : std::nullopt;
-    const qir::Layer* layer = index ? network.GetLayer(*index) : nullptr;
-    uint32_t id = 0;
-    if (!layer ||
-        std::from_chars(fields[kId].data(), fields[kId].data() + fields[kId].size(), id).ec !=
-            std::errc()) {
+    // The name of a kernel contains the index of its layer.
+    const bool hasAllFields = fields.size() > kId;
+    const auto layerIndex = hasAllFields ? ParseLayerIndex(fields[kName]) : std::nullopt;
+    const auto kernelId = hasAllFields ? ParseNumber(fields[kId]) : std::nullopt;
+    const qir::Layer* layer = layerIndex ? network.GetLayer(*layerIndex) : nullptr;
+    if (!layer || !kernelId) {
       LogError(
           "[KIPU PROFILER] KIPUTarget::AddDebugInfoSection - Fail to get Layer ID to Kernel ID "
           "map.");
       return std::nullopt;
     }
-    origins.AddLayer(id, *layer);
+    origins.AddLayer(*kernelId, *layer);
   }
   return origins;
 }
@@ -83,14 +95,18 @@ struct Code {
   uint64_t handle = dla::kNoHandle;
   uint32_t size = 0;  // in bytes
 };
-// Copies the pattern of a finished batch. Returns std::nullopt and logs the reason on failure.
+// Copies the pattern of a finished batch, that is, the KIPU's commands, from the runtime to a new
+// code buffer. Returns std::nullopt and logs the reason on failure.
 std::optional<Code> FetchPattern(ClBatch* batch, platforms::kipu_dev::KIPUMemoryMgr& manager) {
+  // Asks for the size of the pattern first, and then for the pattern itself.
   size_t size = 0;
   Status status = clGetBatchInfoVYK(batch, kBatchPattern, 0, nullptr, &size);
   if (status != kSuccess || size == 0) {
     LogError("[KIPU BE] PTN - Fail to get pattern. result:{}", status);
     return std::nullopt;
   }
+
+  // Copy the pattern to a new code buffer.
   const uint64_t handle =
       manager.Allocate(size, dla::BufferType::kCode, dla::MemoryAffinity::kDram, nullptr);
   if (handle == dla::kNoHandle) {
@@ -104,9 +120,10 @@ std::optional<Code> FetchPattern(ClBatch* batch, platforms::kipu_dev::KIPUMemory
   return std::nullopt;
 }
 
-// Returns the names of the network's input and output buffers in the pattern, by the buffer's id.
-// Then clears the buffers' handles in `map`: these buffers only exist during the compilation, and
-// the network gets new ones when it is loaded.
+// Returns the names by which the pattern, the KIPU's compiled commands, refers to the buffers of
+// the network's inputs and outputs, by the buffer's id. Also removes the handles of these buffers
+// from `map`: the buffers only exist during the compilation, and the network gets new ones when it
+// is loaded.
 std::map<uint32_t, std::string> TakeBufferNames(dla::MemoryMap& map,
                                                 platforms::kipu_dev::KIPUMemoryMgr& manager) {
   std::map<uint32_t, std::string> names;
@@ -124,7 +141,8 @@ std::map<uint32_t, std::string> TakeBufferNames(dla::MemoryMap& map,
 
 }  // namespace
 
-// A graph that has been compiled to commands of a batch.
+// The result of compiling a graph: the batch with the recorded commands, and the passes, which keep
+// what they have found out about the graph.
 struct KIPUTarget::Recording {
   KIPURuntimeConfig config;
   qir::PassList passes;  // they refer to `config`, so they must be destroyed first
@@ -139,8 +157,10 @@ std::unique_ptr<KIPUTarget> KIPUTarget::Create(compiler::TargetId::Kind kind,
   return target->FindDevice() ? std::move(target) : nullptr;
 }
 
+// Finds the KIPU, and writes its memory sizes to `limits_`. Returns false and logs the reason on
+// failure.
 bool KIPUTarget::FindDevice() {
-  // Find the KIPU among the runtime's platforms and devices.
+  // Finds the KIPU among the runtime's platforms and devices.
   Status status;
   const auto platforms = GetHandles<ClPlatform>(
       status, [](auto... arguments) { return clGetPlatformIDs(arguments...); });
@@ -166,7 +186,7 @@ bool KIPUTarget::FindDevice() {
   });
   if (device == devices.end()) return Fail("No KIPU2 device found. Check OpenCL installation!");
 
-  // Ask how much memory it has on the chip.
+  // Asks the runtime how much memory the KIPU has on the chip.
   const auto getInfo = [&](uint32_t item) {
     return GetValue<uint32_t>(clGetDeviceInfo, *device, item);
   };
@@ -181,7 +201,7 @@ bool KIPUTarget::FindDevice() {
   limits_ = {HoldDevice(*device), *l1Alignment, *l2AlignmentBits / kBitsPerByte,
              tuning::kKIPUL1Mem256KB.Get() ? kSmallL1 : *l1Size, *l2Size};
 
-  // Tell the runtime how large its own buffers may become.
+  // Tells the runtime how large its own buffers may become.
   for (const auto& [kind, key] : {std::pair(kConstantPool, tuning::kKIPURtRingBufferCpool),
                                   std::pair(kArgumentTable, tuning::kKIPURtRingBufferArgtbl),
                                   std::pair(kPrivate, tuning::kKIPURtRingBufferPrivate)}) {
@@ -200,6 +220,9 @@ qir::PassPipeline KIPUTarget::BuildQirPipeline() const {
   return pipeline;
 }
 
+// Runs all passes that turn the graph into commands, and records these in a new batch of the
+// runtime. Returns nullptr and logs the reason if a pass fails. `reservedL1` is how many bytes of
+// L1 the runtime needs itself, or 0 if that isn't known yet.
 std::unique_ptr<KIPUTarget::Recording> KIPUTarget::Record(qir::Graph& graph, KIPUMemoryMgr& manager,
                                                           uint32_t reservedL1) const {
   // With semaphores, other accelerators work on the same network. Only the first command waits for
@@ -226,29 +249,36 @@ std::unique_ptr<KIPUTarget::Recording> KIPUTarget::Record(qir::Graph& graph, KIP
   return nullptr;
 }
 
+// Returns how many bytes of L1 the runtime needs for the recorded batch, so that the graph can be
+// compiled a second time with this knowledge. Returns 0 if the runtime needs so little that this
+// isn't worth it, or if the settings rule it out.
 uint32_t KIPUTarget::GetReservedL1(const KIPURuntimeConfig& config) const {
+  // There is no second compilation if a developer's file determines the tiles.
   std::error_code error;
   const bool hasTileFile = tuning::kKIPUNDFByConfig.Get() &&
                            std::filesystem::exists(tuning::kKIPUTileJobsPath.Get(), error);
   if (!tuning::kKIPUCycleMemOptimization.Get() || !tuning::kKIPUAutoTiling.Get() || hasTileFile) {
     return 0;
   }
+
   const auto getInfo = [&](uint32_t item) {
     return static_cast<uint32_t>(
         GetValue<uint64_t>(clGetBatchInfoVYK, config.batch.get(), item).value_or(0));
   };
-  // A second compilation only pays off if the runtime needs more than 1/16 of L1.
+  // There is only a second compilation if the runtime needs more than 1/16 of L1.
   constexpr uint32_t kNegligiblePart = 16;
   if (getInfo(kBatchReservedUse) <= config.l1Size / kNegligiblePart) return 0;
   return getInfo(kBatchReservedFirst) + getInfo(kBatchReservedSecond);
 }
 
+// Turns a graph into a compiled result for the KIPU: a pattern, which has all commands, and the
+// description of its buffers. Returns nullptr and logs the reason on failure.
 compiler::Task KIPUTarget::Compile(qir::Graph& graph, Device& device) {
   const uint32_t packId = GetPackId(graph).value_or(0);
   if (!RunQirPipeline(graph).ok) return nullptr;
 
   // How much of L1 the runtime needs is only known once commands are recorded. If it needs much,
-  // record them again with this knowledge.
+  // records them again with this knowledge.
   auto& manager = static_cast<KIPUMemoryMgr&>(device.GetMemoryManager());
   std::unique_ptr<Recording> recording = Record(graph, manager, /*reservedL1=*/0);
   if (!recording) return nullptr;
@@ -258,7 +288,7 @@ compiler::Task KIPUTarget::Compile(qir::Graph& graph, Device& device) {
   const std::optional<Code> code = FetchPattern(recording->config.batch.get(), manager);
   if (!code) return nullptr;
 
-  // Pack the pattern and the description of its buffers.
+  // Packs the pattern and the description of its buffers.
   dla::MemoryMap& map = qir::FindCompletedPass<RunMemoryPlanPass>(recording->passes)->memoryMap;
   const KIPUSection section = {
       GetText(clGetDeviceInfo, limits_.device.get(), kDevicePatternVersion).value_or(""),

@@ -6,11 +6,11 @@
 
 namespace quiren::kipu {
 
-// Compiles graphs for the KIPU, the chip's vector processor. Each graph becomes one pattern: the
-// list of commands that the KIPU runs.
+// Compiles graphs for the KIPU, the chip's vector processor. Each graph becomes one pattern, that
+// is, the list of commands that the KIPU runs.
 class KIPUTarget : public compiler::Target {
  public:
-  // Returns nullptr and logs the reason if the KIPU's runtime is missing or finds no KIPU.
+  // Returns nullptr and logs the reason if the KIPU's runtime is missing or finds no usable KIPU.
   static std::unique_ptr<KIPUTarget> Create(compiler::TargetId::Kind kind,
                                             const CompilerOptions& options);
 
@@ -25,14 +25,17 @@ class KIPUTarget : public compiler::Target {
   struct Recording;
 
   using Target::Target;
-  // Fills `limits_`. Returns false and logs the reason if there is no KIPU.
+  // Finds the KIPU, and writes its memory sizes to `limits_`. Returns false and logs the reason on
+  // failure.
   bool FindDevice();
-  // Runs all passes that turn the graph into commands of a batch. Returns nullptr and logs the
-  // reason if one of them fails. `reservedL1` is how much of L1 the runtime needs itself, in bytes.
+  // Runs all passes that turn the graph into commands, and records these in a batch of the runtime.
+  // Returns nullptr and logs the reason if a pass fails. `reservedL1` is how many bytes of L1 the
+  // runtime needs itself, or 0 if that isn't known yet.
   std::unique_ptr<Recording> Record(qir::Graph& graph, KIPUMemoryMgr& manager,
                                     uint32_t reservedL1) const;
-  // Returns how many bytes of L1 the runtime needs for the recorded batch. Returns 0 if it isn't
-  // worth compiling a second time with this number, or if that is switched off.
+  // Returns how many bytes of L1 the runtime needs for the recorded batch. Returns 0 if the graph
+  // shouldn't be compiled a second time with this number, because the runtime needs little, or
+  // because the settings don't allow it.
   uint32_t GetReservedL1(const KIPURuntimeConfig& config) const;
 
   DeviceLimits limits_;

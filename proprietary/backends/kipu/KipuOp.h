@@ -4,7 +4,8 @@
 
 namespace quiren::kipu {
 
-// A layer's operation from the operation libraries, with copies of its own descriptions.
+// The object from the operation libraries that computes a layer, and copies of what it says about
+// itself.
 struct KipuOp {
   static void Release(Operation* operation) { operation->Release(); }
 

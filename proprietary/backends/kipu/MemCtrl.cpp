@@ -8,7 +8,7 @@
 namespace quiren::kipu {
 namespace {
 
-// Makes `span` include `layer`. Does nothing for -1, which stands for no layer.
+// Extends `span` so that it includes `layer`. Does nothing for -1, which stands for no layer.
 void IncludeLayer(Lifespan& span, int32_t layer) {
   if (layer < 0) return;
   span.first = span.first < 0 ? layer : std::min(span.first, layer);
@@ -87,12 +87,15 @@ Lifespan MemCtrl::GetLayerSpan(int32_t layer) const {
   return span;
 }
 
+// Creates a buffer of `size` bytes for a constant that the operation of `layer` makes for itself.
+// Returns the address where the operation can write its data, or nullptr on failure.
 void* MemCtrl::AddProprietaryConstTensor(int32_t layer, uint32_t size, const std::string& name) {
   std::vector<ProprietaryConst>& constants = constants_[layer];
   const size_t index = constants.size();
   std::string bufferName = fmt::format("ST_{}_pro_{}_{}", size, layer, index);
   if (!name.empty()) bufferName += "_" + name;
 
+  // The CPU can write to the buffer until FinishProprietaryConsts().
   Status status = kInvalidOperation;
   const Buffer buffer = Own(clCreateBufferVYK(config_.context.get(), kConstantBuffer, size, nullptr,
                                               &status, bufferName.c_str()));
@@ -102,10 +105,13 @@ void* MemCtrl::AddProprietaryConstTensor(int32_t layer, uint32_t size, const std
     LogError("[KIPU MemCtrl] AddProprietaryConstTensor() fail to allocate. layer={}, index={}",
              layer, index);
   }
+  // A constant that is missing makes FinishProprietaryConsts() return false later.
   if (!host) {
     hasAllConstants_ = false;
     return nullptr;
   }
+
+  // Remember the constant, and at which address the operation can write it.
   const Id id = qir::TakeTensorId();
   constants.push_back({id, size, name});
   SetMemoryObject(id, MakeMemoryObject(MemoryObject::kDram, size, buffer));
@@ -121,6 +127,9 @@ bool MemCtrl::FinishProprietaryConsts() {
   return hasAllConstants_;
 }
 
+// Returns the buffer that belongs to a tensor or a memory request, or the part of it that begins
+// `offset` bytes behind its start. Logs an error and returns an empty object if there is no such
+// buffer.
 MemoryObject MemCtrl::GetMemoryObject(Id id, uint32_t offset) {
   const auto found = objects_.find(id);
   if (found == objects_.end()) {
@@ -136,9 +145,12 @@ MemoryObject MemCtrl::GetMemoryObject(Id id, uint32_t offset) {
   return offset == 0 ? object : CarveBuffer(object, offset);
 }
 
+// Creates a buffer for the part of `object` that begins `offset` bytes behind its start. Logs an
+// error and returns an empty object on failure.
 MemoryObject MemCtrl::CarveBuffer(const MemoryObject& object, uint32_t offset) {
-  // The runtime only makes parts of whole buffers. If `object` is a part itself, use its parent,
-  // which lives as long as `object`.
+  // The runtime can't create a part of a buffer that is a part itself. So if `object` is a part,
+  // this function creates another part of the buffer to which `object` belongs. That buffer exists
+  // as long as `object`.
   ClBuffer* whole = object.buffer.get();
   uint32_t origin = offset;
   const auto parent = GetValue<ClBuffer*>(clGetMemObjectInfo, whole, kBufferParent);
@@ -146,6 +158,10 @@ MemoryObject MemCtrl::CarveBuffer(const MemoryObject& object, uint32_t offset) {
     origin += GetBufferOffset(object.buffer);
     whole = *parent;
   }
+
+  // The new buffer has the properties of `object`, but isn't an argument of the pattern (the KIPU's
+  // compiled commands) itself, which is what kNamedBuffer means. Its name tells developers where it
+  // comes from.
   const auto flags = static_cast<uint32_t>(
       GetValue<uint64_t>(clGetMemObjectInfo, object.buffer.get(), kBufferFlags).value_or(0));
   const BufferRegion region = {origin, object.size - offset};

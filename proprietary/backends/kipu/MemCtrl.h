@@ -8,8 +8,8 @@
 
 namespace quiren::kipu {
 
-// Which memory a request prefers, and which it takes if that is full. The numbers are those of
-// MemoryController::AddMemoryRequest.
+// Which memory a request for memory prefers, and which it takes if that is full. L1 and L2 are on
+// the chip. The numbers are those of MemoryController::AddMemoryRequest.
 enum RequestType : uint32_t {
   kL1First = 1,  // then L2, then DRAM
   kL2First = 2,  // then DRAM
@@ -20,8 +20,8 @@ enum RequestType : uint32_t {
 };
 enum RequestAccess : uint32_t { kReadWrite, kWriteOnly, kReadOnly };
 
-// Memory that a pass or an operation needs while the layers `first` to `last` run. Requests whose
-// layers don't overlap can get the same memory.
+// Memory that a pass or an operation needs while the layers `first` to `last` run. Two requests can
+// get the same memory if no layer needs both.
 struct MemoryRequest {
   int32_t first = 0, last = 0;
   uint32_t size = 0;             // in bytes
@@ -36,9 +36,10 @@ struct Lifespan {
   int32_t first = -1, last = -1;
 };
 
-// Keeps track of all memory that one compilation asks for. First it collects memory requests and
-// the proprietary constants, which operations make for themselves. Once the requests have been
-// placed, it also knows the buffer that belongs to each id.
+// Keeps track of all memory that one compilation asks for. First, passes and operations add their
+// memory requests here, and operations also add proprietary constants, which they make for
+// themselves. When all requests have a place in memory, this object also knows the buffer that
+// belongs to each id.
 class MemCtrl final : public MemoryController {
  public:
   // `network` and `config` must outlive this object.
@@ -47,11 +48,14 @@ class MemCtrl final : public MemoryController {
 
   Id AddMemoryRequest(int32_t owner, uint32_t size, int32_t first, int32_t last, uint32_t type,
                       uint32_t access, const std::string& name, uint8_t leadingShift) override;
-  // Does the same for memory without an owner: `first` and `last` are taken as they are.
+  // Requests memory that is reserved while the layers `first` to `last` run. Unlike
+  // AddMemoryRequest(), this function doesn't replace a -1 by the first or last layer that uses the
+  // owner's results.
   Id CreateMemoryRequest(uint32_t size, int32_t first, int32_t last, uint32_t type, uint32_t access,
                          const std::string& name, uint8_t leadingShift);
   void RemoveMemoryRequest(Id id);
-  // Makes the lifespan include `first` and `last`. -1 changes nothing.
+  // Extends the lifespan of a request so that it includes the layers `first` and `last`. An
+  // argument of -1 changes nothing.
   void ExtendMemoryLifespan(Id id, int32_t first, int32_t last);
   Lifespan GetMemoryLifespan(Id id) const;
   uint32_t GetRequestedMemSize(Id id) const;
@@ -74,8 +78,8 @@ class MemCtrl final : public MemoryController {
   const std::map<int32_t, std::vector<ProprietaryConst>>& GetProprietaryConsts() const {
     return constants_;
   }
-  // Copies the proprietary constants to their buffers. Operations can't change them afterwards.
-  // Returns false if this failed for a constant, now or when it was added.
+  // Ends the access of operations to the buffers of their proprietary constants. Returns false if
+  // this failed for a constant, now or when it was added.
   bool FinishProprietaryConsts();
 
   MemoryObject GetMemoryObject(Id id, uint32_t offset) override;
@@ -93,7 +97,7 @@ class MemCtrl final : public MemoryController {
     Buffer buffer;
   };
 
-  // Makes a buffer of the part of `object` that begins at `offset`, in bytes.
+  // Creates a buffer for the part of `object` that begins `offset` bytes behind its start.
   MemoryObject CarveBuffer(const MemoryObject& object, uint32_t offset);
 
   const NetworkInfo& network_;
@@ -103,7 +107,8 @@ class MemCtrl final : public MemoryController {
   std::vector<MappedConst> mappedConstants_;
   bool hasAllConstants_ = true;  // false once a proprietary constant couldn't be made
   std::map<Id, MemoryObject> objects_;
-  std::vector<Buffer> carvedBuffers_;  // keeps the results of CarveBuffer alive
+  std::vector<Buffer>
+      carvedBuffers_;  // the results of CarveBuffer(), which must exist until the end
 };
 
 // Returns the name of a MemoryObject::Level: "L1", "L2", "DRAM", or "UNKNOWN" for other numbers.

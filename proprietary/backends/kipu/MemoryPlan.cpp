@@ -12,8 +12,8 @@ namespace {
 using Place = MemoryPlan::Place;
 using Level = MemoryObject::Level;
 
-// The kinds of memory that a request of a RequestType may lie in. The preferred one comes first.
-// Unused entries are Level::kNone.
+// The kinds of memory that may hold requests of a RequestType. The preferred one comes first.
+// Entries that aren't needed are Level::kNone. `name` is that of the preferred memory.
 struct Preference {
   const char* name;
   std::array<Level, 3> levels;
@@ -34,39 +34,43 @@ const Preference& GetPreference(uint32_t type) {
 // Divides one buffer of limited size, L1 or L2, among requests.
 class Arena {
  public:
-  // Which gap a new block gets: the smallest one that is large enough, the first one, or the
-  // largest one. If no gap is large enough, the block goes behind all others.
+  // How the arena chooses a gap for a new block: the smallest gap that is large enough, the first
+  // one, or the largest one. If no gap is large enough, the block goes behind all others.
   enum Algorithm { kBestFit, kFirstFit, kLargestGap };
 
-  // `algorithm` is a developer's setting. Numbers that aren't an Algorithm mean kBestFit.
+  // `algorithm` is a number that developers can set. If it isn't an Algorithm, it counts as
+  // kBestFit.
   Arena(int64_t algorithm, uint32_t capacity, uint32_t alignment)
       : algorithm_(algorithm),
         capacity_(capacity == kUnlimited ? std::numeric_limits<uint64_t>::max() : capacity),
         alignment_(std::max(alignment, 1u)) {}
 
-  // Returns the offset of the new block, or std::nullopt if there is no room.
+  // Reserves a block of `size` bytes, in a gap between other blocks or behind them. Returns its
+  // offset, or std::nullopt if there is no room.
   std::optional<uint64_t> Allocate(uint64_t size) {
-    uint64_t gapBegin = 0;           // behind the previous block, aligned
-    size_t chosen = blocks_.size();  // the block behind the chosen gap
-    uint64_t chosenOffset = 0, chosenWidth = 0;
+    struct Gap {
+      size_t nextBlock;  // the index of the block behind the gap
+      uint64_t offset, width;
+    };
+    std::optional<Gap> chosen;
+    uint64_t offset = 0;  // behind the previous block, aligned
     for (size_t i = 0; i < blocks_.size(); ++i) {
-      const auto [begin, end] = blocks_[i];
-      if (gapBegin + size <= begin) {
-        const uint64_t width = begin - gapBegin;
-        const bool isFirst = chosen == blocks_.size();
-        if (isFirst || (algorithm_ == kLargestGap ? width > chosenWidth : width < chosenWidth)) {
-          chosen = i;
-          chosenOffset = gapBegin;
-          chosenWidth = width;
-        }
+      const auto [blockBegin, blockEnd] = blocks_[i];
+      if (offset + size <= blockBegin) {  // the gap in front of block i is large enough
+        const Gap gap{i, offset, blockBegin - offset};
+        const bool isBetter = !chosen || (algorithm_ == kLargestGap ? gap.width > chosen->width
+                                                                    : gap.width < chosen->width);
+        if (isBetter) chosen = gap;
         if (algorithm_ == kFirstFit) break;
       }
-      gapBegin = (end + alignment_ - 1) / alignment_ * alignment_;
+      offset = (blockEnd + alignment_ - 1) / alignment_ * alignment_;
     }
 
-    const uint64_t offset = chosen == blocks_.size() ? gapBegin : chosenOffset;
+    // Without a gap, the new block goes behind all others.
+    if (chosen) offset = chosen->offset;
     if (offset + size > capacity_) return std::nullopt;
-    blocks_.insert(blocks_.begin() + chosen, {offset, offset + size});
+    const size_t index = chosen ? chosen->nextBlock : blocks_.size();
+    blocks_.insert(blocks_.begin() + index, {offset, offset + size});
     return offset;
   }
 
@@ -86,13 +90,13 @@ class DramBuffers {
  public:
   explicit DramBuffers(std::vector<Place>& places) : places_(places) {}
 
-  // Returns an index in `places`.
+  // Reserves a buffer of at least `size` bytes. Returns its index in `places`.
   uint32_t Allocate(uint64_t size) {
     if (free_.empty()) {
       places_.push_back({Level::kDram, size});
       return places_.size() - 1;
     }
-    // Take the smallest free buffer that is large enough, or else the largest one.
+    // Takes the smallest free buffer that is large enough, or else the largest one.
     auto found = free_.lower_bound(size);
     if (found == free_.end()) found = std::prev(found);
     const uint32_t place = found->second;
@@ -107,13 +111,16 @@ class DramBuffers {
   std::multimap<uint64_t, uint32_t> free_;  // indices of free places, by their size
 };
 
+// Gives each request a place in the best memory that has room for it.
 class Planner {
  public:
   Planner(const KIPURuntimeConfig& config, uint32_t l1Capacity, uint32_t l2Capacity)
       : l1_(tuning::kKIPUMemoryPlanAlgorithm.Get(), l1Capacity, config.l1Alignment),
         l2_(tuning::kKIPUMemoryPlanAlgorithm.Get(), l2Capacity, config.l2Alignment) {}
 
-  // Returns an index in `plan.places`, or std::nullopt if there is no room for the request.
+  // Reserves memory for a request: in the kind of memory that it prefers, or in the next one that
+  // has room. Returns an index in `plan.places`, or std::nullopt if there is no room for the
+  // request.
   std::optional<uint32_t> Allocate(const MemoryRequest& request) {
     const uint64_t size = uint64_t{request.size} + request.leadingShift;
     for (const Level level : GetPreference(request.type).levels) {
@@ -143,9 +150,11 @@ class Planner {
 
 }  // namespace
 
+// Finds a place for each memory request. Goes through the layers in order: a request gets its
+// memory at the first layer that needs it, and gives it back after the last one.
 MemoryPlan RunMemoryPlan(const MemCtrl& memory, uint32_t l1Capacity, uint32_t l2Capacity) {
-  // The begin or the end of a request's lifespan. While a layer runs, all requests that begin or
-  // end with it are alive. So for each layer, the begins are sorted before the ends.
+  // The begin or the end of a request's lifespan. While a layer runs, it needs the memory of all
+  // requests that begin or end with it. So for each layer, the begins are sorted before the ends.
   struct Event {
     int32_t layer;
     bool isEnd;
@@ -182,6 +191,7 @@ MemoryPlan RunMemoryPlan(const MemCtrl& memory, uint32_t l1Capacity, uint32_t l2
              uint64_t{request.size} + request.leadingShift);
   }
 
+  // Adds up how much memory the plan needs.
   for (const Place& place : plan.places) {
     if (place.level == Level::kDram) {
       plan.dramTotal += place.size;
@@ -193,16 +203,22 @@ MemoryPlan RunMemoryPlan(const MemCtrl& memory, uint32_t l1Capacity, uint32_t l2
   return std::move(plan);
 }
 
+// Returns how many bytes of L1 and L2 are in use while each layer runs. For that, adds the size of
+// each memory request to all layers of its lifespan.
 std::vector<LayerMemory> GetMemoryByLayer(const MemCtrl& memory, const MemoryPlan& plan) {
   std::vector<LayerMemory> layers(memory.GetNetwork().GetLayerCount());
   const auto end = static_cast<int32_t>(layers.size());
   for (const auto& [id, index] : plan.placeOfRequest) {
     const Place& place = plan.places[index];
     if (place.level == Level::kDram) continue;
+
+    // The request's lifespan, as far as the network has such layers.
     const MemoryRequest& request = memory.GetRequests().at(id);
-    for (int32_t layer = std::max(request.first, 0); layer <= std::min(request.last, end - 1);
-         ++layer) {
-      (place.level == Level::kL1 ? layers[layer].l1 : layers[layer].l2) += place.size;
+    const int32_t first = std::max(request.first, 0);
+    const int32_t last = std::min(request.last, end - 1);
+    for (int32_t layer = first; layer <= last; ++layer) {
+      auto& usedBytes = place.level == Level::kL1 ? layers[layer].l1 : layers[layer].l2;
+      usedBytes += place.size;
     }
   }
   return layers;

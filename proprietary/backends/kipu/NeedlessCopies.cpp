@@ -9,13 +9,14 @@
 namespace quiren::kipu {
 namespace {
 
+// Removes needless copies from a list of tile operations, which are copies, fills and kernels.
 class CopyRemover {
  public:
   explicit CopyRemover(MemoryController& memory) : memory_(memory) {}
 
   // Lets `op` read the original tensors instead of removed copies. Returns false if `op` is a
-  // needless copy itself. Call this for each step of the list, in order.
-  bool ProcessStep(TileOp& op) {
+  // needless copy itself. Call this for each tile operation of the list, in order.
+  bool ProcessOp(TileOp& op) {
     ReplaceRemoved(op.deps);
     switch (op.kind) {
       case TileOp::Kind::kKernel:
@@ -31,6 +32,7 @@ class CopyRemover {
         auto& copy = static_cast<DmaCopyOp&>(op);
         ReplaceTarget(copy.srcHandle);
         if (!IsNeedless(copy)) break;
+        // Remember the copy and its source, for the tile operations that follow.
         removed_.insert(&copy);
         sources_[copy.dstHandle] = copy.srcHandle;
         return false;
@@ -40,7 +42,8 @@ class CopyRemover {
   }
 
  private:
-  // Whether the copy preloads a tensor, but neither changes its layout nor brings it to L1 or L2.
+  // Returns whether the copy is needless: it should bring a whole tensor to the chip, but neither
+  // changes its layout nor brings it to L1 or L2.
   bool IsNeedless(const DmaCopyOp& copy) {
     if (copy.copyKind != DmaCopyOp::kPreload || copy.srcShape != copy.dstShape ||
         copy.dstShape != copy.dstPitch || copy.srcPitch != copy.dstPitch) {
@@ -50,13 +53,13 @@ class CopyRemover {
     return level != MemoryObject::kL1 && level != MemoryObject::kL2;
   }
 
-  // If `handle` is the target of a removed copy, replaces it by the source.
+  // If the buffer `handle` is the target of a removed copy, replaces it by the source of the copy.
   void ReplaceTarget(Id& handle) const {
     const auto source = sources_.find(handle);
     if (source != sources_.end()) handle = source->second;
   }
 
-  // Replaces each removed copy in `deps` by the steps that it has waited for.
+  // Replaces each removed copy in `deps` by the tile operations that it would have waited for.
   void ReplaceRemoved(TileOps& deps) const {
     const auto isRemoved = [this](TileOp* op) { return removed_.count(op) != 0; };
     if (std::none_of(deps.begin(), deps.end(), isRemoved)) return;
@@ -77,7 +80,7 @@ class CopyRemover {
   }
 
   MemoryController& memory_;
-  std::set<const TileOp*> removed_;  // none of them still waits for another one
+  std::set<const TileOp*> removed_;  // removed copies; their `deps` contain no other removed copy
   std::map<Id, Id> sources_;         // the source of each removed copy, by its target
 };
 
@@ -88,7 +91,7 @@ std::vector<TileOp*> RemoveNeedlessCopies(const std::vector<std::unique_ptr<Tile
   CopyRemover remover(memory);
   std::vector<TileOp*> needed;
   for (const auto& op : ops) {
-    if (remover.ProcessStep(*op)) needed.push_back(op.get());
+    if (remover.ProcessOp(*op)) needed.push_back(op.get());
   }
   return needed;
 }

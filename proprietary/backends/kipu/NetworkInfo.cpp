@@ -8,17 +8,20 @@
 
 namespace quiren::kipu {
 
+// Numbers the layers of the graph, and collects what is known about its tensors and its semaphores.
 NetworkInfo::NetworkInfo(const qir::Graph& graph) {
   for (const qir::Layer& layer : graph) {
     if (layer.Is<qir::OutputLayer>()) continue;
     if (!layer.Is<qir::WaitLayer, qir::WakeLayer>()) {
       AddLayer(layer);
     } else if (const qir::AnnotationValue* id = layer.annotations.Find("HSEID")) {
+      // The annotation has the number of a hardware semaphore.
       (layer.Is<qir::WaitLayer>() ? waits_ : wakes_).push_back(static_cast<uint32_t>(id->integer));
     }
   }
 
-  // Custom layers can only shorten the rows of an image that has the dimensions HW or HWC.
+  // The parameters of custom layers can say that only a part of each row is data. That only counts
+  // for images with the dimensions HW or HWC.
   for (const auto& [id, entry] : tensors_) {
     const auto width = static_cast<int32_t>(entry.customWidth);
     const Shape& shape = entry.shape;
@@ -27,6 +30,7 @@ NetworkInfo::NetworkInfo(const qir::Graph& graph) {
   }
 }
 
+// Gives the layer the next index, and collects what is known about its inputs and outputs.
 void NetworkInfo::AddLayer(const qir::Layer& layer) {
   const int32_t index = layers_.size();
   indices_.emplace(&layer, index);
@@ -44,13 +48,14 @@ void NetworkInfo::AddLayer(const qir::Layer& layer) {
     TensorEntry& operand = AddTensor(*tensor);
     if (tensor->IsConstant()) {
       operand.lastUser = index;
-      // An operation for image processing finds its last operand, if it is constant, in KipuOpDesc.
+      // An operation for image processing gets its last operand in its description (KipuOpDesc) if
+      // that is constant. So the operand isn't listed here.
       if (layer.Is<qir::CVCommonLayer>() && &link == &layer.GetInputs().back()) continue;
       operand.isConstant = true;
     }
     if (tensor->IsInput()) {
-      // If several layers read the input, the largest width counts. If one of them has none, it
-      // reads whole rows.
+      // If several layers read the input, the largest width counts. A layer that specifies no width
+      // reads whole rows, so the input has no width then either.
       const uint32_t width =
           custom ? GetCustomIOWidth(*custom, /*isInput=*/true, graphInputs++) : 0;
       const uint32_t previousWidth = operand.isGraphInput ? operand.customWidth : width;
@@ -84,6 +89,9 @@ NetworkInfo::TensorEntry& NetworkInfo::AddTensor(const qir::Tensor& tensor) {
   return entry;
 }
 
+// Adds a constant of `size` bytes that a layer's operation, an object of an operation library, has
+// made for itself. The constant becomes the last input of the layer. Returns false and logs the
+// reason if there is no such layer, or if the id is in use.
 bool NetworkInfo::AddProprietaryConst(int32_t layer, Id id, uint32_t size) {
   if (!GetLayer(layer)) {
     LogError("Add op proprietary const tensor failed! Layer index ({}) not found!", layer);
@@ -94,6 +102,8 @@ bool NetworkInfo::AddProprietaryConst(int32_t layer, Id id, uint32_t size) {
     LogError("Add op proprietary const tensor failed! Tensor ID ({}) is existed!", id);
     return false;
   }
+
+  // The graph has no tensor for this constant, so it counts as a list of bytes.
   entry->second.shape = {static_cast<int32_t>(size)};
   entry->second.lastUser = layer;
   entry->second.isConstant = true;
@@ -149,6 +159,9 @@ const Shape& NetworkInfo::GetFullShape(Id id) const {
   return found == narrowedShapes_.end() ? GetShape(id) : found->second;
 }
 
+// Returns how many columns of an image are data, according to the parameters of the custom layer
+// that reads or writes it. Returns 0 if they don't tell. `position` counts the layer's inputs or
+// outputs.
 uint32_t GetCustomIOWidth(const qir::CustomBase& layer, bool isInput, uint32_t position) {
   // The application provides the data. It should be JSON, with or without a NUL at the end.
   const std::vector<uint8_t>& data = layer.customData;

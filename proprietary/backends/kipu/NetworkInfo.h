@@ -8,9 +8,10 @@
 
 namespace quiren::kipu {
 
-// Describes a graph to the KIPU's passes. Layers have an index: their position in the graph,
-// without the layers that compute nothing (outputs and semaphores). Tensors have an id. Proprietary
-// constants, which operations make for themselves, are added once the operations exist.
+// Answers the questions that the KIPU's passes have about a graph. Layers are named by their index,
+// that is, their position in the graph, without the layers that compute nothing (outputs and
+// semaphores). Tensors are named by their id. Proprietary constants, which operations make for
+// themselves, are added once the operations exist.
 class NetworkInfo {
  public:
   NetworkInfo() = default;
@@ -35,11 +36,12 @@ class NetworkInfo {
   bool IsGraphOutput(Id id) const;  // layers of the graph may read such a tensor, too
   bool IsConstant(Id id) const;     // also true for a proprietary constant
   bool IsProprietaryConst(Id id) const;
-  // Whether the tensor is neither an input or output of the graph nor a constant.
+  // Returns whether the tensor is neither an input or output of the graph nor a constant.
   bool IsIntermediate(Id id) const;
   // Returns the layer that computes the tensor, or -1 if none does.
   int32_t GetProducer(Id id) const;
-  // Returns the last layer that reads a constant, or the producer of any other tensor.
+  // For a constant, returns the last layer that reads it. For any other tensor, returns the layer
+  // that computes it, or -1 if none does.
   int32_t GetOwnerLayer(Id id) const;
   // Returns the extents of the data in a tensor. They differ from GetShape if a custom layer says
   // that the rows of a graph input or output are only partly used.
@@ -49,8 +51,8 @@ class NetworkInfo {
   const std::vector<uint32_t>& GetWaits() const { return waits_; }
   const std::vector<uint32_t>& GetWakes() const { return wakes_; }
 
-  // Returns false and logs the reason if there is no such layer, or if the id is in use. `size` is
-  // in bytes.
+  // Adds a constant of `size` bytes to the inputs of a layer. The layer's operation has made it for
+  // itself. Returns false and logs the reason if there is no such layer, or if the id is in use.
   bool AddProprietaryConst(int32_t layer, Id id, uint32_t size);
 
  private:
@@ -64,7 +66,8 @@ class NetworkInfo {
     int32_t producer = -1;
     int32_t lastUser = -1;  // the last layer that reads it; only set for a constant
     bool isGraphInput = false, isGraphOutput = false, isConstant = false;
-    // How many columns of an image are data, according to custom layers. 0 if a layer doesn't say.
+    // How many columns of an image are data, according to the custom layers that use it. 0 if one
+    // of these layers doesn't specify that.
     uint32_t customWidth = 0;
   };
 
@@ -76,7 +79,8 @@ class NetworkInfo {
   std::vector<LayerEntry> layers_;
   std::unordered_map<const qir::Layer*, int32_t> indices_;
   std::unordered_map<Id, TensorEntry> tensors_;
-  std::unordered_map<Id, Shape> narrowedShapes_;  // GetFullShape, where it differs from GetShape
+  std::unordered_map<Id, Shape>
+      narrowedShapes_;  // the results of GetFullShape() that aren't GetShape()
   std::vector<uint32_t> waits_, wakes_;
 };
 
@@ -88,8 +92,9 @@ KipuQuantInfo MakeQuantInfo(const qir::Shape& type);
 // Returns {1} for a scalar.
 Shape MakeShape(const qir::Dimensions& dimensions);
 
-// Returns a name that tells developers which layer it is: that of a custom operation, or else that
-// of the operation in the caller's model for which the layer was made.
+// Returns a name by which developers recognise the layer. For a custom layer, this is the name of
+// its operation. For most others, it is the name of the operation in the caller's model for which
+// the layer was made.
 std::string GetReportName(const qir::Layer& layer);
 
 }  // namespace quiren::kipu

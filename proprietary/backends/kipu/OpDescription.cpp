@@ -21,8 +21,9 @@ Borders MakeBorders(const NNPadding& padding) {
   return {{0, 0}, pair(padding.top, padding.bottom), pair(padding.left, padding.right), {0, 0}};
 }
 
-// The Make functions below create the parameters of a layer's operation. Their template argument
-// kKind is a params::Kind. They return nullptr if the parameters can't express what the layer does.
+// Each function Make...() below creates the parameters of a layer's operation. The template
+// argument kKind is the params::Kind of the parameters. The functions return nullptr if the
+// parameters can't express what the layer does.
 
 // Creates parameters that keep their default values.
 template <uint32_t kKind, class LayerParams = KipuOpParams>
@@ -30,7 +31,7 @@ Params MakeDefault(const qir::Layer&) {
   return std::make_shared<LayerParams>(kKind);
 }
 
-// CopyParams and Make create parameters and set them with one of the Copy functions below.
+// CopyParams() and Make() create parameters, and set them by one of the functions Copy...() below.
 template <class Layer, class LayerParams>
 Params CopyParams(uint32_t kind, const qir::Layer& layer,
                   void (*copy)(const Layer& from, LayerParams& to)) {
@@ -43,6 +44,8 @@ Params Make(const qir::Layer& layer) {
   return CopyParams(kKind, layer, kCopy);
 }
 
+// Creates the parameters of an ordinary, a depthwise or a transposed convolution. Returns nullptr
+// for a transposed one with dilation, which isn't supported.
 template <uint32_t kKind>
 Params MakeConvolution(const qir::Layer& layer) {
   const auto& convolution = *layer.As<qir::Conv2DBase>();
@@ -86,6 +89,8 @@ void CopyLRN(const qir::LRNLayer& from, LRNParams& to) {
   to.beta = from.beta;
 }
 
+// Creates the parameters of a resize. Returns nullptr unless it is bilinear and `halfPixelCenters`
+// is false.
 template <uint32_t kKind>
 Params MakeResize(const qir::Layer& layer) {
   const auto& resize = *layer.As<qir::ResizeLayer>();
@@ -149,6 +154,9 @@ void CopyGenerateProposals(const qir::GenerateProposalsLayer& from, GenerateProp
   to.minSize = from.minSize;
 }
 
+// Returns the number by which the KIPU's operation for casts knows a type. Returns std::nullopt and
+// logs the reason if the operation doesn't support the type. `operand` is "input" or "output", for
+// the log.
 std::optional<CastType> GetCastType(qir::DataType type, const char* operand) {
   switch (BaseType(type)) {
     case qir::DataType::Float32:
@@ -178,6 +186,8 @@ std::optional<CastType> GetCastType(qir::DataType type, const char* operand) {
   }
 }
 
+// Creates the parameters of a layer that converts elements to another type. Returns nullptr if the
+// KIPU doesn't support one of the two types.
 template <uint32_t kKind>
 Params MakeCast(const qir::Layer& layer) {
   const auto input = GetCastType(layer.GetInput(0)->shape.type, "input");
@@ -189,6 +199,8 @@ Params MakeCast(const qir::Layer& layer) {
   return params;
 }
 
+// Creates the parameters of a layer that cuts boxes out of an image and resizes them. Returns
+// nullptr if the KIPU doesn't support the way in which it interpolates.
 template <uint32_t kKind>
 Params MakeCropAndResize(const qir::Layer& layer) {
   const auto& crop = *layer.As<qir::CropAndResizeLayer>();
@@ -200,7 +212,7 @@ Params MakeCropAndResize(const qir::Layer& layer) {
   return nullptr;
 }
 
-// The operation that belongs to a kind of layer.
+// A row of the table that tells which operation computes a kind of layer.
 struct Conversion {
   LayerKind kind;
   int32_t type;                                       // an op::Type
@@ -303,7 +315,8 @@ constexpr Conversion kConversions[] = {
     {LayerKind::UnknownLayer, op::kNamed},
 };
 
-// Returns the fused activation in an operation's parameters, or nullptr if they have none.
+// Returns the field for a fused activation in an operation's parameters, or nullptr if they have no
+// such field. The operation applies this activation to its own results.
 FusedActivation* FindActivation(KipuOpParams* params) {
   switch (params ? params->kind : 0) {
     case params::kConv2D:
@@ -324,25 +337,28 @@ FusedActivation* FindActivation(KipuOpParams* params) {
   }
 }
 
-// Sets the type, name and parameters of a description. Returns false if no operation fits the
-// layer.
+// Sets the type, name and parameters of a layer's description for the operation libraries. `fused`
+// is the activation that the operation shall apply to its results. Returns false if there is no
+// operation that does all this.
 bool DescribeOperation(const qir::Layer& layer, FusedActivation fused, KipuOpDesc& description) {
   const auto row =
       std::find_if(std::begin(kConversions), std::end(kConversions),
                    [&](const Conversion& each) { return each.kind == layer.GetKind(); });
   // A description lists the operands in the order of the layer's inputs. So it can't express a
   // layer that swaps its two operands, which matters for a subtraction, for example.
-  const auto* pair = layer.As<qir::TwoOperandLayer>();
-  if (row == std::end(kConversions) || (pair && pair->firstOperand != 0)) return false;
+  const auto* twoOperands = layer.As<qir::TwoOperandLayer>();
+  const bool isSwapped = twoOperands && twoOperands->firstOperand != 0;
+  if (row == std::end(kConversions) || isSwapped) return false;
 
+  // Set the type and the parameters. These need a field for the fused activation, if there is one.
   description.type = row->type;
   const Params params = row->makeParams ? row->makeParams(layer) : nullptr;
   if (row->makeParams && !params) return false;
   description.parameters = params;
   if (fused != FusedActivation::kNone) {
-    FusedActivation* place = FindActivation(params.get());
-    if (!place) return false;
-    *place = fused;
+    FusedActivation* activation = FindActivation(params.get());
+    if (!activation) return false;
+    *activation = fused;
   }
 
   // Operations without a type of their own are found by name.
@@ -350,11 +366,15 @@ bool DescribeOperation(const qir::Layer& layer, FusedActivation fused, KipuOpDes
   if (layer.Is<qir::UnknownLayer>()) description.name = layer.GetKindName();
   const auto* custom = layer.As<qir::CustomBase>();
   if (!custom) return true;
+
+  // The caller's parameters of a custom operation are passed on as they are.
   description.name = custom->opName;
   if (!custom->customData.empty()) {
     description.customData = custom->customData.data();
     description.customDataSize = custom->customData.size();
   }
+  // A BackendCustomLayer names the kind of accelerator that it is made for. The KIPU takes those
+  // for "vpu".
   return !layer.Is<qir::BackendCustomLayer>() || custom->targetName == "vpu";
 }
 
@@ -369,6 +389,8 @@ bool DescribeComposite(const qir::CompositeLayer& composite, KipuOpDesc& descrip
          DescribeOperation(composite.layers.front(), fused, description);
 }
 
+// Returns the number by which the operation libraries know the type of a tensor. Returns
+// std::nullopt and logs the reason if they don't support the type.
 std::optional<DataType> GetTypeCode(qir::DataType type) {
   switch (BaseType(type)) {
     case qir::DataType::Invalid:
@@ -397,15 +419,18 @@ std::optional<DataType> GetTypeCode(qir::DataType type) {
   }
 }
 
-// Appends the description of a tensor. Returns false if the libraries can't use such a tensor.
+// Appends the description of a tensor to `list`. An optional operand that is left out has an empty
+// description. Returns false if the operation libraries can't use such a tensor.
 bool DescribeTensor(const qir::Tensor* tensor, std::vector<KipuTensorDesc>& list) {
   KipuTensorDesc& description = list.emplace_back();
-  if (!tensor || tensor->IsInvalid()) return true;  // an optional operand that is left out
+  if (!tensor || tensor->IsInvalid()) return true;  // this operand is left out
   const auto type = GetTypeCode(tensor->shape.type);
   if (!type) return false;
   description.dimensions = MakeShape(tensor->shape);
   description.type = *type;
   description.quantisation = MakeQuantInfo(tensor->shape);
+
+  // An operation can use the data of a constant, so this must exist already.
   if (const qir::Constant* constant = AsConstant(tensor)) {
     description.role = Role::kConstant;
     description.data = constant->data;
@@ -416,14 +441,15 @@ bool DescribeTensor(const qir::Tensor* tensor, std::vector<KipuTensorDesc>& list
   return tensor->IsInput() || tensor->IsOpResult();
 }
 
-// Adds a parameter of the layer that the KIPU's operation takes as an operand.
+// Adds an operand for `value`. Some attributes of layers are operands of the KIPU's operations.
 void AddScalar(qir::Context& context, uint32_t value, KipuOpDesc& description) {
   DescribeTensor(context.CreateConstant<uint32_t>({qir::DataType::UInt32, {}}, value),
                  description.inputs);
 }
 
-// A StridedSliceLayer has the inputs data, begin and stride. The KIPU's operation also needs the
-// end of the slice, between begin and stride. Returns false if the end can't be computed.
+// Adds an operand to the description of a StridedSliceLayer: the end of the slice along each axis.
+// The layer only has the data, the begin and the stride. The KIPU's operation also needs the end,
+// between begin and stride. Returns false if the end can't be computed.
 bool AddSliceEnd(qir::Context& context, const qir::Layer& layer, KipuOpDesc& description) {
   enum { kBegin = 1, kStride = 2 };
   const qir::Dimensions& dimensions = layer.GetOutput()->shape;
@@ -434,6 +460,7 @@ bool AddSliceEnd(qir::Context& context, const qir::Layer& layer, KipuOpDesc& des
     return false;
   }
 
+  // The slice ends where the next element would follow: behind the last one by a stride.
   std::vector<uint32_t> end(begin.begin(), begin.end());
   for (size_t i = 0; i < end.size(); ++i) {
     end[i] += dimensions[i] * static_cast<uint32_t>(stride[i]);
@@ -442,11 +469,14 @@ bool AddSliceEnd(qir::Context& context, const qir::Layer& layer, KipuOpDesc& des
   const qir::Constant* constant =
       context.CreateConstant<uint32_t>(layer.GetInput(kBegin)->shape, llvm::ArrayRef(end));
   if (!DescribeTensor(constant, added)) return false;
+
+  // Insert the end in front of the last operand, which is the stride.
   description.inputs.insert(description.inputs.end() - 1, added.front());
   return true;
 }
 
-// Shortens the rows of images (HW or HWC) to the width that a custom layer specifies.
+// Shortens the rows in the descriptions of images to the width that the parameters of a custom
+// layer specify. Only tensors with the dimensions HW or HWC are images.
 void NarrowRows(const qir::CustomBase& layer, bool isInput, std::vector<KipuTensorDesc>& tensors) {
   for (size_t i = 0; i < tensors.size(); ++i) {
     Shape& dimensions = tensors[i].dimensions;
@@ -458,6 +488,9 @@ void NarrowRows(const qir::CustomBase& layer, bool isInput, std::vector<KipuTens
   }
 }
 
+// Writes the complete description of a layer for the operation libraries: the operation, its
+// parameters and its operands. Returns false if the description can't express what the layer does.
+// New constants that the description refers to belong to `context`.
 bool Describe(qir::Context& context, const qir::Layer& layer, KipuOpDesc& description) {
   // The first operand is never optional.
   if (layer.GetNumInputs() != 0 && !layer.GetInput(0)) return false;
@@ -466,6 +499,7 @@ bool Describe(qir::Context& context, const qir::Layer& layer, KipuOpDesc& descri
                   : DescribeOperation(layer, FusedActivation::kNone, description))) {
     return false;
   }
+
   for (const qir::InputLink& link : layer.GetInputs()) {
     if (!DescribeTensor(link.Get(), description.inputs)) return false;
   }
@@ -497,6 +531,8 @@ bool ConvertLayer(qir::Context& context, const qir::Layer& layer, KipuOpDesc& de
   return isConverted;
 }
 
+// Returns the code for the activation that the layer computes, or kNone if an operation can't apply
+// the layer to its own results.
 FusedActivation GetFusedActivation(const qir::Layer& layer) {
   switch (layer.GetKind()) {
     case LayerKind::ReLULayer:

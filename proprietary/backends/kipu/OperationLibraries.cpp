@@ -4,7 +4,8 @@
 
 namespace quiren::kipu {
 
-// Returns false and logs an error if the library doesn't have the function.
+// Gets the address of a function in the library. Returns false and logs an error if it doesn't
+// exist.
 template <class Function>
 static bool LookUp(const util::DynamicLibrary& library, const char* name, Function*& function) {
   function = reinterpret_cast<Function*>(library.GetRequiredSymbol(name));
@@ -12,11 +13,14 @@ static bool LookUp(const util::DynamicLibrary& library, const char* name, Functi
   return function;
 }
 
+// Opens an operation library, and adds all of its operations to the table. Returns false and logs
+// the reason if the library can't be opened or lacks a function.
 bool KipuOpRegistrationTable::Load(const std::string& path) {
   util::DynamicLibrary opened(path);
   if (!opened) return false;
   const util::DynamicLibrary& library = libraries_.emplace_back(std::move(opened));
 
+  // Look up the functions that every operation library must have.
   KipuOpRegistration functions;
   decltype(&GetKipuOpList) getList = nullptr;
   if (!LookUp(library, "CreateKipuOp", functions.CreateKipuOp) ||
@@ -28,6 +32,7 @@ bool KipuOpRegistrationTable::Load(const std::string& path) {
   }
   functions.library = path;
 
+  // Each operation gets an entry of its own, with the same functions.
   std::vector<KipuOpListEntry> list;
   getList(&list);
   registrations_.reserve(registrations_.size() + list.size());
@@ -43,6 +48,7 @@ bool KipuOpRegistrationTable::Load(const std::string& path) {
 const KipuOpRegistration& KipuOpRegistrationTable::Find(int32_t type,
                                                         const std::string& name) const {
   static const KipuOpRegistration none;
+  // If several entries fit, the latest one counts.
   for (auto entry = registrations_.rbegin(); entry != registrations_.rend(); ++entry) {
     if (entry->type == type && entry->name == name) return *entry;
   }

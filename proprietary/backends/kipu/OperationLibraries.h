@@ -8,7 +8,7 @@
 
 namespace quiren::kipu {
 
-// An operation, and the functions of the library that implements it.
+// An operation that computes a kind of layer, and the functions of the library that implements it.
 struct KipuOpRegistration {
   int32_t type = -1;  // -1: no library has the operation
   std::string name, secondName;
@@ -27,8 +27,8 @@ class KipuOpRegistrationTable {
   // opened or lacks a function.
   bool Load(const std::string& library);
 
-  // If several libraries have the operation, the one that was loaded last counts. If none has it,
-  // the result has the type -1.
+  // Returns the operation with this type and name. If several libraries have it, the one that was
+  // loaded last counts. If no library has it, the result has the type -1.
   const KipuOpRegistration& Find(int32_t type, const std::string& name) const;
 
  private:

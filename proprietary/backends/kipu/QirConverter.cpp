@@ -6,6 +6,8 @@
 
 namespace quiren::kipu {
 
+// Finds out whether the KIPU can run the layer. A few rules are checked here; then the library that
+// has the operation for this layer decides. Each failed check adds a reason to the report.
 void QirConverter::VisitLayer(const qir::Layer& layer) {
   Report report(*this);
   KipuOpDesc description;
@@ -19,21 +21,28 @@ void QirConverter::VisitLayer(const qir::Layer& layer) {
     report.Need(layer.GetInput(0)->shape.type == qir::DataType::Boolean,
                 "{}: the input should be boolean", layer.GetKindName());
   }
+
+  // Look up the operation that computes this layer. If no library has one, its type is negative.
   const KipuOpRegistration& operation = operations_.Find(description.type, description.name);
   const bool isMissing = operation.type < 0;
-  const std::string missing =
-      fmt::format("Can't find kipu op in registration table. opcode({}), custom op name({})",
-                  description.type, description.name);
 
-  // Dynamic extents are only possible if the operation supports them.
-  if (!VerifyNoDynamicShape(layer)) {
-    if (isMissing) LogWarning("{}: {}", missing, GetLayerLabel(layer));
-    if (isMissing || !operation.IsDynamicShapeSupported(description)) {
-      report.Reject("{}: Dynamic shape not supported.", layer.GetKindName());
-    }
+  const bool isDynamic = !VerifyNoDynamicShape(layer);
+
+  // Without an operation, the layer isn't supported. If its shape is dynamic, the report also has
+  // that as a reason, and the log names the layer.
+  if (isMissing) {
+    if (isDynamic) report.Reject("{}: Dynamic shape not supported.", layer.GetKindName());
+    const std::string reason =
+        fmt::format("Can't find kipu op in registration table. opcode({}), custom op name({})",
+                    description.type, description.name);
+    if (isDynamic) LogWarning("{}: {}", reason, GetLayerLabel(layer));
+    return report.Reject("{}", reason);
   }
 
-  if (isMissing) return report.Reject("{}", missing);
+  // The library that has the operation must support the layer, too.
+  if (isDynamic && !operation.IsDynamicShapeSupported(description)) {
+    report.Reject("{}: Dynamic shape not supported.", layer.GetKindName());
+  }
   std::string reason;
   if (!operation.IsSupportedOp(description, &reason)) report.Reject("{}", reason);
 }

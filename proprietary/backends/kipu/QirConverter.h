@@ -5,7 +5,7 @@
 
 namespace quiren::kipu {
 
-// Decides which layers can run on the KIPU, by asking the operation libraries.
+// Decides which layers can run on the KIPU, mostly by asking the operation libraries.
 class QirConverter : public SupportChecker {
  public:
   // `operations` must outlive this object.

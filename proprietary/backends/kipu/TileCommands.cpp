@@ -12,8 +12,8 @@
 namespace quiren::kipu {
 namespace {
 
-// An origin or a region, as the runtime's commands have them: the innermost dimension comes first,
-// and is counted in bytes.
+// The position or the extents of a block, as the runtime's commands have them: the innermost
+// dimension comes first, and is counted in bytes.
 using Vector = std::array<uint32_t, 4>;
 
 constexpr size_t kMaxRank = std::tuple_size_v<Vector>;
@@ -30,28 +30,56 @@ bool Fail(fmt::format_string<Args...> format, Args&&... args) {
   return false;
 }
 
-// One dimension of a copy. Adjacent dimensions are merged into one if the copy includes all of the
-// inner one, and if the result isn't too large. After that, there may be up to four.
+// One dimension of a copy. The runtime's command has only four. So adjacent dimensions are merged
+// into one if the copy includes all of the inner one, and if the result isn't too large.
 struct CopyDimension {
   uint32_t sourceExtent, targetExtent;  // of the buffers
   uint32_t sourceOrigin, targetOrigin;
   uint32_t count;  // how much is copied
 };
-constexpr uint32_t CopyDimension::*kMembers[] = {
+constexpr uint32_t CopyDimension::* kMembers[] = {
     &CopyDimension::sourceExtent, &CopyDimension::targetExtent, &CopyDimension::sourceOrigin,
     &CopyDimension::targetOrigin, &CopyDimension::count};
 
 using CopyDimensions = llvm::SmallVector<CopyDimension, kMaxRank>;
 
-// Returns the size of the source or the target buffer in bytes.
-uint64_t GetVolume(const CopyDimensions& dimensions, uint32_t CopyDimension::*extent) {
+// Returns the dimensions of a copy with the extents `block`, as few as possible, from the outermost
+// to the innermost one. The other arguments have the extents of both buffers, and where in them the
+// block begins.
+CopyDimensions MergeDimensions(Extents block, Extents sourcePitch, Extents sourceOffset,
+                               Extents targetPitch, Extents targetOffset) {
+  constexpr uint64_t kMaxExtent = 65534;  // of a merged dimension
+  CopyDimensions dimensions;
+  for (size_t i = 0; i < block.size(); ++i) {
+    const CopyDimension inner = {uint32_t(sourcePitch[i]), uint32_t(targetPitch[i]),
+                                 uint32_t(sourceOffset[i]), uint32_t(targetOffset[i]),
+                                 uint32_t(block[i])};
+    // If the block takes all of this dimension in both buffers, there are no gaps. So the dimension
+    // can be merged into the one outside of it, unless that becomes too large.
+    const bool isWhole = inner.sourceExtent == inner.count && inner.targetExtent == inner.count;
+    const bool canMerge = !dimensions.empty() && isWhole &&
+                          uint64_t{dimensions.back().sourceExtent} * inner.count <= kMaxExtent &&
+                          uint64_t{dimensions.back().targetExtent} * inner.count <= kMaxExtent;
+    if (canMerge) {
+      for (const auto member : kMembers) dimensions.back().*member *= inner.count;
+    } else {
+      dimensions.push_back(inner);
+    }
+  }
+  return dimensions;
+}
+
+// Returns the size of a buffer in bytes. `extent` tells which one: it is the member `sourceExtent`
+// or `targetExtent`.
+uint64_t GetVolume(const CopyDimensions& dimensions, uint32_t CopyDimension::* extent) {
   return std::accumulate(
       dimensions.begin(), dimensions.end(), uint64_t{1},
       [&](uint64_t volume, const CopyDimension& each) { return volume * each.*extent; });
 }
 
-// Returns one member of all dimensions. Dimensions that don't exist get the value `missing`.
-Vector GetVector(const CopyDimensions& dimensions, uint32_t CopyDimension::*member,
+// Returns the value that `member` has in each dimension, or `missing` for dimensions that don't
+// exist.
+Vector GetVector(const CopyDimensions& dimensions, uint32_t CopyDimension::* member,
                  uint32_t missing) {
   Vector values;
   values.fill(missing);
@@ -60,7 +88,8 @@ Vector GetVector(const CopyDimensions& dimensions, uint32_t CopyDimension::*memb
 }
 
 // Returns the size in bytes of the `count` innermost dimensions, or 0 if there are fewer.
-uint32_t GetPitch(const CopyDimensions& dimensions, uint32_t CopyDimension::*extent, size_t count) {
+uint32_t GetPitch(const CopyDimensions& dimensions, uint32_t CopyDimension::* extent,
+                  size_t count) {
   if (count > dimensions.size()) return 0;
   uint32_t pitch = 1;
   for (size_t i = 0; i < count; ++i) pitch *= dimensions[i].*extent;
@@ -78,6 +107,9 @@ TileCommands::TileCommands(ClBatch& batch, MemoryController& memory,
       padType_(tuning::kKIPUBEPadType.Get()),
       names_(names) {}
 
+// Records a command of the kind `code` in the batch, the runtime's list of commands. `command` has
+// its parameters. The command waits for the events `waits_`. Its own event becomes the only one in
+// `waits_`, so that the next command waits for this one.
 Status TileCommands::BatchCopyBufferAdvance(BatchCommand code, const void* command,
                                             const std::string& name) {
   std::vector<ClBatchEvent*> waits;
@@ -92,6 +124,8 @@ Status TileCommands::BatchCopyBufferAdvance(BatchCommand code, const void* comma
   return kSuccess;
 }
 
+// Records a command that copies a block from one buffer to another. Returns false and logs the
+// reason on failure.
 bool TileCommands::CopyRectVYK(const Side& source, const Side& target, Extents block,
                                uint32_t elementBytes, const std::string& name, bool forceGLSU) {
   if (source.pitch.size() != block.size() || target.pitch.size() != block.size()) {
@@ -99,22 +133,9 @@ bool TileCommands::CopyRectVYK(const Side& source, const Side& target, Extents b
                 source.pitch.size(), target.pitch.size(), block.size());
   }
 
-  // Merge dimensions, from the outermost to the innermost one.
-  constexpr uint64_t kMaxExtent = 65534;  // of a merged dimension
-  CopyDimensions dimensions;
-  for (size_t i = 0; i < block.size(); ++i) {
-    const CopyDimension added = {uint32_t(source.pitch[i]), uint32_t(target.pitch[i]),
-                                 uint32_t(source.offset[i]), uint32_t(target.offset[i]),
-                                 uint32_t(block[i])};
-    const bool isWhole = added.sourceExtent == added.count && added.targetExtent == added.count;
-    if (!dimensions.empty() && isWhole &&
-        uint64_t{dimensions.back().sourceExtent} * added.count <= kMaxExtent &&
-        uint64_t{dimensions.back().targetExtent} * added.count <= kMaxExtent) {
-      for (const auto member : kMembers) dimensions.back().*member *= added.count;
-    } else {
-      dimensions.push_back(added);
-    }
-  }
+  // A command has only four dimensions, so merge as many as possible.
+  CopyDimensions dimensions =
+      MergeDimensions(block, source.pitch, source.offset, target.pitch, target.offset);
   if (dimensions.size() > kMaxRank) {
     return Fail("CopyRectVYK() can supprt dimension within 4 only({})!", dimensions.size());
   }
@@ -123,7 +144,7 @@ bool TileCommands::CopyRectVYK(const Side& source, const Side& target, Extents b
   for (const auto member : kMembers) dimensions.back().*member *= elementBytes;
   std::reverse(dimensions.begin(), dimensions.end());
 
-  // GLSU only copies between buffers of less than 64 MB.
+  // The GLSU, the KIPU's own copy unit, only copies between buffers of less than 64 MB.
   constexpr uint64_t kMaxGLSUBytes = 64 << 20;
   const bool isGLSU = forceGLSU &&
                       GetVolume(dimensions, &CopyDimension::sourceExtent) < kMaxGLSUBytes &&
@@ -132,6 +153,8 @@ bool TileCommands::CopyRectVYK(const Side& source, const Side& target, Extents b
                targetOrigin = GetVector(dimensions, &CopyDimension::targetOrigin, 0),
                region = GetVector(dimensions, &CopyDimension::count, 1);
 
+  // Fill in the command. A pitch is the distance, in bytes, from one row, slice or larger part to
+  // the next.
   CopyRectCommand command;
   command.mode = isGLSU ? CopyRectCommand::kByGLSU : CopyRectCommand::kByDMA;
   command.source = GetBuffer(source.memory);
@@ -149,6 +172,8 @@ bool TileCommands::CopyRectVYK(const Side& source, const Side& target, Extents b
   return status == kSuccess || Fail("CopyRectVYK fail {}", status);
 }
 
+// Records a command that copies an image with three channels to a buffer with four. The runtime has
+// a command of its own for that. Returns false and logs the reason on failure.
 bool TileCommands::CopyRGB2ARGB(const DmaCopyOp& copy, const MemoryObject& source,
                                 const MemoryObject& target) {
   const TileExtents& block = copy.copyShape;
@@ -161,8 +186,8 @@ bool TileCommands::CopyRGB2ARGB(const DmaCopyOp& copy, const MemoryObject& sourc
                 copy.dstShape.size());
   }
 
-  // Describes one side of the copy. The arguments have the dimensions NHWC. The command needs the
-  // innermost dimension first, and counts pixels in bytes.
+  // Describes one side of the copy, that is, the source or the target. The arguments have the
+  // dimensions NHWC. The command needs the innermost dimension first, and counts columns in bytes.
   enum { kN, kH, kW };
   struct Vectors {
     Vectors(Extents offset, Extents block, Extents pitch, uint32_t pixelBytes)
@@ -185,17 +210,23 @@ bool TileCommands::CopyRGB2ARGB(const DmaCopyOp& copy, const MemoryObject& sourc
   return status == kSuccess || Fail("CopyRGB2ARGB fail {}", status);
 }
 
+// Records the command for a copy. It waits for the events `waits`. Returns false and logs the
+// reason on failure.
 bool TileCommands::Emit(DmaCopyOp& copy, std::vector<BatchEvent> waits) {
   waits_ = std::move(waits);
   const MemoryObject source = memory_.GetMemoryObject(copy.srcHandle, 0),
                      target = memory_.GetMemoryObject(copy.dstHandle, 0);
+
+  // An image with three channels can lie in a buffer with four. The command for that copies whole
+  // pixels, so the copy must include all three channels.
   const auto isImage = [](Extents pitch, int32_t channels) {
     return pitch.size() == 4 && pitch.back() == channels;
   };
-  // The command for images copies whole pixels, so the copy must include all three channels.
   const bool isArgb = enableArgb_ && isImage(copy.srcPitch, kRGBChannels) &&
                       isImage(copy.dstPitch, kARGBChannels) &&
                       isImage(copy.copyShape, kRGBChannels) && copy.dstOffset.back() == 0;
+
+  // Rows that a tile keeps for the next one should be copied by the KIPU's own copy unit, the GLSU.
   const bool copiesKeptRows =
       copy.copyKind == DmaCopyOp::kSave || copy.copyKind == DmaCopyOp::kLoad;
   const bool isWritten =
@@ -203,10 +234,13 @@ bool TileCommands::Emit(DmaCopyOp& copy, std::vector<BatchEvent> waits) {
              : CopyRectVYK({source, copy.srcPitch, copy.srcOffset},
                            {target, copy.dstPitch, copy.dstOffset}, copy.copyShape,
                            copy.elementBytes, copy.name, forceGLSU_ || copiesKeptRows);
-  copy.done = std::move(waits_);
+  copy.done = std::move(waits_);  // by now, the event of the recorded command
   return isWritten;
 }
 
+// Records the commands that fill the border around the data in a buffer: with a constant, or with
+// copies of the data's rows. The first command waits for the events `waits`. Returns false and logs
+// the reason on failure.
 bool TileCommands::Emit(PadOp& pad, std::vector<BatchEvent> waits) {
   if (pad.padMode >= kPadModeCount) {
     return Fail("[KIPU Backend flow] Not supported padding mode: {}", pad.padMode);
@@ -215,42 +249,47 @@ bool TileCommands::Emit(PadOp& pad, std::vector<BatchEvent> waits) {
   const MemoryObject memory = memory_.GetMemoryObject(pad.handle, 0);
   const bool usesDMA = padType_ == kPadByDMA ||
                        (padType_ == kPadByMemory && memory.memoryType == MemoryObject::kDram);
+  // The modes before kPadWithEdge fill the border with a constant, all others repeat rows.
   const bool isWritten = pad.padMode < kPadWithEdge
                              ? FillBorder(pad, memory, /*mayFillWords=*/usesDMA)
                              : CopyBorder(pad, memory, /*forceGLSU=*/!usesDMA);
-  pad.done = std::move(waits_);
+  pad.done = std::move(waits_);  // by now, the event of the last command
   return isWritten;
 }
 
-// Fills one dimension after the other, row by row. A row has the buffer's whole extent in all other
-// dimensions. So the border's corners are filled, too: a later dimension copies the border of
-// earlier ones.
-bool TileCommands::CopyBorder(const PadOp& pad, const MemoryObject& memory, bool forceGLSU) {
-  // Returns which row of the data goes to row `k` of the border. Both are counted from the line
-  // where data and border meet.
-  const auto getSourceRow = [&](bool isBefore, int32_t k) {
-    switch (pad.padMode) {
-      case kPadWithEdge:
-        return 0;
-      case kPadSymmetric:
-        return k;
-      case kPadReflected:
-        return k + 1;
-      case kPadReflectedStart:
-        return isBefore ? k + 1 : 0;
-      default:  // kPadAlternating
-        return k % 2 == 0 ? 1 : 0;
-    }
-  };
+// Returns which row of the data is copied to row `k` of the border. Both are counted from the line
+// where data and border meet. `isBefore` tells that the border is in front of the data.
+static int32_t GetRepeatedRow(uint32_t padMode, bool isBefore, int32_t k) {
+  switch (padMode) {
+    case kPadWithEdge:
+      return 0;
+    case kPadSymmetric:
+      return k;
+    case kPadReflected:
+      return k + 1;
+    case kPadReflectedStart:
+      return isBefore ? k + 1 : 0;
+    default:  // kPadAlternating
+      return k % 2 == 0 ? 1 : 0;
+  }
+}
 
+// Fills a border with copies of the data's rows, for example mirrored ones. Goes through the
+// dimensions one after the other, and copies row by row. Here, a row is one step along the
+// dimension, with the buffer's whole extent in all others. So the corners of the border are filled,
+// too: a later dimension copies the border of earlier ones.
+bool TileCommands::CopyBorder(const PadOp& pad, const MemoryObject& memory, bool forceGLSU) {
   for (size_t d = 0; d < pad.padding.size(); ++d) {
     const auto [before, after] = pad.padding[d];
+    // In this dimension, the data consists of `extent` rows, from `first` to `last`.
     const int32_t extent = pad.regionShape[d] - before - after, first = pad.dataOffset[d] + before,
                   last = first + extent - 1;
     TileExtents row = pad.pitch, from(row.size()), to(row.size());
     row[d] = 1;
+    // Copies a row of the data to row `k` of the border, which lies in front of the data or behind
+    // it.
     const auto copyRow = [&](bool isBefore, int32_t k) {
-      const int32_t sourceRow = getSourceRow(isBefore, k);
+      const int32_t sourceRow = GetRepeatedRow(pad.padMode, isBefore, k);
       if (sourceRow >= extent) {
         return Fail("[KIPU Backend flow] {}: a border repeats more than {} rows", pad.name, extent);
       }
@@ -270,6 +309,8 @@ bool TileCommands::CopyBorder(const PadOp& pad, const MemoryObject& memory, bool
   return true;
 }
 
+// Fills a border with a constant: with the element `padValue`, or with the zero point of the
+// tensor.
 bool TileCommands::FillBorder(const PadOp& pad, const MemoryObject& memory, bool mayFillWords) {
   const uint32_t elementBytes = pad.elementBytes;
   if (pad.quant.perChannel) {
@@ -281,8 +322,8 @@ bool TileCommands::FillBorder(const PadOp& pad, const MemoryObject& memory, bool
   const size_t rank = pad.pitch.size();
   if (rank > kMaxRank) return Fail("Fill4DBufferVYK fail: Don't support {} dimensions", rank);
 
-  // Repeat the element until the pattern is full. The low bytes of `value` are the element, and
-  // come first in memory.
+  // Repeats the element until the pattern has 4 bytes. The low bytes of `value` are the element,
+  // and come first in memory.
   const int32_t value = pad.padMode == kPadWithValue ? pad.padValue : pad.quant.zeroPoints.at(0);
   std::array<uint8_t, 4> pattern;
   for (size_t i = 0; i < pattern.size(); ++i) pattern[i] = uint32_t(value) >> i % elementBytes * 8;
@@ -294,7 +335,8 @@ bool TileCommands::FillBorder(const PadOp& pad, const MemoryObject& memory, bool
   command.slicePitch = command.rowPitch * (rank > 1 ? pad.pitch[rank - 2] : 1);
   command.thirdPitch = command.slicePitch * (rank > 2 ? pad.pitch[rank - 3] : 1);
 
-  // Fills the border on one side of the region, from `offset` on.
+  // Fills the border on one side of the data. Along `dimension`, it begins at `offset` and has
+  // `extent` elements.
   const auto fill = [&](size_t dimension, const char* side, int32_t offset, int32_t extent) {
     if (extent == 0) return true;
     Vector origin = {0, 0, 0, 0}, region = {1, 1, 1, 1};

@@ -11,9 +11,10 @@ class TileCommands {
   // command is appended to it.
   TileCommands(ClBatch& batch, MemoryController& memory, std::vector<std::string>* names = nullptr);
 
-  // Records the commands of one copy or fill. The first command waits for `waits`, and each other
-  // one for the command before it. The `done` of the copy or fill becomes the event of the last
-  // command, or `waits` if there are no commands. Returns false and logs the reason on failure.
+  // Records the commands of one copy or fill. The first command waits for the events `waits`, and
+  // each other one for the command before it. Sets `done`, the events that tell when the copy or
+  // fill has finished: to the event of the last command, or to `waits` if there are no commands.
+  // Returns false and logs the reason on failure.
   bool Emit(DmaCopyOp& copy, std::vector<BatchEvent> waits);
   bool Emit(PadOp& pad, std::vector<BatchEvent> waits);
 
@@ -25,18 +26,20 @@ class TileCommands {
     Extents pitch, offset;
   };
 
-  // Records a command that waits for `waits_`, and makes its event the only one in `waits_`.
+  // Records a command that waits for the events `waits_`. Its own event becomes the only one in
+  // `waits_`, so that the next command waits for this one.
   Status BatchCopyBufferAdvance(BatchCommand code, const void* command, const std::string& name);
-  // Copies a block. If it has more than four dimensions, enough of them must be such that they can
-  // be merged. `forceGLSU` prefers the KIPU's own copy unit to DMA.
+  // Copies a block with the extents `block`. It may have more than four dimensions if enough of
+  // them can be merged. With `forceGLSU`, the KIPU's own copy unit, the GLSU, copies instead of
+  // DMA, unless a buffer is too large for it.
   bool CopyRectVYK(const Side& source, const Side& target, Extents block, uint32_t elementBytes,
                    const std::string& name, bool forceGLSU);
   // Copies an image with three channels to a buffer with four.
   bool CopyRGB2ARGB(const DmaCopyOp& copy, const MemoryObject& source, const MemoryObject& target);
   // Fills a border with copies of the data's rows.
   bool CopyBorder(const PadOp& pad, const MemoryObject& memory, bool forceGLSU);
-  // Fills a border with a constant. `mayFillWords` allows patterns of 4 bytes, where rows permit
-  // it.
+  // Fills a border with a constant. `mayFillWords` allows the command to write 4 bytes at a time if
+  // the rows of the border are multiples of that.
   bool FillBorder(const PadOp& pad, const MemoryObject& memory, bool mayFillWords);
 
   ClBatch& batch_;

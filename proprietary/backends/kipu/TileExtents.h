@@ -24,7 +24,8 @@ struct TileExtents : llvm::SmallVector<int32_t, 4> {
   bool operator==(const Shape& other) const { return std::ranges::equal(*this, other); }
 };
 
-// Like TileRegion and Borders, but also without heap allocations.
+// The same as the libraries' types TileRegion and Borders, but without a heap allocation for up to
+// four dimensions.
 struct TilePart {
   TileExtents shape, offset;
 };

@@ -2,15 +2,17 @@
 
 #include "proprietary/backends/kipu/TileExtents.h"
 
-// The steps that a compiled network consists of: a copy, the fill of a border, or a kernel, each
-// for one tile. BuildTileJobs lists them in the order in which their commands are recorded, and
-// LowerQirToCommandInfoPass records them in a batch.
+// A compiled network consists of tile operations: copies, fills of borders, and kernels. Each
+// processes one tile, that is, a part of a tensor that fits into the chip's memory. BuildTileJobs()
+// lists the tile operations in the order in which they are recorded, and LowerQirToCommandInfoPass
+// records their commands.
 
 namespace quiren::kipu {
 
 struct TileOp;
 using TileOps = llvm::SmallVector<TileOp*, 4>;
 
+// What all tile operations have in common.
 struct TileOp {
   enum class Kind : uint32_t { kCopy, kKernel, kPad };
 
@@ -18,10 +20,12 @@ struct TileOp {
   virtual ~TileOp() = default;
 
   Kind kind;
-  TileOps deps;  // the steps that must finish before this one starts; they come earlier in the list
+  // The tile operations that must finish before this one starts. They come earlier in the list.
+  TileOps deps;
   std::string name;
   int32_t fusionIndex = -1, tileIndex = -1;
-  // The events that are complete when this step is. Set when its commands are recorded.
+  // The runtime's events that tell when this tile operation has finished. Set when its commands are
+  // recorded.
   std::vector<BatchEvent> done;
 };
 
@@ -51,6 +55,7 @@ struct DmaCopyOp : TileOp {
 };
 
 struct TileJob;
+// Computes one tile of the results of a layer.
 struct KernelOp : TileOp {
   KernelOp() : TileOp(Kind::kKernel) {}
 
@@ -58,9 +63,9 @@ struct KernelOp : TileOp {
   uint32_t tileCount = 0;  // how many tiles the fusion has
 };
 
-// The values of the setting KIPUBEPadType: which unit copies rows to a border. The command that
-// fills a border with a constant names no unit. But it only writes 4 bytes at a time where this
-// would be DMA.
+// The values of the setting KIPUBEPadType. If a border repeats rows of the data, the setting tells
+// which unit of the chip copies them. For a border with a constant value, it only matters where it
+// chooses DMA: the command may then write 4 bytes at a time.
 enum PadUnit : uint32_t {
   kPadByMemory,  // DMA for buffers in DRAM, GLSU for all others
   kPadByGLSU,    // the KIPU's own copy unit
@@ -68,8 +73,8 @@ enum PadUnit : uint32_t {
   kPadNever,
 };
 
-// Fills the border of a region in a buffer. The region has the extents `regionShape`, including the
-// border, and begins at `dataOffset`. `padding` tells how wide the border is.
+// Fills the border around the data in a buffer. Data and border together have the extents
+// `regionShape`, and begin at `dataOffset`. `padding` tells how wide the border is on each side.
 struct PadOp : TileOp {
   PadOp() : TileOp(Kind::kPad) {}
 

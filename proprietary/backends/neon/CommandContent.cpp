@@ -33,6 +33,9 @@ class ByteWriter {
 
 }  // namespace
 
+// Appends an operation to the command buffer. If it has the wrong number of operands, or one of its
+// tensors has too many dimensions or is described differently than in an earlier operation, this is
+// logged, and Generate will fail.
 void CommandContent::AddOperation(const NeonParameterBlock& parameters,
                                   llvm::ArrayRef<NeonTensorDesc> inputs,
                                   llvm::ArrayRef<NeonTensorDesc> outputs) {
@@ -49,6 +52,8 @@ void CommandContent::AddOperation(const NeonParameterBlock& parameters,
   }
 }
 
+// Records a tensor that an operation reads or writes. If an earlier operation has the same tensor,
+// both must describe it alike.
 void CommandContent::AddTensor(const NeonTensorDesc& tensor) {
   if (tensor.rank > tensor.dims.size()) {
     kChecker.LogProblem(
@@ -56,6 +61,7 @@ void CommandContent::AddTensor(const NeonTensorDesc& tensor) {
     hasError_ = true;
   }
 
+  // A tensor with a scale for each channel has its scales in a list of their own.
   const bool hasScales = tensor.dataType == NeonDataType::TENSOR_QUANT8_SYMM_PER_CHANNEL;
   const auto [known, isNew] = tensors_.try_emplace(tensor.id, tensor);
   if (isNew) {
@@ -64,11 +70,13 @@ void CommandContent::AddTensor(const NeonTensorDesc& tensor) {
     return;
   }
 
-  // An earlier operation has the tensor, too: both must describe it alike.
+  // An earlier operation has the tensor, too.
   hasError_ |= !kChecker.CheckSameTensor(known->second, tensor);
   if (hasScales) hasError_ |= !CheckSameScales(tensor);
 }
 
+// Checks that a tensor with a scale for each channel has the same scales as in an earlier
+// operation. Logs every difference.
 bool CommandContent::CheckSameScales(const NeonTensorDesc& tensor) const {
   const auto entry = scales_.find(tensor.id);
   if (entry == scales_.end()) {
@@ -76,6 +84,8 @@ bool CommandContent::CheckSameScales(const NeonTensorDesc& tensor) const {
         "tensor {} is not in mTensorExtraParamTable during encode extra param", tensor.id));
     return false;
   }
+
+  // Compare the scales of both descriptions.
   const auto& [channelDim, scales] = entry->second;
   const uint32_t count = scales.size();
   bool same = kChecker.CheckSame(tensor.id, "channelDim", channelDim, tensor.channelDim);
@@ -108,11 +118,16 @@ uint32_t CommandContent::ComputeSize() const {
   return scales_.empty() ? size : size + sizeof(OptionalDataHeader) + GetScalesSize();
 }
 
+// Writes the command buffer to `destination`: a header, the operations with their operands, and
+// then the scales of tensors that have one for each channel. Adds to `bindings` the places where
+// the runtime must write the addresses of tensors.
 bool CommandContent::Generate(std::span<uint8_t> destination, dla::BindingList& bindings) const {
   if (hasError_) {
     LogError("CommandWriter ontent is wrong, it cannot generate buffer");
     return false;
   }
+
+  // The header says how much follows, and whether there are scales at the end.
   ByteWriter writer(destination);
   const auto optionalData = scales_.empty() ? OptionalData::NONE : OptionalData::EXTRA_PARAM;
   writer.Write(CommandHeader{.operationCount = static_cast<uint32_t>(operations_.size()),
@@ -123,6 +138,8 @@ bool CommandContent::Generate(std::span<uint8_t> destination, dla::BindingList& 
   for (const Operation& operation : operations_) {
     writer.Write(operation.header);
     for (size_t i = 0; i < operation.tensorIds.size(); ++i) {
+      // The driver library needs an address wherever data enters or leaves the graph. It has memory
+      // of its own for other tensors.
       const NeonTensor& tensor = tensors_.at(operation.tensorIds[i]);
       const bool isOutput = i >= operation.header.inputCount;
       const bool needsAddress = isOutput ? tensor.lifetime == NeonLifetime::OUTPUT
@@ -136,6 +153,7 @@ bool CommandContent::Generate(std::span<uint8_t> destination, dla::BindingList& 
     }
   }
 
+  // The scales of tensors come last in the command buffer.
   if (scales_.empty()) return true;
   writer.Write(
       OptionalDataHeader{.count = static_cast<uint32_t>(scales_.size()), .size = GetScalesSize()});

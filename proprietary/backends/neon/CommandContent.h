@@ -20,10 +20,10 @@ class CommandContent {
   // `relaxFp32` allows the driver library to compute 32-bit floats in half precision.
   explicit CommandContent(bool relaxFp32) : relaxFp32_(relaxFp32) {}
 
-  // Appends an operation. Logs an error if it has the wrong number of operands, or if an earlier
-  // operation described one of its tensors differently. Generate fails after such an error, but
-  // more operations can be added, so that one compilation reports all errors.
-  // The scales that the operands point to must outlive this object.
+  // Appends an operation. Logs an error if it has the wrong number of operands, or if one of its
+  // tensors has too many dimensions or was described differently by an earlier operation. Generate
+  // fails after such an error, but more operations can be added, so that one compilation reports
+  // all errors. The scales that the operands point to must outlive this object.
   void AddOperation(const NeonParameterBlock& parameters, llvm::ArrayRef<NeonTensorDesc> inputs,
                     llvm::ArrayRef<NeonTensorDesc> outputs);
   size_t GetNumOperations() const { return operations_.size(); }
@@ -32,9 +32,8 @@ class CommandContent {
   uint32_t ComputeSize() const;
 
   // Writes the command buffer to `destination`, which has ComputeSize() bytes. The addresses of
-  // tensors are only known at run time: `bindings` receives the position of each one, where an
-  // operation reads a graph input or a constant, or writes a graph output. Returns false if
-  // AddOperation has logged an error.
+  // graph inputs, graph outputs and constants are only known at run time, so `bindings` receives
+  // the places in the buffer where they belong. Returns false if AddOperation has logged an error.
   bool Generate(std::span<uint8_t> destination, dla::BindingList& bindings) const;
 
  private:

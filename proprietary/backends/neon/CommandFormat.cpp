@@ -69,7 +69,7 @@ std::string InputCountMessage(NeonOperationCode code) {
   const NeonOperationInfo* info = FindNeonOperation(code);
   if (!info) return "Unsupported OP input number is unknown";
   if (info->inputs == kAnyCount) return fmt::format("{} input number is any value", info->name);
-  // Tools that search logs rely on the exact texts, so irregular ones stay as they are.
+  // The log has always had these texts, irregular ones included.
   const bool hasColon = code == NeonOperationCode::NEON_INSTANCE_NORMALIZATION;
   return fmt::format("{}{} input number should be {}", info->name, hasColon ? ":" : "",
                      info->inputs);
@@ -78,7 +78,7 @@ std::string InputCountMessage(NeonOperationCode code) {
 std::string OutputCountMessage(NeonOperationCode code) {
   const NeonOperationInfo* info = FindNeonOperation(code);
   if (!info) return "Unsupported OP output number is unknown";
-  // The message of this one operation has always been misspelt. Tools that search logs rely on it.
+  // The message of this one operation has always been misspelt.
   const bool isMisspelt = code == NeonOperationCode::QUANTIZED_16BIT_LSTM;
   return fmt::format("{} {} number should be {}", info->name, isMisspelt ? "ouput" : "output",
                      info->outputs);
@@ -110,13 +110,15 @@ template bool FormatChecker::CheckSame(uint64_t, std::string_view, const uint32_
 template bool FormatChecker::CheckSame(uint64_t, std::string_view, const float&,
                                        const float&) const;
 
+// Each operation in a command buffer has its own copy of its tensors' records. Checks that two
+// records of the same tensor agree, and logs every field that differs but shouldn't.
 bool FormatChecker::CheckSameTensor(const NeonTensor& known, const NeonTensor& tensor) const {
   bool same = true;
   const auto check = [&](std::string_view field, const auto& knownValue, const auto& value) {
     same &= CheckSame(tensor.id, field, knownValue, value);
   };
-  // The address of a graph output is only in the record of the operation that writes it, not in
-  // those of operations that read it: its records may differ there.
+  // Addresses are only compared for graph inputs and constants. The address of a graph output is
+  // only in the record of the operation that writes it, not in those of operations that read it.
   if (known.lifetime == NeonLifetime::INPUT || known.lifetime == NeonLifetime::CONSTANT) {
     check("MemoryId", known.memoryId, tensor.memoryId);
   }

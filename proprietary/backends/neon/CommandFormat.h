@@ -59,10 +59,12 @@ std::string_view DataTypeToString(NeonDataType type);
 std::string_view DataLayoutToString(NeonDataLayout layout);
 std::string_view OptionalDataToString(OptionalData category);
 
-// Return false for an unknown operation, too.
+// Return whether the operation takes `count` inputs or gives `count` outputs. Return false for an
+// unknown operation.
 bool IsValidInputCount(NeonOperationCode code, uint32_t count);
 bool IsValidOutputCount(NeonOperationCode code, uint32_t count);
-// Return a log message that says how many inputs or outputs the operation needs.
+// Return a log message that says how many inputs or outputs the operation needs, or that it is
+// unknown.
 std::string InputCountMessage(NeonOperationCode code);
 std::string OutputCountMessage(NeonOperationCode code);
 
@@ -70,15 +72,16 @@ std::string OutputCountMessage(NeonOperationCode code);
 // false if it fails, after it has logged every error that it found.
 class FormatChecker {
  public:
-  // `source` is the file that log messages name, so that they tell the writer from the reader.
+  // Log messages begin with `source`, which tells whether the writer or the reader found the error.
   explicit constexpr FormatChecker(std::string_view source) : source_(source) {}
 
   // Checks that the operation is known and has as many inputs and outputs as it needs.
   bool CheckCounts(const OperationHeader& operation) const;
-  // Checks that `tensor` equals `known`, an earlier record of the same tensor. Each operation has
-  // its own copy of its tensors' records.
+  // Each operation has records of its own for its tensors. Checks that `tensor` equals `known`, an
+  // earlier record of the same tensor. Addresses are only compared for graph inputs and constants.
   bool CheckSameTensor(const NeonTensor& known, const NeonTensor& tensor) const;
-  // Checks one field of such a pair of records.
+  // Checks that `value`, a field in a tensor's record, equals `known`, the same field in an earlier
+  // record of the tensor.
   template <typename T>
   bool CheckSame(uint64_t tensorId, std::string_view field, const T& known, const T& value) const;
 

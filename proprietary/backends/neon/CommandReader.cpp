@@ -9,6 +9,8 @@ namespace {
 
 constexpr FormatChecker kChecker("../proprietary/backends/neon/CommandReader");
 
+// Reads a command buffer from its beginning to its end. The buffer may be damaged, so it checks
+// each record before it uses it.
 class CommandReader {
  public:
   explicit CommandReader(std::span<const uint8_t> buffer) : rest_(buffer) {}
@@ -37,7 +39,7 @@ class CommandReader {
     return false;
   }
 
-  // Copies the next bytes, of which Fits has made sure.
+  // Copies the next `size` bytes. The caller must have checked with Fits that they exist.
   void Take(void* destination, size_t size) {
     if (size != 0) std::memcpy(destination, rest_.data(), size);
     rest_ = rest_.subspan(size);
@@ -78,6 +80,7 @@ class CommandReader {
       }
     }
 
+    // The operation points to its operands' ids. They stay where they are when `operandIds` grows.
     commands.operations.push_back({header.parameters, header.inputCount, header.outputCount,
                                    ids.data(), ids.data() + header.inputCount});
     return true;

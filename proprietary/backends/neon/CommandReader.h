@@ -19,7 +19,7 @@ struct DecodedCommands {
 
   std::vector<NeonOperation> operations;
   std::vector<NeonTensorDesc> tensors;
-  // The ids of graph inputs and graph outputs. An id occurs once for each operation that reads the
+  // The ids of the graph's inputs and outputs. An id occurs once for each operation that reads the
   // input or writes the output.
   std::vector<uint64_t> inputs;
   std::vector<uint64_t> outputs;
@@ -31,8 +31,9 @@ struct DecodedCommands {
   std::deque<std::vector<float>> scales;
 };
 
-// Decodes a command buffer. It may come from a damaged file: returns std::nullopt, and logs errors,
-// if its records don't fit into `buffer` or contradict each other.
+// Decodes a command buffer. It may come from a damaged file: returns std::nullopt and logs errors
+// if the buffer isn't valid, for example because it ends too early or its records contradict each
+// other.
 std::optional<DecodedCommands> DecodeCommands(std::span<const uint8_t> buffer);
 
 }  // namespace quiren::neon

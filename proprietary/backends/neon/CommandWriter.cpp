@@ -5,8 +5,11 @@
 
 namespace quiren::neon {
 
+// Adds an operation for the layer to the command buffer, and declares its tensors that need memory.
+// Returns false and logs an error if the driver library has no such operation.
 bool CommandWriter::Write(const qir::Layer& layer) {
   const std::optional<NeonParameterBlock> operation = MakeOperation(layer);
+  // For some kinds of layers, the log has a text of its own.
   if (!operation) {
     if (layer.Is<qir::ElementWiseBase>()) {
       LogError("Not support ElementWiseBase type");
@@ -18,15 +21,19 @@ bool CommandWriter::Write(const qir::Layer& layer) {
     return false;
   }
 
+  // Add the operation and descriptions of its operands to the command buffer.
   const NeonOperandLists operands = BuildNeonOperandLists(layer);
   content.AddOperation(*operation, operands.inputs, operands.outputs);
 
+  // Remember which operation of the caller's model the layer comes from. Profiles need that.
   const qir::LayerOrigin origin = layer.origin ? *layer.origin : qir::LayerOrigin();
   origins.Add(content.GetNumOperations() - 1, {origin.operation, std::string(origin.name)});
   DeclareObjects(layer);
   return true;
 }
 
+// Declares the tensors that need memory outside of the driver library: inputs and outputs of the
+// graph, and constants. The library itself has memory for the others.
 void CommandWriter::DeclareObjects(const qir::Layer& layer) {
   for (const qir::Tensor* input : layer.GetInputTensors()) {
     if (!input) continue;

@@ -19,6 +19,8 @@ std::optional<NeonDriverLibrary> LoadPlatformLibrary() {
 
 }  // namespace
 
+// Loads a library and looks up its functions, each by the name in QUIREN_NEON_ENTRY_POINTS with the
+// prefix "Neon". Returns std::nullopt if one is missing.
 std::optional<NeonDriverLibrary> NeonDriverLibrary::Load(const char* path) {
   // The functions can still be called after `library` has been closed: DynamicLibrary keeps every
   // library in memory.

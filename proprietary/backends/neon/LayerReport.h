@@ -11,14 +11,14 @@ inline constexpr qir::DataType kQuantisedTypes[] = {qir::DataType::UInt8Asymmetr
 inline constexpr qir::DataType kFloatTypes[] = {qir::DataType::Float16, qir::DataType::Float32};
 inline constexpr qir::DataType kFloat32OrQuantised[] = {
     qir::DataType::Float32, qir::DataType::UInt8Asymmetric, qir::DataType::Int8Asymmetric};
-// The types in which most kinds of layers can compute.
+// The types in which many kinds of layers can compute.
 inline constexpr qir::DataType kDataTypes[] = {qir::DataType::UInt8Asymmetric,
                                                qir::DataType::Int8Asymmetric,
                                                qir::DataType::Float16, qir::DataType::Float32};
 
 // The verdict on a layer, with the rules that many kinds of layers have in common. A function whose
-// name begins with "Need" checks one rule. If the layer breaks it, the function rejects the layer,
-// adds the reason to the report, and returns false.
+// name begins with "Need" checks one rule. If the layer breaks it, the function rejects the layer
+// and adds the reason to the report. Functions that return a bool then return false.
 class LayerReport : public SupportChecker::Report {
  public:
   LayerReport(SupportChecker& checker, const qir::Layer& layer)
@@ -43,7 +43,7 @@ class LayerReport : public SupportChecker::Report {
   bool NeedPerTensorScale(const qir::Shape& tensor);
   // Requires four dimensions of `in` and `out`: batch, height, width and channel.
   bool Need4D();
-  // Requires that `out`, which has four dimensions, has the expected ones.
+  // Requires that `out` has the extents `expected`. Both must have four dimensions.
   void NeedOutputShape(const qir::Dimensions& expected);
   // Requires that no tensor has more dimensions than the kernels can handle.
   bool NeedSupportedRank(std::initializer_list<const qir::Shape*> tensors);

@@ -40,6 +40,11 @@ const struct {
     {LayerKind::LogicalNotLayer, kBoolean}, {LayerKind::RequantizeLayer, kUInt8},
 };
 
+// The functions Check below decide whether the driver library can run a layer. `report` takes the
+// reasons against it: each of its functions whose name begins with "Need" checks one rule, and
+// returns false if the layer breaks it. `report.in` and `report.out` are the shapes of the layer's
+// first input and output.
+
 // Inputs and outputs of an LSTMLayer.
 enum LstmInput { kLstmPreviousOutputState = 18, kLstmPreviousCellState = 19 };
 enum LstmOutput { kLstmScratchBuffer, kLstmOutputState, kLstmCellState, kLstmResult };
@@ -77,6 +82,9 @@ void NEONSupportChecker::AskDriver(const Layer& layer, LayerReport& report) {
   AskDriver(layer, report, MakeOperation(layer));
 }
 
+// Asks the driver library whether it has a kernel for the layer, and rejects the layer if not. The
+// library decides by the operation and the data types. Called after the layer's other rules have
+// been checked.
 void NEONSupportChecker::AskDriver(const Layer& layer, LayerReport& report,
                                    const std::optional<NeonParameterBlock>& operation) {
   report.Need(HasSoundQuantisation(layer), "Scale or zero point is impossible");
@@ -88,8 +96,9 @@ void NEONSupportChecker::AskDriver(const Layer& layer, LayerReport& report,
                          operands.outputs.size(), operands.outputs.data(), params)) {
     return;
   }
-  // The library decides by data types. If all rules have accepted the types one by one, it is their
-  // combination that has no kernel. Say which types these are.
+
+  // If all other rules have accepted the layer, the reason is usually the combination of its data
+  // types. So say which types these are.
   if (report.IsSupported()) {
     std::string types;
     for (const Tensor* input : layer.GetInputTensors()) {
@@ -100,6 +109,8 @@ void NEONSupportChecker::AskDriver(const Layer& layer, LayerReport& report,
   report.Reject("NEON Kernal not support");
 }
 
+// Checks layers with one input and an output of the same shape and type, such as activations.
+// Rejects all kinds that have no rules here.
 void NEONSupportChecker::VisitLayer(const Layer& layer) {
   const auto* row = std::ranges::find(kUnaryLayers, layer.GetKind(),
                                       [](const auto& unary) { return unary.kind; });
@@ -112,6 +123,8 @@ void NEONSupportChecker::VisitLayer(const Layer& layer) {
   if (report.NeedSupportedRank({&report.in, &report.out})) AskDriver(layer, report);
 }
 
+// Decides whether the driver library can run a ReLU with a slope for negative values, one for each
+// channel for instance.
 void NEONSupportChecker::Check(const PReluLayer& layer, LayerReport& report) {
   const Shape& alpha = layer.GetInput(1)->shape;  // the slopes for negative values
   report.NeedType(report.out, kDataTypes);
@@ -124,6 +137,8 @@ void NEONSupportChecker::Check(const PReluLayer& layer, LayerReport& report) {
   if (report.NeedSupportedRank({&report.in, &report.out})) AskDriver(layer, report);
 }
 
+// Decides whether the driver library can run a softmax. It only does that along the second
+// dimension of a matrix.
 void NEONSupportChecker::Check(const SoftMaxLayer& layer, LayerReport& report) {
   report.NeedType(report.out, kDataTypes);
   report.NeedSameType();
@@ -131,6 +146,7 @@ void NEONSupportChecker::Check(const SoftMaxLayer& layer, LayerReport& report) {
   report.Need(report.in.GetRank() < 3, "Unsupported input greater than 2D");
   report.Need(layer.axis == 1 && report.in.GetRank() > 1, "Unsupported input for axis != 1");
   if (!report.NeedSupportedRank({&report.in, &report.out})) return;
+  // Ask about the second dimension. A layer with another axis has been rejected above.
   NeonParameterBlock operation = *MakeOperation(layer);
   operation.Set(NeonSoftmaxWords{layer.beta, /*axis=*/1});
   AskDriver(layer, report, operation);
@@ -158,13 +174,15 @@ void NEONSupportChecker::Check(const SpaceToBatchLayer& layer, LayerReport& repo
   AskDriver(layer, report);
 }
 
+// Decides whether the driver library can concatenate these inputs along the axis.
 void NEONSupportChecker::Check(const ConcatLayer& layer, LayerReport& report) {
   const Shape& out = report.out;
   report.NeedType(out, kFloat32OrQuantised);
   if (!report.NeedSupportedRank({&out})) return;
   if (!report.Need(layer.axis < out.GetRank(), "Axis is greater than input dimension")) return;
 
-  // The inputs have the extents of the output, and along the axis they add up to it.
+  // Along the axis, the extents of the inputs must add up to that of the output. In all other
+  // dimensions they must be equal.
   uint64_t sum = 0;
   for (const Tensor* input : layer.GetInputTensors()) {
     const Shape& in = input->shape;
@@ -181,37 +199,48 @@ void NEONSupportChecker::Check(const ConcatLayer& layer, LayerReport& report) {
   AskDriver(layer, report);
 }
 
+// Decides whether the driver library can run a layer that spreads the channels of each pixel over a
+// block of pixels. The blocks are squares of `blockSize` rows and columns.
 void NEONSupportChecker::Check(const DepthToSpaceLayer& layer, LayerReport& report) {
   report.NeedType(report.out, kDataTypes);
   report.NeedSameType();
   if (!report.Need4D()) return;
   report.NeedSameQuantisation();
   if (!report.Need(layer.blockSize >= 2, "Block size must be at least 1 in all dimensions")) return;
+
+  // Each pixel of the input becomes a square of `block` rows and columns, with fewer channels.
   const uint32_t block = layer.blockSize;
   const uint64_t area = uint64_t{block} * block;
   const Shape& in = report.in;
-  report.Need(in[3] % area == 0, "Input channel size should be divisible by blocksize * blocksize");
-  report.NeedOutputShape(
-      {in[0], in[1] * block, in[2] * block, static_cast<uint32_t>(in[3] / area)});
+  report.Need(in[Dimensions::C] % area == 0,
+              "Input channel size should be divisible by blocksize * blocksize");
+  report.NeedOutputShape({in[Dimensions::N], in[Dimensions::H] * block, in[Dimensions::W] * block,
+                          static_cast<uint32_t>(in[Dimensions::C] / area)});
   AskDriver(layer, report);
 }
 
+// Decides whether the driver library can run a layer that moves each block of pixels to the
+// channels of a single pixel. The blocks are squares of `blockSize` rows and columns.
 void NEONSupportChecker::Check(const SpaceToDepthLayer& layer, LayerReport& report) {
   report.NeedType(report.out, kDataTypes);
   report.NeedSameType();
   if (!report.Need4D()) return;
   report.Need(layer.blockSize >= 2, "Block size must be at least 1 in all dimension");
+  // The rules below divide by the block size.
   if (layer.blockSize == 0) return;
   const uint32_t block = layer.blockSize;
   const Shape& in = report.in;
   report.Need(in.GetNumElements64() == report.out.GetNumElements64(),
               "Input tensor element should be the same as output");
-  report.Need(in[1] % block == 0 && in[2] % block == 0,
+  report.Need(in[Dimensions::H] % block == 0 && in[Dimensions::W] % block == 0,
               "Input shape must be divisible by block size in all spatial dimensions");
-  report.NeedOutputShape({in[0], in[1] / block, in[2] / block, in[3] * block * block});
+  report.NeedOutputShape({in[Dimensions::N], in[Dimensions::H] / block, in[Dimensions::W] / block,
+                          in[Dimensions::C] * block * block});
   AskDriver(layer, report);
 }
 
+// Checks the shapes of a layer with two operands, and then asks the driver library. Both operands
+// can be repeated along dimensions where they have the extent 1, to get the shape of the output.
 void NEONSupportChecker::CheckOperands(const TwoOperandLayer& layer, LayerReport& report) {
   const Shape& first = layer.GetFirstInput()->shape;
   const Shape& second = layer.GetSecondInput()->shape;
@@ -266,6 +295,8 @@ void NEONSupportChecker::Check(const ReshapeLayer& layer, LayerReport& report) {
   if (report.NeedSupportedRank({&report.in, &report.out})) AskDriver(layer, report);
 }
 
+// Decides whether the driver library can normalise the input by its L2 norm. It only does that
+// along the last dimension.
 void NEONSupportChecker::Check(const L2NormLayer& layer, LayerReport& report) {
   const uint32_t rank = report.in.GetRank();
   report.NeedType(report.out, kFloat32OrQuantised);
@@ -275,6 +306,8 @@ void NEONSupportChecker::Check(const L2NormLayer& layer, LayerReport& report) {
                    "Input/Output Dimension should be less than 5D")) {
     return;
   }
+
+  // The only axis must be the last dimension, which can also be given as -1.
   const auto axes = GetConstantValues<int32_t>(layer.GetInput(1));
   if (!report.Need(axes.size() == 1, "Axis data > 1 not support")) return;
   if (!report.Need(axes[0] == -1 || axes[0] == static_cast<int32_t>(rank) - 1,
@@ -284,6 +317,7 @@ void NEONSupportChecker::Check(const L2NormLayer& layer, LayerReport& report) {
   AskDriver(layer, report);
 }
 
+// Decides whether the driver library can run an instance normalisation.
 void NEONSupportChecker::Check(const InstanceNormLayer& layer, LayerReport& report) {
   report.NeedType(report.out, kFloat32);
   report.NeedSameType();
@@ -296,8 +330,12 @@ void NEONSupportChecker::Check(const InstanceNormLayer& layer, LayerReport& repo
   AskDriver(layer, report);
 }
 
+// Decides whether the driver library can run an LSTM cell with 32-bit floats. The states and all
+// outputs must have the type of the input.
 void NEONSupportChecker::Check(const LSTMLayer& layer, LayerReport& report) {
   report.NeedType(report.in, kFloat32);
+
+  // The states that the cell had after its previous run.
   const Tensor* previousOutputState = layer.GetInput(kLstmPreviousOutputState);
   const Tensor* previousCellState = layer.GetInput(kLstmPreviousCellState);
   if (!report.Need(previousOutputState && previousCellState, "The previous state is missing")) {
@@ -306,6 +344,7 @@ void NEONSupportChecker::Check(const LSTMLayer& layer, LayerReport& report) {
   report.NeedSameType("Input and PrevOutputState", report.in, previousOutputState->shape);
   report.NeedSameType("Input and PrevCellState", report.in, previousCellState->shape);
 
+  // The outputs are a scratch buffer, the two new states and the result.
   const auto output = [&](LstmOutput i) -> const Shape& { return layer.GetOutput(i)->shape; };
   const Shape& result = output(kLstmResult);
   report.NeedSameType("Input and Output", report.in, result);
@@ -315,6 +354,9 @@ void NEONSupportChecker::Check(const LSTMLayer& layer, LayerReport& report) {
   AskDriver(layer, report);
 }
 
+// Decides whether the driver library can run a quantised LSTM cell. Its data has 8 bits, and its
+// cell state 16 bits. What the cell passes on to its next run must be quantised like the input that
+// takes it.
 void NEONSupportChecker::Check(const QLSTMLayer& layer, LayerReport& report) {
   const Shape& previousCellState = layer.GetInput(kQLstmPreviousCellState)->shape;
   const Shape& previousOutput = layer.GetInput(kQLstmPreviousOutput)->shape;
@@ -334,6 +376,8 @@ void NEONSupportChecker::Check(const QLSTMLayer& layer, LayerReport& report) {
   }
 }
 
+// Decides whether the driver library can pad the input. It needs constant paddings that aren't
+// negative.
 void NEONSupportChecker::Check(const PadLayer& layer, LayerReport& report) {
   const uint32_t rank = report.in.GetRank();
   const Shape& paddings = layer.GetInput(1)->shape;
@@ -357,6 +401,8 @@ void NEONSupportChecker::Check(const PadLayer& layer, LayerReport& report) {
   AskDriver(layer, report);
 }
 
+// Decides whether the driver library can compute the mean over some dimensions. The list of these
+// dimensions must be constant, and the output must have the dimensions that remain.
 void NEONSupportChecker::Check(const MeanLayer& layer, LayerReport& report) {
   const Shape& in = report.in;
   const Shape& out = report.out;
@@ -397,12 +443,14 @@ void NEONSupportChecker::Check(const MeanLayer& layer, LayerReport& report) {
   AskDriver(layer, report);
 }
 
+// Decides whether the driver library can resize an image.
 void NEONSupportChecker::Check(const ResizeLayer& layer, LayerReport& report) {
   report.NeedType(report.out, kDataTypes);
   report.NeedSameType();
   if (!report.Need4D()) return;
-  // Any height and width will do.
-  report.NeedOutputShape({report.in[0], report.out[1], report.out[2], report.in[3]});
+  // The height and the width may change, the batch and the channels may not.
+  report.NeedOutputShape({report.in[Dimensions::N], report.out[Dimensions::H],
+                          report.out[Dimensions::W], report.in[Dimensions::C]});
   report.Need(!layer.alignCorners && !layer.halfPixelCenters,
               "Unsupported align corners and half pixel centers");
   std::optional<NeonParameterBlock> operation = MakeOperation(layer);
@@ -410,6 +458,8 @@ void NEONSupportChecker::Check(const ResizeLayer& layer, LayerReport& report) {
   AskDriver(layer, report, operation);
 }
 
+// Decides whether the driver library can copy every nth element of the input. The first element and
+// the stride must be constant for each dimension.
 void NEONSupportChecker::Check(const StridedSliceLayer& layer, LayerReport& report) {
   const uint32_t rank = report.in.GetRank();
   report.NeedType(report.out, kDataTypes);
@@ -426,6 +476,8 @@ void NEONSupportChecker::Check(const StridedSliceLayer& layer, LayerReport& repo
   AskDriver(layer, report);
 }
 
+// Decides whether the driver library can reorder the dimensions of the input. The input must have
+// four dimensions, and their new order must be constant.
 void NEONSupportChecker::Check(const TransposeLayer& layer, LayerReport& report) {
   const Shape& in = report.in;
   const Shape& out = report.out;

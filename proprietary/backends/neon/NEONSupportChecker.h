@@ -7,15 +7,15 @@ namespace quiren::neon {
 
 // Decides which layers the driver library can run. The library itself can be asked, but its answer
 // depends only on the operation and the data types. The rules here also check shapes, parameters
-// and constants, so that every layer that is accepted can be compiled and run.
+// and constants.
 class NEONSupportChecker : public SupportChecker {
  public:
   NEONSupportChecker(const CompilerOptions& compilerOptions, const qir::Graph& checkedGraph,
                      const NeonDriverLibrary& library);
   ~NEONSupportChecker() override { library_.DriverDelete(driver_); }
 
-  // Checks layers with one input and an output of the same shape and type, such as activations, and
-  // rejects kinds that no rule accepts.
+  // Checks layers with one input and an output of the same shape and type, such as activations.
+  // Rejects the kinds of layers for which this class has no rules.
   void VisitLayer(const qir::Layer& layer) override;
   void VisitPool2DBase(const qir::Pool2DBase& layer) override;  // in WindowRules.cpp
   void VisitOutputLayer(const qir::OutputLayer&) override { MarkSupported(); }
@@ -51,7 +51,7 @@ class NEONSupportChecker : public SupportChecker {
   X(ResizeLayer)
   X(StridedSliceLayer)
   X(TransposeLayer)
-  // In WindowRules.cpp.
+  // The functions Check for these kinds are in WindowRules.cpp.
   X(Conv2DLayer)
   X(DepthwiseConv2DLayer)
   X(GroupConv2DLayer)
@@ -59,8 +59,9 @@ class NEONSupportChecker : public SupportChecker {
   X(FullyConnectedLayer)
 #undef X
 
-  // Rejects the layer if the driver library has no kernel for it. This is the last rule of every
-  // kind. `operation` is std::nullopt if no operation of the library suits the layer.
+  // Rejects the layer if the driver library has no kernel for it, or if a scale or zero point is
+  // impossible. Called after the layer's other rules have been checked. `operation` is std::nullopt
+  // if no operation of the library suits the layer.
   void AskDriver(const qir::Layer& layer, LayerReport& report);
   void AskDriver(const qir::Layer& layer, LayerReport& report,
                  const std::optional<NeonParameterBlock>& operation);

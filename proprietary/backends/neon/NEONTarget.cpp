@@ -8,6 +8,8 @@
 namespace quiren::neon {
 namespace {
 
+// Adds an operation to the command buffer for each layer. Returns false if the driver library has
+// none for some layer.
 bool WriteLayers(const qir::Graph& graph, CommandWriter& writer) {
   for (const qir::Layer& layer : graph) {
     if (!layer.Is<qir::OutputLayer>() && !writer.Write(layer)) return false;
@@ -21,6 +23,8 @@ std::unique_ptr<SupportChecker> NEONTarget::MakeSupportChecker(const qir::Graph&
   return std::make_unique<NEONSupportChecker>(options, graph, library_);
 }
 
+// Compiles a graph into a command buffer: a list of operations, which the driver library runs one
+// after the other.
 compiler::Task NEONTarget::Compile(qir::Graph& graph, Device& device) {
   if (!RunQirPipeline(graph).ok) return nullptr;
 
@@ -34,6 +38,7 @@ compiler::Task NEONTarget::Compile(qir::Graph& graph, Device& device) {
   auto program = WriteProgram(manager, commands, std::move(bindings));
   if (!program) return nullptr;
   auto result = MakeResult(graph, manager, writer.objects, std::move(*program));
+  // Store for profiles which operation of the caller's model each command comes from.
   if (result) platforms::WriteOpOriginSection(*result, writer.origins);
   return result;
 }

@@ -10,7 +10,8 @@ namespace {
 using namespace qir;
 using Code = NeonOperationCode;
 
-// The operation for each kind of layer. FindCode handles the kinds that have several.
+// The driver library's operation for each kind of layer. PadLayer and ResizeLayer aren't listed:
+// they have several, of which FindCode chooses one.
 constexpr struct {
   LayerKind kind;
   Code code;
@@ -73,9 +74,12 @@ constexpr struct {
     {LayerKind::TransposeLayer, Code::TRANSPOSE},
 };
 
+// Returns the code of the driver library's operation that computes this layer, or std::nullopt if
+// there is none.
 std::optional<Code> FindCode(const Layer& layer) {
   if (layer.Is<PadLayer>()) {
-    const bool hasPadValue = AsConstant(layer.GetInput(2));
+    constexpr uint32_t kPadValue = 2;  // an optional operand
+    const bool hasPadValue = AsConstant(layer.GetInput(kPadValue));
     return hasPadValue ? Code::PAD_V2 : Code::PAD;
   }
   if (const auto* resize = layer.As<ResizeLayer>()) {
@@ -88,8 +92,8 @@ std::optional<Code> FindCode(const Layer& layer) {
   return row == std::end(kOperations) ? std::nullopt : std::optional(row->code);
 }
 
-// Return the parameters of a layer as the operation's words hold them. NeonDriver.h describes them.
-// Most operations have none.
+// Return the parameters of a layer in the form in which the driver library takes them, which
+// NeonDriver.h describes. Most operations have none.
 uint32_t GetWords(const Layer&) { return 0; }
 uint32_t GetWords(const ConcatLayer& layer) { return layer.axis; }
 uint32_t GetWords(const ArgMinMaxBase& layer) { return layer.axis; }
@@ -136,9 +140,12 @@ NeonPoolWords GetWords(const Pool2DBase& layer) {
           .windowHeight = layer.filterShape.height};
 }
 
-// Stands for an input that an LSTM doesn't have.
+// The id in the record of an input that an LSTM doesn't have.
 constexpr uint64_t kAbsentId = ~uint64_t{0};
 
+// Returns the driver library's name for the type of a tensor, or NONE if the library doesn't know
+// the type. Constants of a single number mostly have types of their own, and so have 8-bit tensors
+// with a scale for each channel.
 NeonDataType GetNeonDataType(const Shape& shape, bool isConstant) {
   const bool isScalar = shape.empty() && isConstant;
   switch (BaseType(shape.type)) {
@@ -183,6 +190,8 @@ std::optional<NeonParameterBlock> MakeOperation(const Layer& layer) {
   return operation;
 }
 
+// Describes a tensor to the driver library: its role in the graph, its type with scale and zero
+// point, and its dimensions.
 NeonTensorDesc MakeNeonTensorDesc(const Tensor& tensor, bool isDepthwise) {
   const Shape& shape = tensor.shape;
   NeonTensorDesc record;
@@ -197,7 +206,7 @@ NeonTensorDesc MakeNeonTensorDesc(const Tensor& tensor, bool isDepthwise) {
     record.zeroPoint = shape.GetZeroPoint();
     if (shape.IsPerChannelQuantized() && BaseType(shape.type) == DataType::Int8) {
       const auto scales = shape.quant.GetScales();
-      record.channelDim = isDepthwise ? 3 : 0;
+      record.channelDim = isDepthwise ? Dimensions::C : Dimensions::N;  // where output channels are
       record.scalesSize = scales.size();
       record.scales = scales.data();
     } else {
@@ -210,10 +219,14 @@ NeonTensorDesc MakeNeonTensorDesc(const Tensor& tensor, bool isDepthwise) {
   return record;
 }
 
+// Describes the inputs and outputs of a layer to the driver library. An input that the layer
+// doesn't have is left out, except for an LSTM: there the library tells inputs apart by their
+// position.
 NeonOperandLists BuildNeonOperandLists(const Layer& layer) {
   NeonOperandLists lists;
   const bool isDepthwise = layer.Is<DepthwiseConv2DLayer>();
   llvm::SmallVector<Tensor*, 4> inputs = layer.GetInputTensors();
+  // The layer itself says which of its inputs is the first operand, and which the second.
   if (const auto* binary = layer.As<TwoOperandLayer>()) {
     inputs = {binary->GetFirstInput(), binary->GetSecondInput()};
   }
@@ -223,6 +236,7 @@ NeonOperandLists BuildNeonOperandLists(const Layer& layer) {
     if (input) {
       lists.inputs.push_back(MakeNeonTensorDesc(*input, isDepthwise));
     } else {
+      // The record of a missing input has nothing but this id.
       lists.inputs.emplace_back().id = kAbsentId;
     }
   }

@@ -16,7 +16,7 @@ namespace quiren::neon {
 std::optional<NeonParameterBlock> MakeOperation(const qir::Layer& layer);
 
 // Describes a tensor. `isDepthwise` tells that it belongs to a depthwise convolution, whose filter
-// has its output channels in the last dimension instead of the first. The record points to the
+// has its output channels in the last dimension instead of the first. The record can point to the
 // tensor's scales and constant data.
 NeonTensorDesc MakeNeonTensorDesc(const qir::Tensor& tensor, bool isDepthwise = false);
 

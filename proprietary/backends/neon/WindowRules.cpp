@@ -15,6 +15,10 @@ namespace {
 // The operands of convolutions and fully connected layers.
 enum WeightedInput { kInput, kFilter, kBias };
 
+// The dimensions of a filter that have channels. Those of a depthwise convolution are different.
+constexpr auto kOutputChannels = Dimensions::N;
+constexpr auto kInputChannels = Dimensions::C;
+
 // The two functions below compute one extent of an output. If the filter or window is larger than
 // the padded input, the subtraction wraps around at 32 bits. The result is then a huge extent,
 // which no output has in practice, so that the layer is rejected.
@@ -46,26 +50,33 @@ void NeedBiasType(const Shape& bias, LayerReport& report) {
   }
 }
 
-// Checks the rules that all convolutions have in common. Returns false if the tensors have so few
-// or so many dimensions that the other rules can't be checked, or a stride is 0.
+// Requires that the filter of a convolution has a type that the driver library supports: that of
+// the output, or in the cases below symmetric Int8. Transposed convolutions don't have these
+// exceptions.
+void NeedFilterType(const Conv2DBase& layer, const Shape& filter, LayerReport& report) {
+  if (!layer.Is<TransposeConv2DLayer>()) {
+    // If the output is quantised, the filter can be symmetric Int8.
+    if (report.out.IsQuantized() && filter.type == DataType::Int8Symmetric) return;
+    // A filter with a scale for each channel must be symmetric Int8.
+    if (filter.IsPerChannelQuantized()) {
+      report.NeedType(filter, DataType::Int8Symmetric);
+      return;
+    }
+  }
+  report.NeedSameType("Filter and Output", filter, report.out);
+}
+
+// Checks the rules that all convolutions have in common. Returns false if the further rules can't
+// be checked, because a tensor has the wrong number of dimensions or a stride is 0.
 bool CheckConvolution(const Conv2DBase& layer, LayerReport& report) {
   const Shape& filter = layer.GetInput(kFilter)->shape;
   const Shape& bias = layer.GetInput(kBias)->shape;
   report.NeedType(report.out, kDataTypes);
   NeedConstantWeights(layer, report);
   report.NeedSameType();
+  NeedFilterType(layer, filter, report);
 
-  // A quantised convolution, unless it is transposed, also takes symmetric Int8 filters. In all
-  // other cases the filter has the type of the output.
-  const bool takesInt8 = !layer.Is<TransposeConv2DLayer>() && report.out.IsQuantized();
-  if (!takesInt8 || filter.type != DataType::Int8Symmetric) {
-    if (!layer.Is<TransposeConv2DLayer>() && filter.IsPerChannelQuantized()) {
-      report.NeedType(filter, DataType::Int8Symmetric);
-    } else {
-      report.NeedSameType("Filter and Output", filter, report.out);
-    }
-  }
-
+  // The caller's further rules need these dimensions, and some divide by the strides.
   if (!report.Need(report.in.GetRank() == 4, "Input Dimension should be 4D") ||
       !report.Need(filter.GetRank() == 4, "Fliter Dimension should be 4D") ||
       !report.Need(bias.GetRank() == 1, "Bias Dimension should be 1D") ||
@@ -88,11 +99,11 @@ void NeedConvolvedShape(const Conv2DBase& layer, uint32_t channels, LayerReport&
   const Shape& filter = layer.GetInput(kFilter)->shape;
   const NNPadding& padding = layer.padding;
   report.NeedOutputShape(
-      {in[0],
-       GetConvolvedExtent(in[1], filter[1], layer.stride.height, layer.dilationRate.height,
-                          padding.top, padding.bottom),
-       GetConvolvedExtent(in[2], filter[2], layer.stride.width, layer.dilationRate.width,
-                          padding.left, padding.right),
+      {in[Dimensions::N],
+       GetConvolvedExtent(in[Dimensions::H], filter[Dimensions::H], layer.stride.height,
+                          layer.dilationRate.height, padding.top, padding.bottom),
+       GetConvolvedExtent(in[Dimensions::W], filter[Dimensions::W], layer.stride.width,
+                          layer.dilationRate.width, padding.left, padding.right),
        channels});
   NeedDilation(layer, report);
 }
@@ -102,18 +113,24 @@ void NeedConvolvedShape(const Conv2DBase& layer, uint32_t channels, LayerReport&
 void NEONSupportChecker::Check(const Conv2DLayer& layer, LayerReport& report) {
   if (!CheckConvolution(layer, report)) return;
   const Shape& filter = layer.GetInput(kFilter)->shape;
-  report.Need(report.in[3] == filter[3], "Input Channel and Filter Channel should be the same");
-  report.Need(layer.GetInput(kBias)->shape[0] == filter[0], "Invalid Bias data size");
+  report.Need(report.in[Dimensions::C] == filter[kInputChannels],
+              "Input Channel and Filter Channel should be the same");
+  report.Need(layer.GetInput(kBias)->shape[0] == filter[kOutputChannels], "Invalid Bias data size");
   NeedBiasType(layer.GetInput(kBias)->shape, report);
-  NeedConvolvedShape(layer, filter[0], report);
+  NeedConvolvedShape(layer, filter[kOutputChannels], report);
   AskDriver(layer, report);
 }
 
+// Decides whether the driver library can run a depthwise convolution, which has one or several
+// filters for each input channel. The functions that begin with "Need" reject the layer if it
+// breaks their rule.
 void NEONSupportChecker::Check(const DepthwiseConv2DLayer& layer, LayerReport& report) {
   if (!CheckConvolution(layer, report)) return;
   // Each input channel leads to the same number of output channels.
-  const uint32_t channels = report.in[3], filterChannels = layer.GetInput(kFilter)->shape[3];
-  const uint32_t outputChannels = channels != 0 ? report.out[3] / channels * channels : 0;
+  const uint32_t inputChannels = report.in[Dimensions::C],
+                 filterChannels = layer.GetInput(kFilter)->shape[Dimensions::C];
+  const uint32_t multiplier = inputChannels != 0 ? report.out[Dimensions::C] / inputChannels : 0;
+  const uint32_t outputChannels = inputChannels * multiplier;
   report.Need(outputChannels != 0 && outputChannels == filterChannels, "Invalid Multiplier");
   report.Need(layer.GetInput(kBias)->shape[0] == filterChannels, "Invalid Bias data size");
   NeedBiasType(layer.GetInput(kBias)->shape, report);
@@ -121,28 +138,34 @@ void NEONSupportChecker::Check(const DepthwiseConv2DLayer& layer, LayerReport& r
   AskDriver(layer, report);
 }
 
+// Decides whether the driver library can run a grouped convolution, in which each group of filters
+// reads its own part of the input channels. The functions that begin with "Need" reject the layer
+// if it breaks their rule.
 void NEONSupportChecker::Check(const GroupConv2DLayer& layer, LayerReport& report) {
   if (!CheckConvolution(layer, report)) return;
   const Shape& filter = layer.GetInput(kFilter)->shape;
-  report.Need(filter[0] == layer.GetInput(kBias)->shape[0],
+  report.Need(filter[kOutputChannels] == layer.GetInput(kBias)->shape[0],
               "Weight[0](depth_out) should be the same as Bias[0]");
   NeedBiasType(layer.GetInput(kBias)->shape, report);
-  report.Need(filter[3] * layer.numGroups == report.in[3],
+  report.Need(filter[kInputChannels] * layer.numGroups == report.in[Dimensions::C],
               "Weight[3](depth_group) * numGroup should be the same as input[3]");
-  report.Need(layer.numGroups != 0 && filter[0] % layer.numGroups == 0,
+  report.Need(layer.numGroups != 0 && filter[kOutputChannels] % layer.numGroups == 0,
               "Weight[3](depth_group) should be divisible by numGroup");
-  NeedConvolvedShape(layer, filter[0], report);
+  NeedConvolvedShape(layer, filter[kOutputChannels], report);
   AskDriver(layer, report);
 }
 
+// Decides whether the driver library can run a transposed convolution. The functions that begin
+// with "Need" reject the layer if it breaks their rule.
 void NEONSupportChecker::Check(const TransposeConv2DLayer& layer, LayerReport& report) {
   if (!CheckConvolution(layer, report)) return;
   const Shape& in = report.in;
   const Shape& out = report.out;
   const Shape& filter = layer.GetInput(kFilter)->shape;
   const NNPadding& padding = layer.padding;
-  report.Need(in[3] == filter[3], "Input Channel and Filter Channel should be the same");
-  report.Need(layer.GetInput(kBias)->shape[0] == filter[0], "Invalid Bias data size");
+  report.Need(in[Dimensions::C] == filter[kInputChannels],
+              "Input Channel and Filter Channel should be the same");
+  report.Need(layer.GetInput(kBias)->shape[0] == filter[kOutputChannels], "Invalid Bias data size");
   NeedBiasType(layer.GetInput(kBias)->shape, report);
 
   // Returns the extent that the output should have in dimension i. If the filter has an even
@@ -154,13 +177,18 @@ void NEONSupportChecker::Check(const TransposeConv2DLayer& layer, LayerReport& r
     return extent + hasOneMore;
   };
   report.NeedOutputShape(
-      {in[0], getExpectedExtent(1, layer.stride.height, padding.top, padding.bottom),
-       getExpectedExtent(2, layer.stride.width, padding.left, padding.right), filter[0]});
+      {in[Dimensions::N],
+       getExpectedExtent(Dimensions::H, layer.stride.height, padding.top, padding.bottom),
+       getExpectedExtent(Dimensions::W, layer.stride.width, padding.left, padding.right),
+       filter[kOutputChannels]});
   report.NeedPerTensorScale(filter);
   NeedDilation(layer, report);
   AskDriver(layer, report);
 }
 
+// Decides whether the driver library can run a fully connected layer. Its filter is a matrix with a
+// row for each output. The functions that begin with "Need" reject the layer if it breaks their
+// rule.
 void NEONSupportChecker::Check(const FullyConnectedLayer& layer, LayerReport& report) {
   const Shape& in = report.in;
   const Shape& out = report.out;
@@ -169,6 +197,7 @@ void NEONSupportChecker::Check(const FullyConnectedLayer& layer, LayerReport& re
   report.NeedType(out, kDataTypes);
   NeedConstantWeights(layer, report);
   report.NeedSameType();
+  // The filter of a quantised layer can have another type than the input.
   if (!in.IsQuantized()) report.NeedSameType("Input and Filter", in, filter);
   if (!report.NeedSupportedRank({&in}) ||
       !report.Need(in.GetRank() >= 2, "Input Dimension should be at least 2D") ||
@@ -177,21 +206,25 @@ void NEONSupportChecker::Check(const FullyConnectedLayer& layer, LayerReport& re
       !report.Need(out.GetRank() == 2, "Output Dimension should be 2D")) {
     return;
   }
-  report.Need(bias[0] == filter[0], "Invalid Bias data size");
+  const uint32_t outputCount = filter[0], inputCount = filter[1];
+  report.Need(bias[0] == outputCount, "Invalid Bias data size");
   NeedBiasType(bias, report);
 
-  // The input is seen as a matrix with rows as long as those of the filter.
+  // The input is seen as a matrix with rows as long as those of the filter, one for each element of
+  // the batch.
   const uint64_t size = in.GetNumElements64().value_or(0);
-  if (!report.Need(filter[1] != 0 && size % filter[1] == 0,
+  if (!report.Need(inputCount != 0 && size % inputCount == 0,
                    "Input size should be divisible by filter channel size")) {
     return;
   }
-  report.Need(out[0] == size / filter[1], "Output Shape[0] is not matched");
-  report.Need(out[1] == filter[0], "Output Shape[1] is not matched");
+  report.Need(out[0] == size / inputCount, "Output Shape[0] is not matched");
+  report.Need(out[1] == outputCount, "Output Shape[1] is not matched");
   report.NeedPerTensorScale(filter);
   AskDriver(layer, report);
 }
 
+// Decides whether the driver library can run a pooling layer. The functions that begin with "Need"
+// reject the layer if it breaks their rule.
 void NEONSupportChecker::VisitPool2DBase(const Pool2DBase& layer) {
   if (!MakeOperation(layer)) return SupportChecker::VisitLayer(layer);
   LayerReport report(*this, layer);
@@ -206,14 +239,16 @@ void NEONSupportChecker::VisitPool2DBase(const Pool2DBase& layer) {
   if (!report.Need4D()) return;
 
   // Without strides, one window covers the whole input.
-  Dimensions expected{in[0], 1, 1, in[3]};
+  Dimensions expected{in[Dimensions::N], 1, 1, in[Dimensions::C]};
   if (stride != NNSize{0, 0}) {
     if (!report.Need(stride.width != 0 && stride.height != 0,
                      "Stride can only be zero when performing global pooling")) {
       return;
     }
-    expected = {in[0], GetPooledExtent(in[1], top, bottom, window.height, stride.height),
-                GetPooledExtent(in[2], left, right, window.width, stride.width), in[3]};
+    expected = {in[Dimensions::N],
+                GetPooledExtent(in[Dimensions::H], top, bottom, window.height, stride.height),
+                GetPooledExtent(in[Dimensions::W], left, right, window.width, stride.width),
+                in[Dimensions::C]};
   }
   report.NeedOutputShape(expected);
   AskDriver(layer, report);

@@ -12,11 +12,13 @@ using namespace platforms::qvm;
 using qir::DataType;
 using qir::Dimensions;
 
-// CodeGenerator::Emit sets the number of inputs and outputs.
+// Returns the header of a program's node, without the numbers of inputs and outputs.
+// CodeGenerator::Emit sets these.
 Node MakeNode(NodeKind kind, uint16_t param = 0) {
   return {kind, /*numInputs=*/0, /*numOutputs=*/0, param};
 }
 
+// Returns how the node of this layer has to convert each element, as the node's parameter.
 uint16_t GetConversion(const qir::Layer& layer) {
   const DataType from = layer.GetInput(0)->shape.type, to = layer.GetOutput()->shape.type;
   auto conversion = Conversion::kNone;
@@ -34,9 +36,10 @@ uint32_t GetPositionInModule(const qir::Graph& graph) {
          graphs.begin();
 }
 
-// Computes the strides of a RelayoutNode for a tensor with the dimensions `dims`. Only the three
-// innermost dimensions, height, width and channel, can have padding, which `pitch` includes. A
-// dynamic batch counts as 1.
+// Computes the strides of a tensor with the dimensions `dims`: how many elements lie between
+// neighbours in each dimension, from the innermost to the outermost. Behind these strides follows
+// the number of all elements with padding. Only the three innermost dimensions, height, width and
+// channel, can have padding, which `pitch` includes. A dynamic batch counts as 1.
 void SetStrides(const qir::Pitch& pitch, const Dimensions& dims,
                 uint32_t (&strides)[kMaxRelayoutRank + 1]) {
   strides[0] = 1;
@@ -44,6 +47,9 @@ void SetStrides(const qir::Pitch& pitch, const Dimensions& dims,
   strides[2] = strides[1] * pitch.w;
   strides[3] = strides[2] * pitch.h;
 
+  // Continue with the dimensions outside of the height, usually only the batch. `dims` begins with
+  // the outermost one, so its first entries are read backwards. With one to three dimensions,
+  // strides[4] is written nevertheless, as if the first one came again.
   const uint32_t numOuterDims = dims.GetRank() > 3 ? dims.GetRank() - 3 : 1;
   for (uint32_t i = 0; i < numOuterDims && !dims.empty(); ++i) {
     const uint32_t extent = dims[numOuterDims - 1 - i];
@@ -57,6 +63,9 @@ void CodeGenerator::Generate(const qir::Graph& graph) {
   for (const qir::Layer& layer : graph) Visit(layer);
 }
 
+// Appends a node to the program: the command for one layer, followed by a slot for the address of
+// each operand. The addresses are only known at run time, so `bindings` lists where they go.
+// Declares the operands as memory objects.
 template <typename T>
 void CodeGenerator::Emit(const qir::Layer& layer, T node, const Layout& inputs,
                          const Layout& outputs) {
@@ -74,6 +83,8 @@ void CodeGenerator::Emit(const qir::Layer& layer, T node, const Layout& inputs,
     bindings.Add(slotOffset, tensor.GetId(), dla::Binding::k64Bits);
     slotOffset += sizeof(slot);
   };
+
+  // Fill the slots, and declare the operands as memory objects.
   for (const qir::OpResult& output : layer.GetOutputs()) {
     addOperand(output);
     objects.Add(output, outputs.size.value_or(output.shape.GetByteSize()), DataType::Invalid,
@@ -129,6 +140,8 @@ void CodeGenerator::VisitUpdateInputLayer(const qir::UpdateInputLayer& layer) {
   Emit(layer, UpdateInputNode{MakeNode(NodeKind::kUpdateInput), layer.link.GetKey()});
 }
 
+// A RelayoutLayer copies a tensor to memory with another padding, and can convert 16-bit floats to
+// 32-bit floats or back. Its operands need room for their padding.
 void CodeGenerator::VisitRelayoutLayer(const qir::RelayoutLayer& layer) {
   const qir::Shape& input = layer.GetInput(0)->shape;
   const qir::Shape& output = layer.GetOutput()->shape;

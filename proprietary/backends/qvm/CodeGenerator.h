@@ -20,7 +20,8 @@ class CodeGenerator : public qir::LayerVisitor {
  public:
   void Generate(const qir::Graph& graph);
 
-  // Ends the process: the support checker should have rejected a layer without a node.
+  // Called for a layer that the QVM has no node for. Logs an error and ends the process, since the
+  // support checker should have rejected the layer.
   void VisitLayer(const qir::Layer& layer) override;
   void VisitOutputLayer(const qir::OutputLayer&) override {}
   void VisitConcatLayer(const qir::ConcatLayer& layer) override;

@@ -32,7 +32,8 @@ bool IsFloat16Conversion(DataType from, DataType to) {
          (from == DataType::Float32 && to == DataType::Float16);
 }
 
-// Checks that only the first dimension is dynamic, if any.
+// Checks that only the first dimension is dynamic, if any. A tensor with a single dimension can't
+// be dynamic at all.
 void CheckDynamicBatchOnly(const Layer& layer, const Dimensions& dims,
                            SupportChecker::Report& report) {
   if (dims.GetRank() == 1 && dims.IsDynamic()) {
@@ -54,11 +55,15 @@ void CheckDynamicBatchOnly(const Layer& layer, SupportChecker::Report& report) {
 
 }  // namespace
 
+// Accepts a layer that joins two images along the height, both with the scale and zero point of the
+// result. The QVM has no command for other concatenations.
 void QVMSupportChecker::VisitConcatLayer(const ConcatLayer& layer) {
   Report report(*this);
   if (HasDynamicInput(layer)) return report.Reject("Cannot have dynamically shaped inputs.");
   if (HasDynamicOutput(layer)) return report.Reject("Cannot have dynamically shaped outputs.");
   if (layer.GetNumInputs() != 2) return report.Reject("inputTensor num should be equal to 2");
+
+  // The output must be a single image that consists of both inputs, one below the other.
   const Shape& output = layer.GetOutput()->shape;
   if (output.GetRank() != 4) report.Reject("outputTensor rank should be equal to 4");
   if (!HasSameQuantization(layer.GetInput(0)->shape, output)) {
@@ -72,12 +77,15 @@ void QVMSupportChecker::VisitConcatLayer(const ConcatLayer& layer) {
   if (layer.axis != 1) report.Reject("Axis should be equal to DimIdx::H");
 }
 
+// An If or While layer refers to two graphs, which the QVM runs on any targets. Rejects the layer
+// if these graphs use an input with a dynamic shape, or have a layer that no available target can
+// run.
 void QVMSupportChecker::CheckSubgraphsSupported(const ControlFlowBase& layer,
                                                 Report& report) const {
   const compiler::TargetList targets = compiler::CreateTargets(options);
   for (const Graph* graph : {layer.subgraphs.first.Get(), layer.subgraphs.second.Get()}) {
-    // When the layer runs, its graphs aren't told the shapes of their inputs, so they must be
-    // known.
+    // When the layer runs, its graphs aren't told the shapes of their inputs. So these shapes must
+    // be known now.
     const auto isDynamicAndUsed = [](const Input* input) {
       return input->shape.IsDynamic() && !input->uses.empty();
     };
@@ -104,10 +112,13 @@ void QVMSupportChecker::VisitIfLayer(const IfLayer& layer) {
   CheckSubgraphsSupported(layer, report);
 }
 
+// Accepts a loop if all shapes are known, if each output is as large as the input that it becomes
+// in the next round, and if the available targets can run the condition and the body.
 void QVMSupportChecker::VisitWhileLayer(const WhileLayer& layer) {
   Report report(*this);
   if (HasDynamicInput(layer)) return report.Reject("Cannot have dynamically shaped inputs.");
   if (HasDynamicOutput(layer)) return report.Reject("Cannot have dynamically shaped outputs.");
+
   // Output i of a round is input i of the next one. They share a buffer, so their sizes must match.
   const auto inputs = layer.GetInputTensors();
   for (uint32_t i = 0; i < layer.GetNumOutputs(); ++i) {
@@ -133,19 +144,23 @@ void QVMSupportChecker::VisitUpdateInputLayer(const UpdateInputLayer& layer) {
   }
 }
 
+// Accepts a layer that only converts signed 8-bit numbers to unsigned ones, or back, with the same
+// scale.
 void QVMSupportChecker::VisitRequantizeLayer(const RequantizeLayer& layer) {
   Report report(*this);
   if (layer.GetInput(0)->IsConstant())
     return report.Reject("Do not support all inputs as constant.");
   const Shape& from = layer.GetInput(0)->shape;
   const Shape& to = layer.GetOutput()->shape;
-  // The node only flips the sign bit of each element. This adds 128 to convert Int8 to UInt8, or
+
+  // The QVM only flips the sign bit of each element. This adds 128 to convert Int8 to UInt8, or
   // subtracts 128 to convert back, so the zero points must differ by the same number.
-  const int32_t offset = to.type == DataType::UInt8Asymmetric ? 128 : -128;
-  const bool changesSignedness =
-      (from.type == DataType::Int8Asymmetric && offset == 128) ||
-      (from.type == DataType::UInt8Asymmetric && to.type == DataType::Int8Asymmetric);
-  if (!changesSignedness || !IsScaleEqual(from.GetScale(), to.GetScale()) ||
+  const bool toUnsigned =
+      from.type == DataType::Int8Asymmetric && to.type == DataType::UInt8Asymmetric;
+  const bool toSigned =
+      from.type == DataType::UInt8Asymmetric && to.type == DataType::Int8Asymmetric;
+  const int32_t offset = toUnsigned ? 128 : -128;
+  if (!(toUnsigned || toSigned) || !IsScaleEqual(from.GetScale(), to.GetScale()) ||
       to.GetZeroPoint() - from.GetZeroPoint() != offset) {
     report.Reject("Unsupported requantization from {} to {}", from.type, to.type);
   }
@@ -159,6 +174,8 @@ void QVMSupportChecker::VisitCastLayer(const CastLayer& layer) {
   if (!IsFloat16Conversion(from, to)) report.Reject("Unsupported cast from {} to {}", from, to);
 }
 
+// Accepts a layer that copies a tensor to memory with another padding. Its elements must stay as
+// they are, or be converted between 16-bit and 32-bit floats.
 void QVMSupportChecker::VisitRelayoutLayer(const RelayoutLayer& layer) {
   Report report(*this);
   CheckDynamicBatchOnly(layer, report);

@@ -4,8 +4,8 @@
 
 namespace quiren::qvm {
 
-// Decides which layers the QVM can run: those that it has a node for, if the node can handle their
-// shapes and types.
+// Decides which layers the QVM can run. It must have a node for the kind of layer, and the node
+// must support the layer's shapes and types.
 class QVMSupportChecker : public SupportChecker {
  public:
   QVMSupportChecker(const CompilerOptions& compilerOptions, const qir::Graph& graph)
@@ -23,7 +23,8 @@ class QVMSupportChecker : public SupportChecker {
   void VisitOutputLayer(const qir::OutputLayer&) override { MarkSupported(); }
 
  private:
-  // Rejects the layer unless the available targets can run all layers of its two graphs.
+  // Rejects the layer unless the available targets can run all layers of its two graphs, and the
+  // shapes of the inputs that these graphs use are known.
   void CheckSubgraphsSupported(const qir::ControlFlowBase& layer, Report& report) const;
 };
 

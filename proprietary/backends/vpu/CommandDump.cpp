@@ -15,12 +15,13 @@
 namespace quiren::vpu {
 namespace {
 
-// Collects the lines about the fields of a parameter record, and prints them in another order than
-// that in which the fields lie.
+// Collects the lines about the fields of a parameter record. The lines are printed in an order of
+// their own, which can differ from that of the fields.
 class ParameterLines {
  public:
-  // Where a line stands among the others. The entries that several arrays have for the same input
-  // are printed together: these lines share `order`, and the other two members sort them.
+  // Tells where a line stands among the others. The record of a concatenation has several arrays
+  // with an entry for each input. The entries for the same input are printed together: these lines
+  // share `order`, and the other two members sort them.
   struct SortKey {
     auto operator<=>(const SortKey&) const = default;
     uint32_t order, input = 0, orderInInput = 0;
@@ -81,7 +82,8 @@ std::array<T, count> CopyArray(const void* values) {
   return copy;
 }
 
-// Defines Describe() for each record of Parameters.def.
+// Defines a function Describe() for each record of Parameters.def. It adds the fields whose `order`
+// isn't 0 to `lines`.
 #define VPU_RECORD(Type, label, size)                        \
   void Describe(const Type& params, ParameterLines& lines) { \
     const std::string name = #label "->";
@@ -111,7 +113,8 @@ auto ToPrinted(T value) {
   }
 }
 
-// Defines Describe() for each record of CvParameters.def.
+// Defines a function Describe() for each record of CvParameters.def. It adds the fields whose
+// `order` isn't 0 to `lines`.
 #define VPU_RECORD(Type, label, size)                        \
   void Describe(const Type& params, ParameterLines& lines) { \
     const std::string name = #label "->";
@@ -125,7 +128,8 @@ auto ToPrinted(T value) {
 
 void Describe(const NoParams&, ParameterLines&) {}
 
-// Prints the buffer number of each slot in use, and then a list of the slots that aren't.
+// Prints the number of the buffer in each slot that the command uses, and then a list of its unused
+// slots.
 void PrintIndices(std::ostream& os, const char* label, const uint16_t (&indices)[kSlots],
                   const char* unsetLabel) {
   std::string unset;
@@ -139,10 +143,13 @@ void PrintIndices(std::ostream& os, const char* label, const uint16_t (&indices)
   os << fmt::format("{} = {{ {}}}\n", unsetLabel, unset);
 }
 
+// Prints the name of the operation with the number `type`. Besides the operations that compute
+// layers, there are queries, which a device sends to the DSP.
 void PrintName(std::ostream& os, uint32_t type) {
   constexpr const char* kQueryNames[] = {"GET_ALGO_INFO", "LOCAL_MEM_INFO", "XTENSA_ANN_VERSION",
                                          "GET_DETAILED_OP_INFO"};
   constexpr auto kFirstQuery = static_cast<uint32_t>(OpType::GET_ALGO_INFO);
+
   if (type == static_cast<uint32_t>(OpType::BUILTIN_CV_OP)) {
     os << "Builtin CV OP:\n";
   } else if (type == static_cast<uint32_t>(OpType::CUSTOM_OP)) {
@@ -160,15 +167,20 @@ void PrintName(std::ostream& os, uint32_t type) {
 void PrintCustomOperation(std::ostream& os, const CommandRecord& record) {
   os << "Hash to device = " << static_cast<int32_t>(record.Get<CustomOperation>().hash)
      << "\nRaw dump:\n";
-  // 16 bytes a line, in groups of two.
+  // Prints 16 bytes on each line, in groups of two.
   for (uint32_t i = 0; i < kParameterBytes; ++i) {
     os << fmt::format("{:02x}{}", record.params[i], i % 16 == 15 ? "\n" : i % 2 ? " " : "");
   }
 }
 
+// Prints the parameters of an operation on images. The parameters of the command contain a further
+// record, which depends on the operation.
 void PrintCvOperation(std::ostream& os, const CvOperation& operation) {
   os << fmt::format("CV OP type: {}\nBank size: {{{}, {}}}\n", uint32_t{operation.type},
                     uint32_t{operation.bankSizes[0]}, uint32_t{operation.bankSizes[1]});
+
+  // Copies the operation's own record out of the command, and prints its fields. The argument only
+  // tells which type the record has. Returns false for operations without a record.
   const auto print = [&]<typename Params>(Params params) {
     std::memcpy(&params, operation.params, sizeof params);
     ParameterLines lines;
@@ -177,6 +189,8 @@ void PrintCvOperation(std::ostream& os, const CvOperation& operation) {
     return !std::is_same_v<Params, NoParams>;
   };
 
+  // CvOperations.def has a row for each operation. The macro makes a case of each, which calls
+  // print() with the type of the operation's record.
   const auto type = static_cast<CvOpType>(uint32_t{operation.type});
   bool isKnown = false;
   switch (type) {
@@ -187,6 +201,7 @@ void PrintCvOperation(std::ostream& os, const CvOperation& operation) {
 #include "quiren/proprietary/vpu/CvOperations.def"
   }
 
+  // The DSP has no command for qcv_CellBasedSum: the compiler replaces it by two other operations.
   if (type == CvOpType::qcv_CellBasedSum) {
     LogWarning("This OP should be seperate into 2 OPs: Integral and CellBasedSumExtrat");
   } else if (!isKnown) {
@@ -195,11 +210,14 @@ void PrintCvOperation(std::ostream& os, const CvOperation& operation) {
   }
 }
 
+// Prints the parameters of a command, field by field. The record can come from a file, so its
+// operation may be one that doesn't exist.
 void PrintParameters(std::ostream& os, const CommandRecord& record) {
   const auto type = static_cast<uint32_t>(record.opType);
   ParameterLines lines;
 
-  // Commands that aren't printed field by field.
+  // These operations aren't printed field by field. The dump calls ARGMINMAX and RESZNEAR
+  // undefined, although `OpType` has them.
   switch (record.opType) {
     case OpType::ARGMINMAX:
     case OpType::RESZNEAR:
@@ -220,6 +238,7 @@ void PrintParameters(std::ostream& os, const CommandRecord& record) {
       break;
   }
 
+  // All other commands are printed with the fields of the parameter record of their operation.
   switch (type) {
 #define VPU_OPERATION(number, name, Params) \
   case number:                              \
@@ -236,6 +255,8 @@ void PrintParameters(std::ostream& os, const CommandRecord& record) {
 
 }  // namespace
 
+// Prints a command of the DSP as text, for debugging: its operation, its parameters, and the
+// numbers of the buffers that it reads and writes.
 void DumpVpuCommand(std::ostream& os, const CommandRecord& record) {
   constexpr size_t kLineLength = 54;
   const std::string line = std::string(kLineLength, '-') + "\n";

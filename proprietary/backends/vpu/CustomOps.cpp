@@ -27,7 +27,8 @@ constexpr size_t kMaxPlugins = 256;
 static_assert(sizeof(CustomOpTensorDesc) == (sizeof(void*) == 8 ? 64 : 56));
 static_assert(sizeof(CustomOpInfo) == (sizeof(void*) == 8 ? 40 : 20));
 
-// Returns the paths of the plug-ins in a folder. Logs an error if there are none, or too many.
+// Returns the paths of the plug-ins in a folder: all files whose name matches the pattern below. If
+// there are none or too many, or if the search fails, logs an error and returns an empty list.
 std::vector<std::string> FindPlugins(const std::string& folder) {
   const std::string pattern = folder + "/libtarnivelle_axu_custom_op_*.so";
   glob_t found = {};
@@ -47,8 +48,8 @@ std::vector<std::string> FindPlugins(const std::string& folder) {
   return paths;
 }
 
-// Tells whether only root or this user can have written the file. An environment variable can name
-// any folder, and another user's code mustn't run in this process.
+// Returns whether this is a file that only root or this user can write. An environment variable can
+// name any folder, and another user's code mustn't run in this process.
 bool IsTrusted(const std::string& path) {
   struct stat status;
   return stat(path.c_str(), &status) == 0 && S_ISREG(status.st_mode) &&
@@ -68,7 +69,8 @@ bool IsValid(const CustomOpInfo& info) {
   return !fault;
 }
 
-// Adds the operation of a plug-in to the registry, or logs why it can't be used.
+// Loads a plug-in, and adds its operation to the registry. Logs an error if the plug-in can't be
+// used.
 void LoadPlugin(const std::string& path, CustomOpRegistry& registry) {
   const auto skip = [&](const char* problem) {
     const char* error = dlerror();
@@ -78,13 +80,16 @@ void LoadPlugin(const std::string& path, CustomOpRegistry& registry) {
     return LogError("{} is no file that only its owner, root or this user, can write, skipping.",
                     path);
   }
+
+  // The plug-in describes its operation by the function getCustomOPInfo().
   const auto library = util::DynamicLibrary::Open(path);
   if (!library) return skip("Cannot open");
   const auto getInfo =
       reinterpret_cast<decltype(&getCustomOPInfo)>(dlsym(library.get(), "getCustomOPInfo"));
   if (!getInfo) return skip("Cannot find getCustomOPInfo in");
 
-  // The functions that `info` points to stay callable without `library`: see DynamicLibrary.
+  // `info` points to functions of the plug-in. They can still be called after `library` is
+  // destroyed: see DynamicLibrary.
   CustomOpInfo info = {};
   getInfo(&info);
   if (!IsValid(info)) return;
@@ -92,8 +97,8 @@ void LoadPlugin(const std::string& path, CustomOpRegistry& registry) {
   LogInfo("Found {} by {} in {}.", info.opName, info.vendorName, path);
 }
 
-// Returns the CustomOpDataType for the elements of a tensor, or for a scalar if the shape has no
-// dimensions. Logs an error if there is no such code.
+// Returns the CustomOpDataType by which plug-ins know the type of a tensor. There are other codes
+// for scalars, that is, for shapes without dimensions. Logs an error if there is no such code.
 uint32_t GetTypeCode(const Shape& shape) {
   constexpr struct {
     DataType type;
@@ -110,10 +115,12 @@ uint32_t GetTypeCode(const Shape& shape) {
       {DataType::UInt16, CUSTOM_OP_TENSOR_UINT16, CUSTOM_OP_TENSOR_UINT16},
       {DataType::Int16, CUSTOM_OP_TENSOR_INT16, CUSTOM_OP_TENSOR_INT16},
   };
+
   for (const auto& code : kCodes) {
     if (code.type != BaseType(shape.type)) continue;
     if (shape.GetRank() > 0) return code.tensor;
-    if (code.tensor == code.scalar) {
+    const bool hasScalarCode = code.scalar != code.tensor;
+    if (!hasScalarCode) {
       LogError("{} scalar is not supported in VPUCustomOP.", GetBaseTypeName(shape.type));
     }
     return code.scalar;
@@ -122,40 +129,55 @@ uint32_t GetTypeCode(const Shape& shape) {
   return 0;
 }
 
-// Describes a tensor to a plug-in. `location` is that of a tensor that isn't constant.
+// Writes the extents of a tensor into the description that a plug-in gets, and some products: entry
+// i is the product of the extents from 0 to i. There is a product for each axis but the last one. A
+// tensor with a single axis has one product, its extent.
+void SetExtents(const Shape& shape, CustomOpTensorDesc& desc) {
+  desc.rank = shape.GetRank();
+  std::copy_n(shape.begin(), std::min<size_t>(desc.rank, std::size(desc.dims)), desc.dims);
+
+  const size_t productCount = desc.rank > 2 ? desc.rank - 1 : 1;
+  uint32_t product = 1;
+  for (size_t i = 0; i < std::min(productCount, std::size(desc.dimProducts)); ++i) {
+    product *= desc.dims[i];
+    desc.dimProducts[i] = product;
+  }
+}
+
+// Writes the data of a constant into its description, so that the plug-in can read it: that of a
+// tensor by its address, that of a scalar by its value.
+void SetConstantData(const Constant& constant, CustomOpTensorDesc& desc) {
+  const bool isScalar = desc.rank == 0;
+  desc.location = isScalar ? CUSTOM_OP_CONSTANT_SCALAR : CUSTOM_OP_CONSTANT_TENSOR;
+  if (!isScalar) {
+    desc.data.tensor = constant.data;
+    return;
+  }
+  if (!constant.data) return;
+
+  uint32_t bits = 0;
+  std::memcpy(&bits, constant.data, std::min<size_t>(constant.size, sizeof bits));
+  if (desc.dataType == CUSTOM_OP_FLOAT16) {
+    desc.data.real = Float16::ToFloat(bits);
+  } else {
+    desc.data.integer = bits;
+  }
+}
+
+// Returns the description of a tensor that a plug-in gets: among others its type, its extents and,
+// if it is constant, its data. `location` tells whether a tensor that isn't constant is an input or
+// an output.
 CustomOpTensorDesc MakeCustomOpTensorDesc(const Tensor& tensor, CustomOpLocation location) {
   const Shape& shape = tensor.shape;
   CustomOpTensorDesc desc = {};
   desc.dataType = GetTypeCode(shape);
-  desc.rank = shape.GetRank();
-  std::copy_n(shape.begin(), std::min<size_t>(desc.rank, std::size(desc.dims)), desc.dims);
-
-  // dims[0], dims[0] * dims[1] and so on, without the last dimension, unless it is the only one.
-  uint32_t product = 1;
-  for (uint32_t i = 0; i < std::size(desc.dimProducts) && (i == 0 || i + 1 < desc.rank); ++i) {
-    desc.dimProducts[i] = product *= desc.dims[i];
-  }
-
+  SetExtents(shape, desc);
   desc.location = location;
   if (desc.dataType == CUSTOM_OP_TENSOR_UINT8) {
     desc.scale = shape.GetScale();
     desc.zeroPoint = shape.GetZeroPoint();
   }
-
-  const Constant* constant = AsConstant(&tensor);
-  if (!constant) return desc;
-  desc.location = desc.rank > 0 ? CUSTOM_OP_CONSTANT_TENSOR : CUSTOM_OP_CONSTANT_SCALAR;
-  if (desc.rank > 0) {
-    desc.data.tensor = constant->data;
-  } else if (constant->data) {
-    uint32_t bits = 0;
-    std::memcpy(&bits, constant->data, std::min<size_t>(constant->size, sizeof bits));
-    if (desc.dataType == CUSTOM_OP_FLOAT16) {
-      desc.data.real = Float16::ToFloat(bits);
-    } else {
-      desc.data.integer = bits;
-    }
-  }
+  if (const Constant* constant = AsConstant(&tensor)) SetConstantData(*constant, desc);
   return desc;
 }
 

@@ -16,7 +16,7 @@ namespace quiren::vpu {
 using CustomOpRegistry = std::map<std::string, CustomOpInfo>;
 
 // Loads the plug-ins in a folder for the rest of the process, and returns their operations. Logs an
-// error for each plug-in that it can't use.
+// error if it can't use a plug-in.
 CustomOpRegistry LoadCustomOps(const std::string& folder);
 
 // Returns nullptr if no plug-in has the operation. The first call loads the plug-ins.

@@ -7,6 +7,9 @@
 
 namespace quiren::vpu {
 
+// Converts a factor to two integers, with which the DSP can multiply: a fraction with 31 bits, and
+// the number of bits by which the product is shifted to the left. Returns std::nullopt if the
+// factor isn't finite.
 std::optional<FixedPoint> QuantizeMultiplier(double factor) {
   if (!std::isfinite(factor)) {
     LogInfo("A factor should be finite, value = {}", factor);
@@ -18,11 +21,16 @@ std::optional<FixedPoint> QuantizeMultiplier(double factor) {
   int exponent;
   const double fraction = std::frexp(factor, &exponent);
   const int64_t multiplier = std::llround(std::ldexp(fraction, 31));
-  // Rounding can make 2^31 of it, which doesn't fit an int32_t: halve it.
+
+  // Rounding can result in 2^31, which is too large for an int32_t. Half of it, shifted by one more
+  // bit, is the same factor.
   if (multiplier == int64_t{1} << 31) return FixedPoint{1 << 30, exponent + 1};
   return FixedPoint{static_cast<int32_t>(multiplier), exponent};
 }
 
+// Converts a factor to two integers like QuantizeMultiplier(), but with a shift to the right.
+// Returns std::nullopt, and logs why, unless the factor is at least 0 and less than 1, also after
+// it was rounded.
 std::optional<FixedPoint> QuantizeMultiplierSmallerThanOne(double factor) {
   if (!(factor >= 0 && factor < 1)) {
     LogInfo("doubleMultiplier should be within [0,1), value = {}", factor);
@@ -61,7 +69,10 @@ Activation GetActivation(const qir::Layer& layer) {
                                                          : Activation::kNone;
 }
 
+// Returns the range to which the DSP limits a UInt8 result, so that it also applies the activation.
+// Only the ReLUs limit the range.
 ActivationRange ComputeActivationRange(double scale, Activation activation, int32_t zeroPoint) {
+  // Returns the stored number that stands for `value`.
   const auto quantize = [&](double value) {
     const double stored = zeroPoint + std::round(value / scale);
     return static_cast<uint8_t>(std::fmin(std::fmax(stored, 0), 255));

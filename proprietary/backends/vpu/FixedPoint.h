@@ -7,31 +7,32 @@
 
 #include "qir/Layer.h"
 
-// Real factors and the bounds of activations, in the integers that the DSP computes with.
+// Functions that convert real factors and the bounds of activations to the integers that the DSP
+// computes with.
 
 namespace quiren::vpu {
 
-// A real factor: multiplier * 2^-31, shifted by `shift` bits. Some operations of the DSP shift to
-// the left, others to the right. The multiplier of a positive factor is at least 2^30, which keeps
-// as many digits as possible.
+// A real factor as two integers: multiplier * 2^-31, shifted by `shift` bits. Some operations of
+// the DSP shift to the left, others to the right. For a positive factor, the functions below choose
+// a multiplier of at least 2^30, which keeps as many digits as possible.
 struct FixedPoint {
   int32_t multiplier = 0;
   int32_t shift = 0;
   bool operator==(const FixedPoint&) const = default;
 };
 
-// Each of the functions below returns std::nullopt, and logs an INFO line, if it can't represent
-// the factor.
+// Each of the following functions that return a FixedPoint returns std::nullopt, and logs an INFO
+// line, if it can't represent the factor.
 
-// Takes any finite factor. The shift goes to the left; small factors have a negative one.
+// Converts any finite factor. Its `shift` goes to the left, so small factors have a negative one.
 std::optional<FixedPoint> QuantizeMultiplier(double factor);
-// Takes factors from 0 to below 1. The shift goes to the right.
+// Converts a factor from 0 to below 1. Its `shift` goes to the right.
 std::optional<FixedPoint> QuantizeMultiplierSmallerThanOne(double factor);
-// Takes factors above 1. The shift goes to the left.
+// Converts a factor above 1. Its `shift` goes to the left.
 std::optional<FixedPoint> QuantizeMultiplierGreaterThanOne(double factor);
-// Returns the factor that converts numbers of the scale `from` to the scale `to`. To lose less by
-// rounding, the operation first shifts these numbers to the left by kRescaleShift bits; the factor
-// makes up for that. The shift goes to the right.
+// Returns the factor that converts 8-bit numbers of the scale `from` to the scale `to`. The DSP
+// first shifts these numbers to the left by kRescaleShift bits, and the factor makes up for that.
+// The shift of the factor goes to the right.
 inline constexpr int32_t kRescaleShift = 20;
 std::optional<FixedPoint> QuantizeRescaling(float from, float to);
 // Returns the factor that converts the sums of products in a convolution to its result. The shift
@@ -39,8 +40,8 @@ std::optional<FixedPoint> QuantizeRescaling(float from, float to);
 std::optional<FixedPoint> QuantizeConvolutionMultiplier(float filterScale, float inputScale,
                                                         float outputScale);
 
-// The activation that a command applies to its result. The values are the LayerKinds of the layers
-// that compute the same.
+// The activation that a command applies to its result. Each value but kNone is the LayerKind of the
+// layer that computes this activation.
 enum class Activation : uint8_t { kReLU, kReLU1, kReLU6, kSigmoid, kTanh, kNone = 255 };
 // Returns Activation::kNone if the layer isn't an activation.
 Activation GetActivation(const qir::Layer& layer);

@@ -20,7 +20,7 @@ constexpr PlatformMemory kPlatforms[] = {
     {"vyk9", 119920, 118784},
 };
 
-// Returns the sizes for an unknown platform, too: those of "default".
+// Returns the memory sizes of a platform. An unknown platform gets those of "default".
 const PlatformMemory& FindPlatform(std::string_view name) {
   for (const PlatformMemory& memory : kPlatforms) {
     if (memory.platform == name) return memory;
@@ -31,10 +31,14 @@ const PlatformMemory& FindPlatform(std::string_view name) {
 
 }  // namespace
 
+// Returns the features and memory sizes of the DSP, as the compiled network will state them. The
+// device compares them with those of the DSP on which it runs the network.
 VPUCompiledOptions GetHardware(const CompilerOptions& options, compiler::TargetId::Kind target) {
   VPUCompiledOptions hardware;
   hardware.flags = VPUCompiledOptions::kBankContiguous;
   if (target == compiler::TargetId::VPU_FPU) hardware.flags |= VPUCompiledOptions::kFpu;
+
+  // How much room the record of a command has.
   hardware.recordLimits.resize(VPUCompiledOptions::kLimitCount);
   hardware.recordLimits[VPUCompiledOptions::kParameterSize] = kParameterBytes;
   hardware.recordLimits[VPUCompiledOptions::kInputCount] = kSlots;
@@ -50,6 +54,7 @@ VPUCompiledOptions GetHardware(const CompilerOptions& options, compiler::TargetI
     hardware.bankFreeSpace = {platform.bank0, platform.bank1};
   }
 
+  // A network can run on two cores if the device has several, and if its configuration allows that.
   if (HwConfig::GetInt({"devices", "VPU", "amount"}) > 1 &&
       HwConfig::GetBool({"devices", "VPU", "attributes", "dual-core"})) {
     hardware.flags |= VPUCompiledOptions::kDualCore;

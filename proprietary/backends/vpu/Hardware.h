@@ -10,12 +10,13 @@ struct CompilerOptions;
 
 namespace quiren::vpu {
 
-// Returns the features and memory sizes of the DSP to compile for. They come from the device
-// configuration; if that lacks the memory sizes, these depend on `options.platform`. The caller
-// adds the flags that depend on the graph: kCvOnly and kHasCustomLayer.
+// Returns the features and memory sizes of the DSP to compile for. The memory sizes come from the
+// device configuration or, if that lacks them, depend on `options.platform`. The caller adds the
+// flags that depend on the graph: kCvOnly and kHasCustomLayer.
 VPUCompiledOptions GetHardware(const CompilerOptions& options, compiler::TargetId::Kind target);
 
-// `hardware.bankFreeSpace` must have two entries.
+// Returns the two banks of the DSP's memory, with the sizes in `hardware.bankFreeSpace`. That must
+// have two entries.
 LocalMemory GetLocalMemory(const VPUCompiledOptions& hardware);
 
 }  // namespace quiren::vpu

@@ -8,15 +8,16 @@
 namespace quiren::vpu {
 namespace {
 
-// Places the buffers one behind the other, across both banks.
+// Places the buffers one behind the other, as if both banks were one. The result tells which
+// buffers begin in bank 1. Returns std::nullopt if the buffers don't fit.
 std::optional<BanksInfo> AssignContiguously(llvm::ArrayRef<uint64_t> sizes,
                                             const BanksInfo& capacity) {
   const uint64_t end = uint64_t{capacity.bank0total} + capacity.bank1total;
   BanksInfo result{.banksMode = kContiguousBanks};
   uint64_t offset = 0;
   for (size_t i = 0; i < sizes.size(); ++i) {
-    if (sizes[i] == 0) continue;
-    // The last buffer has to leave some memory free behind it.
+    if (sizes[i] == 0) continue;  // the command doesn't need this buffer
+    // Each buffer has to end before the end of bank 1, not exactly there.
     if (sizes[i] >= end - offset) return std::nullopt;
     if (offset >= capacity.bank0total) result.bankAssignments |= 1u << i;
     offset += sizes[i];
@@ -25,7 +26,9 @@ std::optional<BanksInfo> AssignContiguously(llvm::ArrayRef<uint64_t> sizes,
   return result;
 }
 
-// Places each buffer in one bank, the largest buffer first.
+// Places each buffer completely in one of the banks. The largest buffer comes first, and each goes
+// to bank 0 if there is room for it. The result tells which buffers lie in bank 1. Returns
+// std::nullopt if the buffers don't fit.
 std::optional<BanksInfo> AssignSeparately(llvm::ArrayRef<uint64_t> sizes,
                                           const BanksInfo& capacity) {
   const auto indices = llvm::seq<uint32_t>(0, sizes.size());

@@ -9,13 +9,12 @@
 
 namespace quiren::vpu {
 
-// Rounds the size of a buffer up to a multiple of 64 bytes, which it takes of the DSP's local
-// memory.
+// Returns how many bytes a buffer of this size takes in the DSP's local memory: a multiple of 64.
 constexpr uint64_t AlignBuffer(uint64_t size) { return (size + 63) / 64 * 64; }
 
 // The two banks of memory inside the DSP. A command copies a tile of its operands there, computes,
-// and copies the result back. Some operations use the banks by size (GetSmaller, GetLarger), others
-// by index (GetBank). Which index the smaller bank has depends on the chip.
+// and copies the result back. Some operations choose a bank by its size, others by its index. Which
+// index the smaller bank has depends on the chip.
 class LocalMemory {
  public:
   struct Bank {
@@ -29,8 +28,8 @@ class LocalMemory {
       : banks_{{0, bank0}, {1, bank1}}, isContiguous_(isContiguous) {}
 
   // Banks of the same size count as a smaller bank 0 and a larger bank 1.
-  const Bank& GetSmaller() const { return banks_[banks_[1].size < banks_[0].size]; }
-  const Bank& GetLarger() const { return banks_[banks_[1].size >= banks_[0].size]; }
+  const Bank& GetSmallerBank() const { return banks_[banks_[1].size < banks_[0].size]; }
+  const Bank& GetLargerBank() const { return banks_[banks_[1].size >= banks_[0].size]; }
   const Bank& GetBank(uint32_t index) const { return banks_[index]; }
 
   // Returns the sizes of the banks in the form that AssignBanks() takes.
@@ -47,14 +46,17 @@ enum BanksMode : uint32_t {
   kSplitBanks = 2,       // each buffer lies in one bank
 };
 
-// Finds a place for every buffer of a tile, in the way that `capacity.banksMode` names. With
-// kSplitBanks, the largest buffer comes first, and each goes to bank 0 if it has room there.
+// Finds a place in the two banks for every buffer of a tile, in the way that `capacity.banksMode`
+// names. With kSplitBanks, the largest buffer comes first, and each goes to bank 0 if there is room
+// for it.
 //
 // `sizes` has the aligned size of each buffer, or 0 for a buffer that the command doesn't need. Bit
-// i of the result's `bankAssignments` belongs to sizes[i]. Returns std::nullopt if they don't fit.
+// i of the result's `bankAssignments` belongs to sizes[i]. Returns std::nullopt if the buffers
+// don't fit.
 std::optional<BanksInfo> AssignBanks(llvm::ArrayRef<uint64_t> sizes, const BanksInfo& capacity);
 
-// Like AssignBanks, but always tries kSplitBanks first.
+// Tries to place each buffer in one bank, as AssignBanks() does with kSplitBanks. If that fails,
+// and `capacity.banksMode` is kContiguousBanks, places the buffers one behind the other.
 std::optional<BanksInfo> AssignBanksSplitFirst(llvm::ArrayRef<uint64_t> sizes,
                                                const BanksInfo& capacity);
 

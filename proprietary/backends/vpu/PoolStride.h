@@ -13,8 +13,7 @@ inline uint32_t GetPoolStride(const qir::Pool2DBase& layer) {
   const qir::Dimensions output = qir::NormalizeTo4D(layer.GetOutput()->shape);
   const auto [width, height] = layer.stride;
   if (output[2] > 1) return width;
-  // If there is only one window, the larger stride is the safer one: with a stride of 1, the DSP
-  // ignores the padding of a window that is as large as the image.
+  // If there is only one window, either stride would do. Takes the larger one.
   return output[1] > 1 ? height : std::max(width, height);
 }
 

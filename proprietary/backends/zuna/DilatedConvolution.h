@@ -5,10 +5,11 @@
 
 // How to compute a dilated convolution by plain ones.
 //
-// Along an axis, a window with dilation d reads every d-th pixel. The window d pixels further on
-// reads the same pixels but for the first, and one more. The outputs of all such windows are called
-// a phase. They are the result of a plain convolution over the pixels that they read. For example,
-// with dilation 2 and stride 1, the even outputs are one phase, and the odd outputs the other.
+// Along an axis, a window with dilation d reads every d-th pixel. A window that lies d pixels
+// further on reads the same pixels, except for the first one, and one new pixel. So a plain
+// convolution over every d-th pixel can compute the outputs of all windows that lie a multiple of d
+// apart. These outputs are called a phase. For example, with dilation 2 and stride 1, the even
+// outputs are one phase, and the odd outputs the other.
 
 namespace quiren::zuna {
 
@@ -23,7 +24,7 @@ struct ConvolutionAxis {
   struct Phase {
     uint32_t outputs;
     uint32_t firstPixel;     // of the input
-    uint32_t pixels;         // how many it reads, each `dilation` behind the one before
+    uint32_t pixels;         // how many it reads; they lie `dilation` apart
     uint32_t before, after;  // its padding on both sides
   };
   Phase GetPhase(uint32_t index) const;
@@ -33,8 +34,10 @@ struct ConvolutionAxis {
   uint32_t before, after;  // padding on both sides
 };
 
-// Returns whether the layer can be computed phase by phase. Along both axes, its dilation must be
-// greater than its stride and a multiple of it, and each phase must read at least one pixel.
+// Returns whether the layer can be computed phase by phase. It must be a Conv2DLayer or a
+// DepthwiseConv2DLayer with a constant filter. Along both axes, its dilation must be greater than
+// its stride and a multiple of it, and each phase must read at least one pixel. Some layers with
+// much padding are refused, too.
 bool IsSWDilatedConvSupported(const qir::Layer& layer, compiler::TargetId::Kind target);
 
 }  // namespace quiren::zuna

@@ -7,9 +7,10 @@
 
 namespace quiren::zuna {
 
-// Returns whether the layer is such a convolution, has constant weights, and adds up fewer than
-// `limit` products for each output. Input and result must have the same element type, and the
-// pixels of the input must lie in memory without gaps.
+// Returns whether the convolution's window covers the whole feature map, so that a fully connected
+// layer can replace it. It must have constant weights, a batch of 1, and neither padding nor a
+// stride or dilation. It must add up fewer than `limit` products for each output. Input and result
+// must have the same element type, and the pixels of the input must lie in memory without gaps.
 bool IsFullWindowConv(const qir::Conv2DBase& layer, uint32_t limit);
 
 // Returns a new fully connected layer with the same results. It isn't in a graph yet. Its weights
@@ -19,9 +20,9 @@ qir::LayerPtr<qir::FullyConnectedLayer> CreateEquivalentFullyConnected(
 
 // Replaces each convolution that satisfies `isCandidate` by its fully connected layer, if that
 // satisfies `canRun`.
-void ConnectConvolutions(qir::Graph& graph,
-                         llvm::function_ref<bool(const qir::Conv2DLayer&)> isCandidate,
-                         llvm::function_ref<bool(qir::FullyConnectedLayer&)> canRun);
+void ReplaceConvsByFullyConnected(qir::Graph& graph,
+                                  llvm::function_ref<bool(const qir::Conv2DLayer&)> isCandidate,
+                                  llvm::function_ref<bool(qir::FullyConnectedLayer&)> canRun);
 
 // Returns the type of the layer's input with the extents (batch, 1, 1, inputs), whatever extents
 // the input has itself.

@@ -1,10 +1,15 @@
 #include "proprietary/backends/zuna/LayerTraits.h"
 
+#include <array>
+
 #include "proprietary/backends/zuna/Pooling.h"
+#include "proprietary/backends/zuna/Tiles.h"
 
 namespace quiren::zuna {
 namespace {
 
+// Adds the layer's properties to `traits`. The search for tile sizes has rules that depend on them.
+// A composite consists of several layers, and gets the properties of all of them.
 void AddTraits(const qir::Layer& layer, LayerTraits& traits) {
   using namespace qir;  // NOLINT: thirty kinds
   traits.isElementWise |= layer.Is<ElementWiseBase>();
@@ -14,6 +19,9 @@ void AddTraits(const qir::Layer& layer, LayerTraits& traits) {
   traits.isReshape |= layer.Is<ReshapeLayer>();
   traits.rearrangesBlocks |=
       layer.Is<BatchToSpaceLayer, DepthToSpaceLayer, SpaceToBatchLayer, SpaceToDepthLayer>();
+
+  // A pool is global-only if it covers the whole feature map, and the pooling engine can't move
+  // such a window.
   if (const auto* pool = layer.As<Pool2DBase>()) {
     traits.isPool = true;
     traits.isGlobalOnlyPool = IsGlobalOnlyPooling(*pool, V1_X::PoolWindowLimits);
@@ -23,6 +31,7 @@ void AddTraits(const qir::Layer& layer, LayerTraits& traits) {
     traits.isGlobalOnlyPool = IsCustomPoolingWindowUnsupported(*custom);
   } else if (layer.Is<TransposeLayer>()) {
     const auto order = GetConstantValues<int32_t>(layer.GetInput(1));
+    // Axis i of the result is axis order[i] of the operand.
     traits.movesLastAxis |=
         !order.empty() && order.back() != static_cast<int32_t>(order.size()) - 1;
   } else if (const auto* composite = layer.As<CompositeLayer>()) {
@@ -38,21 +47,34 @@ LayerTraits GetLayerTraits(const qir::Layer& layer) {
   return traits;
 }
 
+// Returns the orders in which the accelerator can compute the tiles of a layer, as values of
+// TileWalkMode. The best ones come first: those that read the fewest bytes. `sizes` estimates how
+// many bytes are read if the outer loop goes along the channels, and how many if an inner loop
+// does.
 llvm::SmallVector<uint8_t, 4> BuildIndexSequenceForLayer(const LayerTraits& traits,
                                                          const WalkTransferSizes& sizes) {
-  const bool prefersOuter =
-      sizes.innerInput + sizes.innerWeight >= sizes.outerInput + sizes.outerWeight;
-  llvm::SmallVector<uint8_t, 4> order;
-  for (uint8_t i = 0; i < 4; ++i) {
-    const uint8_t walk = prefersOuter ? i : i ^ 2;  // 0, 1, 2, 3 or 2, 3, 0, 1
-    // Global pools only take order 1, other pools and resizes 1 and 3: down the tiles of a column
-    // first, then on to the next column.
-    const bool isPossible = traits.isGlobalOnlyPool            ? walk == 1
-                            : traits.isPool || traits.isResize ? walk % 2 == 1
-                                                               : true;
-    if (isPossible) order.push_back(walk);
+  // The first letter stands for the innermost loop. X goes over the tiles of a row, Y over those of
+  // a column, B over the batch, and C over the channels.
+  using enum TileWalkMode;
+
+  // Orders that end with C have the channels as the outer loop.
+  const uint64_t bytesWithOuterChannels = sizes.outerInput + sizes.outerWeight;
+  const uint64_t bytesWithInnerChannels = sizes.innerInput + sizes.innerWeight;
+  const auto bestFirst = bytesWithOuterChannels <= bytesWithInnerChannels
+                             ? std::array{XYBC, YXBC, BCXY, BCYX}
+                             : std::array{BCXY, BCYX, XYBC, YXBC};
+
+  // Pools and resizes finish a column of tiles before the next one. Pools that cover the whole
+  // feature map also need the channels as the outer loop.
+  const bool mustFinishColumns = traits.isPool || traits.isResize;
+  llvm::SmallVector<uint8_t, 4> possible;
+  for (const TileWalkMode walk : bestFirst) {
+    const bool finishesColumns = walk == YXBC || walk == BCYX;
+    if (mustFinishColumns && !finishesColumns) continue;
+    if (traits.isGlobalOnlyPool && walk != YXBC) continue;
+    possible.push_back(static_cast<uint8_t>(walk));
   }
-  return order;
+  return possible;
 }
 
 }  // namespace quiren::zuna

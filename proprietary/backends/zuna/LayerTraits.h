@@ -6,8 +6,8 @@
 
 namespace quiren::zuna {
 
-// The properties of a layer on which its tiles depend. Those of a composite are true if they are
-// true for any of its members.
+// The properties of a layer on which its tiles depend. A composite layer has those of all its
+// members together.
 struct LayerTraits {
   bool isElementWise = false;
   bool isConvolution = false;
@@ -23,16 +23,14 @@ struct LayerTraits {
 };
 LayerTraits GetLayerTraits(const qir::Layer& layer);
 
-// Estimates of the bytes of input and weights that a command reads. They serve to compare orders of
-// its tiles, since a command reads more or less depending on that: if the outer loop goes over the
-// tiles along the channels, or if the inner loop does.
+// Estimates of how many bytes of input and of weights a command reads. That depends on whether the
+// outer or the inner loop over its tiles goes along the channels.
 struct WalkTransferSizes {
   uint64_t outerInput = 0, outerWeight = 0;
   uint64_t innerInput = 0, innerWeight = 0;
 };
-// Returns the orders in which the tiles of a layer with these traits can be computed, the one that
-// reads least first. They are values of TileWalkMode: with 0 and 1 the outer loop goes over the
-// channels, with 2 and 3 the inner loop does.
+// Returns the orders in which the tiles of a layer with these traits can be computed, as values of
+// TileWalkMode. The orders for which `sizes` has the smaller estimate come first.
 llvm::SmallVector<uint8_t, 4> BuildIndexSequenceForLayer(const LayerTraits& traits,
                                                          const WalkTransferSizes& sizes);
 

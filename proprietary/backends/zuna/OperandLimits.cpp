@@ -20,20 +20,26 @@ bool CheckNoZero(llvm::ArrayRef<T> values, llvm::function_ref<bool(T)> isZero) {
   return false;
 }
 
-// Returns whether the reciprocal of each element, quantised like `divisor` itself, lies in the
-// range of T.
+// Returns whether the reciprocals of a constant divisor can be stored like the divisor itself: in
+// elements of type T, with the same scale and zero point. The accelerator can't divide, and
+// multiplies by these reciprocals instead. Warns if one doesn't fit, or if the divisor contains 0.
 template <typename T>
 bool CheckReciprocals(const qir::Constant& divisor) {
   const double scale = divisor.shape.GetScale();
   const int32_t zeroPoint = divisor.shape.GetZeroPoint();
-  const auto hasReciprocal = [&](T value) {
-    const double reciprocal = 1 / ((value - zeroPoint) * scale);
-    const double quantized = std::round(reciprocal / scale) + zeroPoint;
-    return quantized >= std::numeric_limits<T>::min() && quantized <= std::numeric_limits<T>::max();
+  // An integer stands for the number (stored - zeroPoint) * scale.
+  const auto isReciprocalInRange = [&](T stored) {
+    const double divisorValue = (stored - zeroPoint) * scale;
+    const double reciprocal = 1 / divisorValue;
+    const double storedReciprocal = std::round(reciprocal / scale) + zeroPoint;
+    return storedReciprocal >= std::numeric_limits<T>::min() &&
+           storedReciprocal <= std::numeric_limits<T>::max();
   };
+
   const auto values = divisor.GetValues<T>();
-  if (!CheckNoZero<T>(values, [&](T value) { return value == zeroPoint; })) return false;
-  if (llvm::all_of(values, hasReciprocal)) return true;
+  const auto isZero = [&](T stored) { return stored == zeroPoint; };
+  if (!CheckNoZero<T>(values, isZero)) return false;
+  if (llvm::all_of(values, isReciprocalInRange)) return true;
   LogWarning(
       "Currently, only support quantized constant with its RCP being within the range that its "
       "data type can represent, for keeping model precision.");
@@ -42,6 +48,9 @@ bool CheckReciprocals(const qir::Constant& divisor) {
 
 }  // namespace
 
+// Returns whether a command can hold the extents of this reshape, each of them in 16 bits. If the
+// batch changes, or is larger than `batchLimit`, the command counts the rows of all images
+// together, and their number must fit into 16 bits, too.
 bool IsReshapeDimensionSupported(const qir::Layer& layer, uint32_t batchLimit) {
   constexpr uint64_t kMaxExtent = 65535;
   const auto input = TryNormalizeTo4D(layer.GetInput(0)->shape);
@@ -54,12 +63,18 @@ bool IsReshapeDimensionSupported(const qir::Layer& layer, uint32_t batchLimit) {
   }
 
   const uint64_t inputBatch = (*input)[Dimensions::N], outputBatch = (*output)[Dimensions::N];
-  if (inputBatch == outputBatch && inputBatch <= batchLimit) return true;
-  // Otherwise the command regroups the rows of the whole batch. Their number must fit into 16 bits.
-  return inputBatch * (*input)[Dimensions::H] <= kMaxExtent &&
-         outputBatch * (*output)[Dimensions::H] <= kMaxExtent;
+  const bool countsRowsPerImage = inputBatch == outputBatch && inputBatch <= batchLimit;
+  if (countsRowsPerImage) return true;
+
+  // Otherwise, the rows of all images are counted together.
+  const uint64_t inputRows = inputBatch * (*input)[Dimensions::H];
+  const uint64_t outputRows = outputBatch * (*output)[Dimensions::H];
+  return inputRows <= kMaxExtent && outputRows <= kMaxExtent;
 }
 
+// Returns whether the accelerator can divide by the layer's second operand. It multiplies by
+// reciprocals, so each element of a constant divisor must have one. The elements of other divisors
+// aren't known yet.
 bool IsDivisorSupported(const qir::ElementWiseBase& layer) {
   const qir::Constant* divisor = AsConstant(layer.GetSecondInput());
   if (!divisor) return true;

@@ -12,8 +12,8 @@ namespace quiren::zuna {
 bool IsReshapeDimensionSupported(const qir::Layer& layer, uint32_t batchLimit);
 
 // Returns whether the accelerator can divide by the second operand. It multiplies by reciprocals
-// instead. If the divisor is a constant, each of its elements must have a reciprocal, which the
-// constant's own type must be able to hold. Divisors that are computed aren't checked.
+// instead, so a constant divisor can't contain 0. If it is quantised or in half precision, its own
+// type must also be able to hold the reciprocals. Divisors that are computed aren't checked.
 bool IsDivisorSupported(const qir::ElementWiseBase& layer);
 
 }  // namespace quiren::zuna

@@ -10,21 +10,22 @@
 
 namespace quiren::zuna {
 
-// Returns whether the stage can hold the factors of all channels, for a result that isn't a float.
+// Returns whether the accelerator can bring the sums of a convolution to the scale of `output`,
+// that is, whether a command can hold the factor for each channel.
 bool CheckIntRequant(compiler::TargetId::Kind target, const qir::Shape& input,
                      const qir::Shape& filter, const qir::Shape& output);
 
-// Returns the same for float results, if the input or the filter is quantised.
-// TwoStageRequantMultiplier explains `scaled`.
+// Returns whether a command can hold the factors that bring the sums of a convolution to a float
+// result, if the input or the filter is quantised. TwoStageRequantMultiplier explains `scaled`.
 bool CheckTwoStageRequant(compiler::TargetId::Kind target, const qir::Shape& input,
                           const qir::Shape& filter, bool scaled = false);
 
-// Makes the one of these two checks that the layer's types call for. Returns true if neither does,
-// because input and result are floats.
+// Returns what CheckIntRequant or CheckTwoStageRequant says about the layer, depending on its
+// types. Returns true if its input and its result are floats.
 bool IsRequantSupported(compiler::TargetId::Kind target, const qir::Layer& layer, bool scaled);
 
-// Returns whether the stage can shift by what all channels' factors need. Before ZUNA 2.0 each
-// factor must be less than 1.
+// Returns whether input scale * filter scale / output scale is less than 1 for all channels, as the
+// output stage needs before ZUNA 2.0. Always returns true for later generations.
 bool AreConvShiftsInRange(compiler::TargetId::Kind target, float inputScale,
                           llvm::ArrayRef<float> filterScales, float outputScale);
 
@@ -33,14 +34,15 @@ struct AccumulatorBits {
   bool overflows = false;  // the sums can need more bits than the accumulator has
   uint32_t extraBits = 0;  // beyond 32
 };
-// Returns what sums need that fill the whole range of `output`. Adds `reserve` bits to sums that
-// need fewer than 32. Returns no extra bits unless both input and filter are symmetric 16-bit
-// integers.
+// Returns by how many bits the accumulator must exceed its usual 32, so that sums of 16-bit
+// products don't overflow if the results fill the whole range of `output`. `reserve` is the number
+// of bits to spare for sums that need fewer than 32. Returns no extra bits unless both input and
+// filter are symmetric 16-bit integers.
 AccumulatorBits ComputeAccumulatorExtraBits(const qir::Shape& input, const qir::Shape& filter,
                                             const qir::Shape& output, uint32_t reserve = 0);
 
-// Returns what the pass that merges conversions into convolutions needs to know: CheckIntRequant,
-// and whether ComputeAccumulatorExtraBits finds that the accumulator overflows.
+// Returns two functions for the pass that merges conversions into convolutions: CheckIntRequant,
+// and one that tells whether the sums can overflow the accumulator.
 qir::OutputStage MakeOutputStage(compiler::TargetId::Kind target);
 
 }  // namespace quiren::zuna

@@ -31,6 +31,8 @@ Limits V1_X::PoolWindowLimits(bool global, const qir::Layer& layer) {
   return {1, layer.Is<qir::L2Pool2DLayer, qir::L2Pool3DLayer>() ? 1024 : 262144};
 }
 
+// Returns whether the pooling engine can run the layer as a global pooling, which computes a single
+// pixel from the whole feature map. `getLimits` says how many pixels that may be.
 bool IsSupportedGlobalPool2D(const qir::Pool2DBase& layer, const PoolingLimits& getLimits) {
   const qir::Shape& input = layer.GetInput(0)->shape;
   const qir::Shape& output = layer.GetOutput()->shape;
@@ -41,8 +43,13 @@ bool IsSupportedGlobalPool2D(const qir::Pool2DBase& layer, const PoolingLimits& 
          IsWithin(uint64_t{width} * height, getLimits(/*global=*/true, layer));
 }
 
+// Returns whether the pooling engine can run the layer as a global pooling, which computes a single
+// element of each channel from the whole volume. The limits apply to height * width, and again to
+// the depth.
 bool IsSupportedGlobalPool3D(const qir::Pool3DBase& layer, const PoolingLimits& getLimits) {
   const auto& [depth, height, width] = layer.filterShape;
+
+  // The extents of a volume are (batch, depth, height, width, channels).
   const auto getVolume = [](const Dimensions& dims) { return dims.extents().slice(1, 3); };
   if (layer.padding != NNPadding3D{} ||
       !getVolume(layer.GetInput(0)->shape).equals({depth, height, width}) ||

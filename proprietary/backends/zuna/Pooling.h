@@ -11,12 +11,13 @@ namespace quiren::zuna {
 // pixel from the whole feature map, which is called global pooling.
 
 // Returns the smallest and the largest window that the engine takes for a layer. If `global`, they
-// limit the number of elements in the window, else its height and its width.
+// limit the number of pixels in the window, else each of its extents. A global 3-D pool has the
+// limits for height * width, and again for the depth.
 using PoolingLimits =
     std::function<std::pair<uint32_t, uint32_t>(bool global, const qir::Layer& layer)>;
 
 namespace V1_X {
-// The limits of ZUNA 1.5 to 2.1.
+// Returns the limits of ZUNA 1.5 to 2.1.
 std::pair<uint32_t, uint32_t> PoolWindowLimits(bool global, const qir::Layer& layer);
 }  // namespace V1_X
 
@@ -35,8 +36,8 @@ bool IsGlobalOnlyPooling(const qir::Pool2DBase& layer, const PoolingLimits& getL
 // "RecipSqrtOf2DMean"). Such a layer always covers the whole feature map.
 bool IsCustomPoolingLayer(const qir::BackendCustomLayer& layer);
 
-// Returns whether the layer is such a custom pooling, or a pool that IsSupportedGlobalPool2D
-// accepts.
+// Returns whether the layer pools the whole feature map: it is a pooling that only this backend
+// has, or a pool that IsSupportedGlobalPool2D accepts.
 bool IsGlobalPooling(const qir::Layer& layer, const PoolingLimits& getLimits);
 
 // Custom poolings store no window, stride or padding. These functions return what they would be,

@@ -8,27 +8,41 @@ namespace quiren::zuna {
 // The multiplier of 0.5, whose shift is 31.
 constexpr int32_t kHalf = 1 << 30;
 
+// Returns the multiplier and the shift that a command holds. The accelerator always shifts by
+// `hiddenShift` bits, and the command says how many more.
 QuantizedMultiplier QuantizedMultiplier::FitShift(int32_t hiddenShift) const {
   if (multiplier == 0 || shift < hiddenShift) return {multiplier, 0};
   const int32_t maxShift = hiddenShift + 31;  // the command's five bits hold up to 31
-  return {multiplier >> std::clamp(shift - maxShift, 0, 31),
-          std::min(shift, maxShift) - hiddenShift};
+  if (shift <= maxShift) return {multiplier, shift - hiddenShift};
+  // What the command can't shift, the multiplier is shifted here.
+  return {multiplier >> std::min(shift - maxShift, 31), maxShift - hiddenShift};
 }
 
+// Returns `factor` as multiplier * 2^(-shift), the form in which the accelerator rescales integers.
+// The accelerator can't shift by less than `leastShift`. Returns {0, 0} for factors that would need
+// that, since they are too large.
 QuantizedMultiplier QuantizeMultiplier(double factor, int32_t leastShift) {
   if (factor == 0 || !std::isfinite(factor)) return {};
 
   // factor = mantissa * 2^exponent, with a mantissa from 0.5 to 1, of which 31 bits are kept.
+  constexpr int32_t kMantissaBits = 31;
   int exponent;
-  int64_t multiplier = std::llround(std::ldexp(std::frexp(factor, &exponent), 31));
-  if (std::abs(multiplier) > INT32_MAX) {  // the mantissa was rounded up to 1
+  const double mantissa = std::frexp(factor, &exponent);
+  int64_t multiplier = std::llround(std::ldexp(mantissa, kMantissaBits));
+  const bool wasRoundedUpToOne = std::abs(multiplier) > INT32_MAX;
+  if (wasRoundedUpToOne) {
     multiplier /= 2;
     ++exponent;
   }
-  if (31 - exponent < leastShift) return {};
-  return {static_cast<int32_t>(multiplier), 31 - exponent};
+
+  const int32_t shift = kMantissaBits - exponent;
+  if (shift < leastShift) return {};
+  return {static_cast<int32_t>(multiplier), shift};
 }
 
+// Returns the form that a factor has in a command that multiplies two 8-bit operands. It only
+// differs from `quantized`, which QuantizeMultiplier has returned, if the factor is 0.5 or rounds
+// up to it: INT32_MAX with a shift of 32, instead of 2^30 with a shift of 31.
 QuantizedMultiplier AdjustMultiplierForQuarterRange(double factor, QuantizedMultiplier quantized) {
   if (!(factor > 0.25 && factor <= 0.5) || quantized.shift != 31) return quantized;
   return {quantized.multiplier == kHalf ? INT32_MAX : 2 * quantized.multiplier, 32};

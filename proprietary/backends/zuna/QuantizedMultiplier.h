@@ -4,13 +4,13 @@
 
 namespace quiren::zuna {
 
-// A real factor in fixed point, as the element-wise and activation stages take it:
-// multiplier * 2^(-shift).
+// A real factor in fixed point: multiplier * 2^(-shift). With such factors, the accelerator's
+// element-wise stage and its activation stage rescale integers.
 struct QuantizedMultiplier {
-  // Returns the multiplier and shift that a command holds. The stage always shifts by `hiddenShift`
-  // itself, so the command only holds the rest, in five bits. If the rest is too large for these,
-  // the multiplier loses its lowest bits instead. If the shift is below `hiddenShift`, the factor
-  // is too large for the stage, and the command's shift is 0.
+  // Returns the multiplier and shift that a command holds. The accelerator always shifts by
+  // `hiddenShift` bits, so the command only says in five bits how many more. If these aren't
+  // enough, the multiplier loses its lowest bits instead. If the shift is below `hiddenShift`, the
+  // factor is too large for the accelerator, and the command's shift is 0.
   QuantizedMultiplier FitShift(int32_t hiddenShift) const;
 
   int32_t multiplier = 0;
@@ -19,14 +19,14 @@ struct QuantizedMultiplier {
   bool operator==(const QuantizedMultiplier&) const = default;
 };
 
-// Returns `factor` in fixed point. Its shift still includes the hidden shift of the stage: FitShift
-// takes that off. Returns {0, 0} if `factor` is 0 or not finite, or so large that its shift would
-// be below `leastShift`, for which most callers pass the hidden shift.
+// Returns `factor` in fixed point. The shift includes the bits by which the accelerator always
+// shifts: FitShift subtracts them. Returns {0, 0} if `factor` is 0 or not finite, or so large that
+// its shift would be below `leastShift`.
 QuantizedMultiplier QuantizeMultiplier(double factor, int32_t leastShift = 0);
 
-// Returns the form in which products of 8-bit numbers hold a factor of 0.5, or one that rounds to
-// it: INT32_MAX * 2^(-32), not 2^30 * 2^(-31). Returns the fixed-point form of any other factor as
-// it is.
+// `quantized` is what QuantizeMultiplier returns for `factor`. For 0.5 that is 2^30 * 2^(-31), but
+// a command that multiplies two 8-bit operands holds INT32_MAX * 2^(-32) instead. Returns that form
+// if `factor` is 0.5 or rounds to it, and `quantized` itself for any other factor.
 QuantizedMultiplier AdjustMultiplierForQuarterRange(double factor, QuantizedMultiplier quantized);
 
 }  // namespace quiren::zuna

@@ -30,7 +30,8 @@ class RequantMultiplier {
 // The factor a * b / c, for an integer input and an integer output.
 class IntRequantMultiplier : public RequantMultiplier {
  public:
-  // `perChannel`: each channel has a factor of its own. The hardware then takes any shift.
+  // `perChannel` says that each channel has a factor of its own. Such factors can have any shift,
+  // while a factor for all channels has limits.
   IntRequantMultiplier(compiler::TargetId::Kind target, qir::DataType output, int32_t zeroPoint,
                        bool perChannel, float a, float b, float c);
 
@@ -49,10 +50,11 @@ class FloatRequantMultiplier : public RequantMultiplier {
 };
 
 // The factor for a float output, if the input or only the filter is quantised. The hardware
-// multiplies in two steps: first by a power of two, then by a factor with a mantissa. The power of
-// two is that of a * b / c, and the second factor is the mantissa of a * b / c, times c. For float
-// inputs, `scaled` is true: the power of two is that of a / 256 / c instead, and the second factor
-// is its mantissa, times b * 256.
+// multiplies in two steps: first by a power of two, then by a second factor. `scaled` decides how
+// they are computed:
+//   false: a * b / c = mantissa * 2^exponent. Multiplies by 2^exponent, then by mantissa * c.
+//   true, for float inputs: a / 256 / c = mantissa * 2^exponent. Multiplies by 2^exponent, then by
+//     mantissa * b * 256.
 class TwoStageRequantMultiplier : public RequantMultiplier {
  public:
   TwoStageRequantMultiplier(compiler::TargetId::Kind target, float a, float b, float c,

@@ -12,19 +12,21 @@ namespace quiren::zuna {
 // Converts every data operand to the element type and quantisation of the result.
 void RequantizeInputsToOutput(qir::Context& context, qir::Layer& layer);
 
-// Lets the layer write a quantisation that it can produce, and adds a RequantizeLayer behind it
-// that restores the old one. For a layer with weights, the new scale is just above the product of
-// the input's scale and the largest scale of the weights. Other layers keep the quantisation of
-// their input. If the inputs of a concatenation differ from each other, converts these instead, as
-// RequantizeInputsToOutput does.
+// Lets the layer write its result with a scale and zero point that it can produce, and inserts a
+// RequantizeLayer behind it that converts them to the old ones. For a layer with weights, the new
+// scale is just above the product of the input's scale and the largest scale of the weights. Other
+// layers keep the scale and zero point of their input.
 //
-// Returns the layer that now computes the result.
+// For a concatenation, converts the inputs instead if they differ from each other, as
+// RequantizeInputsToOutput does, and does nothing if all of them are like the result. Returns the
+// layer that now computes the result.
 qir::Layer& RequantizeOutputAfter(qir::Context& context, qir::Layer& layer);
 
-// Returns whether a layer that averages has a result that the quantisation of its input can't hold:
-// averages between two of the input's steps, or numbers outside the input type's range.
-// Requantizing doesn't help then. A rewrite replaces the layer by others. For 16-bit integers, this
-// only returns true for average pools with a small window: other rewrites would be less precise.
+// Returns whether the layer computes averages that the type of its input can't hold, because its
+// result has a finer scale, or because an L2 pool can exceed the input's range. The accelerator
+// writes averages with the scale of the input, so a rewrite must replace such a layer by others.
+// For 16-bit integers, this only returns true for average pools with a small window: other rewrites
+// would be less precise.
 bool AveragesBeyondInput(const qir::Layer& layer);
 
 // Returns whether a depthwise convolution can compute the same as this pool.
@@ -36,10 +38,10 @@ bool HasSmallWindow(const qir::AvgPool2DLayer& pool);
 // their results from a table.
 bool CanRescale(const qir::Layer& layer);
 
-// Gives a layer that moves, joins or pools data operands and results of one quantisation, by the
-// functions above. Leaves a maximum or minimum alone if its operands have the same one already.
-// Returns the layer that now computes the result, or nullptr for other layers, which stay as they
-// are.
+// For a concatenation, load, slice, resize or 2-D pool: makes its operands and its result have the
+// same quantisation, by the functions above. Leaves out layers for which AveragesBeyondInput is
+// true. For a maximum or minimum of two tensors, only makes the operands have the same one. Returns
+// the layer that now computes the result, or nullptr for all other kinds of layers.
 qir::Layer* AlignQuantisation(qir::Context& context, qir::Layer& layer);
 
 // Gives both operands of an ElementWiseMaxLayer or ElementWiseMinLayer the quantisation of the

@@ -20,7 +20,9 @@ struct TileSize {
 // The order in which a tile's blocks are computed. The first letter is the axis of the innermost
 // loop: CXY goes over channels (C), then columns (X), then rows (Y).
 enum class BlkWalkerMode : uint8_t { CXY, XYC, XCY };
-// The order in which a command's tiles are computed, in the same notation. B is the batch.
+// The order in which a command's tiles are computed. The first letter stands for the innermost
+// loop: X goes over the tiles of a row, Y over those of a column, C over the channels, and B over
+// the batch.
 enum class TileWalkMode : uint8_t { XYBC, YXBC, BCXY, BCYX, Unset };
 
 // Whether a tile size can be used, and if not, which of its sides to change.
@@ -38,8 +40,8 @@ struct TileVerdict {
   }
 };
 
-// The sizes to try for one side of a tile, from `start` to `last`. The sizes in between are
-// multiples of `step`. They grow if `isGrowing`, else they shrink.
+// The sizes to try for one side of a tile: first `start`, then the multiples of `step` up to `last`
+// if `isGrowing`, else down to `last`.
 struct TileAxis {
   // Returns the size to try after `size`, or 0 if there is none. The size after 0 is 0.
   uint32_t GetNext(uint32_t size) const;
@@ -49,8 +51,9 @@ struct TileAxis {
   bool isGrowing = false;
 };
 
-// Goes through all combinations of widths, heights and channels. The height changes fastest, the
-// channels slowest. An axis that has run out of sizes begins again, and the next one takes a step.
+// Goes through all combinations of widths, heights and channels. When all heights have been tried,
+// they begin again with the next width. When all widths have been tried, they begin again with the
+// next number of channels.
 class TileGenerator {
  public:
   TileGenerator(const TileAxis& w, const TileAxis& h, const TileAxis& c)
@@ -60,13 +63,14 @@ class TileGenerator {
   const TileSize& tile() const { return tile_; }
 
   void Step();
-  // Takes the next size along each axis that `verdict` names, or steps as above if it names none.
+  // Goes on to the next size along each axis that `verdict` names. If it names none, goes on to the
+  // next combination.
   void Step(const TileVerdict& verdict);
   // Goes on to the next width without trying the remaining heights of this one. If the sizes grow,
   // the whole feature map is still tried: it can fit where smaller tiles don't.
   void SkipHeights();
-  // Steps to another tile, and leaves out tiles that `mayFit` would reject. If `mayFit` rejects a
-  // tile, it must reject all larger ones as well, except for the whole feature map.
+  // Goes on to another tile, and skips many that `mayFit` would reject. If `mayFit` rejects a tile,
+  // it must reject all larger ones as well, except for the whole feature map.
   void StepToFit(llvm::function_ref<bool(const TileSize&)> mayFit);
 
  private:

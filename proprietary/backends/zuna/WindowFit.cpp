@@ -20,12 +20,15 @@ uint64_t GetReach(const WindowWalk& walk) {
 }
 bool Fits(const WindowWalk& walk) { return GetReach(walk) <= walk.paddedExtent; }
 
-// `paddingAtEnd` is the padding at the bottom or on the right.
+// Returns whether the windows fit, and one more wouldn't. `paddingAtEnd` is the padding at the
+// bottom or on the right. If there is any, the last window must also reach the end of the feature
+// map.
 bool Matches(const WindowWalk& walk, uint64_t paddingAtEnd) {
   const uint64_t reach = GetReach(walk);
-  const bool isLastWindow = reach + walk.stride > walk.paddedExtent;
-  return Fits(walk) && isLastWindow &&
-         (paddingAtEnd == 0 || reach + paddingAtEnd >= walk.paddedExtent);
+  const bool hasRoomForAnother = reach + walk.stride <= walk.paddedExtent;
+  if (!Fits(walk) || hasRoomForAnother) return false;
+  const bool reachesEndOfMap = reach + paddingAtEnd >= walk.paddedExtent;
+  return paddingAtEnd == 0 || reachesEndOfMap;
 }
 
 uint32_t Along(Dimensions::Index axis, const NNSize& size) {
@@ -39,15 +42,22 @@ uint64_t Along(Dimensions::Index axis, const NNPadding& padding) {
 
 }  // namespace
 
+// Returns how the convolution's window moves along the axis: its size, its stride, the number of
+// its positions, and the extent of the feature map over which it moves.
 static WindowWalk GetWalk(Dimensions::Index axis, const qir::Conv2DBase& layer) {
+  constexpr uint32_t kFilter = 1;  // operand
   uint64_t extent = layer.GetInput(0)->shape[axis], positions = layer.GetOutput()->shape[axis];
-  // A transposed convolution has a window for each pixel of its input, and moves over its result.
+
+  // A transposed convolution has a window for each pixel of its input, which moves over the result.
   if (layer.Is<qir::TransposeConv2DLayer>()) std::swap(extent, positions);
-  // This variant moves its window over the input, with `deconvRate` zeros between the pixels.
+
+  // A TransposeConv2DVariant moves its window over its input, with zeros between the pixels.
   if (const auto* transposed = layer.As<qir::TransposeConv2DVariant>()) {
     extent += (extent - 1) * Along(axis, transposed->deconvRate);
   }
-  const uint64_t taps = layer.GetInput(1)->shape[axis];
+
+  // A dilated window reads only some of the rows or columns that it covers: one for each tap.
+  const uint64_t taps = layer.GetInput(kFilter)->shape[axis];
   return {.window = (taps - 1) * Along(axis, layer.dilationRate) + 1,
           .stride = Along(axis, layer.stride),
           .positions = positions,
@@ -78,8 +88,10 @@ bool PoolWindowsMatch(Dimensions::Index axis, const qir::Pool2DBase& layer) {
   return Matches(GetWalk(axis, layer), GetPaddingAtEnd(axis, layer.padding));
 }
 
+// Returns whether the pool's windows stay inside the padded volume along this axis. The result has
+// an element for each window, and the model may state a result that is too large.
 bool Pool3DWindowFits(VolumeAxis axis, const qir::Pool3DBase& layer) {
-  const auto along = [axis](const NNSize3D& size) {
+  const auto alongAxis = [axis](const NNSize3D& size) {
     return axis == VolumeAxis::kDepth    ? size.depth
            : axis == VolumeAxis::kHeight ? size.height
                                          : size.width;
@@ -88,9 +100,13 @@ bool Pool3DWindowFits(VolumeAxis axis, const qir::Pool3DBase& layer) {
   const uint64_t padding = axis == VolumeAxis::kDepth    ? uint64_t{front} + back
                            : axis == VolumeAxis::kHeight ? uint64_t{top} + bottom
                                                          : uint64_t{left} + right;
-  const size_t position = static_cast<size_t>(axis);
-  return Fits({along(layer.filterShape), along(layer.stride), layer.GetOutput()->shape[position],
-               layer.GetInput(0)->shape[position] + padding});
+
+  // The values of VolumeAxis are positions in the extents of a volume.
+  const size_t axisIndex = static_cast<size_t>(axis);
+  return Fits({.window = alongAxis(layer.filterShape),
+               .stride = alongAxis(layer.stride),
+               .positions = layer.GetOutput()->shape[axisIndex],
+               .paddedExtent = layer.GetInput(0)->shape[axisIndex] + padding});
 }
 
 }  // namespace quiren::zuna

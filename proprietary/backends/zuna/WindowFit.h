@@ -7,19 +7,20 @@
 
 namespace quiren::zuna {
 
-// Returns whether all windows that the stated result needs lie inside the padded feature map.
-// `axis` is Dimensions::H or Dimensions::W.
+// Returns whether all windows lie inside the padded feature map. There is a window for each row or
+// column of the result that the model states. `axis` is Dimensions::H or Dimensions::W.
 bool ConvWindowFits(qir::Dimensions::Index axis, const qir::Conv2DBase& layer);
 bool PoolWindowFits(qir::Dimensions::Index axis, const qir::Pool2DBase& layer);
 
-// Returns whether the windows fit, and another one wouldn't: the result has every row or column
-// that it can have. If the bottom (or right) is padded, then only padding may lie beyond the last
-// window, no row (or column) of the feature map itself.
+// Returns whether the windows fit, and one more wouldn't. If there is padding at the bottom (or on
+// the right), the last window must also reach the last row (or column) of the feature map.
 bool ConvWindowsMatch(qir::Dimensions::Index axis, const qir::Conv2DBase& layer);
 bool PoolWindowsMatch(qir::Dimensions::Index axis, const qir::Pool2DBase& layer);
 
-// The values are the positions of these axes in the five extents (N, D, H, W, C) of a volume.
+// The axes of a volume along which a 3-D pool moves its window. The values are their positions in
+// the five extents of a volume: batch, depth, height, width, channels.
 enum class VolumeAxis : uint8_t { kDepth = 1, kHeight, kWidth };
+// Returns whether all windows of the pool lie inside the padded volume.
 bool Pool3DWindowFits(VolumeAxis axis, const qir::Pool3DBase& layer);
 
 }  // namespace quiren::zuna

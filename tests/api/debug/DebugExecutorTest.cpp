@@ -141,7 +141,7 @@ TEST_F(DebugExecutorTest, EveryRunReadsItsInputsAnew) {
   EXPECT_EQ(output[0], 0x3C00);
 }
 
-TEST_F(DebugExecutorTest, TakesBranchesAlong) {
+TEST_F(DebugExecutorTest, RunsBranches) {
   Sketch layers(2), choice(3);
   const ModelPtr first = layers.Finish(layers.AddOperation(QUIREN_CAST, {0}, 1)),
                  second = Sketch(2).Finish({1});
@@ -200,8 +200,8 @@ TEST_F(DebugExecutorTest, RunsRelaxedLayersOnTheirOnlyTarget) {
   }
 }
 
-// ZUNA 1.5 has no signed bytes, so the compiler adds conversions. The report must still name the
-// layer.
+// ZUNA 1.5 has no signed 8-bit numbers, so the compiler adds conversions. The report must still
+// name the layer.
 TEST_F(DebugExecutorTest, NamesTheLayerBehindItsConversions) {
   const Machine machine(R"({"global": {"kolvex_present": true, "kolvex_version": 2000000},
                             "devices": {"ZUNA": {"version": 1005000}}})");
@@ -243,7 +243,7 @@ TEST_F(DebugExecutorTest, NamesTheLayerBehindItsConversions) {
 }
 
 // The CPU doesn't support splits, so the compiler replaces this one by slices.
-TEST_F(DebugExecutorTest, RunsLayersInOtherWords) {
+TEST_F(DebugExecutorTest, RunsALayerThatTheCompilerReplacesByOthers) {
   const Machine machine(R"({"devices": {"NEON": {}}})");
   RegisterAll();
   const TestOperand half = {QUIREN_TENSOR_FLOAT32, {1}};
@@ -257,7 +257,7 @@ TEST_F(DebugExecutorTest, RunsLayersInOtherWords) {
 }
 
 // The interpreter supports the cast, but not the negation, which no other operation reads.
-TEST_F(DebugExecutorTest, LeavesOutWhatNobodyReads) {
+TEST_F(DebugExecutorTest, LeavesOutAnOperationWhoseResultNobodyReads) {
   const Machine machine("{}");
   const TestOperand halves = {QUIREN_TENSOR_FLOAT16, {1}};
   TestModel model(QUIREN_CAST, {X({1})}, std::vector{halves});

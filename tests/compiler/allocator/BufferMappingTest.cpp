@@ -18,7 +18,7 @@ using testing::IsEmpty;
 constexpr uint32_t kDynamic = ~0u;
 constexpr uint64_t kNotInL1 = ~0u;
 
-// A piece of a network whose objects need places in memory, and the steps that use them.
+// A piece of a network whose objects need places in memory, and the commands that use them.
 struct Piece {
   Piece() { schedule.AddSequence(); }
 
@@ -30,10 +30,11 @@ struct Piece {
     object.dims = dims;
     objects.Insert(id, object);
   }
-  void AddStep(std::vector<uint64_t> inputs, std::vector<uint64_t> outputs, uint32_t sequence = 0) {
-    OrderGraph::Step& step = schedule.AppendInSequence(sequence);
-    step.inputs = std::move(inputs);
-    step.outputs = std::move(outputs);
+  void AddCommand(std::vector<uint64_t> inputs, std::vector<uint64_t> outputs,
+                  uint32_t sequence = 0) {
+    OrderGraph::Command& command = schedule.AppendInSequence(sequence);
+    command.inputs = std::move(inputs);
+    command.outputs = std::move(outputs);
   }
   void PlaceObjects(BufferMappingMode mode) {
     result = CreateBufferMapping({.options = options,
@@ -43,7 +44,7 @@ struct Piece {
                                   .alignment = alignment,
                                   .mode = mode,
                                   .base = base,
-                                  .emitRegion = emitRegion})
+                                  .placeRestInDram = placeRestInDram})
                  ->Allocate();
   }
   const dla::BufferRecord& BufferOf(uint64_t id) const {
@@ -57,7 +58,7 @@ struct Piece {
   MemoryHints hints;
   uint32_t alignment = 1;
   uint64_t base = 0;
-  bool emitRegion = true;
+  bool placeRestInDram = true;
   AllocationResult result;
 };
 
@@ -93,7 +94,7 @@ TEST(CreateBufferMapping, OptionsAndBaseGoBeforeTheModeThatTheBackendAsksFor) {
     piece.options.bufferMapping = optionsMode;
     piece.base = base;
     piece.Declare(1, 100);
-    piece.AddStep({}, {1});
+    piece.AddCommand({}, {1});
     piece.PlaceObjects(BufferMappingMode::kPerObject);
     return piece.BufferOf(1).memoryAffinity == MemoryAffinity::kL1 ? piece.OffsetOf(1) : kNotInL1;
   };
@@ -109,7 +110,7 @@ TEST(GetTransferCost, L1IsFiveTimesAsFast) {
   EXPECT_EQ(GetTransferCost(0, 0, 7), 0.0);
 }
 
-// A chain: each object is read once, by the step that writes the next.
+// A chain: each object is read once, by the command that writes the next.
 TEST(TieredBufferMapping, ABufferIsUsedAgainOnceItsObjectHasBeenRead) {
   Piece piece;
   piece.options.l1Size = 1024;
@@ -117,7 +118,7 @@ TEST(TieredBufferMapping, ABufferIsUsedAgainOnceItsObjectHasBeenRead) {
   const uint64_t kSizes[] = {256, 200, 250, 512, 700, 100, 64};
   for (uint64_t id = 0; id < 7; ++id) {
     piece.Declare(id, kSizes[id], id == 6 ? ObjectKind::kOutput : ObjectKind::kTemporary);
-    piece.AddStep(id == 0 ? std::vector<uint64_t>{} : std::vector{id - 1}, {id});
+    piece.AddCommand(id == 0 ? std::vector<uint64_t>{} : std::vector{id - 1}, {id});
   }
   piece.hints[5] = Prefer(MemoryAffinity::kDram);
   piece.PlaceObjects(BufferMappingMode::kTiered);
@@ -133,12 +134,12 @@ TEST(TieredBufferMapping, ABufferIsUsedAgainOnceItsObjectHasBeenRead) {
   EXPECT_EQ(piece.BufferOf(6).bufferType, BufferType::kOutput);
 }
 
-TEST(TieredBufferMapping, PlacesEveryObjectThatAStepWrites) {
+TEST(TieredBufferMapping, PlacesEveryObjectThatACommandWrites) {
   Piece piece;
   piece.Declare(0, 100, ObjectKind::kOutput);
   piece.Declare(1, 200);
   piece.Declare(2, 300, ObjectKind::kOutput);
-  piece.AddStep({}, {0, 1, 2});
+  piece.AddCommand({}, {0, 1, 2});
   piece.PlaceObjects(BufferMappingMode::kTiered);
   for (const uint64_t id : {0, 1, 2}) EXPECT_EQ(piece.BufferOf(id).targetSize, 100 * (id + 1));
 }
@@ -148,11 +149,11 @@ TEST(TieredBufferMapping, WithSlotsObjectsLieSideBySideInL1) {
   piece.options.l1Size = 1024;
   piece.options.bufferMapping = 3;  // kTieredWithSlots
   for (uint64_t id = 0; id < 4; ++id) piece.Declare(id, 300);
-  piece.AddStep({}, {0});
-  piece.AddStep({}, {1});
-  piece.AddStep({}, {2});
-  piece.AddStep({0}, {});
-  piece.AddStep({}, {3});
+  piece.AddCommand({}, {0});
+  piece.AddCommand({}, {1});
+  piece.AddCommand({}, {2});
+  piece.AddCommand({0}, {});
+  piece.AddCommand({}, {3});
   piece.PlaceObjects(BufferMappingMode::kAutomatic);
   EXPECT_EQ(piece.OffsetOf(0), 0u);
   EXPECT_EQ(piece.OffsetOf(1), 512u);
@@ -169,10 +170,10 @@ TEST(IntervalColoring, OnlyTemporariesOfAKnownSizeThatFitGoToL1) {
   piece.Declare(3, 0, ObjectKind::kTemporary, {kDynamic});
   piece.Declare(4, 2000);
   piece.Declare(5, 40, ObjectKind::kOutput);
-  piece.AddStep({1}, {2});
-  piece.AddStep({2}, {3});
-  piece.AddStep({3}, {4});
-  piece.AddStep({4}, {5});
+  piece.AddCommand({1}, {2});
+  piece.AddCommand({2}, {3});
+  piece.AddCommand({3}, {4});
+  piece.AddCommand({4}, {5});
   piece.PlaceObjects(BufferMappingMode::kIntervalColoring);
 
   EXPECT_EQ(piece.BufferOf(1).bufferType, BufferType::kInput);
@@ -184,19 +185,19 @@ TEST(IntervalColoring, OnlyTemporariesOfAKnownSizeThatFitGoToL1) {
   EXPECT_EQ(piece.BufferOf(5).bufferType, BufferType::kOutput);
   EXPECT_EQ(piece.result.buffers.size(), 5u);
 
-  piece.emitRegion = false;
+  piece.placeRestInDram = false;
   piece.PlaceObjects(BufferMappingMode::kIntervalColoring);
   EXPECT_EQ(piece.result.objects.count(4), 0u);
 }
 
-TEST(IntervalColoring, AnObjectThatIsReadSixteenStepsLaterStaysOutOfL1) {
+TEST(IntervalColoring, AnObjectThatIsReadSixteenCommandsLaterStaysOutOfL1) {
   for (const uint32_t distance : {15, 16}) {
     Piece piece;
     piece.options.l1Size = 1024;
     piece.Declare(1, 10);
-    piece.AddStep({}, {1});
-    for (uint32_t i = 1; i < distance; ++i) piece.AddStep({}, {});
-    piece.AddStep({1}, {});
+    piece.AddCommand({}, {1});
+    for (uint32_t i = 1; i < distance; ++i) piece.AddCommand({}, {});
+    piece.AddCommand({1}, {});
     piece.PlaceObjects(BufferMappingMode::kIntervalColoring);
     EXPECT_EQ(piece.BufferOf(1).memoryAffinity,
               distance == 16 ? MemoryAffinity::kDram : MemoryAffinity::kL1);
@@ -207,8 +208,8 @@ TEST(IntervalColoring, HintsThatFixAPlaceAreObeyed) {
   Piece piece;
   piece.options.l1Size = 1024;
   for (uint64_t id = 1; id <= 4; ++id) piece.Declare(id, 100);
-  piece.AddStep({}, {1, 2, 3, 4});
-  piece.AddStep({1, 2, 3, 4}, {});
+  piece.AddCommand({}, {1, 2, 3, 4});
+  piece.AddCommand({1, 2, 3, 4}, {});
   piece.hints = {{1, {5, MemoryAffinity::kL1, 64, 128}},
                  {2, {7, MemoryAffinity::kL1, 0, 128}},
                  {3, {5, MemoryAffinity::kL1, {}, 128}}};  // names no offset
@@ -232,16 +233,16 @@ TEST(IntervalColoring, HintsThatFixAPlaceAreObeyed) {
   EXPECT_THAT(host::TakeLogRecords(), IsEmpty());
 }
 
-// Returns whether two objects may be in use at the same time: unless all steps that use one run
-// before all steps that use the other.
+// Returns whether two objects may be in use at the same time: unless all commands that use one run
+// before all commands that use the other.
 bool MayBeAliveTogether(const Piece& piece, uint64_t a, uint64_t b) {
   const auto findUses = [&](uint64_t id) {
     std::vector<OrderGraph::Key> uses;
     for (const OrderGraph::Sequence& sequence : piece.schedule.sequences()) {
-      for (const OrderGraph::Step& step : sequence) {
-        if (std::count(step.inputs.begin(), step.inputs.end(), id) ||
-            std::count(step.outputs.begin(), step.outputs.end(), id)) {
-          uses.push_back(step.key);
+      for (const OrderGraph::Command& command : sequence) {
+        if (std::count(command.inputs.begin(), command.inputs.end(), id) ||
+            std::count(command.outputs.begin(), command.outputs.end(), id)) {
+          uses.push_back(command.key);
         }
       }
     }
@@ -275,18 +276,18 @@ TEST(IntervalColoring, ObjectsThatMayBeAliveTogetherNeverOverlap) {
     constexpr uint64_t kObjects = 40;
     for (uint64_t id = 0; id < kObjects; ++id) piece.Declare(id, 1 + random() % 600);
 
-    // Step number `id` writes the object of that id, and reads some of the ten before.
-    std::vector<OrderGraph::Key> steps;
+    // Command number `id` writes the object of that id, and reads some of the ten before.
+    std::vector<OrderGraph::Key> commands;
     for (uint64_t id = 0; id < kObjects; ++id) {
       std::vector<uint64_t> inputs;
       for (int reads = random() % 4; reads > 0 && id > 0; --reads) {
         inputs.push_back(id - 1 - random() % std::min<uint64_t>(id, 10));
       }
       const uint32_t sequence = random() % sequences;
-      piece.AddStep(inputs, {id}, sequence);
-      const OrderGraph::Key step = piece.schedule.sequences()[sequence].back().key;
-      for (uint64_t input : inputs) piece.schedule.Order(steps[input], step);
-      steps.push_back(step);
+      piece.AddCommand(inputs, {id}, sequence);
+      const OrderGraph::Key command = piece.schedule.sequences()[sequence].back().key;
+      for (uint64_t input : inputs) piece.schedule.Order(commands[input], command);
+      commands.push_back(command);
     }
     piece.PlaceObjects(BufferMappingMode::kIntervalColoring);
 

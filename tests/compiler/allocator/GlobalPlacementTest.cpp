@@ -127,12 +127,12 @@ TEST(GlobalPlacement, NoStepOverwritesAnObjectThatIsStillNeeded) {
       // Each of its commands writes a new object, and passes one in three on.
       for (int command = 0; command < 6; ++command) {
         const uint64_t size = 1 + random() % 300;
-        OrderGraph::Step& commandStep = order.AppendInSequence();
+        OrderGraph::Command& scheduled = order.AppendInSequence();
         for (int reads = random() % 3; reads > 0 && !readable.empty(); --reads) {
-          commandStep.inputs.push_back(readable[random() % readable.size()]);
+          scheduled.inputs.push_back(readable[random() % readable.size()]);
         }
         readable.push_back(declare(size));
-        commandStep.outputs = {readable.back()};
+        scheduled.outputs = {readable.back()};
         if (random() % 3) continue;
         passed.push_back({kTransit | nextId, size});
         step.ioMaps.mOutputMap[passed.back().link].push_back({.mId = readable.back()});
@@ -162,7 +162,7 @@ TEST(GlobalPlacement, NoStepOverwritesAnObjectThatIsStillNeeded) {
       const auto nameOf = [&](uint64_t id) { return names.count(id) ? names[id] : id; };
 
       // What a command reads must still be what was written there.
-      for (const OrderGraph::Step& command : step.schedule.order.sequences()[0]) {
+      for (const OrderGraph::Command& command : step.schedule.order.sequences()[0]) {
         for (uint64_t id : command.outputs) std::ranges::fill(findBytes(id), nameOf(id));
         for (uint64_t id : command.inputs) {
           ASSERT_THAT(findBytes(id), testing::Each(nameOf(id))) << "seed " << seed;

@@ -14,17 +14,18 @@ TEST(Lifetimes, ObjectsInterfereUnlessAllUsesOfOneComeFirst) {
     OrderGraph schedule;
     const uint32_t sequences = 1 + round % 4;
     std::vector<std::vector<OrderGraph::Key>> uses(20);
-    std::vector<OrderGraph::Key> steps;
+    std::vector<OrderGraph::Key> commands;
     for (uint32_t i = 0; i < sequences; ++i) schedule.AddSequence();
     for (int i = 0; i < 30; ++i) {
-      OrderGraph::Step& step = schedule.AppendInSequence(random() % sequences);
-      if (!steps.empty() && random() % 2) schedule.Order(steps[random() % steps.size()], step.key);
-      steps.push_back(step.key);
+      OrderGraph::Command& command = schedule.AppendInSequence(random() % sequences);
+      if (!commands.empty() && random() % 2)
+        schedule.Order(commands[random() % commands.size()], command.key);
+      commands.push_back(command.key);
       for (int numUses = random() % 3; numUses > 0; --numUses) {
-        // Steps at about the same time use the same objects. The last object is never used.
+        // Commands at about the same time use the same objects. The last object is never used.
         const uint64_t id = std::min<uint64_t>(i / 2 + random() % 4, 18);
-        (random() % 2 ? step.inputs : step.outputs).push_back(id);
-        uses[id].push_back(step.key);
+        (random() % 2 ? command.inputs : command.outputs).push_back(id);
+        uses[id].push_back(command.key);
       }
     }
 
@@ -53,13 +54,13 @@ TEST(Lifetimes, AnObjectIsLongLivedIfItIsWrittenAndReadOnceFarApart) {
   OrderGraph schedule;
   schedule.AddSequence();
   enum : uint64_t { kFar, kNear, kReadTwice, kOnlyRead };
-  std::vector<OrderGraph::Step*> steps;
-  for (int i = 0; i < 17; ++i) steps.push_back(&schedule.AppendInSequence());
-  steps[0]->outputs = {kFar, kReadTwice};
-  steps[0]->inputs = {kOnlyRead};
-  steps[1]->outputs = {kNear};
-  steps[5]->inputs = {kReadTwice};
-  steps[16]->inputs = {kFar, kNear, kReadTwice, kOnlyRead};
+  std::vector<OrderGraph::Command*> commands;
+  for (int i = 0; i < 17; ++i) commands.push_back(&schedule.AppendInSequence());
+  commands[0]->outputs = {kFar, kReadTwice};
+  commands[0]->inputs = {kOnlyRead};
+  commands[1]->outputs = {kNear};
+  commands[5]->inputs = {kReadTwice};
+  commands[16]->inputs = {kFar, kNear, kReadTwice, kOnlyRead};
   const Lifetimes lifetimes(schedule);
   EXPECT_TRUE(lifetimes.IsLongLived(kFar));
   EXPECT_FALSE(lifetimes.IsLongLived(kNear));

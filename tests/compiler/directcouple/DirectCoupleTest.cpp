@@ -110,9 +110,9 @@ class ISPPassTest : public test::GraphTest {
   }
 
   void NoteTile(Layer& layer, int32_t row, int32_t column) {
-    SetNote(context, layer, "TileIndex", MakeList({0, row, column, 0}));
-    SetNote(context, layer, "BranchId",
-            context.CreateAnnotation(qir::AnnotationKind::Int64, row * 2 + column));
+    SetAnnotation(context, layer, "TileIndex", MakeList({0, row, column, 0}));
+    SetAnnotation(context, layer, "BranchId",
+                  context.CreateAnnotation(qir::AnnotationKind::Int64, row * 2 + column));
   }
 
   // A tile has 4 rows of 8 pixels, or `lastHeight` rows in the last row of tiles, with 4 channels.
@@ -135,8 +135,8 @@ class ISPPassTest : public test::GraphTest {
             Add<qir::SliceLayer>(shape, {input, MakeInts({0, row * 4, column * 8, 0}),
                                          MakeInts({1, static_cast<int32_t>(tileHeight), 8, 4})});
         Tensor* relu = Add<qir::ReLULayer>({slice});
-        SetNote(context, *slice->GetProducer(), "IsBranchStartLayer",
-                context.CreateBoolAnnotation());
+        SetAnnotation(context, *slice->GetProducer(), "IsBranchStartLayer",
+                      context.CreateBoolAnnotation());
         line.push_back(sums ? Add<qir::ElementWiseAddLayer>({slice, relu}) : relu);
         for (Tensor* result : {slice, relu, line.back()}) {
           NoteTile(*result->GetProducer(), row, column);
@@ -165,7 +165,8 @@ class ISPPassTest : public test::GraphTest {
 
   Tensor* Join(llvm::ArrayRef<Tensor*> parts, const qir::Dimensions& dims, uint32_t axis) {
     Tensor* joined = Add<qir::ConcatLayer>({qir::DataType::Float32, dims}, parts, axis);
-    SetNote(context, *joined->GetProducer(), "IsBranchJointLayer", context.CreateBoolAnnotation());
+    SetAnnotation(context, *joined->GetProducer(), "IsBranchJointLayer",
+                  context.CreateBoolAnnotation());
     return joined;
   }
 

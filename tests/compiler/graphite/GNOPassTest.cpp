@@ -23,11 +23,13 @@ using testing::ElementsAre;
 // A cost model in which more tiles always cost less.
 struct EagerCosts : CostModel {
   bool Describe(const TiledLayer& layer, LayerWork& work) const override {
-    work.alone = 1000;
-    for (const AxisSums& sums : layer.result) work.alone -= sums.count;
+    work.isolatedNanoseconds = 1000;
+    for (const AxisSums& sums : layer.result) work.isolatedNanoseconds -= sums.count;
     return true;
   }
-  uint64_t GetLatency(std::span<const LayerWork> layers) override { return layers[0].alone; }
+  uint64_t GetLatency(std::span<const LayerWork> layers) override {
+    return layers[0].isolatedNanoseconds;
+  }
   uint32_t GetFusionLength(const Layer&) const override { return 2; }
 };
 struct EagerTarget : test::TestTarget {

@@ -15,7 +15,7 @@ using namespace quiren::kipu;
 
 namespace {
 
-// Returns the tensor as the plain kernels take it.
+// Returns the tensor in the form that the plain kernels need.
 kernels::Tensor ToTensor(const KipuTensorDesc& tensor, Bytes& data) {
   static const std::map<DataType, kernels::Type> kTypes = {
       {DataType::kUInt8, kernels::Type::kUInt8},     {DataType::kInt8, kernels::Type::kInt8},

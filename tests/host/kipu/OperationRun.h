@@ -1,6 +1,6 @@
-// Runs operations of the KIPU's operation libraries on the simulated KIPU, whole or in tiles. A
-// library records an operation's kernels in a batch. The batch becomes a pattern, which a player
-// executes.
+// Runs operations of the KIPU's operation libraries on the simulated KIPU, the chip's vector
+// processor, whole or in tiles. A library records an operation's kernels in a batch. The batch
+// becomes a pattern, which a player executes.
 #pragma once
 
 #include <map>

@@ -1,4 +1,5 @@
-// The operations of the KIPU's simulated operation libraries, compared with the plain kernels.
+// Runs the operations of the simulated operation libraries of the KIPU, the chip's vector
+// processor, and compares their results with those of the plain kernels.
 
 #include <gmock/gmock.h>
 
@@ -40,8 +41,7 @@ void ExpectPlainResults(const Case& example) {
   }
 }
 
-const KipuTensorDesc kPicture = Tensor(kUInt8, {1, 5, 6, 4}, 0.5, 10);
-
+// Each case has an operation as the libraries know it, and the plain kernel that computes the same.
 TEST(KipuOperations, AgreeWithThePlainKernels) {
   const KipuTensorDesc x = Tensor(kFloat32, {1, 4, 6, 8}), row = Tensor(kFloat32, {3, 5});
   const KipuTensorDesc left = Constant(Tensor(kFloat32, {7, 5})),
@@ -183,6 +183,8 @@ TEST(KipuOperations, AgreeWithThePlainKernels) {
   }
 }
 
+// The inputs are in order: the input, four weights for it, four weights for the previous output,
+// four biases, the cell state and the previous output.
 TEST(KipuOperations, AQuantisedLstmAgreesWithThePlainKernel) {
   const auto bytes = [](const Shape& extents) { return Tensor(kUInt8, extents, 1 / 128.f, 128); };
   const KipuTensorDesc state = Tensor(DataType::kInt16, {2, 3}, 1 / 2048.f);
@@ -202,13 +204,13 @@ TEST(KipuOperations, AQuantisedLstmAgreesWithThePlainKernel) {
 // Returns convolutions and pools. Their results depend on windows of the input, so tiles that are
 // cut from them overlap.
 std::vector<Case> MakeWindows(DataType type) {
-  const bool isByte = type == kUInt8 || type == kInt8;
-  const KipuTensorDesc x = Tensor(type, {1, 11, 9, 6}, 0.05, isByte ? 7 : 0);
+  const bool is8Bit = type == kUInt8 || type == kInt8;
+  const KipuTensorDesc x = Tensor(type, {1, 11, 9, 6}, 0.05, is8Bit ? 7 : 0);
   const auto result = [&](int32_t height, int32_t width) {
-    return Tensor(type, {1, height, width, 6}, 0.1, isByte ? 5 : 0);
+    return Tensor(type, {1, height, width, 6}, 0.1, is8Bit ? 5 : 0);
   };
   const auto constant = [&](const Shape& extents, bool isBias) {
-    return Constant(isBias && isByte ? Tensor(kInt32, extents) : Tensor(type, extents, 0.02));
+    return Constant(isBias && is8Bit ? Tensor(kInt32, extents) : Tensor(type, extents, 0.02));
   };
   std::vector<Case> cases = {
       {Describe(op::kConv2D, {x, constant({6, 3, 2, 6}, false), constant({6}, true)},
@@ -235,7 +237,7 @@ std::vector<Case> MakeWindows(DataType type) {
        {std::pair(op::kAvgPool2D, Op::kAveragePool), std::pair(op::kL2Pool2D, Op::kL2Pool),
         std::pair(op::kMaxPool2D, Op::kMaxPool)}) {
     const KipuTensorDesc y =
-        kind == op::kMaxPool2D ? Tensor(type, {1, 6, 3, 6}, 0.05, isByte ? 7 : 0) : result(6, 3);
+        kind == op::kMaxPool2D ? Tensor(type, {1, 6, 3, 6}, 0.05, is8Bit ? 7 : 0) : result(6, 3);
     cases.push_back({Describe(kind, {x}, {y},
                               Make<PoolParams>(5,
                                                [](PoolParams& p) {
@@ -295,6 +297,7 @@ TEST(KipuOperations, ImagesOfThreeChannelsGiveTheSameResultsInTiles) {
   EXPECT_EQ(kernels, "0:Conv2D_L7_T0:0:1;0:Conv2D_L7_T1:0:2;0:Conv2D_L7_T2:0:3");
 }
 
+// Runs each operation with all element types that it supports, whole and in three tiles.
 TEST(KipuOperations, ElementWiseOperationsGiveTheSameResultsInTiles) {
   constexpr DataType kRealTypes[] = {kUInt8, kInt8, kFloat16, kFloat32};
   struct Row {
@@ -421,10 +424,7 @@ TEST(KipuOperations, GiveAReasonForWhatTheyDontSupport) {
                     11, [](ActivationParams& p) { p.activation = FusedActivation::kTanh; })),
        "can't be fused"},
       {Describe(op::kMaxPool2D, {x}, {x},
-                Make<PoolParams>(5,
-                                 [](PoolParams& p) {
-                                   p.window = {~0u, 1};
-                                 })),
+                Make<PoolParams>(5, [](PoolParams& p) { p.window = {~0u, 1}; })),
        "window is too large"},
       {Describe(op::kPad, {Tensor(kInt32, {1}), Integers({0, 1}), Integers({(1 << 24) + 1})},
                 {Tensor(kInt32, {2})}, Make<KipuOpParams>(22)),
@@ -446,9 +446,9 @@ TEST(KipuOperations, GiveAReasonForWhatTheyDontSupport) {
 }
 
 TEST(KipuOperations, AbsdiffIgnoresTheQuantisationOfImages) {
-  const KipuTensorDesc picture = Tensor(kUInt8, {1, 2, 3, 1}, 0.5, 3);
-  KipuOpDesc description = Describe(
-      op::kNamed, {picture, picture, Constant(Tensor(kUInt8, {2}), {'{', '}'})}, {picture});
+  const KipuTensorDesc image = Tensor(kUInt8, {1, 2, 3, 1}, 0.5, 3);
+  KipuOpDesc description =
+      Describe(op::kNamed, {image, image, Constant(Tensor(kUInt8, {2}), {'{', '}'})}, {image});
   description.name = "qcv_Absdiff";
   EXPECT_THAT(RunOperation(description, {{1, 2, 3, 250, 5, 0}, {3, 2, 1, 0, 4, 255}}),
               ElementsAre(ElementsAre(2, 0, 2, 250, 1, 255)));

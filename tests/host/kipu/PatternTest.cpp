@@ -1,5 +1,5 @@
-// How the KIPU's simulated runtime turns batches into patterns, and how the simulated player
-// executes them.
+// Tests the simulated libraries of the KIPU, the chip's vector processor. Its runtime library
+// records commands in a batch, and turns this into a pattern. The player library executes patterns.
 
 #include <gmock/gmock.h>
 #include <sys/mman.h>
@@ -165,8 +165,8 @@ TEST(KipuPattern, FailsIfTheMemoryOfAnArgumentIsTooSmall) {
   quiren::kipu::cmm_free(nullptr, small);
 }
 
-// Executes a pattern without the player. The kernel driver does so, too: it hands the buffer that
-// the player has made of the pattern to the engine.
+// Executes a pattern without the player library. The kernel driver does so, too: it passes the
+// buffer that the player has made of the pattern to the KIPU.
 class KipuCommand : public testing::Test {
  protected:
   soc::Job::State Run(PlayedPattern& pattern, soc::Signals& signals) {
@@ -182,13 +182,13 @@ class KipuCommand : public testing::Test {
     ask(quiren::kipu::kBufferDirections, direction);
     EXPECT_EQ(direction, 1);
     const soc::SubCommand command = {
-        .type = soc::EngineType{type},
+        .type = soc::AcceleratorType{type},
         .core = 0,
         .buffers = {{memory, static_cast<size_t>(soc::Find(memory).size)},
                     {reinterpret_cast<uint8_t*>(&summary), sizeof summary}},
         .memory = {},
         .signals = &signals};
-    const auto job = soc::FindEngine(command.type)->Start(command);
+    const auto job = soc::FindSimulator(command.type)->Start(command);
     return job ? job->Run() : soc::Job::State::kFailed;
   }
 
@@ -252,6 +252,7 @@ TEST_F(KipuCommand, RecordsTheTimesOfKernelsWhileThereIsRoom) {
   EXPECT_EQ(summary.bytes, sizeof records);
 }
 
+// The KIPU sees what the CPU has written to the file, once the memory is flushed.
 TEST(KipuMemory, IsSharedWithFilesThatAreLargeEnough) {
   const util::FileDescriptor file(memfd_create("test", MFD_CLOEXEC));
   ASSERT_EQ(ftruncate(file.Get(), 100), 0);

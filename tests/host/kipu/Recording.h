@@ -1,6 +1,6 @@
-// Records batches with the KIPU's simulated runtime, and plays the patterns that they become. A
-// batch is a list of commands that copy and fill buffers and run kernels. A pattern holds the same
-// commands in the form that the KIPU executes.
+// Records batches with the simulated runtime library of the KIPU, the chip's vector processor, and
+// plays the patterns that they become. A batch is a list of commands that copy and fill buffers and
+// run kernels. A pattern has the same commands in the form that the KIPU executes.
 #pragma once
 
 #include <array>

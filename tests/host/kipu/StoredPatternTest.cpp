@@ -1,4 +1,5 @@
-// Patterns that are stored, and played by another process. They may be damaged.
+// A pattern is a recording of commands for the KIPU, the chip's vector processor. These tests store
+// one. Then another process plays it, or it is damaged.
 
 #include <gmock/gmock.h>
 #include <unistd.h>

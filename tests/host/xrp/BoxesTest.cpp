@@ -1,5 +1,6 @@
-// The vision DSP's operations on boxes, such as the regions of an object detector. Expected numbers
-// are computed by hand. A box is stored as left, top, right and bottom.
+// Runs operations on boxes, such as the regions of an object detector, on the simulated VPU, a DSP
+// for images. Expected numbers are computed by hand. A box is stored as left, top, right and
+// bottom.
 
 #include "qir/Float16.h"
 #include "tests/host/xrp/Cases.h"
@@ -42,7 +43,7 @@ TEST(Boxes, MoveAndResizeByDeltasAndStayInTheirImage) {
       Ints({0, 1}),
       Eighths({100, 100, 10, 20})};
   Expect(
-      {{"bytes", RunOperation(OpType::BOXTRANSFORM, params, bytes, {32}),
+      {{"8 bits", RunOperation(OpType::BOXTRANSFORM, params, bytes, {32}),
         Eighths({16, 0, 32, 20 + 8 * std::exp(1), 8, 16, 24, 32, 16, 0, 20, 10, 0, 0, 16, 10})}});
   std::vector<Bytes> wrongImage = bytes;
   wrongImage[2] = Ints({0, 2});
@@ -52,7 +53,7 @@ TEST(Boxes, MoveAndResizeByDeltasAndStayInTheirImage) {
   params.elemSize = 2;
   const std::vector<Bytes> halves = {Halves({8, 16, 24, 32}), Halves({0.5, -0.25, 0, 1}), Ints({1}),
                                      Halves({1, 1, 100, 100})};
-  Expect({{"halves", RunOperation(OpType::BOXTRANSFORM, params, halves, {8}),
+  Expect({{"half precision", RunOperation(OpType::BOXTRANSFORM, params, halves, {8}),
            Halves({16, 0, 32, 20 + 8 * std::exp(1)})}});
 }
 
@@ -76,6 +77,7 @@ class BoxSelection : public testing::Test {
     std::initializer_list<int> heights;
     std::vector<int32_t> classes, images;
   };
+  // Runs the selection, and compares all four outputs. Elements behind the selected boxes are 0.
   void Expect(const Expected& expected) {
     const size_t room = 12, count = expected.scores.size();
     const Outputs outputs =

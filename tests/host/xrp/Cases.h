@@ -1,4 +1,4 @@
-// Helps to test operations of the simulated vision DSP by tables of small examples.
+// Helps to test operations of the simulated VPU, a DSP for images, by tables of small examples.
 #pragma once
 
 #include <gmock/gmock.h>
@@ -31,6 +31,7 @@ struct Case {
   Bytes expected;  // of all outputs, one behind the other
 };
 
+// Checks that the DSP has accepted each case, and written the expected bytes.
 inline void Expect(std::initializer_list<Case> cases) {
   for (const Case& tested : cases) {
     EXPECT_EQ(tested.outputs.code, 0u) << tested.name;

@@ -1,6 +1,7 @@
-// Convolutions and pools of the vision DSP. Each of its programs for convolutions expects another
-// layout for the filter, and other biases. The tests pack random filters in these ways, and compare
-// the results with those of the plain kernels for the original filters.
+// Runs convolutions and pools of the simulated VPU, a DSP for images. Each of its programs for
+// convolutions expects another layout for the filter, and other biases. The tests pack random
+// filters in these ways, and compare the results with those of the plain kernels for the original
+// filters.
 
 #include <gmock/gmock.h>
 
@@ -19,6 +20,7 @@ using vpu::OpType;
 
 constexpr int kZeroX = 131, kZeroY = 7;  // the zero points of input and result
 
+// A convolution, its extents, and how the DSP computes it.
 struct Case {
   OpType type;
   int kernel;  // the number of the DSP's program, if the type has several
@@ -33,6 +35,7 @@ struct Case {
   } how = {};
 };
 
+// Returns the next multiple of `unit`.
 int Align(int count, int unit) { return (count + unit - 1) / unit * unit; }
 
 // A convolution with random numbers.

@@ -1,5 +1,5 @@
-// The vision DSP's image operations on larger images, compared with the mathematical formulas that
-// they approximate.
+// Runs image operations of the simulated VPU, a DSP for images, on larger images. Their results are
+// compared with the mathematical formulas that they approximate.
 
 #include <gmock/gmock.h>
 

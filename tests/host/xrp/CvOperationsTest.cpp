@@ -1,5 +1,5 @@
-// The vision DSP's image operations on small images with results that are computed by hand, and
-// with damaged records.
+// Runs image operations of the simulated VPU, a DSP for images: on small images with results that
+// are computed by hand, and with damaged records.
 
 #include <gmock/gmock.h>
 
@@ -26,6 +26,7 @@ std::vector<size_t> GetSizes(const std::vector<Bytes>& buffers) {
 // An image of 3 x 3 pixels, black but for the one in the middle.
 const Bytes kDot = {0, 0, 0, 0, 255, 0, 0, 0, 0};
 
+// Operations that compute each pixel from its neighbours.
 std::vector<Case> GetFilters() {
   auto gaussian = ForImage<vpu::GaussianParams>(3, 3);
   gaussian.borderType = kNearestBorder;
@@ -161,6 +162,7 @@ std::vector<Case> GetSlopes() {
   };
 }
 
+// Conversions between RGB and YUV. Modes and types tell how the channels are ordered.
 std::vector<Case> GetColors() {
   const vpu::ColorConversionParams params{
       .width = 2, .height = 2, .pitchRgb = 2, .pitchY = 2, .pitchUV = 2, .elemSize = 1, .rgbCn = 3};
@@ -200,6 +202,7 @@ std::vector<Case> GetColors() {
   };
 }
 
+// Rotations, and images that are moved or resized by a matrix.
 std::vector<Case> GetTransforms() {
   const auto rotate = [](uint8_t degree, int32_t width, int32_t height) {
     return ToRecord(CvOpType::qcv_RotateImage, vpu::RotationParams{.srcPitch = 3,
@@ -295,6 +298,7 @@ std::vector<Case> GetCounts() {
   };
 }
 
+// Operations that make images smaller or larger.
 std::vector<Case> GetSizeChanges() {
   const vpu::PyramidDownParams down{.srcWidth = 3,
                                     .srcHeight = 3,
@@ -312,14 +316,14 @@ std::vector<Case> GetSizeChanges() {
                                 .cn = 1,
                                 .kernelType = 1,
                                 .borderType = kMirroredBorder};
-  vpu::PictureResizeParams resize{.srcStride = 2,
-                                  .srcWidth = 2,
-                                  .srcHeight = 1,
-                                  .dstStride = 4,
-                                  .dstWidth = 4,
-                                  .dstHeight = 1,
-                                  .elemSize = 1,
-                                  .cn = 1};
+  vpu::ImageResizeParams resize{.srcStride = 2,
+                                .srcWidth = 2,
+                                .srcHeight = 1,
+                                .dstStride = 4,
+                                .dstWidth = 4,
+                                .dstHeight = 1,
+                                .elemSize = 1,
+                                .cn = 1};
   const auto resized = [&](const char* name, uint8_t interpolation, Bytes expected) {
     resize.interpolation = interpolation;
     return Case{name, ToRecord(CvOpType::qcv_Resize, resize), {{0, 100}}, {std::move(expected)}};

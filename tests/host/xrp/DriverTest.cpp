@@ -1,6 +1,6 @@
-// The stand-in for the vision DSP's driver library, which has an interface for each of two
-// generations. The tests run a network of two operations: t is x, limited to the range from 10 to
-// 130, and y = |t - c|.
+// Tests the stand-in for the driver library of the VPU, a DSP for images. It has an interface for
+// each of two generations. The tests run a network of two operations: t is x, limited to the range
+// from 10 to 130, and y = |t - c|.
 
 #include <gmock/gmock.h>
 #include <sys/mman.h>
@@ -70,6 +70,7 @@ struct SharedFile {
   size_t length;
 };
 
+// Uses the interface of the third generation, which consists of functions.
 class ThirdGenerationTest : public testing::Test {
  protected:
   ThirdGenerationTest() {
@@ -83,7 +84,8 @@ class ThirdGenerationTest : public testing::Test {
     EXPECT_EQ(XRP_AllocateBuffer(instance, size, &buffer), 0u);
     return buffer;
   }
-  // Creates a command with the id `command`.
+  // Creates a command with the id `command`, which runs these records on these buffers. The DSP
+  // writes its answer into `output`.
   void Prepare(uint64_t command, const std::vector<CommandRecord>& records, uint32_t outputSize,
                std::vector<BufferDesc> buffers = {}) {
     input = Allocate(records.size() * sizeof(CommandRecord));
@@ -122,11 +124,13 @@ class ThirdGenerationTest : public testing::Test {
   std::vector<BufferDesc> memory;  // of x, t, c and y
 };
 
+// A command can run several times. Each time, the DSP reads the records anew.
 TEST_F(ThirdGenerationTest, RunsRecordsWithTheirCurrentContents) {
   Prepare(7, MakeRecords(1, 2, 3, 4), sizeof(Outcome) + 8, MakeBuffers());
   EXPECT_EQ(Run(7), 0u);
   EXPECT_EQ(Read(memory[3].hostAddress), kOutput);
 
+  // The answer also has the clock cycles of both operations.
   Outcome outcome;
   std::memcpy(&outcome, output.hostAddress, sizeof outcome);
   EXPECT_EQ(outcome.result, 0u);
@@ -149,6 +153,7 @@ TEST_F(ThirdGenerationTest, RunsRecordsWithTheirCurrentContents) {
   EXPECT_EQ(Read(memory[3].hostAddress), Bytes(3));
 }
 
+// x is first in a file of shared memory, then in its own memory again.
 TEST_F(ThirdGenerationTest, ABufferCanGetSharedMemoryAndItsOwnMemoryBack) {
   Prepare(7, MakeRecords(1, 2, 3, 4), 4, MakeBuffers());
   SharedFile file(3 * kSize);
@@ -186,14 +191,15 @@ TEST_F(ThirdGenerationTest, ACopyOfARequestCanBeStartedByAnotherDriver) {
     const auto* data = static_cast<const uint8_t*>(requests[core].data);
     Bytes copy(data, data + requests[core].size);
     soc::Signals signals;
-    const auto job = soc::FindEngine(soc::EngineType::kVpu)
-                         ->Start({soc::EngineType::kVpu, core, {copy}, {}, &signals});
+    const auto job = soc::FindSimulator(soc::AcceleratorType::kVpu)
+                         ->Start({soc::AcceleratorType::kVpu, core, {copy}, {}, &signals});
     ASSERT_NE(job, nullptr);
     EXPECT_EQ(job->Run(), soc::Job::State::kDone);
     EXPECT_EQ(Read(memory[3].hostAddress), kOutput);
   }
 }
 
+// Some records are questions about the DSP's library instead of operations.
 TEST_F(ThirdGenerationTest, TellsWhichOperationsItHasInWhichVersions) {
   std::vector<CommandRecord> question(1);
   question[0].opType = OpType::GET_ALGO_INFO;
@@ -270,6 +276,8 @@ TEST_F(ThirdGenerationTest, ADamagedRecordEndsTheRunWithACode) {
   }
 }
 
+// In the second generation, the interface is a class with virtual functions. Records refer to
+// buffers by their ids. So x can get its memory late, and other memory for each run.
 TEST(SecondGenerationTest, ABufferKeepsItsIdWhenItGetsOtherMemory) {
   v2::Device* device = createXrpInstanceInternal(1);
   ASSERT_EQ(device->Open(), 0u);

@@ -55,8 +55,8 @@ Outputs RunRecord(vpu::CommandRecord record, const std::vector<Bytes>& inputs,
                      code.size,       entries.address, static_cast<uint32_t>(table.size())};
   soc::Signals signals;
   const std::unique_ptr<soc::Job> job =
-      soc::FindEngine(soc::EngineType::kVpu)
-          ->Start({soc::EngineType::kVpu,
+      soc::FindSimulator(soc::AcceleratorType::kVpu)
+          ->Start({soc::AcceleratorType::kVpu,
                    0,
                    {{reinterpret_cast<uint8_t*>(&request), sizeof request}},
                    buffers.memory(),
@@ -67,7 +67,7 @@ Outputs RunRecord(vpu::CommandRecord record, const std::vector<Bytes>& inputs,
   Outputs outputs;
   outputs.code = FromBytes<uint32_t>(buffers.Get(table.size() + 2))[0];
   outputs.record = FromBytes<vpu::CommandRecord>(buffers.Get(table.size()))[0];
-  if (isDone != (outputs.code == 0)) outputs.code = ~0u;  // the engine contradicts itself
+  if (isDone != (outputs.code == 0)) outputs.code = ~0u;  // the simulator contradicts itself
   for (size_t i = 0; i < outputSizes.size(); ++i) outputs.buffers.push_back(buffers.Get(i));
   return outputs;
 }

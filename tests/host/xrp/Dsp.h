@@ -1,5 +1,5 @@
-// Runs records on the simulated vision DSP. A record describes one operation: its parameters, and
-// numbers for the buffers that it reads and writes.
+// Runs records on the simulated VPU, a DSP for images. A record describes one operation: its
+// parameters, and numbers for the buffers that it reads and writes.
 #pragma once
 
 #include <cstdint>

@@ -1,11 +1,12 @@
-// The vision DSP's operations that move elements without computing anything from them. In records,
-// the first extent is that of the channels, followed by columns, rows and batches.
+// Runs operations of the simulated VPU, a DSP for images, that only move elements. In records, the
+// first extent is that of the channels, followed by columns, rows and batches.
 
 #include "tests/host/xrp/Cases.h"
 
 namespace quiren::host::xrp {
 namespace {
 
+// Most inputs have the elements 1, 2, 3 and so on, so the results show where they have gone.
 TEST(Movement, PutsElementsInTheirNewPlaces) {
   const Factor half(std::ldexp(0.5, -20));
   // Joins the channels of two inputs with one row of two pixels. The first one has one channel. The
@@ -103,7 +104,7 @@ TEST(Movement, PutsElementsInTheirNewPlaces) {
       {"slice", RunOperation(OpType::STRIDESLICE, slice, {x}, {2}), {8, 6}},
       {"split", RunOperation(OpType::SPLIT, split, {x}, {2, 2, 2}), {1, 4, 2, 5, 3, 6}},
       {"transpose", RunOperation(OpType::TRANSPOSE, transpose, {x}, {6}), {1, 3, 5, 2, 4, 6}},
-      {"transpose halves",
+      {"transpose 16-bit elements",
        RunOperation(OpType::TRANSPOSE, transposeHalves, {x}, {8}),
        {1, 2, 5, 6, 3, 4, 7, 8}},
       {"tile",

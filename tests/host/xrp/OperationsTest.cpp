@@ -1,5 +1,5 @@
-// The vision DSP's operations without a filter, on small tensors with results that are computed by
-// hand. Comments give the numbers that the stored elements stand for.
+// Runs operations of the simulated VPU, a DSP for images, on small tensors with results that are
+// computed by hand. Comments give the numbers that the stored elements stand for.
 
 #include "examples/plugin/subtract_product.h"
 #include "tests/host/xrp/Cases.h"
@@ -81,6 +81,7 @@ TEST(Activations, PReluMultipliesNegativeNumbersByASlope) {
             kInvalidArgument);
 }
 
+// For 0 and negative numbers, the root is 0, and the reciprocal is the largest possible number.
 TEST(Activations, ComputeRootsAndTheirReciprocals) {
   const vpu::TensorArithmeticParams halves{.input = {3, 1, 1},
                                            .output = {3, 1, 1},
@@ -105,11 +106,11 @@ TEST(Activations, ComputeRootsAndTheirReciprocals) {
     return RunOperation(type, bytes, {input}, {4});
   };
   Expect({
-      {"halves",
+      {"half precision",
        RunChanged(
            OpType::SQRT, halves, [](auto& changed) { changed.type = 1; }, {x}, 6),
        ToBytes<uint16_t>({0, 0, 0x4000})},
-      {"halves, reciprocal", RunOperation(OpType::RSQRT, halves, {x}, {6}),
+      {"half precision, reciprocal", RunOperation(OpType::RSQRT, halves, {x}, {6}),
        ToBytes<uint16_t>({0x7BFF, 0x7BFF, 0x3800})},
       // -1, 0, 4, 16; the output has a scale of 1/2 for roots and of 1/8 for reciprocals
       {"UInt8", run(OpType::XFL_SQRT_QUANT, 3, 2, {9, 10, 14, 26}), {100, 100, 104, 108}},
@@ -208,13 +209,15 @@ TEST(Elementwise, SquaresNumbers) {
   halves.minFloatVal = -65504;
   halves.maxFloatVal = 65504;
   Expect({
-      {"bytes", RunOperation(OpType::ELEWISE, bytes, {{8, 10, 14}}, {3}), {3, 1, 8}},
-      {"halves",
+      {"8 bits", RunOperation(OpType::ELEWISE, bytes, {{8, 10, 14}}, {3}), {3, 1, 8}},
+      {"half precision",
        RunOperation(OpType::ELEWISE, halves, {ToBytes<uint16_t>({0xC000, 0, 0x3800})}, {6}),
        ToBytes<uint16_t>({0x4400, 0, 0x3400})},
   });
 }
 
+// The first operand chooses 2, then 3, then -3: the stored numbers without their zero points, times
+// 0.5 for the second operand and 0.25 for the third one.
 TEST(Elementwise, SelectsBetweenOperandsWithDifferentScales) {
   const Factor half(0.5), quarter(0.25), out(std::ldexp(1, -20));
   const vpu::SelectParams params{.input = {3, 1, 1},
@@ -342,8 +345,7 @@ TEST(Reductions, FindExtremesOverOneOrTwoAxes) {
                                  .outTile = kTile4,
                                  .axis = {.w = 1}};
   const auto run = [&](uint8_t type, const Bytes& x) {
-    return RunChanged(
-        OpType::REDUCE, reduce, [&](auto& changed) { changed.type = type; }, {x}, 4);
+    return RunChanged(OpType::REDUCE, reduce, [&](auto& changed) { changed.type = type; }, {x}, 4);
   };
   const Bytes x = {1, 5, 3, 4, 8, 7, 6, 9};
   const auto overChannelsAndRows = [](auto& changed) {
@@ -362,6 +364,7 @@ TEST(Reductions, FindExtremesOverOneOrTwoAxes) {
   EXPECT_EQ(RunChanged(OpType::REDUCE, reduce, byRows, {x}, 4).code, kInvalidArgument);
 }
 
+// The operation returns the largest numbers of each row, and their indices.
 TEST(Reductions, TopKOrdersEqualNumbersByTheirIndex) {
   vpu::TopKParams params{.input = {4, 2, 1}, .tile = kTile, .batch = 1, .numLargestVal = 3};
   const Bytes x = {5, 9, 9, 1, 3, 3, 2, 3};

@@ -1,5 +1,5 @@
-// The vision DSP's quantised LSTM cells with random numbers, compared with their formulas in double
-// precision.
+// Runs quantised LSTM cells on the simulated VPU, a DSP for images. Their inputs and weights are
+// random. The results are compared with the formulas in double precision.
 
 #include <random>
 
@@ -226,9 +226,10 @@ TEST_P(FullyQuantizedLstm, FollowsItsFormula) {
       results.push_back(result + zero);
     }
   }
-  const size_t scratch = 9 * kBatch * kUnits + 36 * kUnits, size = kBatch * outputs;
+  // The last output only has room for intermediate results.
+  const size_t room = 9 * kBatch * kUnits + 36 * kUnits, size = kBatch * outputs;
   const Outputs found = RunOperation(OpType::QUANTLSTM, params, operands.buffers,
-                                     {size, 2 * kBatch * kUnits, size, scratch});
+                                     {size, 2 * kBatch * kUnits, size, room});
   ExpectNear<int8_t>(found, 0, results);
   ExpectNear<int16_t>(found, 1, cells);
   ExpectNear<int8_t>(found, 2, results);

@@ -1,4 +1,4 @@
-// The vision DSP's operations that resize images, or regions of them.
+// Runs operations of the simulated VPU, a DSP for images, that resize images or regions of them.
 
 #include "tests/host/xrp/Cases.h"
 

@@ -6,7 +6,7 @@
 #include <memory>
 
 #include "host/zuna3/Stages.h"
-#include "tests/host/EngineTest.h"
+#include "tests/host/SimulatorTest.h"
 #include "tests/host/ZunaTensor.h"
 
 namespace quiren::host::zuna3 {
@@ -70,7 +70,7 @@ class Commands {
 
 // Base class for tests of a single engine. Some engines read tables, which a command of the CFLD
 // engine loads.
-class StageTest : public EngineTest {
+class StageTest : public SimulatorTest {
  protected:
   void LoadTables(const Fields& fields) {
     tables.Load(*loaded_.emplace_back(std::make_unique<Commands>(fields)));

@@ -1,9 +1,9 @@
 // Whole streams on the simulator of ZUNA 3.0. A stream consists of batches, a batch of packets, and
 // a packet of commands for one engine. The engines of a batch hand tensors to each other through a
-// shared buffer:
+// share buffer:
 //   CFG         begins a batch
 //   CTRL        waits for signals, and computes registers
-//   SBLD        loads tensors from memory into the shared buffer
+//   SBLD        loads tensors from memory into the share buffer
 //   CFLD        loads tables of constants
 //   CBLD, CONV  load the input and the filter of a convolution, and compute it
 //   EWE         computes element-wise operations and activations
@@ -28,7 +28,7 @@ using Batch = std::vector<Fields>;  // the fields of each packet
 
 constexpr size_t kWordsBehind = 100;  // how many words the buffer has behind the end of a stream
 
-class Zuna3Core : public EngineTest {
+class Zuna3Core : public SimulatorTest {
  protected:
   // The following functions return the fields of packets. This one begins a batch that works on one
   // row of 8-bit numbers.
@@ -36,7 +36,7 @@ class Zuna3Core : public EngineTest {
     return {{CFG_FLOW::act_n, 1},        {CFG_FLOW::act_h, 1},      {CFG_FLOW::act_w, columns},
             {CFG_FLOW::act_c, channels}, {CFG_FLOW::data_tc_en, 1}, {CFG_VER::major_ver, 18}};
   }
-  // Load a tensor from memory into bank `bank` of the shared buffer, as the first or the second
+  // Load a tensor from memory into bank `bank` of the share buffer, as the first or the second
   // operand.
   static Fields Load(uint32_t address, int64_t channels, int64_t bank = 0) {
     return {{SBLD_CFG::act1_wsbuf_startaddr, bank},
@@ -57,7 +57,7 @@ class Zuna3Core : public EngineTest {
             {STE_CFG::wakeup_ste_mrv_id_5, 255},   {STE_CFG::wakeup_ste_mrv_id_6, 255},
             {STE_CFG::wakeup_ste_mrv_id_7, signal}};
   }
-  // Adds 8-bit numbers. The arguments are banks of the shared buffer.
+  // Adds 8-bit numbers. The arguments are banks of the share buffer.
   static Fields Add(int64_t a, int64_t b, int64_t result) {
     return {{EWE_CFG::ewe_func, ElementWiseFunction::kAdd},
             {EWE_CFG::ewe_requant_en, 1},
@@ -98,8 +98,8 @@ class Zuna3Core : public EngineTest {
     std::memcpy(first.host, &metadata, sizeof metadata);
     std::memcpy(code.host, stream.data(), code.size);
     counters_ = Allocate(4096);
-    return soc::FindEngine(soc::EngineType::kZuna)
-        ->Start({soc::EngineType::kZuna,
+    return soc::FindSimulator(soc::AcceleratorType::kZuna)
+        ->Start({soc::AcceleratorType::kZuna,
                  0,
                  {bytes(first), bytes(Allocate(16)), bytes(code), bytes(Allocate(64)),
                   bytes(Allocate(8)), bytes(counters_)},
@@ -252,7 +252,7 @@ TEST_F(Zuna3StreamOfOtherEngines, SurvivesDamage) {
   Damage(MakeStreamOfAll(), [&](const auto& stream) { return Start(stream)->Run(); });
 }
 
-TEST_F(Zuna3Core, EnginesReadWhatOthersLeaveInTheSharedBuffer) {
+TEST_F(Zuna3Core, EnginesReadWhatOthersLeaveInTheShareBuffer) {
   const uint32_t x = Put<int8_t>({1, 2, 3, 4}), y = Put<int8_t>({10, 20, 30, 40});
   const uint32_t z = Put(std::vector<int8_t>(4));
   // Computes (x + y) + x. An engine may write to the bank that it reads from.
@@ -277,9 +277,9 @@ TEST_F(Zuna3Core, EnginesReadWhatOthersLeaveInTheSharedBuffer) {
   EXPECT_THAT(Read(z, 4), ElementsAre(40, 60, 80, 48));
 }
 
-// A convolution can read some of its channels from memory and the others from the shared buffer.
-// EWE gets the result directly, not through the shared buffer.
-TEST_F(Zuna3Core, ConvolvesChannelsFromMemoryAndTheSharedBuffer) {
+// A convolution can read some of its channels from memory and the others from the share buffer.
+// EWE gets the result directly, not through the share buffer.
+TEST_F(Zuna3Core, ConvolvesChannelsFromMemoryAndTheShareBuffer) {
   const uint32_t x = Put<int8_t>({1, 2, 3, 4}), y = Put<int8_t>({5, 6});
   const uint32_t z = Put(std::vector<int8_t>(4));
   const auto convolve = [&](int64_t source) {
@@ -308,7 +308,7 @@ TEST_F(Zuna3Core, ConvolvesChannelsFromMemoryAndTheSharedBuffer) {
                  {{EWE_CFG::rqu_acti_link, 1},
                   {EWE_CFG::out_tc_en, 1},
                   {EWE_CFG::func_order, 1},
-                  {EWE_CFG::acti_func, ActivationFunction::kClamp},
+                  {EWE_CFG::acti_func, ActivationFunction::kClampReLU1},
                   {EWE_CFG::wsbuf_startaddr, 7},
                   {EWE_ACT_RELU::acti_relu_max, 70}},
                  Store(z, 1, 7)};

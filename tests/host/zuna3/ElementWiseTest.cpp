@@ -108,7 +108,7 @@ TEST_F(Zuna3ElementWise, ActivatesIntegers) {
                          {EWE_ACT_RELU::acti_relu_max, 30},
                          {EWE_ACT_PRELU::neg_mul_const, kOne}};
   const Tensor x = MakeTensor(kInt8, {1, 1, 1, 3}, {-20, 5, 40});
-  const Fields rescales = {{EWE_CFG::acti_func, ActivationFunction::kClamp},
+  const Fields rescales = {{EWE_CFG::acti_func, ActivationFunction::kClampReLU1},
                            {EWE_CFG::acti_requant_en, 1}};
   const struct {
     const char* name;
@@ -116,7 +116,7 @@ TEST_F(Zuna3ElementWise, ActivatesIntegers) {
     std::vector<float> results;
   } kCases[] = {
       {"clamp without rescaling",
-       {{EWE_CFG::acti_func, ActivationFunction::kClampToo}},
+       {{EWE_CFG::acti_func, ActivationFunction::kClampReLU6}},
        {-10, 5, 30}},
       {"clamp", rescales, {-29, 1, 51}},
       {"ReLU clamps, too",
@@ -180,8 +180,8 @@ TEST_F(Zuna3ElementWise, ComputesActivationsInHalfPrecision) {
       {kTanh, 0.5, std::tanh(0.5)},
       {kExp, -1, std::exp(-1.0)},
       {kExp, 20, 65504},
-      {kClamp, -3, -1},
-      {kClampToo, 9, 6},
+      {kClampReLU1, -3, -1},
+      {kClampReLU6, 9, 6},
       {kReLU, -3, 0},
       {kReLU, 9, 9},
       {kPReLU, -3, -6},

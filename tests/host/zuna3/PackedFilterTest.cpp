@@ -126,7 +126,7 @@ TEST(PackedFilter, FindsEachWeight) {
        16 + 4 + 1},
       {"depthwise, halves",
        {.dde_func = kDepthMultiplied,
-        .dde_it_mode = kHalfToo,
+        .dde_it_mode = kHalfAlias,
         .dde_conv_weight_mode = 3,
         .dde_wt_k = 20,
         .dde_wt_h = 3,

@@ -81,7 +81,7 @@ TEST(Zuna3Pool, ResizesImages) {
   EXPECT_THAT(Pool(fused, x), ElementsAre(0, 15, 30, 0, 15, 30));
 }
 
-class Zuna3Scale : public EngineTest {};
+class Zuna3Scale : public SimulatorTest {};
 
 // The accelerator can compute the scale of a resize from a tensor, and keeps it in registers.
 TEST_F(Zuna3Scale, CanBeComputedFromATensor) {
@@ -124,7 +124,7 @@ TEST(Zuna3Transposer, ExchangesColumnsAndChannels) {
   EXPECT_THAT(result.values, ElementsAre(1, 4, 2, 5, 3, 6, 7, 10, 8, 11, 9, 12));
 }
 
-class Zuna3Store : public EngineTest {
+class Zuna3Store : public SimulatorTest {
  protected:
   // Stores a tensor. Returns the offset and the value of each byte that isn't 0 afterwards.
   std::vector<std::pair<int, int>> Store(const Fields& fields, const Interleaving& interleaving,
@@ -187,11 +187,8 @@ TEST_F(Zuna3Store, ReshapesInGroups) {
   EXPECT_THAT(Store(fields, {2, 2, false}, tensor),
               ElementsAre(Pair(0, 1), Pair(1, 2), Pair(4, 3), Pair(5, 4), Pair(16, 5), Pair(17, 6),
                           Pair(20, 7), Pair(21, 8), Pair(32, 9), Pair(33, 10)));
-  EXPECT_THAT(
-      [&] {
-        Store(fields + Fields{{STE_RESHAPE::act_out_size_w, 3}}, {}, tensor);
-      },
-      testing::ThrowsMessage<CommandError>(testing::HasSubstr("act_out_size_w is 0x3")));
+  EXPECT_THAT([&] { Store(fields + Fields{{STE_RESHAPE::act_out_size_w, 3}}, {}, tensor); },
+              testing::ThrowsMessage<CommandError>(testing::HasSubstr("act_out_size_w is 0x3")));
 }
 
 }  // namespace

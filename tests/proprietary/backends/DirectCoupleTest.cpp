@@ -11,7 +11,7 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::Pair;
 
-TEST_F(GraphTest, LayersHaveToAgreeOnTheirPack) {
+TEST_F(GraphTest, AGraphHasAPackIfItsLayersAgreeOnIt) {
   qir::Tensor* tensor = AddInput({2});
   for (int i = 0; i < 3; ++i) tensor = Add<qir::ReLULayer>({tensor});
   const auto note = [&](qir::Layer& layer, qir::AnnotationKind kind, uint32_t value) {

@@ -1,8 +1,8 @@
 #include "tests/support/RandomZunaNetwork.h"
 #include "tests/support/ZunaRun.h"
 
-// What accelerators promise to take compiles with thousands of channels, too. The plain kernels
-// would take too long to compute it.
+// Compiles random networks with thousands of channels. Every accelerator must compile the layers
+// that it has accepted. The networks aren't run, since that would take too long.
 
 namespace quiren::test {
 namespace {
@@ -12,7 +12,8 @@ using compiler::TargetId;
 class LargeNetworksTest
     : public testing::TestWithParam<std::pair<TargetId::Kind, std::string_view>> {};
 
-// QUIREN_RANDOM_NETWORKS says how many, QUIREN_FIRST where to begin.
+// The environment variable QUIREN_RANDOM_NETWORKS tells how many networks to compile, and
+// QUIREN_FIRST the number of the first one.
 TEST_P(LargeNetworksTest, Compile) {
   const auto [target, device] = GetParam();
   const Machine machine(fmt::format(

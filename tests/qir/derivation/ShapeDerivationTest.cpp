@@ -34,7 +34,7 @@ std::string Derive(const std::string& text, const std::function<void(T&)>& set =
 
 // clang-format off
 
-TEST(ShapeDerivation, ElementWise) {
+TEST(ShapeDerivation, DerivesTheResultsOfElementWiseLayers) {
   EXPECT_EQ(Derive<AbsLayer>("f32[?,3] -> f32[?,3]"), "<? x 3>");
   EXPECT_EQ(Derive<PReluLayer>("f32[2,3] f32[3] -> f32[?,3]"), "<2 x 3>");
   EXPECT_EQ(Derive<TileLayer>("f32[2] i32{2} -> f32[4]"), "ERROR: TileLayer shape derivation is not supported.");
@@ -49,7 +49,7 @@ TEST(ShapeDerivation, ElementWise) {
             "ERROR: dimensions of input 1 and condition should be the same.");
 }
 
-TEST(ShapeDerivation, Reductions) {
+TEST(ShapeDerivation, DerivesTheResultsOfReductions) {
   EXPECT_EQ(Derive<ArgMaxLayer>("f32[2,3,4] -> i32[2,3]", [](auto& l) { l.axis = 1; }), "<2 x 4>");
   EXPECT_EQ(Derive<ArgMaxLayer>("f32[2,3,4] -> i32[2,3]", [](auto& l) { l.axis = 3; }),
             "ERROR: ArgMaxLayer: input rank should be greater than axis, got 3 <= 3.");
@@ -63,7 +63,7 @@ TEST(ShapeDerivation, Reductions) {
             "input dimensions[beginParamsAxis + i], got 3 != 4.");
 }
 
-TEST(ShapeDerivation, Convolutions) {
+TEST(ShapeDerivation, DerivesTheResultsOfConvolutions) {
   const auto plain = [](Conv2DBase& l) { l.stride = l.dilationRate = {1, 1}, l.padding = {1, 1, 1, 1}; };
   EXPECT_EQ(Derive<Conv2DLayer>("f32[?,32,32,3] f32[16,3,3,3] f32[16] -> f32[?,32,32,16]", plain),
             "<? x 32 x 32 x 16>");
@@ -101,7 +101,7 @@ TEST(ShapeDerivation, Convolutions) {
             "<2 x 3 x 5>");
 }
 
-TEST(ShapeDerivation, LayersThatMoveElements) {
+TEST(ShapeDerivation, DerivesTheResultsOfLayersThatMoveElements) {
   const auto axis1 = [](auto& l) { l.axis = 1; };
   EXPECT_EQ(Derive<ConcatLayer>("f32[1,2,3] f32[1,4,3] -> f32[1,6,3]", axis1), "<1 x 6 x 3>");
   EXPECT_EQ(Derive<ConcatLayer>("f32[1,2,3] f32[1,4,2] -> f32[1,6,3]", axis1),
@@ -136,7 +136,7 @@ TEST(ShapeDerivation, LayersThatMoveElements) {
   EXPECT_EQ(Derive<PadLayer>("f32[4,5] i32[2,2]{1,0,2,3} -> f32[5,10]"), "<5 x 10>");
 }
 
-TEST(ShapeDerivation, LayersThatMoveBlocksAndChangeMemoryLayouts) {
+TEST(ShapeDerivation, DerivesTheResultsOfLayersThatMoveBlocksOrChangeMemoryLayouts) {
   const auto block2 = [](auto& l) { l.blockSize = 2; };
   EXPECT_EQ(Derive<BatchToSpaceLayer>("f32[8,2,3,5] i32{2,2} i32[2,2]{0,0,0,1} -> f32[2,4,5,5]"), "<2 x 4 x 5 x 5>");
   EXPECT_EQ(Derive<BatchToSpaceLayer>("f32[8,2,3,5] i32{2,2} i32[2,2]{2,2,0,0} -> f32[2,4,5,5]"),
@@ -163,7 +163,7 @@ TEST(ShapeDerivation, LayersThatMoveBlocksAndChangeMemoryLayouts) {
             "ERROR: Dimensions should be less than or equal to pitches");
 }
 
-TEST(ShapeDerivation, DetectionResizingAndRecurrentLayers) {
+TEST(ShapeDerivation, DerivesTheResultsOfDetectionsResizesAndRecurrentLayers) {
   EXPECT_EQ(Derive<BoxNmsLimitLayer>("f32[9,2] f32[9,8] i32[9] -> f32[?] f32[?,4] i32[?] i32[?]"),
             "<?> <? x 4> <?> <?>");
   EXPECT_EQ(Derive<BboxTransformLayer>("f32[5,4] f32[5,8] i32[5] f32[1,2] -> f32[5,8]"), "<5 x 8>");

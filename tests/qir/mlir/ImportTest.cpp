@@ -39,6 +39,7 @@ class ImportTest : public test::GraphTest {
   std::unique_ptr<mlir::MLIRContext> mlirContext = MakeContext();
 };
 
+// A convolution with annotations, and an IfLayer that applies a ReLU or a tanh to its result.
 TEST_F(ImportTest, GivesTheTextOfASmallNetwork) {
   Tensor* x = AddInput({DataType::UInt8Asymmetric, {1, 4, 4, 2}, 0.5f, 128});
   Tensor* flag = AddInput({DataType::Boolean, {1}});
@@ -111,6 +112,8 @@ TEST_F(ImportTest, PutsTheLatestConstantFirst) {
   EXPECT_THAT(constants, ElementsAre(b->data, a->data));
 }
 
+// The main graph reads a constant, and so does `branch`, which a loop runs both as its condition
+// and as its body.
 TEST_F(ImportTest, GivesEachFunctionItsOwnConstants) {
   Tensor* x = AddInput({1});
   Constant* shared = MakeFloats({1});
@@ -142,6 +145,8 @@ TEST_F(ImportTest, ImportsTheRateOfATransposeConv2DVariantAsItsStride) {
   EXPECT_THAT(Import(), HasSubstr("stride = #qir.size<height : 3, width : 2>"));
 }
 
+// Each time, an addition reads a tensor that can't be imported: an operand that is left out, a
+// variable, a constant without data, or a result within a composite.
 TEST_F(ImportTest, RefusesATensorThatHasNoValueInTheModule) {
   Tensor* x = AddInput({2});
   Constant* constant = MakeFloats({2});
@@ -164,6 +169,7 @@ TEST_F(ImportTest, RefusesATensorThatHasNoValueInTheModule) {
   fails(inside, "Import tensor 'OpResult' isn't implemented");
 }
 
+// Each operand that isn't constant becomes an argument, even if two are the same tensor.
 TEST_F(ImportTest, ImportsASingleLayer) {
   Tensor* x = AddInput({2});
   Tensor* sum = Add<ElementWiseAddLayer>({x, x});

@@ -107,6 +107,7 @@ TEST_F(TypesTest, ALinkIsWrittenAsOneNumberOf64Bits) {
   EXPECT_EQ(link, IOLinkAttr::get(context.get(), core::IOLink(2, 1, false)));
 }
 
+// The arrays from which the type was made are gone when it is printed.
 TEST_F(TypesTest, AShapeHoldsItsOwnCopyOfExtentsAndScales) {
   ShapeType type;
   {

@@ -38,6 +38,7 @@ class AcceleratorPassesTest : public test::GraphTest {
   const Shape finer{DataType::UInt8Asymmetric, {1, 4, 4, 8}, 0.01f, 100};   // from -1 to 1.55
 };
 
+// One ReLU reads 8-bit data and writes floats, and the other one does the opposite.
 TEST_F(AcceleratorPassesTest, AConversionWithinALayerBecomesASeparateLayer) {
   Tensor* floats = AddInput(real);
   Tensor* bytes = AddInput(uint8);
@@ -101,6 +102,8 @@ TEST_F(AcceleratorPassesTest, AConvolutionTakesOverTheConversionOfItsResult) {
   EXPECT_EQ(graph.outputs[1]->GetInput(0)->shape, uint8);
 }
 
+// Only the first RequantizeLayer can go. The second one makes larger elements, and the third one
+// follows a sigmoid, which can't take over a conversion.
 TEST_F(AcceleratorPassesTest, AnElementWiseLayerTakesOverTheRequantizationOfItsResult) {
   Tensor* x = AddInput(uint8);
   const Shape wide(DataType::Int16Symmetric, uint8, 0.001f);

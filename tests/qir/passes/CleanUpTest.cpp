@@ -26,6 +26,7 @@ TEST_F(CleanUpTest, RemovesDeadCode) {
   EXPECT_EQ(Kinds(), "AbsLayer WaitLayer SqrtLayer LoadLayer TanhLayer UpdateInputLayer");
 }
 
+// The composite holds `first` and the addition. So no layer of the graph itself reads `other`.
 TEST_F(CleanUpTest, ALayerThatACompositeReadsIsNotDead) {
   Tensor* x = AddInput({4});
   Tensor* other = Add<AbsLayer>({x});
@@ -50,6 +51,7 @@ TEST_F(CleanUpTest, EveryOutputIsTheResultOfALayer) {
   EXPECT_EQ(graph.outputs[0]->GetInput(0)->GetProducer(), &graph.front());
 }
 
+// Constants whose elements differ stay as they are, even if it is only the sign of a zero.
 TEST_F(CleanUpTest, AConstantWhoseElementsAreEqualBecomesAScalar) {
   Tensor* x = AddInput({2, 4});
   const Shape shape = x->shape;
@@ -79,6 +81,7 @@ TEST_F(CleanUpTest, AConstantWhoseElementsAreEqualBecomesAScalar) {
   }
 }
 
+// The cast can stand before or behind the relayout. One that two relayouts read stays.
 TEST_F(CleanUpTest, ARelayoutTakesOverTheCastNextToIt) {
   const Shape float16(DataType::Float16, {4}), float32(DataType::Float32, {4});
   const auto relayout = [&](const Shape& result, Tensor* x) {
@@ -118,6 +121,7 @@ TEST_F(CleanUpTest, ModuleInfoTellsTypesAndDynamicShapesOfTheMainGraph) {
   EXPECT_THAT(getInfo(), ElementsAre(true, true, true, true));
 }
 
+// A negative group stands for none. A layer without a group gets no hint.
 TEST_F(CleanUpTest, ExecutionHintsComeFromAnnotations) {
   Tensor* x = AddInput({4});
   const auto addLayer = [&](compiler::TargetId::Kind target, int64_t group) -> const Layer& {

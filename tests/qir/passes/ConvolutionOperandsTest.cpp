@@ -63,6 +63,8 @@ TEST_F(ConvolutionOperandsTest, ABiasWithNearlyTheRightScaleGetsTheExactOne) {
   }
 }
 
+// Three convolutions have the same Int8 filter. Two of them read UInt8 data, and the third one
+// Int8.
 TEST_F(ConvolutionOperandsTest, AFilterGetsTheTypeOfTheData) {
   Constant* filter = MakeFilter(filterScales);
   const Layer& first = Convolve(x, filter, MakeBias(filterScales));

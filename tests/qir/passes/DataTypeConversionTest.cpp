@@ -47,6 +47,8 @@ TEST_F(DataTypeConversionTest, AnInt8NetworkComputesInUInt8) {
   EXPECT_EQ(graph.back().GetInput(0)->shape, int8);
 }
 
+// The next inference reads the state as Int8. A ReLU that reads the same constant could compute
+// with UInt8.
 TEST_F(DataTypeConversionTest, AConstantThatUpdatesAStateStaysInt8) {
   AddInput(int8);
   Tensor* constant = context.CreateConstant<int8_t>(int8, {1, 2, 3});
@@ -78,6 +80,8 @@ TEST_F(DataTypeConversionTest, CastsAndCustomOperationsKeepInt8) {
   EXPECT_EQ(custom->shape, int8);
 }
 
+// `x` is asymmetric, and `y` and the constant are symmetric. So the last addition, of these two,
+// stays as it is.
 TEST_F(DataTypeConversionTest, SymmetricInt8IsConvertedWhereTheOtherOperandIs) {
   const Shape symmetric(DataType::Int8Symmetric, {1, 3}, 0.01f);
   Tensor *x = AddInput(int8), *y = AddInput(symmetric);

@@ -80,6 +80,7 @@ class DecomposeQLSTMV2PassTest : public test::GraphTest {
   int seed_ = 0;
 };
 
+// One cell has limits for its state and its projection, and the other one has none.
 TEST_F(DecomposeQLSTMV2PassTest, TheNewLayersComputeTheSame) {
   for (const auto& [cellClip, projectionClip] : {std::pair(0.f, 0.f), {1.2f, 0.7f}}) {
     const auto* layer = AddCell(cellClip, projectionClip);
@@ -138,6 +139,8 @@ TEST_F(DecomposeQLSTMV2PassTest, OtherLayersReadTheSameShapesAsBefore) {
   EXPECT_EQ(graph.outputs[2]->GetInput(0)->shape.GetRank(), 4u);
 }
 
+// For each state, the new layers read a value that the last inference has left, and leave one for
+// the next.
 TEST_F(DecomposeQLSTMV2PassTest, ACellCanUpdateItsStates) {
   AddOutput(AddCell(0, 0, /*selfUpdate=*/true)->GetOutput(2));
   DecomposeQLSTMV2Pass().Run(graph);

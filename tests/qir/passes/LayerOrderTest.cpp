@@ -24,6 +24,7 @@ class LayerOrderTest : public test::GraphTest {
   Tensor* x = AddInput({4});
 };
 
+// Of the layers that could run next, the one that became ready last runs first.
 TEST_F(LayerOrderTest, FinishesABranchBeforeTheNextOne) {
   Tensor* a = AddLayer("a", {x, x});
   Tensor* b = AddLayer("b", {x, x});
@@ -63,17 +64,17 @@ TEST_F(LayerOrderTest, NothingCrossesABarrier) {
               ElementsAre("ERROR: The QIR layer order in the graph is not a valid order."));
 }
 
-// Here `a` has to stand before `c`, and `b` may stand anywhere. The branch numbers of layers
-// compare like this, since some layers have none.
+// Here `a` has to run after `c`, and `b` may run at any time. The branch numbers of layers compare
+// like this, since some layers have none.
 TEST_F(LayerOrderTest, APreferenceMayLeaveSomeLayersUnordered) {
   for (const char* name : {"c", "b", "a"}) AddLayer(name, {x, x});
-  const auto precedes = [](const Layer& first, const Layer& second) {
+  const auto runsLater = [](const Layer& first, const Layer& second) {
     return first.origin->name == "a" && second.origin->name == "c";
   };
-  EXPECT_TRUE(ReorderLayers(graph, precedes));
+  EXPECT_TRUE(ReorderLayers(graph, runsLater));
   EXPECT_EQ(GetOrder(), "abc");  // the last ready layer goes first
   graph.MoveBefore(graph.end(), graph, &*++graph.begin());
-  EXPECT_TRUE(ReorderLayers(graph, precedes));
+  EXPECT_TRUE(ReorderLayers(graph, runsLater));
   EXPECT_EQ(GetOrder(), "bca");
 }
 

@@ -28,6 +28,7 @@ class MergePadIntoUsersPassTest : public test::GraphTest {
   Tensor* x = AddInput({1, 6, 5, 4});
 };
 
+// The first two passes leave the PadLayer as it is.
 TEST_F(MergePadIntoUsersPassTest, AConvolutionTakesOverThePadding) {
   AddOutput(Convolve(Pad(x, {1, 8, 7, 4}), {1, 6, 5, 4}));
   RunAndCompare(SimplifyGraphPass());

@@ -66,6 +66,7 @@ TEST_F(NormalizeShapePassTest, WeightsThatAreAlsoAddedStayValidForBothLayers) {
   EXPECT_TRUE(graph.Verify());
 }
 
+// The tensor gets its fourth axis behind the batch, and not in front of it as usual.
 TEST_F(NormalizeShapePassTest, ADynamicBatchStaysTheFirstAxis) {
   Tensor* x = AddInput({kDynamic, 5, 6});
   const Layer& softMax = *Add<SoftMaxLayer>({x}, 1.0f, 0u)->GetProducer();

@@ -42,6 +42,7 @@ class PassTest : public testing::Test {
   Graph& graph = *context.GetModule().AddGraph();
 };
 
+// The passes count up to 1, 1, 3 and 7. The second one, whose value is 0, provides no result.
 TEST_F(PassTest, LaterPassesAndTheCallerCanReadResults) {
   PassPipeline pipeline;
   for (int value : {1, 0, 2, 4}) pipeline.Add<CountPass>(value);

@@ -13,6 +13,7 @@ class PostponeConversionsPassTest : public test::GraphTest {
   Tensor* x = AddInput({DataType::UInt8Asymmetric, {8}, 0.5f, 0});
 };
 
+// At first, three conversions of `x` stand together in front of all layers that read them.
 TEST_F(PostponeConversionsPassTest, MovesAConversionToItsFirstReader) {
   Tensor *first = Requantize(x, 1), *second = Requantize(x, 2), *third = Requantize(x, 3);
   AddOutput(Add<AbsLayer>({first}));

@@ -169,6 +169,8 @@ const std::function<std::unique_ptr<Pass>()> kPasses[] = {
     MakeFactory<RephraseLayersPass>(kOnlyReplacements),
 };
 
+// Quantised types also limit numbers to their range, and the network may rely on that. So after
+// each pass, the graph must cut off the same numbers as before.
 TEST_P(RandomRangesTest, PassesKeepTheRangesOfTypes) {
   ASSERT_NO_FATAL_FAILURE(AddGraph());
   const auto compute = [&] { return test::GraphRunner::RunWithinRanges(graph, -9, 9); };

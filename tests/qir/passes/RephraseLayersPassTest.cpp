@@ -38,6 +38,8 @@ class RephraseLayersPassTest : public test::GraphTest {
   Tensor* x = AddInput({2, 4, 6, 3});
 };
 
+// Each line has a layer, and the kinds of the layers that replace it. A layer that the pass can't
+// replace stays.
 TEST_F(RephraseLayersPassTest, ReplacesUnsupportedLayersByOthers) {
   Tensor* const rows = AddInput({5, 2, 3});
 
@@ -161,7 +163,7 @@ TEST_F(RephraseLayersPassTest, RequantizesByWayOfFloats) {
 }
 
 // Computed weights are padded to the size that a FullyConnectedLayer with such weights needs. If no
-// target supports one, element-wise layers multiply, and a mean adds up.
+// target supports one, an element-wise layer multiplies, and another layer adds up the products.
 TEST_F(RephraseLayersPassTest, MultipliesByWeightsThatAreNotConstant) {
   const Shape bytes(DataType::Int8Asymmetric, {2, 8}, 0.5f, -1);
   const Shape weights(DataType::Int8Asymmetric, {3, 8}, 0.25f, 5);

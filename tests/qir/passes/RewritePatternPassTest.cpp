@@ -65,6 +65,7 @@ TEST_F(RewritePatternPassTest, FindsALayerNormalisation) {
   EXPECT_EQ(Kinds(), "LayerNormLayer LayerNormLayer");
 }
 
+// 1 / sqrt(v) is either a division or an RSqrtLayer.
 TEST_F(RewritePatternPassTest, FindsALayerNormalisationWhoseMeansArePoolings) {
   for (bool divides : {false, true}) {
     Tensor* difference = Add<ElementWiseSubLayer>({x, PooledMean(x)});
@@ -89,6 +90,7 @@ TEST_F(RewritePatternPassTest, ATinyEpsilonDoesntCountInHalfPrecision) {
   EXPECT_EQ(GetEpsilon(*graph.front().As<LayerNormLayer>()), 0);
 }
 
+// Each variant differs from a layer normalisation in one respect.
 TEST_F(RewritePatternPassTest, KeepsLayersThatComputeSomethingElse) {
   const Variant variants[] = {
       {.axes = {1}},        {.axes = {1, 3}},         {.isReversed = true},

@@ -14,6 +14,7 @@ class SinkMemoryOpPassTest : public test::GraphTest {
   Tensor* one = MakeFloats({1});
 };
 
+// The reshape stops before the soft-max, which doesn't compute each element by itself.
 TEST_F(SinkMemoryOpPassTest, MovesAReshapeBehindElementWiseLayers) {
   const Shape quantized(DataType::UInt8Asymmetric, {4, 6}, 0.01f, 128);
   Tensor* y = Add<ReLULayer>({Reshape(x, {4, 6})});

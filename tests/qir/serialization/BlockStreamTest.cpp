@@ -44,6 +44,7 @@ TEST(BlockStreamWriter, EveryValueIsABlock) {
   EXPECT_EQ(ToBytes(std::string("ab")), (Bytes{10, 0, 0, 0, 2, 0, 0, 0, 0, 0, 0, 0, 'a', 'b'}));
 }
 
+// Each block begins with the length of its contents, in four bytes.
 TEST(BlockStreamWriter, AppendsNestedBlocksToABuffer) {
   Bytes bytes = {9};
   BlockStreamWriter writer(bytes);

@@ -89,6 +89,8 @@ TEST(StoredRecords, HaveFixedForms) {
   EXPECT_EQ(ToBytes(IOEntry()).size(), 32u);
 }
 
+// The bytes are blocks, each with its length in front: the header, and the empty lists of graphs
+// and sections.
 TEST(StoredRecords, AnEmptyNetworkIsStoredButNotLoaded) {
   CompiledNetwork network;
   Bytes bytes;
@@ -252,17 +254,11 @@ TEST_F(StoredNetwork, RefusesPartsThatContradictEachOther) {
          g.mCompiledResults[0]->mIOOpndToTensorMap.mOutputMap[kLink + 1] = {{kOutput, 0, 0}};
        }},
       {"link to an input of the caller",
-       [](R&, G& g) {
-         g.mIOMap.mInputMap.mData[0].push_back({kInput, 1, 0});
-       }},
+       [](R&, G& g) { g.mIOMap.mInputMap.mData[0].push_back({kInput, 1, 0}); }},
       {"link to an output of the caller",
-       [](R&, G& g) {
-         g.mIOMap.mOutputMap.mData[0].push_back({kInput, 1, 0});
-       }},
+       [](R&, G& g) { g.mIOMap.mOutputMap.mData[0].push_back({kInput, 1, 0}); }},
       {"link to itself",
-       [](R& r, G&) {
-         r.mIOOpndToTensorMap.mOutputMap[kLink] = {{kOutput, 1, 0}};
-       }},
+       [](R& r, G&) { r.mIOOpndToTensorMap.mOutputMap[kLink] = {{kOutput, 1, 0}}; }},
   };
   Write();
   EXPECT_NE(CompiledNetworkLoader::Load(ToBytes(network_)), nullptr)

@@ -80,6 +80,8 @@ TEST_F(OperandTest, ADeclarationTakesItsPropertiesFromTheTensor) {
   EXPECT_EQ(table.Find(constant->GetId())->dataType, DataType::Float16);
 }
 
+// The second extent is known only in an inference. The result is stored with its graph, from which
+// the runtime derives the extents of the output.
 TEST(CompiledResult, DerivesDynamicShapesFromThoseOfItsInputs) {
   qir::Context context;
   qir::Graph& graph = *context.GetModule().AddGraph();

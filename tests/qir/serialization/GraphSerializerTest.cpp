@@ -117,6 +117,7 @@ TEST_F(StoredGraph, HasTensorsWithTheirPropertiesButNoConstantData) {
   EXPECT_EQ(loaded->graph.outputs[0]->GetInput(0)->GetId(), pad->GetOutput()->GetId());
 }
 
+// Between two single ReLUs stands a composite, which holds another composite and a ReLU.
 TEST_F(StoredGraph, HasCompositesAtTheirPlace) {
   Tensor* value = AddInput({4});
   const auto append = [&value](GraphBuilder at) {
@@ -201,16 +202,10 @@ TEST_F(StoredGraph, IsRefusedIfALayerCantBeRun) {
   Tensor* empty = AddInput({1, 0, 4, 0});
   Tensor* scalar = AddInput({});
   const std::pair<const char*, std::function<void()>> cases[] = {
-      {"operand left out",
-       [&] {
-         builder.Create<Conv2DLayer>(x->shape, {x, x});
-       }},
+      {"operand left out", [&] { builder.Create<Conv2DLayer>(x->shape, {x, x}); }},
       {"operand of no type",
        [&] { builder.Create<ReLULayer>(x->shape, {context.CreateTensor(x->shape)}); }},
-      {"groups of no channels",
-       [&] {
-         builder.Create<GroupConv2DLayer>(x->shape, {x, empty, x});
-       }},
+      {"groups of no channels", [&] { builder.Create<GroupConv2DLayer>(x->shape, {x, empty, x}); }},
       {"axis of a scalar", [&] { builder.Create<SoftMaxLayer>(x->shape, {scalar}, 1.0f, 0u); }},
       {"axis beyond the rank", [&] { builder.Create<ConcatLayer>(x->shape, {x}, 4u); }},
       {"joined from nothing", [&] { builder.Create<ConcatLayer>(x->shape, {}, 0u); }},
@@ -225,6 +220,8 @@ TEST_F(StoredGraph, IsRefusedIfALayerCantBeRun) {
   }
 }
 
+// The graph has a variable, a layer with two results and a composite, so that most kinds of records
+// occur.
 TEST_F(StoredGraph, IsRefusedIfItsSectionIsDamaged) {
   Tensor* x = AddInput({1, 4, 4, 8});
   Variable* variable = context.CreateVariable({DataType::Int32, {2}});

@@ -138,6 +138,7 @@ TEST(MemoryMap, KeepsObjectsSortedAndBufferIdsUnique) {
   EXPECT_EQ(other.GetBufferOfObject(3).id, 2u);
 }
 
+// The caller sees Float32, but the memory holds Float16.
 TEST(MemoryObject, ThePaddedSizeCountsElementsAndPaddingInTheirTypeInMemory) {
   MemoryObject object(1, 0, 0, 0, {2, 5, 7, 3}, qir::DataType::Float32, qir::DataType::Float16);
   EXPECT_EQ(object.GetPaddedSize(), 2 * 5 * 7 * 3 * 2u);

@@ -24,6 +24,7 @@ class GraphVerificationTest : public testing::Test {
   Tensor* x = graph.AddInput(shape, {0, 0, true});
 };
 
+// The result of the ReLU has the wrong shape, so it doesn't fit the tanh behind it either.
 TEST_F(GraphVerificationTest, ReportsEveryFaultyLayer) {
   builder.origin = context.CreateOrigin(1, "first");
   auto* relu = builder.Create<ReLULayer>(wrongShape, {x});

@@ -55,7 +55,7 @@ constexpr char kOutputShape[] = "output shape is incompatible with inputs";
 
 // clang-format off
 
-TEST(LayerRules, ElementWise) {
+TEST(LayerRules, AcceptOnlyValidElementWiseLayers) {
   Expect<SigmoidLayer>("f32[1,8] -> f16[1,8]", "f32[1,8] -> f32[8]", kOutputShape);
   Expect<PReluLayer>("f32[1,4,4,8] f32[8] -> f32[1,4,4,8]",
                      "f32[1,4,4,8] f32[3] -> f32[1,4,4,8]", kInputShapes);
@@ -90,7 +90,7 @@ TEST(LayerRules, ElementWise) {
                            [](auto& l) { l.link = IOLink(0, 0, false); });
 }
 
-TEST(LayerRules, Reductions) {
+TEST(LayerRules, AcceptOnlyValidReductions) {
   Expect<ReduceMaxLayer>("f32[2,3] i32 -> f32[3]", "f32[2,3] i32[1,1] -> f32[3]",
                          "Axis should be scalar or 1-D tensor");
   Expect<MeanLayer>("f32[2,3] i32[1] -> f32[3]", "f32[2,3] i32[1,1] -> f32[3]",
@@ -116,7 +116,7 @@ TEST(LayerRules, Reductions) {
                          [](auto& l) { l.beginParamsAxis = 0; });
 }
 
-TEST(LayerRules, Convolutions) {
+TEST(LayerRules, AcceptOnlyValidConvolutions) {
   const auto dense = [](Conv2DBase& l) { l.dilationRate = {1, 1}; };
   Expect<Conv2DLayer>("f32[1,8,8,16] f32[32,3,3,16] f32[32] -> f32[1,6,6,32]",
                       "f32[1,8,8,16] f32[32,3,3,16] f32[31] -> f32[1,6,6,31]", kOutputShape, dense);
@@ -145,7 +145,7 @@ TEST(LayerRules, Convolutions) {
                          "output rank is invalid");
 }
 
-TEST(LayerRules, LayersThatMoveElements) {
+TEST(LayerRules, AcceptOnlyValidLayersThatMoveElements) {
   const auto axis0 = [](auto& l) { l.axis = 0; };
   const auto axis1 = [](auto& l) { l.axis = 1; };
   Expect<ConcatLayer>("f32[1,2,4] f32[1,3,4] -> f32[1,5,4]", "f32[1,2,4] f32[1,3,4] -> f32[1,6,4]",
@@ -198,7 +198,7 @@ TEST(LayerRules, LayersThatMoveElements) {
   Expect<PadLayer>("f32[?,4] i32[2,2]{1,1,0,1} -> f32[6,5]", "f32[4] i32[1,2]{1,1} -> f32[4]", kOutputShape);
 }
 
-TEST(LayerRules, LayersThatMoveBlocksAndChangeMemoryLayouts) {
+TEST(LayerRules, AcceptOnlyValidLayersThatMoveBlocksOrChangeMemoryLayouts) {
   const auto block2 = [](auto& l) { l.blockSize = 2; };
   Expect<BatchToSpaceLayer>("f32[8,2,3,5] i32{2,2} i32[2,2] -> f32[2,4,6,5]",
                             "f32[8,2,3,5] i32{0,2} i32[2,2] -> f32[2,4,6,5]", "Invalid block size");
@@ -231,7 +231,7 @@ TEST(LayerRules, LayersThatMoveBlocksAndChangeMemoryLayouts) {
                         [](auto& l) { l.outputPitch = {4, 4, 2}; });
 }
 
-TEST(LayerRules, ControlFlow) {
+TEST(LayerRules, AcceptOnlyValidIfAndWhileLayers) {
   Context context;
   const auto makeGraph = [&](const std::string& text) {
     Graph* graph = context.GetModule().AddGraph();
@@ -267,7 +267,7 @@ TEST(LayerRules, ControlFlow) {
                      [&](auto& l) { l.subgraphs.first.Set(go), l.subgraphs.second.Set(copy); });
 }
 
-TEST(LayerRules, Detection) {
+TEST(LayerRules, AcceptOnlyValidDetections) {
   Expect<BoxNmsLimitLayer>("f32[9,2] f32[9,8] i32[9] -> f32[?] f32[?,4] i32[?] i32[?]",
                            "f32[9,2] f32[9,6] i32[9] -> f32[?] f32[?,4] i32[?] i32[?]",
                            "Input box dimension 1 should be multiple of 4");
@@ -297,7 +297,7 @@ TEST(LayerRules, Detection) {
                       "Input channel should be equal to output channel.");
 }
 
-TEST(LayerRules, ImageFormats) {
+TEST(LayerRules, AcceptOnlyValidConversionsOfImageFormats) {
   const auto rgba = [](auto& l) { l.mode = decltype(l.mode)::kRGBA, l.pitch = {8, 8, 4}; };
   Expect<AfbcCompressLayer>("i8[1,8,8,4] -> i8[256]", "i8[1,8,8,3] -> i8[256]",
                             "The input channel of RGBA2ZFBC must be 4", rgba);
@@ -312,7 +312,7 @@ TEST(LayerRules, ImageFormats) {
                           [](auto& l) { l.offset = {1, 0}; });
 }
 
-TEST(LayerRules, Recurrent) {
+TEST(LayerRules, AcceptOnlyValidRecurrentLayers) {
   const std::string lstm = "f32[2,8] _ f32[16,8]x3 _ f32[16,4]x3 _x4 f32[16]x3 _x2 f32[2,4] f32[2,16] ";
   const std::string results = " _x4 -> f32[2,48] f32[2,4] f32[2,16] f32[2,4]";
   Expect<LSTMLayer>(lstm + "f32x2" + results, lstm + "f32 f16" + results, kInputType);

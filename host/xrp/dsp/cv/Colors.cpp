@@ -1,5 +1,5 @@
-// Conversions between RGB and YUV 4:2:0, whose chroma channels U and V have half the width and
-// height of the image.
+// Operations of the simulated vision DSP that convert images between RGB and YUV 4:2:0. In the
+// latter, the chroma channels U and V have half the width and half the height of the image.
 
 #include <algorithm>
 #include <initializer_list>
@@ -12,23 +12,32 @@ namespace {
 
 using Params = vpu::ColorConversionParams;
 
-// The weights of red and blue in the luma. Y goes from 16 to 235, U and V from 16 to 240.
+// The weights of red and blue in the luma Y, which depend on the standard. Y goes from 16 to 235,
+// and U and V go from 16 to 240.
 struct Standard {
   double red, blue;
   double green() const { return 1 - red - blue; }
 };
 constexpr Standard kBt709 = {0.2126, 0.0722}, kBt601 = {0.299, 0.114};
 constexpr double kLumaScale = 219.0 / 255, kChromaScale = 224.0 / 255;
+constexpr double kBlackLuma = 16, kGreyChroma = 128;
 
+// Returns the range of the difference between a color and the luma, relative to the range of the
+// color itself. `weight` is the color's weight in the luma: the others make up the difference, so
+// it goes from -(1 - weight) to 1 - weight.
+constexpr double GetDifferenceRange(double weight) { return 2 * (1 - weight); }
+
+// Where a channel is: in which input or output of the operation, and how it lies there.
 struct Channel {
   size_t slot;
   Layout layout;
 };
 
-// Where the channels of both images lie in the buffers. A planar YUV image has a buffer for each
-// channel, a semi-planar one has a buffer for Y, and one in which U and V alternate.
+// Where the channels of the RGB and of the YUV image lie in their buffers. A planar YUV image has a
+// buffer for each channel. A semi-planar one has a buffer for Y, and another one in which U and V
+// alternate.
 struct Channels {
-  // `modes` are the values of the field `mode` that the operation takes.
+  // `modes` lists the values that the operation allows in the field `mode` of its record.
   Channels(const Params& params, std::initializer_list<uint8_t> modes, bool isPlanar) {
     constexpr uint8_t kVFirst = 4;  // the mode in which V comes before U
     Require(std::ranges::count(modes, params.mode) > 0, "there is no such conversion");
@@ -55,47 +64,65 @@ struct Channels {
   Channel u, v;
 };
 
+// Converts an RGB image to YUV. `channels` tells where the channels of both images are. Y is the
+// luma, a weighted sum of red, green and blue. U tells how much blue differs from the luma, and V
+// how much red does. Each pixel of U and V stands for 2 x 2 pixels of the image.
 void ToYuv(const Params& params, const Call& call, const Channels& channels) {
-  const Standard standard = params.spec == 0 ? kBt709 : kBt601;
+  const Standard weights = params.spec == 0 ? kBt709 : kBt601;
   const Plane red = ReadImage(call, 0, channels.rgb[0]),
               green = ReadImage(call, 0, channels.rgb[1]),
               blue = ReadImage(call, 0, channels.rgb[2]);
   const auto getLuma = [&](int64_t x, int64_t y) {
-    return standard.red * red.Row(y)[x] + standard.green() * green.Row(y)[x] +
-           standard.blue * blue.Row(y)[x];
+    return weights.red * red.Row(y)[x] + weights.green() * green.Row(y)[x] +
+           weights.blue * blue.Row(y)[x];
   };
   WriteImage(call, 0, channels.y,
-             [&](int64_t x, int64_t y) { return 16 + kLumaScale * getLuma(x, y); });
+             [&](int64_t x, int64_t y) { return kBlackLuma + kLumaScale * getLuma(x, y); });
+
+  // Writes U or V: the mean difference between `color` and the luma in 2 x 2 pixels.
   const auto writeChroma = [&](const Channel& channel, const Plane& color, double weight) {
     WriteImage(call, channel.slot, channel.layout, [&](int64_t x, int64_t y) {
-      double sum = 0;
+      double sum = 0;  // of the differences of these four pixels
       for (const int64_t row : {2 * y, 2 * y + 1}) {
-        for (const int64_t i : {2 * x, 2 * x + 1}) sum += color.Row(row)[i] - getLuma(i, row);
+        for (const int64_t column : {2 * x, 2 * x + 1}) {
+          sum += color.Row(row)[column] - getLuma(column, row);
+        }
       }
-      return 128 + kChromaScale * sum / 4 / (2 * (1 - weight));
+      return kGreyChroma + kChromaScale * sum / 4 / GetDifferenceRange(weight);
     });
   };
-  writeChroma(channels.u, blue, standard.blue);
-  writeChroma(channels.v, red, standard.red);
+  writeChroma(channels.u, blue, weights.blue);
+  writeChroma(channels.v, red, weights.red);
 }
 
+// Converts a YUV image to RGB, or to RGBA, whose fourth channel is always 255. `channels` tells
+// where the channels of both images are. Y is the luma, a weighted sum of red, green and blue. U
+// tells how much blue differs from the luma, and V how much red does.
 void ToRgb(const Params& params, const Call& call, const Channels& channels) {
-  const Standard standard = params.spec == 0 ? kBt709 : kBt601;
+  enum : size_t { kRed, kGreen, kBlue, kAlpha };
+  const Standard weights = params.spec == 0 ? kBt709 : kBt601;
   const Plane lumas = ReadImage(call, 0, channels.y),
               u = ReadImage(call, channels.u.slot, channels.u.layout),
               v = ReadImage(call, channels.v.slot, channels.v.layout);
-  // Returns the difference between red or blue and the luma.
+
+  // Returns the difference between a color and the luma at the pixel (x, y). `chroma` is U or V,
+  // which has half as many rows and columns as the image.
   const auto getDifference = [](const Plane& chroma, double weight, int64_t x, int64_t y) {
-    return (chroma.Row(y / 2)[x / 2] - 128) / kChromaScale * 2 * (1 - weight);
+    return (chroma.Row(y / 2)[x / 2] - kGreyChroma) / kChromaScale * GetDifferenceRange(weight);
   };
-  for (size_t i = 0; i < channels.rgb.size(); ++i) {
-    WriteImage(call, 0, channels.rgb[i], [&](int64_t x, int64_t y) {
-      if (i == 3) return 255.0;  // alpha
-      const double luma = (lumas.Row(y)[x] - 16) / kLumaScale;
-      const double red = getDifference(v, standard.red, x, y);
-      const double blue = getDifference(u, standard.blue, x, y);
-      if (i == 1) return luma - (standard.red * red + standard.blue * blue) / standard.green();
-      return luma + (i == 0 ? red : blue);
+
+  for (size_t color = 0; color < channels.rgb.size(); ++color) {
+    WriteImage(call, 0, channels.rgb[color], [&](int64_t x, int64_t y) {
+      if (color == kAlpha) return 255.0;
+      const double luma = (lumas.Row(y)[x] - kBlackLuma) / kLumaScale;
+      const double redDifference = getDifference(v, weights.red, x, y);
+      const double blueDifference = getDifference(u, weights.blue, x, y);
+      if (color == kRed) return luma + redDifference;
+      if (color == kBlue) return luma + blueDifference;
+
+      // Since the luma is the weighted sum of all three colors, their weighted differences from it
+      // add up to 0. From this follows the difference of green.
+      return luma - (weights.red * redDifference + weights.blue * blueDifference) / weights.green();
     });
   }
 }

@@ -1,12 +1,13 @@
-// Operations that count pixels, sum them up, or number connected regions.
+// Operations of the simulated vision DSP on images that count pixels, add them up, or number
+// connected regions.
 
 #include "host/xrp/dsp/cv/CvOperations.h"
 #include "host/xrp/dsp/cv/Image.h"
 
 namespace quiren::host::xrp {
 
-// Computes the histogram of an image.
-void CountBytes(const vpu::HistogramParams& params, const Call& call) {
+// Computes the histogram of an 8-bit image: how many pixels have each value.
+void ComputeHistogram(const vpu::HistogramParams& params, const Call& call) {
   Require(params.histDims == 1 && params.histSize == 256 && params.lowerBound == 0 &&
               params.upperBound == 256,
           "it counts each value of a byte");
@@ -33,7 +34,8 @@ void Integrate(const vpu::IntegralParams& params, const Call& call) {
              });
 }
 
-// Computes the sum of each cell of an image from its integral image.
+// Computes the sum of the pixels in each cell of an image. The input is the image's integral image,
+// in which each pixel is the sum of all pixels above it and to its left.
 void SumCells(const vpu::CellSumParams& params, const Call& call) {
   constexpr int32_t kInt32 = 4;
   Require(params.cn == 1 && params.srcKernelType == kInt32 && params.dstKernelType == kInt32,
@@ -44,6 +46,7 @@ void SumCells(const vpu::CellSumParams& params, const Call& call) {
       ReadImage(call, 0, {params.srcWidth, params.srcHeight, params.srcStride, Element::kInt32});
   const Layout cells = {(sums.width() - 1) / width, (sums.height() - 1) / height, params.dstStride,
                         Element::kInt32};
+  // The sum of a cell follows from the sums at its four corners.
   WriteImage(call, 0, cells, [&](int64_t x, int64_t y) {
     const double* top = sums.Row(y * height) + x * width;
     const double* bottom = sums.Row((y + 1) * height) + x * width;
@@ -51,7 +54,9 @@ void SumCells(const vpu::CellSumParams& params, const Call& call) {
   });
 }
 
-// Numbers the connected regions of pixels that aren't 0, in the order of their first pixels.
+// Numbers the connected regions of an image, that is, of pixels that aren't 0. Each pixel of the
+// result has the number of its region. Regions are numbered from 1, in the order of their first
+// pixels.
 void NumberRegions(const vpu::ComponentParams& params, const Call& call) {
   constexpr double kUnnumbered = -1;
   Require(params.connectivityType <= 1, "there is no such connection");
@@ -65,7 +70,7 @@ void NumberRegions(const vpu::ComponentParams& params, const Call& call) {
   double count = 0;
   const Layout numbers = {params.srcWidth, params.srcHeight, params.dstStride, Element::kUInt16};
   WriteImage(call, 0, numbers, [&](int64_t x, int64_t y) {
-    const double& region = regions.Row(y)[x];
+    const double& region = regions.Row(y)[x];  // a reference, because FloodFill changes it
     if (region == kUnnumbered) FloodFill(regions, x, y, ++count, params.connectivityType == 1);
     return region;
   });

@@ -15,7 +15,8 @@ struct CvOperation {
   Function function;
 };
 
-// Calls `function` with the parameters of the operation on images.
+// Runs an operation on images by calling function(parameters, call). In its record, the parameters
+// come behind a common head.
 template <auto function>
 void RunCv(const Call& call) {
   RunWithParams(function, call, call.record.params + offsetof(vpu::CvOperation, params));
@@ -33,7 +34,7 @@ constexpr CvOperation kOperations[] = {
     {CvOpType::qcv_Integral, RunCv<Integrate>},
     {CvOpType::qcv_BoxFilter, RunCv<BoxFilter>},
     {CvOpType::qcv_BilateralFilter, RunCv<BilateralFilter>},
-    {CvOpType::qcv_CalcHist, RunCv<CountBytes>},
+    {CvOpType::qcv_CalcHist, RunCv<ComputeHistogram>},
     {CvOpType::qcv_PyrDown, RunCv<Halve>},
     {CvOpType::qcv_PyrUp, RunCv<Double>},
     {CvOpType::qcv_Resize, RunCv<Resize>},

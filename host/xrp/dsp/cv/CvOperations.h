@@ -1,5 +1,6 @@
-// All operations on images. They share an operation type: the record's parameters begin with a
-// vpu::CvOperation, which says which one it is, and holds the operation's own parameters.
+// All operations of the simulated vision DSP on images. Their records have the same operation type,
+// and parameters that begin with a vpu::CvOperation. That tells which operation it is, and has its
+// own parameters.
 #pragma once
 
 #include "host/xrp/dsp/Operation.h"
@@ -25,7 +26,7 @@ void FindEdges(const vpu::CannyParams& params, const Call& call);
 void FindCorners(const vpu::CornerHarrisParams& params, const Call& call);
 
 // Counts.cpp
-void CountBytes(const vpu::HistogramParams& params, const Call& call);
+void ComputeHistogram(const vpu::HistogramParams& params, const Call& call);
 void Integrate(const vpu::IntegralParams& params, const Call& call);
 void SumCells(const vpu::CellSumParams& params, const Call& call);
 void NumberRegions(const vpu::ComponentParams& params, const Call& call);
@@ -33,7 +34,7 @@ void NumberRegions(const vpu::ComponentParams& params, const Call& call);
 // Sizes.cpp
 void Halve(const vpu::PyramidDownParams& params, const Call& call);
 void Double(const vpu::PyramidUpParams& params, const Call& call);
-void Resize(const vpu::PictureResizeParams& params, const Call& call);
+void Resize(const vpu::ImageResizeParams& params, const Call& call);
 void ResizeChannels(const vpu::UvResizeParams& params, const Call& call);
 
 // Colors.cpp

@@ -1,4 +1,4 @@
-// Operations that find edges and corners by the slopes of an image.
+// Operations of the simulated vision DSP that find edges and corners by the slopes of an image.
 
 #include <algorithm>
 #include <cmath>
@@ -14,7 +14,7 @@ void Differentiate(const vpu::SobelParams& params, const Call& call) {
   const Kernel kernel = ToKernel(params.kernelType);
   Require(params.dstElemSize == 2, "slopes have 16 bits");
   const Plane source =
-      ReadImage(call, 0, GetSourceLayout(params, ElementOfSize(params.srcElemSize)),
+      ReadImage(call, 0, GetSourceLayout(params, GetElementOfSize(params.srcElemSize)),
                 kernel.radius(), {params.borderType});
   const Slopes slopes = GetSlopes(source, kernel);
   const Layout destination = GetDestinationLayout(params, Element::kInt16);
@@ -22,13 +22,14 @@ void Differentiate(const vpu::SobelParams& params, const Call& call) {
   WriteImage(call, 1, destination, [&](int64_t x, int64_t y) { return slopes.y.Row(y)[x]; });
 }
 
-// Finds edges by the method of Canny.
+// Finds the edges of an image by the method of Canny. Pixels of edges become 255, and all others 0.
 void FindEdges(const vpu::CannyParams& params, const Call& call) {
   constexpr uint8_t kSumOfBoth = 1;
   Require(params.norm == kSumOfBoth, "it adds the slopes up");
   const Kernel kernel = ToKernel(params.kernelSize);
   const Layout layout = GetSourceLayout(params, ToElement(params.srcKernelType));
-  GetTarget(call, 1, layout);  // the DSP needs a second output as scratch memory
+  // The DSP needs the second output as working memory. Fail if there is none.
+  GetTarget(call, 1, layout);
   const Slopes slopes = GetSlopes(ReadImage(call, 0, layout, kernel.radius()), kernel);
   Plane steepness(layout.width, layout.height, 1);
   for (int64_t y = 0; y < layout.height; ++y) {
@@ -37,8 +38,8 @@ void FindEdges(const vpu::CannyParams& params, const Call& call) {
     }
   }
 
-  // Returns whether a pixel is steeper than its two neighbours across the edge. If two neighbours
-  // are equally steep, only the first one counts.
+  // Returns whether a pixel is steeper than its two neighbours across the edge. Of two equally
+  // steep pixels side by side, only the first one counts.
   const auto isRidge = [&](int64_t x, int64_t y) {
     // The direction across the edge is rounded to a multiple of 45 degrees.
     constexpr double kTangent = 0.41421356237309503;  // of 22.5 degrees
@@ -72,48 +73,60 @@ void FindEdges(const vpu::CannyParams& params, const Call& call) {
              [&](int64_t x, int64_t y) { return edges.Row(y)[x] == kEdge ? 255 : 0; });
 }
 
-// Computes how much each pixel looks like a corner, by the method of Harris.
+// Returns the steepest slope that an image with these elements can have, as `kernel` measures it.
+static double GetMaxSlope(const Kernel& kernel, Element element) {
+  const double maxPixel = element == Element::kUInt8 ? 255 : 65535;
+  double positiveWeights = 0;
+  for (const double weight : kernel.slope) positiveWeights += std::max(weight, 0.0);
+  return maxPixel * positiveWeights * Sum(kernel.smooth);
+}
+
+// Returns for each pixel the mean of a * b in the block around it. `a` and `b` are slopes, which
+// are first divided by `maxSlope`.
+static Plane AverageProducts(const Plane& a, const Plane& b, double maxSlope, int64_t blockSize) {
+  Plane products = a;
+  for (int64_t y = -a.margin(); y < a.height() + a.margin(); ++y) {
+    for (int64_t x = -a.margin(); x < a.width() + a.margin(); ++x) {
+      products.Row(y)[x] *= b.Row(y)[x] / (maxSlope * maxSlope * blockSize * blockSize);
+    }
+  }
+  const std::vector<double> ones(blockSize, 1);
+  return Filter(products, ones, ones);
+}
+
+// Computes for each pixel of an image how much it looks like a corner, by the method of Harris: at
+// a corner, the image is steep in all directions. So this looks at the slopes in the block around a
+// pixel.
 void FindCorners(const vpu::CornerHarrisParams& params, const Call& call) {
   const int64_t blockSize = params.blockSize;
   Require(blockSize > 0 && blockSize <= 27, "there is no block of this size");
   Require(params.kernelSize % 2 == 1, "there is no window of this size");
   // Kernels of the sizes 3, 5 and 7 have the codes 0, 1 and 2.
   const Kernel kernel = ToKernel((params.kernelSize - 3) / 2);
-  const Element element = ElementOfSize(params.bytesPerPelSrc);
+  const Element element = GetElementOfSize(params.bytesPerPelSrc);
   Require(params.bytesPerPelDst == 2 || params.bytesPerPelDst == 4, "there are no such elements");
   const bool isWide = params.bytesPerPelDst == 4;
 
-  const Plane source = ReadImage(call, 0, GetSourceLayout(params, element),
-                                 kernel.radius() + blockSize / 2, {params.borderType});
+  // Compute the slopes along x and y, and the means of their products in the block around each
+  // pixel.
+  const int64_t margin = kernel.radius() + blockSize / 2;
+  const Plane source =
+      ReadImage(call, 0, GetSourceLayout(params, element), margin, {params.borderType});
   const Slopes slopes = GetSlopes(source, kernel);
+  const double maxSlope = GetMaxSlope(kernel, element);
+  const Plane xx = AverageProducts(slopes.x, slopes.x, maxSlope, blockSize);
+  const Plane xy = AverageProducts(slopes.x, slopes.y, maxSlope, blockSize);
+  const Plane yy = AverageProducts(slopes.y, slopes.y, maxSlope, blockSize);
 
-  // The steepest slope that an image can have: all slopes are divided by it.
-  double positiveWeights = 0;
-  for (const double weight : kernel.slope) positiveWeights += std::max(weight, 0.0);
-  const double maxSlope =
-      (element == Element::kUInt8 ? 255 : 65535) * positiveWeights * Sum(kernel.smooth);
-
-  // Returns the mean of the products of two slopes in the block around each pixel.
-  const std::vector<double> ones(blockSize, 1);
-  const auto getMeans = [&](const Plane& a, const Plane& b) {
-    Plane products = a;
-    for (int64_t y = -a.margin(); y < a.height() + a.margin(); ++y) {
-      for (int64_t x = -a.margin(); x < a.width() + a.margin(); ++x) {
-        products.Row(y)[x] *= b.Row(y)[x] / (maxSlope * maxSlope * blockSize * blockSize);
-      }
-    }
-    return Filter(products, ones, ones);
-  };
-  const Plane xx = getMeans(slopes.x, slopes.x), xy = getMeans(slopes.x, slopes.y),
-              yy = getMeans(slopes.y, slopes.y);
-
-  // The result is determinant - k * trace^2 of the matrix (a b; b c).
+  // These means form a matrix (a b; b c). The result is its determinant - k * trace^2, scaled to
+  // the range of the result's elements.
   const double k = double{params.k_sqrt} * params.k_sqrt;
-  const double scale = isWide ? std::numeric_limits<int32_t>::max() : 32767;
+  const double maxResult = isWide ? std::numeric_limits<int32_t>::max() : 32767;
   const Layout result = GetDestinationLayout(params, isWide ? Element::kInt32 : Element::kInt16);
   WriteImage(call, 0, result, [&](int64_t x, int64_t y) {
     const double a = xx.Row(y)[x], b = xy.Row(y)[x], c = yy.Row(y)[x];
-    return (a * c - b * b - k * (a + c) * (a + c)) * scale;
+    const double determinant = a * c - b * b, trace = a + c;
+    return (determinant - k * trace * trace) * maxResult;
   });
 }
 

@@ -1,4 +1,5 @@
-// Filters: operations that compute each pixel from a window around it.
+// Operations of the simulated vision DSP that filter an image: each pixel is computed from a window
+// around it.
 
 #include <algorithm>
 #include <cstdlib>
@@ -9,11 +10,12 @@
 namespace quiren::host::xrp {
 namespace {
 
-// Writes choose(pixels) for each pixel, where `pixels` are those of the window around it.
+// Computes each pixel of the result as choose(pixels), where `pixels` are all pixels in the window
+// around it.
 template <class Params, class F>
 void WriteChosenPixels(const Params& params, const Call& call, Border border, F&& choose) {
   const Kernel kernel = ToKernel(params.kernelType);
-  const Element element = ElementOfSize(params.elemSize);
+  const Element element = GetElementOfSize(params.elemSize);
   const int64_t size = kernel.size(), radius = kernel.radius();
   const Plane source = ReadImage(call, 0, GetSourceLayout(params, element), radius, border);
   std::vector<double> pixels(size * size);
@@ -25,7 +27,8 @@ void WriteChosenPixels(const Params& params, const Call& call, Border border, F&
   });
 }
 
-// Dilates or erodes: writes the largest or the smallest pixel of each window.
+// Dilates or erodes an image: each pixel becomes the largest or the smallest one in the window
+// around it, which `choose` returns.
 template <class F>
 void WriteExtremePixels(const vpu::MorphologyParams& params, const Call& call, F&& choose) {
   Require(params.iterations == 0 && params.anchor_x == 0 && params.anchor_y == 0,
@@ -34,22 +37,29 @@ void WriteExtremePixels(const vpu::MorphologyParams& params, const Call& call, F
   WriteChosenPixels(params, call, {params.borderType, value}, choose);
 }
 
-constexpr int kRangeEntries = 64;
+constexpr int kRangeEntries = 64;  // the number of entries in the table of GetRangeWeights
 
-// Returns the weight for each difference between two pixels of a bilateral filter. `table`, an
-// input of the operation, has weights for some differences, and those in between are interpolated.
-// For 8-bit images its entries are for the differences 0, 4, 8 and so on. For 16-bit images the
-// first entry holds no weight. It tells how far apart in the table two successive differences are,
-// in 1/65536 of an entry.
+// Returns the weights by which a bilateral filter keeps edges sharp: entry i is for pixels that
+// differ by i from the pixel in the middle of the window. `table`, an input of the operation, has
+// the weights for some differences, and all others are interpolated between its entries.
+//
+// For 8-bit images, the entries are for the differences 0, 4, 8 and so on. For 16-bit images, the
+// weight for the difference 0 is always 32768. In its place, the first entry tells the distance
+// between the entries: a difference of 1 takes this many 65536ths of an entry.
 std::vector<float> GetRangeWeights(const uint16_t* table, Element element) {
   const bool isWide = element == Element::kInt16;
-  const double entriesPerStep = isWide ? table[0] / 65536.0 : 0.25;
+  const double entriesPerDifference = isWide ? table[0] / 65536.0 : 0.25;
   const auto getEntry = [&](int i) -> double { return isWide && i == 0 ? 32768 : table[i]; };
+
   std::vector<float> weights(isWide ? 65536 : 256);
-  for (size_t i = 0; i < weights.size(); ++i) {
-    const double position = std::min(i * entriesPerStep, kRangeEntries - 1.0);
+  for (size_t difference = 0; difference < weights.size(); ++difference) {
+    // Find the position in the table. Differences beyond its end have the weight of its last entry.
+    const double position = std::min(difference * entriesPerDifference, kRangeEntries - 1.0);
     const int entry = std::min(static_cast<int>(position), kRangeEntries - 2);
-    weights[i] = getEntry(entry) + (position - entry) * (getEntry(entry + 1) - getEntry(entry));
+
+    // Interpolate between this entry and the next one.
+    const double fraction = position - entry;
+    weights[difference] = getEntry(entry) + fraction * (getEntry(entry + 1) - getEntry(entry));
   }
   return weights;
 }
@@ -58,7 +68,7 @@ std::vector<float> GetRangeWeights(const uint16_t* table, Element element) {
 
 void Blur(const vpu::GaussianParams& params, const Call& call) {
   const Kernel kernel = ToKernel(params.kernelType);
-  const Element element = ElementOfSize(params.elemSize);
+  const Element element = GetElementOfSize(params.elemSize);
   const Plane source =
       ReadImage(call, 0, GetSourceLayout(params, element), kernel.radius(), {params.borderType});
   const Plane sums = Filter(source, kernel.smooth, kernel.smooth);
@@ -67,10 +77,12 @@ void Blur(const vpu::GaussianParams& params, const Call& call) {
              [&](int64_t x, int64_t y) { return sums.Row(y)[x] / total; });
 }
 
+// Computes the sum or the mean of the pixels in the window around each pixel. It is a mean if the
+// result has elements of the same size as the image, because they would have no room for sums.
 void BoxFilter(const vpu::BoxFilterParams& params, const Call& call) {
   const Kernel kernel = ToKernel(params.kernelType);
   const bool isMean = params.srcElemSize == params.dstElemSize;
-  const Element from = ElementOfSize(params.srcElemSize);
+  const Element from = GetElementOfSize(params.srcElemSize);
   Require(isMean || params.srcElemSize < params.dstElemSize, "it has no narrower result");
   const Element to = isMean ? from : Element::kUInt16;
   const Plane source =
@@ -98,31 +110,33 @@ void Erode(const vpu::MorphologyParams& params, const Call& call) {
   WriteExtremePixels(params, call, std::ranges::min);
 }
 
-// Blurs an image, but keeps its edges: a pixel weighs less the more it differs from the one in the
-// middle.
+// Blurs an image, but keeps its edges: each pixel becomes a weighted mean of the window around it.
+// The weight of a pixel is the product of two weights: one for its place in the window, and one
+// that is the smaller the more the pixel differs from the one in the middle.
 void BilateralFilter(const vpu::BilateralParams& params, const Call& call) {
   enum Input : size_t { kImage, kRangeWeights, kWindowWeights };
-  const int64_t size = params.kernelSize, radius = size / 2;
+  const int64_t size = params.kernelSize, radius = size / 2;  // of the window
   Require(size == 5 || size == 9, "there is no window of this size");
-  const Element element = ElementOfSize(params.elemSize);
+  const Element element = GetElementOfSize(params.elemSize);
   const Plane source =
       ReadImage(call, kImage, GetSourceLayout(params, element), radius, {params.borderType});
-  const std::vector<float> rangeWeights =
-      GetRangeWeights(call.In<uint16_t>(kRangeWeights, kRangeEntries), element);
-  const uint16_t* windowWeights = call.In<uint16_t>(kWindowWeights, size * size);
+  const std::vector<float> weightsByDifference =
+      GetRangeWeights(call.GetInput<uint16_t>(kRangeWeights, kRangeEntries), element);
+  const uint16_t* weightsByPlace = call.GetInput<uint16_t>(kWindowWeights, size * size);
+
   WriteImage(call, 0, GetDestinationLayout(params, element), [&](int64_t x, int64_t y) {
-    const double pixel = source.Row(y)[x];
-    double sum = 0, weights = 0;
+    const double middle = source.Row(y)[x];
+    double weightedSum = 0, totalWeight = 0;
     for (int64_t i = 0; i < size; ++i) {
-      const double* row = source.Row(y - radius + i) + x - radius;
+      const double* windowRow = source.Row(y - radius + i) + x - radius;
       for (int64_t j = 0; j < size; ++j) {
-        const double weight =
-            rangeWeights[std::abs(static_cast<int>(row[j] - pixel))] * windowWeights[i * size + j];
-        sum += weight * row[j];
-        weights += weight;
+        const int difference = std::abs(static_cast<int>(windowRow[j] - middle));
+        const double weight = weightsByDifference[difference] * weightsByPlace[i * size + j];
+        weightedSum += weight * windowRow[j];
+        totalWeight += weight;
       }
     }
-    return weights > 0 ? sum / weights : pixel;
+    return totalWeight > 0 ? weightedSum / totalWeight : middle;
   });
 }
 

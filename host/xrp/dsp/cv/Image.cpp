@@ -9,9 +9,10 @@
 namespace quiren::host::xrp {
 namespace {
 
-// Returns f(0), where 0 has the C++ type of the elements.
+// Returns f(zero), where `zero` has the C++ type that these elements have in memory. So f can be a
+// template for this type.
 template <class F>
-auto WithElement(Element element, F&& f) {
+auto CallWithType(Element element, F&& f) {
   switch (element) {
     case Element::kUInt8:
       return f(uint8_t{});
@@ -27,11 +28,11 @@ auto WithElement(Element element, F&& f) {
 }
 
 size_t SizeOf(Element element) {
-  return WithElement(element, [](auto zero) { return sizeof zero; });
+  return CallWithType(element, [](auto zero) { return sizeof zero; });
 }
 
-// Returns the number of elements from the first to the last pixel of an image. The last row has no
-// padding.
+// Returns how many elements an image takes in its buffer, from its first pixel to its last one.
+// There can be padding between its rows.
 uint64_t CountElements(const Layout& layout) {
   Require(layout.width > 0 && layout.height > 0, "a picture has no extent");
   const int64_t rowSize = layout.width * layout.step;
@@ -39,12 +40,13 @@ uint64_t CountElements(const Layout& layout) {
   return Count(uint64_t(layout.pitch), uint64_t(layout.height)) - (layout.pitch - rowSize);
 }
 
-// Returns which of `count` pixels the pixel `i` of a margin repeats, or -1 if it has a fixed value.
+// Returns which of the `count` pixels of a row or column gives the value at position `i`, which can
+// lie beyond its ends. `code` is a Border::Code. Returns -1 if it asks for a fixed value there.
 int64_t GetRepeatedPixel(int64_t i, int64_t count, uint8_t code) {
   if (i >= 0 && i < count) return i;
   if (code == Border::kNearest) return i < 0 ? 0 : count - 1;
   if (code != Border::kMirrored) return -1;
-  // Mirrored again and again, the image repeats after so many pixels.
+  // An image that is mirrored at both ends, again and again, repeats itself after `period` pixels.
   const int64_t period = std::max<int64_t>(2 * count - 2, 1);
   i = std::abs(i) % period;
   return std::min(i, period - i);
@@ -60,13 +62,15 @@ Plane::Plane(int64_t width, int64_t height, int64_t margin)
   pixels_.resize(count);
 }
 
+// Reads one channel of an image from an operation's input, and adds `margin` pixels on all sides.
+// Filters need them for windows that reach beyond the image. `border` tells which values they have.
 Plane ReadImage(const Call& call, size_t slot, const Layout& layout, int64_t margin,
                 Border border) {
   Require(border.code <= Border::kMirrored, "there is no such border");
   const int64_t width = layout.width, height = layout.height;
-  const void* data = call.In(slot, CountElements(layout), SizeOf(layout.element));
+  const void* data = call.GetInput(slot, CountElements(layout), SizeOf(layout.element));
   Plane plane(width, height, margin);
-  WithElement(layout.element, [&](auto zero) {
+  CallWithType(layout.element, [&](auto zero) {
     for (int64_t y = 0; y < height; ++y) {
       const auto* from = static_cast<const decltype(zero)*>(data) + y * layout.pitch + layout.first;
       double* row = plane.Row(y);
@@ -102,9 +106,11 @@ Plane ReadImage(const Call& call, size_t slot, const Layout& layout, int64_t mar
   return plane;
 }
 
+// Sets the pixel at (x, y) to `value`, and also all pixels that have the same old value and are
+// connected with it. `diagonally` tells whether pixels that only touch at a corner are connected.
 void FloodFill(Plane& plane, int64_t x, int64_t y, double value, bool diagonally) {
   const double oldValue = std::exchange(plane.Row(y)[x], value);
-  // Filled pixels whose neighbours haven't been looked at yet.
+  // Pixels that are filled, but whose neighbours weren't checked yet.
   std::vector<std::pair<int64_t, int64_t>> pending = {{x, y}};
   while (!pending.empty()) {
     const auto [fromX, fromY] = pending.back();
@@ -121,11 +127,11 @@ void FloodFill(Plane& plane, int64_t x, int64_t y, double value, bool diagonally
 }
 
 void* GetTarget(const Call& call, size_t slot, const Layout& layout) {
-  return call.Out(slot, CountElements(layout), SizeOf(layout.element));
+  return call.GetOutput(slot, CountElements(layout), SizeOf(layout.element));
 }
 
 void StoreRow(const std::vector<double>& row, const Layout& layout, int64_t y, void* target) {
-  WithElement(layout.element, [&](auto zero) {
+  CallWithType(layout.element, [&](auto zero) {
     using T = decltype(zero);
     T* to = static_cast<T*>(target) + y * layout.pitch + layout.first;
     for (size_t x = 0; x < row.size(); ++x) to[x * layout.step] = kernels::Round<T>(row[x], 0);

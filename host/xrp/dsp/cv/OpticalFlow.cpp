@@ -1,6 +1,7 @@
-// Finds points of one image in the next one, by the method of Lucas and Kanade. Both images come as
-// a pyramid: at several sizes, each half as large as the one before. The search begins in the
-// smallest images, where points have moved by few pixels, and is refined in larger and larger ones.
+// Follows points from one image of a video to the next one, by the method of Lucas and Kanade. Both
+// images come as pyramids, that is, in several sizes, each half as large as the one before. The
+// search begins in the smallest images, where points have moved by few pixels, and is refined in
+// larger and larger ones.
 
 #include <algorithm>
 #include <cmath>
@@ -21,7 +22,8 @@ bool Contains(const Plane& plane, Point point) {
   return point.x >= 0 && point.x < plane.width() && point.y >= 0 && point.y < plane.height();
 }
 
-// The part of an image around a point, interpolated between its pixels.
+// A copy of the part of an image around a point. The point can lie between pixels, so they are
+// interpolated.
 class Window {
  public:
   Window(int64_t width, int64_t height) : width_(width), height_(height), pixels_(width * height) {}
@@ -31,7 +33,8 @@ class Window {
     const double left = center.x - (width_ - 1) / 2.0, top = center.y - (height_ - 1) / 2.0;
     const auto x = static_cast<int64_t>(std::floor(left)),
                y = static_cast<int64_t>(std::floor(top));
-    // The weights of the right one of two pixels, and of the lower one.
+    // To interpolate, the right one of two pixels has the weight `right`, and the lower one has the
+    // weight `low`.
     const double right = left - x, low = top - y;
     for (int64_t j = 0; j < height_; ++j) {
       const double *row = plane.Row(y + j) + x, *next = plane.Row(y + j + 1) + x;
@@ -48,7 +51,7 @@ class Window {
   std::vector<double> pixels_;
 };
 
-// Finds points in images of one size.
+// Finds points of one image in the next one. Both have the same size.
 class Tracker {
  public:
   explicit Tracker(const vpu::OpticalFlowParams& params)
@@ -60,15 +63,15 @@ class Tracker {
         previousWindow_(width_ + 2, height_ + 2),
         nextWindow_(width_, height_) {}
 
-  // Moves `to`, a first guess, to the position in the image `next` that looks as `previous` does at
-  // `from`. Returns false, and doesn't move it, if the window has too little contrast, or if the
-  // point leaves the image.
+  // Finds the position in the image `next` that looks like `previous` at `from`. `to` is a first
+  // guess, and gets the result. Returns false, and doesn't change `to`, if the image has too little
+  // contrast around the point, or if the point leaves the image.
   bool Follow(const Plane& previous, const Plane& next, Point from, Point& to) {
     if (!Contains(previous, from)) return false;
     previousWindow_.CopyFrom(previous, from);
 
-    // The matrix of the slopes' products. Unless both of its eigenvalues are large enough, the
-    // window looks the same when it is moved in some direction.
+    // A matrix of products of the window's slopes. If one of its eigenvalues is small, the window
+    // looks nearly the same when it is moved in a certain direction, and the point can't be found.
     double xx = 0, xy = 0, yy = 0;
     ForEachPixel([&](Point slope, double, double) {
       xx += slope.x * slope.x;
@@ -78,7 +81,8 @@ class Tracker {
     const double smallerEigenvalue = (xx + yy - std::hypot(xx - yy, 2 * xy)) / 2;
     if (smallerEigenvalue < minEigenvalue_ * width_ * height_) return false;
 
-    // Each step solves the equation matrix * step = mismatch.
+    // Move the point step by step. Each step is the solution of the equation matrix * step =
+    // mismatch.
     Point point = to;
     for (int i = 0; i < maxSteps_; ++i) {
       if (!Contains(next, point)) return false;
@@ -99,8 +103,8 @@ class Tracker {
   }
 
  private:
-  // Calls f(slope, before, now) for each pixel of the window: the slope and the value of the
-  // previous image, and the value of the next image.
+  // Calls f(slope, before, now) for each pixel of the window. `slope` and `before` are the slope
+  // and the value of the previous image there, and `now` is the value of the next image.
   template <class F>
   void ForEachPixel(F&& f) const {
     for (int64_t y = 0; y < height_; ++y) {
@@ -120,46 +124,77 @@ class Tracker {
   Window nextWindow_;
 };
 
+constexpr int32_t kMaxWindow = 29;  // extent of the part of an image that is compared, in pixels
+
+// The two images, each in several sizes. Index 0 is the largest size.
+struct Pyramids {
+  std::vector<Plane> previous, next;
+};
+
+Pyramids ReadPyramids(const vpu::OpticalFlowParams& params, const Call& call) {
+  constexpr int64_t kMargin = kMaxWindow / 2 + 3;  // windows don't reach further beyond an image
+  const size_t levels = params.numPryLevels;
+  Pyramids pyramids;
+  Layout layout = {params.width, params.height, params.srcPitch, GetElementOfSize(params.elemSize)};
+  for (size_t i = 0; i < levels; ++i) {
+    pyramids.previous.push_back(ReadImage(call, i, layout, kMargin, {params.borderType}));
+    pyramids.next.push_back(ReadImage(call, levels + i, layout, kMargin, {params.borderType}));
+    // The next image has half the extents, and no gaps between its rows.
+    layout.width = layout.pitch = (layout.width + 1) / 2;
+    layout.height = (layout.height + 1) / 2;
+  }
+  return pyramids;
+}
+
+// Finds where the point that lies at `start` in the largest previous image is in the next one, and
+// sets `result` to this position. Returns whether the point was found in the largest image.
+bool FollowPoint(Tracker& tracker, const Pyramids& pyramids, Point start, Point& result) {
+  // Returns `start` in the coordinates of a smaller image: they halve from one level to the next.
+  const auto scaleStart = [&](size_t level) {
+    return start * std::ldexp(1, -static_cast<int>(level));
+  };
+
+  // Begin with the smallest images, and with the guess that the point hasn't moved. Each larger
+  // image refines the guess.
+  const size_t levels = pyramids.previous.size();
+  Point guess = scaleStart(levels);
+  bool isFollowed = false;
+  for (size_t level = levels; level-- > 0;) {
+    guess = guess * 2;
+    isFollowed =
+        tracker.Follow(pyramids.previous[level], pyramids.next[level], scaleStart(level), guess);
+  }
+  result = guess;
+  return isFollowed;
+}
+
 }  // namespace
 
-// The inputs are the images of both pyramids, each with the largest image first, and the points.
+// Executes the operation: follows points from one image to the next one. The inputs are the images
+// of both pyramids, each with the largest image first, and the points. The outputs are the new
+// positions, and whether each point was found.
 void FollowPoints(const vpu::OpticalFlowParams& params, const Call& call) {
-  constexpr int32_t kMaxWindow = 29;
   Require(params.winWidth > 0 && params.winWidth <= kMaxWindow && params.winHeight > 0 &&
               params.winHeight <= kMaxWindow,
           "there is no window of this size");
   const size_t levels = params.numPryLevels;
   Require(levels > 0 && levels <= 10, "there is no pyramid of this height");
-  std::vector<Plane> previous, next;
-  Layout layout = {params.width, params.height, params.srcPitch, ElementOfSize(params.elemSize)};
-  for (size_t i = 0; i < levels; ++i) {
-    const auto read = [&](size_t slot) {
-      return ReadImage(call, slot, layout, kMaxWindow / 2 + 3, {params.borderType});
-    };
-    previous.push_back(read(i));
-    next.push_back(read(levels + i));
-    layout.width = layout.pitch = (layout.width + 1) / 2;
-    layout.height = (layout.height + 1) / 2;
-  }
+  const Pyramids pyramids = ReadPyramids(params, call);
 
+  // Positions are pairs of floats, x and y.
   Require(params.numPoints > 0, "there are no points");
   const uint64_t count = params.numPoints;
-  const float* points = call.In<float>(2 * levels, 2 * count);
-  float* results = call.Out<float>(0, 2 * count);
-  uint8_t* areFollowed = call.Out(1, count);
+  const float* points = call.GetInput<float>(2 * levels, 2 * count);
+  float* results = call.GetOutput<float>(0, 2 * count);
+  uint8_t* areFollowed = call.GetOutput(1, count);
+
   Tracker tracker(params);
   for (uint64_t i = 0; i < count; ++i) {
     const Point start = {points[2 * i], points[2 * i + 1]};
-    // At each level, coordinates are twice those of the level before.
-    Point point = start * std::ldexp(1, -static_cast<int>(levels));
-    bool isFollowed = false;
-    for (size_t level = levels; level-- > 0;) {
-      point = point * 2;
-      const Point from = start * std::ldexp(1, -static_cast<int>(level));
-      isFollowed = tracker.Follow(previous[level], next[level], from, point);
-    }
-    results[2 * i] = static_cast<float>(point.x);
-    results[2 * i + 1] = static_cast<float>(point.y);
+    Point result;
+    const bool isFollowed = FollowPoint(tracker, pyramids, start, result);
+    results[2 * i] = static_cast<float>(result.x);
+    results[2 * i + 1] = static_cast<float>(result.y);
     areFollowed[i] = isFollowed;
   }
 }

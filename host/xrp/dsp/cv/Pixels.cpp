@@ -1,4 +1,5 @@
-// Operations that compute each pixel from the same pixel of their inputs.
+// Operations of the simulated vision DSP that compute each pixel from the pixels at the same place
+// in their inputs.
 
 #include <cmath>
 
@@ -8,7 +9,8 @@
 namespace quiren::host::xrp {
 namespace {
 
-// Writes f(difference) for the difference between each two pixels of the inputs.
+// Computes each pixel of the result as f(difference), where `difference` is the one between the
+// pixels of the two inputs. `a`, `b` and `result` are the types of their elements.
 template <class Params, class F>
 void WriteDifferences(const Params& params, const Call& call, Element a, Element b, Element result,
                       F&& f) {
@@ -21,7 +23,7 @@ void WriteDifferences(const Params& params, const Call& call, Element a, Element
 }  // namespace
 
 void AbsoluteDifference(const vpu::AbsdiffParams& params, const Call& call) {
-  const Element element = ElementOfSize(params.elemSize);
+  const Element element = GetElementOfSize(params.elemSize);
   WriteDifferences(params, call, element, element, element, [](double x) { return std::abs(x); });
 }
 
@@ -31,13 +33,14 @@ void Subtract(const vpu::SubtractParams& params, const Call& call) {
                    [](double x) { return x; });
 }
 
+// Sets all pixels to 0 that aren't above a threshold.
 void Threshold(const vpu::ThresholdParams& params, const Call& call) {
   constexpr uint8_t kToZero = 2;
   Require(params.thresholdType == kToZero, "there is no such threshold");
   const Plane source =
-      ReadImage(call, 0, GetSourceLayout(params, ElementOfSize(params.srcElemSize)));
+      ReadImage(call, 0, GetSourceLayout(params, GetElementOfSize(params.srcElemSize)));
   const double threshold = params.threshold;
-  WriteImage(call, 0, GetDestinationLayout(params, ElementOfSize(params.dstElemSize)),
+  WriteImage(call, 0, GetDestinationLayout(params, GetElementOfSize(params.dstElemSize)),
              [&](int64_t x, int64_t y) {
                const double pixel = source.Row(y)[x];
                return pixel > threshold ? pixel : 0;

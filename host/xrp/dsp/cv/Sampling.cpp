@@ -4,6 +4,8 @@
 
 namespace quiren::host::xrp {
 
+// Chooses the pixels of a row or column from which the value at `position` is interpolated, and
+// their weights.
 Taps::Taps(double position, uint8_t interpolation) {
   Require(interpolation <= kCubic, "there is no such interpolation");
   if (interpolation == kNearest) position = std::floor(position + 0.5);
@@ -16,8 +18,8 @@ Taps::Taps(double position, uint8_t interpolation) {
     return;
   }
 
-  // Cubic convolution with the parameter a: the weight of a pixel at distance d from the position,
-  // for distances below 1 and below 2.
+  // Cubic interpolation, which has a parameter a. `near` returns the weight of a pixel whose
+  // distance d from the position is below 1, and `far` the weight of one at a distance from 1 to 2.
   constexpr double a = -0.75;
   const auto near = [](double d) { return ((a + 2) * d - (a + 3)) * d * d + 1; };
   const auto far = [](double d) { return ((a * d - 5 * a) * d + 8 * a) * d - 4 * a; };

@@ -1,4 +1,4 @@
-// Operations that rotate an image or warp it by a matrix.
+// Operations of the simulated vision DSP that rotate an image, or warp it by a matrix.
 
 #include <algorithm>
 #include <cmath>
@@ -14,48 +14,62 @@ struct Matrix {
   double at[9];
 };
 
-// Returns a multiple of the inverse. That is as good as the inverse itself, since the first two
-// coordinates of a point are divided by the third one.
+// Returns the inverse of a 3 x 3 matrix, multiplied by the matrix's determinant. To warp an image,
+// that is as good as the inverse itself: the first two coordinates of each point are divided by the
+// third one, so a common factor has no effect.
 Matrix Invert(const Matrix& matrix) {
-  const auto& m = matrix.at;
-  const Matrix inverse = {
-      m[4] * m[8] - m[5] * m[7], m[2] * m[7] - m[1] * m[8], m[1] * m[5] - m[2] * m[4],
-      m[5] * m[6] - m[3] * m[8], m[0] * m[8] - m[2] * m[6], m[2] * m[3] - m[0] * m[5],
-      m[3] * m[7] - m[4] * m[6], m[1] * m[6] - m[0] * m[7], m[0] * m[4] - m[1] * m[3]};
-  const auto& i = inverse.at;
-  const double determinant = m[0] * i[0] + m[1] * i[3] + m[2] * i[6];
+  const auto& [a, b, c,  //
+               d, e, f,  //
+               g, h, i] = matrix.at;
+  const Matrix inverse = {e * i - f * h, c * h - b * i, b * f - c * e,   //
+                          f * g - d * i, a * i - c * g, c * d - a * f,   //
+                          d * h - e * g, b * g - a * h, a * e - b * d};  //
+
+  // The determinant is the product of the matrix's first row and the first column of `inverse`.
+  const double determinant = a * inverse.at[0] + b * inverse.at[3] + c * inverse.at[6];
   Require(determinant != 0 && std::isfinite(determinant), "the matrix has no inverse",
           Code::kSingularTransform);
   return inverse;
 }
 
-// Warps an image by a matrix that maps points of the source to points of the result.
+// Warps an image, for instance turns or tilts it. `matrix` maps points of the source to points of
+// the result. So its inverse tells where in the source each pixel of the result comes from.
 void Warp(const vpu::WarpParams& params, const Call& call, const Matrix& matrix) {
   Require(params.cn == 1, "it takes one channel");
   Require(params.borderType != Border::kMirrored, "it doesn't mirror");
   const uint8_t interpolation = params.interpolationType;
   Require(interpolation <= kLinear, "it takes one pixel or four");
-  const Element element = ElementOfSize(params.elemSize);
+  const Element element = GetElementOfSize(params.elemSize);
   const Matrix inverse = Invert(matrix);
+
+  // Beyond an edge, all pixels have the same value: that of the outermost pixel, or a fixed one. So
+  // positions that are further away are moved to the first pixel beyond the edge. There, linear
+  // interpolation also reads the next pixel, so the source needs a margin of two pixels.
+  constexpr int64_t kMargin = 2;
   const Plane source =
-      ReadImage(call, 0, {params.srcWidth, params.srcHeight, params.srcPitch, element}, 2,
+      ReadImage(call, 0, {params.srcWidth, params.srcHeight, params.srcPitch, element}, kMargin,
                 {params.borderType, params.borderValueC1});
-  // Pixels beyond an edge repeat the outermost one or have a fixed value. So a position there can
-  // be moved to the first pixel beyond the edge.
   const auto getTaps = [&](double position, int64_t extent) {
     return Taps(std::min<double>(std::max(-1.0, position), extent), interpolation);
   };
+
   const Layout result = {params.dstWidth, params.dstHeight, params.dstPitch, element};
   WriteImage(call, 0, result, [&](int64_t x, int64_t y) {
-    const auto multiply = [&](const double* row) { return row[0] * x + row[1] * y + row[2]; };
-    const double scale = multiply(&inverse.at[6]);
-    return Interpolate(source, getTaps(multiply(&inverse.at[0]) / scale, source.width()),
-                       getTaps(multiply(&inverse.at[3]) / scale, source.height()));
+    // Multiply the inverse by the vector (x, y, 1), and divide the first two coordinates by the
+    // third.
+    const auto multiplyRow = [&](int row) {
+      const double* factors = &inverse.at[3 * row];
+      return factors[0] * x + factors[1] * y + factors[2];
+    };
+    const double divisor = multiplyRow(2);
+    const double sourceX = multiplyRow(0) / divisor, sourceY = multiplyRow(1) / divisor;
+    return Interpolate(source, getTaps(sourceX, source.width()), getTaps(sourceY, source.height()));
   });
 }
 
 }  // namespace
 
+// Rotates an image by 90, 180 or 270 degrees.
 void Rotate(const vpu::RotationParams& params, const Call& call) {
   enum : uint8_t { kClockwise, kHalf, kCounterClockwise };
   const uint8_t turn = params.degree;
@@ -66,6 +80,7 @@ void Rotate(const vpu::RotationParams& params, const Call& call) {
   Require(turn == kHalf ? result.width == width && result.height == height
                         : result.width == height && result.height == width,
           "the result has other extents");
+  // Find the pixel of the source that comes to (x, y).
   WriteImage(call, 0, result, [&](int64_t x, int64_t y) {
     if (turn == kHalf) return source.Row(height - 1 - y)[width - 1 - x];
     return turn == kClockwise ? source.Row(height - 1 - x)[y] : source.Row(x)[width - 1 - y];
@@ -73,7 +88,7 @@ void Rotate(const vpu::RotationParams& params, const Call& call) {
 }
 
 void WarpAffine(const vpu::WarpParams& params, const Call& call) {
-  const float* matrix = call.In<float>(1, 6);
+  const float* matrix = call.GetInput<float>(1, 6);
   Matrix whole = {{0, 0, 0, 0, 0, 0, 0, 0, 1}};
   std::copy_n(matrix, 6, whole.at);
   Warp(params, call, whole);
@@ -81,7 +96,7 @@ void WarpAffine(const vpu::WarpParams& params, const Call& call) {
 
 void WarpPerspective(const vpu::WarpParams& params, const Call& call) {
   Matrix matrix;
-  std::copy_n(call.In<float>(1, 9), 9, matrix.at);
+  std::copy_n(call.GetInput<float>(1, 9), 9, matrix.at);
   Warp(params, call, matrix);
 }
 

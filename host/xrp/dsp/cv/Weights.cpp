@@ -20,26 +20,36 @@ Kernel ToKernel(uint8_t code) {
   return kKernels[code];
 }
 
+// Filters an image: each pixel becomes a weighted sum of the pixels in a window around it. A pixel
+// in column i and row j of the window has the weight alongX[i] * alongY[j]. So it is enough to
+// filter each row with `alongX`, and then each column of the result with `alongY`.
+//
+// The windows reach into the margin, the further pixels that `plane` has on all sides of the image.
+// The result has a margin, too, but a smaller one.
 Plane Filter(const Plane& plane, Weights alongX, Weights alongY) {
-  // Returns where the window begins, relative to its pixel.
-  const auto begin = [](Weights weights) { return -static_cast<int64_t>(weights.size() / 2); };
-  const int64_t margin = plane.margin() + std::min(begin(alongX), begin(alongY));
+  const auto radiusX = static_cast<int64_t>(alongX.size() / 2);
+  const auto radiusY = static_cast<int64_t>(alongY.size() / 2);
+  const int64_t margin = plane.margin() - std::max(radiusX, radiusY);  // of the result
   Require(margin >= 0, "a filter is larger than the margin");
+
+  // Adds the pixels of the row `from`, multiplied by `weight`, to those of the row `to`.
   const auto addRow = [&](const double* from, double weight, double* to) {
     for (int64_t x = -margin; x < plane.width() + margin; ++x) to[x] += weight * from[x];
   };
 
-  // Filter along x, and then the result of that along y.
-  Plane across(plane.width(), plane.height(), plane.margin());
+  // Filter each row. Rows in the margin are needed, too, since windows along y reach there.
+  Plane filteredRows(plane.width(), plane.height(), plane.margin());
   for (int64_t y = -plane.margin(); y < plane.height() + plane.margin(); ++y) {
     for (size_t i = 0; i < alongX.size(); ++i) {
-      addRow(plane.Row(y) + begin(alongX) + i, alongX[i], across.Row(y));
+      addRow(plane.Row(y) - radiusX + i, alongX[i], filteredRows.Row(y));
     }
   }
+
+  // Filter each column.
   Plane result(plane.width(), plane.height(), margin);
   for (int64_t y = -margin; y < plane.height() + margin; ++y) {
-    for (size_t i = 0; i < alongY.size(); ++i) {
-      addRow(across.Row(y + begin(alongY) + i), alongY[i], result.Row(y));
+    for (size_t j = 0; j < alongY.size(); ++j) {
+      addRow(filteredRows.Row(y - radiusY + j), alongY[j], result.Row(y));
     }
   }
   return result;

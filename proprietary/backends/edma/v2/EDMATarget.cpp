@@ -16,13 +16,16 @@
 namespace quiren::edma::V2_0 {
 namespace {
 
-// Supports no layer. EDMATarget.h says why.
+// Rejects every layer. This engine only runs conversions, which the compiler inserts itself without
+// asking whether they are supported.
 struct Checker : SupportChecker {
   using SupportChecker::SupportChecker;
   void VisitLayer(const qir::Layer&) override { Report(*this).RejectSilently(); }
 };
 
-// Writes the descriptors for all layers. Returns false after an error, which is in the log.
+// Writes the engine's commands, called descriptors, for each layer. The graph was made by the
+// compiler to convert tensors, so it only has RelayoutLayers. Returns false after an error, which
+// is in the log.
 bool WriteTransfers(const qir::Graph& graph, TransferWriter& transfers) {
   for (const qir::Layer& layer : graph) {
     if (layer.Is<qir::OutputLayer>()) continue;
@@ -36,12 +39,14 @@ bool WriteTransfers(const qir::Graph& graph, TransferWriter& transfers) {
   return true;
 }
 
-// Prints the fields of a descriptor, each word as a tree.
+// Prints a descriptor, the engine's command, for developers: the offset of each word in bytes, and
+// below it the word's fields.
 void Print(std::ostream& os, const edma2::Descriptor& descriptor) {
   for (size_t i = 0; i < std::size(edma2::kFields); ++i) {
     const auto [name, word, bit, width] = edma2::kFields[i];
     const bool isFirst = i == 0 || edma2::kFields[i - 1].word != word;
     const bool isLast = i + 1 == std::size(edma2::kFields) || edma2::kFields[i + 1].word != word;
+    // The words from the first source address to the last destination address are addresses.
     const bool isAddress = word >= edma2::InfoOf(edma2::Field::DespSrcAddr0).word &&
                            word <= edma2::InfoOf(edma2::Field::DespDstAddr1).word;
     const uint32_t value = descriptor.Get(static_cast<edma2::Field>(i));
@@ -64,6 +69,8 @@ qir::PassPipeline EDMATarget::BuildQirPipeline() const {
   return pipeline;
 }
 
+// Compiles a graph that converts tensors. This is a coroutine: it stops at each co_yield, so that
+// the compiler can place the memory of all parts of the network together.
 compiler::Task EDMATarget::Compile(qir::Graph& graph, Device& device) {
   const uint32_t packId = GetPackId(graph).value_or(0);
   if (!RunQirPipeline(graph).ok) co_return nullptr;
@@ -74,9 +81,8 @@ compiler::Task EDMATarget::Compile(qir::Graph& graph, Device& device) {
   auto program = WriteProgram(manager, transfers.descriptors, std::move(transfers.bindings));
   if (!program) co_return nullptr;
 
-  // Tell the compiler's driver which objects the transfers need. It sees those of all parts of the
-  // network, and after each co_yield it may have decided where to place the objects that they
-  // share.
+  // Tell the compiler which objects the transfers need, and when. After the last co_yield, it may
+  // have decided where to place them.
   compiler::EmissionProgress progress;
   progress.PublishIOMaps(dla::BuildIOOpndToTensorMap(graph));
   progress.PublishObjects(std::move(transfers.objects));
@@ -84,13 +90,14 @@ compiler::Task EDMATarget::Compile(qir::Graph& graph, Device& device) {
 
   BufferTables schedule;
   schedule.order.AddSequence();
-  OrderGraph::Step& step = schedule.order.AppendInSequence();
-  step.inputs = std::move(transfers.inputs);
-  step.outputs = std::move(transfers.outputs);
+  OrderGraph::Command& scheduled = schedule.order.AppendInSequence();
+  scheduled.inputs = std::move(transfers.inputs);
+  scheduled.outputs = std::move(transfers.outputs);
   progress.PublishSchedule(std::move(schedule));
   co_yield progress;
 
-  // Place the objects in memory. `hints` has the driver's decisions, if there are any.
+  // Place the objects in memory. If the compiler has decided, `hints` lists the objects that go to
+  // L1. No others may go there, so the free part of L1 begins at its end.
   const compiler::MemoryHints* hints = progress.memoryHints ? &*progress.memoryHints : nullptr;
   const auto mapping =
       compiler::CreateBufferMapping({.options = options,

@@ -12,13 +12,16 @@ using edma2::Format;
 struct TransferWriter::ChannelChange {
   // Returns whether this change is what the copy needs, and one descriptor can do it.
   bool Matches(const ImageCopy& copy) const {
+    const bool needsThisChange = copy.source.elementSize == 1 && copy.channels == channels &&
+                                 copy.source.pitch.c == sourcePitch &&
+                                 copy.destination.pitch.c == destinationPitch;
     const uint32_t rows = copy.CountEvenlySpacedRows().value_or(0);
-    return !copy.hasDynamicBatch && rows > 0 && rows <= kMaxCount && copy.columns > 0 &&
-           copy.columns <= maxColumns && copy.channels == channels &&
-           copy.source.elementSize == 1 && copy.source.pitch.c == sourcePitch &&
-           copy.destination.pitch.c == destinationPitch &&
-           // With one channel there is a second plane, which has half as many rows.
-           (channels != 1 || (copy.columns % 16 == 0 && rows % 2 == 0));
+    const bool fitsDescriptor = !copy.hasDynamicBatch && rows > 0 && rows <= kMaxCount &&
+                                copy.columns > 0 && copy.columns <= maxColumns;
+    // An image with one channel gets a second plane, which has half as many rows.
+    const bool hasSecondPlane = channels == 1;
+    const bool canHaveSecondPlane = copy.columns % 16 == 0 && rows % 2 == 0;
+    return needsThisChange && fitsDescriptor && (!hasSecondPlane || canHaveSecondPlane);
   }
 
   Format in, out;
@@ -27,7 +30,12 @@ struct TransferWriter::ChannelChange {
   uint32_t maxColumns;
 };
 
+// Writes the descriptors that copy a tensor to another layout in memory. The engine has formats
+// that add or remove channels of 8-bit images. If one of these changes suits the whole copy, a
+// single descriptor is enough. Otherwise the copy is cut into parts that fit descriptors.
 bool TransferWriter::Write(const qir::RelayoutLayer& relayout) {
+  // The changes that the engine can make. The first one, for instance, copies pixels of three
+  // channels to memory with room for four.
   static constexpr ChannelChange kChannelChanges[] = {
       {.in = Format::kThreeBytes,
        .out = Format::kFourBytes,
@@ -50,6 +58,8 @@ bool TransferWriter::Write(const qir::RelayoutLayer& relayout) {
   };
   const std::optional<ImageCopy> copy = ImageCopy::Make(relayout);
   if (!copy) return false;
+  // With a dynamic batch, the rows of an image can't be split, so a descriptor must have room for
+  // all of them.
   if (copy->hasDynamicBatch && copy->rows > kMaxCount) {
     LogError("eDMA can't copy an open batch of pictures with {} rows", copy->rows);
     return false;
@@ -59,6 +69,8 @@ bool TransferWriter::Write(const qir::RelayoutLayer& relayout) {
   inputs.push_back(relayout.GetInput(0)->GetId());
   outputs.push_back(relayout.GetOutput()->GetId());
 
+  // If the engine can change the number of channels as this copy needs it, a single descriptor is
+  // enough. Otherwise copy part by part.
   for (const ChannelChange& change : kChannelChanges) {
     if (!change.Matches(*copy)) continue;
     WriteChannelChange(change, *copy);
@@ -68,10 +80,13 @@ bool TransferWriter::Write(const qir::RelayoutLayer& relayout) {
   return true;
 }
 
+// Writes a descriptor, a command of the copy engine, that copies 8-bit images and changes their
+// number of channels.
 void TransferWriter::WriteChannelChange(const ChannelChange& change, const ImageCopy& copy) {
   const uint32_t rows = *copy.CountEvenlySpacedRows();
   const uint32_t sourceSize = copy.source.GetImageStride() * copy.images;
   const uint32_t destinationSize = copy.destination.GetImageStride() * copy.images;
+  // Fields whose names end with "M1" take a size minus 1.
   AddDescriptor(change.in, change.out,
                 {{Field::DespSrcXSizeM1, change.sourcePitch * copy.columns - 1},
                  {Field::DespSrcYSizeM1, rows - 1},
@@ -105,12 +120,15 @@ void TransferWriter::WriteChannelChange(const ChannelChange& change, const Image
   }
 }
 
+// Writes a descriptor, a command of the copy engine, that copies one part of a tensor, and converts
+// floats if the copy asks for that.
 void TransferWriter::WritePlain(const ImageCopy& copy, const PlainTransfer& part) {
-  // The formats of the source and the destination for each Conversion.
+  // The formats of the source and the destination, by the value of `copy.conversion`.
   constexpr std::pair<Format, Format> kFormats[] = {{Format::kBytes, Format::kBytes},
                                                     {Format::kFloat16, Format::kFloat32},
                                                     {Format::kFloat32, Format::kFloat16}};
   const auto [in, out] = kFormats[static_cast<size_t>(copy.conversion)];
+  // Names that end with "M1" mean that the engine takes a size minus 1.
   AddDescriptor(in, out,
                 {{Field::DespSrcXSizeM1, part.channels * copy.source.elementSize - 1},
                  {Field::DespSrcYSizeM1, part.columns - 1},
@@ -125,10 +143,13 @@ void TransferWriter::WritePlain(const ImageCopy& copy, const PlainTransfer& part
   Bind(Field::DespDstAddr0, outputs.back(), part.destinationOffset);
 }
 
+// Appends a descriptor, a command of the copy engine, that copies from one format to another.
+// `values` has its other fields.
 void TransferWriter::AddDescriptor(Format in, Format out, Values values) {
   descriptors.emplace_back();
   Set(Field::DespIntEnable, 1);
-  // Signals on the memory bus, for writes and for reads. All descriptors have this value.
+  // Signals that go with each write and each read on the memory bus. All descriptors have this
+  // value.
   Set(Field::DespDmaAwuser, 2);
   Set(Field::DespDmaAruser, 2);
   Set(Field::DespId, descriptors.size() % 256);  // the field has 8 bits

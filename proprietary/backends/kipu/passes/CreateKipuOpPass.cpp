@@ -5,8 +5,9 @@
 namespace quiren::kipu {
 namespace {
 
-// Creates the operation of the layer with this index. Returns false and logs an error if no library
-// has one.
+// Creates the operation that computes a layer. The operation libraries do this, from a description
+// of the layer. `index` is that of the layer. Returns false and logs an error if no library has an
+// operation for it.
 bool CreateOperation(const KipuOpRegistrationTable& registrations, qir::Context& context,
                      const qir::Layer& layer, MemCtrl& memory, uint32_t index, KipuOp& created) {
   // If the layer can't be described, `description` stays empty, and no registration fits it.
@@ -14,15 +15,19 @@ bool CreateOperation(const KipuOpRegistrationTable& registrations, qir::Context&
   ConvertLayer(context, layer, description);
   const KipuOpRegistration& registration = registrations.Find(description.type, description.name);
   if (registration.type >= 0) {
+    // Through `opContext`, the operation has access to the compiler's memory. It will own this
+    // object and delete it by `deleteContext`. `created.context` only refers to the object.
     auto opContext = std::make_unique<OperationContext>();
     opContext->memory = &memory;
     opContext->index = index;
     created.context = opContext.get();
-    registration.CreateKipuOp(
-        description.type, description.name, description,
-        {opContext.release(),
-         [](OperationContext* released) { std::default_delete<OperationContext>()(released); }},
-        created.operation, [&context](size_t size) { return context.Allocate(size); });
+    const auto deleteContext = [](OperationContext* released) {
+      std::default_delete<OperationContext>()(released);
+    };
+    // The operation itself lies in memory that lasts until the compilation ends.
+    const auto allocate = [&context](size_t size) { return context.Allocate(size); };
+    registration.CreateKipuOp(description.type, description.name, description,
+                              {opContext.release(), deleteContext}, created.operation, allocate);
   }
   if (created.operation) return true;
   LogError("the KIPU has no operation for layer {}, {}", index, layer.GetKindName());
@@ -31,6 +36,9 @@ bool CreateOperation(const KipuOpRegistrationTable& registrations, qir::Context&
 
 }  // namespace
 
+// Creates an operation for each layer of the graph, and keeps what the operations say about
+// themselves. Returns false if there is no operation for a layer, or if a constant of an operation
+// couldn't be stored.
 bool CreateKipuOpPass::Run(qir::Graph& graph) {
   MemCtrl& memory = *qir::FindCompletedPass<CreateMemCtrlPass>(completedPasses)->memory;
   NetworkInfo& network = qir::FindCompletedPass<ParseQirNetworkPass>(completedPasses)->network;
@@ -43,7 +51,7 @@ bool CreateKipuOpPass::Run(qir::Graph& graph) {
     }
   }
 
-  // While they prepare, operations add their proprietary constants.
+  // In Prepare(), operations add their proprietary constants, which they make for themselves.
   for (KipuOp& op : operations) op.operation->Prepare();
   bool hasAllConstants = memory.FinishProprietaryConsts();
   for (const auto& [layer, constants] : memory.GetProprietaryConsts()) {
@@ -52,6 +60,7 @@ bool CreateKipuOpPass::Run(qir::Graph& graph) {
     }
   }
 
+  // Keep what each operation says about itself, and about its tiles.
   for (KipuOp& op : operations) {
     if (const OpInfo* info = op.operation->GetOpInfo()) op.info = *info;
     if (const OpTilingInfo* tiling = op.operation->GetTileInfo()) op.tiling = *tiling;

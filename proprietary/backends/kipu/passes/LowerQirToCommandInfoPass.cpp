@@ -19,7 +19,8 @@ void WriteFusions(const std::vector<OpFusionConfig>& fusions) {
   WriteCsv(GetKipuLogTmpPath() + "op_fusion.csv", table);
 }
 
-// Records the steps of a network as commands of the batch.
+// Records the tile operations of a network, that is, its copies, fills and kernels, as commands of
+// the batch.
 class Lowering {
  public:
   // With `dumps`, also collects a table of commands for developers.
@@ -30,6 +31,8 @@ class Lowering {
         operations_(operations),
         commands_(*config.batch, memory, dumps ? &names_ : nullptr) {}
 
+  // Records the commands of `ops` in this order. Each waits for the operations in its `deps`.
+  // Returns false and logs the reason on failure.
   bool Run(const std::vector<TileOp*>& ops) {
     // The first command waits for the graph's semaphores.
     BatchEvent begin;
@@ -56,10 +59,12 @@ class Lowering {
     return false;
   }
 
-  // Returns a table of all copies and fills: the tile that a command belongs to, and its name.
+  // Returns a table for developers with the commands of all copies and fills: the tile that a
+  // command belongs to, and its name.
   const CsvTable& GetTable() const { return table_; }
 
  private:
+  // Writes the commands of a copy, a fill or a kernel, which start after the events `waits`.
   bool Emit(TileOp& op, std::vector<BatchEvent> waits) {
     const size_t firstName = names_.size();
     bool isWritten = false;
@@ -79,14 +84,17 @@ class Lowering {
         break;
       }
     }
+
+    // Developers get a table of all copies and fills, with the tile to which each belongs.
     for (size_t i = firstName; i < names_.size(); ++i) {
       table_.push_back({fmt::format("fusion_{}_tile_{}", op.fusionIndex, op.tileIndex), names_[i]});
     }
     return isWritten;
   }
 
-  // Lets an event wait for semaphores or send them. Creates the event if `event` is nullptr.
-  // Returns the event, or nullptr after logging an error.
+  // Lets an event of the batch wait for hardware semaphores or send them, by which accelerators
+  // wait for each other. Creates the event if `event` is nullptr. Returns the event, or nullptr and
+  // logs the reason on failure.
   BatchEvent SetSemaphores(BatchEvent event, BatchEventProperty property,
                            const std::vector<uint32_t>& ids) const {
     const std::vector<uint32_t> values(ids.size(), 1);
@@ -113,8 +121,10 @@ class Lowering {
   CsvTable table_ = {{"#tile_group", "cmd_name"}};
 };
 
-// Lets the runtime build the batch's pattern. Also finishes a batch group, which could combine
-// several batches, but has only this one.
+// Finishes the recording: lets the runtime turn the recorded batch into a pattern, which has the
+// KIPU's commands. Then puts the batch into a batch group and finishes that, too. Nothing needs the
+// group afterwards, because the pattern is read from the batch. Returns false and logs the reason
+// on failure.
 bool FinishBatch(const KIPURuntimeConfig& config) {
   const auto isDone = [](Status status, const char* call) {
     if (status != kSuccess) LogError("{}() fail ! err={}", call, status);
@@ -131,6 +141,9 @@ bool FinishBatch(const KIPURuntimeConfig& config) {
 
 }  // namespace
 
+// Records commands in the batch for the tile operations (copies, fills and kernels) that
+// BuildTileJobPass has listed, and finishes the batch. If a setting asks for it, also writes files
+// about fusions, tiles and commands.
 bool LowerQirToCommandInfoPass::Run(qir::Graph&) {
   MemCtrl& memory = *qir::FindCompletedPass<CreateMemCtrlPass>(completedPasses)->memory;
   const TileJobPlan& plan = qir::FindCompletedPass<BuildTileJobPass>(completedPasses)->plan;
@@ -140,6 +153,7 @@ bool LowerQirToCommandInfoPass::Run(qir::Graph&) {
     WriteFusions(plan.fusions);
     WriteTileJobs(GetKipuLogTmpPath() + "tile_jobs.csv", memory.GetNetwork(), plan.fusions);
   }
+  // Developers can end the compilation here, when these files are written.
   if (tuning::kKIPUUserStop.Get()) LogFatal("USER STOP");
 
   Lowering lowering(config, memory,

@@ -16,7 +16,7 @@ bool Contains(const Group& group, int32_t layer) {
   return std::find(group.begin(), group.end(), static_cast<uint32_t>(layer)) != group.end();
 }
 
-// Groups neighbouring layers by simple rules.
+// Groups neighbouring layers by simple rules. The layers of a group run together, tile by tile.
 class AutomaticGroups {
  public:
   AutomaticGroups(const NetworkInfo& network, const std::vector<KipuOp>& operations)
@@ -35,7 +35,7 @@ class AutomaticGroups {
   }
 
  private:
-  // Whether the layer can join a group. It has to read a result of the group.
+  // Returns whether the layer can join a group. It has to read a result of the group.
   bool Joins(uint32_t layer, const Group& group) const {
     if (CountCutInputs(operations_[layer]) > 1) return false;
     bool isConnected = false;
@@ -51,14 +51,17 @@ class AutomaticGroups {
     return isConnected;
   }
 
-  // Whether the consumer may be in the same group as the producer of its input.
+  // Returns whether an operation may be in the same group as the producer of its input. That
+  // depends on the classes that the operation libraries have given to both.
   static bool MayFollow(const OpInfo& consumer, const OpInfo& producer) {
     enum Condition { kAlways, kOneInput, kNoBoxBehindHarris, kNever };
     struct Rule {
       uint32_t consumer, producer;  // values of OpInfo::fusionClass
       Condition condition;
     };
-    // Classes without a rule never go together.
+    // Operations of class 1 work element by element, those of class 2 with a sliding window. What
+    // the libraries mean by other classes isn't known. If there is no rule for two classes, their
+    // operations are never in one group.
     static constexpr Rule kRules[] = {
         {1, 1, kAlways},   {1, 2, kOneInput}, {2, 2, kAlways},     {2, 1, kNoBoxBehindHarris},
         {3, 2, kNever},    {100, 1, kAlways}, {100, 2, kOneInput}, {101, 1, kNoBoxBehindHarris},
@@ -82,7 +85,8 @@ class AutomaticGroups {
     return false;
   }
 
-  // Returns how many inputs of the operation can be cut into tiles.
+  // Returns how many inputs of the operation can be cut into tiles: those whose smallest tile is
+  // smaller than the whole tensor.
   static uint32_t CountCutInputs(const KipuOp& operation) {
     const std::vector<KipuTensorDesc>& inputs = operation.info.description.inputs;
     const std::vector<Shape>& tiles = operation.tiling.basicTileShapes;
@@ -96,7 +100,7 @@ class AutomaticGroups {
     return count;
   }
 
-  // Whether any layer but `reader` reads the tensor.
+  // Returns whether any layer but `reader` reads the tensor.
   bool IsReadByOthers(Id tensor, const qir::Layer* reader) const {
     const auto& uses = network_.GetTensor(tensor)->uses;
     return std::any_of(uses.begin(), uses.end(), [&](const qir::InputLink& use) {
@@ -126,12 +130,14 @@ class ConfiguredGroups {
     return false;
   }
 
+  // Reads a table in which each row has the index of a group and the list of its layers. Returns
+  // false and logs the reason if the table is malformed.
   bool Read(Groups& groups) const {
     constexpr int32_t kMaxIndex = 65535;
     CsvTable table;
     if (!ReadCsv(path_, table) || table.empty()) return Fail("{} CSV file format error!", path_);
 
-    // Find the two columns by their names in the first row. If a name occurs twice, the last one
+    // Finds the two columns by their names in the first row. If a name occurs twice, the last one
     // counts.
     const std::vector<std::string>& header = table.front();
     size_t columns[2];
@@ -204,13 +210,17 @@ class ConfiguredGroups {
 
 }  // namespace
 
+// Decides which layers run together, tile by tile, and tells each layer's operation which layers
+// these are. Returns false if a developer's file with groups has errors.
 bool NetworkDeepFusionPass::Run(qir::Graph&) {
   const NetworkInfo& network =
       qir::FindCompletedPass<ParseQirNetworkPass>(completedPasses)->network;
   const std::vector<KipuOp>& operations =
       qir::FindCompletedPass<CreateKipuOpPass>(completedPasses)->operations;
 
-  // A developer's file comes first. Without automatic fusion, each layer is a group of its own.
+  // If a setting allows it, and a developer's file with groups exists, the file determines the
+  // groups. Otherwise, layers are grouped automatically, or each layer is a group of its own if
+  // that is switched off.
   groups.clear();
   const std::string path = tuning::kKIPUOpFusionPath.Get();
   std::error_code error;
@@ -227,9 +237,12 @@ bool NetworkDeepFusionPass::Run(qir::Graph&) {
     for (uint32_t layer = 0; layer < network.GetLayerCount(); ++layer) groups.push_back({layer});
   }
 
+  // Tell each operation which layers run together with its own.
   for (const Group& group : groups) {
     for (const uint32_t layer : group) operations[layer].context->group = group;
   }
+
+  // Developers can have the groups written to the log.
   if (!tuning::kKIPUDumpDebugInfo.Get()) return true;
   LogInfo("[OP Fusion] Fusion result:");
   for (size_t i = 0; i < groups.size(); ++i) {

@@ -5,9 +5,10 @@
 namespace quiren::kipu {
 namespace {
 
-// Returns the activation that can be fused with `layer`, or nullptr. It must be the only layer that
-// reads the result. It must also keep the type and the quantisation. Otherwise the fused activation
-// would cut off other values.
+// Returns the activation behind `layer` that the operation of `layer` could apply to its own
+// results, or nullptr if there is none. The activation must be the only layer that reads the
+// result. It must also keep the type, the scale and the zero point. Otherwise it would limit other
+// values when it is fused.
 const qir::Layer* FindActivation(const qir::Layer& layer) {
   if (!layer.HasSingleOutput() || !layer.GetOutput()->HasSingleUse()) return nullptr;
   const qir::Layer& user = *(*layer.GetOutput()->uses.begin()).user;
@@ -18,9 +19,11 @@ const qir::Layer* FindActivation(const qir::Layer& layer) {
 
 }  // namespace
 
+// Fuses each activation with the layer before it if one operation can compute both. The two layers
+// become a CompositeLayer.
 bool OperationFusionPass::Run(qir::Graph& graph) {
   for (auto position = graph.begin(); position != graph.end();) {
-    // Find an activation, and check that the operation can apply it.
+    // Looks for an activation, and checks that the operation can apply it.
     qir::Layer& layer = *position++;
     const qir::Layer* activation = FindActivation(layer);
     KipuOpDesc description;
@@ -32,7 +35,7 @@ bool OperationFusionPass::Run(qir::Graph& graph) {
     const auto code = static_cast<uint32_t>(GetFusedActivation(*activation));
     if (operation.type < 0 || !operation.IsActivationSupported(description, code)) continue;
 
-    // Move both layers into a composite, and go on behind it.
+    // Moves both layers into a composite, and goes on behind it.
     auto* composite = graph.InsertBefore(
         PositionOf(&layer), graph.GetContext().CreateLayer<qir::CompositeLayer>({}, {}));
     composite->origin = layer.origin;

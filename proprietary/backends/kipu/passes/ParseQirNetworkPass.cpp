@@ -6,7 +6,7 @@
 namespace quiren::kipu {
 namespace {
 
-// Returns a text such as "0:[1 224 224 3]:UInt8;1:[3]:Float32".
+// Returns a text with the extents and types of some tensors, such as "0:[8 3]:UInt8;1:[3]:Float32".
 std::string DescribeTensors(const NetworkInfo& network, const std::vector<Id>& ids) {
   std::string text;
   for (size_t i = 0; i < ids.size(); ++i) {
@@ -17,7 +17,7 @@ std::string DescribeTensors(const NetworkInfo& network, const std::vector<Id>& i
   return text;
 }
 
-// Writes a list of all layers to the log and to "layer_info.csv".
+// Writes a list of all layers, with their inputs and outputs, to the log and to "layer_info.csv".
 void ReportLayers(const NetworkInfo& network) {
   const std::string line(62, '-');
   LogInfo("{}", line);

@@ -12,9 +12,9 @@
 #include "qir/passes/Pass.h"
 
 // The passes that compile a graph for the KIPU, in the order in which they run. Most have a file of
-// their own name. OperationFusionPass changes the graph. The other passes belong to a second
-// pipeline: each but the last keeps its result, which later passes find with
-// qir::FindCompletedPass.
+// their own name. Only the first one, OperationFusionPass, changes the graph. The others belong to
+// a second pipeline. Each of them, except for the last one, keeps its result, which later passes
+// get by qir::FindCompletedPass().
 
 namespace quiren::kipu {
 
@@ -55,8 +55,8 @@ struct CreateKipuOpPass : qir::Pass {
   std::vector<KipuOp> operations;  // by the layer's index
 };
 
-// Groups layers that can run together, tile by tile. What they compute for each other then only
-// needs memory for one tile.
+// Groups layers that can run together, tile by tile. The results that they pass to each other then
+// need memory for only one tile.
 struct NetworkDeepFusionPass : qir::Pass {
   bool ProvidesResult() const override { return true; }
   bool Run(qir::Graph& graph) override;
@@ -80,7 +80,7 @@ struct RunMemoryPlanPass : qir::Pass {
   RunMemoryPlanPass(const CompilerOptions& compilerOptions, const KIPURuntimeConfig& runtimeConfig,
                     platforms::kipu_dev::KIPUMemoryMgr& memoryManager)
       : options(compilerOptions), config(runtimeConfig), manager(memoryManager) {}
-  // Releases the buffers.
+  // Releases the buffers that Run() has allocated.
   ~RunMemoryPlanPass() override;
   bool ProvidesResult() const override { return true; }
   bool Run(qir::Graph& graph) override;

@@ -14,12 +14,16 @@ namespace {
 using dla::BufferType;
 using dla::MemoryAffinity;
 
-// Creates all buffers of the compilation, and stores them in `memory`.
+// Creates all buffers of the compilation, and tells `memory` which buffer belongs to which tensor
+// or memory request.
 class BufferMaker {
  public:
   BufferMaker(RunMemoryPlanPass& pass, MemCtrl& memory) : pass_(pass), memory_(memory) {}
 
+  // Plans where everything lies in memory, and creates the buffers. Returns false on failure.
   bool Run() {
+    // If developers ask for it, log how much memory the requests would take if L1 and L2 had no
+    // limits.
     if (tuning::kKIPUDumpMemoryPeak.Get()) {
       const MemoryPlan peak = RunMemoryPlan(memory_, kUnlimited, kUnlimited);
       LogInfo("[KIPU MemCtrl] without limits: L1 {}, L2 {}, DRAM {}", peak.l1Peak, peak.l2Peak,
@@ -27,7 +31,7 @@ class BufferMaker {
     }
     const MemoryPlan plan =
         RunMemoryPlan(memory_, pass_.config.l1Capacity, pass_.config.l2Capacity);
-    // Buffers are numbered in this order, and handles follow it, too.
+    // Buffers get their numbers and handles in this order.
     const bool isComplete = MakeTensors(BufferType::kStatic) && MakeTensors(BufferType::kInput) &&
                             MakePlanned(plan) && MakeTensors(BufferType::kOutput);
     if (!isComplete) return false;
@@ -41,7 +45,8 @@ class BufferMaker {
   }
 
  private:
-  // Returns the buffer's handle. Returns std::nullopt and logs the reason on failure.
+  // Allocates a buffer, and returns its handle. Returns std::nullopt and logs the reason on
+  // failure.
   std::optional<uint64_t> Allocate(uint64_t size, BufferType type, MemoryAffinity level) {
     const uint64_t handle = pass_.manager.Allocate(pass_.config, size, type, level);
     if (handle == dla::kNoHandle) return std::nullopt;
@@ -68,6 +73,7 @@ class BufferMaker {
     return true;
   }
 
+  // Creates the buffer of one tensor, in DRAM. Copies the data of a constant there.
   bool MakeTensor(Id id, BufferType type) {
     const qir::Tensor& tensor = *memory_.GetNetwork().GetTensor(id);
     const uint64_t size =
@@ -80,7 +86,7 @@ class BufferMaker {
     const uint32_t bufferId = nextBufferId_++;
     if (type == BufferType::kStatic) return FillConstant(object, *AsConstant(&tensor));
 
-    // Describe inputs and outputs to the compiled network.
+    // Adds inputs and outputs to the description that the compiled network gets.
     dla::BufferRecord& record = buffers_.emplace_back();
     record.targetSize = size;
     record.handle = *handle;

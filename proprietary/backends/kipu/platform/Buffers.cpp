@@ -5,8 +5,9 @@
 namespace quiren::kipu {
 namespace {
 
-// Waits for a call of the runtime to finish. `status` is what the call returned, and `event` may be
-// null. Returns false and logs the reason if the call or the waiting failed.
+// Waits until a function call of the runtime has finished its work. `status` is what the call
+// returned. `event` is what to wait for, or nullptr. Returns false and logs the reason if the call
+// or the waiting failed.
 bool WaitForCall(const char* function, Status status, ClEvent* event) {
   if (status != kSuccess) LogError("[KIPUMemoryMgr] {}() err={}", function, status);
   if (!event) return status == kSuccess;
@@ -53,7 +54,7 @@ std::string GetParentName(const MemoryObject& object) {
   if (object.memoryType == MemoryObject::kL1) return "";
   const auto parent = GetValue<ClBuffer*>(clGetMemObjectInfo, object.buffer.get(), kBufferParent);
   if (parent && !*parent) return "";
-  // If the runtime doesn't tell the parent, the buffer's own name is better than none.
+  // If the runtime doesn't tell of which buffer this is a part, returns the part's own name.
   if (!parent || clRetainMemObject(*parent) != kSuccess) return GetBufferName(object);
   return QueryMemObjectName(Own(*parent));
 }

@@ -7,7 +7,7 @@
 
 namespace quiren::kipu {
 
-// `size` is that of `buffer`, in bytes.
+// Returns an object for a buffer of `size` bytes that lies in the memory `level`.
 MemoryObject MakeMemoryObject(MemoryObject::Level level, uint32_t size, const Buffer& buffer);
 
 // Makes the first `size` bytes of a buffer accessible to the CPU. Returns nullptr and logs the
@@ -19,13 +19,14 @@ bool UnMapCLBuffer(const KIPURuntimeConfig& config, const Buffer& buffer, void* 
 // it.
 std::string QueryMemObjectName(const Buffer& buffer);
 std::string GetBufferName(const MemoryObject& object);
-// Returns the name of the buffer that this one is a part of. Returns an empty text for a whole
-// buffer, and for any buffer in L1.
+// Returns the name of the buffer that this one is a part of, or this one's own name if the runtime
+// doesn't tell. Returns an empty text for a whole buffer, and for any buffer in L1.
 std::string GetParentName(const MemoryObject& object);
 // Returns where the buffer begins in the buffer that it is a part of, in bytes.
 uint32_t GetBufferOffset(const Buffer& buffer);
 
-// Whether a buffer of this name holds data that KIPUDumpTempBuffers lets developers look at.
+// Returns whether a buffer's name marks it as one for developers. With the setting
+// KIPUDumpTempBuffers, they can look at such buffers if these lie in DRAM.
 bool HasDumpMark(std::string_view name);
 
 }  // namespace quiren::kipu

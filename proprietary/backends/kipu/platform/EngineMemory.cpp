@@ -8,11 +8,15 @@
 
 namespace quiren::kipu {
 
+// Opens the library that allocates memory for the KIPU, and looks up all of its functions. Returns
+// nullptr and logs the reason if the library or a function is missing.
 std::shared_ptr<const KIPUEngineBinding> KIPUEngineBinding::Open(std::shared_ptr<void> context) {
   const util::DynamicLibrary library("libkipu_engine_pub.vyk.so");
   if (!library) return nullptr;
   const auto binding = std::make_shared<KIPUEngineBinding>();
   binding->context_ = std::move(context);
+
+  // The macro lists all functions. Each has a member of the same name in the binding.
   bool isComplete = true;
 #define X(result, name, ...)                                                          \
   binding->name = reinterpret_cast<decltype(name)>(library.GetRequiredSymbol(#name)); \
@@ -22,10 +26,13 @@ std::shared_ptr<const KIPUEngineBinding> KIPUEngineBinding::Open(std::shared_ptr
   return isComplete ? binding : nullptr;
 }
 
+// Allocates `size` bytes that both the CPU and the KIPU can access. The library `engine` does this.
+// Returns nullptr and logs an error on failure. The memory is freed together with the last copy of
+// the result.
 std::shared_ptr<const KIPUMemory> KIPUMemory::Allocate(
     const std::shared_ptr<const KIPUEngineBinding>& engine, uint32_t size) {
-  const auto [first, second] = kEngineAllocationValues;
-  // Even an empty buffer needs an address, so allocate at least one byte.
+  const auto [first, second] = kEngineAllocationValues;  // the library expects these numbers
+  // Even an empty buffer needs an address, so at least one byte is allocated.
   EngineMemoryRecord* record =
       engine ? engine->cmm_alloc(engine->GetContext(), std::max(size, 1u), first, second) : nullptr;
   if (!record) {
@@ -41,10 +48,12 @@ std::shared_ptr<const KIPUMemory> KIPUMemory::Allocate(
   return memory;
 }
 
+// Lets the CPU and the KIPU access a part of a shared buffer that the application has passed as a
+// file descriptor. Returns nullptr and logs an error on failure.
 std::shared_ptr<const KIPUMemory> KIPUMemory::Import(
     const std::shared_ptr<const KIPUEngineBinding>& engine, const IoBufferDescriptor& file) {
-  // The library can only map the shared buffer from its start. So map all up to the end of the
-  // range, and add the offset to the addresses.
+  // The library can only map the shared buffer from its start. So this function maps everything up
+  // to the end of the part, and adds the offset of the part to the addresses.
   const uint64_t end = uint64_t{file.offset} + file.length;
   EngineMemoryRecord* record =
       engine && end <= std::numeric_limits<uint32_t>::max()
@@ -54,12 +63,16 @@ std::shared_ptr<const KIPUMemory> KIPUMemory::Import(
     LogError("[KIPUImportedMemory] ctor invalid memory obj. fd:{}", file.fd);
     return nullptr;
   }
+
+  // The shared buffer is unmapped together with the last copy of the result.
   const auto memory = std::make_shared<KIPUMemory>();
   memory->engine_ = engine;
   memory->owned_ = {record, [engine](EngineMemoryRecord* owned) {
                       engine->cmm_unimport(engine->GetContext(), owned);
                     }};
   memory->record_ = *record;
+
+  // The addresses and the size are those of the part.
   memory->record_.hostAddress += file.offset;
   memory->record_.deviceAddress += file.offset;
   memory->record_.size = file.length;

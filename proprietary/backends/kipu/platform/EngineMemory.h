@@ -11,7 +11,8 @@ namespace quiren::kipu {
 class KIPUEngineBinding {
  public:
   // Returns nullptr and logs the reason if the library can't be opened or lacks a function.
-  // `context` is that of the accelerator system's engine, or null if there is none.
+  // `context` is the argument that the library's functions expect first: the context of Kolvex's
+  // engine, or nullptr if the chip has no Kolvex.
   static std::shared_ptr<const KIPUEngineBinding> Open(std::shared_ptr<void> context);
 
   void* GetContext() const { return context_.get(); }
@@ -27,7 +28,8 @@ class KIPUEngineBinding {
 // Memory that both the CPU and the KIPU can access.
 class KIPUMemory {
  public:
-  // Allocate and Import return nullptr and log the reason on failure. Sizes are in bytes.
+  // Allocates memory. Allocate() and Import() return nullptr and log an error on failure. Sizes are
+  // in bytes.
   static std::shared_ptr<const KIPUMemory> Allocate(
       const std::shared_ptr<const KIPUEngineBinding>& engine, uint32_t size);
   // Maps a part of a shared buffer that the application passed as a file descriptor.
@@ -42,9 +44,9 @@ class KIPUMemory {
   }
   bool IsImported() const { return isImported_; }
 
-  // Flush makes the CPU's writes visible to the KIPU, Invalidate the KIPU's writes to the CPU. Both
-  // return false on failure. They do nothing for memory of another accelerator, which does this
-  // itself.
+  // Flush() makes what the CPU has written visible to the KIPU. Invalidate() makes what the KIPU
+  // has written visible to the CPU. Both return false on failure. For memory of another
+  // accelerator, they do nothing and return true.
   bool Flush() const;
   bool Invalidate() const;
 

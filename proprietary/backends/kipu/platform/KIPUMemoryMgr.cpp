@@ -14,20 +14,21 @@ using namespace quiren::kipu;  // NOLINT: all of it is about the KIPU
 
 namespace {
 
-// Returns what the names of buffers of this type begin with. PatternWrapper recognises "GI_" and
-// "GO_", the graph's inputs and outputs.
+// Returns what the names of buffers of this type begin with. PatternWrapper recognises the graph's
+// inputs and outputs by "GI_" and "GO_".
 const char* GetNamePrefix(dla::BufferType type) {
   static constexpr const char* kPrefixes[] = {"UT_", "GI_", "GO_", "TT_", "ST_", "CT_"};
   return kPrefixes[static_cast<uint8_t>(type)];
 }
 
+// Creates a buffer of the KIPU's runtime. Returns nullptr and sets `status` on failure.
 Buffer CreateBuffer(const KIPURuntimeConfig& config, uint64_t flags, uint32_t size,
                     const std::string& name, Status& status) {
   status = kInvalidOperation;
   return Own(clCreateBufferVYK(config.context.get(), flags, size, nullptr, &status, name.c_str()));
 }
 
-// Creates a buffer for a part of another buffer.
+// Creates a buffer for a part of another buffer. Returns nullptr and sets `status` on failure.
 Buffer CarveBuffer(const MemoryObject& whole, uint64_t flags, const KIPUMemoryMgr::Part& part,
                    const std::string& name, Status& status) {
   status = kInvalidOperation;
@@ -54,6 +55,8 @@ uint64_t KIPUMemoryMgr::TakeHandle() {
   return nextHandle_++;
 }
 
+// Allocates a buffer for an input or output of a compiled network, or for its commands. Returns its
+// handle, or kNoHandle and logs the reason on failure.
 uint64_t KIPUMemoryMgr::Allocate(uint64_t size, dla::BufferType type, dla::MemoryAffinity,
                                  const dla::CompiledResult*) {
   const bool isCode = type == dla::BufferType::kCode;
@@ -70,6 +73,9 @@ uint64_t KIPUMemoryMgr::Allocate(uint64_t size, dla::BufferType type, dla::Memor
     LogError("[{}] no buffer has {} bytes.", GetTypeName(), size);
     return dla::kNoHandle;
   }
+
+  // Commands lie in ordinary memory of the CPU. Inputs and outputs need memory that the KIPU can
+  // access, too.
   if (isCode) {
     HostMemory code = MakeHostMemory(size);
     if (!code) return dla::kNoHandle;
@@ -84,9 +90,12 @@ uint64_t KIPUMemoryMgr::Allocate(uint64_t size, dla::BufferType type, dla::Memor
   return handle;
 }
 
+// Offers the caller's memory for an input or output of the network, so that its data needn't be
+// copied. That works if the memory belongs to another accelerator, or is a shared buffer that is
+// large enough. Returns false if the buffer can't be used afterwards.
 bool KIPUMemoryMgr::HintFrontendBuffer(uint64_t handle, void* address,
                                        const IoBufferDescriptor* descriptor, uint64_t) {
-  // Copy what is known of the buffer, so that the lock isn't held during the slow calls below.
+  // Copies what is known of the buffer, so that the lock isn't held during the calls below.
   FrontendBuffer buffer;
   std::function<bool()> callback;
   {
@@ -101,7 +110,8 @@ bool KIPUMemoryMgr::HintFrontendBuffer(uint64_t handle, void* address,
     if (registered != callbacks_.end()) callback = registered->second;
   }
 
-  // Use the caller's memory directly if it belongs to another accelerator or is a shared buffer.
+  // Uses the caller's memory directly if it belongs to another accelerator, or is a shared buffer
+  // that is large enough.
   std::shared_ptr<const KIPUMemory> newMemory;
   if (descriptor) {
     if (const auto transit = kolvex::KolvexTransit::Read(*descriptor)) {
@@ -117,7 +127,7 @@ bool KIPUMemoryMgr::HintFrontendBuffer(uint64_t handle, void* address,
   }
 
   // Otherwise the data will be copied to or from this buffer's own memory. If the buffer still
-  // stands for shared memory of an earlier caller, allocate new memory.
+  // stands for shared memory of an earlier caller, it needs new memory.
   const bool isOwn = buffer.memory && !buffer.memory->IsImported();
   if (!newMemory && isOwn) return true;
   if (!newMemory) {
@@ -145,6 +155,9 @@ std::shared_ptr<const KIPUMemory> KIPUMemoryMgr::FindMemory(uint64_t handle, con
   return nullptr;
 }
 
+// Returns the address by which the CPU accesses a buffer: that of a compiled network's commands, or
+// of one of its inputs and outputs. Returns nullptr if there is no such buffer, or if it has no
+// memory.
 uint8_t* KIPUMemoryMgr::GetHostPtr(uint64_t handle) {
   const std::lock_guard lock(mutex_);
   const auto code = codeBuffers_.find(handle);
@@ -193,12 +206,17 @@ void KIPUMemoryMgr::SetFrontendCallback(uint64_t handle, std::function<bool()> c
   callbacks_.emplace(handle, std::move(callback));
 }
 
+// Allocates a buffer of the KIPU's runtime, for a network that is being compiled. It lies in the
+// memory `level` if there is room, else in DRAM. Returns its handle, or kNoHandle and logs the
+// reason on failure.
 uint64_t KIPUMemoryMgr::Allocate(const KIPURuntimeConfig& config, uint64_t size,
                                  dla::BufferType type, dla::MemoryAffinity level) {
   if (size > std::numeric_limits<uint32_t>::max()) {
     LogError("[KIPU MemCtrl] no buffer has {} bytes", size);
     return dla::kNoHandle;
   }
+
+  // Tries L1 or L2.
   const uint64_t handle = TakeHandle();
   const std::string name = GetNamePrefix(type) + std::to_string(handle);
   Status status;
@@ -209,6 +227,8 @@ uint64_t KIPUMemoryMgr::Allocate(const KIPURuntimeConfig& config, uint64_t size,
                           name, status);
     if (!buffer) LogError("[KIPUMemoryMgr] Allocate() L1/L2 err={}", status);
   }
+
+  // In DRAM, the runtime distinguishes three kinds of buffers.
   if (!buffer) {
     const bool isOperand = type == dla::BufferType::kInput || type == dla::BufferType::kOutput;
     const bool isScratch = type == dla::BufferType::kTemporary;
@@ -223,6 +243,7 @@ uint64_t KIPUMemoryMgr::Allocate(const KIPURuntimeConfig& config, uint64_t size,
       return dla::kNoHandle;
     }
   }
+
   const std::lock_guard lock(mutex_);
   deviceBuffers_.emplace(
       handle,
@@ -244,6 +265,8 @@ std::optional<std::string> KIPUMemoryMgr::FindBufferName(uint64_t handle) {
   return found == deviceBuffers_.end() ? std::nullopt : std::optional(found->second.name);
 }
 
+// Creates a buffer for a part of `arena`, the buffer that stands for all of L1 or L2. If that
+// fails, creates a buffer in DRAM. Returns an empty object and logs the reason if that fails, too.
 MemoryObject KIPUMemoryMgr::AllocateArenaBuffer(const KIPURuntimeConfig& config, uint64_t arena,
                                                 const Part& part) {
   const uint64_t handle = TakeHandle();
@@ -253,6 +276,7 @@ MemoryObject KIPUMemoryMgr::AllocateArenaBuffer(const KIPURuntimeConfig& config,
   if (!whole.buffer) {
     LogError("[KIPUMemoryMgr] AllocateArenaBuffer() invalid handle={}", handle);
   } else {
+    // The runtime needs a flag for buffers outside of L1.
     const uint64_t levelFlag = whole.memoryType == MemoryObject::kL1 ? 0 : kOutsideL1Flag;
     Status status;
     const Buffer buffer =
@@ -262,6 +286,8 @@ MemoryObject KIPUMemoryMgr::AllocateArenaBuffer(const KIPURuntimeConfig& config,
     }
     LogError("[KIPUMemoryMgr] AllocateArenaBuffer()  BUFFER err={}", status);
   }
+
+  // No part of the arena could be created, so take a buffer in DRAM.
   return AllocateBuffer(config, {/*origin=*/0, part.size, part.access, name});
 }
 
@@ -274,6 +300,9 @@ MemoryObject KIPUMemoryMgr::AllocateBuffer(const KIPURuntimeConfig& config, cons
   return {};
 }
 
+// Creates a buffer for a part of another buffer, which several memory requests use one after the
+// other. `index` is the request's position among them; it makes the names differ. Returns an empty
+// object and logs the reason on failure.
 MemoryObject KIPUMemoryMgr::AllocateSubBuffer(uint64_t handle, uint32_t index, const Part& part) {
   DeviceBuffer whole;
   {
@@ -285,6 +314,7 @@ MemoryObject KIPUMemoryMgr::AllocateSubBuffer(uint64_t handle, uint32_t index, c
     }
     whole = found->second;
   }
+
   const std::string name = fmt::format("{}_{}_{}", whole.name, index, part.name);
   uint64_t flags = GetAccessFlag(part.access);
   if (whole.object.memoryType != MemoryObject::kL1) {

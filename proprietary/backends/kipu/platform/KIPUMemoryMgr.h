@@ -44,8 +44,8 @@ class KIPUMemoryMgr : public IonMemoryManager {
   void SetFrontendCallback(uint64_t handle, std::function<bool()> callback);
   const std::shared_ptr<const kipu::KIPUEngineBinding>& GetEngine() const { return engine_; }
 
-  // Allocates a device buffer. If the runtime has no room in L1 or L2, the buffer lies in DRAM. Its
-  // name, which the pattern refers to, begins with an abbreviation of `type`.
+  // Allocates a device buffer. If the runtime has no room in L1 or L2, the buffer lies in DRAM. The
+  // pattern refers to the buffer by a name that begins with an abbreviation of `type`.
   uint64_t Allocate(const kipu::KIPURuntimeConfig& config, uint64_t size, dla::BufferType type,
                     dla::MemoryAffinity level);
   kipu::MemoryObject GetMemoryObject(uint64_t handle);
@@ -62,7 +62,8 @@ class KIPUMemoryMgr : public IonMemoryManager {
   kipu::MemoryObject AllocateArenaBuffer(const kipu::KIPURuntimeConfig& config, uint64_t arena,
                                          const Part& part);
   // Makes a buffer of a part of a device buffer that several memory requests use one after the
-  // other. `index` counts them. Returns an empty object and logs the reason on failure.
+  // other. `index` is the request's position among them. Returns an empty object and logs the
+  // reason on failure.
   kipu::MemoryObject AllocateSubBuffer(uint64_t buffer, uint32_t index, const Part& part);
 
   // Releases a device buffer or a code buffer.
@@ -80,9 +81,10 @@ class KIPUMemoryMgr : public IonMemoryManager {
     uint32_t size;                                   // in bytes, as requested from Allocate
   };
 
-  // Does the same as GetFrontendMemory. `function` is the caller's name, for the error message.
+  // Returns the memory of a frontend buffer. Returns nullptr and logs an error if there is no such
+  // buffer. `function` is the caller's name, for the error message.
   std::shared_ptr<const kipu::KIPUMemory> FindMemory(uint64_t handle, const char* function);
-  // Creates a buffer in DRAM. `part.origin` doesn't count.
+  // Creates a buffer in DRAM that isn't a part of another one. Ignores `part.origin`.
   kipu::MemoryObject AllocateBuffer(const kipu::KIPURuntimeConfig& config, const Part& part);
   uint64_t TakeHandle();
 

@@ -9,6 +9,9 @@
 
 namespace quiren::kipu {
 
+// Returns the address of a function in the library of the KIPU's runtime. The first call opens the
+// library. Returns nullptr and writes a line to the standard error stream if the library or the
+// function is missing.
 void* FindEntryPoint(const char* name) {
   static std::mutex mutex;
   static util::DynamicLibrary library;
@@ -16,8 +19,9 @@ void* FindEntryPoint(const char* name) {
   const std::lock_guard lock(mutex);
   if (!library) library.Reset(util::DynamicLibrary::Open("libkipu_runtime_pub.vyk.so"));
   if (!library) std::fprintf(stderr, "kipu_runtime_api error: dlopen failed! %s\n", dlerror());
-  // If the library is missing, the line above is enough. Only for clGetPlatformIDs, which is always
-  // called first, the log has always had the line below, too.
+  // Without the library, there is nothing to look up, and the line about it is enough. Only for
+  // clGetPlatformIDs, which is always called first, a line about the missing function follows. The
+  // output has always been like that.
   if (!library && name != std::string_view("clGetPlatformIDs")) return nullptr;
   void* function = library.GetSymbol(name, false);
   if (!function) {
@@ -26,7 +30,8 @@ void* FindEntryPoint(const char* name) {
   return function;
 }
 
-// Whether the device has a reference count: whether its platform implements OpenCL 1.2 or later.
+// Returns whether the runtime counts references to the device. That is so if the device's platform
+// implements OpenCL 1.2 or later.
 static bool HasReferenceCount(ClDevice* device) {
   const auto platform = GetValue<ClPlatform*>(clGetDeviceInfo, device, kDevicePlatform);
   if (!platform || !*platform) return false;

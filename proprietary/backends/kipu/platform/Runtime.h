@@ -9,8 +9,10 @@
 
 namespace quiren::kipu {
 
-// A function of the KIPU's runtime. It is called like the function itself. The first call opens the
-// library. If the function doesn't exist, a call returns kInvalidOperation or a null handle.
+// Stands for a function of the KIPU's runtime, which lies in a library that may be missing. An
+// object of this class has the function's name, and can be called with the function's arguments.
+// The first call opens the library. If the function doesn't exist, a call returns kInvalidOperation
+// or a null handle.
 template <class Function>
 class EntryPoint;
 
@@ -63,17 +65,19 @@ struct ReleaseHandle {
   void operator()(ClBatchEvent* handle) const { clReleaseBatchEventVYK(handle); }
 };
 
-// Releases `handle` together with the last copy of the result.
+// Returns a shared pointer that owns a handle of the runtime: the handle is released together with
+// the last copy of the pointer.
 template <class T>
 std::shared_ptr<T> Own(T* handle) {
   return handle ? std::shared_ptr<T>(handle, ReleaseHandle()) : nullptr;
 }
-// Keeps a device that clGetDeviceIDs returned. Devices have a reference count since OpenCL 1.2; in
-// earlier versions, they exist as long as their platform.
+// Returns a shared pointer that keeps `device` alive, a result of clGetDeviceIDs. Devices have a
+// reference count since OpenCL 1.2. In earlier versions, they exist as long as their platform.
 std::shared_ptr<ClDevice> HoldDevice(ClDevice* device);
 
-// GetText and GetValue return a piece of information about `handle`. `ask` is the function to call,
-// such as clGetDeviceInfo, and `item` the information's code. Both return std::nullopt on failure.
+// GetText() and GetValue() return a piece of information about `handle`. `ask` is the function of
+// the runtime that returns it, such as clGetDeviceInfo, and `item` is the code of the information.
+// Both return std::nullopt on failure.
 template <class T, class... Args>
 std::optional<std::string> GetText(const EntryPoint<Status(T*, Args...)>& ask, T* handle,
                                    uint32_t item) {

@@ -7,8 +7,9 @@
 
 namespace quiren::kipu {
 
-// Returns how many bytes of L1 the compiler may use. A `reserved` of 0 means that the runtime's
-// needs aren't known yet. Then a larger part stays free.
+// Returns how many bytes of L1 the compiler may use for buffers. `size` is that of L1, and
+// `reserved` is how many bytes the runtime needs itself, or 0 if that isn't known yet. In both
+// cases, a setting limits how much of the rest may be used.
 static uint32_t GetL1Capacity(uint32_t size, uint32_t reserved) {
   if (reserved > size) return 0;
   const auto percent = static_cast<uint32_t>(reserved == 0 ? tuning::kKIPUL1MemHeuristic.Get()
@@ -16,19 +17,24 @@ static uint32_t GetL1Capacity(uint32_t size, uint32_t reserved) {
   return static_cast<uint32_t>(uint64_t{size - reserved} * percent / 100);
 }
 
+// Creates the runtime's objects that one compilation needs: a context, a queue, and the batch that
+// records the commands. With `keepsOrder`, the commands run one after the other. Returns
+// std::nullopt and logs the reason if the runtime can't create a batch.
 std::optional<KIPURuntimeConfig> KIPURuntimeConfig::Create(const DeviceLimits& limits,
                                                            uint32_t reservedL1, bool keepsOrder) {
   KIPURuntimeConfig config;
+  // A configuration is derived from DeviceLimits. This sets what it inherits.
   static_cast<DeviceLimits&>(config) = limits;
   ClDevice* device = limits.device.get();
   Status status = kInvalidOperation;  // stays if the runtime lacks one of these functions
   config.context = Own(clCreateContext(nullptr, 1, &device, nullptr, nullptr, &status));
   config.queue = Own(clCreateCommandQueue(config.context.get(), device, 0, &status));
-  // Commands also run in order if developers want to look at temporary buffers, which must keep
-  // their content until the end.
+
+  // Commands also run in order if developers want to look at temporary buffers.
   const bool isOutOfOrder =
       !keepsOrder && tuning::kKIPUBatchOutOfOrder.Get() && !tuning::kKIPUDumpTempBuffers.Get();
   const uint64_t properties = isOutOfOrder ? kOutOfOrder : 0;
+  // The batch gets a number as its name: the CPU time that the program has used so far.
   const std::string name = std::to_string(std::clock());
   config.batch =
       Own(clCreateBatchVYK(config.context.get(), device, name.c_str(), &properties, &status));

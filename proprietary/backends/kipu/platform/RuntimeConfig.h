@@ -11,8 +11,8 @@ struct DeviceLimits {
   uint32_t l1Size = 0, l2Size = 0;
 };
 
-// The runtime's objects for one compilation, with the batch that it records, and how much memory on
-// the chip it may use.
+// The runtime's objects for one compilation, such as the batch that records its commands, and how
+// much memory on the chip the compilation may use.
 struct KIPURuntimeConfig : DeviceLimits {
   // Returns std::nullopt and logs the reason if the runtime can't create a batch. `reservedL1` is
   // how many bytes of L1 the runtime needs itself, or 0 if that isn't known yet. With `keepsOrder`,

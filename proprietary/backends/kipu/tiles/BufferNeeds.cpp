@@ -3,6 +3,8 @@
 namespace quiren::kipu {
 namespace {
 
+// Goes through all tiles of a fusion, and collects what they need of memory. The results go to the
+// fusion itself.
 class NeedsCollector {
  public:
   NeedsCollector(const TileContext& context, OpFusionConfig& fusion)
@@ -11,6 +13,9 @@ class NeedsCollector {
     AddSharedTensors(fusion.outputOps, &NetworkInfo::GetLayerOutputs, fusion.outputs);
   }
 
+  // Finds the largest tile of each tensor that the fusion, a group of operations that run together
+  // tile by tile, reads or writes. Also decides for each input and output of the fusion whether it
+  // is streamed in tiles, preloaded as a whole, or used where it lies.
   void Run() {
     for (uint32_t i = 0; i < fusion_.tileJobs.size(); ++i) {
       for (const TileJob& job : fusion_.tileJobs[i]) {
@@ -31,7 +36,8 @@ class NeedsCollector {
   }
 
  private:
-  // An input or output of the fusion.
+  // An input or output of the fusion, which the fusion shares with others or with the caller of the
+  // network.
   struct SharedTensor {
     const Shape* fullShape = nullptr;
     // Whether any tile is smaller than the tensor. Then the tensor is streamed in all tiles, even
@@ -41,7 +47,8 @@ class NeedsCollector {
     Shape ping, pong;  // the largest extents of the buffers for even and for odd tiles
   };
 
-  // Adds those inputs or outputs of `ops` that are in `shared`.
+  // Adds the inputs or outputs of the operations `ops` that are also in `shared`, the list of the
+  // fusion's inputs or outputs. `getTensors` returns the inputs or outputs of an operation.
   void AddSharedTensors(const std::vector<uint32_t>& ops,
                         const std::vector<Id>& (NetworkInfo::*getTensors)(int32_t) const,
                         const std::vector<Id>& shared) {
@@ -55,6 +62,7 @@ class NeedsCollector {
     }
   }
 
+  // Enlarges the buffers of a tensor so that this tile fits in, too.
   void AddTile(uint32_t tileIndex, const TensorTile& tile) {
     Widen(fusion_.opShapes[tile.tensor], tile.pitch);
     if (HasNonZero(tile.saveData)) Widen(fusion_.saveDataSizes[tile.tensor], tile.saveData);
@@ -65,9 +73,12 @@ class NeedsCollector {
     // The whole tensor has no gaps between its rows. If the kernel wants gaps or a border, the
     // tensor has to be copied to another buffer.
     shared->isPreloaded |= tile.preload || tile.tileShape != tile.pitch;
+    // Even and odd tiles take turns with two buffers, called ping and pong.
     Widen(tileIndex % 2 == 0 ? shared->ping : shared->pong, tile.pitch);
   }
 
+  // Returns whether an input or output of `op` should be copied to L1 as a whole. Developers can
+  // ask for this with a setting, but `op` can refuse, and the tensor must be small enough.
   bool IsWorthPreloading(Id tensor, uint32_t op) const {
     if (!context_.keys.fusionIOToL1) return false;
     const OpInfo& info = context_.operations[op].info;

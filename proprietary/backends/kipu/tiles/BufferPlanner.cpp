@@ -12,15 +12,16 @@ Lifespan MakeLifespan(uint32_t a, uint32_t b) {
 }
 
 // Returns the lifespan of memory that is reserved for `op` and for the operation before it in the
-// fusion. During the latter, the memory can be filled.
+// fusion, if there is one. During the latter, the memory can be filled.
 Lifespan GetShortLifespan(const OpFusionConfig& fusion, uint32_t op) {
   const auto found = std::find(fusion.ops.begin(), fusion.ops.end(), op);
   return MakeLifespan(op, found == fusion.ops.begin() ? op : *std::prev(found));
 }
 
-// Decides which proprietary constants of a fusion are preloaded, and whether their buffers exist as
-// long as the fusion runs or only for a short lifespan. That depends on how much of L1 and L2 is
-// free.
+// Decides which proprietary constants of a fusion are preloaded (copied to memory on the chip), and
+// whether their buffers are reserved as long as the fusion runs or only for a short lifespan. That
+// depends on how much of L1 and L2 is free. Proprietary constants are those that operations made
+// for themselves.
 class ConstantChooser {
  public:
   // `memory` holds the requests that are alive while the fusion runs.
@@ -32,20 +33,22 @@ class ConstantChooser {
     const auto subtract = [](uint64_t a, uint64_t b) { return a - std::min(a, b); };
 
     // What is free in L2 during all operations can hold constants for the whole fusion.
-    sharedL2_ = config.l2Capacity;
+    uint64_t alwaysFreeL2 = config.l2Capacity;
     for (const uint32_t op : fusion.ops) {
-      free_[op] = {subtract(config.l1Capacity, used[op].l1),
-                   subtract(config.l2Capacity, used[op].l2)};
-      sharedL2_ = std::min(sharedL2_, free_[op].l2);
+      alwaysFreeL2 = std::min(alwaysFreeL2, subtract(config.l2Capacity, used[op].l2));
     }
-    for (auto& [op, free] : free_) {
-      free = {GetUsablePart(free.l1, config.l1Alignment),
-              GetUsablePart(free.l2 - sharedL2_, config.l2Alignment)};
+    sharedL2_ = GetUsablePart(alwaysFreeL2, config.l2Alignment);
+
+    // The rest of L2, and L1, can hold constants for a short lifespan.
+    for (const uint32_t op : fusion.ops) {
+      const uint64_t l1 = subtract(config.l1Capacity, used[op].l1),
+                     l2 = subtract(config.l2Capacity, used[op].l2) - alwaysFreeL2;
+      free_[op] = {GetUsablePart(l1, config.l1Alignment), GetUsablePart(l2, config.l2Alignment)};
     }
-    sharedL2_ = GetUsablePart(sharedL2_, config.l2Alignment);
   }
 
-  // Removes the constants from `preloads` that stay where they are.
+  // Removes the constants from `preloads` for which there is no room. Kernels then read them where
+  // they are.
   void Run(std::map<Id, PreloadBuffer>& preloads) {
     for (const uint32_t op : fusion_.ops) {
       for (const Id tensor : context_.network.GetProprietaryConsts(op)) {
@@ -61,12 +64,14 @@ class ConstantChooser {
   static uint64_t AlignUp(uint64_t size, uint32_t alignment) {
     return (size + alignment - 1) / alignment * alignment;
   }
-  // Returns 80 % of the free memory, aligned down. The rest is left for other buffers.
+  // Returns 80 % of the free memory, aligned down.
   static uint64_t GetUsablePart(uint64_t size, uint32_t alignment) {
     return size * 8 / 10 / alignment * alignment;
   }
 
-  // Decides where a constant of `op` goes. Returns false if there is no room for it.
+  // Decides where a constant of `op` goes: to L2 for the whole fusion; if that is full, to L1 or L2
+  // for a short lifespan. Returns false if there is no room for it, or if it is too large to be
+  // copied again for each tile.
   bool FindRoom(uint32_t op, uint64_t size, PreloadBuffer& buffer) {
     const uint64_t l1Size = AlignUp(size, context_.config.l1Alignment),
                    l2Size = AlignUp(size, context_.config.l2Alignment);
@@ -84,7 +89,7 @@ class ConstantChooser {
 
   // Takes `size` bytes of L1 or L2 during the first and the last layer of a short lifespan. Returns
   // false if one of them has too little left.
-  bool TakeFree(Lifespan span, uint64_t LayerMemory::*level, uint64_t size) {
+  bool TakeFree(Lifespan span, uint64_t LayerMemory::* level, uint64_t size) {
     uint64_t &first = free_[span.first].*level, &last = free_[span.last].*level;
     if (std::min(first, last) < size) return false;
     first -= size;
@@ -110,21 +115,32 @@ MemCtrl CopyRequests(const MemCtrl& memory, Lifespan span) {
   return copy;
 }
 
+// Requests all buffers that a fusion, a group of operations that run together tile by tile, needs:
+// for its inputs and outputs, for results that its operations pass to each other, and for rows that
+// one tile keeps for the next. Returns false if the fusion has no operations or no tiles, or if a
+// buffer would be too large.
 bool BufferPlanner::Plan(const OpFusionConfig& fusion) {
   if (fusion.ops.empty() || fusion.tileJobs.empty()) {
     LogError("[KPIU Tiling] Illegal OpFusionConfig configuration. Layer List={}  Tile Size={}",
              JoinInts(fusion.ops), fusion.tileJobs.size());
     return false;
   }
+
+  // Many buffers are reserved as long as the fusion runs, that is, from its first layer to its last
+  // one.
   const auto [first, last] = std::minmax_element(fusion.ops.begin(), fusion.ops.end());
   fusionSpan_ = MakeLifespan(*first, *last);
   FusionBuffers& buffers = fusions.emplace_back();
+
+  // Tensors that are copied tile by tile get two buffers for tiles, which take turns.
   RequestStreamed("PING", fusion.pingPitches, buffers.ping);
   RequestStreamed("PONG", fusion.pongPitches, buffers.pong);
-  for (const Id tensor : fusion.inputs) RequestShared(tensor);
-  for (const Id tensor : fusion.outputs) RequestShared(tensor);
-  RequestInner(fusion);
-  RequestKept(fusion);
+
+  // Request the buffers for whole tensors, and for what the operations pass to each other.
+  for (const Id tensor : fusion.inputs) RequestWholeTensor(tensor);
+  for (const Id tensor : fusion.outputs) RequestWholeTensor(tensor);
+  RequestInnerResults(fusion);
+  RequestKeptRows(fusion);
   RequestPreloads(fusion);
   return hasOnlyValidSizes_;
 }
@@ -140,53 +156,75 @@ Id BufferPlanner::Request(const std::string& name, uint64_t size, Lifespan span,
   return memory_.CreateMemoryRequest(size, span.first, span.last, type, kReadWrite, name, shift);
 }
 
+// Returns the kind of memory that buffers for streamed tensors get. `preference` is the value of
+// the setting for that.
+static uint32_t GetMemoryForStreamed(uint64_t preference) {
+  constexpr uint64_t kPrefersL1 = 1, kPrefersL2 = 2;
+  if (preference == kPrefersL1) return kL1First;
+  if (preference == kPrefersL2) return kL2ThenL1;
+  return kDramOnly;
+}
+
+// Requests buffers for streamed tensors, which are copied tile by tile, to or from these buffers.
+// `pitches` has the extents of each tensor's buffer, and `ids` gets the buffers. This is called
+// twice for a fusion, because two buffers take turns: one ("ping") for tiles with an even index,
+// the other ("pong") for the rest.
 void BufferPlanner::RequestStreamed(const char* name, const std::map<Id, Shape>& pitches,
                                     std::map<Id, Id>& ids) {
-  constexpr uint64_t kPrefersL1 = 1, kPrefersL2 = 2;
-  const uint64_t preference = context_.keys.pingPongPreference;
-  const uint32_t type = preference == kPrefersL1   ? kL1First
-                        : preference == kPrefersL2 ? kL2ThenL1
-                                                   : kDramOnly;
+  const uint32_t type = GetMemoryForStreamed(context_.keys.pingPongPreference);
   for (const auto& [tensor, pitch] : pitches) {
+    // The leading shift is how many bytes stay free in front of the data. Operations can ask for
+    // that.
     ids[tensor] =
         Request(fmt::format("FUSION_{}_{}_TID_{}", fusions.size() - 1, name, tensor),
                 context_.GetByteSize(pitch, tensor), fusionSpan_, type, GetLeadingShift(tensor));
   }
 }
 
-void BufferPlanner::RequestShared(Id tensor) {
+// Requests a buffer for a whole tensor that one fusion, a group of operations that run together,
+// computes and others read. Both the fusion that computes the tensor and those that read it call
+// this; the first call requests the buffer, and the others make it last longer.
+void BufferPlanner::RequestWholeTensor(Id tensor) {
   const NetworkInfo& network = context_.network;
+  // Inputs, outputs and constants of the graph have memory of their own, named by the tensor's id.
   const auto [found, isNew] = tensorBuffers.try_emplace(tensor, tensor);
+  Id& buffer = found->second;
   if (!network.IsIntermediate(tensor)) return;
+
   if (isNew) {
     const uint64_t size = context_.GetByteSize(network.GetShape(tensor), tensor);
-    found->second = Request(fmt::format("TID_{}_TEMPORARY", tensor), size,
-                            memory_.GetLayerSpan(network.GetProducer(tensor)),
-                            size < context_.keys.tempL1Threshold ? kL1First : kL2First, 0);
+    buffer = Request(fmt::format("TID_{}_TEMPORARY", tensor), size,
+                     memory_.GetLayerSpan(network.GetProducer(tensor)),
+                     size < context_.keys.tempL1Threshold ? kL1First : kL2First, /*shift=*/0);
   }
-  // The tensor is filled or read tile by tile, so its memory has to exist as long as any operation
-  // of the fusion runs.
-  if (found->second != kNoId) {
-    memory_.ExtendMemoryLifespan(found->second, fusionSpan_.first, fusionSpan_.last);
+  // The tensor is filled or read tile by tile, so its memory has to be reserved as long as any
+  // operation of the fusion runs.
+  if (buffer != kNoId) {
+    memory_.ExtendMemoryLifespan(buffer, fusionSpan_.first, fusionSpan_.last);
   }
 }
 
-void BufferPlanner::RequestInner(const OpFusionConfig& fusion) {
+// Requests buffers for the results that the operations of a fusion, which run together, pass to
+// each other. If the fusion runs tile by tile, each buffer only needs room for one tile.
+void BufferPlanner::RequestInnerResults(const OpFusionConfig& fusion) {
   for (const uint32_t op : fusion.ops) {
     for (const Id tensor : context_.network.GetLayerOutputs(op)) {
       if (Contains(fusion.outputs, tensor)) continue;
       const uint64_t size = context_.GetByteSize(fusion.opShapes.at(tensor), tensor);
-      const bool isTile = fusion.tiledIO;
+      const bool isTile = fusion.tiledIO;  // whether the buffer holds one tile, or the whole tensor
+      const std::string name = fmt::format("TID_{}_{}", tensor, isTile ? "TILE" : "TEMPORARY");
+      const bool prefersL1 = isTile || size < context_.keys.tempL1Threshold;
       tensorBuffers[tensor] =
-          Request(fmt::format("TID_{}_{}", tensor, isTile ? "TILE" : "TEMPORARY"), size,
-                  memory_.GetLayerSpan(op),
-                  isTile || size < context_.keys.tempL1Threshold ? kL1First : kL2First,
+          Request(name, size, memory_.GetLayerSpan(op), prefersL1 ? kL1First : kL2First,
                   isTile ? GetLeadingShift(tensor) : 0);
     }
   }
 }
 
-void BufferPlanner::RequestKept(const OpFusionConfig& fusion) {
+// Requests buffers for rows that one tile keeps for the next, because sliding windows that begin in
+// one tile reach into the other. `saveDataSizes` has the number of these rows, by the dimension in
+// which they are counted.
+void BufferPlanner::RequestKeptRows(const OpFusionConfig& fusion) {
   for (const auto& [tensor, rows] : fusion.saveDataSizes) {
     for (size_t d = 0; d < rows.size(); ++d) {
       if (rows[d] == 0) continue;
@@ -199,20 +237,23 @@ void BufferPlanner::RequestKept(const OpFusionConfig& fusion) {
   }
 }
 
+// Requests buffers for "preloaded" tensors, which are copied as a whole and not tile by tile.
+// Constants that operations made for themselves ("proprietary") are only preloaded if there is
+// enough memory, or if a setting allows that they are copied again for each tile.
 void BufferPlanner::RequestPreloads(const OpFusionConfig& fusion) {
   std::map<Id, PreloadBuffer>& preloads = fusions.back().preload;
-  bool hasOwnConstants = false;
+  bool hasProprietaryConsts = false;
   for (const auto& [tensor, size] : fusion.preloadSizes) {
-    const bool isOwn = context_.network.IsProprietaryConst(tensor);
-    hasOwnConstants |= isOwn;
-    preloads[tensor] = {kNoId, /*shortLifespan=*/isOwn && context_.keys.reusesPreloads,
-                        /*prefersL1=*/!isOwn && context_.keys.fusionIOToL1};
+    const bool isProprietary = context_.network.IsProprietaryConst(tensor);
+    hasProprietaryConsts |= isProprietary;
+    preloads[tensor] = {kNoId, /*shortLifespan=*/isProprietary && context_.keys.reusesPreloads,
+                        /*prefersL1=*/!isProprietary && context_.keys.fusionIOToL1};
   }
-  if (hasOwnConstants && !context_.keys.reusesPreloads) {
+  if (hasProprietaryConsts && !context_.keys.reusesPreloads) {
     ConstantChooser(context_, CopyRequests(memory_, fusionSpan_), fusion).Run(preloads);
   }
 
-  // The setting can be any RequestType with DRAM as the last resort, except kL2ThenL1.
+  // The setting can name L1, L2 or DRAM as the memory to begin with. Other values mean L2.
   const uint64_t preference = context_.keys.preloadPreference;
   const auto preferredType = static_cast<uint32_t>(
       preference >= kL1First && preference <= kDramOnly ? preference : uint64_t{kL2First});

@@ -5,6 +5,8 @@ namespace {
 
 void CopyExtents(Extents from, Shape& to) { to.assign(from.begin(), from.end()); }
 
+// Describes to an operation where it finds the tiles that it reads, or where it has to write those
+// that it computes.
 void DescribeBuffers(const NetworkInfo& network, const std::vector<TensorTile>& tiles,
                      std::vector<TileBufferDesc>& descriptions) {
   descriptions.resize(tiles.size());
@@ -12,6 +14,8 @@ void DescribeBuffers(const NetworkInfo& network, const std::vector<TensorTile>& 
     const TensorTile& tile = tiles[i];
     TileBufferDesc& description = descriptions[i];
     description.handle = tile.buffer;
+    // The data consists of the tile, its border, and rows that were kept from the tile before. It
+    // lies in a buffer with the extents `pitch`, and begins there at `dataOffset`.
     CopyExtents(GetBufferShape(tile), description.bufferShape);
     CopyExtents(GetPitch(network, tile), description.pitch);
     CopyExtents(tile.dataOffset, description.dataOffset);
@@ -21,7 +25,8 @@ void DescribeBuffers(const NetworkInfo& network, const std::vector<TensorTile>& 
     description.padEnable = tile.padEnable;
     description.fullShape = network.GetFullShape(tile.tensor);
     description.tensorHandle = tile.streamed ? tile.tensorBuffer : kNoId;
-    // The data begins with the rows that were kept from the tile before.
+    // `offset` is a position in the whole tensor: that of the first row that was kept from the tile
+    // before, or of the tile itself if there are none. `loadData` is the number of these rows.
     CopyExtents(tile.tileOffset, description.offset);
     for (size_t d = 0; d < description.offset.size(); ++d) {
       description.offset[d] -= tile.loadData[d];
@@ -51,7 +56,7 @@ TileExtents GetBufferShape(const TensorTile& tile) {
 }
 
 Extents GetPitch(const NetworkInfo& network, const TensorTile& tile) {
-  // If the kernel works on the tensor's own memory, the buffer is the whole tensor.
+  // If the kernel works on the tensor's own memory, the buffer has the extents of the whole tensor.
   return tile.buffer == tile.tensor ? Extents(network.GetShape(tile.tensor)) : Extents(tile.pitch);
 }
 

@@ -14,11 +14,14 @@ uint64_t TileContext::GetByteSize(Extents pitch, Id tensor) const {
              : size;
 }
 
+// Returns the smallest tile that operation `op` accepts for its input number `input`, or the whole
+// tensor if the operation can't be cut or doesn't specify such a tile.
 const Shape& TileContext::GetBasicTileShape(uint32_t op, size_t input) const {
   const OpTilingInfo& tiling = operations[op].tiling;
   const std::vector<Id>& inputs = network.GetLayerInputs(op);
   const Shape& full = network.GetFullShape(inputs[input]);
   const std::vector<Shape>& shapes = tiling.basicTileShapes;
+  // The operation lists one shape for each input, but not for constants that it made for itself.
   const bool isKnown = (tiling.tileType == kElementWise || tiling.tileType == kSlidingWindow) &&
                        shapes.size() + network.GetProprietaryConsts(op).size() == inputs.size() &&
                        input < shapes.size() && shapes[input].size() == full.size();

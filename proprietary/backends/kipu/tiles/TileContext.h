@@ -13,56 +13,63 @@ struct TileKeys {
   bool addsExtraTile = tuning::kKIPUAddExtraTile.Get();
   // Doubles `initTileSize` if fewer than three inputs are cut.
   bool adjustsInitTileSize = tuning::kKIPUAdjustInitTileSize.Get();
-  // Without it, layers are only cut if a developer's file says so.
+  // Searches for tiles that fit in L1. Without it, layers are only cut if a developer's file says
+  // so.
   bool autoTiling = tuning::kKIPUAutoTiling.Get();
   bool dumpsDebugInfo = tuning::kKIPUDumpDebugInfo.Get();
   // Copies tiles to buffers that developers can look at.
   bool dumpsTempBuffers = tuning::kKIPUDumpTempBuffers.Get();
-  // Copies images with three channels to buffers with four by a command of its own.
+  // Uses a special command to copy images with three channels to buffers with four.
   bool enableArgb = tuning::kKIPUEnableARGB.Get();
-  // Preloads the inputs and outputs of fusions if they are small enough.
+  // Copies the inputs and outputs of fusions to L1 as a whole if they aren't cut into tiles and are
+  // small enough.
   bool fusionIOToL1 = tuning::kKIPUFusionIOToL1.Get();
-  // Fills all borders in a developer's file of tiles.
+  // Fills the borders of all tiles that come from a developer's file, even where the operation
+  // wouldn't need it.
   bool fillsBorders = tuning::kKIPUBEPadding.Get();
-  // Kept rows lie in L1 instead of L2, if there is room.
+  // Prefers L1 to L2 for rows that one tile keeps for the next.
   bool keepsInL1First = tuning::kKIPUKeepBufferL1First.Get();
   // Ignores OpTilingInfo::tileDim, the dimension in which an operation wants tiles to grow.
   bool prefersDmaTile = tuning::kKIPUPreferDMATile.Get();
+  // Copies proprietary constants (those that an operation made for itself) to memory on the chip if
+  // there is room.
   bool preloadsPropConst = tuning::kKIPUPreloadPropConst.Get();
   // Copies proprietary constants again for each tile, so that their buffers have a short lifespan.
   bool reusesPreloads = tuning::kKIPUReusePreloadPropConst.Get();
   // How many elements are added to each row of the buffers of inputs and outputs.
   int64_t inPitchShift = tuning::kKIPUInPitchShift.Get();
   int64_t outPitchShift = tuning::kKIPUOutPitchShift.Get();
-  // The size of a tile with which the search begins.
+  // How large the tiles are with which the search for the best ones begins.
   uint64_t initTileSize = tuning::kKIPUInitTileSize.Get();
+  // How many sizes of tiles the search tries at most.
   uint64_t maxSearches = tuning::kKIPUMaxATLoop.Get();
   // The largest input or output that is preloaded because of `fusionIOToL1`. The search for tiles
   // keeps larger ones cut.
   uint64_t maxPreload = tuning::kKIPUMaxPreloadSize.Get();
-  // The largest proprietary constant that may be copied again for each tile. With `reusesPreloads`,
-  // there is no limit.
+  // Without `reusesPreloads`, proprietary constants may also be copied again for each tile, if
+  // there is too little memory to keep them. This is the size of the largest one that may.
   uint64_t maxReusePreload = tuning::kKIPUMaxReusePreloadSize.Get();
   // How much of L1 has to be in use before the search stops enlarging tiles, in percent.
   uint64_t memoryPercent = tuning::kKIPUATMemHeuristic.Get();
-  // The search stops enlarging the tiles of large tensors when only so many tiles are left.
+  // The search stops enlarging the tiles of large tensors when their number has fallen to this one.
   uint64_t minTileCount = tuning::kKIPUMinATNum.Get();
   uint64_t padType = tuning::kKIPUBEPadType.Get();  // a PadUnit
-  // Where tiles and preloaded tensors lie; see the functions that read these keys.
+  // Which memory the buffers of streamed tiles should lie in. 1: L1; 2: L2; else DRAM.
   uint64_t pingPongPreference = tuning::kKIPUPingPongMemPreference.Get();
+  // Which memory preloaded tensors should lie in. A RequestType.
   uint64_t preloadPreference = tuning::kKIPUPreloadMemPreference.Get();
   // Intermediate results that are stored as a whole lie in L1 below this size, and in L2 from this
-  // size on, if there is room. Buffers for single tiles always prefer L1.
+  // size on, if there is room. Results that are stored tile by tile always prefer L1.
   uint64_t tempL1Threshold = tuning::kKIPUTempBufferL1Threshold.Get();
 };
 
-// What all steps of cutting a network need to know, and none of them changes.
+// What all functions that cut a network into tiles need to know, and none of them changes.
 struct TileContext {
   uint32_t GetElementBytes(Id tensor) const;
   // Returns the size in bytes of a buffer that has the extents `pitch` and holds elements of
   // `tensor`.
   uint64_t GetByteSize(Extents pitch, Id tensor) const;
-  // Returns the smallest tile that the operation accepts for its input number `input`. If the
+  // Returns the smallest tile that operation `op` accepts for its input number `input`. If the
   // operation doesn't specify one, this is the whole tensor.
   const Shape& GetBasicTileShape(uint32_t op, size_t input) const;
   // Tells the operations of a fusion how large the buffers of their inputs are.
@@ -85,7 +92,8 @@ auto* FindValue(Map& map, const typename Map::key_type& key) {
   return found == map.end() ? nullptr : &found->second;
 }
 
-// Returns the largest uint64_t if the number of elements is even larger.
+// Returns how many elements a tensor with these extents has, or the largest uint64_t if there are
+// even more.
 uint64_t CountElements(Extents shape);
 inline bool HasNonZero(Extents numbers) {
   return std::any_of(numbers.begin(), numbers.end(), [](int32_t number) { return number != 0; });
@@ -97,15 +105,15 @@ void Widen(AnyShape& shape, Extents other) {
   for (size_t i = 0; i < other.size(); ++i) shape[i] = std::max(shape[i], other[i]);
 }
 
-// Return the dimension that counts the rows or the columns of an image, or -1 if there is none.
-// `layout` is that of OpTilingInfo.
+// Return which dimension counts the rows or the columns of an image, or -1 if there is none. `rank`
+// is the image's number of dimensions, and `layout` is OpTilingInfo::layout.
 int32_t GetHeightDimIndex(uint32_t layout, size_t rank);
 int32_t GetWidthDimIndex(uint32_t layout, size_t rank);
 
 // The values of OpTilingInfo::tileType that allow an operation to be cut into tiles.
 enum TileType : uint32_t { kElementWise = 1, kSlidingWindow = 2 };
 
-// "[ 1 16 16 3 ]"
+// Returns a list of numbers as log messages show it, such as "[ 1 16 16 3 ]".
 template <class List>
 std::string Bracket(const List& numbers) {
   return "[ " + JoinInts(numbers) + (numbers.empty() ? "]" : " ]");

@@ -9,7 +9,7 @@ namespace {
 
 constexpr uint64_t kMaxTiles = 65536;
 
-// Returns the largest uint64_t if the product is even larger.
+// Returns the product of all counts, or the largest uint64_t if the product is even larger.
 uint64_t Multiply(const std::vector<uint32_t>& counts) {
   uint64_t product = 1;
   for (const uint32_t count : counts) {
@@ -24,10 +24,12 @@ struct Overlap {
   int32_t left = 0, right = 0;
 };
 
-// Cuts one tensor into tiles. `op` is the first operation that reads it: a sliding window needs
-// tiles whose columns overlap, and that follow each other from top to bottom.
+// Cuts one tensor into tiles. How it is cut also depends on the first operation that reads it: a
+// sliding window needs tiles whose columns overlap, and that follow each other from top to bottom.
 class TensorCutter {
  public:
+  // Counts the tiles in each dimension. AdjustWidth can still reduce the count, and CutRegions then
+  // cuts the tiles.
   TensorCutter(const TileContext& context, const OpTilingInfo& op, Extents fullShape,
                Extents tileShape)
       : op_(op), fullShape_(fullShape), tileShape_(tileShape) {
@@ -36,12 +38,15 @@ class TensorCutter {
       if (cut.vecTileNum[d] < 2) continue;
       ++cutDims;
       cut.tileDirection = d;
+      // A setting makes the last element of a dimension a tile of its own.
       const int64_t lastExtent = fullShape[d] - int64_t{tileShape[d]} * (cut.vecTileNum[d] - 1);
       if (context.keys.addsExtraTile && lastExtent >= 2) extraDim_ = d;
     }
     if (extraDim_ >= 0) ++cut.vecTileNum[extraDim_];
     if (op.tileType != kSlidingWindow) return;
 
+    // A sliding window needs tiles that follow each other from top to bottom. If the width is cut,
+    // too, the columns of neighbouring tiles overlap.
     const int32_t heightDim = GetHeightDimIndex(op.layout, fullShape.size());
     if (heightDim >= 0) cut.tileDirection = heightDim;
     widthDim_ = GetWidthDimIndex(op.layout, fullShape.size());
@@ -59,8 +64,8 @@ class TensorCutter {
     const int64_t fullWidth = fullShape_[widthDim_], tileWidth = tileShape_[widthDim_],
                   oldCount = count;
 
-    // The last tile that is needed reaches the end of the rows with its overlap. The rule only
-    // applies if there are fewer such tiles than a tile has columns.
+    // Count the tiles that are needed until one reaches the right edge with its overlap. This rule
+    // only applies if the count is smaller than the number of columns in a tile.
     const int64_t needed =
         std::max<int64_t>((fullWidth - overlap_.right + tileWidth - 1) / tileWidth, 1);
     if (needed < tileWidth) {
@@ -72,7 +77,8 @@ class TensorCutter {
       return;
     }
 
-    // Otherwise only the last tile can go. Its width includes the overlap and the border.
+    // Otherwise, removes the last tile if it is narrower than a window. Its width includes the
+    // overlap and the border.
     const int64_t covered = (oldCount - 1) * tileWidth;
     if (covered <= overlap_.left) return;
     int64_t lastWidth = fullWidth - covered + overlap_.left;
@@ -85,7 +91,7 @@ class TensorCutter {
         lastWidth, op_.kernelW, Bracket(cut.vecTileNum), Multiply(cut.vecTileNum));
   }
 
-  // Sets the part of the tensor that each tile has.
+  // Lists the tiles in the order in which they are processed, each with its part of the tensor.
   void CutRegions() {
     // Count through the tiles like through the digits of a number. The dimension `tileDirection` is
     // the last digit, so that tiles follow each other in this direction.
@@ -113,15 +119,18 @@ class TensorCutter {
   uint32_t cutDims = 0;  // how many dimensions are cut
 
  private:
-  // Sets the extent and the offset of a tile in dimension `d`, where it is number `index`.
+  // Sets where a tile begins and how large it is in dimension `d`. `index` counts the tiles in this
+  // dimension.
   void CutRegion(size_t d, uint32_t index, TilePart& region) const {
     const int32_t fullExtent = fullShape_[d], lastIndex = cut.vecTileNum[d] - 1;
     const bool isLast = static_cast<int32_t>(index) == lastIndex;
     int32_t begin = index * tileShape_[d], end = isLast ? fullExtent : begin + tileShape_[d];
+    // The last tile has a single element if the setting says so.
     if (static_cast<int32_t>(d) == extraDim_ && lastIndex > 0) {
       if (isLast) begin = fullExtent - 1;
       if (static_cast<int32_t>(index) + 1 == lastIndex) end = fullExtent - 1;
     }
+    // Columns of neighbouring tiles overlap.
     if (static_cast<int32_t>(d) == widthDim_) {
       if (index != 0) begin -= std::min(overlap_.left, begin);
       if (!isLast) end = std::min(end + overlap_.right, fullExtent);
@@ -137,7 +146,10 @@ class TensorCutter {
   Overlap overlap_;
 };
 
-// Whether the tile is whole in each dimension in which the operation can't be cut.
+// Returns whether a tile of an input is as large as the whole tensor in each dimension in which the
+// operation can't be cut: where the smallest tile that it accepts has the tensor's full extent, and
+// for some sliding windows in the width. A fusion is a group of operations that run together, tile
+// by tile.
 bool IsCutAsWanted(const TileContext& context, const OpFusionConfig& fusion, const TileJob& job,
                    size_t input, const Shape& fullShape) {
   const TensorTile& tile = job.inputs[input];
@@ -156,9 +168,12 @@ bool IsCutAsWanted(const TileContext& context, const OpFusionConfig& fusion, con
   return true;
 }
 
-// Whether the tile contains all rows that its border repeats (see PadMode).
+// Returns false if the tile is only a part of the tensor and lacks rows that its border repeats. In
+// some modes, the border around a tensor isn't filled with a constant, but with copies of the rows
+// next to it.
 bool HasBorderSources(Extents fullShape, const TensorTile& tile) {
-  if (!tile.padEnable || tile.padMode < kPadWithEdge) return true;
+  const bool repeatsRows = tile.padMode >= kPadWithEdge;
+  if (!tile.padEnable || !repeatsRows) return true;
   for (size_t d = 0; d < fullShape.size(); ++d) {
     const int32_t extent = tile.tileShape[d] + tile.loadData[d];
     const auto [before, after] = tile.padding[d];
@@ -167,8 +182,17 @@ bool HasBorderSources(Extents fullShape, const TensorTile& tile) {
   return true;
 }
 
-// Cuts one of the fusion's inputs. Returns kUnfit if there would be too many tiles, or others than
-// those of an input that was cut before: tiles with the same number belong together.
+// Returns whether `a` and `b`, which two operations read, are the same part of a tensor, at the
+// same place of a buffer with the same extents.
+bool IsSamePlace(const TensorTile& a, const TensorTile& b) {
+  return a.tileShape == b.tileShape && a.tileOffset == b.tileOffset && a.pitch == b.pitch &&
+         GetTileOffsetInBuffer(a) == GetTileOffsetInBuffer(b);
+}
+
+// Cuts an input of a fusion, a group of operations that run together, into tiles. `op` is the first
+// operation that reads the input. Returns kUnfit if there would be too many tiles, if too many
+// dimensions are cut, or if another input has other numbers of tiles: tiles with the same index
+// belong together.
 CutResult CutTensor(const TileContext& context, uint32_t op, Id tensor, OpFusionConfig& fusion) {
   constexpr uint32_t kMaxCutDims = 3;
   auto& result = fusion.atResult;
@@ -183,6 +207,7 @@ CutResult CutTensor(const TileContext& context, uint32_t op, Id tensor, OpFusion
     return CutResult::kUnfit;
   }
 
+  // The first input decides how many tiles there are. All others must be cut into as many.
   if (result.tileNum == 0) {
     LogInfo("[Auto Tiling] VecTileNum = {}, tile num = {}", Bracket(counts), count);
   } else if (count != result.tileNum) {
@@ -195,6 +220,8 @@ CutResult CutTensor(const TileContext& context, uint32_t op, Id tensor, OpFusion
     return CutResult::kUnfit;
   }
 
+  // Leave out tiles at the right edge that aren't needed or are too narrow, and cut the tensor into
+  // the others.
   cutter.AdjustWidth();
   cutter.CutRegions();
   result.vecTileNum = counts;
@@ -203,6 +230,8 @@ CutResult CutTensor(const TileContext& context, uint32_t op, Id tensor, OpFusion
   return CutResult::kDone;
 }
 
+// Logs for developers into which tiles the inputs of a fusion, a group of operations that run
+// together, are cut.
 void LogResult(const OpFusionConfig& fusion) {
   std::string text =
       fmt::format("\n[Auto Tiling Result]\n    .tileNum = {}\n", fusion.atResult.tileNum);
@@ -228,10 +257,15 @@ std::vector<uint32_t> ComputeVecTileNum(Extents fullShape, Extents tileShape) {
   return counts;
 }
 
+// Cuts the inputs of a fusion, a group of operations that run together, into tiles of the sizes in
+// `fusion.atTileShapes`. From that follows what each operation reads and writes in each tile, and
+// which buffers that takes. The search for the best tiles calls this with one size after the other.
 CutResult BuildFusionConfig(const TileContext& context, OpFusionConfig& fusion) {
   for (const Id tensor : fusion.atResult.tileInputs) {
     LogInfo("[Auto Tiling] tileShape[{}] = {}", tensor, Bracket(fusion.atTileShapes.at(tensor)));
   }
+
+  // Cut each input, by the rules of the first operation that reads it.
   for (const uint32_t op : fusion.inputOps) {
     for (const Id tensor : context.network.GetLayerInputs(op)) {
       if (!Contains(fusion.atResult.tileInputs, tensor)) continue;
@@ -244,33 +278,39 @@ CutResult BuildFusionConfig(const TileContext& context, OpFusionConfig& fusion) 
     }
   }
   if (context.keys.dumpsDebugInfo) LogResult(fusion);
+  // Follow the tiles through all operations, and check that these can work with them.
   if (!PropagateTiles(context, fusion)) return CutResult::kBroken;
   if (!FitsReaders(context, fusion)) return CutResult::kUnfit;
   CollectFusionBuffers(context, fusion);
   return CutResult::kDone;
 }
 
+// Returns whether all operations of a fusion, which run together tile by tile, can read their
+// inputs as these are cut into tiles. If two of them read the same data in the same buffer, they
+// must also agree on where it lies there.
 bool FitsReaders(const TileContext& context, const OpFusionConfig& fusion) {
-  // The latest tile of each tensor that an operation reads, and the number of that tile.
-  std::map<Id, std::pair<size_t, const TensorTile*>> latest;
+  // The latest read of each tensor: in which tile of the fusion, and which part of the tensor.
+  struct Read {
+    size_t tileIndex;
+    const TensorTile* part;
+  };
+  std::map<Id, Read> lastReads;
   for (size_t tileIndex = 0; tileIndex < fusion.tileJobs.size(); ++tileIndex) {
     for (const TileJob& job : fusion.tileJobs[tileIndex]) {
       for (size_t input = 0; input < job.inputs.size(); ++input) {
         const TensorTile& tile = job.inputs[input];
         const Shape& fullShape = context.network.GetFullShape(tile.tensor);
         if (!IsCutAsWanted(context, fusion, job, input, fullShape)) return false;
-        if (!HasBorderSources(fullShape, tile) && HasResults(job)) return false;
+        // A tile without results needs no border.
+        if (HasResults(job) && !HasBorderSources(fullShape, tile)) return false;
 
-        // Compare with the previous reader if both find the data in the same buffer.
-        const auto [found, isNew] = latest.try_emplace(tile.tensor, tileIndex, &tile);
-        const auto [lastIndex, last] = std::exchange(found->second, {tileIndex, &tile});
-        const bool isSameBuffer = lastIndex == tileIndex || tile.tileShape == fullShape;
-        if (isNew || !isSameBuffer) continue;
-        if (last->tileShape != tile.tileShape || last->tileOffset != tile.tileOffset ||
-            last->pitch != tile.pitch ||
-            GetTileOffsetInBuffer(*last) != GetTileOffsetInBuffer(tile)) {
-          return false;
-        }
+        // Compare with the previous operation that reads this tensor, if both find the data in the
+        // same buffer. That is so within one tile, and if all tiles read the whole tensor.
+        const auto [found, isFirstRead] =
+            lastReads.try_emplace(tile.tensor, Read{tileIndex, &tile});
+        const Read last = std::exchange(found->second, Read{tileIndex, &tile});
+        const bool isSameBuffer = last.tileIndex == tileIndex || tile.tileShape == fullShape;
+        if (!isFirstRead && isSameBuffer && !IsSamePlace(*last.part, tile)) return false;
       }
     }
   }

@@ -18,9 +18,9 @@ enum class CutResult {
 // Before the call, `fusion` must also have its operations, inputs and outputs.
 CutResult BuildFusionConfig(const TileContext& context, OpFusionConfig& fusion);
 
-// Whether all operations can read their inputs as these are cut. If several operations read the
-// same tile, or if all tiles read the same whole tensor, they must also expect it at the same
-// position of the same buffer.
+// Returns whether all operations of a fusion can read their inputs as these are cut. Operations
+// that read the same tile of a tensor share its buffer, so they must also expect the data at the
+// same position there. The same holds if all tiles read the whole tensor.
 bool FitsReaders(const TileContext& context, const OpFusionConfig& fusion);
 
 }  // namespace quiren::kipu

@@ -11,8 +11,9 @@
 namespace quiren::kipu {
 namespace {
 
-// Limits how many elements developers can add to each row of a buffer. The innermost dimension of
-// an image has only a few elements, so large numbers would take gigabytes.
+// Checks how many elements developers want to add to each row of a buffer. What counts as a row is
+// the innermost dimension, which may have only a few elements, so large numbers would take
+// gigabytes. Returns false and logs the reason if a number is too large.
 bool CheckPitchShifts(const TileKeys& keys) {
   constexpr int64_t kMaxShift = 4096;
   for (const auto& [name, shift] :
@@ -25,8 +26,9 @@ bool CheckPitchShifts(const TileKeys& keys) {
   return true;
 }
 
-// Checks that all operations exist, and that no extent is dynamic or so large that it could
-// overflow.
+// Checks that the network has all operations of `groups`, and that no extent of their tensors is
+// dynamic or so large that computing with it could overflow. Returns false and logs the reason
+// otherwise.
 bool CheckNetwork(const TileContext& context, const std::vector<std::vector<uint32_t>>& groups) {
   constexpr int32_t kMaxExtent = 1 << 30;  // leaves room for a border in 32 bits
   const NetworkInfo& network = context.network;
@@ -36,6 +38,7 @@ bool CheckNetwork(const TileContext& context, const std::vector<std::vector<uint
         LogError("[KPIU Tiling] Unknown OP index({})", op);
         return false;
       }
+      // Check the extents of all inputs and outputs.
       for (const auto* tensors : {&network.GetLayerInputs(op), &network.GetLayerOutputs(op)}) {
         for (const Id tensor : *tensors) {
           const Shape& shape = network.GetShape(tensor);
@@ -52,40 +55,50 @@ bool CheckNetwork(const TileContext& context, const std::vector<std::vector<uint
   return true;
 }
 
-// Returns how many bytes must stay free in front of each tensor's buffer. For the results of an
-// operation, these are the bytes of its first input and those that the operation asks for itself.
-// The sum is taken modulo 256.
+// Returns how many bytes must stay free in each tensor's buffer, in front of the data. For the
+// results of an operation, these are as many as for its first input, plus those that the operation
+// asks for. The memory requests have 8 bits for this number, so sums beyond 255 wrap around.
 std::map<Id, uint8_t> CollectLeadingShifts(const TileContext& context,
                                            const std::vector<OpFusionConfig>& fusions) {
-  // OpTilingInfo::extraBytes of 256 and more mean that the operation doesn't specify a number.
+  // OpTilingInfo::extraBytes of 256 or more means that the operation doesn't ask for a certain
+  // number.
   constexpr uint32_t kUnspecified = 256, kDefaultForElementWise = 128;
-  constexpr uint32_t kAlignmentMask = 15;
+  constexpr uint32_t kAlignmentMask = 15;  // the bytes are rounded down to a multiple of 16
   std::map<Id, uint8_t> shifts;
   for (const OpFusionConfig& fusion : fusions) {
+    // A fusion, a group of operations that run together, reads a copy of some inputs. In front of a
+    // copy, nothing has to stay free.
     for (const Id input : fusion.inputs) {
       const bool isCopied = fusion.pingPitches.count(input) != 0 ||
                             fusion.pongPitches.count(input) != 0 ||
                             fusion.preloadSizes.count(input) != 0;
       if (isCopied) shifts[input] = 0;
     }
+
+    // An operation comes after those whose results it reads, so the number for its first input is
+    // known.
     for (const uint32_t op : fusion.ops) {
       const OpTilingInfo& tiling = context.operations[op].tiling;
-      uint32_t own = tiling.extraBytes & ~kAlignmentMask;
-      if (own >= kUnspecified) own = tiling.tileType == kElementWise ? kDefaultForElementWise : 0;
+      uint32_t added = tiling.extraBytes & ~kAlignmentMask;
+      if (added >= kUnspecified) {
+        added = tiling.tileType == kElementWise ? kDefaultForElementWise : 0;
+      }
       const std::vector<Id>& inputs = context.network.GetLayerInputs(op);
       const uint8_t inherited = inputs.empty() ? 0 : shifts[inputs[0]];
-      for (const Id output : context.network.GetLayerOutputs(op)) shifts[output] = inherited + own;
+      for (const Id output : context.network.GetLayerOutputs(op)) {
+        shifts[output] = inherited + added;
+      }
     }
   }
   return shifts;
 }
 
-// Lifespans are ranges of layer indices, and memory is shared by requests whose ranges don't
-// overlap. If a developer's file lets layers run in another order than that of their indices, this
-// could give the same memory to requests that are alive at the same time. So each lifespan is
-// widened to include all layers that run between its first and its last one.
+// Widens the lifespan of each memory request, so that it includes all layers that run between its
+// first and its last one. This is necessary if a developer's file lets layers run in another order
+// than that of their indices. Lifespans are ranges of layer indices, and requests whose ranges
+// don't overlap can get the same memory, even though both may be in use at the same time.
 void AdaptLifespans(const std::vector<OpFusionConfig>& fusions, MemCtrl& memory) {
-  std::vector<int32_t> order;
+  std::vector<int32_t> order;  // the layers in the order in which they run
   for (const OpFusionConfig& fusion : fusions) {
     order.insert(order.end(), fusion.ops.begin(), fusion.ops.end());
   }
@@ -93,6 +106,7 @@ void AdaptLifespans(const std::vector<OpFusionConfig>& fusions, MemCtrl& memory)
 
   std::vector<std::pair<Id, Lifespan>> spans;
   for (const auto& [id, request] : memory.GetRequests()) {
+    // Find the part of `order` from the first layer that needs the memory to the last one.
     const auto isAlive = [&, span = Lifespan{request.first, request.last}](int32_t layer) {
       return layer >= span.first && layer <= span.last;
     };
@@ -107,12 +121,14 @@ void AdaptLifespans(const std::vector<OpFusionConfig>& fusions, MemCtrl& memory)
 
 }  // namespace
 
+// Cuts each group of layers into tiles, requests all buffers from `memory`, and lists the copies,
+// fills and kernels that compute the tiles. Returns std::nullopt and logs the reason on failure.
 std::optional<TileJobPlan> BuildTileJobs(MemCtrl& memory, const std::vector<KipuOp>& operations,
                                          const std::vector<std::vector<uint32_t>>& groups) {
   const TileContext context = {memory.GetNetwork(), operations, memory.GetConfig()};
   if (!CheckPitchShifts(context.keys) || !CheckNetwork(context, groups)) return std::nullopt;
 
-  // Cut the network, by a developer's file if there is one.
+  // Cut the network into tiles. Developers can set them by a file; otherwise search for the best.
   TileJobPlan plan;
   const std::string path = tuning::kKIPUTileJobsPath.Get();
   std::error_code error;

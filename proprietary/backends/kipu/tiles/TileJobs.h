@@ -13,7 +13,7 @@
 // A fusion is a group of layers that run together: all of them process one tile, then all of them
 // process the next one. Three words tell how a tensor reaches the kernels of a fusion:
 //   streamed   It is copied tile by tile, to or from a buffer that has room for one tile.
-//   preloaded  It is copied as a whole to memory on the chip.
+//   preloaded  It is copied as a whole, to or from a buffer that should lie on the chip.
 //   kept       Some rows of a tile are copied to a buffer of their own, because windows of the next
 //              tile need them, too.
 
@@ -26,12 +26,13 @@ struct TensorTile {
   TensorTile(Id id, Extents shape, Extents offset);
 
   Id tensor = kNoId;
-  // The buffer in which the kernel finds the tile, and that of the whole tensor. Set once the
-  // fusion has its buffers.
+  // The buffer in which the kernel finds the tile, and that of the whole tensor. Both are set when
+  // the kernels and copies of the fusion are listed.
   Id buffer = kNoId, tensorBuffer = kNoId;
   TileExtents tileShape, tileOffset;  // the part of the tensor
   TileExtents pitch;                  // extents of `buffer`
-  // Where the data begins in `buffer`: first the border, then rows that were kept, then the tile.
+  // Where the data begins in `buffer`: first the border, then rows that were kept from the tile
+  // before, then the tile.
   TileExtents dataOffset;
   TileBorders padding;  // the border around the tile
   uint32_t padMode = kPadWithValue;
@@ -40,14 +41,16 @@ struct TensorTile {
   // How many rows in front of the tile were kept from the tile before, and how many rows at the end
   // of this tile are kept for the next one. At most one dimension has an entry other than 0.
   TileExtents loadData, saveData;
-  bool streamed = false;  // set once the fusion has its buffers
-  bool preload = false;   // whether the tensor should be preloaded; with buffers, whether it is
+  bool streamed = false;  // set together with `buffer`
+  // At first, whether the tensor should be preloaded. Once `buffer` is set, whether it is.
+  bool preload = false;
 };
 
 // What one operation does in one tile.
 struct TileJob {
   uint32_t op = 0;  // the index of its layer
-  // In the operation's order. Its proprietary constants are the last inputs.
+  // The parts of its inputs and outputs, in the operation's order. Its proprietary constants (those
+  // that it made for itself) are the last inputs.
   std::vector<TensorTile> inputs, outputs;
 };
 
@@ -62,8 +65,8 @@ struct ATTensorCfg {
 struct OpFusionConfig {
   std::vector<uint32_t> ops;  // in the order of execution
   // `inputs` are the tensors that the fusion reads but doesn't compute, including constants.
-  // `outputs` are the results that no layer of the fusion reads. The layers of `inputOps` and
-  // `outputOps` read or write them.
+  // `outputs` are the results that no layer of the fusion reads. `inputOps` are the layers that
+  // read `inputs`, and `outputOps` those that compute `outputs`.
   std::vector<uint32_t> inputOps, outputOps;
   std::vector<Id> inputs, outputs;
   std::vector<std::vector<TileJob>> tileJobs;  // for each tile, the jobs of its layers
@@ -91,12 +94,13 @@ struct TileJobPlan {
   std::vector<std::unique_ptr<TileOp>> copyOps;  // copies, kernels and fills, in order
 };
 
-// Cuts each group of layers into tiles, requests all buffers from `memory`, and lists what has to
-// be done. Returns std::nullopt and logs the reason on failure, for example if an operation
-// returned an impossible result, or if the developer's file of tiles doesn't fit the network.
+// Cuts each group of layers into tiles, requests all buffers from `memory`, and lists the copies,
+// fills and kernels that compute the tiles. Returns std::nullopt and logs the reason on failure,
+// for example if an operation returned an impossible result, or if the developer's file of tiles
+// doesn't fit the network.
 //
-// The listed steps refer to buffers by id. Graph inputs, graph outputs and constants have memory of
-// their own and are named by their tensor's id. Any other id is a memory request, which
+// `copyOps` refer to buffers by id. Graph inputs, graph outputs and constants have memory of their
+// own and are named by their tensor's id. Any other id is a memory request, which
 // RunMemoryPlan(memory, l1Capacity, l2Capacity) places.
 //
 // Tests can call this without the chip's libraries. They provide a graph, and operations of their

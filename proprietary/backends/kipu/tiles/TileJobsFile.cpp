@@ -10,7 +10,7 @@
 namespace quiren::kipu {
 namespace {
 
-// The columns of the table. They may come in any order.
+// The columns of the file, which is a table. They may come in any order.
 enum Column {
   kFusion,
   kTile,
@@ -42,7 +42,8 @@ bool HasBorder(const TensorTile& tile) {
                      [](const auto& sides) { return sides != std::pair(0, 0); });
 }
 
-// Reads the table. Each row describes a TensorTile. The rows of a TileJob follow each other.
+// Reads the file. Each row describes a TensorTile, the part of one tensor that an operation reads
+// or writes in one tile. The rows of a TileJob, one operation in one tile, follow each other.
 class TableReader {
  public:
   TableReader(const TileContext& context, const std::string& path)
@@ -59,7 +60,8 @@ class TableReader {
   }
 
  private:
-  // Returns false if a required column is missing.
+  // Finds out which column of the file is which, by the names in its first line. Returns false if a
+  // required column is missing.
   bool FindColumns(const std::vector<std::string>& header) {
     std::fill(std::begin(columns_), std::end(columns_), header.size());
     for (size_t i = 0; i < header.size(); ++i) {
@@ -74,6 +76,7 @@ class TableReader {
                         [&](size_t column) { return column == header.size(); });
   }
 
+  // Logs what is wrong with the current row, and returns false.
   template <typename... Args>
   bool Fail(fmt::format_string<Args...> reason, Args&&... args) const {
     LogError("CONFIG ERROR! file={}, line={}, Reason={}", path_, line_,
@@ -127,21 +130,28 @@ class TableReader {
         !ReadNumber(kIsInput, isInput) || !ReadNumber(kTensor, index)) {
       return false;
     }
-    if (!job_) {
+
+    // The file begins with tile 0 of fusion 0.
+    const bool isFirstRow = !job_;
+    if (isFirstRow) {
       for (const auto& [number, tag] : {std::pair(fusion, kTags[kFusion]), {tile, kTags[kTile]}}) {
         if (number == 0) continue;
         LogError("CONFIG ERROR! file={}, Reason={} should be start from 0.", path_, tag);
         return false;
       }
     }
-    const bool isNewFusion = !job_ || fusion != fusion_;
+
+    // Each further row belongs to the same tile as the row before, or to the next tile or fusion.
+    const bool isNewFusion = isFirstRow || fusion != fusion_;
     const bool isNewTile = isNewFusion || tile != tile_;
     const auto follows = [&](Column column, int64_t number, int64_t last) {
       return number == last + 1 || Fail("{} is incorrect (should be {})", kTags[column], last + 1);
     };
-    if (job_ && isNewFusion && !follows(kFusion, fusion, fusion_)) return false;
+    if (!isFirstRow && isNewFusion && !follows(kFusion, fusion, fusion_)) return false;
     if (!isNewFusion && isNewTile && !follows(kTile, tile, tile_)) return false;
     if (static_cast<size_t>(fusion) >= fusions.size()) return Fail("there is no such fusion");
+
+    // A job is what one operation does in one tile. Its rows follow each other.
     std::vector<std::vector<TileJob>>& tiles = fusions[fusion].tileJobs;
     if (isNewTile) tiles.emplace_back();
     if (isNewTile || op != static_cast<int32_t>(job_->op)) {
@@ -169,7 +179,7 @@ class TableReader {
         tensors.size() - (isInput ? network.GetProprietaryConsts(job_->op).size() : 0);
     if (tiles.size() >= count) return Fail("OP({}) has no such tensor", job_->op);
 
-    // An offset of -1 means that it isn't given. FusionChecker finds it out later.
+    // Where the file gives no offset, it is -1 until FusionChecker finds it out.
     TilePart region;
     const size_t rank = context_.network.GetFullShape(tensors[index]).size();
     if (!ReadShape(kTileShape, rank, region.shape)) return false;
@@ -186,14 +196,15 @@ class TableReader {
                         ReadShape(kSaveData, rank, tile.saveData) && ReadPadding(index == 0, tile));
   }
 
-  // Reads the border of an input. Only the first input of an operation has a border by itself.
+  // Reads the border of an input. An operation only says for its first input what the border is
+  // filled with.
   bool ReadPadding(bool isFirst, TensorTile& tile) const {
     const size_t rank = tile.tileShape.size();
     Shape sides;
     if (!ReadShape(kPadding, 2 * rank, sides)) return false;
     for (size_t d = 0; d < rank; ++d) tile.padding[d] = {sides[2 * d], sides[2 * d + 1]};
 
-    // What the border is filled with follows from the operation, unless the file says otherwise.
+    // What the operation says counts unless the file says otherwise.
     const OpTilingInfo& op = context_.operations[job_->op].tiling;
     if (isFirst && HasPadding(op)) {
       tile.padMode = op.padMode;
@@ -219,24 +230,27 @@ class TableReader {
   size_t columns_[kColumnCount] = {};  // the position of each Column in the file
   size_t line_ = 0;
   const std::vector<std::string>* row_ = nullptr;
-  // What the row before belongs to.
+  // The fusion, the tile and the job that the previous row belongs to.
   int32_t fusion_ = 0, tile_ = 0;
   TileJob* job_ = nullptr;
 };
 
+// Returns whether the file left out where a tile lies. TableReader has then set the offset to -1.
 bool IsNotGiven(Extents offset) {
   return std::all_of(offset.begin(), offset.end(), [](int32_t number) { return number == -1; });
 }
 
-// Checks a fusion that was read from a file, and adds what the file leaves out. The functions that
-// return a text return the reason why the fusion is wrong, or nullptr if it is right.
+// Checks whether a fusion that was read from a developer's file can be computed, and adds what the
+// file leaves out. Functions that return a text return the reason why the fusion is wrong, or
+// nullptr if it is right.
 class FusionChecker {
  public:
   FusionChecker(const TileContext& context, OpFusionConfig& fusion)
       : context_(context), fusion_(fusion) {}
 
+  // Checks the whole fusion. Returns the reason why it is wrong, or nullptr.
   const char* Run() {
-    // Each tile on its own.
+    // First checks each tile on its own.
     for (std::vector<TileJob>& jobs : fusion_.tileJobs) {
       producers_.clear();
       auto next = fusion_.ops.begin();
@@ -250,7 +264,7 @@ class FusionChecker {
       }
     }
 
-    // All tiles together.
+    // Then checks how the tiles fit together.
     std::vector<Id> cutInputs;
     for (const Id input : fusion_.inputs) {
       if (isCut_[input]) cutInputs.push_back(input);
@@ -264,29 +278,33 @@ class FusionChecker {
   }
 
  private:
-  // Whether the tile lies inside its tensor and fits in its buffer. Only a tile at the edge of the
-  // tensor may have a border there.
+  // Returns whether the tile lies inside its tensor and fits in its buffer. A tile may only have a
+  // border at the edges of the tensor.
   bool IsInside(const TensorTile& tile) const {
     constexpr int32_t kMaxPitch = 1 << 30;
     const Shape &fullShape = context_.network.GetFullShape(tile.tensor),
                 &tensorShape = context_.network.GetShape(tile.tensor);
     for (size_t d = 0; d < fullShape.size(); ++d) {
       const auto [before, after] = tile.padding[d];
-      const int32_t begin = tile.tileOffset[d], loaded = tile.loadData[d],
+      const int32_t begin = tile.tileOffset[d], loaded = tile.loadData[d], saved = tile.saveData[d],
                     dataOffset = tile.dataOffset[d];
-      const int64_t end = int64_t{begin} + tile.tileShape[d];
-      const int64_t rows = int64_t{loaded} + tile.tileShape[d];
       const int32_t smallest =
-          std::min({begin, tile.tileShape[d], loaded, tile.saveData[d], dataOffset, before, after});
-      if (smallest < 0 || end > tensorShape[d] || loaded > begin || tile.saveData[d] > rows ||
-          (before != 0 && begin != loaded) || (after != 0 && end != fullShape[d]) ||
-          rows + dataOffset + before + after > tile.pitch[d] || tile.pitch[d] > kMaxPitch) {
-        return false;
-      }
+          std::min({begin, tile.tileShape[d], loaded, saved, dataOffset, before, after});
+      if (smallest < 0) return false;
+
+      const int64_t end = int64_t{begin} + tile.tileShape[d];
+      const int64_t rows = int64_t{loaded} + tile.tileShape[d];  // with those of the tile before
+      const bool isInTensor = end <= tensorShape[d] && loaded <= begin && saved <= rows;
+      const bool hasBorderOnlyAtEdges =
+          (before == 0 || begin == loaded) && (after == 0 || end == fullShape[d]);
+      const bool fitsBuffer =
+          rows + dataOffset + before + after <= tile.pitch[d] && tile.pitch[d] <= kMaxPitch;
+      if (!isInTensor || !hasBorderOnlyAtEdges || !fitsBuffer) return false;
     }
     return true;
   }
 
+  // Checks the parts of its inputs that an operation reads in one tile.
   const char* CheckInputs(TileJob& job) {
     const std::vector<Id>& tensors = context_.network.GetLayerInputs(job.op);
     const std::vector<Id>& constants = context_.network.GetProprietaryConsts(job.op);
@@ -301,12 +319,12 @@ class FusionChecker {
       }
       // If another operation of the fusion computes the tensor, both must mean the same tile in the
       // same buffer.
-      if (producer ? tile.tileOffset != producer->tileOffset ||
-                         tile.tileShape != producer->tileShape || tile.pitch != producer->pitch ||
-                         GetTileOffsetInBuffer(tile) != producer->dataOffset
-                   : !Contains(fusion_.inputs, tile.tensor)) {
-        return "an OP reads something else than another one writes";
-      }
+      const bool exists = producer ? tile.tileOffset == producer->tileOffset &&
+                                         tile.tileShape == producer->tileShape &&
+                                         tile.pitch == producer->pitch &&
+                                         GetTileOffsetInBuffer(tile) == producer->dataOffset
+                                   : Contains(fusion_.inputs, tile.tensor);
+      if (!exists) return "an OP reads something else than another one writes";
       isCut_[tile.tensor] |= tile.tileShape != fullShape;
       if (&tile == &job.inputs[0] && !HasWantedBorder(job.op, tile)) return "a border is too small";
       if (!HasKeptRows(tile)) return "Load Data isn't what the tile before saved";
@@ -314,7 +332,7 @@ class FusionChecker {
     return AddConstants(job) ? nullptr : "an OP can't be cut like this";
   }
 
-  // Whether the border is at least as wide as the operation needs it.
+  // Returns whether the border is at least as wide as the operation needs it.
   bool HasWantedBorder(uint32_t op, const TensorTile& tile) const {
     const OpTilingInfo& tiling = context_.operations[op].tiling;
     if (!HasPadding(tiling)) return true;
@@ -326,29 +344,34 @@ class FusionChecker {
                       });
   }
 
-  // Whether the tile before has kept the rows that this one loads (`loadData`). That is only
-  // possible in one dimension, and both tiles must have the same layout within a row.
+  // Returns whether the tile before has kept the rows that this one needs of it (`loadData`). That
+  // is only possible in one dimension. Also notes which rows this tile keeps for the next one.
   bool HasKeptRows(const TensorTile& tile) {
     const auto countNonZero = [](Extents rows) {
       return std::count_if(rows.begin(), rows.end(), [](int32_t number) { return number != 0; });
     };
     if (countNonZero(tile.loadData) > 1 || countNonZero(tile.saveData) > 1) return false;
-    const TensorTile* before = saved_[tile.tensor];
-    const bool hasLoads = HasNonZero(tile.loadData);
-    if (hasLoads && (!before || before->saveData != tile.loadData ||
-                     before->pitch.back() != tile.pitch.back() ||
-                     GetTileOffsetInBuffer(*before).back() != GetTileOffsetInBuffer(tile).back())) {
+    const TensorTile*& latest = saved_[tile.tensor];
+    if (HasNonZero(tile.loadData) && (!latest || !CanTakeRows(*latest, tile))) return false;
+    if (HasNonZero(tile.saveData)) latest = &tile;
+    return true;
+  }
+
+  // Returns whether `tile` can take the rows that it needs from those that `before` has kept.
+  static bool CanTakeRows(const TensorTile& before, const TensorTile& tile) {
+    // In the buffers of both tiles, rows must have the same length and begin at the same position.
+    if (before.saveData != tile.loadData || before.pitch.back() != tile.pitch.back() ||
+        GetTileOffsetInBuffer(before).back() != GetTileOffsetInBuffer(tile).back()) {
       return false;
     }
-    // The tile must begin where the one before ends in this dimension, and cover the same range in
-    // all others.
-    for (size_t d = 0; hasLoads && d < tile.loadData.size(); ++d) {
-      const bool isBehind = before->tileOffset[d] + before->tileShape[d] == tile.tileOffset[d],
-                 isBeside = before->tileOffset[d] == tile.tileOffset[d] &&
-                            before->tileShape[d] == tile.tileShape[d];
+    // The tile must begin where the one before ends in the dimension of the rows, and cover the
+    // same range in all others.
+    for (size_t d = 0; d < tile.loadData.size(); ++d) {
+      const bool isBehind = before.tileOffset[d] + before.tileShape[d] == tile.tileOffset[d],
+                 isBeside = before.tileOffset[d] == tile.tileOffset[d] &&
+                            before.tileShape[d] == tile.tileShape[d];
       if (tile.loadData[d] != 0 ? !isBehind : !isBeside) return false;
     }
-    if (HasNonZero(tile.saveData)) saved_[tile.tensor] = &tile;
     return true;
   }
 
@@ -362,6 +385,8 @@ class FusionChecker {
           context_.keys.preloadsPropConst;
     }
     if (constants.empty()) return true;
+
+    // Ask the operation how large the buffers of these constants must be.
     const auto pitches = GetInputPitches(context_, job.op, job.inputs);
     for (size_t i = job.inputs.size() - constants.size(); pitches && i < pitches->size(); ++i) {
       job.inputs[i].pitch = (*pitches)[i];
@@ -369,6 +394,8 @@ class FusionChecker {
     return pitches.has_value();
   }
 
+  // Checks that the parts of the outputs in the file are those that the operation computes from its
+  // inputs.
   const char* CheckOutputs(TileJob& job) {
     if (job.outputs.size() != context_.network.GetLayerOutputs(job.op).size()) {
       return "an OP lacks an output";
@@ -387,8 +414,8 @@ class FusionChecker {
     return nullptr;
   }
 
-  // Whether the tiles cover the whole output. Subtracts each tile from the tensor, and checks that
-  // no piece of it is left.
+  // Returns whether the tiles cover the whole output. Cuts each tile out of the tensor, and checks
+  // that no piece of it is left.
   bool IsComplete(Id output) const {
     constexpr size_t kMaxPieces = 10000;  // a sensible order of tiles never leaves so many pieces
     const Shape& fullShape = context_.network.GetFullShape(output);
@@ -449,13 +476,19 @@ std::string DescribePadValue(const TensorTile& tile) {
 
 }  // namespace
 
+// Writes a table of what each operation reads and writes in each tile, with one row for each
+// tensor. Developers can change the file and let the next compilation use it. Constants that
+// operations made for themselves are left out, because the reader of the file adds them.
 void WriteTileJobs(const std::string& path, const NetworkInfo& network,
                    const std::vector<OpFusionConfig>& fusions) {
   CsvTable table = {{kTags, kTags + kWrittenColumns}};
   for (size_t f = 0; f < fusions.size(); ++f) {
     const OpFusionConfig& fusion = fusions[f];
+    // Adds a row for one input or output of an operation in one tile.
     const auto addRow = [&](size_t tileIndex, uint32_t op, bool isInput, size_t i,
                             const TensorTile& tile) {
+      // The offsets of results that operations of the fusion pass to each other aren't written. The
+      // reader of the file finds them out.
       const bool isShared = Contains(isInput ? fusion.inputs : fusion.outputs, tile.tensor);
       table.push_back({std::to_string(f), std::to_string(tileIndex), std::to_string(op),
                        isInput ? "1" : "0", std::to_string(i), JoinInts(tile.tileShape),
@@ -466,6 +499,8 @@ void WriteTileJobs(const std::string& path, const NetworkInfo& network,
                        isInput ? DescribePadValue(tile) : kNotGiven,
                        std::to_string(isInput ? tile.padMode : 0)});
     };
+
+    // Add the rows tile by tile. The reader of the file expects them in this order.
     for (size_t t = 0; t < fusion.tileJobs.size(); ++t) {
       for (const TileJob& job : fusion.tileJobs[t]) {
         for (size_t i = 0; i < job.inputs.size(); ++i) {
@@ -482,14 +517,21 @@ void WriteTileJobs(const std::string& path, const NetworkInfo& network,
   WriteCsv(path, table);
 }
 
+// Reads from a developer's file into which tiles the layers of each group are cut, in place of the
+// automatic search. `fusions` gets a fusion for each group: a description of how its layers run
+// together, tile by tile. Returns false if the file can't be read or doesn't fit the network.
 bool BuildByConfig(const TileContext& context, const std::string& path,
                    const std::vector<std::vector<uint32_t>>& groups,
                    std::vector<OpFusionConfig>& fusions) {
+  // The groups say which operations and tensors belong to each fusion. The file only has their
+  // tiles.
   fusions.resize(groups.size());
   for (size_t i = 0; i < groups.size(); ++i) {
     fusions[i].ops = groups[i];
     ComputeFusionIO(context, fusions[i]);
   }
+
+  // Read the tiles, check them, and find out which buffers they need.
   if (!TableReader(context, path).Run(fusions)) return false;
   for (size_t i = 0; i < fusions.size(); ++i) {
     if (const char* fault = FusionChecker(context, fusions[i]).Run()) {

@@ -14,7 +14,7 @@ void Append(TileOps& list, const TileOps& others) {
     if (!Contains(list, other)) list.push_back(other);
   }
 }
-// Returns a list of `op`, or an empty list for nullptr.
+// Returns a list that only has `op`, or an empty list for nullptr.
 TileOps MakeList(TileOp* op) { return op ? TileOps{op} : TileOps(); }
 TileOp* FindOp(const std::map<Id, TileOp*>& ops, Id key) {
   const auto found = ops.find(key);
@@ -29,20 +29,22 @@ struct Place {
   TileExtents pitch;   // extents of the buffer
 };
 
-// Lists the steps of all fusions, with the order that they need.
+// Lists the tile operations of all fusions: kernels, copies, and fills of borders. Each of them
+// knows which others must have finished before it begins (`deps`).
 //
 // All kernels run one after the other. So do the copies of one tensor's results, and the copies of
 // the rows that one tensor keeps. Apart from that, copies and fills can run at the same time as
 // kernels and each other.
 //
-// Memory requests share memory if the lifespans of their layers don't overlap. So before a step of
-// a later layer may write to a buffer, the copies that still use this memory must have finished.
-// For this reason, `Kernel::done` also has copies that belong to the kernel.
+// Buffers can lie in the same memory if no layer needs both. So before a tile operation of a later
+// layer writes to a buffer, the copies that still use this memory must have finished. For this
+// reason, `Kernel::done` also has copies that belong to the kernel.
 class TileOpWriter {
  public:
   TileOpWriter(const TileContext& context, MemCtrl& memory, const BufferPlanner& buffers)
       : context_(context), memory_(memory), buffers_(buffers) {}
 
+  // Lists all tile operations of one fusion, tile by tile.
   void WriteFusion(OpFusionConfig& fusion) {
     fusion_ = &fusion;
     state_ = {};
@@ -64,34 +66,39 @@ class TileOpWriter {
   std::vector<std::unique_ptr<TileOp>> ops;
 
  private:
-  // A kernel, and the steps after which all that belongs to it is done.
+  // A kernel, and the tile operations that must finish before the buffers of this kernel may be
+  // used for something else: the kernel itself, and copies that also read these buffers.
   struct Kernel {
     KernelOp* op = nullptr;
     TileOps done;
   };
-  // What has been listed for the current fusion.
+  // What has been listed for the current fusion so far.
   struct FusionState {
     bool hasKernel = false;
-    std::vector<TileOps> doneByTile;  // the steps after which each tile is done
+    std::vector<TileOps> doneByTile;  // for each tile, what has to finish until the tile is done
     // The latest copy of each kind, by tensor.
     std::map<Id, TileOp*> inputCopies, preloads, keptRowCopies, resultCopies;
     std::map<Id, TileOp*> readers;  // the latest copy out of a buffer, by buffer
     struct BorderFill {
       uint32_t op, tile;
     };
-    std::map<Id, BorderFill> borderFills;  // for which job a border was filled last, by buffer
+    // The operation and the tile for which a border was filled last, by buffer.
+    std::map<Id, BorderFill> borderFills;
   };
 
-  // The steps that must finish before a buffer may change that the latest kernel uses.
+  // Returns the tile operations that must finish before the buffers of the latest kernel may be
+  // overwritten.
   const TileOps& GetLatestDone() const {
     return state_.hasKernel ? lastKernel_.done : previousFusionDone_;
   }
-  // The steps that must finish before other buffers may change. What waits for them can run at the
-  // same time as the latest kernel.
+  // Returns the tile operations that the latest kernel waits for. A copy to a buffer that this
+  // kernel doesn't use only has to wait for these, so it can run at the same time as the kernel.
   const TileOps& GetBeforeLatest() const {
     return state_.hasKernel ? lastKernel_.op->deps : previousFusionDone_;
   }
 
+  // Lists what computes one operation in one tile: copies and borders of its inputs, its kernel,
+  // and copies of its results.
   void WriteJob(TileJob& job) {
     op_ = job.op;
     saves_.clear();
@@ -105,8 +112,8 @@ class TileOpWriter {
     for (const TensorTile& tile : job.outputs) CopyResult(tile);
   }
 
-  // Lists all steps that make an input ready for the kernel. Returns those that the kernel has to
-  // wait for.
+  // Lists the copies and fills that make an input ready for the kernel. Returns those that the
+  // kernel has to wait for.
   TileOps PrepareInput(const TensorTile& tile) {
     TileOp* copy = tile.streamed ? CopyInput(tile) : tile.preload ? PreloadInput(tile) : nullptr;
     TileOps ready = MakeList(copy);
@@ -128,7 +135,8 @@ class TileOpWriter {
     TileOp*& latest = state_.inputCopies[tile.tensor];
     if (latest && latest->tileIndex == static_cast<int32_t>(tile_)) return latest;
     // Even and odd tiles have a buffer each. So this buffer is in use until the tile before the
-    // previous one is done.
+    // previous one is done. The first tile only waits for the previous fusion, and the second one
+    // for the copy of the first.
     const TileOps waits = tile_ >= 2 ? state_.doneByTile[tile_ - 2]
                           : latest   ? TileOps{latest}
                                      : previousFusionDone_;
@@ -175,6 +183,8 @@ class TileOpWriter {
     Place& place = rows.inTile;
     place = {tile.buffer, tile.tileShape, tile.dataOffset, tile.pitch};
     rows.shape = tile.tileShape;
+    // The rows that were kept from the tile before belong to the data. The border surrounds all of
+    // it.
     for (size_t i = 0; i < rows.shape.size(); ++i) {
       rows.shape[i] += tile.loadData[i];
       place.offset[i] += tile.padding[i].first;
@@ -195,13 +205,14 @@ class TileOpWriter {
     return rows;
   }
 
-  // Copies the rows that the tile before has kept to the buffer of this tile. `copy` is the step
-  // that copies the tile itself, or nullptr if a kernel computes it.
+  // Copies the rows that the tile before has kept to the buffer of this tile. `copy` is what copies
+  // the tile itself, or nullptr if a kernel computes it.
   TileOps LoadKeptRows(const TensorTile& tile, const TileOp* copy) {
     TileOps loads;
     for (size_t d = 0; d < tile.loadData.size(); ++d) {
       if (tile.loadData[d] == 0) continue;
       const SharedRows rows = GetSharedRows(tile, d, tile.loadData[d], /*isAtEnd=*/false);
+      // Copies of the rows that a tensor keeps run one after the other, so wait for the latest.
       TileOp*& latest = state_.keptRowCopies[tile.tensor];
       TileOps waits = copy ? copy->deps : GetBeforeLatest();
       Append(waits, MakeList(latest));
@@ -212,7 +223,7 @@ class TileOpWriter {
   }
 
   // Copies the last rows of the tile to the buffer that keeps them for the next tile. `copy` is
-  // that of LoadKeptRows.
+  // what copies the tile itself, or nullptr if a kernel computes it.
   void SaveRows(const TensorTile& tile, TileOp* copy) {
     for (size_t d = 0; d < tile.saveData.size(); ++d) {
       if (tile.saveData[d] == 0) continue;
@@ -225,7 +236,8 @@ class TileOpWriter {
     }
   }
 
-  // Fills the border around an input. `waits` are the steps that copy the tile and its kept rows.
+  // Fills the border around an input. `waits` are the copies of the tile and of its kept rows,
+  // which must finish before.
   TileOp* FillBorder(const TensorTile& tile, TileOps waits) {
     PadOp& pad = AddOp<PadOp>(
         fmt::format("{}_BEPD_F{}_L{}_T{}_TR{}", ops.size(), fusionIndex_, op_, tile_, tile.tensor));
@@ -255,7 +267,8 @@ class TileOpWriter {
     return &pad;
   }
 
-  // `waits` are the steps that prepare the inputs.
+  // Lists the kernel that computes one operation in one tile. `waits` are the copies and fills that
+  // prepare its inputs.
   void WriteKernel(TileJob& job, TileOps waits) {
     KernelOp& kernel =
         AddOp<KernelOp>(fmt::format("{}_KERL_F{}_L{}_T{}_{}", ops.size(), fusionIndex_, op_, tile_,
@@ -263,8 +276,8 @@ class TileOpWriter {
     kernel.job = &job;
     kernel.tileCount = fusion_->tileJobs.size();
 
-    // The kernel also waits until nobody reads the old content of its output buffers, and for the
-    // kernel before.
+    // The kernel also waits for the copies that still read earlier results from its output buffers,
+    // and for the kernel before.
     for (const TensorTile& tile : job.outputs) {
       Append(waits, MakeList(FindOp(state_.readers, tile.buffer)));
     }
@@ -295,6 +308,8 @@ class TileOpWriter {
     const char* name = tile.streamed ? "_PIOU" : tile.preload ? "_RMPT" : "_TSOU";
     Place target = GetPlaceInTensor(tile);
     if (isStored) target.handle = tile.tensor;
+
+    // The copy waits for the kernel, and for the latest copy of the same tensor's results.
     TileOp*& latest = state_.resultCopies[tile.tensor];
     TileOps waits = {lastKernel_.op};
     Append(waits, MakeList(latest));
@@ -305,8 +320,8 @@ class TileOpWriter {
     if (isStored) lastKernel_.done.push_back(latest);
   }
 
-  // Copies a buffer to memory that only developers look at. `maker` is the step that filled the
-  // buffer.
+  // Copies a buffer to memory that only developers look at. `maker` is the copy or the kernel that
+  // filled the buffer.
   void DumpBuffer(const char* code, const TensorTile& tile, const Place& place, TileOp* maker) {
     const std::string name = GetName(code, tile, place.shape);
     const uint64_t size = context_.GetByteSize(place.shape, tile.tensor);
@@ -322,7 +337,7 @@ class TileOpWriter {
                        tile.tensor, JoinInts(shape, 'x'));
   }
 
-  // Lists a copy of a block with the extents `shape`. `code` is a part of its name.
+  // Lists a copy of a block with the extents `shape`. `code` becomes a part of the copy's name.
   DmaCopyOp* AddCopy(CopyKind kind, const char* code, const TensorTile& tile, const Place& from,
                      const Place& to, Extents shape, const TileOps& waits) {
     DmaCopyOp& copy = AddOp<DmaCopyOp>(GetName(code, tile, shape));
@@ -341,6 +356,7 @@ class TileOpWriter {
     return &copy;
   }
 
+  // Adds a tile operation to the list.
   template <class Op>
   Op& AddOp(std::string name) {
     auto owned = std::make_unique<Op>();
@@ -353,6 +369,7 @@ class TileOpWriter {
   }
 
   const FusionBuffers& GetBuffers() const { return buffers_.fusions[fusionIndex_]; }
+  // Sets the buffers of an operation's input or output in the current tile.
   void SetBuffers(TensorTile& tile) const {
     const FusionBuffers& buffers = GetBuffers();
     const Id* streamed = FindValue(tile_ % 2 == 0 ? buffers.ping : buffers.pong, tile.tensor);
@@ -367,13 +384,13 @@ class TileOpWriter {
   MemCtrl& memory_;
   const BufferPlanner& buffers_;
   Kernel lastKernel_;           // may belong to the previous fusion
-  TileOps previousFusionDone_;  // the steps after which the previous fusion is done
+  TileOps previousFusionDone_;  // what has to finish until the previous fusion is done
   // The job that is being listed.
   const OpFusionConfig* fusion_ = nullptr;
   int32_t fusionIndex_ = -1;
   uint32_t tile_ = 0, op_ = 0;
   FusionState state_;
-  TileOps saves_;  // the steps that keep rows of the job's inputs for the next tile
+  TileOps saves_;  // the copies that keep rows of the job's inputs for the next tile
   bool hasResults_ = false;
 };
 

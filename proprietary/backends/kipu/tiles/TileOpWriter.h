@@ -4,9 +4,9 @@
 
 namespace quiren::kipu {
 
-// Lists the copies, fills and kernels for all tiles of all fusions, each with the steps that it
-// waits for. Copies for one tile can run while kernels still work on the tile before. Also sets the
-// buffers of the fusions' tiles.
+// Lists the copies, fills and kernels ("tile operations") for all tiles of all fusions, each with
+// those that it waits for. Copies for one tile can run while kernels still work on the tile before.
+// Also sets the buffers of the tiles in `fusions`.
 std::vector<std::unique_ptr<TileOp>> EmitTileJobOps(const TileContext& context, MemCtrl& memory,
                                                     const BufferPlanner& buffers,
                                                     std::vector<OpFusionConfig>& fusions);

@@ -9,8 +9,9 @@
 namespace quiren::kipu {
 namespace {
 
-// Tiles meet at the row `position`. Returns how many of the rows above it are also needed by
-// windows that reach below it. `border` is the number of rows that are added above the tensor.
+// Returns how many rows above the row `position`, where one tile ends and the next begins, are also
+// needed by sliding windows that reach below it. `border` is the number of rows that are added
+// above the tensor.
 int32_t CountSharedRows(const OpTilingInfo& op, int32_t border, int32_t position) {
   const int64_t end = int64_t{position} + border;
   const int64_t kernel = op.kernelH, stride = std::max(op.strideH, 1u);
@@ -20,8 +21,8 @@ int32_t CountSharedRows(const OpTilingInfo& op, int32_t border, int32_t position
   return std::clamp<int64_t>(end - nextWindow, 0, position);
 }
 
-// Sets which rows a tile shares with the tiles above and below. `tile` is one of the first input of
-// a sliding window.
+// Sets how many rows a tile needs of the tile above it, and how many of its own rows the tile below
+// needs. `op` is a sliding window, and `tile` a part of its first input.
 void SetSharedRows(const OpTilingInfo& op, Extents fullShape, TensorTile& tile) {
   const int32_t heightDim = GetHeightDimIndex(op.layout, fullShape.size());
   if (heightDim < 0) return;
@@ -38,6 +39,7 @@ void SetSharedRows(const OpTilingInfo& op, Extents fullShape, TensorTile& tile) 
 bool AdjustPitches(uint32_t op, const std::vector<TensorTile>& tiles,
                    const std::vector<Shape>& minPitches, int64_t shift,
                    std::vector<Shape>& pitches) {
+  // There must be an extent for each dimension of each tile.
   const bool hasRightRanks = std::equal(
       pitches.begin(), pitches.end(), tiles.begin(), tiles.end(),
       [](Extents pitch, const TensorTile& tile) { return pitch.size() == tile.tileShape.size(); });
@@ -45,6 +47,8 @@ bool AdjustPitches(uint32_t op, const std::vector<TensorTile>& tiles,
     LogError("OP[{}] doesn't say how large the buffers of its tensors are", op);
     return false;
   }
+
+  // Enlarge the buffers. A row is the innermost dimension.
   for (size_t i = 0; i < pitches.size(); ++i) {
     Widen(pitches[i], minPitches[i]);
     if (pitches[i].empty()) continue;
@@ -58,8 +62,8 @@ bool AdjustPitches(uint32_t op, const std::vector<TensorTile>& tiles,
   return true;
 }
 
-// Finds out what the operations of a fusion read and write in each tile. Begins with the parts of
-// the fusion's inputs, and follows them through the operations.
+// Finds out what the operations of a fusion read and write in each tile. Begins with the tiles into
+// which the fusion's inputs are cut, and follows them through the operations.
 class Propagator {
  public:
   Propagator(const TileContext& context, const OpFusionConfig& fusion)
@@ -73,6 +77,8 @@ class Propagator {
   // Lists the jobs of tile number `index`. Returns false and logs the reason if an operation
   // returns an impossible result.
   bool Run(uint32_t index, std::vector<TileJob>& jobs) {
+    // Forget what operations have computed in the previous tile, and take the next part of each
+    // input that is cut.
     for (auto& [tensor, known] : tensors_) {
       if (known.producer) known = {};
     }
@@ -107,6 +113,7 @@ class Propagator {
     TensorTile* producer = nullptr;
   };
 
+  // Adds the part of `tensor` that exists in the current tile to the inputs of the job.
   void AddInput(TileJob& job, Id tensor) const {
     const bool isFirst = job.inputs.empty();
     const OpTilingInfo& tiling = context_.operations[job.op].tiling;
@@ -122,6 +129,7 @@ class Propagator {
   // the fusion computes an input, its output gets the same extents and the same position in the
   // buffer.
   bool SetInputPitches(TileJob& job) {
+    // If another operation computes an input, begin with the extents of its output.
     for (TensorTile& tile : job.inputs) {
       const TensorTile* producer = tensors_.at(tile.tensor).producer;
       tile.pitch = producer ? producer->pitch : TileExtents();
@@ -141,6 +149,7 @@ class Propagator {
       }
     }
 
+    // Operations that compute an input must write it where this one reads it.
     for (const TensorTile& tile : job.inputs) {
       TensorTile* producer = tensors_.at(tile.tensor).producer;
       if (!producer) continue;
@@ -150,7 +159,7 @@ class Propagator {
     return true;
   }
 
-  // Adds the outputs that follow from the job's inputs.
+  // Adds the outputs of the job: the parts that its operation can compute from the job's inputs.
   bool AddOutputs(TileJob& job) {
     const auto regions = GetOutputRegions(context_, job.op, job.inputs);
     if (!regions) return false;
@@ -166,6 +175,7 @@ class Propagator {
       shapes.push_back(shape);
     }
 
+    // Ask the operation how large the buffers of these outputs must be.
     std::vector<Shape> pitches = context_.operations[job.op].operation->GetOutputPitches(shapes);
     if (!AdjustPitches(job.op, job.outputs, shapes, context_.keys.outPitchShift, pitches)) {
       return false;
@@ -202,8 +212,12 @@ TileExtents GetTileOffsetInBuffer(const TensorTile& tile) {
   return offset;
 }
 
+// Finds the inputs of a fusion, a group of operations that run together: the tensors that it reads
+// but doesn't compute. Also finds its outputs, which it computes but doesn't read, and lists which
+// of its operations read or write these tensors.
 void ComputeFusionIO(const TileContext& context, OpFusionConfig& fusion) {
   const NetworkInfo& network = context.network;
+  // What the operations of the fusion read, and what they compute.
   std::set<Id> read, written;
   for (const uint32_t op : fusion.ops) {
     const std::vector<Id>&inputs = network.GetLayerInputs(op),
@@ -212,8 +226,8 @@ void ComputeFusionIO(const TileContext& context, OpFusionConfig& fusion) {
     written.insert(outputs.begin(), outputs.end());
   }
 
-  // Lists the tensors that `getTensors` returns for the fusion's operations, except those in
-  // `inner`, and the operations that have such a tensor.
+  // Sets `ids` to the tensors that `getTensors` returns for the fusion's operations, except those
+  // in `inner`. Sets `ops` to the operations that have such a tensor.
   const auto collect = [&](const auto& getTensors, const std::set<Id>& inner, std::vector<Id>& ids,
                            std::vector<uint32_t>& ops) {
     std::set<Id> seen;
@@ -229,14 +243,18 @@ void ComputeFusionIO(const TileContext& context, OpFusionConfig& fusion) {
       if (hasSharedTensor) ops.push_back(op);
     }
   };
-  collect(
-      [&](uint32_t op) -> auto& { return network.GetLayerInputs(op); }, written, fusion.inputs,
-      fusion.inputOps);
-  collect(
-      [&](uint32_t op) -> auto& { return network.GetLayerOutputs(op); }, read, fusion.outputs,
-      fusion.outputOps);
+
+  // The inputs are read, but not computed. The outputs are computed, but not read.
+  collect([&](uint32_t op) -> auto& { return network.GetLayerInputs(op); }, written, fusion.inputs,
+          fusion.inputOps);
+  collect([&](uint32_t op) -> auto& { return network.GetLayerOutputs(op); }, read, fusion.outputs,
+          fusion.outputOps);
 }
 
+// Finds out which part of each tensor the operations of a fusion, which run together, read and
+// write in each tile, and lists this in `fusion.tileJobs`. The tiles of the fusion's inputs must be
+// known. Returns false and logs the reason if an operation returns an impossible result, or
+// computes nothing in any tile.
 bool PropagateTiles(const TileContext& context, OpFusionConfig& fusion) {
   fusion.tileJobs.clear();
   fusion.tileJobs.reserve(fusion.atResult.tileNum);
@@ -247,6 +265,8 @@ bool PropagateTiles(const TileContext& context, OpFusionConfig& fusion) {
     if (!propagator.Run(i, jobs)) return false;
     for (const TileJob& job : jobs) opsWithJobs.insert(job.op);
   }
+
+  // An operation that does nothing in any tile would never compute its results.
   for (const uint32_t op : fusion.ops) {
     if (opsWithJobs.count(op) != 0) continue;
     LogError("[KPIU Tiling] OP[{}] has nothing to do in any tile", op);
@@ -268,6 +288,8 @@ bool HasPadding(const OpTilingInfo& op) {
   return op.tileType == kSlidingWindow || (op.tileType == kElementWise && op.padEnable);
 }
 
+// Sets the border of a tile, which is a part of the operation's first input. The border surrounds
+// the whole tensor, so a tile only has it on the sides where it lies at the edge of the tensor.
 void SetInputPadding(const OpTilingInfo& op, Extents fullShape, TensorTile& tile) {
   bool hasBorder = false;
   for (size_t d = 0; d < std::min(fullShape.size(), op.pads.size()); ++d) {
@@ -282,11 +304,15 @@ void SetInputPadding(const OpTilingInfo& op, Extents fullShape, TensorTile& tile
   tile.padEnable = op.padEnable && hasBorder;
 }
 
+// Asks operation `op` which extents the buffers of its inputs must have, for it to read these
+// tiles. Each buffer must have room for the tile, its border, and rows that were kept from the tile
+// before.
 std::optional<std::vector<Shape>> GetInputPitches(const TileContext& context, uint32_t op,
                                                   const std::vector<TensorTile>& inputs) {
   std::vector<Shape> shapes;
   shapes.reserve(inputs.size());
   for (const TensorTile& tile : inputs) {
+    // The offset of the tile already includes what lies in front of it.
     Shape& shape = shapes.emplace_back(GetTileOffsetInBuffer(tile));
     for (size_t d = 0; d < shape.size(); ++d) {
       shape[d] += tile.tileShape[d] + tile.padding[d].second;
@@ -298,21 +324,38 @@ std::optional<std::vector<Shape>> GetInputPitches(const TileContext& context, ui
   return pitches;
 }
 
+// Returns which part of its tensor an operation can read in this tile. The part includes the rows
+// that were kept from the tile before.
+static TileRegion GetReadableRegion(const TensorTile& tile) {
+  TileRegion region{tile.tileShape, tile.tileOffset};
+  for (size_t d = 0; d < region.shape.size(); ++d) {
+    region.shape[d] += tile.loadData[d];
+    region.offset[d] -= tile.loadData[d];
+  }
+  return region;
+}
+
+// Returns whether the region lies inside a tensor of this shape.
+static bool IsInside(const TileRegion& region, const Shape& fullShape) {
+  if (region.shape.size() != fullShape.size() || region.offset.size() != fullShape.size()) {
+    return false;
+  }
+  for (size_t d = 0; d < fullShape.size(); ++d) {
+    const int32_t begin = region.offset[d], extent = region.shape[d];
+    if (begin < 0 || extent < 0 || int64_t{begin} + extent > fullShape[d]) return false;
+  }
+  return true;
+}
+
+// Asks operation `op` which parts of its outputs it can compute from these tiles of its inputs.
+// Returns std::nullopt and logs the reason if the answer is impossible.
 std::optional<std::vector<TileRegion>> GetOutputRegions(const TileContext& context, uint32_t op,
                                                         const std::vector<TensorTile>& inputs) {
-  // The operation isn't asked about its proprietary constants, which are the last inputs.
+  // The operation isn't asked about constants that it made for itself. These are its last inputs.
   std::vector<TileRegion> regions(inputs.size() - context.network.GetProprietaryConsts(op).size());
-  for (size_t i = 0; i < regions.size(); ++i) {
-    const TensorTile& tile = inputs[i];
-    auto& [shape, offset] = regions[i];
-    shape = tile.tileShape;
-    offset = tile.tileOffset;
-    for (size_t d = 0; d < shape.size(); ++d) {
-      shape[d] += tile.loadData[d];
-      offset[d] -= tile.loadData[d];
-    }
-  }
+  for (size_t i = 0; i < regions.size(); ++i) regions[i] = GetReadableRegion(inputs[i]);
 
+  // Ask the operation for the parts. It must return one for each output.
   const std::vector<Id>& outputs = context.network.GetLayerOutputs(op);
   std::vector<TileRegion> results = context.operations[op].operation->GetOutputShapeOffset(regions);
   if (results.size() != outputs.size()) {
@@ -323,17 +366,11 @@ std::optional<std::vector<TileRegion>> GetOutputRegions(const TileContext& conte
     return std::nullopt;
   }
 
-  // Each region must lie inside its tensor.
+  // Each part must lie inside its output.
   for (size_t i = 0; i < outputs.size(); ++i) {
     const Shape& fullShape = context.network.GetShape(outputs[i]);
     const TileRegion& region = results[i];
-    bool isInside =
-        region.shape.size() == fullShape.size() && region.offset.size() == fullShape.size();
-    for (size_t d = 0; isInside && d < fullShape.size(); ++d) {
-      isInside = region.shape[d] >= 0 && region.offset[d] >= 0 &&
-                 int64_t{region.shape[d]} + region.offset[d] <= fullShape[d];
-    }
-    if (isInside) continue;
+    if (IsInside(region, fullShape)) continue;
     LogError(
         "OP[{}].at({}) output tensor tile shape:{} + offset:{} is larger than original output "
         "tensor dims!{}\nPlease check op.GetOutputShapeOffset function.",

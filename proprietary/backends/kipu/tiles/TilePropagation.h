@@ -8,35 +8,37 @@ namespace quiren::kipu {
 // `fusion.ops` has to be set.
 void ComputeFusionIO(const TileContext& context, OpFusionConfig& fusion);
 
-// Fills `fusion.tileJobs`: follows the tiles of the inputs through the operations, to find out
-// which part of each tensor every operation reads and writes. Returns false and logs the reason if
-// an operation returns an impossible result.
+// Fills `fusion.tileJobs`, from the tiles into which the fusion's inputs are cut
+// (`fusion.atResult`): follows these tiles through the operations, to find out which part of each
+// tensor every operation reads and writes. Returns false and logs the reason if an operation
+// returns an impossible result, or has nothing to do in any tile.
 bool PropagateTiles(const TileContext& context, OpFusionConfig& fusion);
 
 // Builds a fusion of a single operation that isn't cut: it has one tile, with all of each tensor.
-// Returns false in the same case as PropagateTiles.
+// Returns false and logs the reason if the operation returns an impossible result, or has nothing
+// to do.
 bool BuildSingleOpFusion(const TileContext& context, uint32_t op, OpFusionConfig& fusion);
 
-// Whether the first input of an operation can have a border.
+// Returns whether the first input of an operation can have a border.
 bool HasPadding(const OpTilingInfo& op);
 // Sets the border of a tile of the first input. Only tiles at the edge of the tensor have one.
 void SetInputPadding(const OpTilingInfo& op, Extents fullShape, TensorTile& tile);
 
-// Asks the operation for the extents of the buffers of these tiles. Returns std::nullopt and logs
-// the reason if the result is impossible.
+// Asks operation `op` which extents the buffers of its inputs must have, for it to read these
+// tiles. Returns std::nullopt and logs the reason if the result is impossible.
 std::optional<std::vector<Shape>> GetInputPitches(const TileContext& context, uint32_t op,
                                                   const std::vector<TensorTile>& inputs);
-// Asks the operation which parts of its outputs follow from these tiles. Returns std::nullopt and
-// logs the reason if the result is impossible.
+// Asks operation `op` which parts of its outputs it can compute from these tiles of its inputs.
+// Returns std::nullopt and logs the reason if the result is impossible.
 std::optional<std::vector<TileRegion>> GetOutputRegions(const TileContext& context, uint32_t op,
                                                         const std::vector<TensorTile>& inputs);
 
-// Whether the operation computes anything in this tile. A tile can have too few rows for a sliding
-// window.
+// Returns whether the operation computes anything in this tile. A tile can have too few rows for a
+// sliding window.
 bool HasResults(const TileJob& job);
 
-// Returns the position in the buffer of the tile's first element, behind the border and the rows
-// that were kept.
+// Returns where the tile's first element lies in the tile's buffer: behind the border and the rows
+// that were kept from the tile before.
 TileExtents GetTileOffsetInBuffer(const TensorTile& tile);
 
 }  // namespace quiren::kipu

@@ -32,8 +32,8 @@ int32_t FindLastCutDimension(const std::vector<uint32_t>& counts) {
   return d;
 }
 
-// Searches for the best tiles of one group. Starts with small tiles and enlarges them until their
-// buffers fill L1.
+// Searches for the best tiles of one group of layers that run together. Starts with small tiles and
+// enlarges them until their buffers fill L1.
 class TileSearch {
  public:
   TileSearch(const TileContext& context, const MemCtrl& memory, const Group& group)
@@ -65,8 +65,9 @@ class TileSearch {
           break;
       }
 
-      // These tiles don't fit. If they are the first ones, they are used nevertheless, unless the
-      // group can't be cut into them.
+      // Either the tiles need more than L1 (kOver), or the group can't be cut into them (kFail). If
+      // no others were tried before, the search ends here. Tiles that are only too large are used
+      // nevertheless.
       const char* name = verdict == kOver ? "ATR_OVER" : "ATR_FAIL";
       if (loops == 0) {
         LogInfo("[Auto Tiling][{}]{}", name,
@@ -74,7 +75,7 @@ class TileSearch {
         return verdict == kOver ? CutResult::kDone : CutResult::kUnfit;
       }
 
-      // Otherwise return to the tiles before.
+      // Otherwise, returns to the smaller tiles that were tried before these.
       LogInfo("[Auto Tiling][{}] Fallback to previous tiling plan!", name);
       shapes_ = std::move(previous);
       const CutResult result = Cut();
@@ -101,8 +102,8 @@ class TileSearch {
 
   const OpTilingInfo& GetTiling(uint32_t op) const { return context_.operations[op].tiling; }
 
-  // Finds the smallest tile of each tensor that all its readers accept. Returns false if an
-  // operation of the group can't be cut.
+  // Finds the smallest tile of each tensor that is large enough for all operations that read it.
+  // Returns false if an operation of the group can't be cut.
   bool CollectBasicShapes() {
     for (const uint32_t op : base_.ops) {
       const OpTilingInfo& tiling = GetTiling(op);
@@ -143,6 +144,8 @@ class TileSearch {
       return false;
     }
 
+    // The first of these inputs guides the search for the best size, and so does the first
+    // operation that reads it.
     firstInput_ = inputs[0];
     for (const uint32_t op : base_.ops) {
       if (!Contains(context_.network.GetLayerInputs(op), firstInput_)) continue;
@@ -153,8 +156,9 @@ class TileSearch {
                                              [&](Id tensor) { return MatchesFirst(tensor); });
   }
 
-  // Whether `tensor` and the first input can be cut into the same number of tiles, so that tiles
-  // with the same number belong together.
+  // Returns whether `tensor` can be cut together with the first input. Then only element-wise
+  // operations read it, and both are cut into the same number of tiles, so that tiles with the same
+  // index belong together.
   bool MatchesFirst(Id tensor) const {
     for (const uint32_t op : base_.ops) {
       if (!Contains(context_.network.GetLayerInputs(op), tensor)) continue;
@@ -166,6 +170,7 @@ class TileSearch {
       return false;
     }
 
+    // Both tensors must be cut into the same number of tiles in each dimension.
     const Shape &fullA = context_.network.GetFullShape(firstInput_),
                 &fullB = context_.network.GetFullShape(tensor),
                 &basicA = base_.basicTileShapes.at(firstInput_),
@@ -177,13 +182,13 @@ class TileSearch {
                  JoinInts(countsA), JoinInts(countsB));
       return false;
     }
-    // Dimensions of different extents match if none of them ends with a smaller tile.
     for (size_t d = 0; d < countsA.size(); ++d) {
-      const bool matches =
-          fullA[d] == fullB[d]
-              ? basicA[d] == basicB[d]
-              : fullA[d] % basicA[d] == 0 && fullB[d] % basicB[d] == 0 && !keys_.addsExtraTile;
-      if (countsA[d] == 1 || matches) continue;
+      if (countsA[d] == 1) continue;
+      // Where the tensors have the same extent, their tiles must have the same, too. Elsewhere, all
+      // tiles of a tensor must be equal.
+      const bool hasEqualTiles =
+          fullA[d] % basicA[d] == 0 && fullB[d] % basicB[d] == 0 && !keys_.addsExtraTile;
+      if (fullA[d] == fullB[d] ? basicA[d] == basicB[d] : hasEqualTiles) continue;
       LogWarning("[Auto Tiling] Tensor 1 shape {} is not equal to tensor 2 shape {}",
                  Bracket(fullA), Bracket(fullB));
       return false;
@@ -191,7 +196,8 @@ class TileSearch {
     return true;
   }
 
-  // Chooses the tiles with which the search begins: the smallest ones, enlarged by a few rules.
+  // Chooses the tiles with which the search begins: the smallest ones that the operations accept,
+  // enlarged by a few rules.
   void InitTileShape() {
     const auto& inputs = base_.atResult.tileInputs;
     for (const Id tensor : inputs) shapes_[tensor] = base_.basicTileShapes[tensor];
@@ -237,8 +243,8 @@ class TileSearch {
       finishRule(2);
     }
 
-    // Rule 3: tiles are enlarged, one dimension after the other, until they have the size that the
-    // developer set.
+    // Rule 3: tiles are enlarged, one dimension after the other, until they have about the size
+    // that a setting names.
     if (consumer_->skipSearch) return;
     const uint64_t target = keys_.initTileSize << (keys_.adjustsInitTileSize && inputs.size() < 3);
     for (auto rounds = std::count_if(counts.begin(), counts.end(), isCut); rounds > 0; --rounds) {
@@ -258,7 +264,9 @@ class TileSearch {
     }
   }
 
-  // Returns the dimension in which tiles should grow, or -1 if they are whole in all dimensions.
+  // Returns the dimension in which tiles should grow, or -1 if there is only one tile. `counts` is
+  // how many tiles there are in each dimension, and `preferred` the dimension that the operation
+  // prefers.
   int32_t ChooseDimension(int32_t preferred, const std::vector<uint32_t>& counts) const {
     const bool isCut =
         preferred >= 0 && static_cast<size_t>(preferred) < counts.size() && counts[preferred] > 1;
@@ -274,8 +282,7 @@ class TileSearch {
     return result;
   }
 
-  // Cuts the group into tiles of the size `shapes_`, and compares what they need of L1 with its
-  // size.
+  // Cuts the group into tiles of the size `shapes_`, and finds out how well their buffers fill L1.
   Verdict TryShapes() {
     const CutResult result = Cut();
     if (result != CutResult::kDone) return result == CutResult::kUnfit ? kFail : kBroken;
@@ -286,6 +293,9 @@ class TileSearch {
       LogError("[Auto Tiling][Plan] Build memory handle failure!");
       return kFail;
     }
+
+    // The buffers should fill a certain part of L1, which a setting names. If they take less, try
+    // to enlarge the tiles accordingly.
     const uint64_t size = context_.config.l1Size, limit = size * keys_.memoryPercent / 100;
     if (*used > size) return kOver;
     return *used >= limit || !Grow(static_cast<double>(limit) / *used) ? kPass : kUnder;
@@ -302,32 +312,36 @@ class TileSearch {
     return RunMemoryPlan(trial, kUnlimited, kUnlimited).l1Peak;
   }
 
-  // Sets `nextShapes_` to tiles that are up to `factor` times as large. Returns false if the tiles
-  // are large enough.
-  bool Grow(double factor) {
+  // Returns whether growing tiles must not end up as whole tensors, because one of these is too
+  // large to be preloaded. Tiles only grow in one dimension at a time, so this can't happen if the
+  // group is cut in several.
+  bool MustStayCut() const {
     const std::vector<uint32_t>& counts = fusion.atResult.vecTileNum;
-    const Shape &fullShape = context_.network.GetFullShape(firstInput_),
-                &basicShape = base_.basicTileShapes[firstInput_];
+    if (std::count_if(counts.begin(), counts.end(), [](uint32_t n) { return n > 1; }) != 1) {
+      return false;
+    }
+    return std::any_of(shapes_.begin(), shapes_.end(), [&](const auto& entry) {
+      const Id tensor = entry.first;
+      return context_.GetByteSize(context_.network.GetFullShape(tensor), tensor) > keys_.maxPreload;
+    });
+  }
 
-    // A tensor that is too large to be preloaded has to remain cut. Its tiles don't grow any more
-    // once there are at most `minTileCount`.
-    const bool isTooBigToPreload =
-        std::count_if(counts.begin(), counts.end(), [](uint32_t n) { return n > 1; }) == 1 &&
-        std::any_of(shapes_.begin(), shapes_.end(), [&](const auto& entry) {
-          const Id tensor = entry.first;
-          return context_.GetByteSize(context_.network.GetFullShape(tensor), tensor) >
-                 keys_.maxPreload;
-        });
-    if (isTooBigToPreload && fusion.atResult.tileNum <= keys_.minTileCount) return false;
-    const int32_t d = ChooseDimension(consumer_->tileDim, counts);
+  // Sets `nextShapes_` to tiles that are up to `factor` times as large as the current ones. Returns
+  // false if the tiles can't or shouldn't grow.
+  bool Grow(double factor) {
+    const bool mustStayCut = MustStayCut();
+    if (mustStayCut && fusion.atResult.tileNum <= keys_.minTileCount) return false;
+    const int32_t d = ChooseDimension(consumer_->tileDim, fusion.atResult.vecTileNum);
     if (d < 0) return false;
 
-    // The extent of a tile is a multiple of that of the smallest tile.
-    const int32_t multiple = shapes_[firstInput_][d] / basicShape[d];
+    // Tiles grow in dimension `d`. Their extent stays a multiple of the smallest tile's.
+    const int32_t fullExtent = context_.network.GetFullShape(firstInput_)[d],
+                  basicExtent = base_.basicTileShapes[firstInput_][d];
+    const int32_t multiple = shapes_[firstInput_][d] / basicExtent;
     double wantedMultiple = factor * multiple;
-    if (isTooBigToPreload) {
-      wantedMultiple =
-          std::min<double>(wantedMultiple, fullShape[d] / basicShape[d] / 2);  // at least 2 tiles
+    if (mustStayCut) {
+      const int32_t largestMultiple = fullExtent / basicExtent / 2;  // leaves at least two tiles
+      wantedMultiple = std::min<double>(wantedMultiple, largestMultiple);
     }
     if (!(wantedMultiple > multiple)) return false;
     nextShapes_ = shapes_;
@@ -352,6 +366,8 @@ class TileSearch {
 
 }  // namespace
 
+// Returns the reason why the operations `ops` can't run together, tile by tile, or nullptr if they
+// can. `cutInputs` are the tensors from outside of the group that are cut into tiles.
 const char* FindObstacle(const TileContext& context, const std::vector<uint32_t>& ops,
                          const std::vector<Id>& cutInputs) {
   if (ops.size() == 1) return nullptr;
@@ -364,16 +380,16 @@ const char* FindObstacle(const TileContext& context, const std::vector<uint32_t>
     inner.insert(outputs.begin(), outputs.end());
   }
 
-  size_t cutReaders = 0;
+  size_t cutReaders = 0;  // counts each operation once for each cut tensor that it reads
   for (const uint32_t op : ops) {
     const std::vector<Id>& inputs = network.GetLayerInputs(op);
-    size_t partialInputs = 0;
+    size_t partialInputs = 0;  // inputs of which the operation gets one tile at a time
     for (const Id tensor : std::set<Id>(inputs.begin(), inputs.end())) {
       const bool isInner = inner.count(tensor) != 0, isCut = Contains(cutInputs, tensor);
       partialInputs += isInner || isCut;
       cutReaders += isCut;
-      // The buffer of such a tensor only has room for one tile. Readers outside of the group would
-      // find the last tile there.
+      // An inner tensor may only have one reader. Its buffer only has room for one tile, so a
+      // reader outside of the group would find nothing but the last one there.
       if (isInner && CountReaders(network, tensor) > 1) {
         return "what one operation of a fusion makes for another, a third one reads";
       }
@@ -388,6 +404,10 @@ const char* FindObstacle(const TileContext& context, const std::vector<uint32_t>
   return "with a window in a fusion, one operation reads the one input that is cut";
 }
 
+// Cuts each group of layers into tiles whose buffers fit in L1, if possible. The layers then run
+// together as a "fusion", tile by tile. If a group can't be cut, each of its layers becomes a
+// fusion of its own, which computes whole tensors. Returns false if an operation returns an
+// impossible result.
 bool RunAutoTiling(const TileContext& context, const MemCtrl& memory,
                    const std::vector<Group>& groups, std::vector<OpFusionConfig>& fusions) {
   fusions.reserve(groups.size());
@@ -399,6 +419,8 @@ bool RunAutoTiling(const TileContext& context, const MemCtrl& memory,
       fusions.push_back(std::move(search.fusion));
       continue;
     }
+
+    // The group can't be cut, so its layers run one by one.
     LogInfo("[Auto Tiling] Fail to auto tiling (fusion: {}). Fallbak to non-tiling configuration.",
             JoinInts(group));
     for (const uint32_t op : group) {

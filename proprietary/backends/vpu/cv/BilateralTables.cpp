@@ -8,14 +8,17 @@
 namespace quiren::vpu {
 namespace {
 
-// Returns e^exponent as a multiple of 1 / unit.
-int16_t GetWeight(float exponent, float unit) {
+// Returns e^exponent as a fixed-point number, in which `one` stands for 1.
+int16_t GetWeight(float exponent, float one) {
   constexpr float kNegligible = -50;
-  return exponent >= kNegligible ? static_cast<int32_t>(std::exp(exponent) * unit + 0.5f) : 0;
+  return exponent >= kNegligible ? static_cast<int32_t>(std::exp(exponent) * one + 0.5f) : 0;
 }
 
 }  // namespace
 
+// Returns the factors of a bilateral filter that depend on the difference between two pixels. They
+// follow a bell curve, e^(-difference^2 / (2 * sigma^2)), so that very different pixels have little
+// weight.
 std::array<int16_t, 64> MakeRangeTable(uint32_t elementSize, float sigma) {
   std::array<int16_t, 64> table = {};
   if (!(sigma > kSmallestSigma)) {
@@ -23,6 +26,7 @@ std::array<int16_t, 64> MakeRangeTable(uint32_t elementSize, float sigma) {
     return table;
   }
 
+  // For 8-bit pixels, the table has a factor for every fourth difference.
   if (elementSize == 1) {
     constexpr int16_t kOne = 1024;
     table[0] = kOne;
@@ -33,17 +37,22 @@ std::array<int16_t, 64> MakeRangeTable(uint32_t elementSize, float sigma) {
     return table;
   }
 
-  // The scale leads to the last entry at a difference of 4.56 * sigma. There the factor has fallen
-  // to 1 / 32768, and the entry stays 0.
-  const float scale = std::min(63 / sigma / 4.560089f, 65535.0f / 65536);
+  // For 16-bit pixels, entry 0 has a scale, by which the DSP multiplies a difference to get the
+  // index of its factor. Unless `sigma` is small, the scale leads to the last entry at a difference
+  // of 4.56 * sigma. The factor of this difference is only 1 / 32768, so the last entry is 0.
+  constexpr float kLastEntry = 63, kLastDifference = 4.560089f;  // the latter in multiples of sigma
+  const float scale = std::min(kLastEntry / sigma / kLastDifference, 65535.0f / 65536);
   table[0] = static_cast<int16_t>(static_cast<uint32_t>(scale * 65536 + 0.5f));
   for (int32_t k = 1; k < 63; ++k) {
-    const float distance = sigma * scale;
-    table[k] = GetWeight(-0.5f * (k * k) / (distance * distance), 32768);
+    const float scaledSigma = sigma * scale;
+    table[k] = GetWeight(-0.5f * (k * k) / (scaledSigma * scaledSigma), /*one=*/32768);
   }
   return table;
 }
 
+// Returns the factors of a bilateral filter that depend on where in the window a pixel lies. They
+// follow a bell curve, so that pixels far from the middle have little weight. Pixels outside of the
+// circle with the given diameter have none.
 std::array<uint16_t, 81> MakeSpaceTable(int32_t diameter, float sigma) {
   std::array<uint16_t, 81> table = {};
   if (!(sigma > kSmallestSigma)) {
@@ -51,20 +60,22 @@ std::array<uint16_t, 81> MakeSpaceTable(int32_t diameter, float sigma) {
     return table;
   }
 
+  // Compute the factor of each pixel of the window, and the sum of all factors.
   const int32_t radius = diameter == 9 ? 4 : 2;
   std::array<float, 81> weights = {};
   float sum = 0;
-  uint32_t i = 0;
+  uint32_t place = 0;  // in the window, row by row
   for (int32_t y = -radius; y <= radius; ++y) {
     for (int32_t x = -radius; x <= radius; ++x) {
       const int32_t square = x * x + y * y;
-      if (square <= radius * radius) weights[i] = std::exp(-0.5f * square / (sigma * sigma));
-      sum += weights[i++];
+      if (square <= radius * radius) weights[place] = std::exp(-0.5f * square / (sigma * sigma));
+      sum += weights[place];
+      ++place;
     }
   }
 
-  // Scale them so that they add up to 65535.
-  for (i = 0; i < table.size(); ++i) {
+  // Scales the factors so that they add up to about 65535.
+  for (uint32_t i = 0; i < table.size(); ++i) {
     table[i] = static_cast<uint16_t>(double{weights[i] / sum} * 65535.0);
   }
   return table;

@@ -26,7 +26,7 @@ int32_t ConvertKernelSize(int64_t width, int64_t height) {
 }
 
 int32_t ConvertBorderType(int64_t border, float value) {
-  if (border == kConstantBorder) return value != 0;  // the DSP has a number of its own for zeros
+  if (border == kConstantBorder) return value != 0;  // 0 for zeros, 1 for any other value
   if (border == kReplicated) return 2;
   if (border == kReflected) return 3;
   LogError("Unknown opencv border type {}", border);
@@ -54,7 +54,7 @@ int32_t ConvertThresholdType(int64_t type) {
 }
 
 int32_t GetCvTypeChannels(int64_t type) {
-  // depth + 8 * (channels - 1), for up to four channels. There is no depth 7.
+  // A type is depth + 8 * (channels - 1), for up to four channels. There is no depth 7.
   if (type >= 0 && type < 32 && type % 8 != 7) return type / 8 + 1;
   LogError("Unknown opencv data type {}", type);
   return -1;

@@ -4,16 +4,17 @@
 
 #include "qir/DataType.h"
 
-// Callers give depths, border types and the like as numbers, and the DSP has other numbers for the
-// same things. Each function Convert...() takes the caller's number and returns that of the DSP. If
-// the DSP has none for it, the function logs an error and returns -1.
+// Parameters of operations on images, such as types and borders, are numbers. Callers and the DSP
+// can have different numbers for the same thing. Each function Convert...() takes the caller's
+// number and returns that of the DSP. If the DSP has no number for it, the function logs an error
+// and returns -1.
 
 namespace quiren::vpu {
 
-// A "depth" is the type of a pixel's channels.
+// The caller's numbers for a "depth", that is, the type of a pixel's channels.
 enum CvDepth : int32_t { kU8 = 0, kS8 = 1, kU16 = 2, kS16 = 3, kS32 = 4 };
 
-// What a filter reads beyond the edges of an image.
+// The caller's numbers for what a filter reads beyond the edges of an image.
 enum CvBorder : int32_t {
   kConstantBorder = 0,  // one value
   kReplicated = 1,      // the pixel at the edge
@@ -28,12 +29,13 @@ qir::DataType GetCvDataType(int64_t depth);
 int32_t ConvertCvDepth(int64_t depth);
 int32_t ConvertKernelSize(int64_t width, int64_t height);
 inline int32_t ConvertKernelSize(int64_t size) { return ConvertKernelSize(size, size); }
-// `value` is that of a constant border.
+// `value` is what a filter reads beyond the edges if the border is a kConstantBorder.
 int32_t ConvertBorderType(int64_t border, float value = 0);
 int32_t ConvertInterpolation(int64_t mode);
 int32_t ConvertConnectivity(int64_t connectivity);
 int32_t ConvertThresholdType(int64_t type);
-// Returns the standard that a colour conversion follows, by the parameter `cvtMode`.
+// Returns the DSP's number for the colour standard that a conversion follows. `mode` is the
+// parameter `cvtMode`, which stands for an operation and a standard.
 int32_t ConvertCvtColorMode(int64_t mode);
 
 // Returns the number of channels of a "type", which is an integer that stands for a CvDepth and a

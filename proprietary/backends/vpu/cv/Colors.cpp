@@ -13,7 +13,7 @@
 namespace quiren::vpu {
 namespace {
 
-// The properties of the four operations, as their names tell them.
+// The properties of the conversion that a layer asks for. The name of the operation tells them.
 struct Conversion {
   explicit Conversion(const CvLayer& layer)
       : name(layer.qirLayer.opName),
@@ -24,8 +24,8 @@ struct Conversion {
   bool toYuv, isPlanar;
 };
 
-// The conversions that the DSP can compute. The index is the parameter `cvtMode`, and `format` the
-// DSP's number of the conversion.
+// The conversions that the DSP can compute. The index of a row is the parameter `cvtMode`, and
+// `format` is the DSP's number for the conversion.
 constexpr struct {
   std::string_view operation;
   uint8_t rgbChannels, format;
@@ -36,6 +36,7 @@ constexpr struct {
     {"qcv_YUV420sp2RGB", 3, 4}, {"qcv_RGB2YUV420sp", 4, 6}, {"qcv_YUV420sp2RGB", 4, 8},
 };
 
+// Returns whether the parameter `cvtMode` has a value that belongs to this operation.
 bool HasMode(const Conversion& conversion, int64_t mode) {
   return mode >= 0 && mode < int64_t{std::size(kModes)} &&
          kModes[mode].operation == conversion.name;
@@ -44,7 +45,7 @@ bool HasMode(const Conversion& conversion, int64_t mode) {
 // The shapes of all inputs or of all outputs. A missing tensor has nullptr.
 using Shapes = std::vector<const qir::Shape*>;
 
-// Returns, for example, "Y: UInt8, UV: UInt8".
+// Returns the types of the tensors for the log, for example "Y: UInt8, UV: UInt8".
 std::string ListTypes(const Shapes& shapes) {
   if (shapes.size() == 1) return std::string(GetTypeName(shapes[0]));
   const char* const names[] = {"Y", shapes.size() == 2 ? "UV" : "U", "V"};
@@ -55,20 +56,22 @@ std::string ListTypes(const Shapes& shapes) {
   return text;
 }
 
+// Checks that all tensors have 8-bit unsigned elements. Otherwise logs their types and adds a
+// reason.
 void CheckTypes(CvChecks& checks, const Shapes& inputs, const Shapes& outputs) {
   const auto isMissing = [](const qir::Shape* shape) { return !shape; };
   const auto isByte = [](const qir::Shape* shape) { return HasDepth(*shape, kU8); };
+  // The caller has reported missing tensors already.
   if (llvm::any_of(inputs, isMissing) || llvm::any_of(outputs, isMissing)) return;
-  if (checks["depth"] == kU8 && llvm::all_of(inputs, isByte) && llvm::all_of(outputs, isByte)) {
-    return;
-  }
+  const bool areBytes = llvm::all_of(inputs, isByte) && llvm::all_of(outputs, isByte);
+  if (checks["depth"] == kU8 && areBytes) return;
   LogError("Input tensor dataType: {}", ListTypes(inputs));
   LogError("Output tensor dataType: {}", ListTypes(outputs));
   checks.Need(false, "I/O tensor dataType should correspond to depth: {}. ", checks["depth"]);
 }
 
-// Checks an input of a semi-planar conversion. Its rows may be longer than the image, and there may
-// be more of them.
+// Checks the extents of input `i` of a semi-planar conversion. The tensor's rows may be longer than
+// those of the image (`src_step` pixels), and there may be more of them.
 void CheckSemiPlanarInput(CvChecks& checks, uint32_t i, int64_t channels, int64_t height) {
   enum Axis { kHeight = 1, kWidth = 2, kChannels = 3 };
   const qir::Shape* shape = checks.layer.GetInput(i);
@@ -84,6 +87,9 @@ void CheckSemiPlanarInput(CvChecks& checks, uint32_t i, int64_t channels, int64_
 
 }  // namespace
 
+// Checks the number, types and extents of the tensors of a colour conversion. The RGB image is one
+// tensor. The YUV image has a tensor for Y and one or two for the chroma, which has half the
+// extents.
 void CheckCvtColorTensors(CvChecks& checks) {
   const Conversion conversion(checks.layer);
   const uint32_t planes = conversion.isPlanar ? 3 : 2;
@@ -97,14 +103,15 @@ void CheckCvtColorTensors(CvChecks& checks) {
   for (uint32_t i = 0; i < outputCount; ++i) outputs.push_back(checks.layer.GetOutput(i));
   CheckTypes(checks, inputs, outputs);
 
+  // The extents depend on the layout and on the direction of the conversion.
   const int64_t height = checks["height"], width = checks["width"], channels = checks["rgbCn"];
   const int64_t step = checks["dst_step"];
   if (conversion.isPlanar) {
-    // `need` is NeedInputExtents or NeedOutputExtents.
-    const auto needPlanes = [&](auto need) {
-      (checks.*need)(0, {1, height, width, 1});
-      (checks.*need)(1, {1, height / 2, width / 2, 1});
-      (checks.*need)(2, {1, height / 2, width / 2, 1});
+    // Checks the tensors Y, U and V. `needExtents` is NeedInputExtents or NeedOutputExtents.
+    const auto needPlanes = [&](auto needExtents) {
+      (checks.*needExtents)(0, {1, height, width, 1});
+      (checks.*needExtents)(1, {1, height / 2, width / 2, 1});
+      (checks.*needExtents)(2, {1, height / 2, width / 2, 1});
     };
     if (conversion.toYuv) {
       checks.NeedInputExtents(0, {1, height, width, channels});
@@ -124,9 +131,13 @@ void CheckCvtColorTensors(CvChecks& checks) {
   }
 }
 
+// Checks the parameters of a colour conversion. Each failed check adds a reason why the DSP can't
+// run it.
 void CheckCvtColor(CvChecks& checks) {
   const Conversion conversion(checks.layer);
   const int64_t mode = checks["cvtMode"], channels = checks["rgbCn"];
+
+  // A step is the distance between two rows in memory, in pixels.
   for (const char* step : {"src_step", "dst_step"}) {
     const bool isWide =
         static_cast<uint32_t>(checks[step]) >= static_cast<uint32_t>(checks["width"]);
@@ -155,6 +166,8 @@ void CheckCvtColor(CvChecks& checks) {
   }
 }
 
+// Writes the parameters of a colour conversion into the record of the DSP's command. Returns false,
+// and logs an error, if the DSP can't compute the conversion.
 bool FillCvtColor(const CvLayer& layer, ColorConversionParams& params) {
   const Conversion conversion(layer);
   const int64_t mode = layer["cvtMode"];
@@ -167,6 +180,8 @@ bool FillCvtColor(const CvLayer& layer, ColorConversionParams& params) {
     return false;
   }
 
+  // The distance between two rows of each tensor. In a planar image, the rows of U and V are half
+  // as long as those of Y.
   const auto yuvStep = static_cast<uint32_t>(layer[conversion.toYuv ? "dst_step" : "src_step"]);
   params.pitchUV = conversion.isPlanar ? yuvStep >> 1 : yuvStep;
   params.pitchY = yuvStep;

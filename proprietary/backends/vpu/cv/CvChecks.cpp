@@ -10,6 +10,7 @@ namespace {
 
 bool Contains(CvChecks::Values values, int64_t value) { return llvm::is_contained(values, value); }
 
+// Requires that tensor `i` has these extents. `kind` is "input" or "output", for the message.
 void NeedExtents(CvChecks& checks, const qir::Shape* shape, const char* kind, uint32_t i,
                  CvChecks::Extents extents) {
   if (!shape) return;
@@ -22,24 +23,30 @@ struct NamedTensor {
   const qir::Shape* shape;
 };
 
-// Requires that the parameter called `depth` has one of the values in `depths`, and that all
-// tensors have this type. Otherwise also logs their types.
-void NeedTypes(CvChecks& checks, std::initializer_list<NamedTensor> tensors, const char* depth,
-               CvChecks::Values depths, fmt::string_view message) {
-  const int64_t value = checks[depth];
-  const bool isKnown = Contains(depths, value);
-  const auto isMissing = [](const NamedTensor& tensor) { return !tensor.shape; };
-  const auto fits = [&](const NamedTensor& tensor) { return HasDepth(*tensor.shape, value); };
-  if (llvm::any_of(tensors, isMissing) || (isKnown && llvm::all_of(tensors, fits))) return;
+// Requires that all tensors have the type that a parameter of the operation stands for, and that
+// this is a type which the DSP supports. `typeParameter` is the name of the parameter, and
+// `supportedTypes` has its allowed values. Otherwise adds `message`, and logs the types of the
+// tensors.
+void NeedTypes(CvChecks& checks, std::initializer_list<NamedTensor> tensors,
+               const char* typeParameter, CvChecks::Values supportedTypes,
+               fmt::string_view message) {
+  const int64_t type = checks[typeParameter];
+  const bool isSupported = Contains(supportedTypes, type);
+  bool haveAllThisType = true;
+  for (const NamedTensor& tensor : tensors) {
+    if (!tensor.shape) return;  // NeedInputs() or NeedOutputs() reports that the tensor is missing
+    haveAllThisType &= HasDepth(*tensor.shape, type);
+  }
+  if (isSupported && haveAllThisType) return;
 
   for (const auto& [name, shape] : tensors) {
     LogError("{} tensor dataType: {}", name, GetTypeName(shape));
   }
-  if (!isKnown) {
-    LogError("{}: {} is {}, expected {}", checks.layer.qirLayer.opName, depth, value,
-             fmt::join(depths, " or "));
+  if (!isSupported) {
+    LogError("{}: {} is {}, expected {}", checks.layer.qirLayer.opName, typeParameter, type,
+             fmt::join(supportedTypes, " or "));
   }
-  checks.Need(false, message, value);
+  checks.Need(false, message, type);
 }
 
 }  // namespace

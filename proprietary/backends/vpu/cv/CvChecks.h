@@ -9,19 +9,19 @@
 
 namespace quiren::vpu {
 
-// Checks an operation on images. Each function Need...() checks one requirement. If it isn't met,
-// the function adds a message to `reasons`.
+// Checks whether the DSP can run an operation on images. Each function Need...() checks one
+// requirement. If it isn't met, the function adds a message to `reasons`.
 //
 // Callers of the compiler may rely on the words of these messages, which differ from operation to
 // operation. So most functions take the message as an argument; {} in it stands for a value.
 //
-// If a tensor is missing, NeedInputs() or NeedOutputs() reports that. The other functions then
-// don't add messages about its type or extents.
+// The functions that check types or extents ignore missing tensors, because NeedInputs() and
+// NeedOutputs() check how many tensors there are.
 class CvChecks {
  public:
   explicit CvChecks(const CvLayer& cvLayer) : layer(cvLayer) {}
 
-  // Returns an integer parameter, as CvLayer does.
+  // Returns an integer parameter of the operation, for example checks["width"].
   int64_t operator[](const char* parameter) const { return layer[parameter]; }
 
   // Adds the message if `holds` is false. Returns `holds`.
@@ -31,31 +31,32 @@ class CvChecks {
     return holds;
   }
 
-  // The message is, for example, "Should have 2 inputs, but get numInputs: 3. ". `words` stands in
-  // its middle.
+  // Require a number of tensors. `words` is the part of the message between the wanted and the
+  // found number, as in "Should have 2 inputs, but get numInputs: 3. ".
   void NeedInputs(uint32_t count, const char* words = "inputs, but get numInputs");
   void NeedOutputs(uint32_t count, const char* words = "outputs, but get numOutputs");
 
-  // The message is, for example, "Dimensions of input[1] should be <1 x 480 x 640 x 1>. ".
+  // Require that tensor `i` has these extents. The message is, for example, "Dimensions of input[1]
+  // should be <1 x 480 x 640 x 1>. ".
   using Extents = std::initializer_list<int64_t>;
   void NeedInputExtents(uint32_t i, Extents extents);
   void NeedOutputExtents(uint32_t i, Extents extents);
-  // Checks the first input and the first output.
+  // Requires that both the first input and the first output have these extents.
   void NeedInputAndOutputExtents(Extents extents);
 
-  // Each of these functions requires that the parameter called `depth` has one of the values in
-  // `depths`, and that the first input, the first output, or both have this type. Otherwise they
-  // also log the types.
+  // Each of these functions requires that the parameter whose name is `depth` has one of the values
+  // in `depths`, and that the first input, the first output, or both have the type for which this
+  // value stands. If they haven't, the function also logs their types.
   using Values = std::initializer_list<int64_t>;
   void NeedInputType(const char* depth, Values depths, fmt::string_view message);
   void NeedOutputType(const char* depth, Values depths, fmt::string_view message);
   void NeedInputAndOutputType(const char* depth, Values depths, fmt::string_view message);
 
   // Returns the number of channels that the parameter src_type stands for. Logs an error if there
-  // are several, since no operation supports that.
+  // are several, since the operations that call this function support only one.
   int64_t GetTypeChannels() const;
 
-  // {} in the message stands for the parameter's value.
+  // Requires that a parameter has one of these values. {} in the message stands for its value.
   bool NeedOneOf(const char* parameter, Values values, fmt::string_view message);
   // Requires that two parameters are equal. The message is, for example, "src_step: 641 should be
   // equal to width: 640. ".
@@ -93,10 +94,10 @@ class CvChecks {
   std::string reasons;  // all messages, one after the other
 };
 
-// Tells whether the tensor has the type of this CvDepth, quantised or not.
+// Returns whether the tensor has the type of this CvDepth, with or without a scale.
 bool HasDepth(const qir::Shape& shape, int64_t depth);
 
-// Returns a name such as "Int16", or "none" if `shape` is nullptr.
+// Returns the name of a tensor's type, such as "Int16", or "none" if `shape` is nullptr.
 std::string_view GetTypeName(const qir::Shape* shape);
 
 }  // namespace quiren::vpu

@@ -3,21 +3,26 @@
 #include "proprietary/backends/vpu/cv/CvEngine.h"
 #include "proprietary/backends/vpu/engines/Operands.h"
 
-// The engine of operations on images: makes the command, with the parameter record that
-// CvEngine::fill writes, and binds the operands to its slots.
+// Makes the DSP's commands for operations on images. The parameters of such a command contain a
+// further record, which depends on the operation. CvEngine::fill writes that record.
 
 namespace quiren::vpu {
 
+// Writes the command for an operation on images into `record`. Returns a message if there is no
+// such operation, or if it finds that a parameter is missing or unsupported.
 Failure PlanCvOperation(const Job& job, CommandRecord& record) {
   const auto& layer = *job.layer.As<qir::CVCommonLayer>();
   const std::string failure = "CV OP: Fail to build command for " + layer.opName;
   const CvEngine* engine = FindCvEngine(layer.opName);
-  const auto cvLayer = engine ? CvLayer::Read(layer, job.memory.GetSmaller().size) : std::nullopt;
+  const auto cvLayer =
+      engine ? CvLayer::Read(layer, job.memory.GetSmallerBank().size) : std::nullopt;
   if (!cvLayer) {
     LogError("CV OP: Unimplemented OP: {}", layer.opName);
     return failure;
   }
 
+  // The parameters of the command consist of a few general fields and a record of the operation's
+  // own. The engine fills in the latter.
   CvOperation operation;
   operation.type = static_cast<uint32_t>(engine->type);
   for (uint32_t i = 0; i < 2; ++i) operation.bankSizes[i] = job.memory.GetBank(i).size;
@@ -27,8 +32,9 @@ Failure PlanCvOperation(const Job& job, CommandRecord& record) {
   return {};
 }
 
+// Assigns the tensors that an operation on images reads to the input slots of its command.
 void BindCvOperation(const Job& job, const CommandRecord& record, Operands& operands) {
-  // Each input takes the next slot, unless it is a scalar.
+  // Each input takes the next slot, unless it is a constant scalar.
   uint32_t slot = 0;
   for (const qir::InputLink& input : job.layer.GetInputs()) {
     const qir::Constant* constant = AsConstant(input.Get());
@@ -36,7 +42,8 @@ void BindCvOperation(const Job& job, const CommandRecord& record, Operands& oper
     operands.BindInput(slot++, input.Get());
   }
 
-  // Two operations need more than the operands of the layer.
+  // A bilateral filter also reads two tables of factors, and Canny needs memory for intermediate
+  // results.
   const auto operation = record.Get<CvOperation>();
   if (operation.type == static_cast<uint32_t>(CvOpType::qcv_BilateralFilter)) {
     BilateralParams params;

@@ -24,7 +24,8 @@ constexpr std::string_view kNames[] = {
 #include "quiren/proprietary/vpu/CvOperations.def"
 };
 
-// Wraps the function that fills in the record of one operation, to make a CvEngine::fill of it.
+// A function of the type CvEngine::fill. Calls `fill`, which writes the parameter record of one
+// operation, and copies that record into the command.
 template <CvOpType type, bool (*fill)(const CvLayer&, typename RecordOf<type>::Type&)>
 bool Fill(const CvLayer& layer, CvOperation& operation) {
   typename RecordOf<type>::Type params;
@@ -44,6 +45,9 @@ bool Fill(const CvLayer& layer, CvOperation& operation) {
   bool fill(const CvLayer& layer, RecordOf<CvOpType::name>::Type& params);
 #include "proprietary/backends/vpu/cv/CvEngines.def"
 
+// Returns the engine of the operation with this name, from the table in CvEngines.def. Returns
+// nullptr, and logs an error, if there is none or if this device's DSP can't run operations on
+// images.
 const CvEngine* FindCvEngine(std::string_view name) {
   static const std::vector<CvEngine> kEngines = {
 #define CV_ENGINE(name, checkTensors, checkParameters, fill, ...) \
@@ -61,6 +65,8 @@ const CvEngine* FindCvEngine(std::string_view name) {
   return nullptr;
 }
 
+// Returns whether the layer has all mandatory parameters of its operation. Logs an error for each
+// that is missing.
 bool HasMandatoryParams(const CvEngine& engine, const CvLayer& layer) {
   bool hasAll = true;
   for (const char* parameter : engine.mandatoryParameters) {
@@ -71,6 +77,8 @@ bool HasMandatoryParams(const CvEngine& engine, const CvLayer& layer) {
   return hasAll;
 }
 
+// Returns why the DSP can't run an operation on images, or an empty text if it can. `bank` is the
+// size of the smaller bank of the DSP's memory.
 std::string FindCvError(const qir::CVCommonLayer& layer, uint32_t bank) {
   const CvEngine* engine = FindCvEngine(layer.opName);
   const auto cvLayer = engine ? CvLayer::Read(layer, bank) : std::nullopt;

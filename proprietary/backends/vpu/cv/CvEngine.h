@@ -17,8 +17,8 @@ struct CvEngine {
   void (*checkTensors)(CvChecks& checks);
   // Checks the parameters. Only called if checkTensors() has found no error.
   void (*checkParameters)(CvChecks& checks);
-  // Fills in `operation.params`. Returns false, and logs an error, for some parameters that the DSP
-  // doesn't support. Only the checks above find all of them.
+  // Writes the parameters into `operation.params`. Returns false, and logs an error, if the DSP
+  // doesn't support some of them. It doesn't notice all such parameters: only the checks above do.
   bool (*fill)(const CvLayer& layer, CvOperation& operation);
   std::vector<const char*> mandatoryParameters;
 };

@@ -9,6 +9,8 @@
 
 namespace quiren::vpu {
 
+// Reads the parameters of an operation, which the layer stores as the text of a JSON object.
+// Returns std::nullopt, and logs an error, if there is no text or if it isn't valid JSON.
 std::optional<CvLayer> CvLayer::Read(const qir::CVCommonLayer& layer, uint32_t bank) {
   const auto& bytes = layer.customData;
   if (bytes.empty()) {
@@ -16,11 +18,14 @@ std::optional<CvLayer> CvLayer::Read(const qir::CVCommonLayer& layer, uint32_t b
     return std::nullopt;
   }
   CvLayer result(layer, bank);
+
   // The text ends at the first 0 or, if there is none, with the data.
   const std::string text(bytes.begin(), std::find(bytes.begin(), bytes.end(), 0));
   try {
     const auto parameters = nlohmann::json::parse(text);
-    if (!parameters.is_object()) return result;
+    if (!parameters.is_object()) return result;  // without any parameters
+    // Keeps each parameter both as a number and as a boolean. The value of the other type is 0 or
+    // false.
     for (const auto& [name, value] : parameters.items()) {
       result.values_[name] = {value.is_number() ? value.get<double>() : 0,
                               value.is_boolean() && value.get<bool>()};

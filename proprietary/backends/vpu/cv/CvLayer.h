@@ -36,7 +36,8 @@ class CvLayer {
   const uint32_t bankSize;  // the argument `bank` of Read()
 
  private:
-  // A parameter, as a number and as a boolean. The member of the other type stays 0 or false.
+  // The value of a parameter. If it is a number, `isTrue` is false; if it is a boolean, `number` is
+  // 0.
   struct Value {
     double number = 0;
     bool isTrue = false;

@@ -16,7 +16,9 @@ struct Types {
 
 qir::DataType GetType(const qir::Shape* shape) { return shape ? BaseType(shape->type) : Invalid; }
 
-// `combinations` are the types that the DSP supports.
+// Checks that the tensors have one of the `combinations` of types that the DSP supports, and that
+// their rows lie one behind the other in memory: a step, the distance between two rows, is the
+// width.
 void CheckDifference(CvChecks& checks, std::initializer_list<Types> combinations) {
   checks.NeedEqual("src1_step", "width");
   checks.NeedEqual("src2_step", "width");
@@ -57,6 +59,8 @@ void CheckAbsdiff(CvChecks& checks) {
   CheckDifference(checks, {{UInt8, UInt8, UInt8}, {Int16, Int16, Int16}});
 }
 
+// Writes the parameters of qcv_Absdiff, the absolute difference of two images, into the record of
+// the DSP's command. Returns false, and logs an error, if the result is neither UInt8 nor Int16.
 bool FillAbsdiff(const CvLayer& layer, AbsdiffParams& params) {
   SetDifferenceFields(layer, params);
   const qir::DataType type = GetType(layer.GetOutput(0));
@@ -72,9 +76,12 @@ void CheckImageDiff(CvChecks& checks) {
   CheckDifference(checks, {{UInt8, UInt8, UInt8}, {Int8, Int8, Int8}, {UInt8, UInt8, Int16}});
 }
 
+// Writes the parameters of qcv_ImageDiff, which subtracts one image from another, into the record
+// of the DSP's command.
 bool FillImageDiff(const CvLayer& layer, SubtractParams& params) {
   SetDifferenceFields(layer, params);
-  // The DSP's numbers of the types, or -1.
+
+  // Returns the DSP's number for the type of a tensor, or -1 if the DSP doesn't support it.
   const auto getCode = [](const qir::Shape* shape) {
     const qir::DataType type = GetType(shape);
     return type == UInt8 ? 0 : type == Int16 ? 1 : type == Int8 ? 2 : -1;

@@ -14,6 +14,8 @@ namespace {
 constexpr auto kInputTypeDiffers = "Input tensor dataType should correspond to src_depth: {}. ";
 constexpr auto kOutputTypeDiffers = "Output tensor dataType should correspond to dst_depth: {}. ";
 
+// Checks the number, types and extents of the tensors of an operation that turns one image into
+// another of the same size. `outputDepths` are the types that the result can have.
 void CheckTensors(CvChecks& checks, CvChecks::Values outputDepths) {
   checks.NeedInputs(1);
   checks.NeedOutputs(1);
@@ -26,6 +28,8 @@ void CheckTensors(CvChecks& checks, CvChecks::Values outputDepths) {
 
 void CheckBoxFilterTensors(CvChecks& checks) { CheckTensors(checks, {kU8, kU16, kS16}); }
 
+// Checks the parameters of qcv_BoxFilter, which computes the mean or the sum of the pixels in a
+// window around each pixel. Each failed check adds a reason why the DSP can't run the operation.
 void CheckBoxFilter(CvChecks& checks) {
   const int64_t width = checks["width"];
   const int64_t srcDepth = checks["src_depth"], dstDepth = checks["dst_depth"];
@@ -34,11 +38,14 @@ void CheckBoxFilter(CvChecks& checks) {
 
   // A mean has the type of the pixels, and a sum needs a larger one.
   const bool isMean = checks.layer.GetBool("normalize");
-  checks.Need(isMean ? srcDepth == dstDepth && (srcDepth == kU8 || srcDepth == kS16)
-                     : srcDepth == kU8 && dstDepth == kU16,
+  const bool canBeMean = srcDepth == dstDepth && (srcDepth == kU8 || srcDepth == kS16);
+  const bool canBeSum = srcDepth == kU8 && dstDepth == kU16;
+  checks.Need(isMean ? canBeMean : canBeSum,
               "Unsupported opencv src_depth: {}, dst_depth: {}, normalize: {}", srcDepth, dstDepth,
               isMean);
 
+  // The kernel is the window. The DSP has no parameters for margins and anchors, so these must have
+  // their defaults.
   checks.NeedOneChannel();
   const int64_t kernelWidth = checks["ksize_width"], kernelHeight = checks["ksize_height"];
   ConvertKernelSize(kernelWidth, kernelHeight);  // only to log an unknown size
@@ -48,9 +55,13 @@ void CheckBoxFilter(CvChecks& checks) {
   checks.NeedDefaults<int64_t>({"anchor_x", "anchor_y"}, -1);
 }
 
+// Writes the parameters of qcv_BoxFilter into the record of the DSP's command. Returns false, and
+// logs an error, if the DSP doesn't support the types.
 bool FillBoxFilter(const CvLayer& layer, BoxFilterParams& params) {
   SetImageFields(layer, params);
   params.cn = layer["cn"];
+
+  // The result has the type of the pixels or, for sums of 8-bit pixels, 16 bits.
   const int64_t srcDepth = layer["src_depth"], dstDepth = layer["dst_depth"];
   params.srcElemSize = GetElementSize(srcDepth, "Unsupported srcType: {}");
   if (!params.srcElemSize) return false;
@@ -59,6 +70,7 @@ bool FillBoxFilter(const CvLayer& layer, BoxFilterParams& params) {
     return false;
   }
   params.dstElemSize = dstDepth == kU8 ? 1 : 2;
+
   params.kernelType = ConvertKernelSize(layer["ksize_width"], layer["ksize_height"]);
   params.borderType = ConvertBorderType(layer["border_type"]);
   return true;
@@ -66,6 +78,8 @@ bool FillBoxFilter(const CvLayer& layer, BoxFilterParams& params) {
 
 void CheckCannyTensors(CvChecks& checks) { CheckTensors(checks, {kU8}); }
 
+// Checks the parameters of qcv_Canny, which finds the edges in an image. Each failed check adds a
+// reason why the DSP can't run the operation.
 void CheckCanny(CvChecks& checks) {
   checks.NeedEqual("src_step", "width");
   checks.NeedEqual("dst_step", "width");
@@ -78,6 +92,8 @@ void CheckCanny(CvChecks& checks) {
   checks.Need(!checks.layer.GetBool("L2gradient"), "Unsupported opencv L2Gradient: {}. ", true);
 }
 
+// Writes the parameters of qcv_Canny, which finds the edges in an image, into the record of the
+// DSP's command.
 bool FillCanny(const CvLayer& layer, CannyParams& params) {
   SetImageFields(layer, params);
   params.cn = layer["cn"];
@@ -87,22 +103,28 @@ bool FillCanny(const CvLayer& layer, CannyParams& params) {
   params.norm = layer.GetBool("L2gradient") ? 2 : 1;  // L2 or L1
   params.low_thresh = SaturatingCast<uint32_t>(layer.GetDouble("lowThreshold"));
   params.high_thresh = SaturatingCast<uint32_t>(layer.GetDouble("highThreshold"));
+
+  // It isn't known what these two fields mean. They always have these values.
   params.unnamed20 = 2;
   params.unnamed34 = 1;
   return true;
 }
 
+// Checks the number, types and extents of the tensors of qcv_Sobel. It has two outputs: the
+// derivatives of the image along both axes.
 void CheckSobelTensors(CvChecks& checks) {
   checks.NeedInputs(1, "input, numInputs()");
   checks.NeedOutputs(2, "outputs, numOutputs()");
   constexpr auto kTypeDiffers = "{} tensor dataType should be same as json: {} ";
+
   // These messages have the number of a type in place of its name.
   const auto getNumber = [](const qir::Shape& shape) { return int32_t(BaseType(shape.type)); };
   if (const qir::Shape* input = checks.layer.GetInput(0)) {
     checks.Need(HasDepth(*input, checks["src_depth"]), kTypeDiffers, "Input", getNumber(*input));
   }
   const CvChecks::Extents extents = {1, checks["height"], checks["width"], checks["cn"]};
-  // The outputs are the derivatives along both axes. One message for them is enough.
+
+  // If both outputs have a wrong type, one message is enough.
   for (uint32_t i = 0; i < 2; ++i) {
     const qir::Shape* output = checks.layer.GetOutput(i);
     if (!output || HasDepth(*output, checks["dst_depth"])) continue;
@@ -113,11 +135,15 @@ void CheckSobelTensors(CvChecks& checks) {
   checks.NeedOutputExtents(1, extents);
 }
 
+// Checks the parameters of qcv_Sobel. Each failed check adds a reason why the DSP can't run the
+// operation.
 void CheckSobel(CvChecks& checks) {
+  // The DSP supports only the defaults of these parameters.
   checks.NeedNoMargins();
   checks.NeedDefaults<int64_t>({"dx", "dy"}, 1);
   checks.NeedDefaults<double>({"scale"}, 1);
   checks.NeedDefaults<double>({"delta"}, 0);
+
   checks.NeedOneOf("src_depth", {kU8, kS16}, "Unsupported opencv src_depth type: {}. ");
   checks.NeedOneOf("dst_depth", {kS16}, "Unsupported opencv dst_depth type: {}. ");
   checks.NeedEqual("src_step", "width", "should equal to");
@@ -128,6 +154,8 @@ void CheckSobel(CvChecks& checks) {
   checks.NeedBorderType();
 }
 
+// Writes the parameters of qcv_Sobel, which computes the derivatives of an image, into the record
+// of the DSP's command. Returns false, and logs an error, if the DSP doesn't support the types.
 bool FillSobel(const CvLayer& layer, SobelParams& params) {
   SetImageFields(layer, params);
   params.srcElemSize = GetElementSize(layer["src_depth"], "Invalid src depth type!!");
@@ -140,9 +168,13 @@ bool FillSobel(const CvLayer& layer, SobelParams& params) {
   return true;
 }
 
+// Checks the number, types and extents of the tensors of qcv_CornerHarris, which tells for each
+// pixel how much it looks like a corner.
 void CheckCornerHarrisTensors(CvChecks& checks) {
   checks.NeedInputs(1);
   checks.NeedOutputs(1);
+
+  // Requires that a parameter has one of the values in `depths`, and that the tensor has this type.
   const auto needType = [&](const qir::Shape* shape, const char* name, const char* parameter,
                             CvChecks::Values depths) {
     if (!shape) return;
@@ -157,6 +189,8 @@ void CheckCornerHarrisTensors(CvChecks& checks) {
   checks.NeedInputAndOutputExtents({1, checks["height"], checks["width"], checks["cn"]});
 }
 
+// Checks the parameters of qcv_CornerHarris. Each failed check adds a reason why the DSP can't run
+// the operation.
 void CheckCornerHarris(CvChecks& checks) {
   checks.NeedEqual("src_step", "width");
   checks.NeedEqual("dst_step", "width");
@@ -168,19 +202,24 @@ void CheckCornerHarris(CvChecks& checks) {
                   "Unsupported opencv dstDepth: {} for srcDepth: {}. ", dstDepth, srcDepth)) {
     const int64_t size = checks["ksize"], block = checks["blockSize"];
     const bool hasWideResult = dstDepth == kS32;
-    checks.Need(size == 3 || (hasWideResult && (size == 5 || size == 7)),
-                "Unsupported ksize: {} for srcDepth: {}, dstDepth: {}. ", size, srcDepth, dstDepth);
-    checks.Need(hasWideResult ? block >= 3 && block <= 27 : block == 3 || block == 5,
-                "Unsupported blockSize: {} for srcDepth: {}, dstDepth: {}. ", block, srcDepth,
-                dstDepth);
+    const bool isSizeSupported = size == 3 || (hasWideResult && (size == 5 || size == 7));
+    const bool isBlockSupported =
+        hasWideResult ? block >= 3 && block <= 27 : block == 3 || block == 5;
+    checks.Need(isSizeSupported, "Unsupported ksize: {} for srcDepth: {}, dstDepth: {}. ", size,
+                srcDepth, dstDepth);
+    checks.Need(isBlockSupported, "Unsupported blockSize: {} for srcDepth: {}, dstDepth: {}. ",
+                block, srcDepth, dstDepth);
   }
 
   checks.NeedOneChannel();
   checks.NeedBorderType();
+
   // The parameter record has the square root of k.
   checks.Need(checks.layer.GetDouble("k") >= 0, "Unsupported k: {}. ", checks.layer.GetDouble("k"));
 }
 
+// Writes the parameters of qcv_CornerHarris into the record of the DSP's command. Returns false,
+// and logs an error, if the DSP doesn't support the types.
 bool FillCornerHarris(const CvLayer& layer, CornerHarrisParams& params) {
   SetImageFields(layer, params);
   params.cn = layer["cn"];
@@ -188,12 +227,14 @@ bool FillCornerHarris(const CvLayer& layer, CornerHarrisParams& params) {
   params.kernelSize = layer["ksize"];
   params.bytesPerPelSrc = GetElementSize(layer["src_depth"], "Unsupported srcDepth: {}");
   if (!params.bytesPerPelSrc) return false;
+
   const int64_t dstDepth = layer["dst_depth"];
   if (dstDepth != kS16 && dstDepth != kS32) {
     LogError("Unsupported dstDepth: {}", dstDepth);
     return false;
   }
   params.bytesPerPelDst = dstDepth == kS16 ? 2 : 4;
+
   params.k_sqrt = std::sqrt(layer.GetFloat("k"));
   params.borderType = ConvertBorderType(layer["border_type"]);
   return true;

@@ -7,7 +7,8 @@
 
 namespace quiren::vpu {
 
-// Sets the fields that most parameter records have in common.
+// Writes the extents of the image, and the distances between rows in memory, into the parameter
+// record of an operation. Many records have these fields.
 template <typename Params>
 void SetImageFields(const CvLayer& layer, Params& params) {
   params.width = layer["width"];
@@ -16,9 +17,8 @@ void SetImageFields(const CvLayer& layer, Params& params) {
   params.dstPitch = layer["dst_step"];
 }
 
-// Returns how many bytes a pixel of this depth has. Only kU8 and kS16 have a number in the records:
-// for any other depth, returns 0 and logs `error`, in which {} stands for the depth. The callers
-// then return false.
+// Returns how many bytes a pixel has whose depth is kU8 or kS16. For any other depth, returns 0 and
+// logs `error`, in which {} stands for the depth. The callers then return false.
 inline uint8_t GetElementSize(int64_t depth, fmt::string_view error) {
   if (depth == kU8) return 1;
   if (depth == kS16) return 2;

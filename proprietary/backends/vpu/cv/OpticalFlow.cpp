@@ -9,12 +9,17 @@
 
 namespace quiren::vpu {
 
+// Checks the number, types and extents of the tensors of qcv_CalcOpticalFlowPyrLK, which finds out
+// where points of one image are in the next one. Both images come as pyramids, that is, also in
+// half the size, a quarter and so on. Each failed check adds a reason why the DSP can't run the
+// operation.
 void CheckOpticalFlowTensors(CvChecks& checks) {
   // The inputs are all levels of the first image, all levels of the second one, the points, and one
   // that isn't checked.
   const CvLayer& layer = checks.layer;
   const int64_t points = checks["num_points"], depth = checks["depth"];
-  const uint64_t inputs = 2 * uint64_t{static_cast<uint32_t>(checks["num_pryLevels"])} + 2;
+  const uint64_t wantedLevels = static_cast<uint32_t>(checks["num_pryLevels"]);
+  const uint64_t inputs = 2 * wantedLevels + 2;
   checks.Need(layer.qirLayer.GetNumInputs() == inputs,
               "The number of inputs should be: {}, numInputs: {}. ", inputs,
               layer.qirLayer.GetNumInputs());
@@ -23,7 +28,7 @@ void CheckOpticalFlowTensors(CvChecks& checks) {
               layer.qirLayer.GetNumOutputs());
 
   // Callers can give any number of levels. Don't check more of them than there are inputs.
-  const uint32_t levels = std::min<uint64_t>(inputs / 2 - 1, layer.qirLayer.GetNumInputs());
+  const uint32_t levels = std::min<uint64_t>(wantedLevels, layer.qirLayer.GetNumInputs());
   for (uint32_t i = 0; i < 2 * levels; ++i) {
     const qir::Shape* image = layer.GetInput(i);
     if (!image || ((depth == kU8 || depth == kS16) && HasDepth(*image, depth))) continue;
@@ -53,6 +58,9 @@ void CheckOpticalFlowTensors(CvChecks& checks) {
   }
 }
 
+// Checks the parameters of qcv_CalcOpticalFlowPyrLK, which finds out where points of one image are
+// in the next one. Each failed check adds a reason why the DSP can't run the operation. The window
+// is the part of the image around a point that the DSP looks for in the next image.
 void CheckOpticalFlow(CvChecks& checks) {
   checks.NeedDefaults<int64_t>({"flags"}, 0);
   checks.NeedEqual("src_step", "width", "should equal to");
@@ -64,18 +72,21 @@ void CheckOpticalFlow(CvChecks& checks) {
                 extent, window);
   }
 
+  // Each level of the pyramid has half the extents of the one before, so a small image can't have
+  // many.
   const auto levels = static_cast<uint32_t>(checks["num_pryLevels"]);
-  if (!checks.Need(levels != 0, "numPryLevels must >= 1: {}. ", levels) ||
-      !checks.Need(levels <= 10, "Not support number of pyramid > 10: {}. ", levels) ||
-      levels == 1) {
-    return;
-  }
+  const bool isCountValid =
+      checks.Need(levels != 0, "numPryLevels must >= 1: {}. ", levels) &&
+      checks.Need(levels <= 10, "Not support number of pyramid > 10: {}. ", levels);
+  if (!isCountValid || levels == 1) return;  // a single level is the image itself, of any size
   for (const char* extent : {"width", "height"}) {
     checks.Need(checks[extent] >> levels >= 16, "Too many pyramid levels for current {}: {}. ",
                 extent, checks[extent]);
   }
 }
 
+// Writes the parameters of qcv_CalcOpticalFlowPyrLK into the record of the DSP's command. Returns
+// false, and logs an error, if the DSP doesn't support the type of the images.
 bool FillOpticalFlow(const CvLayer& layer, OpticalFlowParams& params) {
   params.width = layer["width"];
   params.height = layer["height"];

@@ -4,13 +4,14 @@
 #include "proprietary/backends/vpu/cv/Fields.h"
 #include "proprietary/backends/vpu/engines/PlanTiles.h"
 
-// Images in another size: the levels of a pyramid, where each has half the extents of the one
-// below, and any size. CvEngine.h explains the functions of an operation.
+// Operations that change the size of an image: to half or twice its extents, as between the levels
+// of a pyramid, or to any extents. CvEngine.h explains the functions of an operation.
 
 namespace quiren::vpu {
 namespace {
 
-// `height` and `width` are those of the result.
+// Checks the number, types and extents of the tensors of an operation that computes another level
+// of a pyramid. `height` and `width` are those of the result.
 void CheckPyramidTensors(CvChecks& checks, int64_t height, int64_t width) {
   checks.NeedInputs(1, "input, numInputs()");
   checks.NeedOutputs(1, "output, numOutputs()");
@@ -20,26 +21,36 @@ void CheckPyramidTensors(CvChecks& checks, int64_t height, int64_t width) {
   checks.NeedOutputExtents(0, {1, height, width, checks["cn"]});
 }
 
-// `height` and `width` are those of the result. For the messages, `formula` tells how they follow
-// from an extent of the input, for which it has {}, and `widthFormula` tells the same for the
-// width.
-void CheckPyramid(CvChecks& checks, const char* formula, const char* widthFormula, int64_t height,
-                  int64_t width, CvChecks::Values kernelSizes) {
-  const auto needExtent = [&](const char* parameter, const char* source, int64_t value) {
+// The width or height of a pyramid's next level, and the formula by which it follows from the
+// image, such as "src_width * 2". Messages about a wrong extent quote the formula.
+struct LevelExtent {
+  int64_t value;
+  const char* formula;
+};
+
+// Checks the parameters of an operation that computes another level of a pyramid. `height` and
+// `width` are those of the result. `dst_step`, the distance between two rows of the result, must be
+// equal to `width`. A message about `dst_step` quotes `stepFormula` in place of `width.formula`.
+void CheckPyramid(CvChecks& checks, const LevelExtent& height, const LevelExtent& width,
+                  const char* stepFormula, CvChecks::Values kernelSizes) {
+  // The extents of the result are optional parameters.
+  const auto needExtent = [&](const char* parameter, const LevelExtent& expected) {
     if (!checks.layer.Has(parameter)) return;
-    checks.Need(checks[parameter] == value, "{} = {} != {} is not supported. ", parameter,
-                checks[parameter], fmt::format(fmt::runtime(formula), source));
+    checks.Need(checks[parameter] == expected.value, "{} = {} != {} is not supported. ", parameter,
+                checks[parameter], expected.formula);
   };
-  needExtent("dst_width", "src_width", width);
-  needExtent("dst_height", "src_height", height);
+  needExtent("dst_width", width);
+  needExtent("dst_height", height);
   checks.NeedEqual("src_step", "src_width", "should equal to");
-  checks.NeedEqual("dst_step", widthFormula, width, "should equal to");
+  checks.NeedEqual("dst_step", stepFormula, width.value, "should equal to");
   checks.NeedOneOf("depth", {kU8, kS16}, "Unsupported opencv depth type: {}. ");
   checks.NeedOneChannel();
   checks.NeedKernelSize(checks["ksize"], checks["ksize"], kernelSizes);
   checks.NeedBorderType();
 }
 
+// Writes the parameters of qcv_PyrDown or qcv_PyrUp into the record of the DSP's command. Returns
+// false, and logs an error, if the DSP doesn't support the type of the image.
 template <typename Params>
 bool FillPyramid(const CvLayer& layer, Params& params) {
   params.srcWidth = layer["src_width"];
@@ -55,7 +66,8 @@ bool FillPyramid(const CvLayer& layer, Params& params) {
 
 int64_t HalveRoundingUp(int64_t extent) { return (extent + 1) >> 1; }
 
-// Callers may leave out the scales. If they are given, they must fit the extents.
+// Checks the optional parameters that tell how much larger the result is than the input. Each must
+// be exactly the ratio of the extents.
 void CheckScales(CvChecks& checks) {
   const auto needScale = [&](const char* parameter, const char* dstExtent, const char* srcExtent) {
     if (!checks.layer.Has(parameter)) return;
@@ -84,8 +96,9 @@ void CheckPyrDownTensors(CvChecks& checks) {
 }
 
 void CheckPyrDown(CvChecks& checks) {
-  CheckPyramid(checks, "({} + 1) >> 1", "(src_width + 1) >> 1",
-               HalveRoundingUp(checks["src_height"]), HalveRoundingUp(checks["src_width"]), {3, 5});
+  const LevelExtent height = {HalveRoundingUp(checks["src_height"]), "(src_height + 1) >> 1"};
+  const LevelExtent width = {HalveRoundingUp(checks["src_width"]), "(src_width + 1) >> 1"};
+  CheckPyramid(checks, height, width, /*stepFormula=*/width.formula, /*kernelSizes=*/{3, 5});
 }
 
 bool FillPyrDown(const CvLayer& layer, PyramidDownParams& params) {
@@ -97,8 +110,9 @@ void CheckPyrUpTensors(CvChecks& checks) {
 }
 
 void CheckPyrUp(CvChecks& checks) {
-  CheckPyramid(checks, "{} * 2", "dst_width", checks["src_height"] * 2, checks["src_width"] * 2,
-               {5});
+  const LevelExtent height = {checks["src_height"] * 2, "src_height * 2"};
+  const LevelExtent width = {checks["src_width"] * 2, "src_width * 2"};
+  CheckPyramid(checks, height, width, /*stepFormula=*/"dst_width", /*kernelSizes=*/{5});
 }
 
 bool FillPyrUp(const CvLayer& layer, PyramidUpParams& params) { return FillPyramid(layer, params); }
@@ -120,7 +134,9 @@ void CheckResize(CvChecks& checks) {
   checks.NeedOneOf("interpolation", {kNearest, kLinear, kCubic}, kNoSuchInterpolation);
 }
 
-bool FillResize(const CvLayer& layer, PictureResizeParams& params) {
+// Writes the parameters of qcv_Resize into the record of the DSP's command. Returns false, and logs
+// an error, if the DSP doesn't support the type of the image.
+bool FillResize(const CvLayer& layer, ImageResizeParams& params) {
   params.srcStride = layer["src_step"];
   params.srcWidth = layer["src_width"];
   params.srcHeight = layer["src_height"];
@@ -141,6 +157,9 @@ void CheckUvResizeTensors(CvChecks& checks) {
   checks.NeedOutputExtents(0, {1, checks["dst_height"], checks["dst_step"], checks["cn"]});
 }
 
+// Writes the parameters of qcv_UVResize, which resizes images with interleaved channels, into the
+// record of the DSP's command. Returns false, and logs an error, if a width is 0 or no tile fits
+// into the DSP's memory.
 bool FillUvResize(const CvLayer& layer, UvResizeParams& params) {
   // UvResizeParams begins with the same fields as FirstResizeParams, for which there is a function
   // that plans tiles.
@@ -156,17 +175,23 @@ bool FillUvResize(const CvLayer& layer, UvResizeParams& params) {
     LogError("ResizeBilinear: TileSetup fails.");
     return false;
   }
+
+  // Copy the fields that both records have, and add the others: the distances between rows.
   std::memcpy(static_cast<void*>(&params), &resize, sizeof resize);
   params.srcPitchUV = layer["src_step"];
   params.dstPitchUV = layer["dst_step"];
   return true;
 }
 
+// Checks the parameters of qcv_UVResize. Each failed check adds a reason why the DSP can't run the
+// operation.
 void CheckUvResize(CvChecks& checks) {
   checks.NeedOneOf("src_type", {kU8}, kNoSuchType);
   for (const char* step : {"src_step", "dst_step"}) {
     checks.Need(checks[step] % 2 == 0, "{} % 2 != 0 : {}. ", step, checks[step]);
   }
+
+  // A step is the distance between two rows in memory, so a row must fit into it.
   const auto needWidth = [&](const char* step, const char* width) {
     checks.Need(static_cast<uint32_t>(checks[step]) >= static_cast<uint32_t>(checks[width]),
                 "{}: {} is smaller than {}: {}. ", step, checks[step], width, checks[width]);

@@ -9,13 +9,16 @@
 namespace quiren::vpu {
 namespace {
 
+// Checks that input and output have the type of the parameter "depth", and the extents of the
+// image. `message` is the reason that is added if a type is wrong.
 void CheckTypesAndExtents(CvChecks& checks, fmt::string_view message, int64_t channels) {
   checks.NeedInputAndOutputType("depth", {kU8, kS16}, message);
   checks.NeedInputAndOutputExtents({1, checks["height"], checks["width"], channels});
 }
 
-// Requires images without gaps between their rows, and a depth that the DSP supports. `words` are
-// those of NeedEqual().
+// Requires that the rows of the images lie one behind the other in memory (a step, the distance
+// between two rows, is the width), and that the DSP supports their type. `words` are part of the
+// reasons that are added otherwise, such as "should equal to".
 void CheckStepsAndDepth(CvChecks& checks, const char* words) {
   checks.NeedEqual("src_step", "width", words);
   checks.NeedEqual("dst_step", "width", words);
@@ -26,7 +29,7 @@ constexpr int32_t kMaxU8 = 255, kMaxS16 = 32767;
 
 }  // namespace
 
-// Also for qcv_BilateralFilter.
+// Checks the number, types and extents of the tensors of qcv_GaussianBlur and qcv_BilateralFilter.
 void CheckGaussianTensors(CvChecks& checks) {
   checks.NeedInputs(1, "input, numInputs()");
   checks.NeedOutputs(1, "output, numOutputs()");
@@ -52,6 +55,8 @@ bool FillGaussian(const CvLayer& layer, GaussianParams& params) {
   return params.elemSize != 0;
 }
 
+// Checks the parameters of qcv_BilateralFilter, which smooths an image but keeps its edges. Each
+// failed check adds a reason why the DSP can't run the operation.
 void CheckBilateral(CvChecks& checks) {
   const auto range = checks.layer.GetFloat("sigma_color");
   const auto space = checks.layer.GetFloat("sigma_space");
@@ -66,6 +71,8 @@ void CheckBilateral(CvChecks& checks) {
   checks.NeedBorderType();
 }
 
+// Writes the parameters of qcv_BilateralFilter into the record of the DSP's command. Returns false,
+// and logs an error, if the DSP doesn't support the type of the image.
 bool FillBilateral(const CvLayer& layer, BilateralParams& params) {
   SetImageFields(layer, params);
   params.elemSize = GetElementSize(layer["depth"], "Unsupported depth {}");
@@ -77,7 +84,7 @@ bool FillBilateral(const CvLayer& layer, BilateralParams& params) {
   return params.elemSize != 0;
 }
 
-// Also for qcv_Threshold.
+// Checks the number, types and extents of the tensors of qcv_MedianBlur and qcv_Threshold.
 void CheckMedianTensors(CvChecks& checks) {
   checks.NeedInputs(1);
   checks.NeedOutputs(1);
@@ -105,6 +112,8 @@ void CheckMorphologyTensors(CvChecks& checks) {
   CheckTypesAndExtents(checks, "I/O tensor dataType does not match current depth:{} ", 1);
 }
 
+// Checks the parameters of qcv_Dilate and qcv_Erode, which replace each pixel by the largest or
+// smallest one around it. Each failed check adds a reason why the DSP can't run the operation.
 void CheckMorphology(CvChecks& checks) {
   checks.NeedDefaults<int64_t>({"cn"}, 1);
   checks.NeedDefaults<int64_t>({"anchor_x", "anchor_y"}, -1);
@@ -112,7 +121,7 @@ void CheckMorphology(CvChecks& checks) {
   CheckStepsAndDepth(checks, "should equal to");
   checks.NeedKernelSize(checks["kernel_width"], checks["kernel_height"], {3, 5});
 
-  // Only a constant border has a value.
+  // `border_value` is for constant borders. With any other border, it must have its default.
   if (checks["border_type"] == kConstantBorder) return;
   checks.NeedBorderType();
   checks.NeedDefaults<double>({"border_value"}, 0);
@@ -127,6 +136,8 @@ bool FillMorphology(const CvLayer& layer, MorphologyParams& params) {
   return params.elemSize != 0;
 }
 
+// Checks the parameters of qcv_Threshold, which sets all pixels to 0 that aren't above a threshold.
+// Each failed check adds a reason why the DSP can't run the operation.
 void CheckThreshold(CvChecks& checks) {
   CheckStepsAndDepth(checks, "should be equal to");
   checks.NeedOneChannel();
@@ -144,9 +155,12 @@ void CheckThreshold(CvChecks& checks) {
   }
 }
 
+// Writes the parameters of qcv_Threshold into the record of the DSP's command. Returns false, and
+// logs an error, if the DSP doesn't support them.
 bool FillThreshold(const CvLayer& layer, ThresholdParams& params) {
-  constexpr uint8_t kToZero =
-      2;  // what isn't above the threshold becomes 0; the DSP has no other type
+  // The DSP's number for the only type that is supported: pixels that aren't above the threshold
+  // become 0.
+  constexpr uint8_t kToZero = 2;
   SetImageFields(layer, params);
   params.thresholdType = ConvertThresholdType(layer["type"]);
   params.threshold = layer["thresh"];

@@ -7,6 +7,9 @@
 
 namespace quiren::vpu {
 
+// Checks the number, types and extents of the tensors of qcv_CalcHist: an image with one channel,
+// and a row that tells how often each value occurs in it. Each failed check adds a reason why the
+// DSP can't run the operation.
 void CheckCalcHistTensors(CvChecks& checks) {
   checks.NeedInputs(1);
   checks.NeedOutputs(1);
@@ -18,6 +21,9 @@ void CheckCalcHistTensors(CvChecks& checks) {
   checks.NeedOutputExtents(0, {1, checks["dim"], checks["histSize"], 1});
 }
 
+// Checks the parameters of qcv_CalcHist, which counts how often each value occurs in an image. Each
+// failed check adds a reason why the DSP can't run the operation: it supports only 256 counts, for
+// 8-bit pixels.
 void CheckCalcHist(CvChecks& checks) {
   checks.NeedOneOf("channel", {0}, "Unsupported channel index: {}. ");
   checks.NeedOneOf("src_depth", {kU8}, "Unsupported src_depth: {}. ");
@@ -32,6 +38,8 @@ void CheckCalcHist(CvChecks& checks) {
   checks.NeedDefaults<bool>({"accumulate"}, false);
 }
 
+// Writes the parameters of qcv_CalcHist, which counts how often each value occurs in an image, into
+// the record of the DSP's command.
 bool FillCalcHist(const CvLayer& layer, HistogramParams& params) {
   params.width = layer["width"];
   params.height = layer["height"];
@@ -42,9 +50,11 @@ bool FillCalcHist(const CvLayer& layer, HistogramParams& params) {
   return true;
 }
 
-// An element of an integral image is the sum of all pixels above and to the left of it. So it has
-// one row and one column more than the image.
+// An element of an integral image is the sum of all pixels above and to the left of it. The
+// integral image has one row and one column more than the image.
 
+// Checks the number, types and extents of the tensors of qcv_Integral, which computes an integral
+// image. Each failed check adds a reason why the DSP can't run the operation.
 void CheckIntegralTensors(CvChecks& checks) {
   checks.NeedInputs(1);
   checks.NeedOutputs(1);
@@ -56,12 +66,17 @@ void CheckIntegralTensors(CvChecks& checks) {
   checks.NeedOutputExtents(0, {1, height + 1, width + 1, channels});
 }
 
+// Checks the parameters of qcv_Integral. Each failed check adds a reason why the DSP can't run the
+// operation. It computes only sums, not those of squares or along diagonals.
 void CheckIntegral(CvChecks& checks) {
   checks.NeedEqual("src_step", "width");
   checks.NeedEqual("sum_step", "(width + 1)", checks["width"] + 1);
-  const auto needFlag = [&](const char* parameter, const char* name, bool expected) {
-    checks.Need(checks.layer.GetBool(parameter) == expected,
-                "VPU Only supports sum mode now. {}: {}", name, !expected);
+
+  // `nameInMessage` is the parameter's name, except that messages have always called `sqsum_flag`
+  // "squm_flag".
+  const auto needFlag = [&](const char* parameter, const char* nameInMessage, bool expected) {
+    const bool found = checks.layer.GetBool(parameter);
+    checks.Need(found == expected, "VPU Only supports sum mode now. {}: {}", nameInMessage, found);
   };
   needFlag("sum_flag", "sum_flag", true);
   needFlag("sqsum_flag", "squm_flag", false);
@@ -83,9 +98,9 @@ bool FillIntegral(const CvLayer& layer, IntegralParams& params) {
 
 namespace {
 
-// The sums of cells are computed from an image or from its integral image. `edge` is the number of
-// rows and columns that the input has besides those of the image: 0, or 1 for an integral image.
-
+// Checks the number, types and extents of the tensors of an operation that adds up the pixels in
+// each cell of an image. `depth` is the type of the input. `edge` is 1 if the input is an integral
+// image, which has one row and one column more than the image itself, and else 0.
 void CheckCellTensors(CvChecks& checks, CvDepth depth, int64_t edge) {
   checks.NeedInputs(1);
   checks.NeedOutputs(1);
@@ -99,8 +114,13 @@ void CheckCellTensors(CvChecks& checks, CvDepth depth, int64_t edge) {
                                DivOrZero(width - edge, checks["cell_width"]), channels});
 }
 
+// Checks the parameters of an operation that adds up the pixels in each cell of an image. Each
+// failed check adds a reason why the DSP can't run the operation. The cells must cover the whole
+// image. `edge` is how many more rows and columns the input has than the image: 1 for an integral
+// image, else 0.
 void CheckCells(CvChecks& checks, CvDepth depth, int64_t edge) {
   checks.NeedEqual("src_step", "width");
+
   // For the messages: how the extents of the image follow from those of the input.
   const auto getLabel = [&](const char* extent) {
     return edge ? fmt::format("({} - 1)", extent) : extent;
@@ -124,7 +144,8 @@ void CheckCells(CvChecks& checks, CvDepth depth, int64_t edge) {
 void CheckCellBasedSumTensors(CvChecks& checks) { CheckCellTensors(checks, kU8, /*edge=*/0); }
 void CheckCellBasedSum(CvChecks& checks) { CheckCells(checks, kU8, /*edge=*/0); }
 
-// There is no command for this operation: CVAdaptionPass replaces it.
+// Always fails: the DSP has no command for this operation. CVAdaptionPass replaces it by two
+// others.
 bool FillCellBasedSum(const CvLayer&, NoParams&) {
   LogWarning("This OP should be seperate into 2 OPs: Integral and CellBasedSumExtract");
   return false;
@@ -135,6 +156,9 @@ void CheckCellBasedSumExtractTensors(CvChecks& checks) {
 }
 void CheckCellBasedSumExtract(CvChecks& checks) { CheckCells(checks, kS32, /*edge=*/1); }
 
+// Writes the parameters of qcv_CellBasedSumExtract, which computes the sums of cells from an
+// integral image, into the record of the DSP's command. Returns false, and logs an error, if a type
+// isn't kS32.
 bool FillCellBasedSumExtract(const CvLayer& layer, CellSumParams& params) {
   params.srcWidth = layer["width"];
   params.srcHeight = layer["height"];
@@ -152,9 +176,12 @@ bool FillCellBasedSumExtract(const CvLayer& layer, CellSumParams& params) {
   return true;
 }
 
+// Checks the number, types and extents of the tensors of qcv_ConnectedComponent, which gives all
+// pixels of a connected region the same number.
 void CheckConnectedComponentTensors(CvChecks& checks) {
   checks.NeedInputs(1, "input, numInputs()");
   checks.NeedOutputs(1, "output, numOutputs()");
+
   // The messages of this operation show depths as unsigned numbers.
   const auto srcDepth = static_cast<uint32_t>(checks["src_depth"]);
   const auto dstDepth = static_cast<uint32_t>(checks["dst_depth"]);
@@ -167,6 +194,8 @@ void CheckConnectedComponentTensors(CvChecks& checks) {
   checks.NeedInputAndOutputExtents({1, checks["src_height"], checks["src_width"], checks["cn"]});
 }
 
+// Checks the parameters of qcv_ConnectedComponent. Each failed check adds a reason why the DSP
+// can't run the operation.
 void CheckConnectedComponent(CvChecks& checks) {
   checks.NeedEqual("src_step", "src_width", "should equal to");
   checks.NeedEqual("dst_step", "src_width", "should equal to");

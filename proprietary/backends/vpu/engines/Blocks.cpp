@@ -1,8 +1,9 @@
 #include "proprietary/backends/vpu/engines/Engine.h"
 #include "proprietary/backends/vpu/engines/PlanTiles.h"
 
-// Layers that move blocks of pixels: from columns and rows to the batch or to the channels, or
-// back.
+// Layers that rearrange blocks of pixels. SpaceToBatchLayer makes each pixel of a block a pixel of
+// another image of the batch, and SpaceToDepthLayer makes all pixels of a block the channels of one
+// pixel. BatchToSpaceLayer and DepthToSpaceLayer do the opposite.
 
 namespace quiren::vpu {
 
@@ -12,13 +13,14 @@ namespace {
 
 enum Operand : uint32_t { kImage, kBlockSize, kPaddings };
 
-// Plans a layer that moves blocks to the batch or back. `name` is the layer's name in messages.
+// Writes the command for a BatchToSpaceLayer or a SpaceToBatchLayer into `record`. `params` has the
+// fields in which the two differ, and `name` begins the messages about failures.
 Failure PlanBatchBlocks(const Job& job, CommandRecord& record, BatchNSpaceParams params,
                         OpType type, const char* name) {
   const Shape input = job.GetInput();
   const auto block = GetConstantValues<int32_t>(job.layer.GetInput(kBlockSize));
   if (block.size() != 2) return std::string(name) + ": Block size should be non-null.";
-  const auto& bank = job.memory.GetSmaller();
+  const auto& bank = job.memory.GetSmallerBank();
 
   params.input = GetDims4(input);
   params.output = GetDims4(job.GetOutput());
@@ -26,6 +28,8 @@ Failure PlanBatchBlocks(const Job& job, CommandRecord& record, BatchNSpaceParams
   params.blockSizeW = block[1];
   params.zeroPtInput = input.GetZeroPoint();
   params.bankInd = bank.index;
+
+  // PlanTiles() divides by the extents of a block, so they are checked first.
   if (block[0] < 1 || block[1] < 1 || !PlanTiles(params, bank.size)) {
     return std::string(name) + ": TileSetup fails.";
   }
@@ -33,11 +37,13 @@ Failure PlanBatchBlocks(const Job& job, CommandRecord& record, BatchNSpaceParams
   return {};
 }
 
-// Plans a layer that moves blocks to the channels or back.
+// Writes the command for a DepthToSpaceLayer, which turns the channels of each pixel into a block
+// of pixels, or for a SpaceToDepthLayer, which does the opposite, into `record`. A block has
+// `blockSize` rows and as many columns. `name` begins the messages about failures.
 Failure PlanChannelBlocks(const Job& job, CommandRecord& record, int32_t blockSize,
                           bool isDepthToSpace, const char* name) {
   const Shape input = job.GetInput();
-  const auto& bank = job.memory.GetSmaller();
+  const auto& bank = job.memory.GetSmallerBank();
 
   DepthNSpaceParams params;
   params.input = GetDims3(input);
@@ -46,6 +52,8 @@ Failure PlanChannelBlocks(const Job& job, CommandRecord& record, int32_t blockSi
   params.batch = input[0];
   params.opType = isDepthToSpace;
   params.bankInd = bank.index;
+
+  // PlanTiles() divides by `blockSize`, so it is checked first.
   if (blockSize < 1 || !PlanTiles(params, bank.size)) {
     return std::string(name) + ": TileSetup fails.";
   }
@@ -61,17 +69,22 @@ Failure PlanBatchToSpace(const Job& job, CommandRecord& record) {
   return PlanBatchBlocks(job, record, params, OpType::BATCH2SPACE, "BatchToSpace");
 }
 
+// Writes the command for a SpaceToBatchLayer into `record`. The layer can first add rows and
+// columns around the image. Returns a message if this fails, for example because no tile fits into
+// the DSP's memory.
 Failure PlanSpaceToBatch(const Job& job, CommandRecord& record) {
-  // The numbers of rows to add before and after the image, then those of columns.
+  enum Padding { kRowsBefore, kRowsAfter, kColumnsBefore, kColumnsAfter, kPaddingValues };
   const auto padding = GetConstantValues<int32_t>(job.layer.GetInput(kPaddings));
-  if (padding.size() != 4) return "SpaceToBatch: Padding should be non-null.";
+  if (padding.size() != kPaddingValues) return "SpaceToBatch: Padding should be non-null.";
+
+  // The record has the columns first.
   BatchNSpaceParams params;
-  FieldCheck toField;
-  params.input_pad_low[0] = toField(padding[2]);
-  params.input_pad_high[0] = toField(padding[3]);
-  params.input_pad_low[1] = toField(padding[0]);
-  params.input_pad_high[1] = toField(padding[1]);
-  if (!toField.ok) return "SpaceToBatch: TileSetup fails.";
+  CheckedNarrowing narrow;
+  params.input_pad_low[0] = narrow(padding[kColumnsBefore]);
+  params.input_pad_high[0] = narrow(padding[kColumnsAfter]);
+  params.input_pad_low[1] = narrow(padding[kRowsBefore]);
+  params.input_pad_high[1] = narrow(padding[kRowsAfter]);
+  if (!narrow.allFit) return "SpaceToBatch: TileSetup fails.";
   return PlanBatchBlocks(job, record, params, OpType::SPACE2BATCH, "SpaceToBatch");
 }
 

@@ -2,8 +2,8 @@
 
 #include "proprietary/backends/vpu/engines/Engine.h"
 
-// Layers that copy their operands. All use the record of a concatenation, ConcatParams. It has no
-// tiles, because the DSP finds them itself.
+// Layers that join, pad or reshape their operands. All of their commands have the parameter record
+// of a concatenation, ConcatParams. It has no fields for tiles.
 
 namespace quiren::vpu {
 
@@ -11,15 +11,18 @@ using namespace qir;
 
 namespace {
 
-constexpr uint32_t kMaxInputs = 6;  // for which the record has room
+constexpr uint32_t kMaxInputs = 6;  // the record has room for so many
 constexpr char kTooLarge[] = "Concat kernelSetup: extents or paddings are too large";
 
-// Writes the extents of the result, the innermost first.
-void SetExtents(const Dimensions& nhwc, FieldCheck& toField, ConcatParams& params) {
-  for (uint32_t i = 0; i < 4; ++i) params.output[i] = toField(nhwc[3 - i]);
+// Writes extents into the field `output` of the record, which has the innermost axis first. For a
+// pad or a reshape, these are the extents of the operand.
+void SetExtents(const Dimensions& nhwc, CheckedNarrowing& narrow, ConcatParams& params) {
+  for (uint32_t i = 0; i < 4; ++i) params.output[i] = narrow(nhwc[3 - i]);
 }
 
-// Plans a ConcatLayer or, if `isNewAxis`, a PackLayer. `name` is the layer's name in messages.
+// Writes the command that joins the operands along `axis` into `record`. A ConcatLayer joins them
+// along one of their axes, a PackLayer along a new one (`isNewAxis`). Operands with another scale
+// or zero point than the result are converted. `name` begins the messages about failures.
 Failure PlanJoin(const Job& job, uint32_t axis, bool isNewAxis, const char* name,
                  CommandRecord& record) {
   const Shape output = job.GetOutput();
@@ -29,13 +32,13 @@ Failure PlanJoin(const Job& job, uint32_t axis, bool isNewAxis, const char* name
   }
 
   ConcatParams params;
-  FieldCheck toField;
+  CheckedNarrowing narrow;
   params.numInputs = count;
   params.axis = rank - 1 - axis;  // 0 is the innermost axis
   params.padValue = params.zeroPtOutput = output.GetZeroPoint();
   params.left_shift = kRescaleShift;
-  params.Max = 255;
-  SetExtents(output, toField, params);
+  params.Max = 255;  // of an 8-bit result
+  SetExtents(output, narrow, params);
 
   // Inputs that the layer doesn't have get an extent and a multiplier of 1.
   for (uint32_t i = 0; i < kMaxInputs; ++i) {
@@ -43,8 +46,13 @@ Failure PlanJoin(const Job& job, uint32_t axis, bool isNewAxis, const char* name
     params.multiplierInp[i] = 1;
     if (i >= count) continue;
     const Shape& input = job.layer.GetInput(i)->shape;
-    if (!isNewAxis) params.input[i] = toField(input[axis]);
+
+    // Along a new axis, each operand has an extent of 1.
+    if (!isNewAxis) params.input[i] = narrow(input[axis]);
     params.zeroPtInput[i] = input.GetZeroPoint();
+
+    // An operand with another scale or zero point than the result needs a factor for its
+    // conversion.
     if (HasSameQuantization(input, output)) continue;
     const auto factor = QuantizeRescaling(input.GetScale(), output.GetScale());
     if (!factor) return fmt::format("{} kernelSetup: failed re-quantization setup", name);
@@ -52,7 +60,7 @@ Failure PlanJoin(const Job& job, uint32_t axis, bool isNewAxis, const char* name
     params.multiplierInp[i] = factor->multiplier;
     params.shiftInp[i] = factor->shift;
   }
-  if (!toField.ok) return kTooLarge;
+  if (!narrow.allFit) return kTooLarge;
   SetOperation(record, OpType::CONCAT, params);
   return {};
 }
@@ -69,40 +77,49 @@ Failure PlanPack(const Job& job, CommandRecord& record) {
   return PlanJoin(job, layer.axis, /*isNewAxis=*/true, "Pack", record);
 }
 
-// The paddings are two numbers for each axis, the outermost first: how many elements to add before
-// and after the others. The value of these elements is optional.
+// Writes the command for a PadLayer into `record`. The operand kPaddings has two numbers for each
+// axis, the outermost first: how many elements to add before and behind the input's. The optional
+// operand kValue has the value of the new elements. Without it, they get the zero point.
 Failure PlanPad(const Job& job, CommandRecord& record) {
   enum Operand : uint32_t { kInput, kPaddings, kValue };
-  constexpr uint8_t kNoAxis = 10;  // there is nothing to join
+  constexpr uint8_t kNoAxis = 10;  // tells the DSP that there is nothing to join
   const Shape& input = job.layer.GetInput(kInput)->shape;
   const uint32_t rank = input.GetRank();
   const auto paddings = GetConstantValues<int32_t>(job.layer.GetInput(kPaddings));
   if (paddings.size() != 2 * rank || rank > 4) return "Pad: Paddings should NOT be nullptr.";
 
   ConcatParams params;
-  FieldCheck toField;
+  CheckedNarrowing narrow;
   params.numInputs = 1;
   params.axis = kNoAxis;
-  SetExtents(job.GetInput(), toField, params);
+  SetExtents(job.GetInput(), narrow, params);
+
+  // The record has the innermost axis first.
   for (uint32_t i = 0; i < rank; ++i) {
     const uint32_t axis = rank - 1 - i;
-    params.output_pad_low[i] = toField(paddings[2 * axis]);
-    params.output_pad_high[i] = toField(paddings[2 * axis + 1]);
+    params.output_pad_low[i] = narrow(paddings[2 * axis]);
+    params.output_pad_high[i] = narrow(paddings[2 * axis + 1]);
   }
-  if (!toField.ok) return kTooLarge;
+  if (!narrow.allFit) return kTooLarge;
+
   const auto value = GetConstantValues<uint8_t>(job.layer.GetInput(kValue));
   params.padValue = value.empty() ? input.GetZeroPoint() : value[0];
   SetOperation(record, OpType::PAD, params);
   return {};
 }
 
+// Writes the command for a ReshapeLayer into `record`. A reshape changes only the extents, so for
+// the DSP it is the concatenation of a single operand. Returns a message if an extent is too large
+// for the record.
 Failure PlanReshape(const Job& job, CommandRecord& record) {
   const Shape input = job.GetInput();
   ConcatParams params;
-  FieldCheck toField;
+  CheckedNarrowing narrow;
   params.numInputs = 1;
-  SetExtents(input, toField, params);
-  if (!toField.ok) return kTooLarge;
+  SetExtents(input, narrow, params);
+  if (!narrow.allFit) return kTooLarge;
+
+  // Operands that the command doesn't have get an extent and a multiplier of 1.
   for (uint32_t i = 0; i < kMaxInputs; ++i) {
     params.input[i] = i == 0 ? params.output[0] : 1;
     params.multiplierInp[i] = 1;

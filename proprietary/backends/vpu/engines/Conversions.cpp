@@ -2,39 +2,47 @@
 #include "proprietary/backends/vpu/engines/Engine.h"
 #include "proprietary/backends/vpu/engines/PlanTiles.h"
 
-// Layers that store the same numbers as another type, or with another scale and zero point.
+// Layers that convert numbers to another type, or to another scale and zero point.
 
 namespace quiren::vpu {
 
 using namespace qir;
 
+// Writes the command for a QuantizeLayer, which converts half-precision numbers to 8-bit ones, into
+// `record`. Returns a message if the operand is too large for the record.
 Failure PlanQuantize(const Job& job, CommandRecord& record) {
   const Shape input = job.GetInput(), output = job.GetOutput();
+  constexpr uint32_t kInputElementSize = 2, kOutputElementSize = 1;  // bytes
 
   QuantizeParams params;
   params.input = GetDims4(input);
   params.QuantData = {output.GetScale(), output.GetZeroPoint()};
-  params.inEleSize = 2;
-  params.outEleSize = 1;
-  const uint32_t banks[] = {job.memory.GetBank(0).size, job.memory.GetBank(1).size};
-  params.dramSize[0] = banks[0];
-  params.dramSize[1] = banks[1];
-  params.bankIdx = banks[1] <= banks[0];  // the smaller bank
+  params.inEleSize = kInputElementSize;
+  params.outEleSize = kOutputElementSize;
+  const uint32_t bankSizes[] = {job.memory.GetBank(0).size, job.memory.GetBank(1).size};
 
-  // A tile is as large as the bank, in bytes of the operand.
-  FieldCheck toField;
-  const uint64_t total = params.inEleSize * CountElements(Dims4(params.input));
-  const uint64_t maxTile = AlignDown(banks[params.bankIdx]), tile = std::min(maxTile, total);
-  params.TotInSize = toField(total);
-  if (tile == 0 || !toField.ok) return "Quantize: TileSetup fails.";
-  params.doubleBuf = total >= maxTile;
-  params.TileSize = tile;
-  params.OutTileSize = tile / 2;
-  params.TotTiles = DivideCeil(total, tile);
+  // Despite its name, `dramSize` has the sizes of both banks of the local memory.
+  params.dramSize[0] = bankSizes[0];
+  params.dramSize[1] = bankSizes[1];
+  params.bankIdx = bankSizes[1] <= bankSizes[0];  // the smaller bank
+
+  // A tile of the operand takes up to the whole smaller bank. All sizes are in bytes.
+  CheckedNarrowing narrow;
+  const uint64_t inputSize = kInputElementSize * CountElements(Dims4(params.input));
+  const uint64_t maxTileSize = AlignDown(bankSizes[params.bankIdx]);
+  const uint64_t tileSize = std::min(maxTileSize, inputSize);
+  params.TotInSize = narrow(inputSize);
+  if (tileSize == 0 || !narrow.allFit) return "Quantize: TileSetup fails.";
+  params.doubleBuf = inputSize >= maxTileSize;
+  params.TileSize = tileSize;
+  params.OutTileSize = tileSize / kInputElementSize * kOutputElementSize;
+  params.TotTiles = DivideCeil(inputSize, tileSize);
   SetOperation(record, OpType::QUANTIZE, params);
   return {};
 }
 
+// Writes the command for a DequantizeLayer, which converts 8-bit numbers to half precision, into
+// `record`. Returns a message if no tile fits into the DSP's memory.
 Failure PlanDequantize(const Job& job, CommandRecord& record) {
   const Shape input = job.GetInput();
 
@@ -44,6 +52,8 @@ Failure PlanDequantize(const Job& job, CommandRecord& record) {
   params.lutDqSize = 512;  // a table with the half-precision number for each of the 256 inputs
   params.inEleSize = 1;
   params.outEleSize = 2;
+
+  // Despite its name, `dramSize` has the sizes of both banks of the local memory.
   params.dramSize[0] = job.memory.GetBank(0).size;
   params.dramSize[1] = job.memory.GetBank(1).size;
   if (!PlanTiles(params)) return "Dequantize: TileSetup fails in BuildCommand.";
@@ -53,9 +63,10 @@ Failure PlanDequantize(const Job& job, CommandRecord& record) {
 
 namespace {
 
-// Converts UInt8 to Int8, or back.
+// Writes the command that converts UInt8 to Int8, or back, into `record`. Returns a message if the
+// layer asks for any other conversion, or if no tile fits into the DSP's memory.
 Failure PlanTypeConvert(const Job& job, CommandRecord& record) {
-  record.opType = OpType::TYPECONVERT;
+  record.opType = OpType::TYPECONVERT;  // names the operation in the log if it fails
   const Shape input = job.GetInput(), output = job.GetOutput();
   const auto getCode = [](const Shape& shape) {
     const DataType type = BaseType(shape.type);
@@ -71,8 +82,9 @@ Failure PlanTypeConvert(const Job& job, CommandRecord& record) {
       params.outDataType == kDataOther) {
     return "TypeConvert: Input data type is invalid.";
   }
-  // The DSP only flips the highest bit of each byte, which adds or subtracts 128. Scale and zero
-  // point have to fit that.
+
+  // The DSP only flips the highest bit of each byte, which adds or subtracts 128. So the result
+  // needs the scale of the operand, and a zero point that differs by the same 128.
   const int32_t distance = params.inDataType == kDataUInt8 ? -128 : 128;
   if (!IsScaleEqual(input.GetScale(), output.GetScale()) ||
       input.GetZeroPoint() + distance != output.GetZeroPoint()) {
@@ -85,6 +97,9 @@ Failure PlanTypeConvert(const Job& job, CommandRecord& record) {
 
 }  // namespace
 
+// Writes the command for a RequantizeLayer, which stores 8-bit numbers with another scale and zero
+// point or in another type, into `record`. The DSP has one operation that rescales UInt8 data, and
+// another one that converts between UInt8 and Int8.
 Failure PlanRequantize(const Job& job, CommandRecord& record) {
   const Shape input = job.GetInput(), output = job.GetOutput();
   if (input.type != DataType::UInt8Asymmetric || output.type != DataType::UInt8Asymmetric) {
@@ -98,6 +113,8 @@ Failure PlanRequantize(const Job& job, CommandRecord& record) {
   params.zeroPtOutput = output.GetZeroPoint();
   params.requantMax = 255;
   params.left_shift = kRescaleShift;
+
+  // The factor that converts elements to the scale of the result.
   const auto factor = QuantizeRescaling(input.GetScale(), output.GetScale());
   if (!factor) return "Requantize: failed output parameter initialization";
   params.outMultiplier = factor->multiplier;
@@ -107,55 +124,75 @@ Failure PlanRequantize(const Job& job, CommandRecord& record) {
   return {};
 }
 
-// Converts between 8-bit, 32-bit integer and floating-point elements.
+namespace {
+
+// Returns the DSP's number for the type of a CastLayer's operand or result.
+auto GetCastType(const Shape& shape) {
+  switch (BaseType(shape.type)) {
+    case DataType::Float16:
+      return kDataFloat16;
+    case DataType::Float32:
+      return kDataFloat32;
+    case DataType::Int32:
+      return kDataInt32;
+    default:
+      return kDataUInt8;
+  }
+}
+
+// Cuts the operand and the result of a CastLayer into tiles, and writes these into the record. They
+// lie in different memory banks. Returns false if no tile fits, or if a number is too large for the
+// record.
+bool PlanCastTiles(const LocalMemory& memory, CastParams& params) {
+  const uint64_t inSize = params.inEleSize, outSize = params.outEleSize;  // bytes
+  const uint32_t bankSizes[] = {memory.GetBank(0).size, memory.GetBank(1).size};
+
+  // The operand lies in the bank `bankInd`, and the result in the other one. The side with the
+  // larger elements gets the larger bank.
+  params.bankInd = outSize >= inSize ? bankSizes[1] <= bankSizes[0] : bankSizes[0] <= bankSizes[1];
+  const uint32_t operandBank = bankSizes[params.bankInd];
+  const uint32_t resultBank = bankSizes[1 - params.bankInd];
+
+  // Each bank has two buffers: one is transferred while the DSP works with the other.
+  const uint64_t maxInputTile = AlignDown(operandBank) / 2;
+  const uint64_t maxOutputTile = AlignDown(resultBank) / 2;
+  if (maxInputTile == 0 || maxOutputTile == 0) return false;
+
+  // The side that needs more tiles determines their number. All tiles have about the same size.
+  const uint64_t elements = CountElements(Dims3(params.input));
+  const uint64_t tiles = std::max(DivideCeil(elements * inSize, maxInputTile),
+                                  DivideCeil(elements * outSize, maxOutputTile));
+  const uint64_t elementsOfTile = DivideCeil(elements, tiles);
+  CheckedNarrowing narrow;
+  params.TotInSize = narrow(elements * inSize);
+  params.TotOutSize = narrow(elements * outSize);
+  params.TotTiles = narrow(tiles);
+  params.MaxInTileSize = narrow(elementsOfTile * inSize);
+  params.MaxOutTileSize = narrow(elementsOfTile * outSize);
+  return narrow.allFit;
+}
+
+}  // namespace
+
+// Writes the command for a CastLayer into `record`. The command can convert between UInt8, Int32,
+// Float16 and Float32, but the support rule for CastLayer allows only UInt8 and Int32. Returns a
+// message if the tensors are too large for the record.
 Failure PlanCast(const Job& job, CommandRecord& record) {
-  constexpr char kNoTiles[] = "Cast: TileSetup fails.";
+  constexpr uint8_t kElementSizes[] = {1, 2, 4, 4};  // in bytes, by the code of the type
   const Shape input = job.GetInput();
-  const auto getCode = [](const Shape& shape) {
-    switch (BaseType(shape.type)) {
-      case DataType::Float16:
-        return kDataFloat16;
-      case DataType::Float32:
-        return kDataFloat32;
-      case DataType::Int32:
-        return kDataInt32;
-      default:
-        return kDataUInt8;
-    }
-  };
-  constexpr uint8_t kElementSizes[] = {1, 2, 4, 4};  // by DataCode
 
   CastParams params;
   params.input = GetDims3(input);
   params.batch = input[0];
-  params.inDataType = getCode(input);
-  params.outDataType = getCode(job.GetOutput());
-  const uint32_t inSize = kElementSizes[params.inDataType];
-  const uint32_t outSize = kElementSizes[params.outDataType];
-  params.inEleSize = inSize;
-  params.outEleSize = outSize;
+  params.inDataType = GetCastType(input);
+  params.outDataType = GetCastType(job.GetOutput());
+  params.inEleSize = kElementSizes[params.inDataType];
+  params.outEleSize = kElementSizes[params.outDataType];
 
-  // `bankInd` is the bank of the operand. The side with the larger elements has the larger bank.
-  const uint32_t banks[] = {job.memory.GetBank(0).size, job.memory.GetBank(1).size};
-  params.dramSize[0] = banks[0];
-  params.dramSize[1] = banks[1];
-  params.bankInd = outSize >= inSize ? banks[1] <= banks[0] : banks[0] <= banks[1];
-  // Each bank has two buffers: one is transferred while the DSP works with the other.
-  const uint64_t maxInput = AlignDown(banks[params.bankInd]) / 2;
-  const uint64_t maxOutput = AlignDown(banks[1 - params.bankInd]) / 2;
-  if (maxInput == 0 || maxOutput == 0) return kNoTiles;
-
-  const uint64_t count = CountElements(Dims3(params.input));
-  const uint64_t tiles =
-      std::max(DivideCeil(count * inSize, maxInput), DivideCeil(count * outSize, maxOutput));
-  const uint64_t elementsOfTile = DivideCeil(count, tiles);
-  FieldCheck toField;
-  params.TotInSize = toField(count * inSize);
-  params.TotOutSize = toField(count * outSize);
-  params.TotTiles = toField(tiles);
-  params.MaxInTileSize = toField(elementsOfTile * inSize);
-  params.MaxOutTileSize = toField(elementsOfTile * outSize);
-  if (!toField.ok) return kNoTiles;
+  // Despite its name, `dramSize` has the sizes of both banks of the local memory.
+  params.dramSize[0] = job.memory.GetBank(0).size;
+  params.dramSize[1] = job.memory.GetBank(1).size;
+  if (!PlanCastTiles(job.memory, params)) return "Cast: TileSetup fails.";
   SetOperation(record, OpType::CAST, params);
   return {};
 }

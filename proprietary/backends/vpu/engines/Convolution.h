@@ -3,13 +3,14 @@
 #include "proprietary/backends/vpu/Tiles.h"
 #include "proprietary/backends/vpu/engines/Engine.h"
 
-// What the files about convolutions share: Convolution.cpp fills records, ConvolutionTiles.cpp
-// chooses kernels and tiles, ConvolutionData.cpp brings filters into the layout of the kernel.
+// What the files about convolutions share. Convolution.cpp writes the commands,
+// ConvolutionTiles.cpp chooses the kernel of the DSP and the tiles, and ConvolutionData.cpp brings
+// the filter into the layout that the kernel reads.
 
 namespace quiren::vpu {
 
-// The DSP's kernels for convolutions. Most have a filter layout of their own, but kSharedRows and
-// kGeneral have the same, and so have k3x3, k1x1 and kFirstLayer.
+// The DSP's kernels, that is, its programs for convolutions. kSharedRows and kGeneral read the same
+// filter layout, and so do k3x3, k1x1 and kFirstLayer.
 enum class ConvKernel : uint8_t {
   kWideTiles = 1,   // multiplies 64 channels at a time; for windows of up to 16 x 16
   kSharedRows = 2,  // for windows of any size
@@ -40,7 +41,7 @@ struct ConvShape {
   explicit ConvShape(const qir::Layer& layer);
 
   bool IsDilated() const { return dilation != NNSize{1, 1}; }
-  // Returns the number of taps: the weights that belong to one channel of the result.
+  // Returns the number of taps, that is, of the weights that belong to one channel of the result.
   uint64_t GetTaps() const {
     return uint64_t{kernelW} * kernelH * (isDepthwise ? 1 : input.d / groups);
   }
@@ -54,9 +55,10 @@ struct ConvShape {
   bool isDepthwise;
   bool isPerChannel;  // each channel of the filter has its own scale
   bool isFloat16;
-  // The DSP reads the filter as it lies in the graph. This holds for fully connected layers in half
-  // precision, and for those whose filter or bias the network computes.
-  bool keepsFilterLayout = false;
+  // The DSP reads the filter as it lies in the graph, so that the filter and the bias needn't be
+  // constant. This holds for fully connected layers in half precision, and for those whose filter
+  // or bias the network computes.
+  bool readsFilterOfGraph = false;
 };
 
 // The weights of a constant filter, as signed numbers. If the filter has unsigned numbers, these
@@ -70,8 +72,9 @@ struct FilterBytes {
   uint8_t signBit;  // 0x80 if the stored numbers are unsigned, else 0
 };
 
-// These functions choose the kernel, and write tile, flags and banks into the record. They return a
-// message if no tile fits the DSP's local memory.
+// These functions choose the kernel and the tile, and write them into the record, together with the
+// flags and with where the buffers lie. They return a message if the DSP has no kernel for the
+// convolution, or if no tile fits into its local memory.
 Failure PlanTiles(const ConvShape& shape, const FilterBytes& filter, const LocalMemory& memory,
                   ConvParams& params);
 Failure PlanTiles(const ConvShape& shape, const LocalMemory& memory, DilatedConvParams& params);

@@ -9,9 +9,10 @@
 namespace quiren::vpu {
 namespace {
 
-constexpr uint32_t kBlock = 64;  // the DSP multiplies so many channels at once
+constexpr uint32_t kBlock = 64;  // some kernels of the DSP take channels in blocks of this size
 
-// Calls `visit(first, count)` for each tile of `tile` channels. The last tile can have fewer.
+// Divides `channels` channels into tiles of `tile` channels; the last one can have fewer. Calls
+// visit(first, count) with the first channel of each tile and its number of channels.
 template <typename Visit>
 void ForEachTile(uint32_t channels, uint32_t tile, Visit&& visit) {
   for (uint32_t first = 0; first < channels; first += std::min(tile, channels - first)) {
@@ -19,11 +20,13 @@ void ForEachTile(uint32_t channels, uint32_t tile, Visit&& visit) {
   }
 }
 
-// Writes a filter in the layouts that the DSP reads. The DSP's filters consist of tiles: each has
-// the weights for some channels of the result. The functions write into memory that holds zeros.
+// Rearranges a filter into the layouts that the DSP's kernels read. In most layouts, the filter
+// consists of tiles, each with the weights for some channels of the result. Comments give the order
+// of the weights in a tile as [outermost index]...[innermost index]. The functions write into
+// memory that holds zeros, so that they can skip what is only padding.
 //
-// In the graph, the weights of one channel lie together. Only a depthwise filter has all channels
-// of the first tap, then all channels of the second tap, and so on.
+// In the graph, the weights of one channel of the result lie together. Only a depthwise filter has
+// all channels of the first tap, then all channels of the second tap, and so on.
 struct FilterLayout {
   uint64_t GetSharedRowsSize() const {
     return AlignTo(AlignTo(GetTapsOfRow(), 4) * shape.kernelH, 8) * shape.output.d;
@@ -35,12 +38,15 @@ struct FilterLayout {
   void CopyWeights(uint64_t tap, uint32_t first, uint32_t count, uint8_t* destination) const {
     const uint64_t taps = shape.GetTaps();
     const uint8_t* weights = &filter.data[first * taps + tap];
-    // As far as the compiler knows, writing to `destination` could change the member.
+
+    // A copy, so that the loop needn't read `filter.signBit` again after each write to
+    // `destination`.
     const uint8_t signBit = filter.signBit;
     for (uint64_t i = 0; i < count; ++i) destination[i] = weights[i * taps] ^ signBit;
   }
 
-  // Each tile is [tap][channel], with the channels filled up to a multiple of kBlock.
+  // Writes the layout of ConvKernel::kWideTiles. Each tile is [tap][channel], with the channels
+  // filled up to a multiple of kBlock.
   void WriteWideTiles(uint8_t* destination) const {
     const uint64_t taps = shape.GetTaps();
     ForEachTile(shape.output.d, tile, [&](uint32_t first, uint32_t count) {
@@ -54,24 +60,29 @@ struct FilterLayout {
     });
   }
 
-  // Each block of up to kBlock channels is [half][row][tap][channel]. Rows of the window are filled
-  // up to a multiple of four taps. Of each four, the first two lie in the first half of the block,
-  // the others in the second half.
+  // Writes the layout of ConvKernel::kSharedRows and kGeneral. Each block of up to kBlock channels
+  // is [half][row][tap][channel]. Rows of the window are filled up to a multiple of four taps. Of
+  // each four, the first two lie in the first half of the block, the others in the second half.
   void WriteSharedRows(uint8_t* destination) const {
     const uint32_t channelsOfGroup = shape.output.d / shape.groups;
     const uint64_t tapsOfRow = GetTapsOfRow();
     const uint64_t halfOfChannel = GetSharedRowsSize() / shape.output.d / 2;
+
+    // Writes the weights of `count` channels of the result, from `first` on.
     const auto writeBlock = [&](uint32_t first, uint32_t count) {
       uint8_t* halves[] = {destination, destination + halfOfChannel * count};
       for (uint64_t y = 0; y < shape.kernelH; ++y) {
         for (uint64_t x = 0; x < AlignTo(tapsOfRow, 4); ++x) {
-          uint8_t*& target = halves[x % 4 / 2];
+          const bool isInSecondHalf = x % 4 >= 2;
+          uint8_t*& target = halves[isInSecondHalf];
           if (x < tapsOfRow) CopyWeights(y * tapsOfRow + x, first, count, target);
           target += count;
         }
       }
       destination += 2 * halfOfChannel * count;
     };
+
+    // Each group is cut into tiles, and each tile into blocks.
     for (uint32_t group = 0; group < shape.groups; ++group) {
       ForEachTile(channelsOfGroup, tile, [&](uint32_t first, uint32_t count) {
         ForEachTile(count, kBlock, [&](uint32_t block, uint32_t blockCount) {
@@ -81,7 +92,8 @@ struct FilterLayout {
     }
   }
 
-  // The filter is [channel of the result][channel of the image][row][column].
+  // Writes the layout of ConvKernel::k3x3, k1x1 and kFirstLayer. The filter is
+  // [channel of the result][channel of the image][row][column].
   void WritePlanes(uint8_t* destination) const {
     const uint64_t plane = uint64_t{shape.kernelW} * shape.kernelH, depth = shape.input.d;
     for (uint64_t i = 0; i < shape.output.d; ++i) {
@@ -91,7 +103,8 @@ struct FilterLayout {
     }
   }
 
-  // Each tile is [tap][channel], with the channels filled up to a multiple of `alignment`.
+  // Writes the layout of depthwise convolutions. Each tile is [tap][channel], with the channels
+  // filled up to a multiple of `alignment`.
   void WriteDepthwise(uint8_t* destination, uint32_t alignment) const {
     ForEachTile(shape.output.d, tile, [&](uint32_t first, uint32_t count) {
       for (uint64_t tap = 0; tap < shape.GetTaps(); ++tap) {
@@ -101,7 +114,8 @@ struct FilterLayout {
     });
   }
 
-  // Each tile is [channel of the image][column][row][channel of the result].
+  // Writes the layout of dilated convolutions that aren't depthwise. Each tile is
+  // [channel of the image][column][row][channel of the result].
   void WriteDilated(uint8_t* destination) const {
     const uint64_t depth = shape.input.d, taps = shape.GetTaps();
     ForEachTile(shape.output.d, tile, [&](uint32_t first, uint32_t count) {
@@ -119,39 +133,59 @@ struct FilterLayout {
     });
   }
 
-  // Each tile is [channel][tap], with every window turned by 180 degrees. Behind it lies what the
-  // zero points add to the sums. With a stride, a pixel of the result gets only some taps of the
-  // window. Which ones depends on the pixel's phase, its position modulo the stride, so there is a
-  // correction for each phase and channel.
-  void WriteTransposed(uint8_t* destination, const DeconvParams& params) const {
+  // Returns what the zero points add to the sums of a transposed convolution, for `count` channels
+  // of the result from `first` on. With a stride, a pixel of the result gets only some taps of the
+  // window. Which ones depends on the pixel's phase, that is, its position modulo the stride. So
+  // there is a correction for each phase and channel.
+  std::vector<uint32_t> GetCorrections(uint32_t first, uint32_t count,
+                                       const DeconvParams& params) const {
     const uint32_t strideW = shape.stride.width, strideH = shape.stride.height;
     const uint64_t depth = shape.input.d, taps = shape.GetTaps();
+
     // (position - offset) % stride, without a negative number.
     const auto getPhase = [](uint32_t position, uint32_t offset, uint32_t stride) {
       return (position + uint64_t{stride} * offset - offset) % stride;
     };
+    std::vector<uint32_t> corrections(uint64_t{strideH} * strideW * count);
+    for (uint32_t i = 0; i < count; ++i) {
+      const uint64_t firstWeight = (uint64_t{first} + i) * taps;  // of this channel
+      for (uint32_t y = 0; y < shape.kernelH; ++y) {
+        for (uint32_t x = 0; x < shape.kernelW; ++x) {
+          // Add up the weights of this pixel of the window, without their zero point.
+          const uint64_t begin = firstWeight + (uint64_t{y} * shape.kernelW + x) * depth;
+          uint32_t sumOfWeights = 0;
+          for (uint64_t c = 0; c < depth; ++c) sumOfWeights += filter[begin + c];
+          sumOfWeights += (128 - params.zeroPtCoeff) * static_cast<uint32_t>(depth);
+
+          // The DSP multiplies them by stored pixels, which are too large by the zero point.
+          const uint64_t phaseY = getPhase(y, params.offsetTop, strideH);
+          const uint64_t phaseX = getPhase(x, params.offsetLeft, strideW);
+          const uint64_t phase = phaseY * strideW + phaseX;
+          corrections[phase * count + i] -= sumOfWeights * params.zeroPtInput;
+        }
+      }
+    }
+    return corrections;
+  }
+
+  // Writes the layout of transposed convolutions. Each tile is [channel][tap], with every window
+  // turned by 180 degrees. Behind each tile lie the corrections for its channels.
+  void WriteTransposed(uint8_t* destination, const DeconvParams& params) const {
+    const uint64_t depth = shape.input.d, taps = shape.GetTaps();
+    const uint64_t window = uint64_t{shape.kernelW} * shape.kernelH;
     ForEachTile(shape.output.d, tile, [&](uint32_t first, uint32_t count) {
-      std::vector<uint32_t> corrections(uint64_t{strideH} * strideW * count);
       for (uint32_t i = 0; i < count; ++i) {
-        for (uint32_t y = 0; y < shape.kernelH; ++y) {
-          for (uint32_t x = 0; x < shape.kernelW; ++x) {
-            const uint64_t position = uint64_t{y} * shape.kernelW + x;
-            const uint64_t turned = uint64_t{shape.kernelW} * shape.kernelH - 1 - position;
-            uint32_t sum = 0;
-            for (uint64_t c = 0; c < depth; ++c) {
-              const int8_t weight = filter[(uint64_t{first} + i) * taps + position * depth + c];
-              destination[i * taps + turned * depth + c] = weight;
-              sum += weight;
-            }
-            const uint64_t phase = getPhase(y, params.offsetTop, strideH) * strideW +
-                                   getPhase(x, params.offsetLeft, strideW);
-            corrections[phase * count + i] -=
-                (sum + (128 - params.zeroPtCoeff) * static_cast<uint32_t>(depth)) *
-                params.zeroPtInput;
+        for (uint64_t position = 0; position < window; ++position) {
+          const uint64_t turned = window - 1 - position;
+          for (uint64_t c = 0; c < depth; ++c) {
+            destination[i * taps + turned * depth + c] =
+                filter[(uint64_t{first} + i) * taps + position * depth + c];
           }
         }
       }
       destination += AlignTo(count * taps, 4);
+
+      const std::vector<uint32_t> corrections = GetCorrections(first, count, params);
       std::memcpy(destination, corrections.data(), corrections.size() * sizeof(uint32_t));
       destination += corrections.size() * sizeof(uint32_t);
     });
@@ -162,8 +196,8 @@ struct FilterLayout {
   uint32_t tile;  // channels of the result
 };
 
-// Returns a function that fills memory with zeros and then calls `write`, one of FilterLayout's
-// functions, with the given arguments.
+// Returns a function that writes a filter: it fills the memory with zeros, and then calls `write`,
+// one of FilterLayout's functions, with the given arguments.
 template <typename Write, typename... Arguments>
 dla::ObjectFiller MakeFiller(const FilterLayout& layout, Write write, Arguments... arguments) {
   return [=](uint8_t* destination, uint64_t size) {
@@ -175,23 +209,30 @@ dla::ObjectFiller MakeFiller(const FilterLayout& layout, Write write, Arguments.
 // Returns a function that writes the bias together with what the zero points add to each sum.
 //
 // A convolution sums up (x - zx) * (w - zw) for pixels x and weights w with the zero points zx and
-// zw. The DSP computes x * w, or (x - 128) * w if `isImageShifted`, and also subtracts zw * x. What
-// is missing doesn't depend on the image. Sums may wrap around at 32 bits.
+// zw. The DSP computes x * w, or (x - 128) * w if `isImageShifted`, and also subtracts zw * x. The
+// terms that are missing don't depend on the image, so they can be added to the bias: -zx * w, zx *
+// zw and, if `isImageShifted`, 128 * w. Sums may wrap around at 32 bits.
 dla::ObjectFiller MakeBiasFiller(const qir::Layer& layer, const FilterLayout& layout,
                                  const ConvParams& params, bool isImageShifted) {
   const int32_t* bias = layer.GetConstBias()->GetValues<int32_t>().data();
   return [=](uint8_t* destination, uint64_t size) {
     const uint64_t taps = layout.shape.GetTaps();
     const uint32_t zeroPoint = params.zeroPtInput;
-    // FilterBytes gives weights without their offset of 128, so the zero point has none either.
+    // FilterBytes subtracts 128 from unsigned weights, so their zero point becomes 128 less, too.
+    // Filters with a scale for each channel are signed, and have a zero point of 0.
     const uint32_t filterZeroPoint =
         layout.shape.isPerChannel ? 0 : uint32_t{params.zeroPtCoeff} - 128;
-    for (uint64_t i = 0; i < size / sizeof(int32_t); ++i) {
-      uint32_t sum = 0;
-      for (uint64_t tap = i * taps; tap < (i + 1) * taps; ++tap) sum += layout.filter[tap];
-      uint32_t value = static_cast<uint32_t>(bias[i]) - sum * zeroPoint +
-                       filterZeroPoint * zeroPoint * static_cast<uint32_t>(taps);
-      if (isImageShifted) value += sum * 128;
+    const uint64_t channels = size / sizeof(int32_t);
+    for (uint64_t i = 0; i < channels; ++i) {
+      uint32_t sumOfWeights = 0;
+      for (uint64_t tap = i * taps; tap < (i + 1) * taps; ++tap) sumOfWeights += layout.filter[tap];
+
+      // The terms that the DSP leaves out, as explained above. Each is added up over all weights of
+      // the channel.
+      const uint32_t zxTimesW = zeroPoint * sumOfWeights;
+      const uint32_t zxTimesZw = zeroPoint * filterZeroPoint * static_cast<uint32_t>(taps);
+      const uint32_t shiftTimesW = isImageShifted ? 128 * sumOfWeights : 0;
+      const uint32_t value = static_cast<uint32_t>(bias[i]) - zxTimesW + zxTimesZw + shiftTimesW;
       std::memcpy(destination + i * sizeof value, &value, sizeof value);
     }
   };
@@ -199,9 +240,12 @@ dla::ObjectFiller MakeBiasFiller(const qir::Layer& layer, const FilterLayout& la
 
 }  // namespace
 
+// Finds out which filter layout the planned command reads, how large the filter is, and whether the
+// bias has to be changed.
 ConvData::ConvData(const qir::Layer& layer, const ConvShape& shape, const CommandRecord& record) {
   FilterLayout layout{shape, FilterBytes(layer), /*tile=*/0};
   const uint64_t taps = shape.GetTaps();
+
   if (record.opType == OpType::DECONV2D) {
     // The weights of each tile, and a correction of 4 bytes for each phase and channel.
     const auto params = record.Get<DeconvParams>();
@@ -214,6 +258,7 @@ ConvData::ConvData(const qir::Layer& layer, const ConvShape& shape, const Comman
     fillFilter = MakeFiller(layout, &FilterLayout::WriteTransposed, params);
     return;
   }
+
   if (shape.IsDilated()) {
     layout.tile = record.Get<DilatedConvParams>().tile.d;
     filterSize = taps * layout.tile * layout.GetTileCount();
@@ -223,6 +268,7 @@ ConvData::ConvData(const qir::Layer& layer, const ConvShape& shape, const Comman
     return;
   }
 
+  // In all other cases, the layout depends on the kernel that was chosen.
   const auto params = record.Get<ConvParams>();
   const ConvKernel kernel = GetKernel(params.flags);
   layout.tile = params.tile.d;
@@ -245,6 +291,8 @@ ConvData::ConvData(const qir::Layer& layer, const ConvShape& shape, const Comman
       fillFilter = MakeFiller(layout, &FilterLayout::WritePlanes);
       break;
   }
+
+  // The first three kernels subtract 128 from each pixel.
   const bool isImageShifted = kernel <= ConvKernel::kGeneral;
   fillBias = MakeBiasFiller(layer, layout, params, isImageShifted);
 }

@@ -5,15 +5,17 @@
 
 namespace quiren::vpu {
 
-// Filter and bias of a planned convolution as the DSP reads them. The two functions can be called
-// when the layer and the record no longer exist, but they still need the data of the constants.
+// Writes the filter and the bias of a planned convolution in the form that the DSP reads. The two
+// functions are called after all commands are made. They read the data of the layer's constants,
+// but neither the layer nor the record.
 struct ConvData {
   ConvData(const qir::Layer& layer, const ConvShape& shape, const CommandRecord& record);
 
   uint64_t filterSize;  // in bytes
   dla::ObjectFiller fillFilter;
-  // Adds to the bias what the zero points contribute to each sum. It is nullptr if the DSP takes
-  // the bias as it is: then it computes this itself, or finds it behind the weights.
+  // Writes the bias, with the contribution of the zero points to each sum added. It is nullptr if
+  // the DSP reads the bias of the graph: then it computes this contribution itself, or finds it
+  // behind the weights.
   dla::ObjectFiller fillBias;
 };
 

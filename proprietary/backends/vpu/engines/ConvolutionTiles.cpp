@@ -9,26 +9,33 @@
 #include "common/Arithmetic.h"
 #include "proprietary/backends/vpu/engines/Convolution.h"
 
+// Chooses the DSP's kernel for a convolution, and cuts the result into tiles. The DSP computes a
+// tile at a time. For that, it needs buffers in its local memory, among others for the tile, for
+// the part of the image that the windows of the tile cover, and for the weights of the tile's
+// channels.
+
 namespace quiren::vpu {
 namespace {
 
-constexpr uint32_t kBlock = 64;  // the DSP multiplies so many channels at once
+constexpr uint32_t kBlock = 64;  // some kernels of the DSP take channels in blocks of this size
 
-// How many tiles a result is cut into along each axis.
+// The number of tiles of a result along each axis.
 struct TileCount {
   TileCount(const Dims3& whole, const Dims3& tile)
       : d(DivideCeil(whole.d, tile.d)),
         w(DivideCeil(whole.w, tile.w)),
         h(DivideCeil(whole.h, tile.h)) {}
-  // Returns the number of tiles that cover the columns and rows of all images.
+  // Returns how many tiles the whole batch has, where tiles that differ only in their channels
+  // count as one.
   uint64_t GetPlanes(uint32_t batch) const { return w * h * batch; }
   uint64_t GetAll() const { return d * w * h; }
 
   uint64_t d, w, h;
 };
 
-// The buffers that the DSP needs in its local memory for one tile, with their sizes in bytes. Where
-// `doubles...` is set there are two of them: the DSP transfers one while it works with the other.
+// The buffers that the DSP needs in its local memory for one tile, with their sizes in bytes. If
+// doublesInput, doublesOutput or doublesWeights is set, there are two buffers of this kind: the DSP
+// transfers one while it works with the other.
 struct TileBuffers {
   // Returns the sizes in the order in which the record's `banks_info` counts the buffers.
   llvm::SmallVector<uint64_t, 10> GetSizes() const {
@@ -55,6 +62,7 @@ struct TileBuffers {
   bool doublesInput = false, doublesOutput = false, doublesWeights = false;
 };
 
+// Returns whether buffers of these sizes are larger than both banks together.
 bool ExceedsMemory(const BanksInfo& capacity, llvm::ArrayRef<uint64_t> sizes) {
   return std::accumulate(sizes.begin(), sizes.end(), uint64_t{0}) >
          uint64_t{capacity.bank0total} + capacity.bank1total;
@@ -67,37 +75,46 @@ std::optional<BanksInfo> AssignBuffers(const TileBuffers& buffers, const BanksIn
   return AssignBanksSplitFirst(sizes, capacity);
 }
 
-// Calls `visit` for tiles with `d` channels, from large to small: the whole plane, fewer and fewer
-// of its rows, then parts of a single row. Returns true as soon as `visit` does.
-//
-// Leaves out the tiles for which `exceeds` says that they need too much memory. Smaller tiles need
-// less, which allows a binary search. This doesn't hold for the whole plane: it can need less than
-// smaller tiles, because a single tile has no double buffering. So it is always visited.
-template <typename Exceeds, typename Visit>
-bool VisitPlanes(const Dims3& whole, uint32_t d, Exceeds&& exceeds, Visit&& visit) {
-  if (visit(Dims3{d, whole.w, whole.h})) return true;
-  const auto visitParts = [&](uint32_t extent, auto makeTile) {
-    const auto parts = std::views::iota(1u, extent);
-    const auto firstTooLarge = std::ranges::partition_point(
-        parts, [&](uint32_t part) { return !exceeds(makeTile(part)); });
-    for (uint32_t part = firstTooLarge - parts.begin(); part > 0; --part) {
-      if (visit(makeTile(part))) return true;
-    }
-    return false;
-  };
-  const auto takeRows = [&](uint32_t h) { return Dims3{d, whole.w, h}; };
-  const auto takeColumns = [&](uint32_t w) { return Dims3{d, w, 1}; };
-  return visitParts(whole.h, takeRows) || visitParts(whole.w, takeColumns);
+// Calls visit(makeTile(part)) for each `part` of an axis, from `extent` - 1 down to 1. Leaves out
+// the tiles for which exceeds(tile) says that they need too much memory. Returns true as soon as
+// `visit` does.
+template <typename MakeTile, typename Exceeds, typename Visit>
+bool VisitPartsOfAxis(uint32_t extent, MakeTile&& makeTile, Exceeds&& exceeds, Visit&& visit) {
+  // Smaller tiles need less memory, so a binary search finds the largest one that fits.
+  const auto parts = std::views::iota(1u, extent);
+  const auto fits = [&](uint32_t part) { return !exceeds(makeTile(part)); };
+  const auto firstTooLarge = std::ranges::partition_point(parts, fits);
+  const uint32_t largestPart = firstTooLarge - parts.begin();  // since `parts` begins with 1
+  for (uint32_t part = largestPart; part > 0; --part) {
+    if (visit(makeTile(part))) return true;
+  }
+  return false;
 }
 
-// Returns whether the DSP has less to read when it reads the operand again for each tile of the
-// filter. The alternative is to read the filter again for each tile of the operand.
+// Calls visit(tile) for tiles with `d` channels, from large to small: all rows and columns of
+// `whole`, fewer and fewer rows, then parts of a single row. Returns true as soon as `visit` does.
+// Leaves out parts for which exceeds(tile) says that they need too much memory.
+template <typename Exceeds, typename Visit>
+bool VisitTilesOfDepth(const Dims3& whole, uint32_t d, Exceeds&& exceeds, Visit&& visit) {
+  // The tile with all rows and columns is always visited: it can need less memory than its parts,
+  // because a single tile has no double buffering.
+  if (visit(Dims3{d, whole.w, whole.h})) return true;
+
+  const auto takeRows = [&](uint32_t h) { return Dims3{d, whole.w, h}; };
+  if (VisitPartsOfAxis(whole.h, takeRows, exceeds, visit)) return true;
+  const auto takeColumns = [&](uint32_t w) { return Dims3{d, w, 1}; };
+  return VisitPartsOfAxis(whole.w, takeColumns, exceeds, visit);
+}
+
+// Returns whether the DSP should read the operand again for each tile of the filter. The
+// alternative is to read the filter again for each tile of the operand. The order with fewer bytes
+// to read is better.
 bool ShouldRepeatInput(const TileCount& count, uint64_t planes, uint64_t inputSize,
                        uint64_t weightsSize) {
   return (planes - 1) * count.d * weightsSize >= (count.d - 1) * planes * inputSize;
 }
 
-// Searches kernel and tile for a convolution without dilation.
+// Searches the best tile for a convolution without dilation, and for a given kernel of the DSP.
 class ConvTiler {
  public:
   struct Choice {
@@ -114,7 +131,8 @@ class ConvTiler {
         filterSize_(
             AlignTo(AlignTo(uint64_t{shape.input.d} * shape.kernelW, 4) * shape.kernelH, 8)) {}
 
-  // Returns std::nullopt if the kernel can't compute the convolution, or not with this tile.
+  // Returns the buffers that the kernel needs for a tile, or std::nullopt if it can't use this
+  // tile.
   std::optional<TileBuffers> GetBuffers(ConvKernel kernel, const Dims3& tile,
                                         bool doublesWeights) const;
 
@@ -123,10 +141,13 @@ class ConvTiler {
     return buffers && vpu::ExceedsMemory(capacity_, buffers->GetSizes());
   }
 
-  // Returns std::nullopt if the kernel can't use this tile or if the tile doesn't fit.
+  // Finds a place for the buffers of a tile in the DSP's memory. Returns std::nullopt if they don't
+  // fit or if the kernel can't use this tile.
   std::optional<Choice> TryTile(ConvKernel kernel, const Dims3& tile, bool doublesWeights) const {
     const auto buffers = GetBuffers(kernel, tile, doublesWeights);
     if (!buffers) return std::nullopt;
+
+    // For these kernels, no buffer may lie in both banks.
     BanksInfo capacity = capacity_;
     if (kernel == ConvKernel::k3x3 || kernel == ConvKernel::k1x1 ||
         kernel == ConvKernel::kFirstLayer) {
@@ -137,30 +158,45 @@ class ConvTiler {
     return Choice{kernel, doublesWeights, tile, /*cost=*/0, *banks};
   }
 
-  // Returns the tile with which the kernel needs the fewest cycles: the whole result if it fits.
-  // Tiles have multiples of `depthStep` channels.
-  std::optional<Choice> FindCheapest(ConvKernel kernel, uint32_t depthStep = 1) const;
+  // Returns the whole result as one tile if that fits. Otherwise returns the tile with the fewest
+  // estimated cycles. Tiles have multiples of `depthStep` channels, or all channels.
+  std::optional<Choice> FindCheapestTile(ConvKernel kernel, uint32_t depthStep = 1) const;
 
-  // These two return the first tile that fits, with as many channels as possible.
-  std::optional<Choice> FindPixel(ConvKernel kernel) const;
-  std::optional<Choice> FindDepthwise() const;
+  // Returns a tile with a single pixel and as many channels as possible, for the kernels kPixel and
+  // kPixelFloat16.
+  std::optional<Choice> FindPixelTile(ConvKernel kernel) const;
+
+  // Returns the first tile that fits, with as many channels as possible, for the kernel kDepthwise.
+  std::optional<Choice> FindDepthwiseTile() const;
 
  private:
-  float EstimateCost(ConvKernel kernel, const Dims3& tile) const;
+  float EstimateCyclesOfTile(ConvKernel kernel, const Dims3& tile) const;
+
+  // Tries tiles with `depth` channels, and replaces `best` by each that fits and has fewer
+  // estimated cycles.
+  void ImproveWithDepth(ConvKernel kernel, uint32_t depth, bool doublesWeights,
+                        std::optional<Choice>& best) const;
 
   const ConvShape& shape_;
   BanksInfo capacity_;
-  uint64_t filterSize_;  // of one channel of the result, in bytes, for kSharedRows and kGeneral
+  // For kSharedRows and kGeneral: the bytes of the filter that belong to one channel of the result.
+  uint64_t filterSize_;
 };
 
+// Returns the sizes of the buffers that the DSP needs in its local memory to compute one tile of
+// the result with this kernel. Returns std::nullopt if the kernel can't use such a tile.
+// `doublesWeights` asks for two buffers for the weights, so that the DSP can load the next ones
+// while it computes.
 std::optional<TileBuffers> ConvTiler::GetBuffers(ConvKernel kernel, const Dims3& tile,
                                                  bool doublesWeights) const {
   const TileCount count(shape_.output, tile);
   const uint64_t depth = shape_.input.d;
-  // The pixels that the windows of a tile cover.
-  const uint64_t window = (uint64_t{tile.w - 1} * shape_.stride.width + shape_.kernelW) *
-                          (uint64_t{tile.h - 1} * shape_.stride.width + shape_.kernelH);
-  const uint64_t kernelPlane = uint64_t{shape_.kernelW} * shape_.kernelH;
+
+  // How many pixels of the image the windows of the tile cover, and how many pixels a single window
+  // and the tile have.
+  const uint64_t covered = (uint64_t{tile.w - 1} * shape_.stride.width + shape_.kernelW) *
+                           (uint64_t{tile.h - 1} * shape_.stride.width + shape_.kernelH);
+  const uint64_t window = uint64_t{shape_.kernelW} * shape_.kernelH;
   const uint64_t plane = uint64_t{tile.w} * tile.h;
   const bool isSinglePlane = count.GetPlanes(shape_.batch) == 1;
 
@@ -171,22 +207,23 @@ std::optional<TileBuffers> ConvTiler::GetBuffers(ConvKernel kernel, const Dims3&
   if (kernel == ConvKernel::kDepthwise) {
     // A tile reads only its own channels of the image.
     buffers.hasAccumulator = false;
-    buffers.input = window * tile.d;
-    buffers.weights = kernelPlane * AlignTo(tile.d, kBlock);
+    buffers.input = covered * tile.d;
+    buffers.weights = window * AlignTo(tile.d, kBlock);
     buffers.doublesWeights = count.d > 1;
     buffers.doublesInput = buffers.doublesOutput = count.d > 1 || !isSinglePlane;
     return buffers;
   }
 
-  buffers.input = window * depth;
-  buffers.weights = kernelPlane * depth * tile.d;
+  // For all other kernels, a tile reads all channels of the image.
+  buffers.input = covered * depth;
+  buffers.weights = window * depth * tile.d;
   buffers.doublesInput = !isSinglePlane;
   buffers.doublesOutput = count.d > 1 || !isSinglePlane;
   buffers.doublesWeights = count.d > 1 && doublesWeights;
   switch (kernel) {
     case ConvKernel::kWideTiles:
       if (plane == 1) return std::nullopt;
-      buffers.weights = kernelPlane * depth * AlignTo(tile.d, kBlock);
+      buffers.weights = window * depth * AlignTo(tile.d, kBlock);
       buffers.accumulator = shape_.isPerChannel ? 0 : plane * 4;
       break;
     case ConvKernel::kSharedRows:
@@ -197,7 +234,7 @@ std::optional<TileBuffers> ConvTiler::GetBuffers(ConvKernel kernel, const Dims3&
       buffers.accumulator = pixels * 4;
       buffers.output = pixels * tile.d;
       buffers.weights = filterSize_ * tile.d;
-      if (depth % 8 == 0 && kernelPlane == 1) {
+      if (depth % 8 == 0 && window == 1) {
         buffers.input += 2 * filterSize_;
       } else {
         buffers.accumulator += filterSize_ * pixels;
@@ -211,12 +248,12 @@ std::optional<TileBuffers> ConvTiler::GetBuffers(ConvKernel kernel, const Dims3&
       // result, have to take less than 64 KB.
       const uint64_t oddDepth = depth | 1;
       if (oddDepth * 31 >= 65536 || uint64_t{tile.d} * 31 >= 65536) return std::nullopt;
-      buffers.input = window * oddDepth;
-      buffers.accumulator = window * depth + plane * 4;
+      buffers.input = covered * oddDepth;
+      buffers.accumulator = covered * depth + plane * 4;
       break;
     }
     case ConvKernel::kPixelFloat16:
-      // The sizes above are for 8-bit data and a 32-bit bias.
+      // The sizes above are for 8-bit data and a 32-bit bias. In half precision, all have 16 bits.
       buffers.bias /= 2;
       buffers.input *= 2;
       buffers.output *= 2;
@@ -228,8 +265,10 @@ std::optional<TileBuffers> ConvTiler::GetBuffers(ConvKernel kernel, const Dims3&
   return buffers;
 }
 
-// Estimates how many cycles the DSP needs for one tile.
-float ConvTiler::EstimateCost(ConvKernel kernel, const Dims3& tile) const {
+// Estimates how many cycles the kernel needs for one tile, without the time to transfer data. Only
+// the kernels that FindCheapestTile() is called for have an estimate. Most numbers in it are the
+// cycles of a loop, or of one of its iterations.
+float ConvTiler::EstimateCyclesOfTile(ConvKernel kernel, const Dims3& tile) const {
   const uint64_t depth = shape_.input.d, kernelH = shape_.kernelH, row = depth * shape_.kernelW;
   const uint64_t blocks = (tile.d + 63) / kBlock, columnBlocks = (tile.w + 63) / 64;
   const uint64_t plane = uint64_t{tile.w} * tile.h;
@@ -247,8 +286,9 @@ float ConvTiler::EstimateCost(ConvKernel kernel, const Dims3& tile) const {
                                 125.0);
     }
     case ConvKernel::kWideTiles: {
-      // The estimate has the form of nested loops. The innermost one has a step for every four taps
-      // of a row, which costs a. The loops around it add b, c and so on, from the inside out.
+      // The estimate has the form of nested loops. The innermost loop has `steps` iterations, one
+      // for every four taps of a row, and each takes `a` cycles. The loops around it add `b`, `c`
+      // and so on, from the inside out.
       const float steps = row / 4;
       if (shape_.kernelW == 1 && kernelH == 1) {
         const auto [a, b, c, d, e] =
@@ -278,53 +318,76 @@ float ConvTiler::EstimateCost(ConvKernel kernel, const Dims3& tile) const {
   }
 }
 
-std::optional<ConvTiler::Choice> ConvTiler::FindCheapest(ConvKernel kernel,
-                                                         uint32_t depthStep) const {
-  constexpr float kCyclesOfAnyTile = 1276.0f, kMaxCost = 1e31f;
+// Tries tiles with `depth` channels of the result. Replaces `best`, the best choice so far, by each
+// tile that fits into the DSP's memory and needs fewer estimated cycles for the whole convolution.
+void ConvTiler::ImproveWithDepth(ConvKernel kernel, uint32_t depth, bool doublesWeights,
+                                 std::optional<Choice>& best) const {
+  constexpr float kOverheadOfTile = 1276.0f, kMaxCost = 1e31f;  // cycles
+  const Dims3& whole = shape_.output;
+
+  // How long it takes to read the weights of a tile. Only the estimate for tiles with two buffers
+  // for the weights includes this time.
+  const uint64_t weightsOfChannel = uint64_t{shape_.kernelH} * shape_.kernelW * shape_.input.d;
+  const uint64_t loadCycles = doublesWeights ? (depth * weightsOfChannel + 15) / 16 + 256 : 0;
+
+  // Returns the estimated cycles of the whole convolution if it is cut into such tiles.
+  const auto getCost = [&](const Dims3& tile) {
+    const TileCount count(whole, tile);
+    return loadCycles * count.d +
+           (EstimateCyclesOfTile(kernel, tile) + kOverheadOfTile) * count.GetAll();
+  };
+
+  // If even a tile with all rows and columns costs too much, its parts needn't be tried: together,
+  // they cost more.
+  if (best && getCost({depth, whole.w, whole.h}) >= best->cost) return;
+
+  const auto exceeds = [&](const Dims3& tile) {
+    return ExceedsMemory(kernel, tile, doublesWeights);
+  };
+  VisitTilesOfDepth(whole, depth, exceeds, [&](const Dims3& tile) {
+    const float cost = getCost(tile);
+    if (cost >= (best ? best->cost : kMaxCost)) return false;
+    if (auto choice = TryTile(kernel, tile, doublesWeights)) {
+      best = choice;
+      best->cost = cost;
+    }
+    return false;  // goes on with the next tile
+  });
+}
+
+// Returns the whole result as one tile if that fits. Otherwise tries smaller tiles, and returns the
+// one with the fewest estimated cycles for the whole convolution. Returns std::nullopt if the
+// kernel can't use any tile that fits.
+std::optional<ConvTiler::Choice> ConvTiler::FindCheapestTile(ConvKernel kernel,
+                                                             uint32_t depthStep) const {
   const Dims3& whole = shape_.output;
   if (auto choice = TryTile(kernel, whole, /*doublesWeights=*/true)) {
-    choice->cost = EstimateCost(kernel, whole);
+    choice->cost = EstimateCyclesOfTile(kernel, whole);
     return choice;
   }
-  // Tiles with two buffers for the weights come first. `load` is how long it takes to read them.
-  // The estimate for a single buffer leaves this out.
+
+  // First tries tiles with two buffers for the weights, then tiles with one. Their channels are
+  // multiples of `depthStep`, and in the end all channels.
   std::optional<Choice> best;
-  const uint64_t weights = uint64_t{shape_.kernelH} * shape_.kernelW * shape_.input.d;
   for (const bool doublesWeights : {true, false}) {
     for (uint64_t d = depthStep; d < uint64_t{whole.d} + depthStep; d += depthStep) {
       const auto depth = static_cast<uint32_t>(std::min<uint64_t>(d, whole.d));
-      const uint64_t load = doublesWeights ? (depth * weights + 15) / 16 + 256 : 0;
-      const auto getCost = [&](const Dims3& tile) {
-        const TileCount count(whole, tile);
-        return load * count.d + (EstimateCost(kernel, tile) + kCyclesOfAnyTile) * count.GetAll();
-      };
-      // Tiles with only a part of the plane cost more than those with the whole plane.
-      if (best && getCost({depth, whole.w, whole.h}) >= best->cost) continue;
-      const auto exceeds = [&](const Dims3& tile) {
-        return ExceedsMemory(kernel, tile, doublesWeights);
-      };
-      VisitPlanes(whole, depth, exceeds, [&](const Dims3& tile) {
-        const float cost = getCost(tile);
-        if (cost >= (best ? best->cost : kMaxCost)) return false;
-        if (auto choice = TryTile(kernel, tile, doublesWeights)) {
-          best = choice;
-          best->cost = cost;
-        }
-        return false;  // goes on with the next tile
-      });
+      ImproveWithDepth(kernel, depth, doublesWeights, best);
     }
   }
   return best;
 }
 
-std::optional<ConvTiler::Choice> ConvTiler::FindPixel(ConvKernel kernel) const {
+std::optional<ConvTiler::Choice> ConvTiler::FindPixelTile(ConvKernel kernel) const {
   for (uint32_t d = shape_.output.d; d > 0; --d) {
     if (const auto choice = TryTile(kernel, {d, 1, 1}, /*doublesWeights=*/true)) return choice;
   }
   return std::nullopt;
 }
 
-std::optional<ConvTiler::Choice> ConvTiler::FindDepthwise() const {
+// Returns the first tile of a depthwise convolution that fits into the DSP's memory. Tries large
+// tiles first: those with more channels before those with more rows and columns.
+std::optional<ConvTiler::Choice> ConvTiler::FindDepthwiseTile() const {
   constexpr uint32_t kDepthStep = 32;
   std::optional<Choice> choice;
   for (uint64_t d = AlignTo(shape_.output.d, kDepthStep); d > 0 && !choice; d -= kDepthStep) {
@@ -332,7 +395,7 @@ std::optional<ConvTiler::Choice> ConvTiler::FindDepthwise() const {
     const auto exceeds = [&](const Dims3& tile) {
       return ExceedsMemory(ConvKernel::kDepthwise, tile, /*doublesWeights=*/false);
     };
-    VisitPlanes(shape_.output, depth, exceeds, [&](const Dims3& tile) {
+    VisitTilesOfDepth(shape_.output, depth, exceeds, [&](const Dims3& tile) {
       choice = TryTile(ConvKernel::kDepthwise, tile, /*doublesWeights=*/false);
       return choice.has_value();
     });
@@ -340,13 +403,18 @@ std::optional<ConvTiler::Choice> ConvTiler::FindDepthwise() const {
   return choice;
 }
 
-// Returns whether all sums of products fit in 24 bits, whatever the image. The fast kernels add
-// with so many bits.
+// Returns whether all sums of products fit in 24 bits, whatever pixels the image has. The DSP's
+// fast kernels add with so many bits, so only these filters can use them.
 bool DoSumsFit24Bits(const ConvShape& shape, const FilterBytes& filter) {
   constexpr uint32_t kMaxPixel = 128, kMaxWeight = 128;  // as absolute values
   constexpr uint32_t kLimit = (1 << 23) / kMaxPixel;     // for the sum of a channel's weights
   const uint64_t taps = shape.GetTaps();
+
+  // With so few weights, no sum can reach the limit, so the filter needn't be read.
   if (taps * kMaxWeight < kLimit) return true;
+
+  // The sum is largest if all pixels have the largest value, and the signs of the weights. So add
+  // up the weights of each channel of the result without their signs.
   for (uint64_t begin = 0; begin < filter.data.size(); begin += taps) {
     uint32_t sum = 0;  // has enough bits for any filter that fits the DSP's memory
     for (uint64_t i = begin; i < begin + taps; ++i) sum += std::abs(filter[i]);
@@ -355,24 +423,33 @@ bool DoSumsFit24Bits(const ConvShape& shape, const FilterBytes& filter) {
   return true;
 }
 
-// Returns whether ConvKernel::kFirstLayer can compute the convolution.
+// Returns whether ConvKernel::kFirstLayer can compute the convolution. It is made for the first
+// layer of a network, which reads an image with three colours.
 bool IsFirstLayer(const ConvShape& shape) {
   if (shape.input.d != 3 || shape.stride.width != 2 || shape.kernelW != shape.kernelH) return false;
   return shape.kernelW == 3 || (shape.kernelW == 7 && shape.output.d >= 64);
 }
 
+// Chooses the kernel and the tile for a convolution that is neither depthwise nor dilated. Where
+// there is a choice, takes those with the fewest estimated cycles. Returns std::nullopt if no
+// kernel can compute it.
 std::optional<ConvTiler::Choice> ChooseKernel(const ConvShape& shape, const FilterBytes& filter,
                                               const ConvTiler& tiler) {
-  if (shape.keepsFilterLayout) {
-    return tiler.FindPixel(shape.isFloat16 ? ConvKernel::kPixelFloat16 : ConvKernel::kPixel);
+  if (shape.readsFilterOfGraph) {
+    return tiler.FindPixelTile(shape.isFloat16 ? ConvKernel::kPixelFloat16 : ConvKernel::kPixel);
   }
+
+  // The kernels for first layers, small windows and single pixels support neither groups nor a
+  // scale for each channel.
   const bool isPlain = !shape.isPerChannel && shape.groups == 1;
   const bool isFirst = isPlain && IsFirstLayer(shape);
   std::optional<ConvTiler::Choice> best;
   const auto tryKernel = [&](ConvKernel kernel, uint32_t depthStep = 1) {
-    const auto choice = tiler.FindCheapest(kernel, depthStep);
+    const auto choice = tiler.FindCheapestTile(kernel, depthStep);
     if (choice && (!best || choice->cost < best->cost)) best = choice;
   };
+
+  // Tries the fast kernels.
   if (DoSumsFit24Bits(shape, filter)) {
     if (isFirst) {
       tryKernel(ConvKernel::kFirstLayer);
@@ -382,19 +459,24 @@ std::optional<ConvTiler::Choice> ChooseKernel(const ConvShape& shape, const Filt
     if (shape.groups == 1 && shape.kernelW <= 16 && shape.kernelH <= 16) {
       tryKernel(ConvKernel::kWideTiles, kBlock);
     }
-    // The kernels for small windows are only worth trying if a tile has few channels.
+    // The kernels for small windows are only tried if a tile has few channels.
+    constexpr uint32_t kMaxDepthOf3x3 = 48, kMaxDepthOf1x1 = 32;
     if (isPlain && shape.stride.width == 1) {
-      const uint32_t depth =
+      const uint32_t channelsOfTile =
           best && best->kernel == ConvKernel::kWideTiles ? best->tile.d : shape.output.d;
-      if (shape.kernelW == 3 && shape.kernelH == 3 && depth < 49) tryKernel(ConvKernel::k3x3);
-      if (shape.kernelW == 1 && shape.kernelH == 1 && depth < 33 && shape.input.d < 33) {
+      const bool is3x3 = shape.kernelW == 3 && shape.kernelH == 3;
+      const bool is1x1 = shape.kernelW == 1 && shape.kernelH == 1;
+      if (is3x3 && channelsOfTile <= kMaxDepthOf3x3) tryKernel(ConvKernel::k3x3);
+      if (is1x1 && channelsOfTile <= kMaxDepthOf1x1 && shape.input.d <= kMaxDepthOf1x1) {
         tryKernel(ConvKernel::k1x1);
       }
     }
   }
-  // What remains are slower kernels. They aren't used for first layers.
-  if (!best && !isFirst) best = tiler.FindCheapest(ConvKernel::kGeneral);
-  if (!best && !isFirst && isPlain) best = tiler.FindPixel(ConvKernel::kPixel);
+
+  // If no fast kernel can compute the convolution, a slower one has to. First layers aren't given
+  // to the slower kernels.
+  if (!best && !isFirst) best = tiler.FindCheapestTile(ConvKernel::kGeneral);
+  if (!best && !isFirst && isPlain) best = tiler.FindPixelTile(ConvKernel::kPixel);
   return best;
 }
 
@@ -408,16 +490,51 @@ const char* DescribeFailure(const ConvShape& shape) {
                             : "Conv2D/FullyConnected: TileSetup fails.";
 }
 
+// Returns the buffers that the DSP needs for a tile of a dilated convolution.
+TileBuffers GetDilatedBuffers(const ConvShape& shape, const Dims3& tile) {
+  // Returns how many columns or rows of the image `windows` windows side by side cover. The pixels
+  // of a window are `dilation` apart.
+  const auto getCovered = [&](uint32_t kernelExtent, uint32_t windows) {
+    return uint64_t{shape.dilation.width} * (kernelExtent - 1) +
+           uint64_t{windows - 1} * shape.stride.width + 1;
+  };
+  const uint64_t coveredPixels =
+      getCovered(shape.kernelW, tile.w) * getCovered(shape.kernelH, tile.h);
+
+  // A tile of a depthwise convolution reads only its own channels of the image.
+  const uint32_t inputChannels = shape.isDepthwise ? tile.d : shape.input.d;
+
+  TileBuffers buffers;
+  buffers.hasAccumulator = false;
+  buffers.bias = uint64_t{shape.output.d} * 4;
+  buffers.factors = shape.isPerChannel ? buffers.bias : 0;
+  buffers.output = CountElements(tile);
+  buffers.input = coveredPixels * inputChannels;
+  buffers.weights = shape.GetTaps() * tile.d;
+
+  // Data that changes from tile to tile has two buffers.
+  const TileCount count(shape.output, tile);
+  const bool isSinglePlane = count.GetPlanes(shape.batch) == 1;
+  buffers.doublesWeights = shape.isDepthwise && count.d > 1;
+  buffers.doublesOutput = !isSinglePlane || count.d > 1;
+  buffers.doublesInput = shape.isDepthwise ? buffers.doublesOutput : !isSinglePlane;
+  return buffers;
+}
+
 }  // namespace
 
+// Chooses the kernel and the tile for a convolution without dilation, and writes them into the
+// record. Returns a message if the DSP has no kernel for the convolution, or if no tile fits into
+// its memory.
 Failure PlanTiles(const ConvShape& shape, const FilterBytes& filter, const LocalMemory& memory,
                   ConvParams& params) {
+  constexpr uint32_t kMaxWindow = 16;  // of the kernel for depthwise convolutions
   const ConvTiler tiler(shape, memory);
   std::optional<ConvTiler::Choice> choice;
   if (!shape.isDepthwise) {
     choice = ChooseKernel(shape, filter, tiler);
-  } else if (shape.kernelW <= 16 && shape.kernelH <= 16) {
-    choice = tiler.FindDepthwise();
+  } else if (shape.kernelW <= kMaxWindow && shape.kernelH <= kMaxWindow) {
+    choice = tiler.FindDepthwiseTile();
   }
   if (!choice) return DescribeFailure(shape);
 
@@ -426,6 +543,8 @@ Failure PlanTiles(const ConvShape& shape, const FilterBytes& filter, const Local
   params.flags |= ToFlags(choice->kernel) | (choice->doublesWeights ? kDoublesWeights : 0);
   if (shape.isDepthwise || shape.groups > 1) return {};
 
+  // The DSP can read the image again for each tile of the filter, or the filter again for each tile
+  // of the image. Chooses the order in which it has less to read.
   const TileCount count(shape.output, choice->tile);
   const auto buffers = tiler.GetBuffers(choice->kernel, choice->tile, choice->doublesWeights);
   const uint64_t planes = count.GetPlanes(shape.batch);
@@ -435,41 +554,25 @@ Failure PlanTiles(const ConvShape& shape, const FilterBytes& filter, const Local
   return {};
 }
 
+// Finds a tile for a dilated convolution, and writes it into the record. Returns a message if the
+// window is too large for the DSP, or if no tile fits into its memory.
 Failure PlanTiles(const ConvShape& shape, const LocalMemory& memory, DilatedConvParams& params) {
+  constexpr uint32_t kMaxWindow = 8;  // of the DSP's kernels for dilated convolutions
   const auto fail = [&] {
     return fmt::format("Dilated {}{}: TileSetup fails.",
                        shape.isDepthwise ? "DepthwiseConv2D" : "Conv2D",
                        shape.isPerChannel ? " with per channel" : "");
   };
-  if (shape.kernelW > 8 || shape.kernelH > 8) return fail();
+  if (shape.kernelW > kMaxWindow || shape.kernelH > kMaxWindow) return fail();
 
   const BanksInfo capacity = memory.GetCapacity();
-  const auto getBuffers = [&](const Dims3& tile) {
-    const TileCount count(shape.output, tile);
-    const bool isSinglePlane = count.GetPlanes(shape.batch) == 1;
-    // The columns or rows that the windows of `extent` results cover.
-    const auto getWindow = [&](uint32_t kernel, uint32_t extent) {
-      return uint64_t{shape.dilation.width} * (kernel - 1) +
-             uint64_t{extent - 1} * shape.stride.width + 1;
-    };
-    TileBuffers buffers;
-    buffers.hasAccumulator = false;
-    buffers.bias = uint64_t{shape.output.d} * 4;
-    buffers.factors = shape.isPerChannel ? buffers.bias : 0;
-    buffers.output = CountElements(tile);
-    buffers.input = getWindow(shape.kernelW, tile.w) * getWindow(shape.kernelH, tile.h) *
-                    (shape.isDepthwise ? tile.d : shape.input.d);
-    buffers.weights = shape.GetTaps() * tile.d;
-    buffers.doublesWeights = shape.isDepthwise && count.d > 1;
-    buffers.doublesOutput = !isSinglePlane || count.d > 1;
-    buffers.doublesInput = shape.isDepthwise ? buffers.doublesOutput : !isSinglePlane;
-    return buffers;
-  };
   const auto exceeds = [&](const Dims3& tile) {
-    return ExceedsMemory(capacity, getBuffers(tile).GetSizes());
+    return ExceedsMemory(capacity, GetDilatedBuffers(shape, tile).GetSizes());
   };
+
+  // Writes the tile into the record if it fits. Returns whether it does.
   const auto tryTile = [&](const Dims3& tile) {
-    const auto banks = AssignBuffers(getBuffers(tile), capacity);
+    const auto banks = AssignBuffers(GetDilatedBuffers(shape, tile), capacity);
     if (!banks) return false;
     params.tile = tile;
     params.banks_info = *banks;
@@ -484,7 +587,7 @@ Failure PlanTiles(const ConvShape& shape, const LocalMemory& memory, DilatedConv
     bool found = false;
     for (uint64_t d = AlignTo(whole.d, kDepthStep); d > 0; d -= kDepthStep) {
       const auto depth = static_cast<uint32_t>(std::min<uint64_t>(d, whole.d));
-      VisitPlanes(whole, depth, exceeds, [&](const Dims3& tile) {
+      VisitTilesOfDepth(whole, depth, exceeds, [&](const Dims3& tile) {
         const uint64_t count = TileCount(whole, tile).GetAll();
         if (count < fewestTiles && tryTile(tile)) {
           fewestTiles = count;
@@ -495,81 +598,105 @@ Failure PlanTiles(const ConvShape& shape, const LocalMemory& memory, DilatedConv
     }
     if (found) return {};
   }
-  // Otherwise, it is the first tile that fits.
+
+  // In all other cases, uses the first tile that fits.
   for (uint32_t d = whole.d; d > 0; --d) {
-    if (VisitPlanes(whole, d, exceeds, tryTile)) return {};
+    if (VisitTilesOfDepth(whole, d, exceeds, tryTile)) return {};
   }
   return fail();
 }
 
+namespace {
+
+// The tiles of a transposed convolution along one axis. To compute a tile of the result, the DSP
+// reads the pixels of the operand that lie in it, and `extraPixels` beside them, whose windows
+// reach into the tile. It can't compute tiles that are smaller than `minTile`.
+struct TransposedAxis {
+  // `offset` is the number of pixels that the DSP drops before the first pixel of the result.
+  TransposedAxis(int64_t inputExtent, int64_t outputExtent, int64_t kernelExtent,
+                 int64_t strideOfAxis, int64_t offset)
+      : extent(outputExtent), kernel(kernelExtent), stride(strideOfAxis) {
+    const int64_t before = kernel - 1 - offset;
+    const int64_t behind =
+        std::max<int64_t>(0, offset + outputExtent - 1 - stride * (inputExtent - 1));
+    extraPixels = (before + stride - 1) / stride + (behind + stride - 1) / stride;
+    minTile = stride * (extraPixels - 1) - kernel + 3;
+  }
+
+  // Returns how many pixels of the operand the DSP reads for a tile.
+  int64_t GetInputPixels(int64_t tile) const {
+    return (tile + kernel + stride - (extraPixels - 1) * stride - 3) / stride + extraPixels;
+  }
+  // Returns whether all tiles are large enough if the axis is cut into tiles of this extent. The
+  // last one can be smaller than the others.
+  bool IsValid(int64_t tile) const {
+    const int64_t lastTile = extent - (extent - 1) / tile * tile;
+    return tile >= minTile && lastTile >= minTile;
+  }
+
+  int64_t extent, kernel, stride, extraPixels, minTile;
+};
+
+}  // namespace
+
+// Cuts the result of a transposed convolution into tiles, and writes their extents into the record.
+// Of the tiles that it tries, chooses the one that cuts the result into the fewest parts. Returns a
+// message if no tile fits into the DSP's memory.
 Failure PlanTiles(const ConvShape& shape, const LocalMemory& memory, DeconvParams& params) {
   const Dims3& whole = shape.output;
-  // The tiles along one axis. A tile needs those pixels of the operand that it covers, and `extra`
-  // pixels beside them. The DSP can't compute tiles that are smaller than `minTile`.
-  struct Axis {
-    Axis(int64_t in, int64_t out, int64_t kernelSize, int64_t step, int64_t offset)
-        : extent(out), kernel(kernelSize), stride(step) {
-      const int64_t before = kernel - 1 - offset;
-      const int64_t behind = std::max<int64_t>(0, offset + out - 1 - stride * (in - 1));
-      extra = (before + stride - 1) / stride + (behind + stride - 1) / stride;
-      minTile = stride * (extra - 1) - kernel + 3;
-    }
-    // Returns how many pixels of the operand a tile needs.
-    int64_t GetInput(int64_t tile) const {
-      return (tile + kernel + stride - (extra - 1) * stride - 3) / stride + extra;
-    }
-    // Returns whether all tiles are large enough, also the last one.
-    bool IsValid(int64_t tile) const {
-      const int64_t lastTile = extent - (extent - 1) / tile * tile;
-      return tile >= minTile && lastTile >= minTile;
-    }
-    int64_t extent, kernel, stride, extra, minTile;
-  };
-  const Axis x(shape.input.w, whole.w, shape.kernelW, shape.stride.width, params.offsetLeft);
-  const Axis y(shape.input.h, whole.h, shape.kernelH, shape.stride.height, params.offsetTop);
+  const TransposedAxis x(shape.input.w, whole.w, shape.kernelW, shape.stride.width,
+                         params.offsetLeft);
+  const TransposedAxis y(shape.input.h, whole.h, shape.kernelH, shape.stride.height,
+                         params.offsetTop);
 
   const BanksInfo capacity = memory.GetCapacity();
   constexpr uint64_t kNotFound = ~uint64_t{0};
   uint64_t fewestTiles = kNotFound;
-  // Returns the size of the weights for `d` channels, with the corrections that follow them.
-  const auto getWeights = [&](uint32_t d) {
+
+  // Returns the size of the weights for `d` channels, with the corrections that lie behind them
+  // (see FilterLayout::WriteTransposed).
+  const auto getWeightsSize = [&](uint32_t d) {
     return AlignTo(shape.GetTaps() * d, 4) +
            uint64_t{shape.stride.width} * shape.stride.height * d * 4;
   };
-  // Takes the tile if it fits and if there are fewer tiles than with the best one so far. Returns
-  // false if the tile needs more memory than there is. Then larger ones do, too, except for a tile
-  // that covers the whole axis, which needs no second buffer.
+
+  // Writes the tile into the record if it fits and if there are fewer tiles than with the best one
+  // so far. Returns false if the tile needs more memory than there is. Then larger ones do, too,
+  // except for a tile that covers the whole axis, which needs no second buffer.
   const auto tryTile = [&](const Dims3& tile) {
     const TileCount count(whole, tile);
-    const int64_t inputW = x.GetInput(tile.w), inputH = y.GetInput(tile.h);
+    const int64_t inputW = x.GetInputPixels(tile.w), inputH = y.GetInputPixels(tile.h);
     if (inputW <= 0 || inputH <= 0) return true;
     const uint64_t plane = uint64_t{tile.w} * tile.h;
     const uint64_t planes = count.GetPlanes(shape.batch);
-    const uint64_t input = shape.input.d * static_cast<uint64_t>(inputW * inputH);
-    const uint64_t weights = getWeights(tile.d);
+    const uint64_t inputSize = shape.input.d * static_cast<uint64_t>(inputW * inputH);
+    const uint64_t weightsSize = getWeightsSize(tile.d);
     TileBuffers buffers;
     buffers.bias = uint64_t{whole.d} * 4;
-    buffers.input = input;
+    buffers.input = inputSize;
     buffers.output = plane * tile.d;
-    buffers.weights = weights;
+    buffers.weights = weightsSize;
     buffers.accumulator = plane * 4;
     buffers.doublesInput = planes != 1;
     buffers.doublesWeights = count.d != 1;
     buffers.doublesOutput = buffers.doublesInput || buffers.doublesWeights;
     const auto sizes = buffers.GetSizes();
     if (ExceedsMemory(capacity, sizes)) return false;
+
     if (count.GetAll() >= fewestTiles || !x.IsValid(tile.w) || !y.IsValid(tile.h)) return true;
     const auto banks = AssignBanksSplitFirst(sizes, capacity);
     if (!banks) return true;
     fewestTiles = count.GetAll();
     params.tile = tile;
     params.banks_info = *banks;
-    params.flags = ShouldRepeatInput(count, planes, input, weights);
+    params.flags = ShouldRepeatInput(count, planes, inputSize, weightsSize);
     return true;
   };
-  // Calls `tryStep` for 1, 2, ..., `steps`. Once it returns false, only the last step is left to
-  // try: it covers the whole axis, and can need less memory than smaller tiles since a single tile
-  // has no double buffering. Returns whether the first step fits.
+
+  // Calls tryStep(1), tryStep(2) and so on up to tryStep(steps), for larger and larger tiles. Once
+  // a call returns false, only the last one is left to try: its tile covers the whole axis, and can
+  // need less memory than smaller ones, since a single tile has no double buffering. Returns false
+  // if not even the first tile fits: then an outer tryGrowing() needn't try the next larger ones.
   const auto tryGrowing = [](uint64_t steps, auto&& tryStep) {
     const bool fits = tryStep(1);
     for (uint64_t i = fits ? 2 : std::max<uint64_t>(2, steps); i <= steps; ++i) {
@@ -577,6 +704,8 @@ Failure PlanTiles(const ConvShape& shape, const LocalMemory& memory, DeconvParam
     }
     return fits;
   };
+
+  // The extents of tiles are multiples of the stride, or the whole extent.
   const auto clamp = [](uint64_t value, uint32_t extent) {
     return static_cast<uint32_t>(std::min<uint64_t>(value, extent));
   };
@@ -585,20 +714,20 @@ Failure PlanTiles(const ConvShape& shape, const LocalMemory& memory, DeconvParam
   const uint64_t columns = DivideCeil(whole.w, shape.stride.width);
   const uint64_t rows = DivideCeil(whole.h, shape.stride.height);
   uint32_t maxDepth = 0;  // the largest number of channels whose weights fit
-  while (maxDepth < whole.d && !ExceedsMemory(capacity, getWeights(maxDepth + 1))) ++maxDepth;
+  while (maxDepth < whole.d && !ExceedsMemory(capacity, getWeightsSize(maxDepth + 1))) ++maxDepth;
 
-  // Tiles are parts of as few rows as possible, or whole rows. Only if none of them fits, all tiles
-  // are tried.
+  // First tries tiles with as few rows as possible, and tiles with whole rows.
   for (uint32_t d = 1; d <= maxDepth; ++d) {
     tryGrowing(columns, [&](uint64_t i) { return tryTile({d, takeColumns(i), takeRows(1)}); });
     tryGrowing(rows, [&](uint64_t i) { return tryTile({d, whole.w, takeRows(i)}); });
   }
   if (fewestTiles != kNotFound) return {};
+
+  // If none of them fits, tries tiles with any number of rows and columns.
   for (uint32_t d = 1; d <= maxDepth; ++d) {
     tryGrowing(columns, [&](uint64_t i) {
-      return tryGrowing(rows, [&](uint64_t j) {
-        return tryTile({d, takeColumns(i), takeRows(j)});
-      });
+      return tryGrowing(rows,
+                        [&](uint64_t j) { return tryTile({d, takeColumns(i), takeRows(j)}); });
     });
   }
   return fewestTiles == kNotFound ? "kernelSetup failed to configure parameters" : Failure();

@@ -14,18 +14,19 @@ using namespace qir;
 
 namespace {
 
-constexpr uint32_t kCoordinates = 4;     // of a box
-constexpr int32_t kCoordinateShift = 3;  // a pixel has 2^3 steps
+constexpr uint32_t kCoordinatesOfBox = 4;
+constexpr int32_t kCoordinateShift = 3;  // coordinates are stored in 2^-3 pixels
 constexpr int32_t kOne = 1 << 15;        // 1 as a fixed-point number, for thresholds and strides
 
-// Returns the nearest number that a field of this type holds.
+// Converts a number to an unsigned type, and drops its fraction. A number outside of the type's
+// range becomes 0 or the largest number of the type.
 template <typename Field>
 Field Saturate(double value) {
   constexpr double kMax = std::numeric_limits<Field>::max();
   return value > 0 ? static_cast<Field>(std::min(value, kMax)) : 0;
 }
 
-// Holds 1 / extent as scale * 2^-shift, with a scale of 15 bits.
+// 1 / extent as a fixed-point number: scale * 2^-shift. The scale has 15 bits.
 struct Reciprocal {
   explicit Reciprocal(uint32_t extent)
       : shift(extent == 1 ? 0 : llvm::Log2_64(uint64_t{32767} * extent)),
@@ -36,25 +37,34 @@ struct Reciprocal {
 
 }  // namespace
 
+// Writes the command for a BboxTransformLayer into `record`. The layer moves and resizes each box
+// by the `deltas` that a network has predicted, once for each class of objects. Returns a message
+// if a factor can't be stored, or if the boxes don't fit into the DSP's memory.
 Failure PlanBoxTransform(const Job& job, CommandRecord& record) {
   enum Operand : uint32_t { kBoxes, kDeltas, kImageOfBox, kImageExtents };
   const Layer& layer = job.layer;
   const Shape& boxes = layer.GetInput(kBoxes)->shape;
   const Shape& deltas = layer.GetInput(kDeltas)->shape;
   const Shape& images = layer.GetInput(kImageExtents)->shape;
+
+  // There are four deltas for each box and class: for its position and its size.
   BoxTransformParams params;
   params.batch = images[0];
   params.tot_num_rois = layer.GetInput(kImageOfBox)->shape[0];
-  params.num_classes = deltas[1] / kCoordinates;
-  params.elemSize = boxes.type == DataType::Float16 ? 2 : 1;
-  if (params.elemSize == 1) {
+  params.num_classes = deltas[1] / kCoordinatesOfBox;
+
+  // In an 8-bit network, deltas and coordinates are stored as integers. The record then tells the
+  // DSP how to convert them.
+  const bool is8Bit = boxes.type != DataType::Float16;
+  params.elemSize = is8Bit ? 1 : 2;
+  if (is8Bit) {
     const auto factor = QuantizeMultiplierSmallerThanOne(deltas.GetScale());
-    FieldCheck toField;
+    CheckedNarrowing narrow;
     if (factor) {
       params.delta_scale = factor->multiplier;
-      params.delta_shift = toField(factor->shift);
+      params.delta_shift = narrow(factor->shift);
     }
-    if (!factor || !toField.ok) return "BboxTransform kernelSetup: failed re-quantization setup";
+    if (!factor || !narrow.allFit) return "BboxTransform kernelSetup: failed re-quantization setup";
     params.delta_zeroPt = deltas.GetZeroPoint();
     params.image_dims_shift = kCoordinateShift;
     params.image_dims_zeroPt = images.GetZeroPoint();
@@ -65,16 +75,20 @@ Failure PlanBoxTransform(const Job& job, CommandRecord& record) {
   return {};
 }
 
+// Writes the command for a BoxNmsLimitLayer into `record`. Of boxes that overlap, the layer selects
+// those with the best scores (non-maximum suppression). Returns a message if no score can reach the
+// threshold, or if the boxes don't fit into the DSP's memory.
 Failure PlanBoxNms(const Job& job, CommandRecord& record) {
   const auto& layer = *job.layer.As<BoxNmsLimitLayer>();
   const Shape &scores = layer.GetInput(0)->shape, &output = layer.GetOutput(0)->shape;
   BoxNmsParams params;
 
-  // The limit holds for each image. Only the data tells to how many images the boxes belong, so it
-  // is at most what there is room for in all. A negative `maxNumBox` stands for no limit: as an
-  // unsigned number it is larger than the others.
-  const uint32_t room = output[0], wanted = layer.maxNumBox;
-  params.detectionsPerImage = std::min({wanted, room, uint32_t{INT32_MAX}});
+  // `detectionsPerImage` limits the number of results for each image. It is at most the number of
+  // results that the output has room for, because all boxes can belong to the same image. A
+  // negative `maxNumBox` stands for no limit: as an unsigned number, it is larger than
+  // `maxResults`.
+  const uint32_t maxResults = output[0], wantedResults = layer.maxNumBox;
+  params.detectionsPerImage = std::min({wantedResults, maxResults, uint32_t{INT32_MAX}});
   params.sigma = layer.sigma;
   if (output.type == DataType::Float16) {
     params.elemSize = 2;
@@ -86,7 +100,8 @@ Failure PlanBoxNms(const Job& job, CommandRecord& record) {
     const auto quantize = [&](float score) {
       return double{score} / scores.GetScale() + scores.GetZeroPoint();
     };
-    // The field can't hold a threshold above 255. With 255, the largest score would pass.
+    // The field can't hold a threshold above 255. If it held 255 instead, boxes with the largest
+    // score would be selected.
     if (quantize(layer.scoreThreshold) > 255) {
       return fmt::format("BoxNmsLimit: scoreThreshold ({:g}) is above all scores.",
                          layer.scoreThreshold);
@@ -99,25 +114,74 @@ Failure PlanBoxNms(const Job& job, CommandRecord& record) {
     params.outputZeroPoint = output.GetZeroPoint();
   }
 
-  FieldCheck toField;
-  params.softNmsKernel = toField(layer.kernelKind);
-  params.roiDims = kCoordinates;
+  CheckedNarrowing narrow;
+  params.softNmsKernel = narrow(layer.kernelKind);
+  params.roiDims = kCoordinatesOfBox;
   params.totNumRois = scores[0];
   params.numClasses = scores[1];
   params.outNumRois = output[0];
-  if (!toField.ok || !PlanTiles(params, job.memory)) return "BoxNmsLimit: TileSetup fails.";
+  if (!narrow.allFit || !PlanTiles(params, job.memory)) return "BoxNmsLimit: TileSetup fails.";
   SetOperation(record, OpType::BOXWITHNMS, params, /*version=*/0x200);
   return {};
 }
 
+namespace {
+
+// Finds a place in the DSP's memory for the buffers of a GenerateProposalsLayer, and writes it into
+// the record. `boxes` and `results` are the numbers of boxes before and after the selection.
+// Returns a message if the buffers don't fit.
+Failure PlaceProposalBuffers(const LocalMemory& memory, uint64_t elementSize, uint64_t batch,
+                             uint64_t anchors, uint64_t boxes, uint64_t results,
+                             ProposalParams& params) {
+  constexpr uint64_t kBoxSize = 8, kIndexSize = 4, kExtentsSize = 4, kWorkspace = 1024;  // bytes
+
+  // The DSP expects its buffers in this order.
+  uint64_t sizes[] = {
+      boxes * elementSize,                      // scores
+      kCoordinatesOfBox * boxes * elementSize,  // deltas
+      kBoxSize * anchors,
+      kExtentsSize * batch,   // image extents
+      kBoxSize * boxes,       // all boxes
+      results * elementSize,  // scores of the results
+      kBoxSize * results,     // boxes of the results
+      kIndexSize * batch,
+      kIndexSize * results,
+      kWorkspace,  // for intermediate results
+  };
+  uint64_t needed = 0;
+  for (uint64_t& size : sizes) {
+    size = AlignBuffer(size);
+    needed += size;
+  }
+
+  const BanksInfo capacity = memory.GetCapacity();
+  if (needed > uint64_t{capacity.bank0total} + capacity.bank1total) {
+    return "GenerateProposals: Total buffer size is too large to fit in local memory. "
+           "GenerateProposals: TileSetup fails.";
+  }
+  const auto banks = AssignBanksSplitFirst(sizes, capacity);
+  if (!banks) return "GenerateProposals: TileSetup fails.";
+  params.banksInfo = *banks;
+  return {};
+}
+
+}  // namespace
+
+// Writes the command for a GenerateProposalsLayer into `record`. At each pixel of a feature map,
+// the layer places a box for each of the `anchors`, moves it by predicted `deltas`, and selects the
+// boxes with the best scores. Returns a message if a factor can't be stored, or if the boxes don't
+// fit into the DSP's memory.
 Failure PlanProposals(const Job& job, CommandRecord& record) {
   enum Operand : uint32_t { kScores, kDeltas, kAnchors, kImageExtents };
   const auto& layer = *job.layer.As<GenerateProposalsLayer>();
   const Shape deltas = job.GetInput(kDeltas);
   const Shape& anchors = layer.GetInput(kAnchors)->shape;
-  FieldCheck toField;
+  CheckedNarrowing narrow;
   ProposalParams params;
   const bool isFloat16 = layer.GetOutput(0)->shape.type == DataType::Float16;
+
+  // For data in half precision, the record has the strides and the threshold for overlaps as
+  // floats. In an 8-bit network, they are fixed-point numbers.
   if (isFloat16) {
     params.flagFP16 = 1;
     params.F32_spatialH = layer.spatialHeight;
@@ -136,76 +200,76 @@ Failure PlanProposals(const Job& job, CommandRecord& record) {
     const auto toFixedPoint = [](float stride) {
       return int64_t{SaturatingCast<int32_t>(stride)} * (1 << kStrideShift);
     };
-    params.spatial_scaleX = toField(toFixedPoint(layer.spatialWidth));
-    params.spatial_scaleY = toField(toFixedPoint(layer.spatialHeight));
+    params.spatial_scaleX = narrow(toFixedPoint(layer.spatialWidth));
+    params.spatial_scaleY = narrow(toFixedPoint(layer.spatialHeight));
     params.threshold_nms = Saturate<uint16_t>(double{layer.iouThreshold} * kOne);
   }
 
-  // Each pixel of the deltas has a box for each anchor.
+  // There is a box for each pixel and each anchor.
   const uint64_t batch = deltas[0], anchorCount = anchors[0];
   const uint64_t boxes = anchorCount * deltas[1] * deltas[2];
   params.bBoxDelta = GetDims3(deltas);
-  params.batch = toField(batch);
+  params.batch = narrow(batch);
   params.minimum_size = layer.minSize;
-  params.num_anchors = toField(anchorCount);
-  params.maxImgW = toField(deltas[2]);
-  params.maxImgH = toField(deltas[1]);
-  params.num_rois = toField(boxes);
-  // A limit below 1 stands for none. The record then has one less than the number of boxes.
+  params.num_anchors = narrow(anchorCount);
+  params.maxImgW = narrow(deltas[2]);
+  params.maxImgH = narrow(deltas[1]);
+  params.num_rois = narrow(boxes);
+
+  // The limits for the numbers of boxes before and after the selection. A limit below 1 stands for
+  // none. The record then has one less than the number of boxes.
   const auto getLimit = [&](int32_t count) { return count >= 1 ? uint64_t(count) : boxes - 1; };
   const uint64_t results = getLimit(layer.postNMSTopN);
-  params.post_nms_topn = toField(results);
-  params.pre_nms_topn = toField(getLimit(layer.preNMSTopN));
+  params.post_nms_topn = narrow(results);
+  params.pre_nms_topn = narrow(getLimit(layer.preNMSTopN));
 
-  constexpr uint64_t kBoxSize = 8, kIndexSize = 4, kExtentsSize = 4, kWorkspace = 1024;
-  const uint64_t elementSize = isFloat16 ? 2 : 1;
-  uint64_t sizes[] = {boxes * elementSize,    kCoordinates * boxes * elementSize,
-                      kBoxSize * anchorCount, kExtentsSize * batch,
-                      kBoxSize * boxes,       results * elementSize,
-                      kBoxSize * results,     kIndexSize * batch,
-                      kIndexSize * results,   kWorkspace};
-  uint64_t needed = 0;
-  for (uint64_t& size : sizes) needed += size = AlignBuffer(size);
-  const BanksInfo capacity = job.memory.GetCapacity();
-  if (needed > uint64_t{capacity.bank0total} + capacity.bank1total) {
-    return "GenerateProposals: Total buffer size is too large to fit in local memory. "
-           "GenerateProposals: TileSetup fails.";
+  if (Failure failure = PlaceProposalBuffers(job.memory, /*elementSize=*/isFloat16 ? 2 : 1, batch,
+                                             anchorCount, boxes, results, params);
+      !failure.empty()) {
+    return failure;
   }
-  const auto banks = AssignBanksSplitFirst(sizes, capacity);
-  if (!toField.ok || !banks) return "GenerateProposals: TileSetup fails.";
-  params.banksInfo = *banks;
+  if (!narrow.allFit) return "GenerateProposals: TileSetup fails.";
   SetOperation(record, OpType::GENPROPOSALS, params);
   return {};
 }
 
+// Writes the command for a HeatmapMaxKeyLayer into `record`. For each box and each key point, such
+// as a shoulder, the layer finds the highest element of a heat map: its position and its score.
+// Returns a message if a factor can't be stored, or if no tile fits into the DSP's memory.
 Failure PlanHeatmap(const Job& job, CommandRecord& record) {
   enum Result : uint32_t { kScores, kKeyPoints };
   const Shape maps = job.GetInput();
   HeatmapParams params;
   params.input = GetDims4(maps);
   params.output = GetDims4(job.GetOutput(kKeyPoints));
+
+  // 8-bit scores can have another scale than the maps, so they need a factor for the conversion.
+  // The tolerances also depend on the type.
   if (maps.type == DataType::Float16) {
     params.elemSize = 2;
-    params.fpAtol = params.fpRtol = 0.001f;
+    params.fpAtol = params.fpRtol = 0.001f;  // absolute and relative tolerance
   } else {
     const Shape& scores = job.layer.GetOutput(kScores)->shape;
     const auto factor = QuantizeMultiplier(double{maps.GetScale()} / scores.GetScale());
     if (!factor) return "HEATMAP_MAX_KEYPOINT: Quantization setup failed";
-    const Reciprocal width(maps[2]);
+    const Reciprocal widthReciprocal(maps[2]);
     params.elemSize = 1;
     params.heatMapZeroPt = maps.GetZeroPoint();
     params.outScoreZeroPt = scores.GetZeroPoint();
     params.outScoreMultiplier = factor->multiplier;
     params.outScoreShift = factor->shift;
-    params.oneByHeatmapSizeScale = width.scale;
-    params.oneByHeatmapSizeShift = width.shift;
+    params.oneByHeatmapSizeScale = widthReciprocal.scale;
+    params.oneByHeatmapSizeShift = widthReciprocal.shift;
     params.fpAtol = params.fpRtol = 0.00001f;
   }
+
   if (!PlanTiles(params, job.memory)) return "HEATMAP_MAX_KEYPOINT: TileSetup fails.";
   SetOperation(record, OpType::HEATMAXKEY, params, /*version=*/0x200);
   return {};
 }
 
+// Writes the command for a CropAndResizeLayer, which cuts boxes out of an image and resizes them,
+// into `record`. Returns a message if no tile fits into the DSP's memory.
 Failure PlanCropAndResize(const Job& job, CommandRecord& record) {
   enum Operand : uint32_t { kImage, kBoxes };
   const Shape input = job.GetInput(kImage), output = job.GetOutput();
@@ -213,23 +277,29 @@ Failure PlanCropAndResize(const Job& job, CommandRecord& record) {
   params.input = GetDims3(input);
   params.batch = input[0];
   params.output = {output[3], output[2], output[1], job.layer.GetInput(kBoxes)->shape[0]};
+
+  // The DSP takes four samples along each axis for a pixel of the result.
   params.widthStride = params.heightStride = 1;
   params.sampling_ratioX = params.sampling_ratioY = 4;
+
+  // For 8-bit images, the record also has scales and zero points, and the reciprocals of the
+  // result's width and height as fixed-point numbers.
   if (input.type == DataType::UInt8Asymmetric) {
-    const Reciprocal width(output[2]), height(output[1]);
+    const Reciprocal widthReciprocal(output[2]), heightReciprocal(output[1]);
     params.elemSize = 1;
     params.zero_pointIn = input.GetZeroPoint();
     params.zero_pointOut = output.GetZeroPoint();
     params.scaleIn = input.GetScale();
     params.scaleOut = output.GetScale();
     params.widthX = params.widthY = kOne;
-    params.oneByPooledWidthScale = width.scale;
-    params.oneByPooledWidthShift = width.shift;
-    params.oneByPooledHeightScale = height.scale;
-    params.oneByPooledHeightShift = height.shift;
+    params.oneByPooledWidthScale = widthReciprocal.scale;
+    params.oneByPooledWidthShift = widthReciprocal.shift;
+    params.oneByPooledHeightScale = heightReciprocal.scale;
+    params.oneByPooledHeightShift = heightReciprocal.shift;
   } else {
     params.elemSize = 2;
   }
+
   if (!PlanTiles(params, job.memory)) return "CropAndResize: TileSetup fails.";
   SetOperation(record, OpType::ROIALIGN, params);
   return {};

@@ -20,8 +20,9 @@ const Shape& GetSecondShape(const Job& job) {
   return static_cast<const TwoOperandLayer&>(job.layer).GetSecondInput()->shape;
 }
 
-// Before the DSP adds or compares two operands, it brings them to a common scale, by a factor for
-// each. The common scale is twice the larger one, so that both factors are below 1.
+// The scale to which the DSP converts two operands before it adds or compares them, and the factors
+// of this conversion. It is twice the larger scale of the operands, so that no factor is above one
+// half. A factor is std::nullopt if it can't be stored.
 struct CommonScale {
   CommonScale(float first, float second)
       : scale(2 * std::max(first, second)),
@@ -34,8 +35,9 @@ struct CommonScale {
 
 struct Operation {
   LayerKind kind;
-  uint8_t quantisedCode, otherCode;  // the number of the operation, by the type of the result
-  const char* name;
+  uint8_t quantisedCode;  // the DSP's number of the operation for 8-bit results
+  uint8_t otherCode;      // its number for all other results
+  const char* name;       // in messages
 };
 constexpr Operation kOperations[] = {
     {LayerKind::ElementWiseMulLayer, 0, 7, "EWMUL"},
@@ -46,25 +48,31 @@ constexpr Operation kOperations[] = {
     {LayerKind::ElementWiseMinLayer, 5, 5, "EWMIN_U8"},
 };
 
-// Sets zero points and factors for 8-bit data. Returns a message if a factor can't be stored.
+// Writes into the record how the DSP converts 8-bit operands and their 8-bit result: with which
+// zero points, and by which factors. Returns a message with the operation's `name` if a factor
+// can't be stored.
 Failure SetFactors(const Job& job, const char* name, ElementwiseParams& params) {
   const Shape &a = GetFirstShape(job), &b = GetSecondShape(job);
   const Shape& output = job.layer.GetOutput()->shape;
   const auto fail = [&](const char* part) {
     return fmt::format("Elementwise : {}, failed {} parameter initialization", name, part);
   };
-  // The DSP subtracts the zero points of a maximum or minimum, and adds those of other operations.
+
+  // For a maximum or minimum, the DSP subtracts these two fields from the operands. For all other
+  // operations it adds them, so they hold the negative zero points.
   const bool isMaxOrMin = job.layer.Is<ElementWiseMaxLayer, ElementWiseMinLayer>();
   params.zeroPtInputA = isMaxOrMin ? a.GetZeroPoint() : -a.GetZeroPoint();
   params.zeroPtInputB = isMaxOrMin ? b.GetZeroPoint() : -b.GetZeroPoint();
   params.zeroPtOutput = output.GetZeroPoint();
 
-  std::optional<FixedPoint> result;
+  // Products and quotients need only one factor, for the result. For all other operations, the DSP
+  // first converts the operands to a common scale.
+  std::optional<FixedPoint> outputFactor;
   if (job.layer.Is<ElementWiseMulLayer>()) {
-    const float product = a.GetScale() * b.GetScale();
-    result = QuantizeMultiplierSmallerThanOne(double{product} / output.GetScale());
+    const float productScale = a.GetScale() * b.GetScale();
+    outputFactor = QuantizeMultiplierSmallerThanOne(double{productScale} / output.GetScale());
   } else if (job.layer.Is<ElementWiseDivLayer>()) {
-    result = QuantizeMultiplier(a.GetScale() / (b.GetScale() * output.GetScale()));
+    outputFactor = QuantizeMultiplier(a.GetScale() / (b.GetScale() * output.GetScale()));
   } else {
     const CommonScale common(a.GetScale(), b.GetScale());
     if (!common.factorA) return fail("inputA");
@@ -74,20 +82,28 @@ Failure SetFactors(const Job& job, const char* name, ElementwiseParams& params) 
     params.multiplierInpB = common.factorB->multiplier;
     params.shiftInpB = common.factorB->shift;
     params.leftShift = kRescaleShift;
-    result = QuantizeRescaling(common.scale, output.GetScale());
+    outputFactor = QuantizeRescaling(common.scale, output.GetScale());
   }
-  if (!result) return fail("output");
-  params.multiplierOut = result->multiplier;
-  params.shiftOut = result->shift;
+
+  if (!outputFactor) return fail("output");
+  params.multiplierOut = outputFactor->multiplier;
+  params.shiftOut = outputFactor->shift;
   return {};
 }
 
-// Sets the range to which the activation limits the result.
+// Writes into the record the range to which the fused activation limits the result. The record has
+// one pair of fields for integers and another one for half precision. Without an activation, the
+// range is that of the type.
 void SetBounds(const Job& job, ElementwiseParams& params) {
   const Shape& output = job.layer.GetOutput()->shape;
+
+  // The DSP has a number only for the ReLUs, which come first in `Activation`.
   if (job.activation <= Activation::kReLU6) {
     params.activation = static_cast<uint8_t>(job.activation) + 1;
   }
+
+  // Elements of one byte are quantised, those of two bytes are in half precision, and those of four
+  // bytes are Int32.
   if (params.elemSize == 1) {
     const ActivationRange range =
         ComputeActivationRange(output.GetScale(), job.activation, output.GetZeroPoint());
@@ -106,6 +122,9 @@ void SetBounds(const Job& job, ElementwiseParams& params) {
 
 }  // namespace
 
+// Writes the command for an element-wise layer, such as an addition, into `record`. Returns a
+// message if the DSP can't compute the types, if a factor can't be stored, or if no tile fits into
+// its memory.
 Failure PlanElementWise(const Job& job, CommandRecord& record) {
   const Shape a = NormalizeTypeTo4D(GetFirstShape(job));
   const Shape b = NormalizeTypeTo4D(GetSecondShape(job));
@@ -127,6 +146,8 @@ Failure PlanElementWise(const Job& job, CommandRecord& record) {
   params.batch = output[0];
   params.elemSize = GetDataTypeSize(a.type);
   params.type = output.IsQuantized() ? operation->quantisedCode : operation->otherCode;
+
+  // Only 8-bit data has to be converted between scales.
   if (output.IsQuantized()) {
     if (Failure failure = SetFactors(job, operation->name, params); !failure.empty()) {
       return failure;
@@ -136,7 +157,7 @@ Failure PlanElementWise(const Job& job, CommandRecord& record) {
   }
   SetBounds(job, params);
 
-  params.bankInd = job.memory.GetSmaller().index;
+  params.bankInd = job.memory.GetSmallerBank().index;
   if (!PlanTiles(params, job.memory)) return "ElementWise: TileSetup fails.";
   SetOperation(record, OpType::ELEWISE, params);
   return {};
@@ -163,7 +184,38 @@ Dims3 ToDims3(const Extents& extents) {
           static_cast<uint32_t>(extents[2])};
 }
 
-// The operands lie in one bank and the result in the other. The larger side has the larger bank.
+// Returns a tile of a comparison's result with up to `maxElements` elements. It has as many
+// channels as possible, then columns, then rows.
+Extents CutResult(const Extents& whole, uint64_t maxElements) {
+  Extents tile;
+  uint64_t elementsOfStep = 1;  // in one step along `axis`
+  for (size_t axis = 0; axis < whole.size(); ++axis) {
+    tile[axis] = std::clamp<uint64_t>(maxElements / elementsOfStep, 1, whole[axis]);
+    elementsOfStep *= whole[axis];
+  }
+  return tile;
+}
+
+// Cuts both operands of a comparison, so that their tiles together have up to `maxElements`
+// elements. They have as many channels as possible, then columns, then rows.
+void CutOperands(const Extents (&whole)[2], uint64_t maxElements, Extents (&tiles)[2]) {
+  uint64_t elementsOfStep[] = {1, 1};  // of each operand, in one step along `axis`
+  for (size_t axis = 0; axis < whole[0].size(); ++axis) {
+    // If one operand has a single channel, the other one can have nearly all of the memory.
+    const bool isChannelRepeated = axis == 0 && whole[0][axis] != whole[1][axis];
+    const uint64_t maxExtent =
+        isChannelRepeated ? maxElements - 1 : maxElements / (elementsOfStep[0] + elementsOfStep[1]);
+    for (size_t i = 0; i < 2; ++i) {
+      tiles[i][axis] = std::min(whole[i][axis], maxExtent);
+      elementsOfStep[i] *= tiles[i][axis];
+    }
+  }
+}
+
+// Cuts the operands and the result of a comparison into tiles, and writes these into the record.
+// The operands lie in one bank of the DSP's memory, and the result in the other one. The larger
+// side gets the larger bank. Returns false if there are no tiles that fit, or too many for the
+// record.
 bool PlanTiles(const LocalMemory& memory, CompareParams& params) {
   const Extents out = {params.out.d, params.out.w, params.out.h};
   const Extents in[] = {{params.inp[0].d, params.inp[0].w, params.inp[0].h},
@@ -172,44 +224,27 @@ bool PlanTiles(const LocalMemory& memory, CompareParams& params) {
     return AlignBuffer(extents[0] * extents[1] * extents[2]);
   };
   const uint64_t operandSize = getSize(in[0]) + getSize(in[1]), resultSize = getSize(out);
-  const auto& bank = operandSize >= resultSize ? memory.GetLarger() : memory.GetSmaller();
+  const auto& bank = operandSize >= resultSize ? memory.GetLargerBank() : memory.GetSmallerBank();
   params.inBankIdx = bank.index;
 
-  // In elements. With two buffers on each side, the DSP can transfer one tile while it computes
-  // another.
+  // How many elements of the operands and of the result fit. If there are several tiles, each side
+  // has two buffers, so that the DSP can transfer one tile while it computes another.
   uint64_t maxOperands = bank.size / params.eleSize;
   uint64_t maxResult = memory.GetBank(1 - bank.index).size;
   params.doubleBuf = params.batch > 1 || operandSize > maxOperands || resultSize > maxResult;
   if (params.doubleBuf) maxOperands /= 2, maxResult /= 2;
 
-  // How much of the result fits: as many channels as possible, then columns, then rows.
-  Extents tile = out;
-  if (resultSize >= maxResult) {
-    uint64_t step = 1;
-    for (size_t axis = 0; axis < out.size(); ++axis) {
-      tile[axis] = std::clamp<uint64_t>(maxResult / step, 1, out[axis]);
-      step *= out[axis];
-    }
-  }
-
-  // How much of the operands fits, in the same order.
+  // First cuts both sides so that a tile fits into their memory.
+  Extents tile = resultSize >= maxResult ? CutResult(out, maxResult) : out;
   Extents inTiles[] = {in[0], in[1]};
   if (operandSize > maxOperands) {
-    const uint64_t available = SubtractReserve(maxOperands, 4 * kMaxPadding);
+    const uint64_t available = SubtractOrZero(maxOperands, 4 * kAlignmentReserve);
     if (available < 2) return false;
-    uint64_t steps[] = {1, 1};
-    for (size_t axis = 0; axis < out.size(); ++axis) {
-      // If one operand has a single channel, the other one can have nearly all of the memory.
-      const bool isRepeated = axis == 0 && in[0][axis] != in[1][axis];
-      const uint64_t maxExtent = isRepeated ? available - 1 : available / (steps[0] + steps[1]);
-      for (size_t i = 0; i < 2; ++i) {
-        inTiles[i][axis] = std::min(in[i][axis], maxExtent);
-        steps[i] *= inTiles[i][axis];
-      }
-    }
+    CutOperands(in, available, inTiles);
   }
 
-  // All tiles get the smallest of these extents, but an extent of 1 that is repeated doesn't count.
+  // Operands and result must be cut at the same places, so along each axis, the smallest of their
+  // tiles determines the extent. An operand that is repeated along the axis doesn't count.
   Extents counts;
   for (size_t axis = 0; axis < out.size(); ++axis) {
     for (size_t i = 0; i < 2; ++i) {
@@ -222,13 +257,16 @@ bool PlanTiles(const LocalMemory& memory, CompareParams& params) {
   params.tileIn[0] = ToDims3(inTiles[0]);
   params.tileIn[1] = ToDims3(inTiles[1]);
   params.tileOutNo = ToDims3(counts);
-  FieldCheck toField;
-  params.TotTiles = toField(counts[0] * counts[1] * counts[2]);
-  return toField.ok;
+  CheckedNarrowing narrow;
+  params.TotTiles = narrow(counts[0] * counts[1] * counts[2]);
+  return narrow.allFit;
 }
 
 }  // namespace
 
+// Writes the command for a comparison of two tensors, element by element, into `record`. Returns a
+// message if the DSP can't compare the types, if a factor can't be stored, or if no tile fits into
+// its memory.
 Failure PlanComparison(const Job& job, CommandRecord& record) {
   const Shape a = NormalizeTypeTo4D(GetFirstShape(job));
   const Shape b = NormalizeTypeTo4D(GetSecondShape(job));
@@ -260,6 +298,7 @@ Failure PlanComparison(const Job& job, CommandRecord& record) {
   const bool isBroadcast = GetDims3(a) != GetDims3(b);
   params.eltOpType = 2 * (comparison - kComparisons) + isBroadcast;
 
+  // The factors by which the DSP converts both operands before it compares them.
   const auto fail = [&](const char* part) {
     return fmt::format("Elementwise Compare : {}, failed {}", comparison->name, part);
   };
@@ -287,14 +326,20 @@ Failure PlanComparison(const Job& job, CommandRecord& record) {
   return {};
 }
 
+// Writes the command for a SelectLayer into `record`. Where the condition is true, the layer takes
+// the element of the first operand, elsewhere that of the second one. Returns a message if a factor
+// can't be stored, or if no tile fits into the DSP's memory.
 Failure PlanSelect(const Job& job, CommandRecord& record) {
   enum Operand : uint32_t { kFirst, kSecond, kCondition };
   const Shape a = job.GetInput(kFirst), b = job.GetInput(kSecond), output = job.GetOutput();
+
+  // The DSP converts both operands to a common scale, and the selected elements from there to the
+  // scale of the result.
   const CommonScale common(a.GetScale(), b.GetScale());
-  const auto result = QuantizeRescaling(common.scale, output.GetScale());
+  const auto outputFactor = QuantizeRescaling(common.scale, output.GetScale());
   if (!common.factorA) return "Select: input1 parameter initialization failed";
   if (!common.factorB) return "Select: input2 parameter initialization failed";
-  if (!result) return "Select: output parameter initialization failed";
+  if (!outputFactor) return "Select: output parameter initialization failed";
 
   SelectParams params;
   params.input = GetDims3(a);
@@ -306,25 +351,28 @@ Failure PlanSelect(const Job& job, CommandRecord& record) {
   params.shiftInpA = common.factorA->shift;
   params.multiplierInpB = common.factorB->multiplier;
   params.shiftInpB = common.factorB->shift;
-  params.multiplierOut = result->multiplier;
-  params.shiftOut = result->shift;
+  params.multiplierOut = outputFactor->multiplier;
+  params.shiftOut = outputFactor->shift;
   params.leftShift = kRescaleShift;
 
-  // A tile has parts of the condition, of both operands and of the result.
+  // A bank holds a tile of the condition, of both operands and of the result, all with elements of
+  // one byte. The command names the larger bank, but the tiles are planned for the size of the
+  // smaller one.
   constexpr uint64_t kTensors = 4;
-  const uint32_t bank = job.memory.GetSmaller().size;
+  const uint32_t bankSize = job.memory.GetSmallerBank().size;
   Dims3 tile = params.input;
   uint64_t needed = AlignBuffer(kTensors * CountElements(tile));
-  if (needed > bank || params.batch != 1) {
-    const uint64_t column = kTensors * tile.d;
-    tile = FindTile(tile, SubtractReserve(bank, kTensors * kMaxPadding), column * tile.w, column,
-                    kTensors);
+  if (needed > bankSize || params.batch != 1) {
+    const uint64_t elementBytes = kTensors, columnBytes = elementBytes * tile.d;
+    const uint64_t rowBytes = columnBytes * tile.w;
+    tile = FitTile(tile, SubtractOrZero(bankSize, kTensors * kAlignmentReserve), rowBytes,
+                   columnBytes, elementBytes);
     needed = AlignBuffer(kTensors * CountElements(tile));
-    if (needed > bank) return "Select: TileSetup fails.";
+    if (needed > bankSize) return "Select: TileSetup fails.";
   }
   params.tile = tile;
   params.memTileSize = static_cast<uint32_t>(needed);
-  params.bankInd = job.memory.GetLarger().index;
+  params.bankInd = job.memory.GetLargerBank().index;
   SetOperation(record, OpType::SELECT, params);
   return {};
 }

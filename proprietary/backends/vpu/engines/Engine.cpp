@@ -14,8 +14,9 @@ namespace {
 
 using namespace qir;
 
-// Returns the member of a CompositeLayer that the command computes. The others are an activation,
-// which the same command applies, or reshapes, which need no command because they move no data.
+// Returns the layer that the command computes: the main member of a CompositeLayer, or any other
+// layer itself. The further members of a composite are an activation, which the same command
+// applies, or reshapes, which need no command because they move no data.
 const Layer& FindMainLayer(const Layer& layer) {
   if (!layer.Is<CompositeLayer>()) return layer;
   if (const auto* found = FindLayer<ConvolutionBase>(layer)) return *found;
@@ -25,7 +26,8 @@ const Layer& FindMainLayer(const Layer& layer) {
   return layer;
 }
 
-// The fused activation is the composite's other member.
+// Returns the work of the command for a layer. In a CompositeLayer, the member beside the main
+// layer can be an activation.
 Job MakeJob(const Layer& layer, const LocalMemory& memory) {
   Job job{FindMainLayer(layer), memory};
   if (const auto* composite = layer.As<CompositeLayer>(); composite && &job.layer != &layer) {
@@ -36,9 +38,9 @@ Job MakeJob(const Layer& layer, const LocalMemory& memory) {
   return job;
 }
 
-// Returns whether one of the extents in a parameter record is 0. With a tile that has no elements,
-// the DSP would never get to the end of the tensor. Parameters.def makes one function for each
-// record; this one is for operations without parameters.
+// HasEmptyExtent() returns whether a parameter record has a Dims3 or Dims4 with an extent of 0.
+// Tiles without elements can't cover a tensor. The macros below define one function for each record
+// of Parameters.def. This one is for operations without parameters.
 template <typename Params>
 bool HasEmptyExtent(const Params&) {
   return false;
@@ -61,6 +63,7 @@ bool IsEmpty(const T&) {
   }
 #include "quiren/proprietary/vpu/Parameters.def"
 
+// Finds the parameter record that belongs to the operation of the command.
 bool HasEmptyExtent(const CommandRecord& record) {
   switch (record.opType) {
 #define VPU_OPERATION(number, name, Params) \
@@ -72,8 +75,8 @@ bool HasEmptyExtent(const CommandRecord& record) {
   }
 }
 
-// Returns the engine's name for messages. Messages about a layer that several operations can
-// compute name the one that was tried.
+// Returns the name of an engine for messages about a failure. If the engine can compute the layer
+// with several operations of the DSP, the name tells which one was tried.
 std::string_view GetEngineName(const Layer& layer, const Engine& engine, OpType type) {
   switch (type) {
     case OpType::RESZNEARV2:
@@ -100,7 +103,11 @@ bool HasEmptyTensor(const Layer& layer) {
 
 }  // namespace
 
+// Returns the engine that makes the DSP's commands for this kind of layer, or nullptr if there is
+// none.
 const Engine* FindEngine(LayerKind kind) {
+  // Engines.def has the rows of this table. For kinds of layers that aren't in it, the table has an
+  // engine without a `plan` function.
   static const auto kEngines = [] {
     std::array<Engine, kNumLayerKinds> engines{};
 #define ENGINE(kind, name, plan, bind) \
@@ -112,21 +119,29 @@ const Engine* FindEngine(LayerKind kind) {
   return engine.plan ? &engine : nullptr;
 }
 
+// Writes the operation and the parameters of a layer's command into `record`. Returns why there is
+// no such command, or an empty text.
 Failure PlanCommand(const Layer& layer, const LocalMemory& memory, CommandRecord& record) {
   const Job job = MakeJob(layer, memory);
   const Engine* engine = FindEngine(job.layer.GetKind());
   if (!engine) return "unsupported operation";
   if (!VerifyNoDynamicShape(job.layer)) return "Dynamic shape not supported.";
   if (HasEmptyTensor(job.layer)) return "unsupported empty tensor";
+
   record = CommandRecord();
   const Failure failure = engine->plan(job, record);
   if (!failure.empty()) return failure;
   if (record.opType == OpType::kNone) return "unsupported operation";
+
+  // A tile with an extent of 0 can't cover the tensor, so it counts as a failure to find tiles.
   return HasEmptyExtent(record) ? fmt::format("{}: TileSetup fails.", engine->name) : Failure();
 }
 
+// Makes the command for a layer, and collects in `operands` which tensors it reads and writes.
+// Returns false, and logs why, if there is no command for the layer.
 bool BuildCommand(const Layer& layer, const LocalMemory& memory, CommandRecord& record,
                   Operands& operands) {
+  // `engine` is nullptr only if PlanCommand() has failed, because it looks for the same engine.
   const Failure failure = PlanCommand(layer, memory, record);
   const Job job = MakeJob(layer, memory);
   const Engine* engine = FindEngine(job.layer.GetKind());
@@ -140,8 +155,9 @@ bool BuildCommand(const Layer& layer, const LocalMemory& memory, CommandRecord& 
     }
     return false;
   }
-  // If a composite begins with a reshape, the command reads that layer's operand: the data is the
-  // same.
+
+  // The command of a composite reads the operands of its first member. That can be a reshape in
+  // front of a softmax, whose operand has the same data as its result.
   const auto* composite = layer.As<CompositeLayer>();
   engine->bind({composite ? composite->layers.front() : layer, memory}, record, operands);
   for (uint32_t i = 0; i < layer.GetNumOutputs(); ++i) {

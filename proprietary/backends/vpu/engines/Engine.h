@@ -15,8 +15,8 @@ class Operands;
 
 // The work of one command: a layer, perhaps with the activation that was fused with it.
 //
-// The passes have made 8-bit tensors UInt8-Asymmetric, except those of plug-ins, of operations on
-// images and of a QLSTMV2Layer, filters with a scale for each channel, and tensors that another
+// The passes have made most 8-bit tensors UInt8-Asymmetric. Exceptions are, for example, the
+// tensors of a QLSTMV2Layer, filters with a scale for each channel, and tensors that another
 // accelerator writes or reads.
 struct Job {
   // The types of operand `i` and of result `i`, with their extents as N, H, W, C.
@@ -32,33 +32,37 @@ struct Job {
   Activation activation = Activation::kNone;
 };
 
-// Why there is no command for a layer, as a line for the log. Empty when there is one.
+// The reason why a function couldn't make a command for a layer, as a line for the log. It is empty
+// if the function has succeeded.
 using Failure = std::string;
 
 // Makes the commands for some kinds of layers. Engines.def lists all engines.
 struct Engine {
   const char* name;
-  // Writes the operation and its parameters into the record. It changes nothing else, because it is
-  // also called to find out whether the DSP can run a layer. All extents of operands and results
-  // are known and not 0. Where several operations can compute a layer, `record.opType` tells after
-  // a failure which one was tried.
+  // Writes the DSP's operation for the layer and its parameters into `record`, or returns why the
+  // DSP can't compute the layer. It changes nothing else, because it is also called just to find
+  // out whether the DSP can run a layer. All extents of operands and results are known and not 0.
+  // Where several operations can compute a layer, `record.opType` can tell after a failure which
+  // one was tried.
   Failure (*plan)(const Job& job, CommandRecord& record);
-  // Binds the inputs of a planned command to its slots.
+  // Assigns the tensors that a planned command reads to the input slots of its record.
   void (*bind)(const Job& job, const CommandRecord& record, Operands& operands);
 };
 
 // Returns nullptr for a kind that no engine makes commands for.
 const Engine* FindEngine(qir::LayerKind kind);
 
-// Makes a fresh record and plans the command for a layer or a CompositeLayer in it.
+// Overwrites `record` with the command for a layer or a CompositeLayer. The input and output slots
+// stay empty. Returns why there is no such command, or an empty text.
 Failure PlanCommand(const qir::Layer& layer, const LocalMemory& memory, CommandRecord& record);
 
-// Plans the command and binds its operands. Returns false, and logs why, if there is no command.
+// Makes the complete command: PlanCommand() writes its parameters, and `operands` collects what it
+// reads and writes. Returns false, and logs why, if there is no command for the layer.
 bool BuildCommand(const qir::Layer& layer, const LocalMemory& memory, CommandRecord& record,
                   Operands& operands);
 
-// Writes an operation and its parameters into the record: the last step of each `plan` function.
-// The version is major * 256 + minor.
+// Writes an operation and its parameters into the record. A `plan` function that succeeds ends with
+// this. The version is major * 256 + minor.
 template <typename Params>
 void SetOperation(CommandRecord& record, OpType type, Params params, uint16_t version = 0x100) {
   if constexpr (requires { params.structSize; }) params.structSize = sizeof(Params);
@@ -70,21 +74,22 @@ void SetOperation(CommandRecord& record, OpType type, Params params, uint16_t ve
 inline Dims3 GetDims3(const qir::Dimensions& nhwc) { return {nhwc[3], nhwc[2], nhwc[1]}; }
 inline Dims4 GetDims4(const qir::Dimensions& nhwc) { return {nhwc[3], nhwc[2], nhwc[1], nhwc[0]}; }
 
-// Assigns numbers to fields that may be too small for them, and remembers whether all have fitted:
+// Converts numbers to the types of a record's fields, which may be too small for them. Remembers
+// whether all numbers have fitted, so that one check after several fields is enough:
 //
-//   FieldCheck toField;
-//   params.stride = toField(layer.stride.width);
-//   if (!toField.ok) return "...";
-class FieldCheck {
+//   CheckedNarrowing narrow;
+//   params.stride = narrow(layer.stride.width);
+//   if (!narrow.allFit) return "...";
+class CheckedNarrowing {
  public:
   template <typename T>
   struct Checked {
     template <std::integral Field>
     operator Field() const {
-      check.ok &= std::in_range<Field>(value);
+      narrowing.allFit &= std::in_range<Field>(value);
       return static_cast<Field>(value);
     }
-    FieldCheck& check;
+    CheckedNarrowing& narrowing;
     T value;
   };
   template <std::integral T>
@@ -92,7 +97,7 @@ class FieldCheck {
     return {*this, value};
   }
 
-  bool ok = true;
+  bool allFit = true;
 };
 
 }  // namespace quiren::vpu

@@ -4,29 +4,34 @@
 #include "proprietary/backends/vpu/engines/Engine.h"
 #include "proprietary/backends/vpu/engines/PlanTiles.h"
 
-// Layers that copy elements to other places, or fill a tensor, and compute nothing. Records count
-// axes from the innermost one: 0 is the channels, 3 the batch.
+// Layers that copy elements to other places, or fill a tensor with a value. The records of their
+// commands count axes from the innermost one: 0 is the channels, 3 the batch.
 
 namespace quiren::vpu {
 
 using namespace qir;
 
+// Writes the command for a ChannelShuffleLayer into `record`. The layer divides an axis into
+// groups, and then takes an element from each group in turn. Returns a message if no tile fits into
+// the DSP's memory.
 Failure PlanChannelShuffle(const Job& job, CommandRecord& record) {
   const auto& layer = static_cast<const ChannelShuffleLayer&>(job.layer);
   const uint32_t rank = layer.GetInput(0)->shape.GetRank();
   if (layer.axis >= rank || rank > 4) return "ChannelShuffle: TileSetup failed.";
-  const auto& bank = job.memory.GetSmaller();
+  const auto& bank = job.memory.GetSmallerBank();
 
   ChannelShuffleParams params;
   params.input = GetDims4(job.GetInput());
   params.axis = rank - 1 - layer.axis;
   params.num_groups = layer.numGroups;
-  params.mode = 1;
+  params.mode = 1;  // always the same
   params.bankInd = bank.index;
+
+  // If the whole tensor doesn't fit into the bank, cuts it so that two tiles fit. A tile needs the
+  // whole axis that is shuffled.
   Dims4 tile = params.input;
   if (AlignBuffer(CountElements(tile)) > bank.size) {
-    // The DSP needs two buffers of this size. The shuffled axis has to stay whole.
-    const uint64_t available = SubtractReserve(bank.size, 2 * kMaxPadding) / 2;
+    const uint64_t available = SubtractOrZero(bank.size, 2 * kAlignmentReserve) / 2;
     tile = CutTile(tile, /*keptAxes=*/1 << params.axis, available);
     if (CountElements(tile) > available) return "ChannelShuffle: TileSetup failed.";
   }
@@ -36,7 +41,49 @@ Failure PlanChannelShuffle(const Job& job, CommandRecord& record) {
   return {};
 }
 
-// Plans a SliceLayer, or a StridedSliceLayer, which also has a stride for each axis.
+namespace {
+
+// Writes into the record which elements a slice takes along each axis: from `begins` to `ends`,
+// every n-th one, where n is the stride. `begins` and `strides` have a number for each axis of the
+// tensor, the outermost one first; without `strides`, all strides are 1. Returns a message if the
+// slice reaches outside of the tensor, or if a number is too large for the record.
+Failure SetSlicedPositions(const Shape& input, const Shape& output, llvm::ArrayRef<int32_t> begins,
+                           llvm::ArrayRef<int32_t> strides, SliceParams& params) {
+  // The record has four axes. Those that the tensor lacks have an extent of 1.
+  const uint32_t rank = begins.size();
+  for (uint32_t axis = rank; axis < 4; ++axis) params.ends[axis] = params.strides[axis] = 1;
+
+  CheckedNarrowing narrow;
+  for (uint32_t i = 0; i < rank; ++i) {
+    const uint32_t nhwcAxis = 4 - rank + i;  // the axis `i` in `input` and `output`
+    const int64_t extent = input[nhwcAxis], count = output[nhwcAxis];
+    const int64_t stride = strides.empty() ? 1 : strides[i];
+
+    // The positions of the first and the last element that the slice takes. Both must lie in the
+    // input.
+    const int64_t first = begins[i], last = first + (count - 1) * stride;
+    const bool isFirstInside = 0 <= first && first < extent;
+    const bool isLastInside = 0 <= last && last < extent;
+    if (stride == 0 || !isFirstInside || !isLastInside) {
+      return fmt::format("SliceBase: begin {} and stride {} lead outside axis {}", first, stride,
+                         i);
+    }
+
+    const uint32_t recordAxis = rank - 1 - i;  // the record counts from the innermost axis
+    params.begins[recordAxis] = narrow(first);
+    // With a negative stride, an end of -1 includes the first element.
+    params.ends[recordAxis] = narrow(std::max<int64_t>(last + stride, -1));
+    params.strides[recordAxis] = narrow(stride);
+  }
+  return narrow.allFit ? Failure() : "SliceBase: TileSetup fails.";
+}
+
+}  // namespace
+
+// Writes the command for a SliceLayer or a StridedSliceLayer into `record`. Both copy a part of a
+// tensor, from a given position on along each axis. A StridedSliceLayer copies only every n-th
+// element of an axis, where n is its stride for this axis. Returns a message if this fails, for
+// example because the part isn't inside of the tensor.
 Failure PlanSlice(const Job& job, CommandRecord& record) {
   enum Operand : uint32_t { kInput, kBegins, kStrides };
   const Shape input = job.GetInput(), output = job.GetOutput();
@@ -56,36 +103,25 @@ Failure PlanSlice(const Job& job, CommandRecord& record) {
   params.output = GetDims3(output);
   params.batchOut = output[0];
 
-  // The record has four axes. Those that the tensor lacks have an extent of 1.
-  for (uint32_t axis = rank; axis < 4; ++axis) params.ends[axis] = params.strides[axis] = 1;
-  FieldCheck toField;
-  for (uint32_t i = 0; i < rank; ++i) {
-    const size_t nhwcAxis = 4 - rank + i;
-    const int64_t begin = begins[i], stride = hasStrides ? strides[i] : 1;
-    const int64_t last = begin + (int64_t{output[nhwcAxis]} - 1) * stride;
-    const auto isInside = [&](int64_t position) {
-      return 0 <= position && position < input[nhwcAxis];
-    };
-    if (stride == 0 || !isInside(begin) || !isInside(last)) {
-      return fmt::format("SliceBase: begin {} and stride {} lead outside axis {}", begin, stride,
-                         i);
-    }
-    const uint32_t axis = rank - 1 - i;
-    params.begins[axis] = toField(begin);
-    params.ends[axis] = toField(std::max<int64_t>(last + stride, -1));
-    params.strides[axis] = toField(stride);
+  if (Failure failure = SetSlicedPositions(input, output, begins, strides, params);
+      !failure.empty()) {
+    return failure;
   }
 
-  // The DSP always needs two buffers, as for a batch of several images.
-  const auto tiles = PlanInPlaceTiles(params.input, /*batch=*/2, job.memory.GetSmaller().size);
-  if (!toField.ok || !tiles) return "SliceBase: TileSetup fails.";
+  // This command always has two buffers for tiles. PlanInPlaceTiles() plans them if it is told that
+  // there are several images. It gets the size of the smaller bank, although the buffers lie in the
+  // larger one.
+  const auto tiles = PlanInPlaceTiles(params.input, /*batch=*/2, job.memory.GetSmallerBank().size);
+  if (!tiles) return "SliceBase: TileSetup fails.";
   params.tile = tiles->tile;
   params.memTileSize = tiles->memTileSize;
-  params.bankInd = job.memory.GetLarger().index;
+  params.bankInd = job.memory.GetLargerBank().index;
   SetOperation(record, OpType::STRIDESLICE, params);
   return {};
 }
 
+// Writes the command for a SplitLayer, which divides a tensor into equal parts along an axis, into
+// `record`. The record has no fields for tiles.
 Failure PlanSplit(const Job& job, CommandRecord& record) {
   const auto& layer = static_cast<const SplitLayer&>(job.layer);
   const uint32_t rank = layer.GetInput(0)->shape.GetRank(), count = layer.GetNumOutputs();
@@ -93,9 +129,13 @@ Failure PlanSplit(const Job& job, CommandRecord& record) {
   if (layer.axis >= rank || rank > 4 || count > std::size(params.output)) {
     return "Split: ParamSetup fails.";
   }
+
+  // The record has the innermost axis first, and counts axes in this order, too.
   const Dims4 input = GetDims4(job.GetInput());
   const uint32_t extents[] = {input.d, input.w, input.h, input.n};
   for (uint32_t i = 0; i < 4; ++i) params.input[i] = extents[i];
+
+  // All parts have the same share of the axis that is split.
   params.numOutputs = count;
   params.axis = rank - 1 - layer.axis;
   for (uint32_t i = 0; i < count; ++i) params.output[i] = extents[params.axis] / count;
@@ -103,34 +143,69 @@ Failure PlanSplit(const Job& job, CommandRecord& record) {
   return {};
 }
 
-// A tile of a TileLayer has some rows of the operand, which the DSP copies as often as the result
-// repeats them.
+// Writes the command for a TileLayer, which repeats a tensor along its axes, into `record`. The DSP
+// reads some rows of the tensor at a time, and copies them to all places where the result has them.
+// Returns a message if not even one row fits into its memory, or if there are too many tiles for
+// the record.
 Failure PlanTile(const Job& job, CommandRecord& record) {
   const Dims4 input = GetDims4(job.GetInput());
-  const auto& bank = job.memory.GetSmaller();
+  const auto& bank = job.memory.GetSmallerBank();
 
   TileParams params;
   params.input = input;
   params.output = GetDims4(job.GetOutput());
+
+  // Despite its name, `dramSize` has the sizes of both banks of the local memory.
   params.dramSize[0] = job.memory.GetBank(0).size;
   params.dramSize[1] = job.memory.GetBank(1).size;
   params.bankInd = bank.index;
 
+  // A tile has whole rows of a single image.
   const uint64_t rowSize = uint64_t{input.d} * input.w;
   const auto rows = static_cast<uint32_t>(std::min<uint64_t>(input.h, bank.size / rowSize));
   if (rows == 0) return "Tile: TileSetup fails.";
   const uint32_t tilesOfImage = DivideCeil(input.h, rows);
-  FieldCheck toField;
+  CheckedNarrowing narrow;
   params.tile = {input.d, input.w, rows};
   params.TileNo = {1, 1, tilesOfImage, input.n};
-  params.MaxInTileSize = toField(rowSize * rows);
-  params.TotTiles = toField(uint64_t{tilesOfImage} * input.n);
+  params.MaxInTileSize = narrow(rowSize * rows);
+  params.TotTiles = narrow(uint64_t{tilesOfImage} * input.n);
   params.doubleBuf = params.TotTiles > 1;
-  if (!toField.ok) return "Tile: TileSetup fails.";
+  if (!narrow.allFit) return "Tile: TileSetup fails.";
   SetOperation(record, OpType::TILE, params);
   return {};
 }
 
+namespace {
+
+// Cuts the operand of a TransposeLayer into tiles that fit into the memory bank of `bankSize`
+// bytes, and writes these into the record. Returns false if no tile fits.
+bool PlanTransposeTiles(uint32_t bankSize, TransposeParams& params) {
+  constexpr uint64_t kMaxTile = 64000;  // bytes
+  const auto getSize = [&](const Dims4& tile) { return CountElements(tile) * params.eleSize; };
+
+  // Try the whole tensor as one tile.
+  Dims4 tile = params.input;
+  uint64_t needed = AlignBuffer(getSize(tile));
+  if (getSize(tile) > kMaxTile || needed > bankSize) {
+    // The tensor has to be cut, so that two buffers for tiles fit into the bank.
+    const uint64_t available =
+        SubtractOrZero(std::min<uint64_t>(bankSize, 2 * kMaxTile), 2 * kAlignmentReserve);
+    const uint64_t maxElements = available / (2 * params.eleSize);
+    tile = CutTile(tile, /*keptAxes=*/0, maxElements);
+    needed = 2 * AlignBuffer(getSize(tile));
+    if (getSize(tile) > kMaxTile || needed > bankSize) return false;
+  }
+  params.tile = tile;
+  params.memTileSize = static_cast<uint32_t>(needed);
+  return true;
+}
+
+}  // namespace
+
+// Writes the command for a TransposeLayer, which changes the order of the axes, into `record`.
+// Returns a message if the order isn't constant, if the DSP doesn't support the type, or if no tile
+// fits into its memory.
 Failure PlanTranspose(const Job& job, CommandRecord& record) {
   enum Operand : uint32_t { kInput, kPermutation };
   const Shape input = job.GetInput();
@@ -147,30 +222,22 @@ Failure PlanTranspose(const Job& job, CommandRecord& record) {
   params.input = GetDims4(input);
   params.output = GetDims4(job.GetOutput());
   params.eleSize = GetDataTypeSize(input.type);
+
+  // The permutation of the layer counts axes from the outermost one, the record from the innermost
+  // one. Axes that the tensor lacks stay where they are.
   for (uint32_t axis = 0; axis < 4; ++axis) {
     params.order[axis] = axis < rank ? rank - 1 - permutation[rank - 1 - axis] : axis;
   }
 
-  constexpr uint64_t kMaxTile = 64000;  // bytes
-  const auto& bank = job.memory.GetSmaller();
+  const auto& bank = job.memory.GetSmallerBank();
   params.bankInd = bank.index;
-  const auto getSize = [&](const Dims4& tile) { return CountElements(tile) * params.eleSize; };
-  Dims4 tile = params.input;
-  uint64_t needed = AlignBuffer(getSize(tile));
-  if (getSize(tile) > kMaxTile || needed > bank.size) {
-    // Two buffers of equal size.
-    const uint64_t available =
-        SubtractReserve(std::min<uint64_t>(bank.size, 2 * kMaxTile), 2 * kMaxPadding);
-    tile = CutTile(tile, /*keptAxes=*/0, available / (2 * params.eleSize));
-    needed = 2 * AlignBuffer(getSize(tile));
-    if (getSize(tile) > kMaxTile || needed > bank.size) return "Transpose: TileSetup fails.";
-  }
-  params.tile = tile;
-  params.memTileSize = static_cast<uint32_t>(needed);
+  if (!PlanTransposeTiles(bank.size, params)) return "Transpose: TileSetup fails.";
   SetOperation(record, OpType::TRANSPOSE, params);
   return {};
 }
 
+// Writes the command for a FillLayer, which sets all elements of a tensor to one value, into
+// `record`. Returns a message if no tile fits into the DSP's memory.
 Failure PlanFill(const Job& job, CommandRecord& record) {
   enum Operand : uint32_t { kExtents, kValue };
   const Shape output = job.GetOutput();
@@ -180,17 +247,21 @@ Failure PlanFill(const Job& job, CommandRecord& record) {
   params.batchOut = output[0];
   params.elementSize = GetDataTypeSize(job.layer.GetInput(kValue)->shape.type);
 
+  // The only buffer is that for the result. It may lie in both banks if one begins where the other
+  // ends.
   const BanksInfo banks = job.memory.GetCapacity();
   const uint64_t capacity = banks.banksMode == kContiguousBanks
                                 ? uint64_t{banks.bank0total} + banks.bank1total
-                                : job.memory.GetSmaller().size;
+                                : job.memory.GetSmallerBank().size;
   const auto getSize = [&](const Dims4& tile) {
     return AlignBuffer(CountElements(tile) * params.elementSize);
   };
+
+  // A tile is the whole tensor if that fits, or else as large a part of it as fits.
   Dims4 tile = GetDims4(output);
   if (getSize(tile) > capacity) {
-    tile =
-        CutTile(tile, /*keptAxes=*/0, SubtractReserve(capacity, kMaxPadding) / params.elementSize);
+    tile = CutTile(tile, /*keptAxes=*/0,
+                   SubtractOrZero(capacity, kAlignmentReserve) / params.elementSize);
   }
   const auto assigned = AssignBanks({getSize(tile)}, banks);
   if (!assigned) return "Fill: TileSetup fails.";
@@ -202,50 +273,63 @@ Failure PlanFill(const Job& job, CommandRecord& record) {
 
 namespace {
 
-// A tile has whole lines along the axis from which elements are gathered. Of the two other axes,
-// the inner one is cut first.
-bool PlanTiles(uint32_t bank, GatherParams& params) {
+using Extents = std::array<uint64_t, 3>;  // channels, columns, rows
+
+Dims3 ToDims3(const Extents& extents) {
+  return {static_cast<uint32_t>(extents[0]), static_cast<uint32_t>(extents[1]),
+          static_cast<uint32_t>(extents[2])};
+}
+
+uint64_t CountElements(const Extents& extents) { return extents[0] * extents[1] * extents[2]; }
+
+// Cuts the operand of a GatherLayer into tiles, and writes these into the record. A tile consists
+// of whole lines along the axis from which elements are gathered, because an index can lead to any
+// place of the line. Returns false if no line fits, or if a number is too large for the record.
+bool PlanGatherTiles(uint32_t bankSize, GatherParams& params) {
   constexpr uint64_t kMaxTile = 65535;  // bytes
-  const std::array<uint64_t, 3> whole = {params.input.d, params.input.w, params.input.h};
-  const uint32_t axis = params.axis;
-  const uint64_t size = whole[0] * whole[1] * whole[2];
-  uint64_t available = std::min<uint64_t>(bank, kMaxTile);
-  if (available <= size) available /= 2;  // for double buffering
-  const uint64_t lines = std::min(available / whole[axis], size / whole[axis]);
-  if (lines == 0) return false;
+  const Extents whole = {params.input.d, params.input.w, params.input.h};
+  const uint64_t wholeSize = CountElements(whole);
 
-  std::array<uint64_t, 3> tile = whole;
-  const uint32_t inner = axis == 0 ? 1 : 0, outer = 3 - axis - inner;
-  tile[inner] = std::max<uint64_t>(1, lines / whole[outer]);
-  tile[outer] = std::min(whole[outer], lines / tile[inner]);
+  // The lines lie side by side along the two other axes, `inner` and `outer`.
+  const uint32_t lineAxis = params.axis;
+  const uint32_t inner = lineAxis == 0 ? 1 : 0, outer = lineAxis == 2 ? 1 : 2;
+  const uint64_t lineLength = whole[lineAxis];
 
-  // The result has as many elements along the axis as there are indices.
-  uint64_t tiles = 1, tileSize = 1;
-  uint64_t resultSize = params.inIndexSize, resultOfTile = resultSize;
-  std::array<uint64_t, 3> counts;
-  for (uint32_t i = 0; i < 3; ++i) {
-    counts[i] = DivideCeil(whole[i], tile[i]);
-    tiles *= counts[i];
-    tileSize *= tile[i];
-    if (i == axis) continue;
-    resultSize *= whole[i];
-    resultOfTile *= tile[i];
-  }
-  FieldCheck toField;
-  params.tile = {static_cast<uint32_t>(tile[0]), static_cast<uint32_t>(tile[1]),
-                 static_cast<uint32_t>(tile[2])};
-  params.tileNo = {static_cast<uint32_t>(counts[0]), static_cast<uint32_t>(counts[1]),
-                   static_cast<uint32_t>(counts[2])};
-  params.totTiles = toField(tiles);
-  params.maxInTileSize = toField(tileSize);
-  params.indexSize = toField(resultSize);
-  params.tileIndexSize = toField(resultOfTile);
-  params.doubleBuf = tiles > 1;
-  return toField.ok;
+  // Find out how many lines fit. If there are several tiles, two of them share the memory: the DSP
+  // loads one while it works with the other.
+  uint64_t available = std::min<uint64_t>(bankSize, kMaxTile);
+  if (available <= wholeSize) available /= 2;
+  const uint64_t maxLines = std::min(available / lineLength, wholeSize / lineLength);
+  if (maxLines == 0) return false;
+
+  // Cut the inner axis first. The outer one is cut only if even a single step along the inner axis
+  // has too many lines.
+  Extents tile = whole;
+  tile[inner] = std::max<uint64_t>(1, maxLines / whole[outer]);
+  tile[outer] = std::min(whole[outer], maxLines / tile[inner]);
+
+  Extents tilesAlongAxis;
+  for (uint32_t i = 0; i < 3; ++i) tilesAlongAxis[i] = DivideCeil(whole[i], tile[i]);
+  const uint64_t tileCount = CountElements(tilesAlongAxis);
+
+  // In the result, each line has one element for each index.
+  const uint64_t resultLineLength = params.inIndexSize;
+  CheckedNarrowing narrow;
+  params.tile = ToDims3(tile);
+  params.tileNo = ToDims3(tilesAlongAxis);
+  params.totTiles = narrow(tileCount);
+  params.maxInTileSize = narrow(CountElements(tile));
+  params.indexSize = narrow(resultLineLength * whole[inner] * whole[outer]);
+  params.tileIndexSize = narrow(resultLineLength * tile[inner] * tile[outer]);
+  params.doubleBuf = tileCount > 1;
+  return narrow.allFit;
 }
 
 }  // namespace
 
+// Writes the command for a GatherLayer into `record`. The layer reads the elements along one axis
+// in the order that a constant list of indices gives. Returns a message if an index lies outside of
+// the axis, or if the DSP can't compute the layer.
 Failure PlanGather(const Job& job, CommandRecord& record) {
   enum Operand : uint32_t { kInput, kIndices };
   const auto& layer = static_cast<const GatherLayer&>(job.layer);
@@ -256,6 +340,7 @@ Failure PlanGather(const Job& job, CommandRecord& record) {
     return fmt::format("Gather: Invalid axis = {}. Gather: TileSetup fails.", axis);
   }
 
+  // The indices are constant, so they can be checked here.
   const uint32_t extent = layer.GetInput(kInput)->shape[layer.axis];
   for (const int32_t index : GetConstantValues<int32_t>(layer.GetInput(kIndices))) {
     if (index < 0 || static_cast<uint32_t>(index) >= extent) {
@@ -268,11 +353,13 @@ Failure PlanGather(const Job& job, CommandRecord& record) {
   params.batch = input[0];
   params.axis = axis;
   params.inIndexSize = layer.GetInput(kIndices)->shape.GetNumElements();
+
+  // Despite its name, `dramSize` has the sizes of both banks of the local memory.
   params.dramSize[0] = job.memory.GetBank(0).size;
   params.dramSize[1] = job.memory.GetBank(1).size;
-  const auto& bank = job.memory.GetSmaller();
+  const auto& bank = job.memory.GetSmallerBank();
   params.bankInd = bank.index;
-  if (!PlanTiles(bank.size, params)) return "Gather: TileSetup fails.";
+  if (!PlanGatherTiles(bank.size, params)) return "Gather: TileSetup fails.";
   SetOperation(record, OpType::GATHER, params);
   return {};
 }

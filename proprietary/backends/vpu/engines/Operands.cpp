@@ -2,6 +2,10 @@
 
 namespace quiren::vpu {
 
+// Lets the command read a tensor of the network through one of its input slots. The slot needs the
+// number of a buffer, which isn't known yet. So this function declares the tensor's data, and
+// remembers where in the commands the number has to be written. Does nothing if an optional operand
+// is left out.
 void Operands::BindInput(uint32_t slot, const qir::Tensor* tensor) {
   if (!tensor || tensor->IsInvalid()) return;
   if (const qir::Constant* constant = AsConstant(tensor)) {
@@ -9,6 +13,8 @@ void Operands::BindInput(uint32_t slot, const qir::Tensor* tensor) {
   } else {
     objects_.Add(*tensor, tensor->shape.GetByteSize());
   }
+
+  // Another command computes this tensor, and has to run first.
   if (tensor->IsOpResult()) dependencies_.push_back(tensor->GetId());
   bindings_.Add(position_ + offsetof(CommandRecord, inputIndexes) + slot * sizeof(uint16_t),
                 tensor->GetId(), dla::Binding::k16Bits);
@@ -49,6 +55,7 @@ void BindTwoOperands(const Job& job, const CommandRecord&, Operands& operands) {
   operands.BindInput(1, layer.GetSecondInput());
 }
 
+// The layer has the condition last, the command has it first.
 void BindSelect(const Job& job, const CommandRecord&, Operands& operands) {
   enum SelectOperand : uint32_t { kFirst, kSecond, kCondition };
   operands.BindInput(0, job.layer.GetInput(kCondition));

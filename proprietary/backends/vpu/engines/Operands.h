@@ -9,11 +9,12 @@
 
 namespace quiren::vpu {
 
-// Binds tensors to the slots of one command. In the record, a slot holds the index of a buffer. It
-// is known only when the network is loaded, so the bindings tell where in the record to write it.
+// Binds tensors to the slots of one command, that is, decides which tensor the command reads or
+// writes through which slot. In the record, a slot holds the number of a buffer. This number is
+// known only when the network is loaded, so the bindings tell where in the record to write it.
 class Operands {
  public:
-  // The record begins `position` bytes after the start of the command buffer.
+  // The record of the command begins `position` bytes after the start of the command buffer.
   Operands(qir::Context& context, uint32_t position, dla::ObjectDeclTable& objects,
            dla::BindingList& bindings)
       : context_(context), position_(position), objects_(objects), bindings_(bindings) {}
@@ -22,8 +23,8 @@ class Operands {
   // constant. Does nothing if `tensor` is nullptr or stands for an optional operand that was left
   // out.
   void BindInput(uint32_t slot, const qir::Tensor* tensor);
-  // Binds a constant of `size` bytes that only this command reads. `fill` writes it after all
-  // commands are made. It may refer to the graph, but not to the record.
+  // Binds a new constant of `size` bytes that only this command reads. `fill` writes its data after
+  // all commands are made. The function may refer to the graph, but not to the record.
   void BindInput(uint32_t slot, uint64_t size, dla::ObjectFiller fill);
 
   void BindOutput(uint32_t slot, const qir::Tensor& tensor);
@@ -58,7 +59,8 @@ void BindSelect(const Job& job, const CommandRecord& record, Operands& operands)
 void BindCvOperation(const Job& job, const CommandRecord& record, Operands& operands);
 // Binds all operands of a QLSTMV2Layer, and memory for intermediate results.
 void BindFullLstm(const Job& job, const CommandRecord& record, Operands& operands);
-// Binds the filter of a convolution in the layout that the planned command reads.
+// Binds the operands of a convolution, with the filter in the layout that the planned command
+// reads.
 void BindConvolution(const Job& job, const CommandRecord& record, Operands& operands);
 
 }  // namespace quiren::vpu

@@ -7,46 +7,71 @@
 namespace quiren::vpu {
 namespace {
 
-// Writes a tile of the result into the record. Returns whether it fits: the smaller bank holds two
-// buffers of the result, the larger one two buffers of what the windows cover.
+// Writes a tile of a pool's result into the record. Returns whether the tile fits into the DSP's
+// memory: the smaller bank has two buffers for the result, and the larger one has two buffers for
+// the part of the operand that the windows cover.
 bool SetTile(const Dims3& tile, const LocalMemory& memory, PoolParams& params) {
-  const auto getCovered = [&](uint32_t extent, uint32_t window) {
-    return (uint64_t{extent} - 1) * params.stride + window;
+  // Returns how many pixels of the operand `windows` windows cover in a row or a column.
+  const auto getCovered = [&](uint32_t windows, uint32_t windowExtent) {
+    return (uint64_t{windows} - 1) * params.stride + windowExtent;
   };
-  const uint64_t operandSize = 2 * AlignBuffer(tile.d * getCovered(tile.h, params.kernelH) *
-                                               getCovered(tile.w, params.kernelW));
+  const uint64_t coveredRows = getCovered(tile.h, params.kernelH);
+  const uint64_t coveredColumns = getCovered(tile.w, params.kernelW);
+  const uint64_t operandSize = 2 * AlignBuffer(tile.d * coveredRows * coveredColumns);
   const uint64_t resultSize = 2 * AlignBuffer(CountElements(tile));
   params.tile = tile;
   params.memInpTile = static_cast<uint32_t>(operandSize);
   params.memOutpTile = static_cast<uint32_t>(resultSize);
-  return operandSize <= memory.GetLarger().size && resultSize <= memory.GetSmaller().size;
+  return operandSize <= memory.GetLargerBank().size && resultSize <= memory.GetSmallerBank().size;
 }
 
-bool PlanTiles(const LocalMemory& memory, PoolParams& params) {
-  constexpr uint32_t kReserve = 2 * kMaxPadding;
-  const Dims3 output = params.output;
-  const uint64_t width = params.kernelW, height = params.kernelH, stride = params.stride;
+constexpr uint32_t kBuffers = 2;  // in each bank, for double buffering
+constexpr uint32_t kReserve = kBuffers * kAlignmentReserve;
 
-  // The largest tile for which the operand fits.
-  const uint64_t available = SubtractReserve(memory.GetLarger().size, kReserve);
-  const auto countWindows = [&](uint64_t extent, uint64_t window) {
-    return extent < window ? 1 : (extent - window) / stride + 1;
+// Returns the largest tile of a pool's result for which the larger bank of `bankSize` bytes can
+// hold the operand: the pixels that the windows of the tile cover.
+Dims3 FitOperand(uint32_t bankSize, const PoolParams& params) {
+  const Dims3 output = params.output;
+  const uint64_t windowWidth = params.kernelW, windowHeight = params.kernelH;
+  const uint64_t stride = params.stride;
+  const uint64_t available = SubtractOrZero(bankSize, kReserve);
+
+  // How many rows of the operand fit; if a tile has one row of windows, how many columns; and if it
+  // has a single window, how many channels. Each element takes a byte in both buffers.
+  const uint64_t coveredWidth = (output.w - 1) * stride + windowWidth;
+  const uint64_t maxOperandRows = available / (kBuffers * output.d * coveredWidth);
+  const uint64_t maxOperandColumns = available / (kBuffers * output.d * windowHeight);
+  const uint64_t maxChannels = available / (kBuffers * windowWidth * windowHeight);
+
+  // Returns how many windows lie side by side in `extent` pixels, but at least 1.
+  const auto countWindows = [&](uint64_t extent, uint64_t windowExtent) {
+    return extent < windowExtent ? 1 : (extent - windowExtent) / stride + 1;
   };
-  const uint64_t coveredWidth = (output.w - 1) * stride + width;
-  const Dims3 tile = FindTile(
-      output, countWindows(available / (2 * output.d * coveredWidth), height),
-      countWindows(available / (2 * output.d * height), width), available / (2 * width * height));
+  const uint64_t maxRows = countWindows(maxOperandRows, windowHeight);
+  const uint64_t maxColumns = countWindows(maxOperandColumns, windowWidth);
+  return LimitTile(output, maxRows, maxColumns, maxChannels);
+}
+
+// Cuts the result of a pool into tiles that the DSP can compute in its memory, and writes their
+// extents into the record. Returns false if no tile fits.
+bool PlanTiles(const LocalMemory& memory, PoolParams& params) {
+  const Dims3 tile = FitOperand(memory.GetLargerBank().size, params);
   if (SetTile(tile, memory, params)) return true;
 
-  // A smaller one for which the result fits, too.
-  const uint64_t column = 2 * uint64_t{tile.d};
-  return SetTile(FindTile(tile, SubtractReserve(memory.GetSmaller().size, kReserve),
-                          column * tile.w, column, /*element=*/2),
-                 memory, params);
+  // The operand of this tile fits into the larger bank, but its result doesn't fit into the smaller
+  // one. So cut it further. Each element of the result takes a byte in both buffers.
+  const uint64_t available = SubtractOrZero(memory.GetSmallerBank().size, kReserve);
+  const uint64_t elementBytes = kBuffers, columnBytes = elementBytes * tile.d;
+  const uint64_t rowBytes = columnBytes * tile.w;
+  const Dims3 smallerTile = FitTile(tile, available, rowBytes, columnBytes, elementBytes);
+  return SetTile(smallerTile, memory, params);
 }
 
 }  // namespace
 
+// Writes the command for a layer that computes the average or the maximum of each window into
+// `record`. Returns a message if an attribute or a factor can't be stored, or if no tile fits into
+// the DSP's memory.
 Failure PlanPool(const Job& job, CommandRecord& record) {
   const auto& layer = static_cast<const qir::Pool2DBase&>(job.layer);
   const qir::Shape input = job.GetInput();
@@ -60,23 +85,28 @@ Failure PlanPool(const Job& job, CommandRecord& record) {
   params.output = GetDims3(output);
   params.batch = input[0];
   params.type = isAverage;
-  FieldCheck toField;
-  params.kernelW = toField(width);
-  params.kernelH = toField(height);
+  CheckedNarrowing narrow;
+  params.kernelW = narrow(width);
+  params.kernelH = narrow(height);
+
+  // For the average of a whole image without padding, a stride above 2 becomes 1: the window never
+  // moves, so its stride doesn't matter. In all other cases, the offsets tell where the middle of
+  // the first window lies.
   const uint32_t stride = GetPoolStride(layer);
-  // A window that covers the whole image never moves, so that its stride doesn't matter.
-  if (isAverage && params.input.w == width && params.input.h == height && params.output.w == 1 &&
-      params.output.h == 1 && stride > 2 && !padding.IsNonZero()) {
+  const bool coversImage = params.input.w == width && params.input.h == height &&
+                           params.output.w == 1 && params.output.h == 1;
+  if (isAverage && coversImage && stride > 2 && !padding.IsNonZero()) {
     params.stride = 1;
   } else {
-    params.stride = toField(stride);
-    params.offsetX = toField(int64_t{width / 2} - padding.left);
-    params.offsetY = toField(int64_t{height / 2} - padding.top);
+    params.stride = narrow(stride);
+    params.offsetX = narrow(int64_t{width / 2} - padding.left);
+    params.offsetY = narrow(int64_t{height / 2} - padding.top);
   }
-  if (!toField.ok || params.stride == 0 || width == 0 || height == 0) {
+  if (!narrow.allFit || params.stride == 0 || width == 0 || height == 0) {
     return "Pooling: window, stride or padding is too large";
   }
 
+  // How the DSP converts the result to another scale, and to which range it limits the result.
   params.zeroPtInput = input.GetZeroPoint();
   params.zeroPtOutput = output.GetZeroPoint();
   params.qFlag = !HasSameQuantization(input, output);
@@ -91,7 +121,7 @@ Failure PlanPool(const Job& job, CommandRecord& record) {
   params.reluMin = range.min;
   params.reluMax = range.max;
 
-  params.largeInd = job.memory.GetLarger().index;
+  params.largeInd = job.memory.GetLargerBank().index;
   if (!PlanTiles(job.memory, params)) return "Pooling: TileSetup fails.";
   SetOperation(record, OpType::POOL2D, params);
   return {};

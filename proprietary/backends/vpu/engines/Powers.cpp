@@ -14,18 +14,23 @@ using namespace qir;
 
 namespace {
 
-// Plans a SquareLayer, or a PowLayer with an exponent of 2, as the product of the operand and
-// itself.
-Failure PlanProduct(const Job& job, CommandRecord& record) {
+// Writes the command for a SquareLayer, or for a PowLayer with an exponent of 2, into `record`. For
+// the DSP, it is an element-wise multiplication of the operand by itself. Returns a message if the
+// DSP can't compute this type or scale, or if no tile fits into the DSP's memory.
+Failure PlanSquareAsProduct(const Job& job, CommandRecord& record) {
   constexpr uint8_t kSquareOf8Bit = 9, kSquareOfFloat16 = 10;
   const bool isSquare = job.layer.Is<SquareLayer>();
   const Shape input = job.GetInput(), output = job.GetOutput();
+
+  // The multiplication gets the input as both operands.
   ElementwiseParams params;
   params.inputA = params.inputB = GetDims3(input);
   params.output = GetDims3(output);
   params.batchA = params.batchB = input[0];
   params.batch = output[0];
   params.elemSize = GetDataTypeSize(input.type);
+
+  // How the DSP converts the products to the scale and the range of the result.
   if (input.type == DataType::UInt8Asymmetric) {
     params.type = kSquareOf8Bit;
     params.zeroPtInputA = params.zeroPtInputB = -input.GetZeroPoint();
@@ -48,7 +53,8 @@ Failure PlanProduct(const Job& job, CommandRecord& record) {
   } else {
     return isSquare ? "Square : Unsupported data type!" : "PowAsSquare: Unsupported data type!";
   }
-  params.bankInd = job.memory.GetSmaller().index;
+
+  params.bankInd = job.memory.GetSmallerBank().index;
   if (!PlanTiles(params, job.memory)) {
     return isSquare ? "Square: TileSetup fails." : "PowAsSquare: TileSetup fails.";
   }
@@ -56,10 +62,12 @@ Failure PlanProduct(const Job& job, CommandRecord& record) {
   return {};
 }
 
-// `params` has the fields in which the records of 8-bit and half-precision roots differ.
+// Completes `params`, the parameter record of a square root, with the extents and tiles, and writes
+// it into `record`. The caller has filled in the fields in which 8-bit and half-precision roots
+// differ. Returns a message that begins with `name` if no tile fits into the DSP's memory.
 template <typename Params>
-Failure PlanRootOf(const Job& job, CommandRecord& record, OpType type, const char* name,
-                   Params params) {
+Failure SetRootOperation(const Job& job, CommandRecord& record, OpType type, const char* name,
+                         Params params) {
   const Shape input = job.GetInput(), output = job.GetOutput();
   params.input = GetDims3(input);
   params.output = GetDims3(output);
@@ -70,39 +78,48 @@ Failure PlanRootOf(const Job& job, CommandRecord& record, OpType type, const cha
   if (!tiles) return fmt::format("{}: TileSetup fails.", name);
   params.outpTile = tiles->tile;
   params.memTileSize = tiles->memTileSize;
-  params.bankInd = job.memory.GetSmaller().index;
+  params.bankInd = job.memory.GetSmallerBank().index;
   SetOperation(record, type, params);
   return {};
 }
 
-// Plans 1 / sqrt(x) if `isReciprocal`, else sqrt(x).
+// Writes the command that computes sqrt(x), or 1 / sqrt(x) if `isReciprocal`, into `record`.
+// Returns a message if the DSP can't compute the type or scale, or if no tile fits into the DSP's
+// memory.
 Failure PlanRoot(const Job& job, CommandRecord& record, bool isReciprocal) {
   const char* name = isReciprocal ? "RSqrt" : "Sqrt";
   const Shape &input = job.layer.GetInput(0)->shape, &output = job.layer.GetOutput()->shape;
   if (input.type == DataType::Float16) {
-    return PlanRootOf(job, record, isReciprocal ? OpType::RSQRT : OpType::SQRT, name,
-                      TensorArithmeticParams{.type = !isReciprocal});
+    return SetRootOperation(job, record, isReciprocal ? OpType::RSQRT : OpType::SQRT, name,
+                            TensorArithmeticParams{.type = !isReciprocal});
   }
+
   if (input.type != DataType::UInt8Asymmetric && input.type != DataType::Int8Asymmetric) {
     return fmt::format("ParamSetup doesn't support dataType: {}", input.type);
   }
-  // `type` is even for a reciprocal and odd for a root: from 2 on for UInt8, from 4 on for Int8.
-  const double root = std::sqrt(double{input.GetScale()}), scale = output.GetScale();
-  const auto factor = QuantizeMultiplier(isReciprocal ? 1 / (root * scale) : root / scale);
+
+  // The DSP's numbers for the reciprocal root. The number for the root is one higher.
+  enum : int32_t { kRSqrtOfUInt8 = 2, kRSqrtOfInt8 = 4 };
+  const int32_t typeOfReciprocal =
+      input.type == DataType::Int8Asymmetric ? kRSqrtOfInt8 : kRSqrtOfUInt8;
+  const double rootOfScale = std::sqrt(double{input.GetScale()}), outputScale = output.GetScale();
+  const auto factor = QuantizeMultiplier(isReciprocal ? 1 / (rootOfScale * outputScale)
+                                                      : rootOfScale / outputScale);
   if (!factor) return "Failed multiplier quantization";
-  return PlanRootOf(job, record, isReciprocal ? OpType::XFL_RSQRT_QUANT : OpType::XFL_SQRT_QUANT,
-                    name,
-                    TensorArithmeticQuantParams{
-                        .type = (input.type == DataType::Int8Asymmetric ? 4 : 2) + !isReciprocal,
-                        .zeroPtInput = input.GetZeroPoint(),
-                        .zeroPtOutput = output.GetZeroPoint(),
-                        .outMultiplier = factor->multiplier,
-                        .outShift = factor->shift});
+  return SetRootOperation(job, record,
+                          isReciprocal ? OpType::XFL_RSQRT_QUANT : OpType::XFL_SQRT_QUANT, name,
+                          TensorArithmeticQuantParams{.type = typeOfReciprocal + !isReciprocal,
+                                                      .zeroPtInput = input.GetZeroPoint(),
+                                                      .zeroPtOutput = output.GetZeroPoint(),
+                                                      .outMultiplier = factor->multiplier,
+                                                      .outShift = factor->shift});
 }
 
 }  // namespace
 
-Failure PlanSquare(const Job& job, CommandRecord& record) { return PlanProduct(job, record); }
+Failure PlanSquare(const Job& job, CommandRecord& record) {
+  return PlanSquareAsProduct(job, record);
+}
 Failure PlanSqrt(const Job& job, CommandRecord& record) {
   return PlanRoot(job, record, /*isReciprocal=*/false);
 }
@@ -110,11 +127,14 @@ Failure PlanRSqrt(const Job& job, CommandRecord& record) {
   return PlanRoot(job, record, /*isReciprocal=*/true);
 }
 
+// Writes the command for a PowLayer, which raises the elements to a constant power, into `record`.
+// Returns a message if this fails, for example because the layer computes neither squares nor
+// square roots.
 Failure PlanPow(const Job& job, CommandRecord& record) {
   enum Operand : uint32_t { kInput, kExponent };
   const Constant* exponent = AsConstant(job.layer.GetInput(kExponent));
-  if (exponent && HasOnlyValue(*exponent, 2)) return PlanProduct(job, record);
-  // The support rule for PowLayer only allows square roots in half precision.
+  if (exponent && HasOnlyValue(*exponent, 2)) return PlanSquareAsProduct(job, record);
+  // The support rule for PowLayer allows square roots only in half precision.
   if (exponent && HasOnlyValue(*exponent, 0.5) && !job.layer.GetInput(0)->shape.IsQuantized()) {
     record.opType = OpType::SQRT;
     return PlanRoot(job, record, /*isReciprocal=*/false);

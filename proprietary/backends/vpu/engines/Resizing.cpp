@@ -12,8 +12,8 @@ using namespace qir;
 
 namespace {
 
-// Fills in how the DSP converts elements to the scale and the zero point of the result, if these
-// differ from the operand's. Returns false if the factor can't be stored.
+// If the result has another scale or zero point than the operand, writes into the record how the
+// DSP converts the elements. Returns false if the factor for that can't be stored.
 template <typename Params>
 bool SetRequantisation(const Job& job, Params& params) {
   const Shape input = job.GetInput(), output = job.GetOutput();
@@ -27,6 +27,7 @@ bool SetRequantisation(const Job& job, Params& params) {
   params.requantMax = 255;
   params.zeroPtInput = input.GetZeroPoint();
   params.zeroPtOutput = output.GetZeroPoint();
+
   // The records have two names for this field.
   if constexpr (requires { params.leftShift; }) {
     params.leftShift = kRescaleShift;
@@ -36,7 +37,8 @@ bool SetRequantisation(const Job& job, Params& params) {
   return true;
 }
 
-// Fills in what NearestParams and BilinearParams have in common, except the fields about tiles.
+// Writes the extents of both images and the ratios between them into the record. `Params` is
+// NearestParams or BilinearParams, which have these fields in common.
 template <typename Params>
 void SetResizing(const Job& job, Params& params) {
   const auto& layer = static_cast<const ResizeLayer&>(job.layer);
@@ -44,8 +46,11 @@ void SetResizing(const Job& job, Params& params) {
   params.output = GetDims4(job.GetOutput());
   params.alignCorners = layer.alignCorners;
   params.halfPixelCenters = layer.halfPixelCenters;
-  params.bankIdx = job.memory.GetSmaller().index;
-  // The distance between pixels. Aligned corners leave one less of them than there are pixels.
+  params.bankIdx = job.memory.GetSmallerBank().index;
+
+  // Returns how many pixels of the operand lie between two pixels of the result. With aligned
+  // corners, the first and the last pixels of both images lie on each other, so the distances
+  // between pixels are counted instead: there is one less of them.
   const auto getScale = [&](uint32_t in, uint32_t out) {
     const uint32_t corner = layer.alignCorners && out > 1;
     return static_cast<float>(in - corner) / static_cast<float>(out - corner);
@@ -54,27 +59,79 @@ void SetResizing(const Job& job, Params& params) {
   params.fscaleH = getScale(params.input.h, params.output.h);
 }
 
-// Fills in the fields about tiles. Returns a message if there are too many tiles for them.
+// Writes into the record that each tile of the result has the extents `out`, and needs a part of
+// the operand with the extents `in`. Returns a message that begins with `name` if a number doesn't
+// fit into its field.
 template <typename Params>
 Failure SetTiles(const Dims3& in, const Dims3& out, const char* name, Params& params) {
   const Dims4 output = params.output;
   const Dims3 counts = {static_cast<uint32_t>(DivideCeil(output.d, out.d)),
                         static_cast<uint32_t>(DivideCeil(output.w, out.w)),
                         static_cast<uint32_t>(DivideCeil(output.h, out.h))};
-  FieldCheck toField;
+  CheckedNarrowing narrow;
   params.tileIn = in;
   params.tileOut = out;
   params.tileNo = counts;
-  params.maxInTileSize = toField(CountElements(in));
-  params.maxOutTileSize = toField(CountElements(out));
-  params.totTiles = toField(CountElements(counts));
+  params.maxInTileSize = narrow(CountElements(in));
+  params.maxOutTileSize = narrow(CountElements(out));
+  params.totTiles = narrow(CountElements(counts));
   params.doubleBuf = params.totTiles > 1 || params.input.n > 1;
-  return toField.ok ? Failure() : std::string(name) + ": TileSetup fails.";
+  return narrow.allFit ? Failure() : std::string(name) + ": TileSetup fails.";
 }
 
-// Operand and result lie in different banks, the larger one in the larger bank. The side that takes
-// the larger part of its bank limits the tile. The tile of the other side follows from that. If the
-// result limits it, a tile of the result takes at most half of the smaller bank in any case.
+// Which of two images limits the size of a tile: the operand of a resizing, or its result.
+struct TileLimit {
+  bool isOperand;
+  uint64_t tileSize;  // how many bytes a tile of this image can have
+};
+
+// Finds out what limits the tiles of a resizing that takes the nearest pixels. Operand and result
+// lie in different banks, the larger of them in the larger bank. The one that needs the larger part
+// of its bank is the limit.
+TileLimit FindTileLimit(const NearestParams& params, const LocalMemory& memory) {
+  const auto getImageSize = [](const Dims4& dims) {
+    return AlignBuffer(uint64_t{dims.d} * dims.w * dims.h);
+  };
+  const uint64_t operandSize = getImageSize(params.input);
+  const uint64_t resultSize = getImageSize(params.output);
+  const uint32_t smallBank = memory.GetSmallerBank().size;
+  const uint32_t largeBank = memory.GetLargerBank().size;
+
+  // If the images differ less in size than the banks do, the smaller image is the limit.
+  const float ratioOfImages = static_cast<float>(std::max(operandSize, resultSize)) /
+                              static_cast<float>(std::min(operandSize, resultSize));
+  const float ratioOfBanks = static_cast<float>(largeBank) / static_cast<float>(smallBank);
+  const bool isSmallerImage = ratioOfImages <= ratioOfBanks;
+  const bool isOperand = (isSmallerImage ? operandSize <= resultSize : operandSize >= resultSize) &&
+                         params.fscaleW != 0 && params.fscaleH != 0;
+
+  // A tile takes at most half of the bank. If the result is the limit, that is always the smaller
+  // bank.
+  const uint32_t maxTileSize = (isOperand && !isSmallerImage ? largeBank : smallBank) / 2;
+  const uint64_t imageSize = isOperand ? operandSize : resultSize;
+  return {isOperand, maxTileSize < imageSize ? AlignDown(maxTileSize) : imageSize};
+}
+
+// Returns how many pixels of the result a tile has along an axis if it has `operandPixels` pixels
+// of the operand. `scale` is the number of operand pixels for each pixel of the result, and
+// `extent` that of the whole result.
+uint32_t GetResultPixels(uint32_t operandPixels, float scale, uint32_t extent) {
+  float count = operandPixels / scale;
+  // When an image gets larger, its pixels are repeated. If there are several tiles, one can begin
+  // between two copies of the same pixel: then it covers one more pixel of the operand.
+  if (count < extent) count = std::min(count, (operandPixels - 1) / scale + 1);
+  return static_cast<uint32_t>(std::clamp<float>(count, 1, extent));
+}
+
+// Returns how many pixels of the operand the DSP needs along an axis for a tile with `resultPixels`
+// pixels of the result. `extent` is that of the whole operand.
+uint32_t GetOperandPixels(uint32_t resultPixels, float scale, uint32_t extent) {
+  const float last = std::max(scale * resultPixels, std::ceil(scale * (resultPixels - 1)));
+  return std::min(extent, static_cast<uint32_t>(last + 1));
+}
+
+// Writes the command for a resizing that takes the nearest pixel of the operand into `record`.
+// Returns a message if a factor can't be stored or no tile fits into the DSP's memory.
 Failure PlanNearest(const Job& job, CommandRecord& record) {
   NearestParams params;
   SetResizing(job, params);
@@ -82,52 +139,30 @@ Failure PlanNearest(const Job& job, CommandRecord& record) {
     return "ResizeNearest: QuantizeMultiplierSmallerThanOne on output's multiplier fails.";
   }
 
-  const Dims4 in = params.input, out = params.output;
-  const uint32_t smallBank = job.memory.GetSmaller().size, largeBank = job.memory.GetLarger().size;
-  const auto getSize = [](const Dims4& dims) {
-    return AlignBuffer(uint64_t{dims.d} * dims.w * dims.h);
-  };
-  const uint64_t operandSize = getSize(in), resultSize = getSize(out);
-  const bool doesSmallerLimit = static_cast<float>(std::max(operandSize, resultSize)) /
-                                    static_cast<float>(std::min(operandSize, resultSize)) <=
-                                static_cast<float>(largeBank) / static_cast<float>(smallBank);
-  const float scaleW = params.fscaleW, scaleH = params.fscaleH;
-  const bool doesOperandLimit =
-      (doesSmallerLimit ? operandSize <= resultSize : operandSize >= resultSize) && scaleW != 0 &&
-      scaleH != 0;
-  uint64_t size = doesOperandLimit ? operandSize : resultSize;
-  const uint32_t budget = (doesOperandLimit && !doesSmallerLimit ? largeBank : smallBank) / 2;
-  if (budget < size) size = AlignDown(budget);
-  if (size == 0) return "ResizeNearest: TileSetup fails.";
+  // The size of a tile is limited either by the operand or by the result.
+  const TileLimit limit = FindTileLimit(params, job.memory);
+  if (limit.tileSize == 0) return "ResizeNearest: TileSetup fails.";
 
-  // All channels, then as many columns and rows as fit.
-  const auto d = static_cast<uint32_t>(std::min<uint64_t>(in.d, size));
-  const uint64_t pixels = size / d;
-  const auto cut = [&](const Dims4& whole) {
+  // A tile has as many channels as fit, then as many columns, then as many rows.
+  const Dims4 in = params.input, out = params.output;
+  const auto d = static_cast<uint32_t>(std::min<uint64_t>(in.d, limit.tileSize));
+  const uint64_t pixels = limit.tileSize / d;
+  const auto cutToPixels = [&](const Dims4& whole) {
     const auto w = static_cast<uint32_t>(std::min<uint64_t>(whole.w, pixels));
     return Dims3{d, w, static_cast<uint32_t>(std::min<uint64_t>(whole.h, pixels / w))};
   };
 
-  // An image that gets larger has repeated pixels. If there are several tiles, one can begin in the
-  // middle of such a repetition: then it covers one more pixel of the operand.
+  // The tile of the other image follows from the ratio of the extents.
+  const float scaleW = params.fscaleW, scaleH = params.fscaleH;
   Dims3 tileIn, tileOut;
-  if (doesOperandLimit) {
-    const auto getResultExtent = [](uint32_t tile, float scale, uint32_t extent) {
-      float count = tile / scale;
-      if (count < extent) count = std::min(count, (tile - 1) / scale + 1);
-      return static_cast<uint32_t>(std::clamp<float>(count, 1, extent));
-    };
-    tileIn = cut(in);
-    tileOut = {d, getResultExtent(tileIn.w, scaleW, out.w),
-               getResultExtent(tileIn.h, scaleH, out.h)};
+  if (limit.isOperand) {
+    tileIn = cutToPixels(in);
+    tileOut = {d, GetResultPixels(tileIn.w, scaleW, out.w),
+               GetResultPixels(tileIn.h, scaleH, out.h)};
   } else {
-    const auto getOperandExtent = [](uint32_t tile, float scale, uint32_t extent) {
-      const float last = std::max(scale * tile, std::ceil(scale * (tile - 1)));
-      return std::min(extent, static_cast<uint32_t>(last + 1));
-    };
-    tileOut = cut(out);
-    tileIn = {d, getOperandExtent(tileOut.w, scaleW, in.w),
-              getOperandExtent(tileOut.h, scaleH, in.h)};
+    tileOut = cutToPixels(out);
+    tileIn = {d, GetOperandPixels(tileOut.w, scaleW, in.w),
+              GetOperandPixels(tileOut.h, scaleH, in.h)};
   }
   if (Failure failure = SetTiles(tileIn, tileOut, "ResizeNearest", params); !failure.empty()) {
     return failure;
@@ -136,8 +171,9 @@ Failure PlanNearest(const Job& job, CommandRecord& record) {
   return {};
 }
 
-// PlanResize() only takes this operation without aligned corners and half-pixel centres. Its tiles
-// have whole rows.
+// Writes the command for a bilinear resizing with tiles of whole rows into `record`. The DSP's
+// operation for this can't have aligned corners or half-pixel centres. PlanBilinearV2() is for all
+// other cases.
 Failure PlanBilinear(const Job& job, CommandRecord& record) {
   const Shape input = job.GetInput(), output = job.GetOutput();
   FirstResizeParams params;
@@ -150,20 +186,26 @@ Failure PlanBilinear(const Job& job, CommandRecord& record) {
   if (!SetRequantisation(job, params)) {
     return "ResizeBilinear kernelSetup: failed output parameter initialization";
   }
-  if (!PlanTiles(params, job.memory.GetSmaller().size)) return "ResizeBilinear: TileSetup fails.";
+
+  if (!PlanTiles(params, job.memory.GetSmallerBank().size))
+    return "ResizeBilinear: TileSetup fails.";
   SetOperation(record, OpType::RESZBILINR, params);
   return {};
 }
 
-constexpr uint32_t kBlock = 64;  // channels; a tile that doesn't fit loses so many at a time
+constexpr uint32_t kChannelBlock = 64;
 
-// Finds a tile with as many channels as possible, then with as many rows and columns as possible.
+// Finds tiles for a bilinear resizing: `out` is a tile of the result, and `in` the part of the
+// operand that it needs. A tile has as many channels as possible, then as many rows, then as many
+// columns. Returns false if not even the smallest tile fits into the DSP's memory.
 bool FindTiles(const BilinearParams& params, const LocalMemory& memory, Dims3& in, Dims3& out) {
   const Dims4 input = params.input, output = params.output;
   const float scaleW = params.fscaleW, scaleH = params.fscaleH;
-  const uint32_t smallBank = memory.GetSmaller().size, largeBank = memory.GetLarger().size;
+  const uint32_t smallBank = memory.GetSmallerBank().size, largeBank = memory.GetLargerBank().size;
+
+  // Sets `in` and `out` for a tile of the result, and returns whether it fits.
   const auto fits = [&](const Dims3& tile) {
-    // The pixels of the operand that `extent` pixels of the result lie between.
+    // Returns how many pixels of the operand the DSP reads for `extent` pixels of the result.
     const auto getCovered = [](float scale, uint32_t extent, uint32_t whole) {
       return std::min(whole, static_cast<uint32_t>(scale * extent + 1) + 2);
     };
@@ -174,8 +216,11 @@ bool FindTiles(const BilinearParams& params, const LocalMemory& memory, Dims3& i
         std::minmax({AlignBuffer(CountElements(in)), AlignBuffer(CountElements(out))});
     return 2 * smaller <= smallBank && 2 * larger <= largeBank;
   };
-  const auto searchFrom = [&](int64_t start, uint32_t step) {
-    for (int64_t channels = start; channels >= 1; channels -= step) {
+
+  // Tries fewer and fewer channels, until a single pixel with them fits. Then looks for the largest
+  // tile with so many channels.
+  const auto searchFrom = [&](int64_t maxChannels, uint32_t step) {
+    for (int64_t channels = maxChannels; channels >= 1; channels -= step) {
       const auto d = static_cast<uint32_t>(channels);
       if (!fits({d, 1, 1})) continue;
       for (uint32_t h = output.h; h > 1; --h) {
@@ -188,9 +233,16 @@ bool FindTiles(const BilinearParams& params, const LocalMemory& memory, Dims3& i
     }
     return false;
   };
-  return searchFrom(output.d, kBlock) || searchFrom(std::min({output.d, kBlock}), 1);
+
+  // First tries all channels, and then fewer by 64 at a time. If not even a single pixel fits with
+  // so many channels, tries any number up to 64.
+  return searchFrom(output.d, /*step=*/kChannelBlock) ||
+         searchFrom(std::min({output.d, kChannelBlock}), /*step=*/1);
 }
 
+// Writes the command for a bilinear resizing into `record`, with the DSP's operation that supports
+// aligned corners and half-pixel centres. Returns a message if this fails, for example because no
+// tile fits into the DSP's memory.
 Failure PlanBilinearV2(const Job& job, CommandRecord& record) {
   BilinearParams params;
   SetResizing(job, params);
@@ -203,6 +255,8 @@ Failure PlanBilinearV2(const Job& job, CommandRecord& record) {
   if (!SetRequantisation(job, params)) {
     return "ResizeBilinearV2: QuantizeMultiplierSmallerThanOne on output's multiplier fails";
   }
+
+  // A tile of the result, and the part of the operand that it needs.
   Dims3 in, out;
   if (!FindTiles(params, job.memory, in, out)) return "No allow tiling for resizeBilinear";
   if (Failure failure = SetTiles(in, out, "ResizeBilinearV2", params); !failure.empty()) {
@@ -214,18 +268,24 @@ Failure PlanBilinearV2(const Job& job, CommandRecord& record) {
 
 }  // namespace
 
+// Writes the command for a ResizeLayer into `record`. The DSP has one operation that takes the
+// nearest pixel, RESZNEARV2, and two that interpolate: RESZBILINR and RESZBILINRV2. Returns a
+// message if the chosen one can't compute the layer. `record.opType` then names it for the log.
 Failure PlanResize(const Job& job, CommandRecord& record) {
   const auto& layer = static_cast<const ResizeLayer&>(job.layer);
   if (layer.mode == ResizeMode::kNearest) {
     record.opType = OpType::RESZNEARV2;
     return PlanNearest(job, record);
   }
-  // RESZBILINR needs room for a row of the result and two rows of the operand.
-  const uint64_t channels = std::min(job.GetInput()[3], kBlock);
-  const uint64_t row =
-      AlignBuffer(channels * job.GetOutput()[2]) + AlignBuffer(2 * channels * job.GetInput()[2]);
-  const bool fitsRows = row <= job.memory.GetSmaller().size;
-  if (layer.alignCorners || layer.halfPixelCenters || !fitsRows) {
+
+  // RESZBILINR has neither aligned corners nor half-pixel centres, and needs memory for a whole row
+  // of the result and two rows of the operand.
+  const uint64_t channels = std::min(job.GetInput()[3], kChannelBlock);
+  const uint64_t inputWidth = job.GetInput()[2], outputWidth = job.GetOutput()[2];
+  const uint64_t rowsSize =
+      AlignBuffer(channels * outputWidth) + AlignBuffer(2 * channels * inputWidth);
+  const bool doRowsFit = rowsSize <= job.memory.GetSmallerBank().size;
+  if (layer.alignCorners || layer.halfPixelCenters || !doRowsFit) {
     record.opType = OpType::RESZBILINRV2;
     return PlanBilinearV2(job, record);
   }
@@ -233,6 +293,9 @@ Failure PlanResize(const Job& job, CommandRecord& record) {
   return PlanBilinear(job, record);
 }
 
+// Writes the command for a RoiAlignLayer into `record`. The layer interpolates a feature map of
+// fixed size from each box of an image. Returns a message if a factor can't be stored or no tile
+// fits into the DSP's memory.
 Failure PlanRoiAlign(const Job& job, CommandRecord& record) {
   enum Operand : uint32_t { kImage, kBoxes, kImageOfBox };
   const auto& layer = static_cast<const RoiAlignLayer&>(job.layer);
@@ -252,7 +315,9 @@ Failure PlanRoiAlign(const Job& job, CommandRecord& record) {
   params.sampling_ratioY = layer.samplingHeight;
   params.dataType = input.type == DataType::UInt8Asymmetric ? kDataUInt8 : kDataOther;
   params.elemSize = GetDataTypeSize(input.type);
-  params.bankInd = job.memory.GetSmaller().index;
+  params.bankInd = job.memory.GetSmallerBank().index;
+
+  // For 8-bit images, the DSP computes with fixed-point numbers.
   if (input.IsQuantized()) {
     params.zeroPointIn = input.GetZeroPoint();
     params.zeroPointOut = output.GetZeroPoint();

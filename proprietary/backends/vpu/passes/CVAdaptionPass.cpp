@@ -10,7 +10,7 @@ using namespace qir;
 
 namespace {
 
-// Adds an operation on images, such as "qcv_Integral", and returns its result.
+// Adds a layer that runs an operation on images, such as "qcv_Integral", and returns its result.
 Tensor* AddCvOperation(GraphBuilder& builder, const char* name, const Shape& result, Tensor* input,
                        const nlohmann::json& parameters) {
   const std::string text = parameters.dump();
@@ -24,6 +24,9 @@ Tensor* AddCvOperation(GraphBuilder& builder, const char* name, const Shape& res
 
 }  // namespace
 
+// Replaces each layer qcv_CellBasedSum, which divides an image into cells and adds up the pixels of
+// each cell. The DSP has no operation for this, but two that do it together: it first computes an
+// integral image, and then extracts the sums of the cells.
 bool CVAdaptionPass::Run(Graph& graph) {
   for (auto position = graph.begin(); position != graph.end();) {
     Layer& layer = *position++;
@@ -31,10 +34,10 @@ bool CVAdaptionPass::Run(Graph& graph) {
     if (!cellSum || cellSum->opName != "qcv_CellBasedSum") continue;
     const auto cvLayer = CvLayer::Read(*cellSum);
     if (!cvLayer) return false;
-    const CvLayer& given = *cvLayer;
+    const CvLayer& given = *cvLayer;  // gives access to the parameters
 
-    // An element of the integral image is the sum of all pixels above and to the left of it. So it
-    // has one row and one column more than the image.
+    // An element of the integral image is the sum of all pixels above and to the left of it. The
+    // integral image has one row and one column more than the image.
     const int64_t width = given["width"] + 1, height = given["height"] + 1;
     GraphBuilder builder = GraphBuilder::Before(graph.GetContext(), layer);
     const Shape integralShape(DataType::Int32,
@@ -54,7 +57,7 @@ bool CVAdaptionPass::Run(Graph& graph) {
                                        {"height", given["height"]},
                                        {"cn", given["cn"]}});
 
-    // The sum of a cell follows from the four elements at its corners.
+    // The sum of a cell follows from the four elements of the integral image at the cell's corners.
     Tensor* cells =
         AddCvOperation(builder, "qcv_CellBasedSumExtract", cellSum->GetOutput()->shape, integral,
                        {{"src_depth", given["sum_depth"]},

@@ -19,12 +19,14 @@ bool IsUInt8(const Tensor* tensor) {
   return tensor && tensor->shape.type == DataType::UInt8Asymmetric;
 }
 
-// The steps of the pass.
+// Has functions for the changes that the pass makes to a graph after it has converted Int8 to
+// UInt8. A RequantizeLayer, which the functions add or remove, converts 8-bit data to another type,
+// scale or zero point.
 class Transformer {
  public:
   explicit Transformer(Graph& graph) : graph_(graph), context_(graph.GetContext()) {}
 
-  // Removes requantisations that change neither the type nor the quantisation.
+  // Removes each RequantizeLayer that changes neither the type nor the scale and zero point.
   void RemoveNeedlessRequantisations() {
     ForEach<RequantizeLayer>([&](RequantizeLayer& layer) {
       Tensor* input = layer.GetInput(0);
@@ -34,8 +36,9 @@ class Transformer {
     });
   }
 
-  // Converts the 8-bit data around each full LSTM back to Int8, with which the DSP computes it.
-  // Returns false if an LSTM has a constant input.
+  // Converts the 8-bit operands and results of each QLSTMV2Layer from UInt8 to Int8. The DSP
+  // computes this layer in Int8, but the pass has converted Int8 tensors to UInt8 before. Returns
+  // false if the input of such a layer is constant.
   bool ConvertLstmsToInt8() {
     bool succeeded = true;
     ForEach<QLSTMV2Layer>([&](QLSTMV2Layer& layer) {
@@ -45,23 +48,30 @@ class Transformer {
       }
       if (!succeeded) return;
 
-      // The input, the previous output and the 8-bit weights. The other operands have more bits.
-      for (const uint32_t i : {0u, 1u, 2u, 3u, 4u, 5u, 6u, 7u, 8u, kProjection, kOutputState}) {
+      // The operands with 8 bits: the input and all weights of the gates, which come first, the
+      // weights of the projection, and the previous output. The other operands have more bits.
+      for (uint32_t i = kLstmInput; i < kFirstPeephole; ++i) {
         ConvertOperandToInt8(layer.GetInputs()[i]);
       }
-      // The new output state and the output; the new cell state in between has 16 bits.
-      for (const uint32_t i : {0, 2}) ConvertResultToInt8(*layer.GetOutput(i));
+      for (const uint32_t i : {kProjection, kOutputState}) {
+        ConvertOperandToInt8(layer.GetInputs()[i]);
+      }
+      // The new cell state has 16 bits, the other results have 8.
+      enum Result : uint32_t { kNewOutputState, kNewCellState, kOutput };
+      for (const uint32_t i : {kNewOutputState, kOutput}) ConvertResultToInt8(*layer.GetOutput(i));
     });
     return succeeded;
   }
 
-  // Removes two requantisations in a row if the second one restores what the first one was given.
+  // Removes two RequantizeLayers in a row if the second one converts the data back to what the
+  // first one was given.
   void RemoveOpposedRequantisations() {
     ForEach<RequantizeLayer>([&](RequantizeLayer& second) {
       Layer* first = second.GetInput(0)->GetProducer();
       if (!first || !first->Is<RequantizeLayer>() || !first->GetOutput()->HasSingleUse()) return;
 
-      // If the first one can't represent all numbers of its input, it clamps some, and must stay.
+      // If the type between them can't represent all numbers of the input, the first layer limits
+      // some numbers to its range. Then both have to stay.
       Tensor* input = first->GetInput(0);
       if (!HasSameType(input->shape, second.GetOutput()->shape) ||
           !IsWithinRange(input->shape, first->GetOutput()->shape)) {
@@ -73,8 +83,11 @@ class Transformer {
     });
   }
 
-  // The DSP converts products to the scale of the result by a factor that must be below 1. Where it
-  // isn't, the layer gets a result with the scale of the products, and a conversion behind it.
+  // Makes sure that the DSP can compute each ElementWiseMulLayer, and each PowLayer that squares.
+  // The DSP converts products to the scale of the result by a factor that must be below 1, so the
+  // scale of the result must be larger than that of the products. Where it isn't, the layer gets a
+  // result with a slightly larger scale than the products, and a RequantizeLayer behind it converts
+  // this result to the scale that the graph asks for.
   void CoarsenProductScales() {
     ForEach<ElementWiseMulLayer>([&](ElementWiseMulLayer& layer) {
       CoarsenProductScale(layer, *layer.GetFirstInput(), *layer.GetSecondInput());
@@ -87,8 +100,9 @@ class Transformer {
     });
   }
 
-  // The DSP copies the largest or smallest number without converting it. So the result of the layer
-  // gets the quantisation of its input, and is converted behind the layer.
+  // Makes sure that the result of each ReduceMaxLayer and ReduceMinLayer has the scale and the zero
+  // point of its input, because the DSP only copies the largest or smallest number. If the graph
+  // asks for another scale or zero point, a RequantizeLayer behind the layer converts the result.
   void KeepQuantisationOfMaxAndMin() {
     ForEach<ReduceBase>([&](ReduceBase& layer) {
       OpResult& result = *layer.GetOutput();
@@ -103,7 +117,7 @@ class Transformer {
   }
 
  private:
-  // Calls the function with each layer of the kind T. It may erase this layer and those before it.
+  // Calls `function` with each layer of the kind T. It may erase that layer, and layers before it.
   template <typename T, typename F>
   void ForEach(F function) {
     for (auto position = graph_.begin(); position != graph_.end();) {
@@ -124,6 +138,7 @@ class Transformer {
     result.ReplaceUsesExcept(conversion->GetOutput(), conversion);
   }
 
+  // Does what CoarsenProductScales() says for one layer, which multiplies `first` by `second`.
   void CoarsenProductScale(Layer& layer, const Tensor& first, const Tensor& second) {
     OpResult& result = *layer.GetOutput();
     if (!result.shape.IsQuantized()) return;
@@ -135,20 +150,23 @@ class Transformer {
         QuantInfo(std::nextafter(productScale, 2 * productScale), result.shape.GetZeroPoint());
   }
 
-  // Declares a UInt8 tensor as Int8 that stands for the same real numbers.
+  // Changes the type of a UInt8 tensor to Int8, and its zero point so that it stands for the same
+  // real numbers. Doesn't convert the data.
   void SetTypeToInt8(Tensor& tensor) {
     tensor.shape.type = DataType::Int8Asymmetric;
     tensor.shape.quant = ShiftZeroPoints(tensor.shape.quant, context_, -128);
   }
 
+  // Lets a layer read an Int8 version of a UInt8 operand. Constants are converted here, other
+  // tensors by a new RequantizeLayer. `link` is the layer's reference to the operand.
   void ConvertOperandToInt8(InputLink& link) {
     Tensor* input = link.Get();
     if (!IsUInt8(input)) return;
 
     if (const Constant* constant = AsConstant(input)) {
       const QuantInfo quant = ShiftZeroPoints(constant->shape.quant, context_, -128);
-      // This function adds 128 to each byte. Subtracting 128, which is needed here, gives the same
-      // bits.
+      // ConvertInt8ToUInt8() adds 128 to each byte. Here, 128 has to be subtracted, which gives the
+      // same bits.
       if (Constant* converted = ConvertInt8ToUInt8(context_, *constant, quant)) {
         converted->shape.type = DataType::Int8Asymmetric;
         link.Set(converted);
@@ -162,6 +180,7 @@ class Transformer {
     link.Set(converted);
   }
 
+  // Lets a layer compute its result as Int8, and adds a RequantizeLayer that converts it to UInt8.
   void ConvertResultToInt8(OpResult& result) {
     if (!IsUInt8(&result)) return;
     ConvertResultBehind(*result.GetProducer(), result);
@@ -174,14 +193,18 @@ class Transformer {
 
 }  // namespace
 
+// Brings 8-bit data into the types, scales and zero points that the DSP can compute with. Leaves a
+// graph with a dynamic input as it is. Returns false if a QLSTMV2Layer has a constant input.
 bool DataTransformPass::Run(Graph& graph) {
   const auto isDynamic = [](const Input* input) { return input->shape.IsDynamic(); };
   if (llvm::any_of(graph.inputs, isDynamic)) return true;
 
+  // First converts Int8 tensors to UInt8.
   Transformer transformer(graph);
   ConvertAsymInt8ToAsymUInt8Pass toUInt8;
-  toUInt8.isPiece = true;
-  // The DSP reads filters with a scale for each channel as Int8.
+  toUInt8.isPiece = true;  // inputs and outputs of the graph stay as other accelerators know them
+
+  // Filters with a scale for each channel stay as they are: the DSP reads them as Int8.
   toUInt8.convertsConstant = [](const Constant& constant) {
     return !constant.shape.IsPerChannelQuantized();
   };

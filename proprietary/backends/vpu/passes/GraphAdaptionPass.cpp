@@ -7,9 +7,9 @@ using namespace qir;
 
 namespace {
 
-// Returns a quantised 8-bit constant whose elements all stand for `value`, or nullptr if an extent
-// is dynamic or the constant would be too large. The elements are the largest number of the type,
-// 255 steps above the zero point, so that a step is value / 255.
+// Returns an 8-bit constant with the extents of `shape` whose elements all stand for `value`. The
+// elements are the largest number of the type, 255 steps above the zero point, so the scale is
+// value / 255. Returns nullptr if an extent is dynamic or the constant would be too large.
 Constant* MakeFactor(Context& context, Shape shape, uint64_t value) {
   const bool isSigned = IsSignedInteger(shape.type);
   shape.quant = QuantInfo(static_cast<float>(value / 255.0), isSigned ? -128 : 0);
@@ -18,6 +18,9 @@ Constant* MakeFactor(Context& context, Shape shape, uint64_t value) {
 
 }  // namespace
 
+// Replaces each SumLayer with known extents, which adds up all elements along some axes, by a
+// MeanLayer and a multiplication by the number of summands. The DSP can compute means, but not
+// sums. Returns false if the constant for that number would be too large.
 bool GraphAdaptionPass::Run(Graph& graph) {
   for (auto position = graph.begin(); position != graph.end();) {
     Layer& layer = *position++;

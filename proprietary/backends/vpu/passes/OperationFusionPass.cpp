@@ -13,26 +13,44 @@ bool HasSameType(const Tensor& a, const Tensor& b) {
   return a.shape.type == b.shape.type && HasSameQuantization(a.shape, b.shape);
 }
 
-// Returns how many zeros the layer adds at each edge of the images. Returns std::nullopt if it adds
-// other values, pads the batch or the channels, crops, or converts the data.
+// Returns how many rows and columns of zeros the layer adds around the images. Returns std::nullopt
+// if a convolution can't do the same by its padding, for example because the layer adds other
+// values, pads the channels or converts the data.
 std::optional<NNPadding> GetImagePadding(const PadLayer& layer) {
   enum Operand { kAmounts = 1, kValue = 2 };
   const Tensor* value = layer.GetInput(kValue);
-  // Two numbers for each axis: what comes before and behind the batch, rows, columns and channels.
+
+  // There are two numbers for each axis: how many elements come before and behind it.
+  enum Amount {
+    kBeforeBatch,
+    kBehindBatch,
+    kTop,
+    kBottom,
+    kLeft,
+    kRight,
+    kBeforeChannels,
+    kBehindChannels,
+    kAmountCount
+  };
   const auto amounts = GetConstantValues<int32_t>(layer.GetInput(kAmounts));
+  if (amounts.size() != kAmountCount) return std::nullopt;
+
   const bool addsZeros =
       !value || value->IsInvalid() || (AsConstant(value) && HasOnlyValue(*AsConstant(value), 0));
-  if (!addsZeros || amounts.size() != 8 || !HasSameType(*layer.GetInput(0), *layer.GetOutput()) ||
-      llvm::any_of(amounts, [](int32_t amount) { return amount < 0; }) || amounts[0] ||
-      amounts[1] || amounts[6] || amounts[7]) {
+  const bool removesElements = llvm::any_of(amounts, [](int32_t amount) { return amount < 0; });
+  const bool padsBatch = amounts[kBeforeBatch] != 0 || amounts[kBehindBatch] != 0;
+  const bool padsChannels = amounts[kBeforeChannels] != 0 || amounts[kBehindChannels] != 0;
+  const bool convertsData = !HasSameType(*layer.GetInput(0), *layer.GetOutput());
+  if (!addsZeros || removesElements || padsBatch || padsChannels || convertsData) {
     return std::nullopt;
   }
-  const auto at = [&](size_t i) { return static_cast<uint32_t>(amounts[i]); };
-  return NNPadding{.top = at(2), .right = at(5), .bottom = at(3), .left = at(4)};
+  const auto get = [&](Amount i) { return static_cast<uint32_t>(amounts[i]); };
+  return NNPadding{
+      .top = get(kTop), .right = get(kRight), .bottom = get(kBottom), .left = get(kLeft)};
 }
 
-// Adds to the padding of a convolution. Returns false, and leaves the layer as it was, if there is
-// no command for so much padding.
+// Increases the padding of a convolution by `added`. Returns false, and leaves the layer as it was,
+// if the DSP can't compute a convolution with so much padding.
 bool AddPadding(Conv2DBase& layer, const NNPadding& added, const LocalMemory& memory) {
   const NNPadding before = layer.padding;
   layer.padding = {before.top + added.top, before.right + added.right, before.bottom + added.bottom,
@@ -43,7 +61,8 @@ bool AddPadding(Conv2DBase& layer, const NNPadding& added, const LocalMemory& me
   return false;
 }
 
-// Lets convolutions pad their input themselves, in place of a PadLayer in front of them.
+// Lets convolutions pad their input themselves where they can, and removes the PadLayers that
+// nothing reads any more. `memory` is the DSP's memory, which limits how much padding there can be.
 void MergePads(Graph& graph, const LocalMemory& memory) {
   for (auto position = graph.begin(); position != graph.end();) {
     Layer& layer = *position++;
@@ -73,8 +92,9 @@ const Layer* GetOnlyUser(const Layer& layer) {
 
 bool KeepsType(const Layer& layer) { return HasSameType(*layer.GetInput(0), *layer.GetOutput()); }
 
-// Returns how many layers a single command can compute: `first`, and perhaps one or two that follow
-// it. Only the next layer may read the result of a layer before it.
+// Returns how many layers a single command of the DSP can compute together: `first`, and perhaps
+// one or two that follow it. This is possible only if no other layer reads the results between
+// them.
 uint32_t CountFusedLayers(const Layer& first) {
   const auto isReshape = [](const Layer* layer) {
     return layer && layer->Is<ReshapeLayer>() && KeepsType(*layer);
@@ -83,11 +103,11 @@ uint32_t CountFusedLayers(const Layer& first) {
   const Layer* next = GetOnlyUser(first);
   if (!next) return 1;
 
-  // A softmax with a reshape before it, behind it, or both.
+  // A softmax is fused with a reshape before it, a reshape behind it, or both.
   if (first.Is<SoftMaxLayer>()) return isReshape(next) ? 2 : 1;
   if (isReshape(&first) && next->Is<SoftMaxLayer>()) return isReshape(GetOnlyUser(*next)) ? 3 : 2;
 
-  // A layer and its activation.
+  // A layer that the DSP computes together with its activation.
   const bool isActivationNext = next->Is<ReLULayer, ReLU1Layer, ReLU6Layer>() && KeepsType(*next);
   const bool canActivate = first.Is<Conv2DLayer, DepthwiseConv2DLayer, GroupConv2DLayer,
                                     TransposeConv2DLayer, FullyConnectedLayer, ElementWiseAddLayer,
@@ -97,6 +117,8 @@ uint32_t CountFusedLayers(const Layer& first) {
 
 }  // namespace
 
+// Turns PadLayers into the padding of convolutions. Then moves layers that a single command of the
+// DSP can compute together into a CompositeLayer.
 bool OperationFusionPass::Run(Graph& graph) {
   MergePads(graph, memory);
   for (auto position = graph.begin(); position != graph.end();) {
@@ -105,7 +127,7 @@ bool OperationFusionPass::Run(Graph& graph) {
     ++position;
     if (count == 1) continue;
 
-    // Move the layers into a composite, and go on behind it.
+    // Moves the layers into a composite, and goes on behind it.
     auto* composite = graph.InsertBefore(PositionOf(&layer),
                                          graph.GetContext().CreateLayer<CompositeLayer>({}, {}));
     SpliceLayers(*composite, layer, count);

@@ -8,8 +8,8 @@
 
 namespace quiren::vpu {
 
-// Replaces each sum over axes by the mean and a multiplication by the number of summands, because
-// the DSP can compute means, but not sums.
+// Replaces sums over axes by means and multiplications by the number of summands, because the DSP
+// can compute means, but not sums.
 struct GraphAdaptionPass : qir::Pass {
   bool Run(qir::Graph& graph) override;
 };
@@ -21,11 +21,11 @@ struct CVAdaptionPass : qir::Pass {
   bool Run(qir::Graph& graph) override;
 };
 
-// Brings 8-bit data into the types and quantisations that the DSP can compute with:
-//   - Int8 becomes UInt8, except for the full LSTM and for filters with a scale for each channel,
-//     which the DSP reads as Int8.
-//   - Some layers can't compute the quantisation that the graph asks for. Such a layer gets another
-//     one, and a RequantizeLayer behind it converts the result.
+// Brings 8-bit data into the types, scales and zero points that the DSP can compute with:
+//   - Int8 becomes UInt8. Only some data stays Int8, such as that of QLSTMV2Layers, and filters
+//     with a scale for each channel.
+//   - Some layers can't compute the scale or zero point that the graph asks for. Such a layer gets
+//     another one, and a RequantizeLayer behind it converts the result.
 //   - Requantisations that cancel each other out are removed.
 struct DataTransformPass : qir::Pass {
   bool Run(qir::Graph& graph) override;
@@ -38,8 +38,7 @@ struct OperationFusionPass : qir::Pass {
   explicit OperationFusionPass(const LocalMemory& localMemory) : memory(localMemory) {}
   bool Run(qir::Graph& graph) override;
 
-  // Decides whether there is a command for a convolution with more padding.
-  LocalMemory memory;
+  LocalMemory memory;  // of the DSP; limits the padding of a convolution
 };
 
 }  // namespace quiren::vpu

@@ -35,6 +35,8 @@ void Check(const HardSwishLayer&, LayerReport& report) {
   report.NeedSameExtents();
 }
 
+// Adds to `report` why the DSP can't compute the layer, if it can't. A PReLU multiplies negative
+// elements by `alpha`.
 void Check(const PReluLayer& layer, LayerReport& report) {
   enum Operand : uint32_t { kInput, kAlpha };
   const Shape& input = report.GetInput(kInput);
@@ -46,6 +48,9 @@ void Check(const PReluLayer& layer, LayerReport& report) {
   report.Need(HasSingleElement(alpha) || alpha.GetNumElements64() == alpha.Back(),
               "alpha->GetSize() == alpha->GetShape().GetSizeOfLastDim() "
               "the size of alpha should be equal to its channel size.");
+
+  // The DSP converts the products to the scale of the result. The factor for that must be below 1,
+  // and its shift at most 31 bits.
   if (!output.IsQuantized()) return;
   report.Need(double{input.GetScale()} * alpha.GetScale() < output.GetScale(),
               "inputScale * alphaScale < outputScale "
@@ -56,6 +61,7 @@ void Check(const PReluLayer& layer, LayerReport& report) {
               "shift <= 31 (inputScale * alphaScale / outputScale) is too small.");
 }
 
+// Adds to `report` why the DSP can't compute the softmax, if it can't.
 void Check(const SoftMaxLayer& layer, LayerReport& report) {
   const Shape& input = report.GetInput();
   const Shape& output = report.GetOutput();
@@ -66,8 +72,9 @@ void Check(const SoftMaxLayer& layer, LayerReport& report) {
                 "2 == qir.GetShape().GetRank() || 4 == qir.GetShape().GetRank() "
                 "SoftMax only support 2D or 4D tensor");
   }
-  // The record has no scale and no zero point for the result: the DSP always uses the same ones. A
-  // symmetric type can't have that zero point.
+
+  // The DSP's command has no scale and no zero point for the result: the DSP always uses 1/256 and,
+  // for UInt8, 0. For Int8, that zero point is -128, which a symmetric type can't have.
   report.Need(output.type != DataType::Int8Symmetric, "unsupported data type: {}", output.type);
   report.NeedQuantisation(output, "output", 1.0f / 256, 0);
   if (!report.IsSupported()) return;
@@ -76,8 +83,10 @@ void Check(const SoftMaxLayer& layer, LayerReport& report) {
   report.Need(layer.axis < rank,
               "axis < qir.GetShape().GetRank() SoftMax axis should be smaller than rank.");
   report.Need(layer.beta > 0, "beta > 0.0f SoftMax beta must be positive.");
+
+  // The factor that converts 8-bit elements to the DSP's fixed-point numbers must be above 1.
   if (!report.IsSupported() || !output.IsQuantized()) return;
-  constexpr int kFractionBits = 26;  // of the DSP's fixed-point numbers
+  constexpr int kFractionBits = 26;  // of these numbers
   report.Need(double{layer.beta} * input.GetScale() * (1 << kFractionBits) > 1,
               "inputBetaMultiplier > 1 Softmax failed quantization.");
 }

@@ -4,8 +4,8 @@ namespace quiren::vpu {
 
 using namespace qir;
 
-// A cast takes numbers as they are stored. So it can't have Int8 data: the passes convert this to
-// UInt8, which stores other numbers.
+// A cast converts the stored numbers, without regard to scale and zero point. So its data can't be
+// Int8: the passes would convert it to UInt8, where each stored number is 128 higher.
 void Check(const CastLayer& layer, LayerReport& report) {
   constexpr DataType kTypes[] = {DataType::UInt8Asymmetric, DataType::Int32};
   report.NeedType(report.GetOutput(), kTypes);

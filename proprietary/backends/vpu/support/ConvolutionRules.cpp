@@ -8,8 +8,8 @@ using namespace qir;
 
 namespace {
 
-constexpr uint32_t kFilter = 1;     // the operand
-constexpr uint32_t kNoLimit = ~0u;  // for NeedInRange
+constexpr uint32_t kFilter = 1;     // the index of this operand
+constexpr uint32_t kNoLimit = ~0u;  // as the upper limit of NeedInRange()
 
 constexpr char kSquareStride[] = "stride.width == stride.height invalid stride";
 
@@ -20,19 +20,22 @@ void CheckRanks(LayerReport& report) {
               "qir.GetResult(0)->GetShape().GetRank() == 4 Output rank must be 4D.");
 }
 
-// Filter and bias have to be constants. `name` is the layer's name in messages.
+// Checks that filter and bias are constants. `name` is the layer's name in messages.
 void CheckConstants(LayerReport& report, const char* name) {
   report.Need(!report.layer.HasDynamicWeight(),
               "!qir.HasDynamicWeight() Unsupport dynamic weight for {}.", name);
   report.Need(report.layer.GetConstBias(), "qir.GetConstBias() bias should be constant");
 }
 
-// Checks stride, window and dilation.
+// Adds to `report` if the DSP doesn't support the stride, the window (the extents of the filter) or
+// the dilation of a convolution. The limits for the first two depend on whether there is a
+// dilation.
 void CheckWindow(const Conv2DBase& layer, LayerReport& report) {
   const auto [strideWidth, strideHeight] = layer.stride;
   const auto [dilationWidth, dilationHeight] = layer.dilationRate;
   const Dimensions filter = NormalizeTo4D(report.GetInput(kFilter));  // N, H, W, C
   const bool isDilated = dilationWidth != 1 || dilationHeight != 1;
+
   report.Need(strideWidth == strideHeight, kSquareStride);
   if (isDilated) {
     report.NeedInRange("stride width", strideWidth, 1u, 4u);
@@ -41,23 +44,27 @@ void CheckWindow(const Conv2DBase& layer, LayerReport& report) {
                 "stride.width == 1 || stride.width == 2 || stride.width == 4 "
                 "stride should be 1 or 2 or 4");
   }
+
   const uint32_t maxWindow = isDilated ? 8 : 16;
   report.NeedInRange("filter width", filter[2], 1u, maxWindow);
   report.NeedInRange("filter height", filter[1], 1u, maxWindow);
+
   if (!isDilated) return;
   report.Need(dilationWidth == dilationHeight,
               "dilation.width == dilation.height invalid dilation rate");
   report.NeedInRange("dilation width", dilationWidth, 1u, 36u);
 }
 
-// Returns whether the layer has no dilation.
+// Checks that the layer has no dilation, and that its filter has a single scale. Returns whether it
+// has no dilation.
 bool CheckNotDilatedOrPerChannel(const Conv2DBase& layer, LayerReport& report) {
   report.Need(report.GetOutput().IsQuantized() && !layer.UsePerChannelQuant(),
               "qir.IsQuantized() && !qir.UsePerChannelQuant() ");
   return report.Need(layer.dilationRate == NNSize{1, 1}, "!qir.IsDilated() cannot be dliated");
 }
 
-// The DSP has no zero points for the single channels of a filter, so these have to be 0.
+// Checks a filter with a scale for each channel. Its zero points have to be 0, because the DSP's
+// command has no room for them.
 void CheckPerChannelFilter(LayerReport& report) {
   if (!report.layer.UsePerChannelQuant()) return;
   const Shape& filter = report.GetInput(kFilter);
@@ -77,6 +84,9 @@ void Check(const Conv2DLayer& layer, LayerReport& report) {
   CheckPerChannelFilter(report);
 }
 
+// Adds to `report` why the DSP can't compute the layer, if it can't. A depthwise convolution
+// computes each channel of the result from a single channel of the image. The depth multiplier
+// tells how many it computes from each: the DSP supports only one.
 void Check(const DepthwiseConv2DLayer& layer, LayerReport& report) {
   report.Need8Bit({&report.GetInput(), &report.GetOutput(), &report.GetInput(kFilter)});
   CheckConstants(report, "DepthwiseConv2D");
@@ -111,6 +121,8 @@ void Check(const FullyConnectedLayer& layer, LayerReport& report) {
 
 namespace {
 
+// Checks what the DSP needs of both kinds of pools. `maxWindow` limits the width and height of a
+// window.
 void CheckPool(const Pool2DBase& layer, uint32_t maxWindow, LayerReport& report) {
   report.Need8Bit({&report.GetInput(), &report.GetOutput()});
   CheckRanks(report);
@@ -127,6 +139,7 @@ void CheckPool(const Pool2DBase& layer, uint32_t maxWindow, LayerReport& report)
 void Check(const AvgPool2DLayer& layer, LayerReport& report) {
   CheckPool(layer, /*maxWindow=*/128, report);
   const Dimensions input = NormalizeTo4D(report.GetInput());
+  // A window that covers the whole image never moves, so its stride has no limit.
   const bool isGlobal = input[2] == layer.filterShape.width && input[1] == layer.filterShape.height;
   if (!isGlobal) report.NeedInRange("stride width", GetPoolStride(layer), 0u, 8u);
 }

@@ -8,6 +8,8 @@ namespace quiren::vpu {
 
 using namespace qir;
 
+// Adds to `report` why the DSP can't run an operation of a plug-in, if it can't. Checks the number,
+// types and extents of the tensors, and then asks the plug-in itself.
 void Check(const BackendCustomLayer& layer, LayerReport& report) {
   if (!report.Need(layer.targetName == "vpu",
                    "qir.GetTargetName() == \"vpu\" Not a custom layer for VPU")) {
@@ -31,6 +33,7 @@ void Check(const BackendCustomLayer& layer, LayerReport& report) {
     if (layer.GetInput(i)->IsConstant() && !report.NeedConstant(i)) return;
   }
   for (const OpResult& result : layer.GetOutputs()) report.NeedType(result.shape, kTypes);
+
   const CustomOpInfo* info = FindCustomOp(layer.opName, layer.vendorName);
   if (!info) {
     report.Reject("false unknown custom op (opName: {}, vendorName: {})", layer.opName,
@@ -44,6 +47,8 @@ void Check(const BackendCustomLayer& layer, LayerReport& report) {
               layer.opName, layer.vendorName);
 }
 
+// Adds to `report` why the DSP can't run an operation on images, if it can't. Each operation has
+// checks of its own, which FindCvError() calls.
 void Check(const CVCommonLayer& layer, LayerReport& report) {
   if (!report.CheckTensors(/*takesAnyRank=*/true)) return;
   report.Need(layer.vendorName == "vyk", "false Unsupported vendorName: {}", layer.vendorName);
@@ -59,8 +64,9 @@ void Check(const CVCommonLayer& layer, LayerReport& report) {
   report.Reject("false Unsupported op parameters for {}", layer.opName);
 }
 
-// A CommonCustomLayer was added by its name, without a device. The VPU can't run it: operations of
-// plug-ins need the name of their device, too. If there is such a plug-in, the reason says so.
+// Rejects a custom operation that the caller has added without the name of a device. The DSP can't
+// run it, even if a plug-in has the operation: then the reason says that the caller has to name the
+// device.
 void Check(const CommonCustomLayer& layer, LayerReport& report) {
   if (FindCustomOp(layer.opName, layer.vendorName)) {
     report.Reject("{} of {} comes from a plug-in: name its device, \"vyk-dsp\"", layer.opName,

@@ -7,9 +7,10 @@ using namespace qir;
 
 namespace {
 
-constexpr uint32_t kCoordinates = 4;  // of a box
+constexpr uint32_t kCoordinatesOfBox = 4;
 
-// Coordinates have to be stored in eighths of a pixel.
+// Checks that the tensor with the given name has coordinates in eighths of a pixel, because the DSP
+// computes with these.
 void CheckCoordinates(LayerReport& report, const Shape& shape, std::string_view name) {
   report.Need(shape.GetScale() == 0.125f, "{} scale ({:g})", name, shape.GetScale());
   report.Need(shape.GetZeroPoint() == 0, "{} zeropoint ({})", name, shape.GetZeroPoint());
@@ -17,6 +18,8 @@ void CheckCoordinates(LayerReport& report, const Shape& shape, std::string_view 
 
 }  // namespace
 
+// Adds to `report` why the DSP can't compute the layer, if it can't. The layer moves and resizes
+// boxes by the `deltas` that a network has predicted.
 void Check(const BboxTransformLayer&, LayerReport& report) {
   enum Operand : uint32_t { kBoxes, kDeltas, kImageOfBox, kImageExtents };
   const Shape& boxes = report.GetInput(kBoxes);
@@ -24,6 +27,8 @@ void Check(const BboxTransformLayer&, LayerReport& report) {
   const Shape& images = report.GetInput(kImageExtents);
   const Shape& output = report.GetOutput();
   constexpr uint32_t kMaxBatch = 64;
+
+  // Coordinates are stored with 16 bits: as integers or, if the DSP has an FPU, in half precision.
   if (report.hasFpu) {
     report.NeedType(output, {DataType::Float16, DataType::UInt16Asymmetric});
   } else {
@@ -35,18 +40,23 @@ void Check(const BboxTransformLayer&, LayerReport& report) {
                    "unsupported data rank")) {
     return;
   }
+
+  // The DSP can compute only so many boxes, classes and images.
   report.NeedInRange("ROI number", boxes[0], 1u, 128u);
-  report.NeedInRange("class number", deltas[1] / kCoordinates, 1u, 100u);
+  report.NeedInRange("class number", deltas[1] / kCoordinatesOfBox, 1u, 100u);
   report.Need(images[0] <= kMaxBatch,
               "imageDimsShape.GetSizeOf(0) <= MAX_BATCH_SIZE "
               "ImageDims dimension 0 (number of batch) should be smaller than {}",
               kMaxBatch);
-  if (!output.IsQuantized()) return;
+
+  if (!output.IsQuantized()) return;  // coordinates in half precision have no scale
   CheckCoordinates(report, boxes, "roi");
   CheckCoordinates(report, images, "imageDims");
   CheckCoordinates(report, output, "output");
 }
 
+// Adds to `report` why the DSP can't compute the layer, if it can't. The layer finds the highest
+// element of each heat map.
 void Check(const HeatmapMaxKeyLayer&, LayerReport& report) {
   enum Operand : uint32_t { kHeatmap, kBoxes };
   enum Result : uint32_t { kScores, kKeyPoints };
@@ -55,7 +65,7 @@ void Check(const HeatmapMaxKeyLayer&, LayerReport& report) {
   const Shape& scores = report.GetOutput(kScores);
   const Shape& keyPoints = report.GetOutput(kKeyPoints);
   report.Need8BitOrFloat16({&scores, &heatmap});
-  if (!heatmap.IsQuantized()) return;
+  if (!heatmap.IsQuantized()) return;  // data in half precision has no scale
   CheckCoordinates(report, boxes, "boxes");
   CheckCoordinates(report, keyPoints, "keypoint");
   report.Need(QuantizeRescaling(heatmap.GetScale(), scores.GetScale()).has_value(),
@@ -66,6 +76,8 @@ void Check(const GenerateProposalsLayer&, LayerReport& report) {
   report.Reject("false VPU not support GenerateProposalsLayer now.");
 }
 
+// Adds to `report` why the DSP can't compute the layer, if it can't. Of boxes that overlap, the
+// layer selects those with the best scores.
 void Check(const BoxNmsLimitLayer& layer, LayerReport& report) {
   enum Operand : uint32_t { kScores, kBoxes };
   enum Result : uint32_t { kSelectedScores, kSelectedBoxes, kClasses, kImageOfBox };
@@ -74,6 +86,9 @@ void Check(const BoxNmsLimitLayer& layer, LayerReport& report) {
   const Shape& output = report.GetOutput(kSelectedScores);
   const Shape& selectedBoxes = report.GetOutput(kSelectedBoxes);
   report.Need8BitOrFloat16({&output, &scores});
+
+  // Coordinates are stored with 16 bits: as integers in an 8-bit network, and else in half
+  // precision.
   for (const Shape* coordinates : {&boxes, &selectedBoxes}) {
     report.NeedType(*coordinates,
                     {output.IsQuantized() ? DataType::UInt16Asymmetric : DataType::Float16});
@@ -85,19 +100,20 @@ void Check(const BoxNmsLimitLayer& layer, LayerReport& report) {
     CheckCoordinates(report, boxes, "boxes");
     CheckCoordinates(report, selectedBoxes, "output boxes");
   }
+
   report.NeedInRange("soft-NMS kernel", layer.kernelKind, 0, 2);
   if (!report.Need(scores.GetRank() == 2 && scores[1] > 0,
                    "numClasses > 0 Number of classes should be larger than 0.")) {
     return;
   }
 
-  // There is a box for each score, and a score for each region and class. All results have room for
+  // There is a score for each region and class, and a box for each score. All results have room for
   // the same number of boxes.
-  const uint32_t room = output.Back();
-  report.Need(boxes.dims() == Dimensions{scores[0], kCoordinates * scores[1]} &&
-                  selectedBoxes.dims() == Dimensions{room, kCoordinates} &&
-                  report.GetOutput(kClasses).dims() == Dimensions{room} &&
-                  report.GetOutput(kImageOfBox).dims() == Dimensions{room},
+  const uint32_t regions = scores[0], classes = scores[1], maxResults = output.Back();
+  report.Need(boxes.dims() == Dimensions{regions, kCoordinatesOfBox * classes} &&
+                  selectedBoxes.dims() == Dimensions{maxResults, kCoordinatesOfBox} &&
+                  report.GetOutput(kClasses).dims() == Dimensions{maxResults} &&
+                  report.GetOutput(kImageOfBox).dims() == Dimensions{maxResults},
               "there should be a box for each score");
 }
 
@@ -105,6 +121,8 @@ void Check(const CropAndResizeLayer&, LayerReport& report) {
   report.Reject("false CropAndResize is not supported.");
 }
 
+// Adds to `report` why the DSP can't compute the layer, if it can't. The layer interpolates a
+// feature map of fixed size from each box of an image.
 void Check(const RoiAlignLayer& layer, LayerReport& report) {
   enum Operand : uint32_t { kImage, kBoxes };
   const Shape& input = report.GetInput(kImage);
@@ -122,7 +140,7 @@ void Check(const RoiAlignLayer& layer, LayerReport& report) {
   report.Need(NormalizeTo4D(input)[3] == out[3],
               "inputDepth == outputDepth Input and output depth have to be equal");
 
-  // The DSP keeps all samples of a box in its local memory.
+  // All samples of a box have to fit into the smaller bank of the DSP's memory.
   constexpr uint64_t kSampleSize = 16;
   const uint64_t needed =
       kSampleSize * out[1] * out[2] * layer.samplingHeight * layer.samplingWidth;
@@ -130,6 +148,7 @@ void Check(const RoiAlignLayer& layer, LayerReport& report) {
               "tempSize < bankSizeAvail The shape is too large to fit in local memory.");
 }
 
+// Adds to `report` why the DSP can't resize the images, if it can't.
 void Check(const ResizeLayer& layer, LayerReport& report) {
   const Shape &input = report.GetInput(), &output = report.GetOutput();
   report.NeedType(output, k8BitTypes);
@@ -140,6 +159,8 @@ void Check(const ResizeLayer& layer, LayerReport& report) {
               "qir.GetInput()->GetShape().GetRank() == 4 Input rank must be 4D.");
   report.Need(output.GetRank() == 4,
               "qir.GetResult(0)->GetShape().GetRank() == 4 Output rank must be 4D.");
+
+  // The DSP must be able to store the factor that converts elements to the scale of the result.
   if (!output.IsQuantized()) return;
   report.Need(QuantizeRescaling(input.GetScale(), output.GetScale()).has_value(),
               "QuantizeMultiplierSmallerThanOne( realMultiplier, &outputMultiplier, &outputShift) "

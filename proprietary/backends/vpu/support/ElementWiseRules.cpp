@@ -8,18 +8,21 @@ using namespace qir;
 
 namespace {
 
+// Checks that at least one operand isn't a constant.
 void CheckNotBothConstant(const Tensor* first, const Tensor* second, LayerReport& report) {
   report.Need(!AsConstant(first) || !AsConstant(second),
               "!qir::isa<qir::Constant>(input1) || !qir::isa<qir::Constant>(input2) "
               "both inputs are constant");
 }
 
+// Checks that the extents of both operands fit each other, and that not both are constant.
 void CheckOperands(const TwoOperandLayer& layer, LayerReport& report) {
   CheckNotBothConstant(layer.GetFirstInput(), layer.GetSecondInput(), report);
   report.NeedBroadcast(layer.GetFirstInput()->shape, layer.GetSecondInput()->shape);
 }
 
-// Operand and result need the same extents, so the operand can't be repeated.
+// Checks that the first operand has the extents of the result. For these layers, the DSP can't
+// repeat an operand with an extent of 1.
 void CheckSameExtents(LayerReport& report) {
   report.Need(report.GetInput().dims() == report.GetOutput().dims(),
               "inputShape.IsSameDim(outputShape) input and output dimensions mismatch");
@@ -27,14 +30,19 @@ void CheckSameExtents(LayerReport& report) {
 
 }  // namespace
 
+// Adds to `report` why the DSP can't compute an element-wise layer, such as an addition, if it
+// can't.
 void Check(const ElementWiseBase& layer, LayerReport& report) {
   const Shape& first = layer.GetFirstInput()->shape;
   const Shape& second = layer.GetSecondInput()->shape;
   const Shape& output = report.GetOutput();
   const bool isSum = layer.Is<ElementWiseAddLayer>(), isProduct = layer.Is<ElementWiseMulLayer>();
-  // For these, the DSP brings both operands to a scale of twice the larger one.
+
+  // For these layers, the DSP first converts 8-bit operands to a common scale.
   const bool needsCommonScale =
       isSum || layer.Is<ElementWiseMaxLayer, ElementWiseMinLayer, ElementWiseSubLayer>();
+
+  // Which operations the DSP supports depends on the type of the operands.
   if (first.type == DataType::Int32) {
     report.Reject("false unsupported element-wise int32 op");
   } else {
@@ -46,13 +54,17 @@ void Check(const ElementWiseBase& layer, LayerReport& report) {
     }
   }
   CheckOperands(layer, report);
+
+  // The DSP must be able to store the factor that converts the result from the common scale, which
+  // is twice the larger scale of the operands.
   if (!output.IsQuantized() || !needsCommonScale) return;
-  const float common = 2 * std::max(first.GetScale(), second.GetScale());
-  report.Need(QuantizeRescaling(common, output.GetScale()).has_value(),
+  const float commonScale = 2 * std::max(first.GetScale(), second.GetScale());
+  report.Need(QuantizeRescaling(commonScale, output.GetScale()).has_value(),
               "QuantizeMultiplierSmallerThanOne( realOutputMultiplier, &outputMultiplier, "
               "&outputShift) QuantizeMultiplierSmallerThanOne on output's multiplier fails");
 }
 
+// Adds to `report` why the DSP can't compute the division, if it can't.
 void Check(const ElementWiseDivLayer& layer, LayerReport& report) {
   const Shape& first = layer.GetFirstInput()->shape;
   const Shape& second = layer.GetSecondInput()->shape;
@@ -66,6 +78,8 @@ void Check(const ElementWiseDivLayer& layer, LayerReport& report) {
               "QuantizeMultiplier fails");
 }
 
+// Adds to `report` why the DSP can't compute the powers, if it can't. It supports only squares and,
+// in half precision, square roots.
 void Check(const PowLayer& layer, LayerReport& report) {
   const DataType type = report.GetInput().type;
   CheckSameExtents(report);
@@ -73,6 +87,8 @@ void Check(const PowLayer& layer, LayerReport& report) {
   constexpr uint32_t kExponent = 1;
   const Constant* exponent = AsConstant(layer.GetInput(kExponent));
   if (!report.Need(exponent, "false VPU only supports constant exponent in Pow layer.")) return;
+
+  // Which exponents are supported depends on the type, and on whether the DSP has an FPU.
   const bool isSquare = HasOnlyValue(*exponent, 2);
   if (!report.hasFpu) {
     report.Need(isSquare, "IsValue(*expConst, 2.f) VPU only supports exponent = 2.f");
@@ -87,6 +103,8 @@ void Check(const PowLayer& layer, LayerReport& report) {
   }
 }
 
+// Adds to `report` why the DSP can't compare the two operands element by element, if it can't. One
+// operand can be smaller than the other if it can be repeated.
 void Check(const ComparisonBase& layer, LayerReport& report) {
   constexpr DataType kTypes[] = {DataType::Int8Symmetric, DataType::Int8Asymmetric,
                                  DataType::UInt8Asymmetric, DataType::Int32, DataType::Boolean};

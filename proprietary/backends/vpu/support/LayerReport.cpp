@@ -10,20 +10,23 @@ using namespace qir;
 constexpr uint32_t kMaxRank = 4;
 constexpr uint32_t kMaxExtent = 65535;
 
-// Returns whether `holds` is true for the shapes of all operands and results.
+// Returns whether `holds` is true for the shapes of all operands and results. Optional operands
+// that the layer doesn't have are left out.
 template <typename F>
 bool AllTensors(const Layer& layer, F holds) {
-  return llvm::all_of(layer.GetInputs(),
-                      [&](const InputLink& input) {
-                        return !input.Get() || input.Get()->IsInvalid() ||
-                               holds(input.Get()->shape);
-                      }) &&
-         llvm::all_of(layer.GetOutputs(),
-                      [&](const OpResult& result) { return holds(result.shape); });
+  for (const InputLink& input : layer.GetInputs()) {
+    const Tensor* tensor = input.Get();
+    const bool isPresent = tensor && !tensor->IsInvalid();
+    if (isPresent && !holds(tensor->shape)) return false;
+  }
+  for (const OpResult& result : layer.GetOutputs()) {
+    if (!holds(result.shape)) return false;
+  }
+  return true;
 }
 
-// Returns whether the DSP supports the number of channels. If a tensor has more than four axes, all
-// axes from the fourth on count as channels.
+// Returns whether a tensor with more than four axes has few enough channels for the DSP. All axes
+// from the fourth on count as channels. Returns true for tensors with up to four axes.
 bool HasFewChannels(const Shape& shape) {
   if (shape.GetRank() <= kMaxRank) return true;
   return Dimensions(shape.extents().drop_front(3)).GetNumElements64().value_or(kDynamic) <=
@@ -38,9 +41,15 @@ bool LayerReport::CheckTensors(bool takesAnyRank) {
   return true;
 }
 
+// Checks that all extents of the operands and results are known, and not too large for the DSP.
+// Unless `takesAnyRank` is set, the tensors can have at most four axes. Returns false if a check
+// has failed.
 bool LayerReport::CheckExtents(bool takesAnyRank) {
   Need(VerifyNoDynamicShape(layer), "VerifyNoDynamicShape(qir) Dynamic shape not supported.");
+
+  // HasFewChannels() below could refuse a dynamic extent once more, with a misleading reason.
   if (takesAnyRank && !IsSupported()) return false;
+
   if (!takesAnyRank) {
     Need(AllTensors(layer, [](const Shape& shape) { return shape.GetRank() <= kMaxRank; }),
          "unsupported data rank");
@@ -48,6 +57,8 @@ bool LayerReport::CheckExtents(bool takesAnyRank) {
   const auto isSmall = [](uint32_t extent) { return extent <= kMaxExtent || extent == kDynamic; };
   Need(AllTensors(layer, [&](const Shape& shape) { return llvm::all_of(shape, isSmall); }),
        "unsupported dimension size for {}", layer.GetKindName());
+
+  // In a tensor with more than four axes, several of them count as channels together.
   if (takesAnyRank) {
     Need(AllTensors(layer, HasFewChannels), "unsupported normalized dimension size for {}",
          layer.GetKindName());
@@ -55,6 +66,8 @@ bool LayerReport::CheckExtents(bool takesAnyRank) {
   return IsSupported();
 }
 
+// Rejects the layer if all of its operands are constant, or if it has an impossible scale or zero
+// point.
 void LayerReport::CheckData() {
   Need(llvm::any_of(layer.GetInputs(),
                     [](const InputLink& input) {

@@ -9,14 +9,15 @@ namespace quiren::vpu {
 
 using TypeList = llvm::ArrayRef<qir::DataType>;
 
-// The types of 8-bit data that the DSP supports. The passes convert nearly all of it to
+// The 8-bit types that the DSP supports. The passes convert nearly all data of these types to
 // UInt8-Asymmetric.
 inline constexpr qir::DataType k8BitTypes[] = {
     qir::DataType::Int8Symmetric, qir::DataType::Int8Asymmetric, qir::DataType::UInt8Asymmetric};
 
 // Collects the reasons why the DSP can't run a layer, and has the checks that many kinds of layers
-// share. A check that fails adds a reason. Most callers then go on with the next check, so that the
-// log has all reasons. Checks with a result return whether the layer has passed.
+// share. Need(condition, reason), which comes from the base class, adds the reason if the condition
+// doesn't hold. Most callers then go on with the next check, so that the log has all reasons.
+// Checks that return a bool tell whether the layer has passed.
 class LayerReport : public SupportChecker::Report {
  public:
   LayerReport(SupportChecker& checker, const qir::Layer& checkedLayer, bool dspHasFpu,
@@ -39,31 +40,33 @@ class LayerReport : public SupportChecker::Report {
   void CheckData();
 
   bool NeedType(const qir::Shape& shape, TypeList types);
-  // Each shape needs one of `k8BitTypes`.
+  // Requires that each shape has one of `k8BitTypes`.
   bool Need8Bit(std::initializer_list<const qir::Shape*> shapes);
-  // As Need8Bit, but with an FPU, all shapes can also be Float16.
+  // Requires that each shape has one of `k8BitTypes`. If the DSP has an FPU, Float16 for all shapes
+  // is allowed, too.
   bool Need8BitOrFloat16(std::initializer_list<const qir::Shape*> shapes);
 
-  // Operand `i` has to be a constant, and its data has to be there.
+  // Requires that operand `i` is a constant that has its data.
   bool NeedConstant(uint32_t i);
 
-  // Adds a reason such as "filter width (17)".
+  // Requires that `value` lies between `low` and `high`. Otherwise adds a reason such as "filter
+  // width (17)".
   template <std::integral T>
   bool NeedInRange(std::string_view label, T value, T low, T high) {
     return Need(low <= value && value <= high, "{} ({})", label, value);
   }
 
-  // For a result whose scale and zero point aren't in the record: the DSP always uses the same
-  // ones, so the graph has to have them, too. `zeroPoint` is that of a UInt8 result. That of an
-  // Int8 result is 128 less, and symmetric types have none.
+  // Checks a result for which the DSP always uses the same scale and zero point: the graph has to
+  // have them, too. `zeroPoint` is that of a UInt8 result. That of an Int8 result is 128 less, and
+  // symmetric types have none. `name` stands for the result in the reason.
   void NeedQuantisation(const qir::Shape& shape, std::string_view name, float scale,
                         int32_t zeroPoint);
 
-  // Operand 0 and result 0 need the same extents, or the same scale and zero point.
+  // Require that operand 0 and result 0 have the same extents, or the same scale and zero point.
   void NeedSameExtents();
   void NeedSameQuantisation();
 
-  // Along each axis, the extents have to be equal, or one of them has to be 1.
+  // Requires that along each axis, both extents are equal or one of them is 1.
   void NeedBroadcast(const qir::Shape& first, const qir::Shape& second);
 };
 

@@ -5,9 +5,11 @@ namespace quiren::vpu {
 
 using namespace qir;
 
-// The commands that join or split tensors have room for so many.
+// A command that joins or splits tensors has room for so many inputs or outputs.
 constexpr uint32_t kMaxTensors = 6;
 
+// Adds to `report` why the DSP can't compute the layer, if it can't. The layer interleaves the
+// images of a batch to larger ones. It can also crop these, which the DSP doesn't support.
 void Check(const BatchToSpaceLayer& layer, LayerReport& report) {
   enum Operand : uint32_t { kInput, kBlockSize, kCrops };
   report.NeedConstant(kBlockSize);
@@ -29,6 +31,7 @@ void Check(const SpaceToBatchLayer& layer, LayerReport& report) {
 
 namespace {
 
+// Checks what the DSP needs to rearrange blocks of pixels.
 void CheckBlocks(int32_t blockSize, LayerReport& report) {
   report.NeedType(report.GetOutput(), k8BitTypes);
   report.Need(report.GetInput().GetRank() == 4,
@@ -59,6 +62,8 @@ void Check(const ConcatLayer& layer, LayerReport& report) {
   report.NeedInRange("input number", layer.GetNumInputs(), 1u, kMaxTensors);
 }
 
+// Adds to `report` why the DSP can't compute the layer, if it can't. The layer joins tensors along
+// a new axis.
 void Check(const PackLayer& layer, LayerReport& report) {
   report.NeedType(report.GetOutput(), k8BitTypes);
   report.Need(llvm::all_of(layer.GetInputs(),
@@ -86,6 +91,8 @@ void Check(const SliceLayer&, LayerReport& report) {
   report.NeedSameQuantisation();
 }
 
+// Adds to `report` why the DSP can't compute the layer, if it can't. Along each axis, the layer
+// copies every n-th element, from a first position on. `strides` has the number n of each axis.
 void Check(const StridedSliceLayer& layer, LayerReport& report) {
   enum Operand : uint32_t { kInput, kBegins, kStrides };
   report.NeedType(report.GetOutput(), k8BitTypes);
@@ -94,6 +101,8 @@ void Check(const StridedSliceLayer& layer, LayerReport& report) {
   const Dimensions& output = report.GetOutput();
   for (uint32_t i = 0; i < std::min<size_t>({output.size(), begins.size(), strides.size()}); ++i) {
     report.Need(begins[i] >= 0, "beginData[i] >= 0 begin[{}] = {} is not supported", i, begins[i]);
+    // The last element that the layer copies is that at end - strides[i]. With a negative stride,
+    // this must not be before the first element of the tensor.
     const int64_t end = int64_t{output[i]} * strides[i] + begins[i];
     report.Need(strides[i] > 0 || end >= strides[i],
                 "end >= strideData[i] end[{}] = {} is not supported", i, end);
@@ -101,6 +110,7 @@ void Check(const StridedSliceLayer& layer, LayerReport& report) {
   report.NeedSameQuantisation();
 }
 
+// Adds to `report` why the DSP can't split the tensor, if it can't. The parts need the same size.
 void Check(const SplitLayer& layer, LayerReport& report) {
   const Shape& input = report.GetInput();
   const uint32_t count = layer.GetNumOutputs();
@@ -113,6 +123,8 @@ void Check(const SplitLayer& layer, LayerReport& report) {
                    layer.axis)) {
     return;
   }
+
+  // The parts have the same extent along the axis, so their number has to divide that of the input.
   const uint32_t extent = input[layer.axis];
   report.Need(count == 0 || extent % count == 0,
               "inputShape.GetDimensions()[axis] % numSplits == 0 Invalid axis to be splited ({}), "
@@ -120,6 +132,8 @@ void Check(const SplitLayer& layer, LayerReport& report) {
               extent, count);
 }
 
+// Adds to `report` why the DSP can't compute the layer, if it can't. The layer repeats a tensor
+// along its axes, so each extent of the result is a multiple of the input's.
 void Check(const TileLayer&, LayerReport& report) {
   const Shape &input = report.GetInput(), &output = report.GetOutput();
   constexpr uint32_t kMultiples = 1;
@@ -131,6 +145,8 @@ void Check(const TileLayer&, LayerReport& report) {
   report.Need(HasSameQuantization(input, output),
               "VerifyNoRequant(*qir.GetInput(), qir) "
               "input and output must have same zero-point and scale");
+
+  // The input can only be repeated as a whole.
   const Dimensions in = NormalizeTo4D(input), out = NormalizeTo4D(output);
   for (size_t i = 0; i < 4; ++i) {
     report.Need(in[i] != 0 && out[i] % in[i] == 0,
@@ -143,6 +159,8 @@ void Check(const TransposeLayer&, LayerReport& report) {
   report.Need8BitOrFloat16({&report.GetOutput()});
 }
 
+// Adds to `report` why the DSP can't compute the layer, if it can't. The layer reads the elements
+// along one axis in the order that a list of indices gives.
 void Check(const GatherLayer& layer, LayerReport& report) {
   enum Operand : uint32_t { kInput, kIndices };
   const Shape& input = report.GetInput(kInput);
@@ -155,17 +173,21 @@ void Check(const GatherLayer& layer, LayerReport& report) {
   report.NeedSameQuantisation();
 }
 
+// Adds to `report` why the DSP can't fill a tensor with the value, if it can't.
 void Check(const FillLayer& layer, LayerReport& report) {
   constexpr DataType kTypes[] = {DataType::Int8Asymmetric,   DataType::UInt8Asymmetric,
                                  DataType::UInt16Asymmetric, DataType::Int8Symmetric,
                                  DataType::Int16Symmetric,   DataType::Int32,
                                  DataType::Float16,          DataType::Float32};
+  constexpr size_t kFloatTypes = 2;  // the last two of kTypes
   enum Operand : uint32_t { kExtents, kValue };
   const Shape& value = report.GetInput(kValue);
   report.Need(AsConstant(layer.GetInput(kExtents)),
               "qir::isa<qir::Constant>(qir.GetDims()) Input should be a constant.");
-  // Without an FPU, the last two aren't supported.
-  report.NeedType(value, report.hasFpu ? TypeList(kTypes) : TypeList(kTypes).drop_back(2));
+
+  // Only a DSP with an FPU supports floating-point types.
+  report.NeedType(value,
+                  report.hasFpu ? TypeList(kTypes) : TypeList(kTypes).drop_back(kFloatTypes));
   report.Need(HasSameQuantization(value, report.GetOutput()),
               "value and output should have same zero-point and scale");
 }

@@ -19,8 +19,8 @@ void Check(const SumLayer&, LayerReport& report) {
 
 namespace {
 
-// Returns the operand's extents as N, H, W, C, with 1 for each axis that is reduced. Returns
-// std::nullopt if the layer names no axis, or one that doesn't exist.
+// Returns the extents of a reduction's result as N, H, W, C: those of the operand, with 1 for each
+// axis that is reduced. Returns std::nullopt if GetReducedAxes() does.
 std::optional<Dimensions> GetReducedExtents(const ReduceBase& layer) {
   const auto axes = GetReducedAxes(layer);
   if (!axes) return std::nullopt;
@@ -33,13 +33,17 @@ std::optional<Dimensions> GetReducedExtents(const ReduceBase& layer) {
 
 }  // namespace
 
+// Adds to `report` why the DSP can't compute the means, if it can't. All elements of one mean have
+// to fit into a bank of its memory.
 void Check(const MeanLayer& layer, LayerReport& report) {
   const Shape& input = report.GetInput();
   if (!report.Need8Bit({&report.GetOutput(), &input})) return;
   const auto output = GetReducedExtents(layer);
   if (!report.Need(output.has_value(), "false Mean: axis should not be null.")) return;
 
-  // All elements of one mean have to fit the bank. If three axes are reduced, so do the sums.
+  // Counts the elements of one mean. The DSP also needs memory for a sum or, if three axes are
+  // reduced, for all sums along the remaining axis. Reduced axes have an extent of 1 in the result,
+  // so the remaining one has the largest extent.
   const Dimensions whole = NormalizeTo4D(input);
   uint64_t elementsOfMean = 1, largestExtent = 1;
   uint32_t reducedAxes = 0;
@@ -49,12 +53,15 @@ void Check(const MeanLayer& layer, LayerReport& report) {
     elementsOfMean *= whole[i];
     ++reducedAxes;
   }
-  const uint64_t needed =
-      AlignBuffer(elementsOfMean) + AlignBuffer(reducedAxes == 3 ? 4 * largestExtent : 1);
+  constexpr uint64_t kSumSize = 4;  // bytes
+  const uint64_t sums = reducedAxes == 3 ? largestExtent : 1;
+  const uint64_t needed = AlignBuffer(elementsOfMean) + AlignBuffer(kSumSize * sums);
   report.Need(needed < report.bankSize,
               "minInSize < bankSizeAvail The shape is too large to fit in local memory.");
 }
 
+// Adds to `report` why the DSP can't compute the reduction, such as a maximum along some axes, if
+// it can't.
 void Check(const ReduceBase& layer, LayerReport& report) {
   const Shape& input = report.GetInput();
   if (layer.Is<ReduceAnyLayer>()) {
@@ -64,12 +71,16 @@ void Check(const ReduceBase& layer, LayerReport& report) {
   }
   const auto output = GetReducedExtents(layer);
   if (!report.Need(output.has_value(), "false Reduce: Axis cannot be null.")) return;
+
+  // The DSP can't reduce the batch, the rows and the columns together.
   const Dimensions whole = NormalizeTo4D(input);
   const auto isReduced = [&](size_t i) { return whole[i] != (*output)[i]; };
   report.Need(!isReduced(0) || !isReduced(1) || !isReduced(2),
               "false Reducation of N + H + W in 4D input is not supported");
 }
 
+// Adds to `report` why the DSP can't compute the layer, if it can't. The layer finds the k largest
+// elements of the last axis, and their positions.
 void Check(const TopKLayer& layer, LayerReport& report) {
   enum Operand : uint32_t { kInput, kCount };
   enum Result : uint32_t { kValues, kIndices };
@@ -85,7 +96,10 @@ void Check(const TopKLayer& layer, LayerReport& report) {
               "input4D.GetDimensions()[qir::Dimensions::Index::N] == "
               "output4D.GetDimensions()[qir::Dimensions::Index::N] "
               "batch size should be same for both input and output");
+
   report.NeedSameQuantisation();
+
+  // The number k has to be constant.
   const auto counts = GetConstantValues<int32_t>(layer.GetInput(kCount));
   if (!report.NeedConstant(kCount) || counts.empty()) return;
   const int64_t count = counts[0];

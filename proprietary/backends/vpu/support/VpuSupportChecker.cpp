@@ -11,23 +11,28 @@ namespace {
 
 using namespace qir;
 
-// Returns why there is no command for the layer as it is.
+// Returns why the DSP has no command for the layer, or an empty text if it has one.
 Failure FindFailureOfCommand(const Layer& layer, const LocalMemory& memory) {
   CommandRecord record;
   return PlanCommand(layer, memory, record);
 }
 
-// Runs the passes on a copy of the layer, which can turn it into several layers. Returns why there
-// is no command for one of them.
+// Returns why the DSP has no command for the layer after the passes have changed it, or an empty
+// text if it has one. Runs the passes on a copy of the layer. They can turn it into several layers,
+// and each of them needs a command.
 Failure FindFailureAfterPasses(const Layer& layer, const LocalMemory& memory) {
   Context context;
   Graph& graph = *context.GetModule().AddGraph();
+
+  // Makes a graph that has only this layer. Operands that aren't constant become inputs of the
+  // graph.
   const auto addInput = [&](const Tensor& operand) {
     return graph.AddInput(operand.shape, {static_cast<uint32_t>(graph.inputs.size()), 0, true});
   };
   if (!compiler::LayerCopier(context.GetModule()).Copy(layer, graph, addInput)) {
     return "unsupported operation";
   }
+
   qir::PassPipeline passes;
   AddLayerPasses(passes);
   for (const auto& pass : passes.passes) {
@@ -49,27 +54,33 @@ VpuSupportChecker::VpuSupportChecker(compiler::TargetId::Kind target,
       hasFpu_(target == compiler::TargetId::VPU_FPU),
       memory_(GetLocalMemory(GetHardware(compilerOptions, target))) {}
 
+// Finds out whether the DSP can run a layer. Three things decide about that: what most layers need,
+// the rules for this kind of layer, which are functions Check(), and whether the engines can make a
+// command.
 void VpuSupportChecker::VisitLayer(const Layer& layer) {
   Dispatch(layer, [&]<typename T>(const T& concrete) {
-    constexpr bool kHasRule = requires(LayerReport & report) { Check(concrete, report); };
+    constexpr bool kHasRule = requires(LayerReport& report) { Check(concrete, report); };
     if constexpr (!kHasRule) {
-      SupportChecker::VisitLayer(layer);
+      SupportChecker::VisitLayer(layer);  // marks the layer as unsupported
     } else {
-      LayerReport report(*this, layer, hasFpu_, memory_.GetSmaller().size);
+      LayerReport report(*this, layer, hasFpu_, memory_.GetSmallerBank().size);
       if (kNeedsFpu<T> && !hasFpu_) {
+        // The message has the name of the layer without "Layer" at its end.
         constexpr std::string_view kSuffix = "Layer";
         const std::string_view name = layer.GetKindName();
         return report.Reject("false VPU does not support {} on this platform",
                              name.substr(0, name.size() - kSuffix.size()));
       }
 
-      // Custom layers check their tensors themselves. A CropAndResizeLayer is never supported.
+      // The Check() functions of custom layers look at the tensors themselves. A CropAndResizeLayer
+      // is never supported, whatever its tensors are.
       constexpr bool kIsCustom = std::is_base_of_v<CustomBase, T>;
-      constexpr bool kIsRefused = std::is_same_v<T, CropAndResizeLayer>;
-      if (!kIsCustom && !kIsRefused && !report.CheckTensors(kTakesAnyRank<T>)) return;
+      constexpr bool kNeedsTensorChecks = !kIsCustom && !std::is_same_v<T, CropAndResizeLayer>;
+      if (kNeedsTensorChecks && !report.CheckTensors(kTakesAnyRank<T>)) return;
       Check(concrete, report);
 
-      // Whether there is a command. For operations on images, Check has found that out already.
+      // Finds out whether there is a command. For operations on images, the checks of Check() are
+      // enough.
       if (!report.IsSupported() || std::is_same_v<T, CVCommonLayer>) return;
       const Failure failure =
           kIsCustom ? FindFailureOfCommand(layer, memory_) : FindFailureAfterPasses(layer, memory_);

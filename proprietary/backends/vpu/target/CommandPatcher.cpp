@@ -6,14 +6,17 @@
 #include "proprietary/backends/vpu/engines/PlanTiles.h"
 #include "qir/serialization/MemoryMap.h"
 
+// If an extent is known only when an inference runs, the compiler can't complete the command of the
+// layer: its record lacks this extent and the tiles. These functions complete it ("patch" it).
+
 namespace quiren::vpu {
 namespace {
 
 using namespace qir;
 
-// Whether each extent is from 1 to 65535. A record can come from a file with wrong numbers: with a
-// 0, the functions that plan tiles would divide by zero, and with huge extents they would run for
-// too long.
+// Returns whether each extent is from 1 to 65535. A record can come from a file with wrong numbers:
+// with a 0, the functions that plan tiles would divide by zero, and with huge extents they would
+// run for too long.
 bool IsInRange(const Dims3& dims) {
   constexpr uint32_t kMax = 65535;
   return dims.d - 1 < kMax && dims.w - 1 < kMax && dims.h - 1 < kMax;  // 0 - 1 is above kMax, too
@@ -23,14 +26,15 @@ bool IsInRange(const Dims4& dims) {
 }
 bool IsElementSize(uint32_t size) { return size == 1 || size == 2 || size == 4; }
 
-// The command to complete, and what is known about this inference.
+// A command to complete, and what is known about the inference that is about to run.
 struct Patch {
-  // Returns the extents that a tensor has in this inference.
+  // Returns the extents that a tensor of the layer has in this inference.
   Dimensions GetDims(const Tensor& tensor) const {
     const dla::MemoryObject* object =
         tensor.IsConstant() ? nullptr : map.FindObject(tensor.GetId());
     return object ? object->objRuntimeDimensions : tensor.shape.dims();
   }
+
   // Returns the outermost extent, or kDynamic if it is still unknown.
   uint32_t GetBatch(const Tensor& tensor) const {
     const Dimensions dims = GetDims(tensor);
@@ -44,29 +48,37 @@ struct Patch {
   CommandRecord& command;
 };
 
-// The operand with the boxes, of most layers that have one.
+// The operand that has the boxes in a BoxNmsLimitLayer, a HeatmapMaxKeyLayer, a RoiAlignLayer or a
+// CropAndResizeLayer.
 constexpr uint32_t kBoxes = 1;
 
-// PatchParameters() completes the parameters of the command, for each kind of layer that can have a
-// dynamic extent. It returns an error message, or an empty string for success.
+// PatchParameters() completes the parameters of the command. There is one for each kind of layer
+// whose command can be completed. It returns an error message, or an empty string for success.
 
+// Writes the batch of this inference into the command of a softmax, unless the compiler knew it.
+// For each image of the batch, the DSP computes `batchCount` images.
 Failure PatchParameters(const SoftMaxLayer&, const Patch& patch) {
   constexpr uint16_t kHasDynamicBatch = 1;
   auto params = patch.command.Get<SoftmaxParams>();
   const uint32_t batch = patch.GetBatch(0);
   if (batch == kDynamic) return "SoftMax: Batch size has to be determined in PatchCommand";
+
   if (params.batchFlags & kHasDynamicBatch) {
-    FieldCheck fit;
-    params.batch = fit(uint64_t{params.batchCount} * batch);
-    if (!fit.ok) return "SoftMax: the batch is too large";
+    CheckedNarrowing narrow;
+    params.batch = narrow(uint64_t{params.batchCount} * batch);
+    if (!narrow.allFit) return "SoftMax: the batch is too large";
   } else {
     LogInfo("Skip patching batch because input batch is known during model compilation.");
   }
+
+  // With another batch, the DSP may need a second buffer for its tiles.
   params.doubleBuf = NeedsDoubleBuffer(params);
   patch.command.Set(params);
   return {};
 }
 
+// Writes the batches of both operands into the command of an element-wise layer. If one of them is
+// 1, the layer repeats this operand for each image of the other.
 Failure PatchParameters(const ElementWiseBase& layer, const Patch& patch) {
   auto params = patch.command.Get<ElementwiseParams>();
   const uint32_t batchA = patch.GetBatch(*layer.GetFirstInput());
@@ -77,6 +89,7 @@ Failure PatchParameters(const ElementWiseBase& layer, const Patch& patch) {
   if (batchA != 1 && batchB != 1 && batchA != batchB) {
     return "ElementWise: Two input batch sizes are not compatible.";
   }
+
   params.batchA = batchA;
   params.batchB = batchB;
   params.batch = std::max(batchA, batchB);
@@ -84,8 +97,8 @@ Failure PatchParameters(const ElementWiseBase& layer, const Patch& patch) {
   return {};
 }
 
-// Writes the extents of a conversion's operand to `dims`, or returns an error message that begins
-// with `name`.
+// Gets the extents that the operand of a conversion has in this inference. Returns an error message
+// that begins with `name` if they are still unknown or too large for the DSP.
 Failure GetOperandDims(const Patch& patch, const char* name, Dims4& dims) {
   const Dimensions operand = patch.GetDims(*patch.layer.GetInput(0));
   if (operand.empty() || operand[0] == kDynamic) {
@@ -99,6 +112,8 @@ Failure GetOperandDims(const Patch& patch, const char* name, Dims4& dims) {
   return {};
 }
 
+// Writes the extents of this inference, and tiles for them, into the command of a DequantizeLayer,
+// which converts 8-bit numbers to half precision.
 Failure PatchParameters(const DequantizeLayer&, const Patch& patch) {
   auto params = patch.command.Get<DequantizeParams>();
   Dims4 dims;
@@ -111,6 +126,9 @@ Failure PatchParameters(const DequantizeLayer&, const Patch& patch) {
   return {};
 }
 
+// Writes the extents of this inference, and tiles for them, into the command of a conversion
+// between 8-bit numbers. `Params` is the parameter record of the command, and `name` begins error
+// messages.
 template <typename Params>
 Failure PatchConversion(const Patch& patch, const char* name) {
   auto params = patch.command.Get<Params>();
@@ -131,6 +149,9 @@ Failure PatchParameters(const RequantizeLayer&, const Patch& patch) {
              : PatchConversion<TypeConvertParams>(patch, "TypeConvert");
 }
 
+// Writes the number of boxes of this inference into the command of a BoxNmsLimitLayer, which
+// selects boxes by their scores. Returns an error message if their number is still unknown, or if
+// they don't fit into the DSP's memory.
 Failure PatchParameters(const BoxNmsLimitLayer&, const Patch& patch) {
   auto params = patch.command.Get<BoxNmsParams>();
   const uint32_t boxes = patch.GetBatch(kBoxes);
@@ -140,17 +161,18 @@ Failure PatchParameters(const BoxNmsLimitLayer&, const Patch& patch) {
 
   // The memory limits the number of boxes. This is an estimate; PlanTiles() below counts every
   // byte.
-  constexpr uint64_t kBuffers = 9 * 64, kBytesOfBox = 8, kBytesOfBoxAndClass = 25;
+  constexpr uint64_t kReserve = 9 * kAlignmentReserve;  // there are nine buffers
+  constexpr uint64_t kBytesOfBox = 8, kBytesOfBoxAndClass = 25;
   const BanksInfo banks = patch.memory.GetCapacity();
   const uint64_t available =
-      SubtractReserve(uint64_t{banks.bank0total} + banks.bank1total, kBuffers);
+      SubtractOrZero(uint64_t{banks.bank0total} + banks.bank1total, kReserve);
   const uint64_t maxBoxes = available / (kBytesOfBoxAndClass * params.numClasses + kBytesOfBox);
   if (boxes > std::max<uint64_t>(1, maxBoxes)) {
     return "BoxNmsLimit: The input rois number is larger than supported.";
   }
 
   params.totNumRois = boxes;
-  params.outNumRois = 0;  // lets PlanTiles() find out how many results have room
+  params.outNumRois = 0;  // lets PlanTiles() find out for how many results there is room
   if (!IsInRange(Dims3{1, params.numClasses, boxes}) || !PlanTiles(params, patch.memory)) {
     return "BoxNmsLimit: TileSetup in PatchCommand fails.";
   }
@@ -158,9 +180,12 @@ Failure PatchParameters(const BoxNmsLimitLayer&, const Patch& patch) {
   return {};
 }
 
+// Writes the numbers of boxes and classes of this inference into the command of a
+// BboxTransformLayer. This layer moves each box by some distances, the deltas, once for each class
+// of objects.
 Failure PatchParameters(const BboxTransformLayer&, const Patch& patch) {
   constexpr uint32_t kMaxBoxes = 128, kMaxClasses = 100;
-  constexpr uint32_t kDeltasOfClass = 4;          // for the place and the size of a box
+  constexpr uint32_t kDeltasOfClass = 4;          // for the position and the size of a box
   enum Operand { kDeltas = 1, kImageOfBox = 2 };  // the latter has one element for each box
   auto params = patch.command.Get<BoxTransformParams>();
   const uint32_t boxes = patch.GetBatch(kImageOfBox);
@@ -168,12 +193,15 @@ Failure PatchParameters(const BboxTransformLayer&, const Patch& patch) {
   if (boxes == kDynamic || deltas.GetRank() != 2 || deltas[1] == kDynamic) {
     return "BboxTransformEngineImpl: ROI number have to be determined in PatchCommand";
   }
+
+  // The DSP can't compute more boxes or classes than these.
   if (boxes > kMaxBoxes) {
     return fmt::format("BboxTransformEngineImpl: ROI number has to be within {}", kMaxBoxes);
   }
   if (deltas[1] / kDeltasOfClass > kMaxClasses) {
     return fmt::format("BboxTransformEngineImpl: Class number has to be within {}", kMaxClasses);
   }
+
   params.tot_num_rois = boxes;
   params.num_classes = deltas[1] / kDeltasOfClass;
   if (!PlanTiles(params, patch.memory)) return "BboxTransform: TileSetup in PatchCommand fails.";
@@ -181,11 +209,17 @@ Failure PatchParameters(const BboxTransformLayer&, const Patch& patch) {
   return {};
 }
 
+// Writes the number of boxes of this inference, and tiles for them, into the command of a
+// HeatmapMaxKeyLayer. It has a heat map for each box.
 Failure PatchParameters(const HeatmapMaxKeyLayer& layer, const Patch& patch) {
   auto params = patch.command.Get<HeatmapParams>();
   const uint32_t boxes = patch.GetBatch(kBoxes);
   if (boxes == kDynamic) return "Heatmap: Number of boxes has to be determined in PatchCommand";
+
+  // If the compiler knew the number of boxes, the command is complete.
   if (!layer.GetInput(0)->shape.IsDynamic()) return {};
+
+  // Both the operand and the result have the number of boxes as an extent.
   Dims4 input = params.input, output = params.output;
   input.n = output.h = boxes;
   params.input = input;
@@ -198,26 +232,39 @@ Failure PatchParameters(const HeatmapMaxKeyLayer& layer, const Patch& patch) {
   return {};
 }
 
-// For layers that compute a feature map of fixed size for each box.
+// Writes the number of boxes of this inference into the command of a layer that computes a feature
+// map of fixed size for each box. `Params` is the parameter record of the command, and `name`
+// begins error messages.
 template <typename Params>
 Failure PatchRegions(const Patch& patch, const char* name) {
   auto params = patch.command.Get<Params>();
   const uint32_t boxes = patch.GetBatch(kBoxes);
   if (boxes == kDynamic) {
+    // Only in this message, a CropAndResizeLayer has another name.
+    const bool isRoiAlign = std::is_same_v<Params, RoiAlignParams>;
     return fmt::format("{}: Batch size has to be determined in PatchCommand",
-                       std::is_same_v<Params, RoiAlignParams> ? name : "RoiAlignBase");
+                       isRoiAlign ? name : "RoiAlignBase");
   }
   Dims4 output = params.output, tile = params.outTile;
   output.n = boxes;
   params.output = output;
-  // A tile that has room for more boxes than there are now still fits. Otherwise plan anew.
+
+  // If the compiler has planned a tile for at least so many boxes, it still fits into the DSP's
+  // memory.
   if (tile.n >= boxes) {
     tile.n = boxes;
     params.outTile = tile;
-  } else if (!IsInRange(Dims3(params.input)) || !IsInRange(output) ||
-             !IsElementSize(params.elemSize)) {
+    patch.command.Set(params);
+    return {};
+  }
+
+  // Otherwise, the tile has to be planned anew.
+  const bool isRecordSound =
+      IsInRange(Dims3(params.input)) && IsInRange(output) && IsElementSize(params.elemSize);
+  if (!isRecordSound) {
     return fmt::format("{}: Unknown input/output depth, width or height is unexpected", name);
-  } else if (!PlanTiles(params, patch.memory)) {
+  }
+  if (!PlanTiles(params, patch.memory)) {
     return fmt::format("{}: TileSetup in PatchCommand fails.", name);
   }
   patch.command.Set(params);
@@ -234,16 +281,18 @@ Failure PatchParameters(const RoiAlignLayer&, const Patch& patch) {
 // There is nothing to complete: the DSP finds out the number of results itself.
 Failure PatchParameters(const GenerateProposalsLayer&, const Patch&) { return {}; }
 
-// Returns the name that the log gives to whatever made the command.
+// Returns the name by which error messages call the engine that made the command.
 const char* GetEngineName(const Layer& layer, const CommandRecord& command) {
-  return layer.Is<CropAndResizeLayer>()          ? "RoiAlignEngine"
-         : layer.Is<ElementWiseBase>()           ? "ElementWiseEngine"
-         : command.opType == OpType::TYPECONVERT ? "TypeConvertEngine"
-                                                 : FindEngine(layer.GetKind())->name;
+  if (layer.Is<CropAndResizeLayer>()) return "RoiAlignEngine";
+  if (layer.Is<ElementWiseBase>()) return "ElementWiseEngine";
+  if (command.opType == OpType::TYPECONVERT) return "TypeConvertEngine";
+  return FindEngine(layer.GetKind())->name;
 }
 
 }  // namespace
 
+// Completes the command of a layer with the extents of an inference. Returns false, and logs an
+// error, if this fails, for example because the DSP can't compute the layer with these extents.
 bool PatchCommand(const Layer& layer, CommandRecord& command, const dla::MemoryMap& map,
                   const VPUCompiledOptions& options) {
   if (options.bankFreeSpace.size() != 2) {
@@ -253,8 +302,11 @@ bool PatchCommand(const Layer& layer, CommandRecord& command, const dla::MemoryM
   const LocalMemory memory = GetLocalMemory(options);
   const Patch patch{layer, map, memory, command};
   return Dispatch(layer, [&]<typename T>(const T& concrete) {
+    // Whether there is a function PatchParameters() for this kind of layer.
     constexpr bool canPatch = requires { PatchParameters(concrete, patch); };
     if constexpr (!canPatch) {
+      // The message names a function that doesn't exist. It stays as it is, because callers know
+      // it.
       LogError(
           "virtual void quiren::vpu::CommandPatcher::VisitLayer(const qir::Layer &) "
           "unimplemented {}",

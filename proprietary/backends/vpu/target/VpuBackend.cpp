@@ -20,9 +20,9 @@ namespace {
 
 using compiler::BufferMappingMode;
 
-// The types of a graph's inputs and outputs before the passes run. The passes turn symmetric types
-// into asymmetric ones, but the other accelerators, which exchange this data with the DSP, still
-// know it by its first type.
+// Remembers the types that a graph's inputs and outputs have before the passes run. The passes turn
+// symmetric types into asymmetric ones. But other accelerators exchange this data with the DSP, and
+// still know it by its first type.
 class InterfaceTypes {
  public:
   explicit InterfaceTypes(const qir::Graph& graph) {
@@ -32,7 +32,7 @@ class InterfaceTypes {
     }
   }
 
-  // Declares the inputs and outputs with these types.
+  // Adds the inputs and outputs to `objects`, with the types that they had before the passes.
   void Declare(const qir::Graph& graph, dla::ObjectDeclTable& objects) const {
     for (size_t i = 0; i < inputs_.size(); ++i) {
       if (graph.inputs[i]->uses.empty()) continue;
@@ -57,6 +57,7 @@ class InterfaceTypes {
   std::vector<qir::DataType> inputs_, outputs_;
 };
 
+// All commands of a graph, and what the compiled result has to say about them.
 struct Commands {
   std::vector<CommandRecord> records;
   dla::ObjectDeclTable objects;    // the data that the commands read and write
@@ -65,8 +66,8 @@ struct Commands {
   platforms::OpOriginMap origins;  // the layers that the commands come from
 };
 
-// Makes a command for each layer of the graph. Returns false, and logs an error, if there is none
-// for some layer.
+// Makes a command for each layer of the graph but its OutputLayers. Returns false, and logs an
+// error, if there is no command for one of them.
 bool MakeCommands(const qir::Graph& graph, const LocalMemory& memory, Commands& commands) {
   commands.records.reserve(graph.size());
   commands.order.AddSequence();
@@ -78,9 +79,10 @@ bool MakeCommands(const qir::Graph& graph, const LocalMemory& memory, Commands& 
                       commands.bindings);
     if (!BuildCommand(layer, memory, commands.records.emplace_back(), operands)) return false;
 
-    OrderGraph::Step& step = commands.order.AppendInSequence();
-    step.inputs = operands.GetDependencies();
-    for (const qir::OpResult& result : layer.GetOutputs()) step.outputs.push_back(result.GetId());
+    OrderGraph::Command& scheduled = commands.order.AppendInSequence();
+    scheduled.inputs = operands.GetDependencies();
+    for (const qir::OpResult& result : layer.GetOutputs())
+      scheduled.outputs.push_back(result.GetId());
     commands.origins.AddLayer(index, layer);
   }
   return true;
@@ -138,8 +140,11 @@ qir::PassPipeline VpuBackend::BuildQirPipeline() const {
   return MakeQirPipeline(GetLocalMemory(GetHardware(options, GetKind())));
 }
 
+// Turns a graph into a compiled result for the DSP: commands, constants, and the memory that they
+// need. Returns nullptr, and logs an error, if this fails, for example because the DSP can't run a
+// layer.
 compiler::Task VpuBackend::Compile(qir::Graph& graph, Device& device) {
-  const InterfaceTypes types(graph);
+  const InterfaceTypes types(graph);  // of the inputs and outputs, which the passes can change
   if (!RunQirPipeline(graph).ok) return nullptr;
 
   VPUCompiledOptions hardware = GetHardware(options, GetKind());
@@ -165,6 +170,7 @@ compiler::Task VpuBackend::Compile(qir::Graph& graph, Device& device) {
   return result;
 }
 
+// Prints all commands of a compiled result. They lie one behind the other in its code buffer.
 void VpuBackend::DumpCommands(const dla::CompiledResult& result, Device& device) const {
   MemoryManager& manager = device.GetMemoryManager();
   const uint8_t* code =

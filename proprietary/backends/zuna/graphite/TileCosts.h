@@ -24,8 +24,9 @@ class TileCosts {
   uint64_t GetBytes(const graphite::TileSums& tiles, const qir::Shape& shape, bool inUnits) const;
   // Returns how many bytes the largest tile of the result takes.
   uint64_t GetLargestTile(bool inUnits) const;
-  // Returns how many multiplications the engine does for a convolution. It rounds tiles and
-  // channels up to its own units, so some of its results aren't needed.
+  // Returns how many multiplications the accelerator does for a convolution. It rounds tiles and
+  // channels up to the blocks that it computes, so some of its results aren't needed. For a
+  // depthwise convolution, each multiplication counts as four.
   uint64_t CountMultiplications() const;
   // Returns how many pixels the tiles of the result have, if the height of each is rounded up to a
   // multiple of 4, and the width to a multiple of 8. Images of a batch in one tile count once.
@@ -48,8 +49,9 @@ uint64_t GetTransferTime(uint64_t bytes, uint32_t bandwidth);
 uint64_t ShareTime(uint64_t nanoseconds, uint64_t tiles, uint32_t cores);
 
 // Keeps account of which results stay in the chip's fast memory, L1 or L2, until they have been
-// read. Callers go through the layers of a plan in order. For each layer they call Keep for its
-// result, then Take for its operands: while the layer is computed, both need room.
+// read. Callers go through the layers of a plan in order. For each layer they first call
+// TryKeepResult, and then TryReadOperand for each operand: while the layer is computed, its result
+// and its operands need room at the same time.
 class ChipMemory {
  public:
   explicit ChipMemory(const CompilerOptions& options)
@@ -59,10 +61,10 @@ class ChipMemory {
   void Reset(size_t numLayers);
   // Reserves memory for the result of layer number `layer`. Returns false if there isn't enough, or
   // if the result is read outside the run of layers.
-  bool Keep(size_t layer, const graphite::LayerWork& work);
+  bool TryKeepResult(size_t layer, const graphite::LayerWork& work);
   // Returns whether layer number `layer` finds this operand on the chip. The memory is free again
   // once all layers that read the operand have taken it.
-  bool Take(size_t layer, const graphite::LayerWork::Operand& operand);
+  bool TryReadOperand(size_t layer, const graphite::LayerWork::Operand& operand);
 
   const bool hasRoom;  // L1 or L2 has at least 1 KiB
 

@@ -4,7 +4,7 @@
 
 #include "qir/Context.h"
 
-// Functions that make constants out of others. All of them return new constants.
+// Functions that copy constants, with other extents or in another order.
 
 namespace quiren::zuna {
 

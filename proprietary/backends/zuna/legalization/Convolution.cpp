@@ -25,8 +25,9 @@ namespace {
 // Operands of every convolution and fully connected layer.
 enum Operand : uint32_t { kInput, kFilter, kBias };
 
-// The largest number of input channels that a command can process, for 16-bit and for 8-bit input.
-// If a convolution has more, it is cut into parts with up to kMaxPartChannels, a multiple of 32.
+// The largest number of input channels that a command can process: kMax8BitChannels for 8-bit
+// input, and kMaxChannels for all other. If a convolution is cut into parts, each has up to
+// kMaxPartChannels.
 constexpr uint32_t kMaxChannels = 4095, kMax8BitChannels = 8194, kMaxPartChannels = 4064;
 
 // Adds a layer of the same kind, with the same stride, padding and dilation, and returns its
@@ -41,7 +42,8 @@ Tensor* CreateLike(GraphBuilder& builder, const T& layer, const Shape& result, T
                 layer.dilationRate);
 }
 
-// Cuts a layer whose batch is too large for a command. Returns false if it isn't.
+// Cuts a layer whose batch is too large for a command. Returns false, and does nothing, for other
+// layers.
 template <typename T>
 bool SplitLargeBatch(Rewriter& rewriter, const T& layer) {
   return SplitBatch(rewriter, layer.GetInput(kInput), layer.GetOutput()->shape,
@@ -51,16 +53,17 @@ bool SplitLargeBatch(Rewriter& rewriter, const T& layer) {
                     });
 }
 
-// The zero points of 8-bit operands are accounted for in the bias, which is computed at compile
-// time from the weights. If the network computes the weights, this converts input and filter to
-// 16-bit integers, which have no zero points. Returns false if the layer doesn't need that.
+// Converts input and filter to 16-bit integers without zero points, if the network computes the
+// filter. Zero points need a bias that makes up for them, and such a bias can only be computed from
+// the weights at compile time. Returns false, and does nothing, if the layer doesn't need that.
 template <typename T>
 bool RemoveZeroPoints(Rewriter& rewriter, const T& layer) {
   Tensor *input = layer.GetInput(kInput), *filter = layer.GetInput(kFilter);
-  if (!layer.HasDynamicWeight() || layer.UseHybridQuant() ||
-      !(IsAsymmetric(input->shape.type) || IsAsymmetric(filter->shape.type))) {
-    return false;
-  }
+
+  // A layer with a float input and quantised weights (UseHybridQuant) stays as it is.
+  const bool hasZeroPoints = IsAsymmetric(input->shape.type) || IsAsymmetric(filter->shape.type);
+  if (!layer.HasDynamicWeight() || layer.UseHybridQuant() || !hasZeroPoints) return false;
+
   GraphBuilder builder = rewriter.Builder();
   const auto requantize = [&](Tensor* tensor) -> Tensor* {
     const Shape shape(DataType::Int16Symmetric, tensor->shape,
@@ -73,21 +76,27 @@ bool RemoveZeroPoints(Rewriter& rewriter, const T& layer) {
   return true;
 }
 
-// Cuts the convolution into parts with fewer input channels, if it doesn't fit the accelerator's
-// buffers or has more channels than a command can process. Returns false if it can stay whole.
+// Cuts the convolution into parts with fewer input channels, whose results are added up, if it
+// doesn't fit the accelerator's buffers or has more channels than a command can process. Returns
+// false if it stays whole.
 bool FitInputChannels(Rewriter& rewriter, const qir::Conv2DLayer& layer) {
   const Shape &input = layer.GetInput(kInput)->shape, &result = layer.GetOutput()->shape;
   if (result.IsDynamic()) return false;
+
+  // Find how many channels fit the buffers: all, or a multiple of `alignment` if possible.
+  const uint32_t allChannels = input[Dimensions::C];
   const uint32_t alignment = layer.HasDynamicWeight() ? 32 : 16;
   uint32_t channels = FindInputChannels(rewriter, layer, alignment);
-  if (channels < input[Dimensions::C]) channels = std::min(channels, kMaxPartChannels);
+  if (channels < allChannels) channels = std::min(channels, kMaxPartChannels);
+
+  // Even if all channels fit the buffers, a command can't process more than `limit`.
   const uint32_t limit = GetDataTypeSize(input.type) == 1 ? kMax8BitChannels : kMaxChannels;
   if (channels > limit) {
     LogWarning("The split IC size {} should be less than {}, legalized to {}", channels, limit,
                kMaxPartChannels);
     channels = kMaxPartChannels;
   }
-  if (channels == 0 || channels >= input[Dimensions::C]) return false;
+  if (channels == 0 || channels >= allChannels) return false;
 
   if (result.IsQuantized()) {
     LogWarning("{} has IC split and quantized model will have catastrophic accuracy issue!",
@@ -97,32 +106,49 @@ bool FitInputChannels(Rewriter& rewriter, const qir::Conv2DLayer& layer) {
   return true;
 }
 
-// The accelerator's windows must be at least as large as their stride. Enlarges a smaller window by
-// weights of 0. Returns false if the layer doesn't need that, or if it can't be done.
+// Returns how much padding a feature map needs at its end, along one axis, if windows of `stride`
+// pixels lie side by side on it.
+uint32_t GetPaddingAtEnd(uint32_t windows, uint32_t stride, uint32_t paddingBefore,
+                         uint32_t extent) {
+  const uint32_t endOfWindows = stride * windows;
+  const uint32_t endOfInput = paddingBefore + extent;
+  return endOfWindows > endOfInput ? endOfWindows - endOfInput : 0;
+}
+
+// Enlarges a window that is smaller than its stride by weights of 0, which don't change the result.
+// The accelerator only takes windows that are at least as large as their stride. Returns false, and
+// does nothing, if the layer doesn't need that, or if it can't be done.
 bool PadFilterToStride(Rewriter& rewriter, const qir::Conv2DLayer& layer) {
   const Constant* filter = AsConstant(layer.GetInput(kFilter));
   const Shape &input = layer.GetInput(kInput)->shape, &result = layer.GetOutput()->shape;
   const auto [width, height] = layer.stride;
-  if (!filter || layer.dilationRate != kOne || result.IsDynamic() ||
-      (filter->shape[Dimensions::H] >= height && filter->shape[Dimensions::W] >= width)) {
-    return false;
-  }
+  if (!filter || layer.dilationRate != kOne || result.IsDynamic()) return false;
+  const bool isLargeEnough =
+      filter->shape[Dimensions::H] >= height && filter->shape[Dimensions::W] >= width;
+  if (isLargeEnough) return false;
 
-  Shape newFilterShape = filter->shape;
-  NNPadding zeros;  // the rows and columns of zeros at the bottom and the right of the filter
-  NNPadding padding = layer.padding;
-  // Enlarges the filter along one axis. Also sets the padding behind the input to what the larger
-  // windows reach beyond it.
-  const auto enlarge = [&](Dimensions::Index axis, uint32_t stride, uint32_t paddingBefore,
-                           uint32_t& addedWeights, uint32_t& paddingAfter) {
-    if (newFilterShape[axis] >= stride) return;
-    addedWeights = stride - newFilterShape[axis];
-    newFilterShape[axis] = stride;
-    const uint32_t reach = stride * result[axis], pixels = paddingBefore + input[axis];
-    paddingAfter = reach > pixels ? reach - pixels : 0;
+  // Add rows of zeros at the bottom of the filter, and columns on its right.
+  const auto countMissing = [](uint32_t window, uint32_t stride) {
+    return window < stride ? stride - window : 0;
   };
-  enlarge(Dimensions::H, height, padding.top, zeros.bottom, padding.bottom);
-  enlarge(Dimensions::W, width, padding.left, zeros.right, padding.right);
+  NNPadding zeros;
+  zeros.bottom = countMissing(filter->shape[Dimensions::H], height);
+  zeros.right = countMissing(filter->shape[Dimensions::W], width);
+  Shape newFilterShape = filter->shape;
+  newFilterShape[Dimensions::H] += zeros.bottom;
+  newFilterShape[Dimensions::W] += zeros.right;
+
+  // Enlarged windows lie side by side, and can reach further beyond the input than before. Pad the
+  // input as far as they reach. There is one window for each row and column of the result.
+  NNPadding padding = layer.padding;
+  if (zeros.bottom != 0) {
+    padding.bottom =
+        GetPaddingAtEnd(result[Dimensions::H], height, padding.top, input[Dimensions::H]);
+  }
+  if (zeros.right != 0) {
+    padding.right =
+        GetPaddingAtEnd(result[Dimensions::W], width, padding.left, input[Dimensions::W]);
+  }
 
   Constant* newFilter =
       CopyFilter(rewriter.context, newFilterShape, *filter, WalkAll(filter->shape), zeros);
@@ -139,7 +165,7 @@ bool SplitDilatedIfAsked(Rewriter& rewriter, const T& layer) {
 }
 
 // Cuts a depthwise convolution into parts with fewer channels, if it doesn't fit the accelerator's
-// buffers. Returns false if it can stay whole.
+// buffers. Returns false if it stays whole.
 bool FitChannels(Rewriter& rewriter, const qir::DepthwiseConv2DLayer& layer) {
   if (layer.HasDynamicWeight() || GetDepthMultiplier(layer) != 1) return false;
   const uint32_t channels = FindInputChannels(rewriter, layer, 16);
@@ -148,18 +174,19 @@ bool FitChannels(Rewriter& rewriter, const qir::DepthwiseConv2DLayer& layer) {
   return true;
 }
 
-// Returns a tensor that holds the input of a fully connected layer twice, as a batch of 2. Returns
-// nullptr if loads and stores can't make it.
+// Returns a tensor that holds the input of a fully connected layer twice, as a batch of 2. The
+// accelerator needs less memory for the weights of some layers if they compute two rows instead of
+// one. Returns nullptr if loads and stores can't make such a tensor.
 Tensor* CopyToTwoRows(GraphBuilder& builder, Tensor* input) {
-  constexpr uint32_t kMaxExtent = 65535, kMaxParts = 64;
+  constexpr uint32_t kMaxExtent = 65535;  // that a load or store can copy
+  constexpr uint32_t kMaxParts = 64;
   const Dimensions dims = NormalizeTypeTo4D(input->shape);
   const uint32_t inputs = dims.GetNumElements(), channels = dims.Back();
   if (channels <= kMaxExtent) {
-    const Dimensions row = {1, dims[Dimensions::N] * dims[Dimensions::H], dims[Dimensions::W],
-                            channels};
-    input = Reshape(builder, input, row);
-    return Store(builder,
-                 WithDims(input->shape, {2, row[Dimensions::H], row[Dimensions::W], channels}),
+    // Store the input as the first image of a batch, and again as the second one.
+    const uint32_t height = dims[Dimensions::N] * dims[Dimensions::H], width = dims[Dimensions::W];
+    input = Reshape(builder, input, {1, height, width, channels});
+    return Store(builder, WithDims(input->shape, {2, height, width, channels}),
                  {{input, {.n = 0}}, {input, {.n = 1}}});
   }
 
@@ -179,10 +206,10 @@ Tensor* CopyToTwoRows(GraphBuilder& builder, Tensor* input) {
   return Store(builder, WithDims(input->shape, {2, 1, parts, length}), copies);
 }
 
-// ZUNA 1.5 to 2.1 store the weights of a fully connected layer with a single row as if there were
-// 512 outputs. With two rows, they store them as if there were 64. So if a layer has few outputs,
-// but many weights for each, this computes its row twice, which saves megabytes. Returns false if
-// it doesn't.
+// Computes the single row of a fully connected layer twice, if that saves much memory. ZUNA 1.5 to
+// 2.1 store the weights for a single row as if there were 512 outputs, but those for two rows as if
+// there were 64. That saves megabytes for a layer with few outputs, but many weights for each.
+// Returns false, and does nothing, for other layers.
 bool ComputeRowTwice(Rewriter& rewriter, const qir::FullyConnectedLayer& layer) {
   constexpr uint32_t kFewOutputs = 128, kManyBytes = 16384;  // of weights for each output
   const Shape &weights = layer.GetInput(kFilter)->shape, &result = layer.GetOutput()->shape;
@@ -191,12 +218,15 @@ bool ComputeRowTwice(Rewriter& rewriter, const qir::FullyConnectedLayer& layer) 
       outputs > kFewOutputs || weights.GetByteSize() / outputs < kManyBytes) {
     return false;
   }
+
+  // Copy the input, compute both rows, and take the first one as the result.
   GraphBuilder builder = rewriter.Builder();
   Tensor* rows = CopyToTwoRows(builder, layer.GetInput(kInput));
   if (!rows) return false;
   rows = Add<qir::FullyConnectedLayer>(builder, WithDims(result, {1, 1, 2, outputs}),
                                        {rows, layer.GetInput(kFilter), layer.GetInput(kBias)});
-  Reshape(builder, Load(builder, WithDims(result, {1, 1, 1, outputs}), rows, {}), result);
+  Tensor* firstRow = Load(builder, WithDims(result, {1, 1, 1, outputs}), rows, {});
+  Reshape(builder, firstRow, result);
 
   // Two rows need more room in the convolution buffer. Without it, the layer stays as it is.
   qir::LayerList& layers = rewriter.expansion->layers;
@@ -205,38 +235,59 @@ bool ComputeRowTwice(Rewriter& rewriter, const qir::FullyConnectedLayer& layer) 
   return false;
 }
 
+// Adds a plain convolution that computes a part of the outputs of a dilated one, and returns them.
+// This part is called a phase. All its windows lie a multiple of the dilation apart, so they only
+// read every `dilationRate`-th row and column. `rows` and `columns` say which pixels these are, and
+// how many outputs there are along both axes.
+Tensor* ConvolvePhase(GraphBuilder& builder, const qir::Conv2DBase& layer,
+                      const ConvolutionAxis::Phase& rows, const ConvolutionAxis::Phase& columns) {
+  // Load the pixels that the phase reads. They lie `dilationRate` apart.
+  Tensor* image = layer.GetInput(kInput);
+  Shape pixels = image->shape;
+  pixels[Dimensions::H] = rows.pixels;
+  pixels[Dimensions::W] = columns.pixels;
+  Tensor* input = Load(builder, pixels, image, {.h = rows.firstPixel, .w = columns.firstPixel},
+                       MakeStrides(layer.dilationRate.height, layer.dilationRate.width));
+
+  // Convolve them.
+  Shape outputs = layer.GetOutput()->shape;
+  outputs[Dimensions::H] = rows.outputs;
+  outputs[Dimensions::W] = columns.outputs;
+  // The padding at the top, on the right, at the bottom and on the left.
+  const NNPadding padding{rows.before, columns.after, rows.after, columns.before};
+  const std::vector<Tensor*> operands{input, layer.GetInput(kFilter), layer.GetInput(kBias)};
+  return layer.Is<qir::DepthwiseConv2DLayer>()
+             ? Add<qir::DepthwiseConv2DLayer>(builder, outputs, operands, kOne, padding, kOne)
+             : Add<qir::Conv2DLayer>(builder, outputs, operands, kOne, padding, kOne);
+}
+
 }  // namespace
 
+// Replaces a dilated convolution by plain ones. With dilation 2 and without padding, for example,
+// all windows that begin at an even row and an even column only read pixels in even rows and
+// columns. A plain convolution of these pixels gives the outputs of all such windows, which are
+// called a phase. Returns false, and does nothing, if that is impossible.
 bool SplitDilated(Rewriter& rewriter, const qir::Conv2DBase& layer) {
   if (!IsSWDilatedConvSupported(layer, rewriter.target)) return false;
-  const ConvolutionAxis rows(layer, Dimensions::H), columns(layer, Dimensions::W);
+  const ConvolutionAxis height(layer, Dimensions::H), width(layer, Dimensions::W);
+  const uint32_t rowPhases = height.GetPhaseCount(), columnPhases = width.GetPhaseCount();
   GraphBuilder builder = rewriter.Builder();
-  std::vector<StoredPart> parts;
-  for (uint32_t i = 0; i < rows.GetPhaseCount(); ++i) {
-    for (uint32_t j = 0; j < columns.GetPhaseCount(); ++j) {
-      const auto row = rows.GetPhase(i), column = columns.GetPhase(j);
-      Shape input = layer.GetInput(kInput)->shape, result = layer.GetOutput()->shape;
-      input[Dimensions::H] = row.pixels;
-      input[Dimensions::W] = column.pixels;
-      result[Dimensions::H] = row.outputs;
-      result[Dimensions::W] = column.outputs;
-
-      Tensor* part =
-          Load(builder, input, layer.GetInput(kInput), {0, row.firstPixel, column.firstPixel, 0},
-               Steps(rows.dilation, columns.dilation));
-      const NNPadding padding{row.before, column.after, row.after, column.before};
-      const std::vector<Tensor*> operands{part, layer.GetInput(kFilter), layer.GetInput(kBias)};
-      part = layer.Is<qir::DepthwiseConv2DLayer>()
-                 ? Add<qir::DepthwiseConv2DLayer>(builder, result, operands, kOne, padding, kOne)
-                 : Add<qir::Conv2DLayer>(builder, result, operands, kOne, padding, kOne);
-      parts.push_back({part, {0, i, j, 0}});
+  std::vector<StoredPart> phases;
+  for (uint32_t i = 0; i < rowPhases; ++i) {
+    for (uint32_t j = 0; j < columnPhases; ++j) {
+      Tensor* outputs = ConvolvePhase(builder, layer, height.GetPhase(i), width.GetPhase(j));
+      phases.push_back({outputs, {.h = i, .w = j}});
     }
   }
-  Store(builder, layer.GetOutput()->shape, parts,
-        Steps(rows.GetPhaseCount(), columns.GetPhaseCount()));
+
+  // Interleave the phases: each has every `rowPhases`-th row and every `columnPhases`-th column of
+  // the result.
+  Store(builder, layer.GetOutput()->shape, phases, MakeStrides(rowPhases, columnPhases));
   return true;
 }
 
+// A 1x1 convolution with a stride only reads some of the pixels. Replaces it by a load that copies
+// these, and a convolution with stride 1. Returns false, and does nothing, for other convolutions.
 bool SkipPixelsBeforehand(Rewriter& rewriter, const qir::Conv2DLayer& layer) {
   if (!IsStrided1x1Conv(layer)) return false;
   GraphBuilder builder = rewriter.Builder();
@@ -245,22 +296,27 @@ bool SkipPixelsBeforehand(Rewriter& rewriter, const qir::Conv2DLayer& layer) {
   readPixels[Dimensions::H] = result[Dimensions::H];
   readPixels[Dimensions::W] = result[Dimensions::W];
   Tensor* input = Load(builder, readPixels, layer.GetInput(kInput), {},
-                       Steps(layer.stride.height, layer.stride.width));
+                       MakeStrides(layer.stride.height, layer.stride.width));
   builder.Create<qir::Conv2DLayer>(result, {input, layer.GetInput(kFilter), layer.GetInput(kBias)},
                                    kOne, NNPadding{}, kOne);
   return true;
 }
 
+// Replaces a convolution that is too large for the accelerator by several, each of which reads up
+// to `channels` of its input channels, and adds up their results.
 void SplitInputChannels(Rewriter& rewriter, const qir::Conv2DLayer& layer, uint32_t channels) {
   Tensor *input = layer.GetInput(kInput), *filter = layer.GetInput(kFilter),
          *bias = layer.GetInput(kBias);
   const Shape& result = layer.GetOutput()->shape;
+
+  // The type in which the results of the parts are added up.
   Shape sum(result.type, result);
   if (result.IsQuantized()) {
     // The results of the parts can be far larger than their sum, so they are added up in 16 bits
-    // with more room. If this layer is itself a part of another one, its result has that room
-    // already.
+    // with more room. If this layer is itself a part of another one (`root`), its result has
+    // that room already.
     const bool isPart = !HasSameQuantization(result, rewriter.root.GetOutput()->shape);
+    // Even with a quarter of the scale, 16 bits have 64 times the range of 8 bits.
     const float scaleFactor = GetDataTypeSize(result.type) == 1 ? 0.25f : 16;
     sum = {DataType::Int16Symmetric, result, result.GetScale() * (isPart ? 1 : scaleFactor)};
   }
@@ -285,7 +341,10 @@ void SplitInputChannels(Rewriter& rewriter, const qir::Conv2DLayer& layer, uint3
   if (!HasSameQuantization(sum, result)) builder.Create<qir::RequantizeLayer>(result, parts[0]);
 }
 
-bool MakePlain(Rewriter& rewriter, const qir::DepthwiseConv2DLayer& layer) {
+// Replaces a depthwise convolution by a plain one, if it computes several outputs from a single
+// input channel. A depthwise convolution computes each output from one channel, and a plain one
+// from all, which is the same here. Returns false, and does nothing, for other layers.
+bool ReplaceByPlainConvolution(Rewriter& rewriter, const qir::DepthwiseConv2DLayer& layer) {
   const Constant* filter = AsConstant(layer.GetInput(kFilter));
   if (!filter || layer.GetInput(kInput)->shape.Back() != 1 || GetDepthMultiplier(layer) == 1) {
     return false;
@@ -295,6 +354,8 @@ bool MakePlain(Rewriter& rewriter, const qir::DepthwiseConv2DLayer& layer) {
   // plain one (outputs, height, width, inputs).
   const uint32_t height = filter->shape[Dimensions::H], width = filter->shape[Dimensions::W],
                  outputs = filter->shape[Dimensions::C];
+
+  // Copy the weights in the new order. The steps say how far the next output, row and column are.
   const ptrdiff_t pixel = outputs, row = width * pixel;
   Constant* plainFilter =
       CopyFilter(rewriter.context, WithDims(filter->shape, {outputs, height, width, 1}), *filter,
@@ -305,6 +366,8 @@ bool MakePlain(Rewriter& rewriter, const qir::DepthwiseConv2DLayer& layer) {
   return true;
 }
 
+// Replaces a depthwise convolution that is too large for the accelerator by several, each of which
+// computes up to `channels` channels, and concatenates their results.
 void SplitChannels(Rewriter& rewriter, const qir::DepthwiseConv2DLayer& layer, uint32_t channels) {
   const Shape& result = layer.GetOutput()->shape;
   const uint32_t allChannels = result[Dimensions::C];
@@ -312,6 +375,8 @@ void SplitChannels(Rewriter& rewriter, const qir::DepthwiseConv2DLayer& layer, u
   std::vector<Tensor*> parts;
   for (uint32_t first = 0; first < allChannels; first += channels) {
     const uint32_t count = std::min(channels, allChannels - first);
+
+    // Returns `count` channels of an operand, with the scales of these channels.
     const auto sliceWithScales = [&](Tensor* tensor) {
       Tensor* part = SliceChannels(builder, tensor, first, count);
       part->shape.quant = tensor->shape.ForChannels(first, count);
@@ -333,8 +398,8 @@ bool IsStrided1x1Conv(const qir::Conv2DBase& layer) {
          layer.stride != kOne && !layer.padding.IsNonZero();
 }
 
-// Tries one step after another. The first that applies ends the visit: the layers that it adds are
-// visited in turn, so the other steps are tried on them.
+// Tries one rewrite after another. The first that applies ends the visit: the layers that it adds
+// are visited in turn, so the other rewrites are tried on them.
 void RewriteConv2D(Rewriter& rewriter, const qir::Conv2DLayer& layer) {
   for (auto* rewrite : {SplitLargeBatch<qir::Conv2DLayer>, SplitDilatedIfAsked<qir::Conv2DLayer>,
                         SkipPixelsBeforehand, RemoveZeroPoints<qir::Conv2DLayer>, FitInputChannels,
@@ -346,11 +411,24 @@ void RewriteConv2D(Rewriter& rewriter, const qir::Conv2DLayer& layer) {
 void RewriteDepthwiseConv2D(Rewriter& rewriter, const qir::DepthwiseConv2DLayer& layer) {
   for (auto* rewrite :
        {SplitLargeBatch<qir::DepthwiseConv2DLayer>, SplitDilatedIfAsked<qir::DepthwiseConv2DLayer>,
-        MakePlain, RemoveZeroPoints<qir::DepthwiseConv2DLayer>, FitChannels}) {
+        ReplaceByPlainConvolution, RemoveZeroPoints<qir::DepthwiseConv2DLayer>, FitChannels}) {
     if (rewrite(rewriter, layer)) return;
   }
 }
 
+// Returns the part of a filter or a bias that belongs to one group of a convolution. The first axis
+// of both has the outputs, `outputs` for each group.
+static Constant* GetPartOfGroup(qir::Context& context, const Constant& whole, uint32_t group,
+                                uint32_t outputs) {
+  Shape part(whole.shape.type, whole.shape, whole.shape.ForChannels(group * outputs, outputs));
+  part[0] = outputs;
+  const auto* data = static_cast<const char*>(whole.data);
+  return context.CreateConstant(part, data + size_t{group} * part.GetByteSize());
+}
+
+// Replaces a convolution in groups by a convolution for each group, and concatenates their results.
+// Each group reads some of the input channels, and computes some of the output channels. The
+// accelerator has no command for such a layer.
 void RewriteGroupConv2D(Rewriter& rewriter, const qir::GroupConv2DLayer& layer) {
   if (SplitLargeBatch(rewriter, layer)) return;
   const Constant *filter = AsConstant(layer.GetInput(kFilter)),
@@ -364,36 +442,34 @@ void RewriteGroupConv2D(Rewriter& rewriter, const qir::GroupConv2DLayer& layer) 
   GraphBuilder builder = rewriter.Builder();
   std::vector<Tensor*> parts;
   for (uint32_t group = 0; group < groups; ++group) {
-    // Returns the group's part of the filter or the bias. The first axis of both are the outputs.
-    const auto getGroup = [&](const Constant* whole) {
-      Shape part(whole->shape.type, whole->shape,
-                 whole->shape.ForChannels(group * outputs, outputs));
-      part[0] = outputs;
-      const auto* data = static_cast<const char*>(whole->data);
-      return builder.context.CreateConstant(part, data + size_t{group} * part.GetByteSize());
-    };
     Shape part(result.type, result, result.ForChannels(group * outputs, outputs));
     part[Dimensions::C] = outputs;
     Tensor* input = SliceChannels(builder, layer.GetInput(kInput), group * inputs, inputs);
     input->shape.quant = layer.GetInput(kInput)->shape.ForChannels(group * inputs, inputs);
-    parts.push_back(Add<qir::Conv2DLayer>(builder, part, {input, getGroup(filter), getGroup(bias)},
+    Constant* groupFilter = GetPartOfGroup(builder.context, *filter, group, outputs);
+    Constant* groupBias = GetPartOfGroup(builder.context, *bias, group, outputs);
+    parts.push_back(Add<qir::Conv2DLayer>(builder, part, {input, groupFilter, groupBias},
                                           layer.stride, layer.padding, layer.dilationRate));
   }
   builder.Create<qir::ConcatLayer>(result, parts, /*axis=*/3u);
 }
 
+// Replaces a fully connected layer by a convolution, unless the accelerator has a command for it.
+// The layer computes each row of its result from a row of its input. There are commands for 1, 2, 4
+// and 8 rows, if the weights are constant.
 void RewriteFullyConnected(Rewriter& rewriter, const qir::FullyConnectedLayer& layer) {
   Tensor *input = layer.GetInput(kInput), *weights = layer.GetInput(kFilter);
   const Shape& result = layer.GetOutput()->shape;
   const uint32_t outputs = weights->shape[0], inputs = weights->shape[1];
   const bool isDynamic = input->shape.IsDynamic();
   const uint32_t rows = result.GetRank() < 2 ? 1 : result[result.GetRank() - 2];
+
+  // ComputeRowTwice saves memory for some layers with a single row.
   if (!isDynamic && rows == 1 && ComputeRowTwice(rewriter, layer)) return;
-  // These numbers of rows have a command.
-  if (!isDynamic && !layer.HasDynamicWeight() &&
-      (rows == 1 || rows == 2 || rows == 4 || rows == 8)) {
-    return;
-  }
+
+  const bool hasCommand =
+      !isDynamic && !layer.HasDynamicWeight() && (rows == 1 || rows == 2 || rows == 4 || rows == 8);
+  if (hasCommand) return;
 
   // A 1x1 convolution computes the same, with the rows as pixels.
   GraphBuilder builder = rewriter.Builder();

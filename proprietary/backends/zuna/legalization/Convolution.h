@@ -12,9 +12,9 @@ void RewriteDepthwiseConv2D(Rewriter& rewriter, const qir::DepthwiseConv2DLayer&
 void RewriteFullyConnected(Rewriter& rewriter, const qir::FullyConnectedLayer& layer);
 void RewriteGroupConv2D(Rewriter& rewriter, const qir::GroupConv2DLayer& layer);
 
-// RewriteConv2D and RewriteDepthwiseConv2D try these steps, among others, one after another. ZUNA
-// 3.0 chooses among them by rules of its own. Steps that return a bool return false, and change
-// nothing, if they don't apply.
+// RewriteConv2D and RewriteDepthwiseConv2D try the following functions, among others, one after
+// another. ZUNA 3.0 chooses among them by rules of its own. Those that return a bool return false,
+// and change nothing, if they don't apply to the layer.
 
 // Replaces a dilated convolution by plain ones, one for each phase, and interleaves their results.
 // See DilatedConvolution.h.
@@ -24,11 +24,11 @@ bool SplitDilated(Rewriter& rewriter, const qir::Conv2DBase& layer);
 bool SkipPixelsBeforehand(Rewriter& rewriter, const qir::Conv2DLayer& layer);
 // Replaces a depthwise convolution of a single input channel by a plain one, which computes the
 // same.
-bool MakePlain(Rewriter& rewriter, const qir::DepthwiseConv2DLayer& layer);
-// Replaces a convolution by several that read `channels` input channels each, and adds up their
-// results.
+bool ReplaceByPlainConvolution(Rewriter& rewriter, const qir::DepthwiseConv2DLayer& layer);
+// Replaces a convolution by several that read up to `channels` input channels each, and adds up
+// their results.
 void SplitInputChannels(Rewriter& rewriter, const qir::Conv2DLayer& layer, uint32_t channels);
-// Replaces a depthwise convolution by several that compute `channels` channels each, and
+// Replaces a depthwise convolution by several that compute up to `channels` channels each, and
 // concatenates their results. The layer must have one output for each input channel.
 void SplitChannels(Rewriter& rewriter, const qir::DepthwiseConv2DLayer& layer, uint32_t channels);
 

@@ -32,8 +32,9 @@ uint32_t GetFewChannels(uint32_t channels) {
   return channels;
 }
 
-// Adds a dummy convolution of kind T, and marks it with "IsDummyConv" if its factor is 1. Its bias
-// is 0.
+// Adds a convolution of kind T that only converts its input to the type of `result`, and multiplies
+// it by `weight`. If that is 1, the layer gets the annotation "IsDummyConv", by which later passes
+// know that it only converts.
 template <typename T>
 Tensor* AddDummyConvolution(qir::GraphBuilder& builder, const Shape& result, Tensor* input,
                             Constant* weights, const DummyWeight& weight) {
@@ -61,8 +62,7 @@ Constant* FillWithWeight(qir::Context& context, const Shape& type, const DummyWe
 }
 
 // Returns whether a single command can convert a tensor of type `from` to type `result`. Leaves the
-// weights of the convolution uninitialised, since filling them would take far longer than the
-// answer.
+// weights of the convolution uninitialised, since the answer doesn't depend on them.
 bool FitsBuffers(Rewriter& rewriter, const Shape& result, const Shape& from) {
   qir::Context& context = rewriter.context;
   const uint32_t channels = from.Back();
@@ -74,83 +74,105 @@ bool FitsBuffers(Rewriter& rewriter, const Shape& result, const Shape& from) {
       result, {input, weights, bias}, kOne, NNPadding{}, kOne));
 }
 
+// Returns the extents (batch, height, width, channels) with which a convolution converts a tensor
+// of type `from` to another element type. `given` are the extents that the tensor has. The
+// convolution has a weight from each channel to every channel. To keep these few, tensors with many
+// channels get fewer channels and more columns. Reports a failure and returns std::nullopt if there
+// are still too many channels.
+std::optional<Dimensions> FindExtentsToConvert(Rewriter& rewriter, const Shape& from,
+                                               const Shape& result, const Dimensions& given) {
+  const uint32_t givenChannels = given.Back();
+  if (givenChannels <= kManyChannels) return given;
+
+  // Cut the channels of each pixel into groups of equal size, and make each group a pixel.
+  Dimensions dims = given;
+  const uint32_t channels = GetFewChannels(givenChannels);
+  const uint64_t columns = uint64_t{given[Dimensions::W]} * (givenChannels / channels);
+  if (columns <= kMaxExtent) {
+    dims = {given[Dimensions::N], given[Dimensions::H], uint32_t(columns), channels};
+  }
+  if (dims[Dimensions::C] > kMaxChannels) {
+    rewriter.Fail(
+        fmt::format("it converts {} channels, more than {}", dims[Dimensions::C], kMaxChannels));
+    return std::nullopt;
+  }
+
+  // A convolution that doesn't fit the buffers is cut into parts, whose sum has 16 bits. For an
+  // 8-bit result, that sum would have to be converted in turn, so the layer is refused.
+  Dimensions part = dims;
+  if (!dims.IsDynamic()) part[Dimensions::N] = std::min(dims[Dimensions::N], kMaxBatch);
+  if (dims[Dimensions::C] > kManyChannels && GetDataTypeSize(result.type) == 1 &&
+      !FitsBuffers(rewriter, WithDims(result, part), WithDims(from, part))) {
+    rewriter.Fail(
+        fmt::format("it converts {} channels, which don't fit the buffers", dims[Dimensions::C]));
+    return std::nullopt;
+  }
+  return dims;
+}
+
 // Adds the layers that convert `input` to the type and the extents of `result`, and multiply it by
-// `weight`. Returns nullptr if that isn't possible.
+// `weight`. A convolution does that, since it can write another type than it reads. Returns nullptr
+// if the conversion isn't possible.
 Tensor* Convert(Rewriter& rewriter, Tensor* input, const Shape& result,
                 const DummyWeight& weight = {}) {
   // The accelerator doesn't read 32-bit elements. Only constants can have them, and are converted
   // here.
+  qir::GraphBuilder builder = rewriter.Builder();
   const Constant* constant = AsConstant(input);
   if (constant && GetDataTypeSize(constant->shape.type) == 4) {
     const auto numbers = ReadNumbers(*constant);
     if (!numbers) return nullptr;
-    qir::GraphBuilder builder = rewriter.Builder();
     return Add<qir::ReshapeLayer>(builder, result, WriteNumbers(builder.context, result, *numbers));
   }
 
+  // Use a depthwise convolution where possible, since it only needs one weight for each channel.
+  // Before ZUNA 3.0, it can't write elements of another size than it reads.
   const Shape& from = input->shape;
-  Dimensions dims = from.GetRank() == 2 ? Dimensions{from[0], 1, 1, from[1]} : NormalizeTo4D(from);
-  // A depthwise convolution has only one weight for each channel. Before ZUNA 3.0, it can't write
-  // elements of another size than it reads.
-  const bool isDepthwise = rewriter.target >= compiler::TargetId::ZUNA_3_0 ||
-                           GetDataTypeSize(from.type) == GetDataTypeSize(result.type);
-  if (!isDepthwise && dims[Dimensions::C] > kManyChannels) {
-    const uint32_t channels = GetFewChannels(dims[Dimensions::C]);
-    const uint64_t columns = uint64_t{dims[Dimensions::W]} * (dims[Dimensions::C] / channels);
-    if (columns <= kMaxExtent) {
-      dims = {dims[Dimensions::N], dims[Dimensions::H], uint32_t(columns), channels};
-    }
-    if (dims[Dimensions::C] > kMaxChannels) {
-      rewriter.Fail(
-          fmt::format("it converts {} channels, more than {}", dims[Dimensions::C], kMaxChannels));
-      return nullptr;
-    }
-
-    // A convolution that doesn't fit the buffers is cut into parts, whose sum has 16 bits. For an
-    // 8-bit result, that sum would have to be converted in turn, so the layer is refused.
-    Dimensions part = dims;
-    if (!dims.IsDynamic()) part[Dimensions::N] = std::min(dims[Dimensions::N], kMaxBatch);
-    if (dims[Dimensions::C] > kManyChannels && GetDataTypeSize(result.type) == 1 &&
-        !FitsBuffers(rewriter, WithDims(result, part), WithDims(from, part))) {
-      rewriter.Fail(
-          fmt::format("it converts {} channels, which don't fit the buffers", dims[Dimensions::C]));
-      return nullptr;
-    }
-  }
-
-  qir::GraphBuilder builder = rewriter.Builder();
-  input = Reshape(builder, input, dims);
-  const Shape converted(result.type, dims, result.quant);
-  Tensor* output;
-  if (isDepthwise) {
+  const Dimensions dims =
+      from.GetRank() == 2 ? Dimensions{from[0], 1, 1, from[1]} : NormalizeTo4D(from);
+  const bool canBeDepthwise = rewriter.target >= compiler::TargetId::ZUNA_3_0 ||
+                              GetDataTypeSize(from.type) == GetDataTypeSize(result.type);
+  if (canBeDepthwise) {
+    input = Reshape(builder, input, dims);
     const Shape type = MakeWeightType(input, {1, 1, 1, dims[Dimensions::C]}, weight);
-    output = AddDummyConvolution<qir::DepthwiseConv2DLayer>(
-        builder, converted, input, FillWithWeight(builder.context, type, weight), weight);
-  } else {
-    output = CreateDummyConv2D(builder, converted, input, weight);
+    Tensor* output = AddDummyConvolution<qir::DepthwiseConv2DLayer>(
+        builder, WithDims(result, dims), input, FillWithWeight(builder.context, type, weight),
+        weight);
+    return Reshape(builder, output, result);
   }
-  return Reshape(builder, output, result);
+
+  // Otherwise use a plain convolution, which needs a weight from each channel to every channel.
+  const auto plainDims = FindExtentsToConvert(rewriter, from, result, dims);
+  if (!plainDims) return nullptr;
+  input = Reshape(builder, input, *plainDims);
+  return Reshape(builder, CreateDummyConv2D(builder, WithDims(result, *plainDims), input, weight),
+                 result);
 }
 
 }  // namespace
 
+// Adds a convolution that computes nothing new: each output channel is an input channel times
+// `weight`. It serves to convert elements to another type, or to another layout in memory.
 Tensor* CreateDummyConv2D(qir::GraphBuilder& builder, const Shape& result, Tensor* input,
                           const DummyWeight& weight) {
   const uint32_t channels = input->shape.Back();
-  // The weights from each channel to itself are `weight`, all others are 0.
   const Shape type = MakeWeightType(input, {channels, 1, 1, channels}, weight);
-  const Constant* one = FillWithWeight(builder.context, {type.type, {1}}, weight);
+  const Constant* storedWeight = FillWithWeight(builder.context, {type.type, {1}}, weight);
+
+  // The weight from each channel to itself is `weight`, and all others are 0.
   const size_t size = GetDataTypeSize(type.type);
   auto data = builder.context.AllocateArray<char>(type.GetByteSize());
   std::memset(data.data(), 0, data.size());
   for (size_t i = 0; i < channels; ++i) {
-    std::memcpy(&data[i * (channels + 1) * size], one->data, size);
+    const size_t diagonal = i * channels + i;
+    std::memcpy(&data[diagonal * size], storedWeight->data, size);
   }
   return AddDummyConvolution<qir::Conv2DLayer>(
       builder, result, input, builder.context.CreateConstant(type, data.data()), weight);
 }
 
-// ZUNA 1.5 and 1.7 need a weight with more digits than 1 to compute precise floats.
+// Converts integers to floats by a convolution. ZUNA 1.5 and 1.7 only compute precise floats if its
+// weight is stored as a larger number than 1.
 void RewriteDequantize(Rewriter& rewriter, const qir::DequantizeLayer& layer) {
   const bool isOld = rewriter.target < compiler::TargetId::ZUNA_2_0;
   Convert(rewriter, layer.GetInput(0), layer.GetOutput()->shape,
@@ -169,20 +191,29 @@ void QuantizeTimes(Rewriter& rewriter, Tensor* input, const Shape& result, float
   Convert(rewriter, input, result, {factor});
 }
 
+// Replaces a conversion of integers to another scale, zero point or number of bits, for which the
+// accelerator has no command. An addition of 0 does it if the number of bits stays the same, and a
+// convolution by 1 otherwise.
 void RewriteRequantize(Rewriter& rewriter, const qir::RequantizeLayer& layer) {
   const Shape& result = layer.GetOutput()->shape;
-  if (GetDataTypeSize(layer.GetInput(0)->shape.type) != GetDataTypeSize(result.type)) {
+  const bool changesSize =
+      GetDataTypeSize(layer.GetInput(0)->shape.type) != GetDataTypeSize(result.type);
+  if (changesSize) {
     Convert(rewriter, layer.GetInput(0), result);
     return;
   }
+
+  // Convert a batch that is too large for a command part by part.
   const auto requantize = [](qir::GraphBuilder& builder, const Shape& part, Tensor* input) {
     return Add<qir::RequantizeLayer>(builder, part, input);
   };
   if (result.GetRank() == 4 && SplitBatch(rewriter, layer.GetInput(0), result, requantize)) return;
-  AddZeros(rewriter, layer);
+  ConvertByAddingZero(rewriter, layer);
 }
 
-void AddZeros(Rewriter& rewriter, const qir::Layer& layer) {
+// Converts the layer's operand to the type of its result by adding 0 to it, since an addition can
+// write another scale and zero point than it reads. There is a 0 for each channel.
+void ConvertByAddingZero(Rewriter& rewriter, const qir::Layer& layer) {
   Tensor* input = layer.GetInput(0);
   const Shape& from = input->shape;
   const Shape channels(from.type, {from.Back()}, from.quant);

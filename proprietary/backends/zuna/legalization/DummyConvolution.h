@@ -3,9 +3,9 @@
 #include "proprietary/backends/zuna/legalization/Rewriter.h"
 
 // The accelerator has no command that only converts elements to another type. But convolutions can
-// write another type than they read. So conversions become a convolution that multiplies every
-// channel by 1, which is called a dummy convolution. Only a conversion between quantised types with
-// as many bits adds 0 instead, see AddZeros.
+// write another type than they read. So a conversion becomes a convolution that multiplies every
+// channel by 1, which is called a dummy convolution. There is one exception: between two quantised
+// types with the same number of bits, ConvertByAddingZero does it.
 
 namespace quiren::zuna {
 
@@ -17,13 +17,13 @@ struct DummyWeight {
   float scale = 0x1.fffffcp-1f;
 };
 
-// Returns a weight of exactly 1, for passes that only want to move data.
+// Returns a weight of exactly 1, for passes that insert dummy convolutions to move data.
 inline DummyWeight GetCopyingWeight(const qir::Shape& input) {
   return input.IsQuantized() ? DummyWeight{64, 1.0f / 64} : DummyWeight{};
 }
 
-// Adds a dummy convolution of `input`. `result` has the extents of `input`, and any type. If the
-// factor is 1, the layer gets the annotation "IsDummyConv", by which the passes that merge
+// Adds a dummy convolution of `input`. `result` has the extents of `input`, and any type. If
+// `weight` is 1, the layer gets the annotation "IsDummyConv", by which the passes that merge
 // conversions into convolutions recognise it.
 qir::Tensor* CreateDummyConv2D(qir::GraphBuilder& builder, const qir::Shape& result,
                                qir::Tensor* input, const DummyWeight& weight = {});
@@ -32,14 +32,14 @@ void RewriteDequantize(Rewriter& rewriter, const qir::DequantizeLayer& layer);
 void RewriteQuantize(Rewriter& rewriter, const qir::QuantizeLayer& layer);
 void RewriteRequantize(Rewriter& rewriter, const qir::RequantizeLayer& layer);
 
-// Convert `input` to the type of `result`, and multiply it by `factor` on the way. QuantizeTimes
-// can compute products that would be too large for half precision, as long as the result can hold
-// them.
+// Convert `input` to the type of `result`, and multiply it by `factor` at the same time:
+// DequantizeTimes from integers to floats, QuantizeTimes from floats to integers. The product may
+// be too large for half precision, as long as `result` can hold it.
 qir::Tensor* DequantizeTimes(Rewriter& rewriter, qir::Tensor* input, const qir::Shape& result,
                              float factor);
 void QuantizeTimes(Rewriter& rewriter, qir::Tensor* input, const qir::Shape& result, float factor);
 
 // Converts the layer's operand to another type with as many bits, by adding 0 to it.
-void AddZeros(Rewriter& rewriter, const qir::Layer& layer);
+void ConvertByAddingZero(Rewriter& rewriter, const qir::Layer& layer);
 
 }  // namespace quiren::zuna

@@ -18,8 +18,8 @@ using qir::Tensor;
 
 namespace {
 
-// The largest number of pieces into which the larger operand is cut. Each costs a load and an
-// operation. If there were more, it is cheaper to repeat the smaller operand.
+// The largest number of pieces into which the larger operand is cut. Each needs a load and an
+// operation. If there were more, the smaller operand is repeated instead.
 constexpr uint32_t kMaxPieces = 64;
 
 // Returns how often `source` must be repeated along each axis to get the extents of `target`.
@@ -45,9 +45,10 @@ Tensor* RepeatChannels(GraphBuilder& builder, Tensor* value, uint32_t count) {
   return Add<qir::Conv2DLayer>(builder, result, {value, filter, bias}, kOne, NNPadding{}, kOne);
 }
 
-// Repeats a tensor towards the extents `target`. Constants are repeated at compile time, along all
-// axes. Other tensors are only repeated along the innermost axis that needs it: the new layers are
-// visited again, which repeats the remaining axes. Returns nullptr if a constant can't be repeated.
+// Repeats the smaller operand of an operation, to give it the extents `target` of the larger one.
+// Constants are repeated at compile time, along all axes. Other tensors are only repeated along the
+// innermost axis that needs it: the operation is visited again, which repeats the next axis.
+// Returns nullptr if a constant can't be repeated.
 Tensor* RepeatInnermostAxis(GraphBuilder& builder, Tensor* tensor, const Dimensions& repeats,
                             const Dimensions& target) {
   if (const Constant* constant = AsConstant(tensor)) {
@@ -59,12 +60,48 @@ Tensor* RepeatInnermostAxis(GraphBuilder& builder, Tensor* tensor, const Dimensi
   for (uint32_t extent : tensor->shape) dims.push_back(extent);
   tensor = Reshape(builder, tensor, dims);
 
+  // Repeat it along the innermost axis. A convolution can do that with a single element, if that
+  // axis has the channels.
   size_t axis = repeats.size() - 1;
   while (repeats[axis] == 1) --axis;
   const bool canConvolve = tensor->shape.IsQuantized() || IsFloat(tensor->shape.type);
   return axis == Dimensions::C && HasSingleElement(dims) && canConvolve
              ? RepeatChannels(builder, tensor, repeats[axis])
              : TileAlongAxis(builder, tensor, axis, repeats[axis]);
+}
+
+// Computes the operation T, whose second operand is repeated as often as `repeats` says. If that is
+// along a single axis, cuts the first operand into pieces along this axis, combines each piece with
+// the second operand, and concatenates the results. Returns false, and does nothing, in all other
+// cases.
+template <typename T>
+bool CombinePieces(GraphBuilder& builder, Tensor* a, Tensor* b, const Shape& result,
+                   const Dimensions& repeats) {
+  // Find the first axis along which `b` is repeated. It must be the only one.
+  const size_t rank = repeats.size();
+  const auto isRepeated = [](uint32_t count) { return count != 1; };
+  const size_t axis = llvm::find_if(repeats, isRepeated) - repeats.begin();
+  const uint32_t count = repeats[axis];
+  const bool hasSingleAxis = llvm::count_if(repeats, isRepeated) == 1;
+  if (b->IsConstant() || !hasSingleAxis) return false;
+
+  // The last axis isn't cut, nor a tensor with more axes than the four of a load.
+  const bool isLastAxis = axis + 1 == rank;
+  if (isLastAxis || count > kMaxPieces || rank > 4) return false;
+
+  // Each piece has a single element along the axis. The four axes of a load end with those of `a`.
+  const size_t axis4D = 4 - rank + axis;
+  Shape operandPiece = a->shape, resultPiece = result;
+  operandPiece[axis] = resultPiece[axis] = 1;
+  std::vector<Tensor*> pieces;
+  for (uint32_t i = 0; i < count; ++i) {
+    std::array<uint32_t, 4> offset = {};
+    offset[axis4D] = i;
+    Tensor* piece = Load(builder, operandPiece, a, {offset[0], offset[1], offset[2], offset[3]});
+    pieces.push_back(Add<T>(builder, resultPiece, {piece, b}));
+  }
+  builder.Create<qir::ConcatLayer>(result, pieces, static_cast<uint32_t>(axis));
+  return true;
 }
 
 // Rewrites an operation T if its operands have different extents, or if ZUNA 3.0 should read them
@@ -121,26 +158,7 @@ void RewriteBroadcast(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
   const auto& broadcasts = rewriter.questions.broadcasts;
   if (broadcasts && broadcasts(a->shape, b->shape)) return;
 
-  // If the second operand is repeated along a single axis, cut the first one into pieces along that
-  // axis.
-  const size_t rank = repeats->size();
-  const auto isRepeated = [](uint32_t count) { return count != 1; };
-  const size_t axis = llvm::find_if(*repeats, isRepeated) - repeats->begin();
-  const uint32_t count = (*repeats)[axis];
-  if (!b->IsConstant() && axis + 1 != rank && llvm::count_if(*repeats, isRepeated) == 1 &&
-      count <= kMaxPieces && rank <= 4) {
-    std::vector<Tensor*> pieces;
-    Shape operandPiece = a->shape, resultPiece = result;
-    operandPiece[axis] = resultPiece[axis] = 1;
-    std::array<uint32_t, 4> offset = {};
-    for (uint32_t& i = offset[4 - rank + axis]; i < count; ++i) {
-      Tensor* piece = Load(builder, operandPiece, a, {offset[0], offset[1], offset[2], offset[3]});
-      pieces.push_back(Add<T>(builder, resultPiece, {piece, b}));
-    }
-    builder.Create<qir::ConcatLayer>(result, pieces, static_cast<uint32_t>(axis));
-    return;
-  }
-
+  if (CombinePieces<T>(builder, a, b, result, *repeats)) return;
   Tensor* repeated = RepeatInnermostAxis(builder, b, *repeats, a->shape);
   if (!repeated) return rewriter.Fail("it repeats a constant along an unknown extent");
   builder.Create<T>(result, {a, repeated});
@@ -153,66 +171,83 @@ Shape MakeTypeForRange(qir::DataType type, const Dimensions& dims, llvm::ArrayRe
   const float low = std::min(0.0f, *std::min_element(numbers.begin(), numbers.end()));
   const float high = std::max(0.0f, *std::max_element(numbers.begin(), numbers.end()));
   const float steps = GetDataTypeSize(type) == 1 ? 255 : 65535;  // from the lowest to the highest
+
+  // Without a zero point, the range goes as far below 0 as above. It leaves out the lowest integer.
   if (!IsAsymmetric(type)) return {type, dims, 2 * std::max(-low, high) / (steps - 1)};
+
+  // With a zero point, the lowest integer stands for `low`.
   const int32_t lowestInteger = IsUnsignedInteger(type) ? 0 : -int32_t(steps / 2 + 1);
   const float scale = (high - low) / steps;
-  return {type, dims, scale, lowestInteger + int32_t(std::round(-low / scale))};
+  const int32_t zeroPoint = lowestInteger + int32_t(std::round(-low / scale));
+  return {type, dims, scale, zeroPoint};
 }
 
-// Divides by multiplying with reciprocals. Those of a constant divisor are computed at compile
-// time.
+// Returns whether 8-bit reciprocals are too imprecise for a division. They are rounded to multiples
+// of `reciprocalScale`. The division multiplies the rounding error by the dividend, and the product
+// may not be larger than the scale of the result.
+bool AreReciprocalsImprecise(llvm::ArrayRef<float> reciprocals, float reciprocalScale,
+                             const Shape& dividend, const Shape& result) {
+  float roundingError = 0;
+  for (float reciprocal : reciprocals) {
+    roundingError = std::max(roundingError, std::abs(std::remainder(reciprocal, reciprocalScale)));
+  }
+  const auto [lowest, highest] = qir::GetRange(dividend);
+  return std::max(-lowest, highest) * roundingError > result.GetScale();
+}
+
+// Replaces a division by a constant by a multiplication with its reciprocals, which are computed at
+// compile time.
+void DivideByConstant(Rewriter& rewriter, const qir::ElementWiseBase& layer,
+                      const Constant& divisor) {
+  const Shape& result = layer.GetOutput()->shape;
+  auto numbers = ReadNumbers(divisor);
+  if (!numbers || !(IsFloat(divisor.shape.type) || divisor.shape.IsQuantized())) {
+    return rewriter.Fail(fmt::format("Unsupported data type : {}", divisor.shape.type));
+  }
+  for (float& number : *numbers) number = 1 / number;
+  const auto isInfinite = [](float number) { return std::isinf(number); };
+  if (divisor.shape.IsQuantized() && llvm::any_of(*numbers, isInfinite)) {
+    return rewriter.Fail("it divides by 0");
+  }
+
+  const Shape type = MakeTypeForRange(divisor.shape.type, divisor.shape, *numbers);
+  Tensor* dividend = layer.GetFirstInput();
+
+  // If 8-bit reciprocals are too imprecise, try to divide in half precision.
+  const bool isImprecise =
+      GetDataTypeSize(type.type) == 1 && result.IsQuantized() &&
+      AreReciprocalsImprecise(*numbers, type.GetScale(), dividend->shape, result);
+  if (isImprecise && ComputeInHalfPrecision(rewriter, layer)) return;
+
+  Constant* reciprocals = WriteNumbers(rewriter.context, type, *numbers);
+  rewriter.Builder().Create<qir::ElementWiseMulLayer>(result, {dividend, reciprocals});
+}
+
+// Replaces a division, for which the accelerator has no command, by a multiplication with
+// reciprocals.
 void RewriteDivision(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
   Tensor *a = layer.GetFirstInput(), *b = layer.GetSecondInput();
-  const Shape& result = layer.GetOutput()->shape;
-  GraphBuilder builder = rewriter.Builder();
+  if (const Constant* divisor = AsConstant(b)) return DivideByConstant(rewriter, layer, *divisor);
 
-  if (const Constant* constant = AsConstant(b)) {
-    auto numbers = ReadNumbers(*constant);
-    if (!numbers || !(IsFloat(b->shape.type) || b->shape.IsQuantized())) {
-      return rewriter.Fail(fmt::format("Unsupported data type : {}", b->shape.type));
-    }
-    for (float& number : *numbers) number = 1 / number;
-    const auto isInfinite = [](float number) { return std::isinf(number); };
-    if (b->shape.IsQuantized() && llvm::any_of(*numbers, isInfinite)) {
-      return rewriter.Fail("it divides by 0");
-    }
-
-    const Shape type = MakeTypeForRange(b->shape.type, b->shape, *numbers);
-    if (GetDataTypeSize(type.type) == 1 && result.IsQuantized()) {
-      // The reciprocals share one scale, and are rounded to it. The rounding error is multiplied by
-      // the dividend. If the product can be larger than a step of the result, 8 bits aren't precise
-      // enough.
-      const auto [lowest, highest] = qir::GetRange(a->shape);
-      float roundingError = 0;
-      for (float number : *numbers) {
-        roundingError = std::max(roundingError, std::abs(std::remainder(number, type.GetScale())));
-      }
-      if (std::max(-lowest, highest) * roundingError > result.GetScale() &&
-          ComputeInHalves(rewriter, layer)) {
-        return;
-      }
-    }
-
-    Constant* reciprocals = WriteNumbers(builder.context, type, *numbers);
-    builder.Create<qir::ElementWiseMulLayer>(result, {a, reciprocals});
-    return;
-  }
-  if (ComputeInHalves(rewriter, layer)) return;
+  // Integers are divided in half precision. That adds a division of floats, which is rewritten in
+  // turn.
+  if (ComputeInHalfPrecision(rewriter, layer)) return;
 
   // 1 / b needs no multiplication.
   const Constant* dividend = AsConstant(a);
   const auto numbers = dividend ? ReadNumbers(*dividend) : std::nullopt;
   const bool isOne = numbers && GetBroadcastMultiples(b->shape, a->shape) &&
                      llvm::all_of(*numbers, [](float number) { return number == 1; });
+  const Shape& result = layer.GetOutput()->shape;
+  GraphBuilder builder = rewriter.Builder();
   Tensor* reciprocal = Add<qir::RecipLayer>(builder, WithDims(result, b->shape), b);
   if (!isOne) builder.Create<qir::ElementWiseMulLayer>(result, {a, reciprocal});
 }
 
-// Computes a squared difference in 16-bit integers. In half precision, the difference of two nearly
-// equal numbers would have few correct digits. The difference gets the finest scale that still has
-// room for every difference whose square the result can hold. Returns false if an operand or the
-// result isn't quantised, or if the element-wise stage doesn't have the factors that this scale
-// needs.
+// Replaces a squared difference by a subtraction and a square of 16-bit integers. In half
+// precision, the difference of two nearly equal numbers would have few correct digits. Returns
+// false, and does nothing, if an operand or the result isn't quantised, or if the accelerator
+// doesn't have the factors for that.
 bool SquareDifferenceIn16Bits(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
   using qir::DataType;
   const Shape &a = layer.GetFirstInput()->shape, &b = layer.GetSecondInput()->shape,
@@ -220,8 +255,11 @@ bool SquareDifferenceIn16Bits(Rewriter& rewriter, const qir::ElementWiseBase& la
   for (const Shape* type : {&a, &b, &result}) {
     if (!type->IsQuantized() || type->IsPerChannelQuantized()) return false;
   }
+
+  // Give the difference the finest possible scale. Larger differences than `largestDifference`
+  // can't occur, or their squares are too large for the result.
   constexpr double kMaxInt16 = 32767;
-  constexpr double kMaxFactor = 2048;  // by which the stage can multiply an operand of a difference
+  constexpr double kMaxFactor = 2048;  // by which operands of a subtraction can be multiplied
   const auto [lowestA, highestA] = qir::GetRange(a);
   const auto [lowestB, highestB] = qir::GetRange(b);
   const double highest = qir::GetRange(result).second;
@@ -230,9 +268,13 @@ bool SquareDifferenceIn16Bits(Rewriter& rewriter, const qir::ElementWiseBase& la
   const float scale =
       std::max(largestDifference / kMaxInt16, std::max(a.GetScale(), b.GetScale()) / kMaxFactor);
   const Shape difference(DataType::Int16Symmetric, result, scale);
+
+  // The square is computed in 16 bits, too, and an 8-bit result is converted from that.
   const bool is16Bit = result.type == DataType::Int16Symmetric;
   const Shape square =
       is16Bit ? result : Shape(DataType::Int16Symmetric, result, float(highest / kMaxInt16));
+
+  // The squares are multiplied by scale^2 / result scale. ZUNA 3.0 needs a factor below 1 for that.
   if (scale * scale >= square.GetScale()) return false;
 
   GraphBuilder builder = rewriter.Builder();
@@ -244,8 +286,10 @@ bool SquareDifferenceIn16Bits(Rewriter& rewriter, const qir::ElementWiseBase& la
   return true;
 }
 
+// Replaces (a - b)^2, for which the accelerator has no command, by a subtraction and a square. If
+// operands or result are quantised, these are computed in 16-bit integers or in half precision.
 void RewriteSquaredDifference(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
-  if (SquareDifferenceIn16Bits(rewriter, layer) || ComputeInHalves(rewriter, layer)) return;
+  if (SquareDifferenceIn16Bits(rewriter, layer) || ComputeInHalfPrecision(rewriter, layer)) return;
   const Shape& result = layer.GetOutput()->shape;
   GraphBuilder builder = rewriter.Builder();
   const auto* difference = builder.Create<qir::ElementWiseSubLayer>(
@@ -261,6 +305,9 @@ bool HasChannelWiseCommand(compiler::TargetId::Kind target, const qir::ElementWi
          (values.IsConstant() && layer.Is<qir::ElementWiseAddLayer, qir::ElementWiseMulLayer>());
 }
 
+// Rewrites a layer that limits x to the range from `low` to `high`, if the accelerator would do so
+// too imprecisely. It rounds these bounds to the scale of x. If the result has a finer scale, that
+// would be visible, so x is usually converted to the type of the result first.
 void RewriteClamp(Rewriter& rewriter, const qir::Layer& layer, float low, float high) {
   Tensor* x = layer.GetInput(0);
   const Shape& result = layer.GetOutput()->shape;
@@ -268,7 +315,9 @@ void RewriteClamp(Rewriter& rewriter, const qir::Layer& layer, float low, float 
   // Returns whether rounding a bound to the scale of the operand would change the result. It
   // doesn't if the operand can't go beyond the bound anyway.
   const auto isImprecise = [&](float bound) {
-    return std::abs(std::remainder(bound, scale)) > result.GetScale() / 2 &&
+    const float roundingError = std::abs(std::remainder(bound, scale));
+    const bool isVisible = roundingError > result.GetScale() / 2;
+    return isVisible &&
            !IsWithinRange(x->shape, MakeTypeForRange(x->shape.type, {}, {-bound, bound}));
   };
   if (!x->shape.IsQuantized() || !(isImprecise(low) || isImprecise(high))) return;
@@ -284,6 +333,10 @@ void RewriteClamp(Rewriter& rewriter, const qir::Layer& layer, float low, float 
   builder.Insert(std::move(copy));
 }
 
+// Rewrites an operation whose operands have different extents, or for which the accelerator has no
+// command. The template arguments of RewriteBroadcast are the operation itself, the one that
+// computes the same with exchanged operands, and the one whose second operand has one value for
+// each channel.
 void RewriteElementWise(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
   using namespace qir;  // NOLINT: a table of its layers
   switch (layer.GetKind()) {

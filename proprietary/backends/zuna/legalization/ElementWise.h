@@ -17,7 +17,7 @@ void RewriteElementWise(Rewriter& rewriter, const qir::ElementWiseBase& layer);
 
 // Rewrites a layer that clamps its operand to the range from `low` to `high`. The accelerator
 // rounds these bounds to the scale of the operand. If the result has a finer scale, that would be
-// visible, so the operand is converted to the type of the result first.
+// visible, so the operand is usually converted to the type of the result first.
 void RewriteClamp(Rewriter& rewriter, const qir::Layer& layer, float low, float high);
 
 }  // namespace quiren::zuna

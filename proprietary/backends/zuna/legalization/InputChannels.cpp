@@ -11,6 +11,8 @@ using qir::Tensor;
 // Operands of a convolution.
 enum Operand : uint32_t { kInput, kFilter, kBias };
 
+// Returns a copy of the convolution that reads only `channels` input channels. Callers ask whether
+// it fits the accelerator's buffers, and never compute it. So its weights may be any numbers.
 qir::LayerPtr<> MakeConvCandidate(qir::Context& context, const qir::Conv2DBase& layer,
                                   uint32_t channels) {
   // Returns an operand like `like`, but with `count` elements along the last axis.
@@ -39,21 +41,25 @@ qir::LayerPtr<> MakeConvCandidate(qir::Context& context, const qir::Conv2DBase& 
       layer.stride, layer.padding, layer.dilationRate);
 }
 
+// A convolution with many input channels may not fit the accelerator's buffers. Returns how many
+// channels it can read at once: all, or else about as many as fit, a multiple of `alignment` if
+// possible. Returns 0 if not even one channel fits.
 uint32_t FindInputChannels(Rewriter& rewriter, const qir::Conv2DBase& layer, uint32_t alignment) {
   const auto& fitsBuffers = rewriter.questions.fitsBuffers;
   const uint32_t allChannels = layer.GetInput(kInput)->shape.Back();
   const auto fits = [&](uint32_t channels) {
     return fitsBuffers(*MakeConvCandidate(rewriter.context, layer, channels));
   };
-  // The candidate with all channels has the extents of the layer itself. If it fits and the layer
-  // doesn't, the number of channels isn't the reason, and fewer wouldn't help.
+
+  // If the layer fits, it can keep all channels. It also keeps them if it doesn't fit, but a copy
+  // with as many channels does: then the channels aren't the reason, and fewer wouldn't help.
   if (fitsBuffers(layer) || fits(allChannels)) return allChannels;
   if (!fits(1)) {
     LogWarning("Cannot find any input channel setting for fitting ZUNA buffer.");
     return 0;
   }
 
-  // A binary search, which ends early once the rest doesn't matter after rounding down.
+  // A binary search. Once `alignment` channels fit, it needn't be more precise than `alignment`.
   uint32_t fitting = 1, tooMany = allChannels;
   while (tooMany > fitting + 1 && (fitting < alignment || tooMany - fitting > alignment)) {
     const uint32_t middle = (fitting + tooMany) / 2;

@@ -22,14 +22,14 @@ class LegalizationVisitor : public Rewriter {
 
   // If a function has a float operand and a quantised result, or the other way round, its results
   // can lie outside the range of its operand's type, or of half precision. It is therefore computed
-  // in half precision with suitable factors. For all other layers, a pass simply adds a conversion.
+  // in half precision, with factors that keep the results in range.
   void Visit(const qir::Layer& layer) override {
     const bool isFunction =
         layer.Is<qir::ActivationBase, qir::ChannelWiseBase, qir::ElementWiseBase,
                  qir::UnaryMathBase, qir::PowLayer, qir::SumLayer>();
     const auto isFloat = [](const qir::Tensor* tensor) { return IsFloat(tensor->shape.type); };
     if (isFunction && (isFloat(layer.GetInput(0)) || isFloat(layer.GetOutput())) &&
-        ComputeInHalves(*this, layer)) {
+        ComputeInHalfPrecision(*this, layer)) {
       return;
     }
     Rewriter::Visit(layer);
@@ -71,7 +71,8 @@ class LegalizationVisitor : public Rewriter {
     RewriteClamp(*this, layer, layer.floor, layer.ceiling);
   }
 
-  // There is only a command for quantised operands. For floats, this computes relu6(x + 3) / 6 * x.
+  // The accelerator has a command for quantised operands only. For floats, other layers compute
+  // relu6(x + 3) / 6 * x.
   void VisitHardSwishLayer(const qir::HardSwishLayer& layer) override {
     qir::Tensor* x = layer.GetInput(0);
     if (x->shape.IsQuantized()) return;
@@ -87,13 +88,13 @@ class LegalizationVisitor : public Rewriter {
   }
 
   void VisitResizeBase(const qir::ResizeBase& layer) override {
-    if (AveragesBeyondInput(layer)) ComputeInHalves(*this, layer);
+    if (AveragesBeyondInput(layer)) ComputeInHalfPrecision(*this, layer);
   }
 
   // Becomes a root and a reciprocal, in half precision if it is quantised: no 8-bit quantisation
   // could hold the root precisely enough for the reciprocal.
   void VisitRSqrtLayer(const qir::RSqrtLayer& layer) override {
-    if (ComputeInHalves(*this, layer)) return;
+    if (ComputeInHalfPrecision(*this, layer)) return;
     const qir::Shape& result = layer.GetOutput()->shape;
     qir::GraphBuilder builder = Builder();
     auto* root = builder.Create<qir::SqrtLayer>(result, layer.GetInput(0));

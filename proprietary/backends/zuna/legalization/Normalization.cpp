@@ -19,13 +19,12 @@ namespace {
 // Operands of layer and instance normalisations.
 enum Operand : uint32_t { kInput, kScale, kOffset };
 
-// Rows are normalised by the squares of differences between elements and their mean. Half precision
-// ends at 65504, so these differences can be up to 255. They can be twice as large as the elements,
-// which must therefore not exceed this number.
+// The largest element that can be normalised in half precision, which ends at 65504. The difference
+// between an element and the mean can be twice as large, and is squared: (2 * 127)^2 = 64516.
 constexpr float kMaxElement = 127;
-// Returns the largest factor by which elements can be multiplied. `epsilon` is added to the
-// squares, so it is multiplied by the square of that factor, and must stay in the range of half
-// precision, too.
+// Returns the largest factor by which elements can be multiplied before they are normalised.
+// `epsilon`, which is added to their squares, is then multiplied by the square of the factor, and
+// must stay in the range of half precision, too.
 float GetMaxFactor(float epsilon) { return std::sqrt(0x1p15f / epsilon); }
 
 // Adds layers that compute in Float16, or in another 16-bit float type.
@@ -50,8 +49,8 @@ class HalfBuilder {
   // nullptr, by the square of that mean. `getMean` returns a mean for each row or channel that is
   // normalised.
   //
-  // Does nothing if `operand`, from which `x` was computed, is quantised: ToHalfOfSize has scaled
-  // `x` then.
+  // Does nothing if `operand`, from which `x` was computed, is quantised: ToHalfPrecisionUpTo has
+  // scaled `x` then.
   template <typename F>
   void ScaleForSquares(const Shape& operand, Tensor*& x, Tensor*& epsilon, F getMean) {
     if (operand.IsQuantized()) return;
@@ -68,17 +67,17 @@ class HalfBuilder {
   const DataType type;
 };
 
-// Holds a tensor as a feature map with a channel for each row. The elements of a row lie along the
-// width, so the accelerator can compute their sum or maximum with a pool. It has no pools over
-// channels.
+// The accelerator can pool the pixels of a channel, but not the channels of a pixel. To compute the
+// sum or the maximum of each row of a tensor, this class turns each row into a channel, whose
+// elements lie along the width.
 class Columns : public HalfBuilder {
  public:
   Columns(Rewriter& rewriter, uint32_t rows, uint32_t length, DataType half = DataType::Float16)
       : HalfBuilder(rewriter, half), rows_(rows), length_(length) {}
 
-  // Returns such a feature map of the rows of `tensor`, in half precision.
+  // Returns a feature map with a channel for each row of `tensor`, in half precision.
   Tensor* FromRows(Tensor* tensor) {
-    tensor = ToHalf(builder, Reshape(builder, tensor, {1, 1, rows_, length_}), type);
+    tensor = ToHalfPrecision(builder, Reshape(builder, tensor, {1, 1, rows_, length_}), type);
     return Transpose(builder, tensor, {0, 1, 3, 2});
   }
   Tensor* ToRows(Tensor* tensor) { return Transpose(builder, tensor, {0, 1, 3, 2}); }
@@ -102,28 +101,39 @@ class Columns : public HalfBuilder {
 
 }  // namespace
 
-// Computes exp(beta * (x - max)) / sum(exp(beta * (x - max))). Subtracting the maximum doesn't
-// change the result, but keeps the exponentials from overflowing.
+// Replaces a softmax by layers that the accelerator has commands for. They compute
+//   exp(beta * (x - max)) / sum(exp(beta * (x - max)))
+// for each row. Subtracting the maximum doesn't change the result, but keeps the exponentials from
+// overflowing.
 void RewriteSoftMax(Rewriter& rewriter, const qir::SoftMaxLayer& layer) {
   const Shape &input = layer.GetInput(kInput)->shape, &result = layer.GetOutput()->shape;
   if (input.IsDynamic()) return;
   if (layer.axis + 1 != input.GetRank()) return rewriter.Fail("it isn't over the last axis");
   const bool isPrecise =
       rewriter.target >= compiler::TargetId::ZUNA_3_0 && rewriter.options.parsed.Given("use-dlf16");
-  Columns columns(rewriter, input.GetNumElements() / input.Back(), input.Back(),
-                  isPrecise ? DataType::DLFloat16 : DataType::Float16);
+
+  // The accelerator can only add up the pixels of a channel. So each row becomes a channel.
+  const uint32_t length = input.Back(), rows = input.GetNumElements() / length;
+  Columns columns(rewriter, rows, length, isPrecise ? DataType::DLFloat16 : DataType::Float16);
   const Dimensions& dims = columns.dims;
   Tensor* x = columns.FromRows(layer.GetInput(kInput));
+
+  // Compute exp(beta * (x - max)).
   x = columns.Add<qir::ElementWiseSubLayer>(dims, {x, columns.Pool<qir::MaxPool2DLayer>(x)});
   if (layer.beta != 1) {
     x = columns.Add<qir::ElementWiseMulLayer>(dims, {x, columns.MakeScalar(layer.beta)});
   }
   x = columns.Add<qir::ExpLayer>(dims, x);
-  x = columns.Add<qir::ElementWiseMulLayer>(dims, {x, columns.CustomPool(x, "Recip2DSum")});
-  FromHalf(columns.builder, columns.ToRows(x), result);
+
+  // "Recip2DSum" is a pooling of this backend, which computes 1 / sum.
+  Tensor* reciprocalSum = columns.CustomPool(x, "Recip2DSum");
+  x = columns.Add<qir::ElementWiseMulLayer>(dims, {x, reciprocalSum});
+  FromHalfPrecision(columns.builder, columns.ToRows(x), result);
 }
 
-// Computes (x - mean) / sqrt(variance + epsilon) * scale + offset for each row.
+// Replaces a layer normalisation by layers that the accelerator has commands for. They compute
+//   (x - mean) / sqrt(variance + epsilon) * scale + offset
+// for each row, in half precision.
 void RewriteLayerNorm(Rewriter& rewriter, const qir::LayerNormLayer& layer) {
   const Shape &input = layer.GetInput(kInput)->shape, &result = layer.GetOutput()->shape;
   if (input.IsDynamic()) return;
@@ -141,7 +151,7 @@ void RewriteLayerNorm(Rewriter& rewriter, const qir::LayerNormLayer& layer) {
   // epsilon must be multiplied by its square.
   const float layerEpsilon = GetEpsilon(layer);
   float factor;
-  std::tie(x, factor) = ToHalfOfSize(rewriter, x, kMaxElement, GetMaxFactor(layerEpsilon));
+  std::tie(x, factor) = ToHalfPrecisionUpTo(rewriter, x, kMaxElement, GetMaxFactor(layerEpsilon));
   if (!x) return;
   x = columns.FromRows(x);
 
@@ -149,27 +159,31 @@ void RewriteLayerNorm(Rewriter& rewriter, const qir::LayerNormLayer& layer) {
   x = columns.Add<qir::ElementWiseSubLayer>(dims, {x, getMean(x)});
   Tensor* epsilon =
       layerEpsilon == 0 ? nullptr : columns.MakeScalar(factor * factor * layerEpsilon);
+  // Keep the squares of x in the range of half precision.
   columns.ScaleForSquares(input, x, epsilon, getMean);
   Tensor* squares = columns.Add<qir::SquareLayer>(dims, x);
   if (epsilon) squares = columns.Add<qir::ElementWiseAddLayer>(dims, {squares, epsilon});
+  // "RecipSqrtOf2DMean" is a pooling of this backend, which computes 1 / sqrt(mean).
   Tensor* reciprocalDeviation = columns.CustomPool(squares, "RecipSqrtOf2DMean");
   x = columns.ToRows(columns.Add<qir::ElementWiseMulLayer>(dims, {x, reciprocalDeviation}));
 
-  // Scale and offset have the axes from beginParamsAxis on. Give them the axes that they lack
-  // behind these.
+  // Scale and offset should have -beginParamsAxis axes. If they have fewer, append axes with a
+  // single element.
   x = Reshape(columns.builder, x, result);
   const auto getParameter = [&](uint32_t i) {
-    Tensor* parameter = ToHalf(columns.builder, layer.GetInput(i));
+    Tensor* parameter = ToHalfPrecision(columns.builder, layer.GetInput(i));
     Dimensions parameterDims = parameter->shape;
     while (int32_t(parameterDims.size()) < -layer.beginParamsAxis) parameterDims.push_back(1);
     return Reshape(columns.builder, parameter, parameterDims);
   };
   x = columns.Add<qir::ElementWiseMulLayer>(result, {x, getParameter(kScale)});
   x = columns.Add<qir::ElementWiseAddLayer>(result, {x, getParameter(kOffset)});
-  FromHalf(columns.builder, x, result);
+  FromHalfPrecision(columns.builder, x, result);
 }
 
-// Computes (x - mean) / sqrt(variance + epsilon) * scale + offset for each channel of each image.
+// Replaces an instance normalisation by layers that the accelerator has commands for. They compute
+//   (x - mean) / sqrt(variance + epsilon) * scale + offset
+// for each channel of each image, in half precision.
 void RewriteInstanceNorm(Rewriter& rewriter, const qir::InstanceNormLayer& layer) {
   const Shape &input = layer.GetInput(kInput)->shape, &result = layer.GetOutput()->shape;
   if (input.IsDynamic()) return;
@@ -180,23 +194,30 @@ void RewriteInstanceNorm(Rewriter& rewriter, const qir::InstanceNormLayer& layer
   const auto getMean = [&](Tensor* tensor) {
     return half.Add<qir::MeanLayer>(onePerChannel, {tensor, axes}, /*keepDims=*/true);
   };
-  const auto getParameter = [&](uint32_t i) { return ToHalf(half.builder, layer.GetInput(i)); };
+  const auto getParameter = [&](uint32_t i) {
+    return ToHalfPrecision(half.builder, layer.GetInput(i));
+  };
 
-  // See RewriteLayerNorm.
-  auto [x, factor] = ToHalfOfSize(rewriter, Reshape(half.builder, layer.GetInput(kInput), dims),
-                                  kMaxElement, GetMaxFactor(layer.epsilon));
+  // Convert the image to half precision. Quantised images are multiplied by `factor` on the way, so
+  // epsilon must be multiplied by its square.
+  auto [x, factor] =
+      ToHalfPrecisionUpTo(rewriter, Reshape(half.builder, layer.GetInput(kInput), dims),
+                          kMaxElement, GetMaxFactor(layer.epsilon));
   if (!x) return;
+
   x = half.Add<qir::ElementWiseSubLayer>(dims, {x, getMean(x)});
   Tensor* epsilon = half.MakeScalar(factor * factor * layer.epsilon);
+  // Keep the squares of x in the range of half precision.
   half.ScaleForSquares(input, x, epsilon, getMean);
 
+  // Multiply by scale / sqrt(variance + epsilon), and add the offset.
   Tensor* variance = getMean(half.Add<qir::SquareLayer>(dims, x));
   variance = half.Add<qir::ElementWiseAddLayer>(onePerChannel, {variance, epsilon});
   Tensor* scale = half.Add<qir::RSqrtLayer>(onePerChannel, variance);
   scale = half.Add<qir::ElementWiseMulLayer>(onePerChannel, {scale, getParameter(kScale)});
   x = half.Add<qir::ElementWiseMulLayer>(dims, {x, scale});
   x = half.Add<qir::ElementWiseAddLayer>(dims, {x, getParameter(kOffset)});
-  FromHalf(half.builder, x, result);
+  FromHalfPrecision(half.builder, x, result);
 }
 
 }  // namespace quiren::zuna

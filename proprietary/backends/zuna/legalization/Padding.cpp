@@ -10,19 +10,24 @@ using qir::Tensor;
 
 namespace {
 
-// Pads the layer's operand on both sides of each axis. `makeSide` returns the tensor that is added
-// on one side, or nullptr if there can't be one. Its parameters are the shape of that tensor, the
-// tensor to pad, the axis, and whether the side is in front.
+// Replaces a padding layer by concatenations: along one axis after the other, the tensor is joined
+// with what is added on both sides. `makeSide` returns the tensor to add on one side, or nullptr if
+// there can't be one. Its parameters are the shape of that tensor, the tensor to pad, the axis, and
+// whether the side is in front.
 template <typename F>
 void PadAxisByAxis(Rewriter& rewriter, const qir::PadBase& layer, F makeSide) {
-  const auto amounts = qir::GetConstantValues<int32_t>(layer.GetInput(1));
+  constexpr uint32_t kAmounts = 1;  // operand: two numbers for each axis, in front and behind
+  const auto amounts = qir::GetConstantValues<int32_t>(layer.GetInput(kAmounts));
   Tensor* tensor = layer.GetInput(0);
   if (amounts.empty() || tensor->shape.IsDynamic()) return;
+
   qir::GraphBuilder builder = rewriter.Builder();
   for (uint32_t axis = 0; axis < tensor->shape.size(); ++axis) {
+    // Up to three parts: what is added in front, the tensor, and what is added behind.
     llvm::SmallVector<Tensor*, 3> parts{tensor};
+    const uint32_t amountInFront = amounts[2 * axis], amountBehind = amounts[2 * axis + 1];
     for (bool isInFront : {true, false}) {
-      const uint32_t amount = amounts[2 * axis + !isInFront];  // two for each axis
+      const uint32_t amount = isInFront ? amountInFront : amountBehind;
       if (amount == 0) continue;
       Shape side = tensor->shape;
       side[axis] = amount;
@@ -32,6 +37,7 @@ void PadAxisByAxis(Rewriter& rewriter, const qir::PadBase& layer, F makeSide) {
     }
     tensor = Concat(builder, parts, axis);
   }
+
   // A layer that adds nothing becomes a copy. If it stayed as it is, there would be no command for
   // it.
   if (tensor == layer.GetInput(0)) builder.Create<qir::ReshapeLayer>(tensor->shape, tensor);
@@ -39,38 +45,51 @@ void PadAxisByAxis(Rewriter& rewriter, const qir::PadBase& layer, F makeSide) {
 
 }  // namespace
 
+// Replaces a layer that pads with a constant value, or with zeros if it names no value. A layer
+// whose value is computed by the network stays as it is.
 void RewritePad(Rewriter& rewriter, const qir::PadLayer& layer) {
-  const Tensor* value = layer.GetInput(2);
+  constexpr uint32_t kValue = 2;  // operand, which can be left out
+  const Tensor* value = layer.GetInput(kValue);
   const qir::Constant* constant = AsConstant(value);
-  if (value && !value->IsInvalid() && !constant) return;  // the network computes the value
-  PadAxisByAxis(rewriter, layer,
-                [&](qir::GraphBuilder& builder, const Shape& side, Tensor*, uint32_t, bool) {
-                  return constant ? ExpandConstant(builder.context, side, *constant)
-                                  : builder.context.CreateFilledConstant(
-                                        side, IsAsymmetric(side.type) ? side.GetZeroPoint() : 0);
-                });
+  const bool hasValue = value && !value->IsInvalid();
+  if (hasValue && !constant) return;
+
+  // Both sides of all axes are filled with the same value.
+  const auto makeSide = [&](qir::GraphBuilder& builder, const Shape& side, Tensor* /*padded*/,
+                            uint32_t /*axis*/, bool /*isInFront*/) {
+    if (constant) return ExpandConstant(builder.context, side, *constant);
+    const int32_t storedZero = IsAsymmetric(side.type) ? side.GetZeroPoint() : 0;
+    return builder.context.CreateFilledConstant(side, storedZero);
+  };
+  PadAxisByAxis(rewriter, layer, makeSide);
 }
 
-// Loads can read rows and columns backwards, which mirrors them.
+// Pads with a mirror image of the rows and columns at the edge. Loads make it, since they can read
+// rows and columns backwards.
 void RewriteMirrorPad(Rewriter& rewriter, const qir::MirrorPadLayer& layer) {
   // kReflect doesn't repeat the element at the edge: ABC becomes CBABCBA. kSymmetric does:
   // CBAABCCBA.
-  const uint32_t skipsEdge = layer.mode == qir::MirrorPadMode::kReflect;
-  PadAxisByAxis(rewriter, layer,
-                [&](qir::GraphBuilder& builder, const Shape& side, Tensor* tensor, uint32_t axis,
-                    bool isInFront) -> Tensor* {
-                  const uint32_t extent = tensor->shape[axis];
-                  // The load begins with the element in front of `end`, and goes backwards.
-                  const uint32_t end = isInFront ? side[axis] + skipsEdge : extent - skipsEdge;
-                  switch (axis + 4 - tensor->shape.GetRank()) {
-                    case qir::Dimensions::H:
-                      return Load(builder, side, tensor, {.h = end - 1}, Steps(-1, 1));
-                    case qir::Dimensions::W:
-                      return Load(builder, side, tensor, {.w = end - 1}, Steps(1, -1));
-                    default:
-                      return nullptr;
-                  }
-                });
+  const uint32_t skipped = layer.mode == qir::MirrorPadMode::kReflect ? 1 : 0;
+  const auto mirrorSide = [skipped](qir::GraphBuilder& builder, const Shape& side, Tensor* tensor,
+                                    uint32_t axis, bool isInFront) -> Tensor* {
+    // The load reads backwards from `start` on. In front, it ends with the first element of the
+    // tensor. Behind, it begins with the last one. For kReflect, it leaves out this element: in
+    // front of ABC, it begins with C and ends with B.
+    const uint32_t lastInFront = skipped + side[axis] - 1;
+    const uint32_t lastOfTensor = tensor->shape[axis] - 1;
+    const uint32_t start = isInFront ? lastInFront : lastOfTensor - skipped;
+
+    // Loads count axes as if the tensor had four: missing ones are added in front.
+    const uint32_t axis4D = 4 - tensor->shape.GetRank() + axis;
+    if (axis4D == qir::Dimensions::H) {
+      return Load(builder, side, tensor, {.h = start}, MakeStrides(-1, 1));
+    }
+    if (axis4D == qir::Dimensions::W) {
+      return Load(builder, side, tensor, {.w = start}, MakeStrides(1, -1));
+    }
+    return nullptr;  // loads can't read the batch or the channels backwards
+  };
+  PadAxisByAxis(rewriter, layer, mirrorSide);
 }
 
 }  // namespace quiren::zuna

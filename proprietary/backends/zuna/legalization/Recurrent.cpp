@@ -28,8 +28,9 @@ constexpr uint32_t kGates = 4;
 // The scales of 16-bit tensors: those before an activation, and the results of activations.
 constexpr float kGateScale = 0x1p-12f, kActivationScale = 0x1p-15f;
 
-// One fully connected layer computes all gates, in this order. kOperandOrder says where the layer
-// has the operand of each gate: it has the forget gate before the cell gate.
+// One fully connected layer computes all gates, in this order. The operands of a QLSTMLayer are in
+// another order, with the forget gate before the cell gate: kOperandOrder[gate] is the position of
+// a gate's operand.
 enum Gate : uint32_t { kInputGate, kCellGate, kForgetGate, kOutputGate };
 constexpr uint32_t kOperandOrder[kGates] = {0, 2, 1, 3};
 
@@ -48,6 +49,9 @@ std::array<const Constant*, kGates> GetGates(const qir::Layer& layer, uint32_t f
 
 }  // namespace
 
+// Replaces one time step of an LSTM cell, with 8-bit weights and a 16-bit state, by layers that the
+// accelerator has commands for. The gates of the cell decide how much of the old state it keeps,
+// how much it adds, and how much it puts out.
 void RewriteQLSTM(Rewriter& rewriter, const qir::QLSTMLayer& layer) {
   Tensor *input = layer.GetInput(kInput), *cellState = layer.GetInput(kCellState),
          *previousOutput = layer.GetInput(kPreviousOutput);

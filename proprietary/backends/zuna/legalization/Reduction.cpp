@@ -31,7 +31,7 @@ uint32_t GetLargestDivisor(uint32_t extent) {
 }
 
 // Returns whether windows that divide `extent` can bring it down to kMaxExtent. All windows of a
-// step then have the same number of pixels, so the average of their averages is right.
+// pool then have the same number of pixels, so the average of their averages is right.
 bool CanShrink(uint32_t extent) {
   while (extent > kMaxExtent) {
     const uint32_t divisor = GetLargestDivisor(extent);
@@ -41,7 +41,8 @@ bool CanShrink(uint32_t extent) {
   return true;
 }
 
-// Replaces a mean by the same mean of a tensor with four axes, all of which the result keeps.
+// Replaces a mean of any tensor by a mean of one with four axes, all of which the result keeps, and
+// reshapes the result. The other rewrites of means need tensors with four axes.
 void RewriteMeanIn4D(Rewriter& rewriter, const qir::MeanLayer& layer, const qir::Constant& axes) {
   Tensor* input = layer.GetInput(kInput);
   const Shape& result = layer.GetOutput()->shape;
@@ -56,8 +57,9 @@ void RewriteMeanIn4D(Rewriter& rewriter, const qir::MeanLayer& layer, const qir:
   Reshape(builder, input, result);
 }
 
-// Replaces a mean over the channels by one over pixels: the tensor is transposed, so that each
-// pixel becomes a channel.
+// Replaces a mean over the channels by a mean over height and width. The accelerator can average
+// the pixels of each channel, but not the channels of each pixel. So this transposes the image
+// first: its pixels become channels, and its channels pixels.
 void RewriteMeanOfChannels(Rewriter& rewriter, const qir::MeanLayer& layer) {
   Tensor* image = layer.GetInput(kInput);
   const Shape& result = layer.GetOutput()->shape;
@@ -73,14 +75,16 @@ void RewriteMeanOfChannels(Rewriter& rewriter, const qir::MeanLayer& layer) {
   Reshape(builder, image, result);
 }
 
-// The axes over which a reduction goes: height and width, the channels, or any others. Means over
-// the first two can become pools.
+// The axes that a mean or a sum goes over: height and width, the channels, or any others. Only a
+// mean over kPixels or kChannels can become a pool of the whole image.
 enum class Averaged { kPixels, kChannels, kOther };
-// Returns kOther for the channels before ZUNA 2.0, which can't exchange them with the pixels.
+// Returns which axes the layer goes over. For the channels, returns kOther before ZUNA 2.0, since
+// the accelerator can't exchange channels and pixels there.
 Averaged GetAveragedAxes(const Rewriter& rewriter, const qir::ReduceBase& layer) {
   const int32_t rank = layer.GetInput(kInput)->shape.GetRank();
   uint32_t axes = 0;  // a bit for each of the last four axes
   for (int32_t axis : qir::GetConstantValues<int32_t>(layer.GetInput(kAxes))) {
+    // The axis counted from the end, where the last one is 1.
     const int32_t fromEnd = axis < 0 ? -axis : rank - axis;
     if (fromEnd <= 4) axes |= 1 << (4 - fromEnd);
   }
@@ -91,10 +95,12 @@ Averaged GetAveragedAxes(const Rewriter& rewriter, const qir::ReduceBase& layer)
   return axes == kChannelAxis && canExchange ? Averaged::kChannels : Averaged::kOther;
 }
 
-// Reduces one axis after the other, each by a pool T. For that, the tensor is reshaped so that the
-// axis becomes the width, the axes before it the batch, and those behind it the channels. Only the
-// last pool writes the type of the result: numbers outside its range can still matter before.
-// Returns nullptr if the axes aren't constant, or the operand has dynamic extents.
+// Replaces a maximum, minimum or mean over any axes by pools of kind T, one for each axis. For each
+// pool, the tensor is reshaped so that the axis becomes the width, the axes before it the batch,
+// and those behind it the channels. Only the last pool writes the type of the result. The others
+// keep the type of the operand, since their results may lie outside the range of the final one.
+// Returns nullptr, and does nothing, if the axes aren't constant, or if the operand has dynamic
+// extents.
 template <typename T>
 Tensor* ReduceAxisByAxis(Rewriter& rewriter, const qir::ReduceBase& layer) {
   Tensor* tensor = layer.GetInput(kInput);
@@ -106,12 +112,14 @@ Tensor* ReduceAxisByAxis(Rewriter& rewriter, const qir::ReduceBase& layer) {
     return llvm::is_contained(axes, axis) || llvm::is_contained(axes, axis - rank);
   };
   size_t axesLeft = llvm::count_if(llvm::seq(0, rank), isReduced);
-  uint32_t outer = 1, inner = input.GetNumElements();  // elements along the axes before and behind
+
+  // How many elements there are along the axes before the current one, and along those behind it.
+  uint32_t outer = 1, inner = input.GetNumElements();
   qir::GraphBuilder builder = rewriter.Builder();
-  for (int32_t i = 0; i < rank; ++i) {
-    const uint32_t extent = input[i];
+  for (int32_t axis = 0; axis < rank; ++axis) {
+    const uint32_t extent = input[axis];
     inner /= extent;
-    if (!isReduced(i)) {
+    if (!isReduced(axis)) {
       outer *= extent;
       continue;
     }
@@ -125,8 +133,8 @@ Tensor* ReduceAxisByAxis(Rewriter& rewriter, const qir::ReduceBase& layer) {
 
 // Replaces a sum of 16-bit integers by a convolution with weights of 1. It adds them up exactly and
 // rounds once, while half precision has fewer digits. Returns false, and does nothing, for other
-// element types, if there are too many elements, or if the output stage can't write the scale of
-// the result.
+// element types, and if the accelerator can't run such a convolution or needs too much memory for
+// it.
 bool SumByConvolution(Rewriter& rewriter, const qir::SumLayer& layer) {
   constexpr auto kInt16 = qir::DataType::Int16Symmetric;
   constexpr uint32_t kMaxChannels = 4095, kMaxWindow = 8;  // of a convolution
@@ -178,38 +186,55 @@ bool SumByConvolution(Rewriter& rewriter, const qir::SumLayer& layer) {
 
 }  // namespace
 
+// Shrinks a large image by averages of small windows, and averages of these in turn, until height
+// and width are at most kMaxExtent. In half precision, a single sum over many more pixels would
+// lose digits. Returns the image as it is if it is small enough, or if such windows can't divide
+// it.
+static Tensor* ShrinkByPools(qir::GraphBuilder& builder, Tensor* image) {
+  if (!CanShrink(image->shape[Dimensions::H]) || !CanShrink(image->shape[Dimensions::W])) {
+    return image;
+  }
+  while (std::max(image->shape[Dimensions::H], image->shape[Dimensions::W]) > kMaxExtent) {
+    Shape smaller = image->shape;
+    const NNSize window{GetLargestDivisor(smaller[Dimensions::W]),
+                        GetLargestDivisor(smaller[Dimensions::H])};
+    smaller[Dimensions::H] /= window.height;
+    smaller[Dimensions::W] /= window.width;
+    image =
+        Add<qir::AvgPool2DLayer>(builder, smaller, image, window, /*stride=*/window, NNPadding{});
+  }
+  return image;
+}
+
+// Replaces a mean over height and width by average pools, for ZUNA 1.5 to 2.1. A mean over the
+// channels, or of a tensor with fewer than four axes, is first replaced by a mean over height and
+// width of a tensor with four axes. Other means stay as they are.
 void RewriteMean(Rewriter& rewriter, const qir::MeanLayer& layer) {
   Tensor* image = layer.GetInput(kInput);
   const Shape& result = layer.GetOutput()->shape;
   const Averaged averaged = GetAveragedAxes(rewriter, layer);
   if (averaged == Averaged::kOther || image->shape.GetRank() > 4) return;
+
+  // RewriteMeanIn4D and RewriteMeanOfChannels add another mean, which this function then rewrites.
   if (image->shape.GetRank() != 4 || result.GetRank() != 4) {
     return RewriteMeanIn4D(rewriter, layer, *AsConstant(layer.GetInput(kAxes)));
   }
   if (averaged == Averaged::kChannels) return RewriteMeanOfChannels(rewriter, layer);
+
   if (image->shape[Dimensions::H] == qir::kDynamic ||
       image->shape[Dimensions::W] == qir::kDynamic) {
     return;
   }
 
+  // A single pool averages the whole image. In half precision, which is used for floats, its sum
+  // would lose digits if the image is large. So pools with small windows shrink that image first.
   qir::GraphBuilder builder = rewriter.Builder();
-  const auto pool = [&](const Shape& to, const NNSize& window, const NNSize& stride) {
-    image = Add<qir::AvgPool2DLayer>(builder, to, image, window, stride, NNPadding{});
-  };
-  const auto height = [&] { return image->shape[Dimensions::H]; };
-  const auto width = [&] { return image->shape[Dimensions::W]; };
-  if (IsFloat(image->shape.type) && CanShrink(height()) && CanShrink(width())) {
-    while (height() > kMaxExtent || width() > kMaxExtent) {
-      const NNSize window{GetLargestDivisor(width()), GetLargestDivisor(height())};
-      Shape smaller = image->shape;
-      smaller[Dimensions::H] /= window.height;
-      smaller[Dimensions::W] /= window.width;
-      pool(smaller, window, window);
-    }
-  }
-  pool(result, {width(), height()}, {1, 1});
+  if (IsFloat(image->shape.type)) image = ShrinkByPools(builder, image);
+  const NNSize wholeImage{image->shape[Dimensions::W], image->shape[Dimensions::H]};
+  Add<qir::AvgPool2DLayer>(builder, result, image, wholeImage, kOne, NNPadding{});
 }
 
+// Replaces a mean over any axes by average pools, for ZUNA 3.0.
 void RewriteMeanAsPools(Rewriter& rewriter, const qir::MeanLayer& layer) {
   Tensor* image = layer.GetInput(kInput);
   const Shape& result = layer.GetOutput()->shape;
@@ -221,13 +246,15 @@ void RewriteMeanAsPools(Rewriter& rewriter, const qir::MeanLayer& layer) {
   const Averaged averaged = GetAveragedAxes(rewriter, layer);
   if (averaged == Averaged::kChannels) return RewriteMeanOfChannels(rewriter, layer);
 
-  // A mean over height and width is a single pool, if that can have so many pixels. With
-  // "cascaded-pooling", pools of floats are cut into smaller ones in turn.
+  // A mean over height and width becomes a single pool of up to kMaxPixels. With
+  // "cascaded-pooling", a pool of floats can have more, since another rewrite cuts it into smaller
+  // ones.
   constexpr uint64_t kMaxPixels = 1 << 20;
   const uint32_t height = image->shape[Dimensions::H], width = image->shape[Dimensions::W];
   const bool isCascaded =
       IsFloat(image->shape.type) && rewriter.options.parsed.Given("cascaded-pooling");
-  if (averaged == Averaged::kPixels && (uint64_t{height} * width <= kMaxPixels || isCascaded)) {
+  const bool fitsSinglePool = uint64_t{height} * width <= kMaxPixels || isCascaded;
+  if (averaged == Averaged::kPixels && fitsSinglePool) {
     qir::GraphBuilder builder = rewriter.Builder();
     Add<qir::AvgPool2DLayer>(builder, result, image, NNSize{width, height}, kOne, NNPadding{});
     return;
@@ -235,10 +262,10 @@ void RewriteMeanAsPools(Rewriter& rewriter, const qir::MeanLayer& layer) {
 
   // Otherwise there is a pool for each axis. All but the last would round their results to the
   // scale of the operand. If the result has a finer scale, compute them in half precision.
-  if (axes->shape.GetNumElements() > 1 && GetDataTypeSize(result.type) == 1 &&
-      result.GetScale() < image->shape.GetScale() && ComputeInHalves(rewriter, layer)) {
-    return;
-  }
+  const bool hasSeveralPools = axes->shape.GetNumElements() > 1;
+  const bool isFiner =
+      GetDataTypeSize(result.type) == 1 && result.GetScale() < image->shape.GetScale();
+  if (hasSeveralPools && isFiner && ComputeInHalfPrecision(rewriter, layer)) return;
   ReduceAxisByAxis<qir::AvgPool2DLayer>(rewriter, layer);
 }
 
@@ -249,12 +276,18 @@ void RewriteReduceMin(Rewriter& rewriter, const qir::ReduceMinLayer& layer) {
   ReduceAxisByAxis<qir::MinPool2DLayer>(rewriter, layer);
 }
 
-// Most sums are computed as a mean, multiplied by the number of its terms.
+// Replaces a sum over whole axes, for which the accelerator has no command. Sums of integers are
+// computed by a convolution, or in half precision. All others are computed as a mean, multiplied by
+// the number of its terms.
 void RewriteSum(Rewriter& rewriter, const qir::SumLayer& layer) {
   const Shape &input = layer.GetInput(kInput)->shape, &result = layer.GetOutput()->shape;
-  if (input.IsDynamic() || SumByConvolution(rewriter, layer) || ComputeInHalves(rewriter, layer)) {
+  if (input.IsDynamic() || SumByConvolution(rewriter, layer) ||
+      ComputeInHalfPrecision(rewriter, layer)) {
     return;
   }
+
+  // Not every ZUNA can compute a MeanLayer over any axes. So for axes other than height and width,
+  // or the channels, pools compute the mean axis by axis.
   qir::GraphBuilder builder = rewriter.Builder();
   Tensor* mean =
       GetAveragedAxes(rewriter, layer) == Averaged::kOther
@@ -268,11 +301,12 @@ void RewriteSum(Rewriter& rewriter, const qir::SumLayer& layer) {
     Tensor* constant = WriteNumbers(builder.context, {result.type, singleElement}, factor);
     sum = Add<qir::ElementWiseMulLayer>(builder, result, {sum, constant});
   };
-  // A factor that half precision can't hold is applied in two steps.
-  constexpr float kLargestHalf = 65504;
+  // A factor that half precision can't hold becomes two.
+  constexpr float kLargestHalf = 65504, kSecondFactor = 256;
   const float terms = input.GetNumElements() / result.GetNumElements();
-  multiply(terms > kLargestHalf ? terms / 256 : terms);
-  if (terms > kLargestHalf) multiply(256);
+  const bool isTooLarge = terms > kLargestHalf;
+  multiply(isTooLarge ? terms / kSecondFactor : terms);
+  if (isTooLarge) multiply(kSecondFactor);
 }
 
 }  // namespace quiren::zuna

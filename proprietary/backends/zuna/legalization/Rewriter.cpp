@@ -15,6 +15,7 @@ void Rewriter::Fail(std::string_view reason) {
   hasFailed = true;
 }
 
+// Adds a transpose. Axis i of its result is axis order[i] of `tensor`.
 Tensor* Transpose(qir::GraphBuilder& builder, Tensor* tensor, llvm::ArrayRef<int32_t> order) {
   Dimensions dims;
   for (int32_t axis : order) dims.push_back(tensor->shape[axis]);
@@ -23,8 +24,10 @@ Tensor* Transpose(qir::GraphBuilder& builder, Tensor* tensor, llvm::ArrayRef<int
   return Add<qir::TransposeLayer>(builder, WithDims(tensor->shape, dims), {tensor, permutation});
 }
 
+// Adds a layer that puts a tensor of the shape `whole` together from parts, each of which says
+// where it begins. With `strides`, the rows and columns of the parts are interleaved.
 Tensor* Store(qir::GraphBuilder& builder, const Shape& whole, llvm::ArrayRef<StoredPart> parts,
-              const NNMultiplier& steps) {
+              const NNMultiplier& strides) {
   std::vector<Tensor*> tensors;
   std::vector<NNTesseract> offsets;
   for (const StoredPart& part : parts) {
@@ -32,20 +35,29 @@ Tensor* Store(qir::GraphBuilder& builder, const Shape& whole, llvm::ArrayRef<Sto
     offsets.push_back(part.offset);
   }
   return Add<qir::StoreLayer>(builder, whole, tensors, std::move(offsets),
-                              std::vector<NNMultiplier>(parts.size(), steps));
+                              std::vector<NNMultiplier>(parts.size(), strides));
 }
 
+// Cuts a layer whose batch is too large for a command into several, and concatenates their results.
+// `input` is the layer's input, `result` the shape of its result, and `makeLayer` adds the layer
+// for a part of the batch. Returns false, and does nothing, if a command can compute the whole
+// batch, or if `input` has a dynamic extent.
 bool SplitBatch(Rewriter& rewriter, Tensor* input, const Shape& result,
-                llvm::function_ref<Tensor*(qir::GraphBuilder&, const Shape&, Tensor*)> make) {
-  const uint32_t most = GetMaxBatch(rewriter.target);
-  if (input->shape.IsDynamic() || input->shape[0] <= most) return false;
+                llvm::function_ref<Tensor*(qir::GraphBuilder&, const Shape&, Tensor*)> makeLayer) {
+  const uint32_t maxBatch = GetMaxBatch(rewriter.target);
+  const uint32_t batch = input->shape[Dimensions::N];
+  if (input->shape.IsDynamic() || batch <= maxBatch) return false;
+
   qir::GraphBuilder builder = rewriter.Builder();
   std::vector<Tensor*> parts;
-  for (uint32_t first = 0; first < input->shape[0]; first += most) {
-    Shape from = input->shape, to = result;
-    from[0] = to[0] = std::min(most, input->shape[0] - first);
-    parts.push_back(make(builder, to, Load(builder, from, input, {.n = first})));
+  for (uint32_t first = 0; first < batch; first += maxBatch) {
+    // Load the next images, and compute their part of the result.
+    Shape inputPart = input->shape, resultPart = result;
+    inputPart[Dimensions::N] = resultPart[Dimensions::N] = std::min(maxBatch, batch - first);
+    Tensor* loaded = Load(builder, inputPart, input, {.n = first});
+    parts.push_back(makeLayer(builder, resultPart, loaded));
   }
+  // Axis 0 is the batch.
   builder.Create<qir::ConcatLayer>(result, parts, 0u);
   return true;
 }

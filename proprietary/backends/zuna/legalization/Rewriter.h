@@ -11,9 +11,10 @@ namespace quiren::zuna {
 // Replaces layers that the accelerator has no command for by simpler ones. This is the base of the
 // visitors that do so, and what every rewrite gets as its first parameter.
 //
-// A rewrite is a function `void RewriteX(Rewriter&, const XLayer&)`. It adds layers to `expansion`,
-// the last of which computes the result of the visited layer. If it adds none, the visited layer
-// stays as it is. The new layers are visited in turn, and can be replaced by still simpler ones.
+// A rewrite is a function `void RewriteX(Rewriter&, const XLayer&)`. It adds layers to `expansion`.
+// If the visited layer has a single result, the last of them usually computes it. If a rewrite adds
+// no layers, the visited layer stays as it is. The new layers are visited in turn, and can be
+// replaced by still simpler ones.
 class Rewriter : public qir::LayerRewriter {
  public:
   Rewriter(qir::Context& rewriteContext, compiler::TargetId::Kind kind,
@@ -51,27 +52,28 @@ qir::Tensor* Add(qir::GraphBuilder& builder, const qir::Shape& result,
 qir::Tensor* Transpose(qir::GraphBuilder& builder, qir::Tensor* tensor,
                        llvm::ArrayRef<int32_t> order);
 
-// Returns the steps of a load or store that reads or writes every `rows`-th row and `columns`-th
-// column. Their fields have other names than what they count: `width` counts rows, `height` the
-// batch, and `channel` columns.
-inline NNMultiplier Steps(uint32_t rows, uint32_t columns) {
+// Returns the strides of a load or store that reads or writes every `rows`-th row and `columns`-th
+// column. -1 stands for all of them in reverse order. The fields of an NNMultiplier have other
+// names than what they count: `width` counts rows, `height` the batch, and `channel` columns.
+inline NNMultiplier MakeStrides(uint32_t rows, uint32_t columns) {
   return {static_cast<int32_t>(rows), 1, static_cast<int32_t>(columns)};
 }
 
-// Adds a load. Its result has the shape `part`, and is read from `source` from `offset` on.
+// Adds a layer that copies a part of `source`. The part has the shape `part`, begins at `offset`,
+// and can leave out rows and columns, see MakeStrides.
 inline qir::Tensor* Load(qir::GraphBuilder& builder, const qir::Shape& part, qir::Tensor* source,
-                         const NNTesseract& offset, const NNMultiplier& steps = {}) {
-  return Add<qir::LoadLayer>(builder, part, source, offset, steps, false);
+                         const NNTesseract& offset, const NNMultiplier& strides = {}) {
+  return Add<qir::LoadLayer>(builder, part, source, offset, strides, /*volatility=*/false);
 }
 
-// Adds a store, which writes each part into a tensor of the shape `whole`, from the part's offset
-// on. The parts share `steps`, so they can be interleaved.
+// Adds a layer that puts a tensor of the shape `whole` together. It writes each part from the
+// part's offset on. With `strides`, the rows and columns of the parts are interleaved.
 struct StoredPart {
   qir::Tensor* tensor;
   NNTesseract offset;
 };
 qir::Tensor* Store(qir::GraphBuilder& builder, const qir::Shape& whole,
-                   llvm::ArrayRef<StoredPart> parts, const NNMultiplier& steps = {});
+                   llvm::ArrayRef<StoredPart> parts, const NNMultiplier& strides = {});
 
 // The largest batch that a command of ZUNA 1.5 to 2.1 can compute. ZUNA 3.0 takes larger ones.
 inline constexpr uint32_t kMaxBatch = 255;
@@ -80,11 +82,11 @@ inline uint32_t GetMaxBatch(compiler::TargetId::Kind target) {
 }
 
 // Cuts a layer whose batch is too large for a command into several layers, and concatenates their
-// results. `make` gets a part of `input` and the shape of its result, and returns that result.
-// Returns false, and does nothing, if the batch of `input` is small enough or dynamic.
+// results. `makeLayer` adds the layer for a part of `input`, and returns its result. Returns false,
+// and does nothing, if the batch of `input` is small enough, or any of its extents is dynamic.
 bool SplitBatch(Rewriter& rewriter, qir::Tensor* input, const qir::Shape& result,
                 llvm::function_ref<qir::Tensor*(qir::GraphBuilder&, const qir::Shape& result,
                                                 qir::Tensor* input)>
-                    make);
+                    makeLayer);
 
 }  // namespace quiren::zuna

@@ -12,10 +12,10 @@ namespace quiren::zuna {
 qir::TransposeConv2DVariant* CreateTransposeConv2DVariant(qir::GraphBuilder& builder,
                                                           const qir::TransposeConv2DLayer& layer);
 
-// Replace the layer by several small convolutions that skip the zeros. To compute an output, only
-// those weights matter that don't fall on zeros. The outputs for which these are the same weights
-// are called a phase, and are the result of a small convolution with these weights. The small
-// convolutions can still be too large for the accelerator's buffers.
+// Replace the layer by several small convolutions that skip the zeros between the pixels. For each
+// output, some weights of the filter are multiplied by pixels, and the others by zeros. All outputs
+// for which the same weights meet pixels are called a phase, and one small convolution with these
+// weights computes them. It can still be too large for the accelerator's buffers.
 //
 // CanDecompose... returns whether that is possible. Decompose... returns the new layers, or none if
 // a phase reads no pixel of the input.

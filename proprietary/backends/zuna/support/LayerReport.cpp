@@ -22,11 +22,48 @@ bool ChoosesExtents(const Layer& layer) {
                   QLSTMLayer, ReshapeLayer, StoreLayer, TileLayer>();
 }
 
+// Returns the extents that the result of a convolution, pool or resize should have. Leaves the
+// height and the width as they are: they depend on windows or scales, which other rules check.
+Dimensions GetExtentsBesidesWindows(const Layer& layer) {
+  const Dimensions& input = layer.GetInput(0)->shape;
+  Dimensions expected = layer.GetOutput()->shape;
+  const bool keepsBatch = !layer.Is<CropAndResizeLayer>();  // it has an image for each box instead
+  const bool keepsChannels = !layer.Is<Conv2DBase>();       // its filter decides how many it has
+  if (keepsBatch) expected[0] = input[0];
+  if (keepsChannels) expected[expected.size() - 1] = input.Back();
+  return expected;
+}
+
+// Returns the extents of the layer's results that follow from its operands. A reduction can count
+// its axes from the last one, by negative numbers. DeriveOutputShapes doesn't know these, so it
+// gets a copy of the reduction whose axes are counted from the first one.
+auto DeriveExtents(Context& context, const Layer& layer) {
+  constexpr uint32_t kAxes = 1;  // operand of a reduction
+  if (!layer.Is<ReduceBase>() || !layer.GetInput(kAxes)->IsConstant()) {
+    return DeriveOutputShapes(layer);
+  }
+  const LayerPtr<> copy = context.Clone(layer);
+  copy->SetInput(kAxes, context.CreateConstant<int32_t>(layer.GetInput(kAxes)->shape,
+                                                        CountAxesFromFirst(layer)));
+  return DeriveOutputShapes(*copy);
+}
+
+// Returns whether a result of the layer may have the `stated` extents, where the operands lead to
+// the `expected` ones. These assume that a strided slice goes on to the end of its input, but it
+// may end earlier.
+bool AreExtentsAllowed(const Layer& layer, const Dimensions& stated, const Dimensions& expected) {
+  if (!layer.Is<StridedSliceLayer>()) return stated == expected;
+  return std::ranges::equal(stated.extents(), expected.extents(), std::less_equal());
+}
+
 }  // namespace
 
+// Returns whether the engines can address all elements of a tensor with this shape. They hold
+// offsets in 31 bits, and each pixel may have to begin at a multiple of 16 bytes.
 bool IsReachable(const Shape& shape) {
   const auto count = shape.GetNumElements64();
   if (!count || shape.empty()) return count.has_value();
+
   constexpr uint64_t kPixelAlignment = 16;  // bytes
   const uint64_t channels = std::max(shape.Back(), 1u);
   const uint64_t pixelBytes = AlignTo(channels * GetElementByteSize(shape.type), kPixelAlignment);
@@ -37,8 +74,8 @@ LayerReport::LayerReport(SupportChecker& checker, const CompilerOptions& compile
                          const Layer& checked)
     : Report(checker),
       layer(checked),
-      in(checked.GetInput(0)->shape),
-      out(checked.GetOutput()->shape),
+      input(checked.GetInput(0)->shape),
+      output(checked.GetOutput()->shape),
       options(compilerOptions) {}
 
 void LayerReport::NeedRank() {
@@ -51,54 +88,44 @@ void LayerReport::NeedSoundQuantisation() {
   Need(HasSoundQuantisation(layer), "Scale or zero point is impossible");
 }
 
+// Rejects the layer if the model states extents for a result that the operands don't allow.
 void LayerReport::NeedStatedExtents() {
   const auto check = [this](const Dimensions& expected, uint32_t result) {
     const Dimensions& stated = layer.GetOutput(result)->shape;
-    // A strided slice is derived as if it went on to the end of its input. It may end earlier.
-    const bool fits =
-        layer.Is<StridedSliceLayer>()
-            ? std::ranges::equal(stated.extents(), expected.extents(), std::less_equal())
-            : expected == stated;
-    Need(fits, "the shape of the output should be {}, but is {}", expected, stated);
+    Need(AreExtentsAllowed(layer, stated, expected),
+         "the shape of the output should be {}, but is {}", expected, stated);
   };
 
-  // Of these layers only the batch follows, and for those without weights also the channels.
+  // Other rules check the height and the width of these layers.
   if (layer.Is<Conv2DBase, Pool2DBase, Pool3DBase, ResizeBase>()) {
-    Dimensions expected = out;
-    if (!layer.Is<CropAndResizeLayer>()) expected[0] = in[0];
-    if (!layer.Is<Conv2DBase>()) expected[expected.size() - 1] = in.Back();
-    return check(expected, 0);
+    return check(GetExtentsBesidesWindows(layer), /*result=*/0);
   }
   if (ChoosesExtents(layer)) return;
 
-  const Layer* derived = &layer;
-  LayerPtr<> copy;
-  if (layer.Is<ReduceBase>() && layer.GetInput(1)->IsConstant()) {
-    // Shape derivation only knows axes that are counted from the first.
-    const auto axes = CountAxesFromFirst(layer);
-    copy = context_.Clone(layer);
-    copy->SetInput(1, context_.CreateConstant<int32_t>(layer.GetInput(1)->shape, axes));
-    derived = copy.get();
-  }
-  const auto results = DeriveOutputShapes(*derived);
+  // The operands of all other layers tell the extents of each result.
+  const auto results = DeriveExtents(context_, layer);
   if (!Need(results.has_value(), "the shape of the output does not follow from the inputs")) return;
   for (uint32_t i = 0; i < results->size(); ++i) check((*results)[i], i);
 }
 
+// Rejects the layer if an operand has another number of bits per element than the first result.
 void LayerReport::NeedSameBitWidth() {
   for (uint32_t i = 0; i < layer.GetNumInputs(); ++i) {
     const DataType type = layer.GetInput(i)->shape.type;
-    Need(GetDataTypeSize(type) == GetDataTypeSize(out.type),
+    Need(GetDataTypeSize(type) == GetDataTypeSize(output.type),
          "Non-CONV OPs should have identical input/output bitwidth: opeand[{}]:{}, output: {}", i,
-         type, out.type);
+         type, output.type);
   }
 }
 
+// Rejects the layer if the padding on a side doesn't fit into the four bits that a command has for
+// it.
 void LayerReport::NeedSmallPadding(const NNPadding& padding) {
   const std::pair<const char*, uint32_t> sides[] = {{"top", padding.top},
                                                     {"bottom", padding.bottom},
                                                     {"left", padding.left},
                                                     {"right", padding.right}};
+
   constexpr uint32_t kPaddingEnd = 16;  // a command has four bits for each side
   for (const auto& [side, amount] : sides) {
     Need(amount < kPaddingEnd, "invalid padding.{}: {}", side, amount);
@@ -106,17 +133,19 @@ void LayerReport::NeedSmallPadding(const NNPadding& padding) {
 }
 
 void LayerReport::NeedSameElementType() {
-  Need(BaseType(in.type) == BaseType(out.type) && IsQuantized(in.type) == IsQuantized(out.type),
+  Need(BaseType(input.type) == BaseType(output.type) &&
+           IsQuantized(input.type) == IsQuantized(output.type),
        "The input and output types are not compatible.");
 }
 
+// Rejects the layer if its first operand has more than 65,535 pixels, counted over the whole batch.
 void LayerReport::NeedCountableRows() {
   constexpr uint64_t kMaxPixels = 65535;
-  const auto image = TryNormalizeTo4D(in);
+  const auto image = TryNormalizeTo4D(input);
   const auto pixels =
       image ? Dimensions{(*image)[0], (*image)[1], (*image)[2]}.GetNumElements64() : std::nullopt;
   Need(pixels && *pixels <= kMaxPixels,
-       "Cannot support the input of which N * H * W is greater than 65535. Got {}.", in.dims());
+       "Cannot support the input of which N * H * W is greater than 65535. Got {}.", input.dims());
 }
 
 void LayerReport::NeedReachable(const Tensor& tensor) {
@@ -129,6 +158,7 @@ const std::optional<Expansion>& LayerReport::GetExpansion() {
   return *expansion_;
 }
 
+// Returns all results, then all operands that aren't nullptr.
 std::vector<const Tensor*> LayerReport::GetTensors() const {
   std::vector<const Tensor*> tensors;
   for (const OpResult& result : layer.GetOutputs()) tensors.push_back(&result);

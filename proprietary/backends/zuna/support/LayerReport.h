@@ -24,8 +24,8 @@ class LayerReport : public SupportChecker::Report {
               const qir::Layer& layer);
 
   const qir::Layer& layer;
-  const qir::Shape& in;   // the first operand
-  const qir::Shape& out;  // the first result
+  const qir::Shape& input;   // the first operand
+  const qir::Shape& output;  // the first result
   const CompilerOptions& options;
 
   void NeedRank();
@@ -42,7 +42,7 @@ class LayerReport : public SupportChecker::Report {
   void NeedSameElementType();
   // The first operand may have at most 65,535 pixels, counted over the whole batch.
   void NeedCountableRows();
-  // See IsReachable.
+  // The engines must be able to address all elements of the tensor, see IsReachable.
   void NeedReachable(const qir::Tensor& tensor);
 
   // Returns the simpler layers that the layer is replaced by: none if it stays as it is, and
@@ -51,7 +51,8 @@ class LayerReport : public SupportChecker::Report {
 
  protected:
   ~LayerReport() = default;
-  // Returns all results, then all operands that aren't left out.
+  // Returns all results, then all operands that aren't nullptr. An operand that the layer goes
+  // without can also be a tensor of the type Invalid, which is in the list.
   std::vector<const qir::Tensor*> GetTensors() const;
   // Computes what GetExpansion returns. Each generation has its own rewrites for that.
   virtual std::optional<qir::Expansion> Expand(qir::Context& context,

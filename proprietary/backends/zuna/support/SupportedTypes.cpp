@@ -79,7 +79,7 @@ constexpr qir::LayerKind kEverywhere[] = {
     UnpackLayer,
     OutputLayer,
 };
-// Every generation supports these, but not for floats.
+// The layers that every generation runs for integers, but not for floats.
 constexpr qir::LayerKind kOnlyIntegers[] = {L2Pool2DLayer, L2Pool3DLayer};
 constexpr qir::LayerKind kSinceZuna20[] = {
     SoftMaxLayer, InstanceNormLayer, LayerNormLayer, ExpLayer, RecipLayer, RSqrtLayer, SqrtLayer,
@@ -89,20 +89,23 @@ constexpr qir::LayerKind kSinceZuna30[] = {WaitLayer, WakeLayer};
 // A mask of GetTypeMask's bits for each kind of layer.
 using TypeMasks = std::array<uint64_t, qir::kNumLayerKinds>;
 
+// Returns which element types each kind of layer can have on this target, as a mask with a bit for
+// each type.
 constexpr TypeMasks MakeTypeMasks(TargetId::Kind target) {
   uint64_t integers = GetTypeMask(DataType::Int8Symmetric) | GetTypeMask(DataType::Int16Symmetric) |
                       GetTypeMask(DataType::UInt8Asymmetric);
   if (target != TargetId::ZUNA_1_5) integers |= GetTypeMask(DataType::Int8Asymmetric);
   const uint64_t all = integers | GetTypeMask(DataType::Float16);
 
-  TypeMasks masks{};
-  const auto set = [&](auto& kinds, uint64_t mask) {
-    for (qir::LayerKind kind : kinds) masks[static_cast<size_t>(kind)] = mask;
+  TypeMasks masks{};  // a kind that isn't set here can't run on the target
+  const auto setTypes = [&](auto& kinds, uint64_t types) {
+    for (qir::LayerKind kind : kinds) masks[static_cast<size_t>(kind)] = types;
   };
-  set(kEverywhere, all);
-  set(kOnlyIntegers, integers);
-  if (target >= TargetId::ZUNA_2_0) set(kSinceZuna20, all);
-  if (target >= TargetId::ZUNA_3_0) set(kSinceZuna30, all);
+
+  setTypes(kEverywhere, all);
+  setTypes(kOnlyIntegers, integers);
+  if (target >= TargetId::ZUNA_2_0) setTypes(kSinceZuna20, all);
+  if (target >= TargetId::ZUNA_3_0) setTypes(kSinceZuna30, all);
   return masks;
 }
 

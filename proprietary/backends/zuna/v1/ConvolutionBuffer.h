@@ -18,8 +18,8 @@ enum class ConvClass : uint8_t { Nop, Conv2D, Depthwise, DepthMultiplied, FullyC
 // activations and one for its weights. V1_X::tile::WorkMode has the same values.
 enum WorkMode : uint8_t {
   kTwoTiles = 1,     // the next tile is loaded while the engine reads the current one
-  kSingleTile = 2,   // there is only one tile
-  kReusedTiles = 3,  // tiles stay for later: there is room for the weights of all channel tiles
+  kSingleTile = 2,   // there is only one tile, or the layer is fully connected
+  kReusedTiles = 3,  // the weights of all tiles along the channels have room, and stay
   // Each tile takes the place of the one before. Only ZUNA 2.1 can do that.
   kReplacedWeights = 4,
   kReplacedActivations = 5,
@@ -34,9 +34,9 @@ struct CBCtx {
 
   uint32_t GetWidestBlock() const;
   uint32_t GetDeepestBlock() const;
-  // Returns whether all blocks are 16 x 8 x 4 (width, height, channels), or all are 32 x 16 x 1.
-  // These are for results of few channels.
-  bool HasSmallBlocks() const;
+  // Returns whether the command computes its result in one of the wide blocks, which are for up to
+  // 4 channels: 16 x 8 x 4 (width, height, channels) or 32 x 16 x 1.
+  bool HasWideBlocks() const;
 
   ConvClass convClass = ConvClass::Nop;
   uint8_t activationWorkMode = kTwoTiles;

@@ -9,7 +9,8 @@ namespace {
 
 using enum FusionStage;
 
-// Each generation of the accelerator adds patterns to those of the one before.
+// Which layers one command can compute, in this order. ZUNA 1.7 and 2.0 each add patterns to those
+// of the version before.
 // clang-format off
 constexpr FusionPattern kPatterns[] = {
     {kConv, kCw}, {kConv, kUn}, {kConv, kAct}, {kConv, kPRelu}, {kConv, kPool}, {kEw, kPool},
@@ -33,14 +34,15 @@ constexpr FusionPattern kPatterns[] = {
     {kConv, kPool, kUn, kAct}, {kConv, kPool, kCw, kPRelu}, {kConv, kPool, kUn, kPRelu},
     {kConv, kPool, kAct, kCw}, {kConv, kPool, kAct, kUn}, {kConv, kPool, kPRelu, kCw},
     {kConv, kPool, kPRelu, kUn},
-    // since ZUNA 1.7
+    // ZUNA 1.7 and later versions can also run these patterns.
     {kConv, kEw},
     {kConv, kEw, kAct}, {kConv, kEw, kPRelu},
-    // since ZUNA 2.0
+    // ZUNA 2.0 and 2.1 can also run these patterns.
     {kConv, kAct, kEw}, {kConv, kPRelu, kEw},
 };
 // clang-format on
-constexpr size_t kPatterns1_5 = 82, kPatterns1_7 = 85;  // the first ones
+// How many of these patterns ZUNA 1.5 and 1.7 have: the first ones of the list.
+constexpr size_t kPatterns1_5 = 82, kPatterns1_7 = 85;
 static_assert(std::size(kPatterns) == 87);
 
 }  // namespace
@@ -52,21 +54,28 @@ std::span<const FusionPattern> GetFusionPatterns(TargetId::Kind target) {
                                         : all;
 }
 
-size_t GetLength(const FusionPattern& pattern) {
+size_t CountStages(const FusionPattern& pattern) {
   return llvm::find(pattern, FusionStage::kNone) - pattern.begin();
 }
 
+// Returns the layer that may follow this one in the same command: the only reader of its only
+// result. Returns nullptr if there is no such layer, or if this layer needs a command of its own.
 Layer* GetNextInChain(const Layer& layer) {
   // A depthwise convolution with more output channels than this needs a command of its own.
   constexpr uint32_t kMaxDepthwiseChannels = 1023;
+
   if (!layer.HasSingleOutput() || !layer.GetOutput()->HasSingleUse()) return nullptr;
+
   const bool isDepthwise = layer.Is<qir::DepthwiseConv2DLayer>();
   if (isDepthwise && layer.GetOutput()->shape.Back() > kMaxDepthwiseChannels) return nullptr;
+
   Layer* next = layer.GetOutput()->uses.begin()->user;
   return next->GetOwner() == layer.GetOwner() ? next : nullptr;
 }
 
-FusionPattern GetStages(const Layer& first) {
+// Returns what kinds of layers `first` and up to three layers behind it are, to compare them with
+// the patterns that one command can compute.
+FusionPattern GetChainStages(const Layer& first) {
   FusionPattern stages{};
   const Layer* layer = &first;
   for (size_t i = 0; i < stages.size() && layer; ++i, layer = GetNextInChain(*layer)) {

@@ -16,7 +16,7 @@ enum class FusionStage : uint8_t {
   kConv = 2,  // convolution, transposed convolution, fully connected
   kEw = 5,    // element-wise arithmetic
   kUn = 6,    // abs, neg, square
-  kAct = 7,   // activation without parameters of its own
+  kAct = 7,   // other activations, exp, recip, sqrt
   kPRelu = 8,
   kPool = 10,  // two-dimensional pooling
   kResize = 12,
@@ -45,18 +45,18 @@ inline FusionStage GetFusionStage(const qir::Layer& layer) {
   return layer.Is<ResizeLayer>() ? kResize : kNone;
 }
 
-// Returns the layer that can follow this one in a command: the only user of its result. Returns
-// nullptr when there are several users, or none, and for depthwise convolutions with too many
-// channels.
+// Returns the layer that can follow this one in a command: the only user of its only result, in the
+// same list of layers, which is the graph or a CompositeLayer. Returns nullptr if there is no such
+// user, and for depthwise convolutions with more than 1023 output channels.
 qir::Layer* GetNextInChain(const qir::Layer& layer);
 
 // Returns the stages of `first` and of up to three layers that can follow it in a command.
-FusionPattern GetStages(const qir::Layer& first);
+FusionPattern GetChainStages(const qir::Layer& first);
 
-// Returns the patterns of layers that the target can run in one command. Where several match, the
-// first one of the longest is taken.
+// Returns the patterns of layers that the target can run in one command. If several match, the
+// longest one is tried first.
 std::span<const FusionPattern> GetFusionPatterns(compiler::TargetId::Kind target);
 // Returns how many layers the pattern has.
-size_t GetLength(const FusionPattern& pattern);
+size_t CountStages(const FusionPattern& pattern);
 
 }  // namespace quiren::zuna::V1_X

@@ -5,15 +5,16 @@
 #include "qir/DataType.h"
 
 // The element-wise stage and the activation stage multiply integers by a fixed-point factor, and
-// shift the product to the right. The command's field for the shift has only five bits, so these
-// stages shift by a constant number of bits more: the hidden shift.
+// shift the product to the right. The command says by how many bits, in a field of five bits. The
+// stages shift by a constant number of further bits, which no command states: the hidden shift.
 
 namespace quiren::zuna::V1_X {
 
+// Returns the hidden shift for operands of this type.
 inline int32_t GetHiddenShift(qir::DataType type) {
   return qir::GetDataTypeSize(type) == 1 ? 11 : 19;
 }
-// For the product of two operands, which has more bits.
+// Returns the hidden shift for the product of two such operands, which has more bits.
 inline int32_t GetHiddenShiftOfProduct(qir::DataType type) {
   return qir::GetDataTypeSize(type) == 1 ? 19 : 31;
 }

@@ -5,16 +5,18 @@
 #include "proprietary/backends/zuna/QuantizedMultiplier.h"
 #include "qir/Shape.h"
 
-// How the element-wise engine of ZUNA 3.0 rescales quantized results: by a multiplier and a shift
-// to the right. It always shifts by some bits, the hidden shift, and its command only holds by how
-// many more. The hidden shift of products is larger than that of sums, hence `isProduct` below.
+// The element-wise engine of ZUNA 3.0 adds, multiplies and compares tensors. It brings a quantized
+// result to its scale by multiplying it with an integer and then shifting the product to the right.
+// A part of this shift is built into the engine and doesn't appear in its commands: the hidden
+// shift. The command only holds the bits beyond it. The engine shifts products of two tensors
+// further than other results, so the functions below must know whether they are asked about one.
 
 namespace quiren::zuna::V3_0 {
 
-// Returns the hidden shift in bits, or std::nullopt for types that the engine doesn't take.
+// Returns the hidden shift in bits, or std::nullopt if the engine can't compute with `type`.
 std::optional<int32_t> GetElwHWHiddenShift(qir::DataType type, bool isProduct);
-// Returns `factor` as a multiplier and a whole shift, which includes the hidden one. Both are 0 if
-// the factor is too large for the engine, or if the engine doesn't take the type.
+// Returns `factor` as a multiplier and a shift, which still includes the hidden shift. Both are 0
+// if the factor is 0 or too large for the engine, or if the engine can't compute with `type`.
 QuantizedMultiplier GetElwMultiplierAndShifts(qir::DataType type, float factor, bool isProduct);
 // Returns whether the engine can rescale the products of `first` and `second` to the scale of
 // `result`.

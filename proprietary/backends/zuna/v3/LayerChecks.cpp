@@ -10,15 +10,15 @@ namespace {
 using qir::DataType;
 using qir::Dimensions;
 
-// Returns whether `second` is the smaller operand, has the height and the width of `first`, and has
-// one element along `axis` where `first` has several.
+// Returns whether `second` must be repeated along `axis` to match `first`. It must have one element
+// along this axis, where `first` has several, and the same height and width as `first`.
 bool IsBroadcast(const Dimensions& first, const Dimensions& second, Dimensions::Index axis) {
   const auto large = TryNormalizeTo4D(first), small = TryNormalizeTo4D(second);
   if (!large || !small || large->IsDynamic() || small->IsDynamic()) return false;
-  return large->GetNumElements64() > small->GetNumElements64() &&
-         (*large)[Dimensions::H] == (*small)[Dimensions::H] &&
-         (*large)[Dimensions::W] == (*small)[Dimensions::W] && (*large)[axis] != (*small)[axis] &&
-         (*small)[axis] == 1;
+  const bool haveSameImageSize = (*large)[Dimensions::H] == (*small)[Dimensions::H] &&
+                                 (*large)[Dimensions::W] == (*small)[Dimensions::W];
+  return large->GetNumElements64() > small->GetNumElements64() && haveSameImageSize &&
+         (*large)[axis] != (*small)[axis] && (*small)[axis] == 1;
 }
 
 }  // namespace
@@ -28,14 +28,18 @@ bool IsHybridFloatConv(DataType input, DataType filter) {
          GetDataClass(filter) == DataClass::kSymmetric8Bit;
 }
 
+// Returns whether the pooling engine can't move a window of this size by `stride` over an image. It
+// can't if the window is too large, or smaller than the stride.
 bool IsPoolWindowUnsupported(NNSize window, NNSize stride) {
-  constexpr uint32_t kMaxExtent = 8;
-  const auto canSlide = [](uint32_t extent, uint32_t step) {
-    return extent <= kMaxExtent && step >= 1 && step <= extent;
+  constexpr uint32_t kMaxExtent = 8;  // of a window along each axis
+  const auto canMove = [](uint32_t windowExtent, uint32_t step) {
+    return windowExtent <= kMaxExtent && step >= 1 && step <= windowExtent;
   };
-  return !canSlide(window.width, stride.width) || !canSlide(window.height, stride.height);
+  return !canMove(window.width, stride.width) || !canMove(window.height, stride.height);
 }
 
+// Returns `value` in units of 2^-23, rounded away from 0. Despite the name, this is for the scales
+// and starts of resizes.
 FixedPoint23 EncodePoolRecip(double value) {
   const double scaled = value * (1 << 23);
   const auto bits = static_cast<uint64_t>(

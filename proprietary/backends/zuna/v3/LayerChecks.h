@@ -4,30 +4,29 @@
 #include "qir/Parameters.h"
 #include "qir/Shape.h"
 
-// What the engines of ZUNA 3.0 do by themselves, as support checks, conversions, weight layouts and
-// encoders all need to know.
+// Questions about the abilities of ZUNA 3.0's engines, which several stages of the compiler ask.
 
 namespace quiren::zuna::V3_0 {
 
-// Returns whether a convolution reads floats, but has a filter of symmetric 8-bit weights.
+// Returns whether a convolution with these types reads floats, but has symmetric 8-bit weights.
 bool IsHybridFloatConv(qir::DataType input, qir::DataType filter);
 
-// Returns whether the pooling engine can't slide a window of this size in these steps. A pool with
-// such a window runs only if the window covers the whole image.
+// Returns whether the pooling engine can't move a window of this size by `stride` over an image. It
+// can still compute the pool if the window covers the whole image.
 bool IsPoolWindowUnsupported(NNSize window, NNSize stride);
 
-// value * 2^23 as an integer of 37 bits in two's complement. Commands for resizes hold the place of
-// the first pixel like that, and of the scale only the lower 32 bits. Fractions are rounded away
-// from 0.
+// A number with 23 fractional bits, as commands for resizes hold it: an integer of 37 bits in two's
+// complement. The position of the first pixel takes all 37 bits, the scale only those of `low`.
 struct FixedPoint23 {
   uint32_t low = 0;
   uint8_t high = 0;  // the upper five bits
   bool operator==(const FixedPoint23&) const = default;
 };
+// Returns `value` as a FixedPoint23, rounded away from 0.
 FixedPoint23 EncodePoolRecip(double value);
 
-// Return whether the element-wise engine repeats the only channel, or the only image, of its second
-// operand for all those of the first one.
+// Return whether the second operand of an element-wise operation has a single channel, or a single
+// image in its batch, which the engine must repeat to match the first operand.
 bool IsChannelBroadcast(const qir::Dimensions& first, const qir::Dimensions& second);
 bool IsBatchBroadcast(const qir::Dimensions& first, const qir::Dimensions& second);
 

@@ -15,60 +15,80 @@ uint64_t GetRoundedSize(const MemoryRequest& request) {
   return AlignTo(request.size, request.alignment);
 }
 
-// Takes the first `bytes` bytes that are free in `run`, and reserves its regions for `group`. `run`
-// must have enough room.
-UnitRange TakeUnits(Regions run, uint64_t bytes, std::optional<uint8_t> group) {
-  UnitRange taken = {run.front().free.begin, 0};
-  for (MemoryRegion& region : run) {
-    const uint64_t part = std::min(bytes, region.GetCapacity());
-    region.free.begin += DivideCeil(part, region.unitSize);
+// Takes the first `bytes` free bytes of neighbouring regions, and reserves these regions for
+// `group`, if it isn't std::nullopt. The regions must have enough room. Returns the units that were
+// taken.
+UnitRange TakeUnits(Regions neighbours, uint64_t bytes, std::optional<uint8_t> group) {
+  UnitRange taken = {neighbours.front().free.begin, 0};
+  for (MemoryRegion& region : neighbours) {
+    const uint64_t bytesHere = std::min(bytes, region.GetCapacity());
+    region.free.begin += DivideCeil(bytesHere, region.unitSize);
     region.group = group;
-    bytes -= part;
+    bytes -= bytesHere;
     taken.end = region.free.begin;
   }
   return taken;
 }
 
-enum class RunChoice { First, Best };
-// Returns neighbouring regions where `group` can put `bytes` bytes in one piece, so that all but
-// the first region must be wholly free. With RunChoice::First, these are the first ones. With
-// RunChoice::Best, a later run replaces an earlier one if it has neither more regions nor more room
-// to spare. The result is empty if there are no such regions.
-Regions FindFreeRun(Regions regions, uint64_t bytes, std::optional<uint8_t> group,
-                    RunChoice choice) {
+// Returns the first ones of `regions`, as many as it takes to have room for `bytes` bytes in one
+// piece, or no regions if these don't have that room. `group` is the group that wants the room. It
+// can't use regions that are reserved for another group.
+Regions FindRoomAtFront(Regions regions, uint64_t bytes, std::optional<uint8_t> group) {
+  uint64_t room = 0;  // bytes in the first `count` regions
+  size_t count = 0;
+  while (room < bytes) {
+    if (count == regions.size()) return {};
+    const MemoryRegion& region = regions[count];
+    const bool isReservedForOthers = region.group && region.group != group;
+    const bool isFull = region.free.size() == 0;
+    // The used units of a region are its first ones. In any region but the first, they would
+    // interrupt the piece.
+    const bool interruptsPiece = count != 0 && !region.IsFree();
+    if (isReservedForOthers || isFull || interruptsPiece) return {};
+
+    room += region.GetCapacity();
+    ++count;
+  }
+  return regions.take_front(count);
+}
+
+uint64_t GetTotalCapacity(Regions regions) {
+  uint64_t sum = 0;
+  for (const MemoryRegion& region : regions) sum += region.GetCapacity();
+  return sum;
+}
+
+// Which neighbouring regions to take if there are several possibilities: the first one, or the best
+// one. The best one leaves little room unused and takes few regions.
+enum class Fit { First, Best };
+
+// Finds neighbouring regions of a buffer whose free units, taken together, have room for `bytes`
+// bytes of `group` in one piece. Returns no regions if there are none. `fit` says which ones to
+// take if there are several possibilities: the first ones, or the best ones, which leave little
+// room unused.
+Regions FindNeighbours(Regions regions, uint64_t bytes, std::optional<uint8_t> group, Fit fit) {
   Regions best;
-  uint64_t leastSurplus = 0;
   for (size_t begin = 0; begin < regions.size(); ++begin) {
-    uint64_t room = 0;
-    size_t end = begin;
-    for (; room < bytes && end < regions.size(); ++end) {
-      const MemoryRegion& region = regions[end];
-      const bool isReserved = region.group && region.group != group;
-      const bool isReachable = end == begin || region.IsFree();
-      if (isReserved || region.free.size() == 0 || !isReachable) break;
-      room += region.GetCapacity();
-    }
-    if (room < bytes) continue;
-    const size_t count = end - begin;
-    const uint64_t surplus = room - bytes;
-    if (best.empty() || (count <= best.size() && surplus <= leastSurplus)) {
-      best = regions.slice(begin, count);
-      leastSurplus = surplus;
-    }
-    if (choice == RunChoice::First) break;
+    const Regions found = FindRoomAtFront(regions.drop_front(begin), bytes, group);
+    if (found.empty()) continue;
+    if (fit == Fit::First) return found;
+
+    // Prefer fewer regions with less room. Of equally good ones, take the last ones.
+    const bool isAsGood =
+        found.size() <= best.size() && GetTotalCapacity(found) <= GetTotalCapacity(best);
+    if (best.empty() || isAsGood) best = found;
   }
   return best;
 }
 
-}  // namespace
+// Requests of the same group. They can share regions with each other, but not with other groups.
+struct Group {
+  std::optional<uint8_t> id;
+  uint64_t bytes = 0;  // of all its requests
+};
 
-std::optional<llvm::SmallVector<UnitRange, 8>> AllocateRequests(
-    llvm::ArrayRef<MemoryRegion> regions, llvm::ArrayRef<MemoryRequest> requests) {
-  // The groups, the largest one first.
-  struct Group {
-    std::optional<uint8_t> id;
-    uint64_t bytes = 0;
-  };
+// Returns the groups to which the requests belong, the largest one first.
+llvm::SmallVector<Group, 4> GetGroupsBySize(llvm::ArrayRef<MemoryRequest> requests) {
   llvm::SmallVector<Group, 4> groups;
   for (const MemoryRequest& request : requests) {
     Group* group = llvm::find_if(groups, [&](const Group& g) { return g.id == request.group; });
@@ -76,19 +96,31 @@ std::optional<llvm::SmallVector<UnitRange, 8>> AllocateRequests(
     group->bytes += GetRoundedSize(request);
   }
   std::ranges::stable_sort(groups, std::greater(), &Group::bytes);
+  return groups;
+}
 
+}  // namespace
+
+// Finds room for data in one of the buffers on the chip. The buffer consists of `regions`, and each
+// region of several units, which are the smallest parts that have an address. Requests of different
+// groups, such as weights and activations, mustn't share a region. Returns the units for each
+// request, in the order of `requests`, or std::nullopt if there isn't enough room.
+std::optional<llvm::SmallVector<UnitRange, 8>> AllocateRequests(
+    llvm::ArrayRef<MemoryRegion> regions, llvm::ArrayRef<MemoryRequest> requests) {
   llvm::SmallVector<MemoryRegion, 8> remaining(regions.begin(), regions.end());
   llvm::SmallVector<UnitRange, 8> places(requests.size());
-  for (const Group& group : groups) {
-    // The requests of a group go into one run of regions if there is one, else wherever each fits.
-    Regions candidates = FindFreeRun(remaining, group.bytes, group.id, RunChoice::Best);
+  for (const Group& group : GetGroupsBySize(requests)) {  // the largest one chooses first
+    // Keep the group together in neighbouring regions if they have room for all of it. Otherwise
+    // place each request wherever it fits.
+    Regions candidates = FindNeighbours(remaining, group.bytes, group.id, Fit::Best);
     if (candidates.empty()) candidates = remaining;
+
     for (size_t i = 0; i < requests.size(); ++i) {
       if (requests[i].group != group.id) continue;
       const uint64_t bytes = GetRoundedSize(requests[i]);
-      const Regions run = FindFreeRun(candidates, bytes, group.id, RunChoice::First);
-      if (run.empty()) return std::nullopt;
-      places[i] = TakeUnits(run, bytes, group.id);
+      const Regions neighbours = FindNeighbours(candidates, bytes, group.id, Fit::First);
+      if (neighbours.empty()) return std::nullopt;
+      places[i] = TakeUnits(neighbours, bytes, group.id);
     }
   }
   return places;

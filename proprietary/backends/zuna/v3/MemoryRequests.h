@@ -7,12 +7,12 @@
 #include <optional>
 #include <vector>
 
-// Places the data of a command in one of the buffers on the chip. A buffer is divided into units of
-// equal size, its smallest addressable parts, and consists of regions of several units.
+// Finds places for data in one of the buffers on ZUNA's chip. A buffer consists of regions, and
+// each region of several units, which are the smallest parts that have an address.
 
 namespace quiren::zuna {
 
-// The units from `begin` up to, but without `end`.
+// The units from `begin` to the one before `end`.
 struct UnitRange {
   uint32_t size() const { return end - begin; }
   bool operator==(const UnitRange&) const = default;
@@ -21,16 +21,16 @@ struct UnitRange {
   uint32_t end = 0;
 };
 
-// Data that needs a place. A region that holds data of a group, such as all weights, is reserved
-// for that group.
+// Data that needs a place in the buffer. Requests can belong to a group, such as all weights: then
+// the regions with their places aren't shared with other groups.
 struct MemoryRequest {
   uint32_t size = 0;                  // in bytes
   uint32_t alignment = 1;             // `size` is rounded up to a multiple of it
-  std::optional<uint8_t> group = {};  // std::nullopt reserves nothing
+  std::optional<uint8_t> group = {};  // if it has none, its regions aren't reserved
 };
 using MemoryRequests = std::vector<MemoryRequest>;
 
-// A part of a buffer. Each region begins where the one before it ends.
+// A part of a buffer. Each region begins where the previous one ends.
 struct MemoryRegion {
   uint64_t GetCapacity() const { return uint64_t{free.size()} * unitSize; }
   bool IsFree() const { return free.size() == units; }
@@ -41,8 +41,8 @@ struct MemoryRegion {
   std::optional<uint8_t> group = {};  // the group that the free units are reserved for
 };
 
-// Returns a place for each request, or std::nullopt if one of them doesn't fit. The group that
-// needs the most memory gets its regions first.
+// Returns a place for each of `requests`, or std::nullopt if one of them doesn't fit into
+// `regions`. The group that needs the most memory gets its places first.
 std::optional<llvm::SmallVector<UnitRange, 8>> AllocateRequests(
     llvm::ArrayRef<MemoryRegion> regions, llvm::ArrayRef<MemoryRequest> requests);
 

@@ -9,10 +9,11 @@
 namespace quiren::zuna::V3_0 {
 namespace {
 
-// The blocks that buffer/Blocks.h lists for results of pools: the first one for 8-bit data, the
-// first one for 16-bit data, and the one behind these.
-constexpr uint8_t kPool8Blocks = 25, kPool16Blocks = 29, kEndOfPoolBlocks = 33;
+// The numbers of blocks that pools only write for one width of data (see buffer/Blocks.h). Those
+// for 8-bit data begin with kFirstPool8Block, those for 16-bit data with kFirstPool16Block.
+constexpr uint8_t kFirstPool8Block = 25, kFirstPool16Block = 29, kEndOfPoolBlocks = 33;
 
+// Return whether an engine can work with these parameters.
 bool IsValid(const std::monostate&) { return true; }
 bool IsValid(const AencData& data) { return data.dramBlkMode == 0 || data.dramBlkMode == 2; }
 bool IsValid(const ConvData& data) {
@@ -22,11 +23,14 @@ bool IsValid(const ConvData& data) {
   return isSupported(data.strideX) && isSupported(data.strideY) &&
          !(data.isFullyConnected && data.isDepthwise);
 }
+// Returns whether these parameters of the element-wise engine (EWE) suit each other, and logs what
+// is wrong with them. Only the second operand can have a single channel or pixel, which the engine
+// repeats, and an activation function has no second operand.
 bool IsValid(const EweData& data) {
   const char* problem = nullptr;
-  if (data.broadcastsChannels && !data.isSecondInput) {
+  if (data.broadcastsChannel && !data.isSecondInput) {
     problem = "Broadcasting C only happends on 2nd Ewe input";
-  } else if (data.broadcastsPicture && !data.isSecondInput) {
+  } else if (data.broadcastsPixel && !data.isSecondInput) {
     problem = "Broadcasting XY (height and width) only happends on 2nd Ewe input";
   } else if (data.isActivation && data.isSecondInput) {
     problem = "Activation should not have 2nd Ewe input";
@@ -38,9 +42,12 @@ bool IsValid(const PoolData& data) { return data.filterHeight != 0 || data.isGlo
 bool IsValid(const ReszData&) { return true; }
 bool IsValid(const SteData&) { return true; }
 
+// A connection is a tensor that one engine passes to others, in blocks of a certain shape. Returns
+// whether the shape (`block`) and the mode of the connection suit the width of its data, 8 or 16
+// bits. Pools have shapes of their own for each width. Logs what is wrong.
 bool HasValidWidth(const SBCtx& context) {
-  const bool has8BitBlock = context.block >= kPool8Blocks && context.block < kPool16Blocks;
-  const bool has16BitBlock = context.block >= kPool16Blocks && context.block < kEndOfPoolBlocks;
+  const bool has8BitBlock = context.block >= kFirstPool8Block && context.block < kFirstPool16Block;
+  const bool has16BitBlock = context.block >= kFirstPool16Block && context.block < kEndOfPoolBlocks;
   const char* problem = nullptr;
   if (context.is16Bit && has8BitBlock) {
     problem = "16Bit data cannot use 8Bit pool block.";
@@ -53,41 +60,52 @@ bool HasValidWidth(const SBCtx& context) {
   return !problem;
 }
 
+// Returns whether the parameters of all engines are valid. No two consumers may have parameters of
+// the same type.
 bool HasValidData(const SBCtx& context) {
   if (!IsValidEngineData(context.producerData)) return false;
-  uint32_t seenTypes = 0;  // each type occurs once at most
+  uint32_t seenTypes = 0;
   for (const EngineData& data : context.consumerData) {
-    const uint32_t bit = 1u << data.index();
-    if ((seenTypes & bit) || !IsValidEngineData(data)) return false;
-    seenTypes |= bit;
+    const uint32_t typeBit = 1u << data.index();
+    if ((seenTypes & typeBit) || !IsValidEngineData(data)) return false;
+    seenTypes |= typeBit;
   }
   return true;
 }
 
-// Return whether there are parameters for `engine`, if it takes part.
+// Returns false if `engine` is a consumer of the connection, but has no parameters of the type `T`.
 template <typename T>
 bool IsConsumerDescribed(const SBCtx& context, Engine engine) {
   return !(context.consumers & engine) || context.FindConsumerData<T>();
 }
+// Returns false if `engine` is a consumer or the producer of the connection, but lacks parameters
+// of the type `T` for one of these roles.
 template <typename T>
 bool IsDescribed(const SBCtx& context, Engine engine) {
   return IsConsumerDescribed<T>(context, engine) &&
          (!(context.producer & engine) || std::holds_alternative<T>(context.producerData));
 }
 
+// Returns whether there is one producer and at least one consumer, parameters for each engine that
+// needs some, and not more parameters than consumers.
 bool HasValidEngines(const SBCtx& context) {
+  const bool areDescribed =
+      IsDescribed<ConvData>(context, kConv) && IsDescribed<EweData>(context, kEwe) &&
+      IsDescribed<PoolData>(context, kPool) && IsDescribed<ReszData>(context, kResz) &&
+      IsConsumerDescribed<AencData>(context, kAenc) && IsConsumerDescribed<SteData>(context, kSte);
   const size_t consumers = std::popcount(context.consumers);
-  return IsDescribed<ConvData>(context, kConv) && IsDescribed<EweData>(context, kEwe) &&
-         IsDescribed<PoolData>(context, kPool) && IsDescribed<ReszData>(context, kResz) &&
-         IsConsumerDescribed<AencData>(context, kAenc) &&
-         IsConsumerDescribed<SteData>(context, kSte) && std::has_single_bit(context.producer) &&
-         consumers != 0 && consumers >= context.consumerData.size();
+  return areDescribed && std::has_single_bit(context.producer) && consumers != 0 &&
+         consumers >= context.consumerData.size();
 }
 
-// Returns whether the producer can hand its data to the consumers in the way that the flags say.
-bool HasValidLink(const SBCtx& context) {
+// A connection is a tensor that one engine (the producer) passes to others (the consumers). Returns
+// whether they can do that in the way that the flags of the connection say.
+bool HasValidConnection(const SBCtx& context) {
+  // Fused data never goes to memory, so the store engine can't read it.
   const bool isStored = (context.consumers & kSte) || context.FindConsumerData<SteData>();
   if (context.isFused && isStored) return false;
+
+  // Only the element-wise engine can take data directly, and only from the convolution.
   if (context.isDirectLink && (context.producer != kConv || context.consumers != kEwe))
     return false;
 
@@ -96,12 +114,14 @@ bool HasValidLink(const SBCtx& context) {
   const bool canBeSecondInput = !context.isDirectLink && (context.producer & (kPool | kSbl));
   if (ewe && ewe->isSecondInput && !canBeSecondInput) return false;
 
+  // If the element-wise engine writes the data, another connection must bring its first operand.
   if (context.producer != kEwe) return true;
   const SBCtx* input = std::get<EweData>(context.producerData).firstInput;
   return input && (input->consumers & kEwe);
 }
 
-struct Printer {
+// Writes the parameters of an engine to `os`, for the log.
+struct EngineDataPrinter {
   template <typename... T>
   void Write(fmt::format_string<T...> format, T&&... args) {
     os << fmt::format(format, std::forward<T>(args)...);
@@ -126,8 +146,8 @@ struct Printer {
     os << "EweData: ";
     WriteIf(data.isActivation, "ActiOp");
     WriteIf(data.isElementWise, "ElwOp");
-    WriteIf(data.broadcastsChannels, "broadcasting C");
-    WriteIf(data.broadcastsPicture, "broadcasting XY");
+    WriteIf(data.broadcastsChannel, "broadcasting C");
+    WriteIf(data.broadcastsPixel, "broadcasting XY");
     Write("{} 1stPtr:{}", data.isSecondInput ? "2ndInput" : "1stInput", fmt::ptr(data.firstInput));
   }
   void operator()(const PoolData& data) {
@@ -154,12 +174,12 @@ bool IsValidSBCtx(const SBCtx& context, bool isComplete) {
   const TileSize& tile = context.tile;
   if (isComplete && (!tile.w || !tile.h || !tile.c || !context.block)) return false;
   return HasValidWidth(context) && HasValidData(context) && HasValidEngines(context) &&
-         HasValidLink(context);
+         HasValidConnection(context);
 }
 
 void PrintEngineData(std::ostream& os, const EngineData& data) {
   os << "[[";
-  std::visit(Printer{os}, data);
+  std::visit(EngineDataPrinter{os}, data);
   os << "]]";
 }
 

@@ -7,18 +7,19 @@
 
 #include "proprietary/backends/zuna/Tiles.h"
 
-// The share buffer is memory on the chip in which engines hand tiles to each other. An SBCtx
-// describes one such hand-over: the engine that writes, its producer, the engines that read, its
-// consumers, and how the data lies there.
+// The share buffer is memory on ZUNA's chip, through which its engines pass tiles to each other. An
+// SBCtx describes one such connection: the engine that writes (the producer), the engines that read
+// (the consumers), and the layout of the data between them.
 
 namespace quiren::zuna::V3_0 {
 
 struct SBCtx;
 
-// A bit for each engine. Some engines only write and others only read, so that two can have the
-// same bit: the producer 64 is the loader, the consumer 64 the shuffler.
+// A bit for each engine, for sets of engines. Two engines have the same bit if one of them only
+// writes the share buffer and the other one only reads it: the producer 64 is the loader, the
+// consumer 64 the shuffler.
 enum Engine : uint8_t {
-  kAdec = 1,   // producer; no operation of this compiler uses ADEC and AENC
+  kAdec = 1,   // producer; this compiler doesn't make use of ADEC and AENC
   kAenc = 1,   // consumer
   kConv = 2,   // convolution
   kEwe = 4,    // element-wise operations and activations
@@ -26,15 +27,17 @@ enum Engine : uint8_t {
   kTnps = 16,  // transposer
   kResz = 32,  // resize
   kSbl = 64,   // producer: the loader, which brings tensors from memory
-  kHsfl = 64,  // consumer: the shuffler, which keeps data for later tiles
+  kHsfl = 64,  // consumer: the shuffler, which keeps data for later
   kSte = 128   // consumer: the store engine, which writes to memory
 };
 
-// Parameters of an engine that decide how much room its data needs in the share buffer.
+// The parameters of engines, with a type for each engine that has some. The room that a connection
+// needs in the share buffer depends on them.
 struct AencData {
   uint8_t dramBlkMode = 0;  // in which order AENC walks the blocks in memory
 };
 struct ConvData {
+  // How the convolution's loader reads the share buffer. Mode 1 needs twice as much room.
   uint8_t actMode = 0;
   uint8_t strideX = 1, strideY = 1;
   uint8_t paddingY = 0, paddingX = 0;
@@ -47,17 +50,17 @@ struct ConvData {
   bool effX = false, effY = false;
 };
 struct EweData {
-  const SBCtx* firstInput = nullptr;  // where the first operand comes from
-  bool broadcastsChannels = false;    // repeats the only channel of the second operand
-  bool broadcastsPicture = false;     // repeats the only pixel of the second operand
+  const SBCtx* firstInput = nullptr;  // the connection that brings the first operand
+  bool broadcastsChannel = false;     // the second operand has one channel, which serves all
+  bool broadcastsPixel = false;       // the second operand has one pixel, which serves all
   bool isActivation = false;          // applies an activation function
   bool isElementWise = false;         // does arithmetic, maybe besides an activation
-  bool isSecondInput = false;         // the data is the second operand
+  bool isSecondInput = false;         // this connection brings the second operand
 };
 struct PoolData {
   uint8_t filterHeight = 0;
   bool isGlobal = false;       // the window covers the whole image
-  bool hasNoXyTiling = false;  // the image isn't cut into several tiles
+  bool hasNoXyTiling = false;  // the image isn't cut into tiles; this compiler never sets it
   bool isProducer = false;
 };
 struct ReszData {
@@ -70,7 +73,7 @@ using EngineData =
     std::variant<std::monostate, AencData, ConvData, EweData, PoolData, ReszData, SteData>;
 
 struct SBCtx {
-  // Returns the first element of `consumerData` that has this type, or nullptr.
+  // Returns the parameters of the consumer that has the type `T`, or nullptr if there is none.
   template <typename T>
   const T* FindConsumerData() const {
     for (const EngineData& data : consumerData) {
@@ -79,13 +82,13 @@ struct SBCtx {
     return nullptr;
   }
 
-  std::vector<EngineData> consumerData;  // one element for each consumer that has parameters
+  std::vector<EngineData> consumerData;  // an element for each consumer that has parameters
   EngineData producerData;
   uint8_t producer = 0;       // an Engine
   uint8_t consumers = 0;      // the bits of one or several Engines
   bool is16Bit = false;       // otherwise 8-bit data
   bool isFused = false;       // the data is never stored in memory
-  bool isX2Mode = false;      // a mode for 16-bit data that needs more room
+  bool isX2Mode = false;      // 16-bit data that needs more room; this compiler never sets it
   bool isDirectLink = false;  // the element-wise engine gets the data straight from the convolution
   TileSize tile;
   uint8_t block = 0;  // the Block in which the data lies, see buffer/Blocks.h
@@ -93,10 +96,12 @@ struct SBCtx {
   uint8_t cachedSize = 0;  // that the data needs, in units of 4 KB; 0 if it isn't known yet
 };
 
+// Returns false if the parameters contradict each other, or if the engine can't work with them.
 bool IsValidEngineData(const EngineData& data);
-// Returns false if the fields of `context` contradict each other. `isComplete` tells that `tile`
-// and `block` are set, and must be valid, too.
+// Returns false if the fields of `context` contradict each other. With `isComplete`, the layout
+// must already be chosen, so that `tile` and `block` mustn't be 0.
 bool IsValidSBCtx(const SBCtx& context, bool isComplete);
+// Writes the parameters to `os`, for the log.
 void PrintEngineData(std::ostream& os, const EngineData& data);
 
 }  // namespace quiren::zuna::V3_0

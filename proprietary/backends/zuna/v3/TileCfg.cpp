@@ -10,29 +10,31 @@ namespace {
 
 using Kind = TileComputationKind;
 
-// A TileSeries along one axis: `first` and `next` are extents, `second` is where the second tile
-// begins.
+// The tiles of a tensor along one axis, which a TileSeries has for all axes.
 struct AxisTiles {
-  uint32_t first = 0, next = 0, second = 0, step = 0;
+  uint32_t firstExtent = 0;  // of the first tile, which begins at 0
+  uint32_t nextExtent = 0;   // of each further tile, or 0 if there is only one
+  uint32_t secondStart = 0;  // where the second tile begins
+  uint32_t step = 0;         // from the beginning of each further tile to that of the next one
 };
-AxisTiles GetAxis(const TileSeries& tiles, uint32_t TileSize::*axis) {
+AxisTiles GetAxis(const TileSeries& tiles, uint32_t TileSize::* axis) {
   return {tiles.first.*axis, tiles.next.*axis, tiles.secondStart.*axis, tiles.step.*axis};
 }
-void SetAxis(TileSeries& tiles, uint32_t TileSize::*axis, const AxisTiles& values) {
-  tiles.first.*axis = values.first;
-  tiles.next.*axis = values.next;
-  tiles.secondStart.*axis = values.second;
+void SetAxis(TileSeries& tiles, uint32_t TileSize::* axis, const AxisTiles& values) {
+  tiles.first.*axis = values.firstExtent;
+  tiles.next.*axis = values.nextExtent;
+  tiles.secondStart.*axis = values.secondStart;
   tiles.step.*axis = values.step;
 }
 
-// The parameters of a layer along one axis.
+// The parameters of a layer along one axis, which is either the height or the width.
 struct AxisParameters {
   uint32_t kernel, stride, dilation;
-  uint32_t leading, trailing;  // padding
-  double scale;                // of a resize
-  uint32_t input;              // extent
+  uint32_t leadingPadding, trailingPadding;
+  double scale;  // of a resize: input rows or columns for each one of the output
+  uint32_t inputExtent;
 };
-AxisParameters GetParameters(const TileCtx& layer, uint32_t TileSize::*axis) {
+AxisParameters GetParameters(const TileCtx& layer, uint32_t TileSize::* axis) {
   if (axis == &TileSize::h) {
     return {layer.kernel.height,  layer.stride.height, layer.dilation.height, layer.padding.top,
             layer.padding.bottom, layer.scaleY,        layer.input.h};
@@ -45,78 +47,108 @@ bool IsDilated(Kind kind) {
   return kind == Kind::DilatedConv || kind == Kind::DilatedDepthwise || kind == Kind::DilatedConv3D;
 }
 
-// The functions below return what the tiles of an output read along one axis.
-
-// For layers that read one element for each element of the output.
-AxisTiles ReadSame(AxisTiles tiles, uint32_t padding) {
-  tiles.second -= padding;
-  return tiles;
+// Returns the input tiles, along one axis, of a layer that reads one row or column for each one of
+// its output, such as an element-wise one.
+AxisTiles GetInputOfElementWise(AxisTiles output, uint32_t leadingPadding) {
+  output.secondStart -= leadingPadding;
+  return output;
 }
 
-// For convolutions and pools.
-AxisTiles ReadWindows(const AxisTiles& tiles, const AxisParameters& layer, bool isDilated,
-                      uint32_t history) {
-  const auto read = [&](uint32_t count) {
-    if (count == 0) return 0u;
-    return isDilated ? count + (layer.kernel - 1) * layer.dilation
-                     : layer.kernel + (count - 1) * layer.stride;
+// Returns which rows (or columns) of its input a convolution or a pool reads for each tile of its
+// output. A tile is a part of the output that is computed at a time. Each tile but the first gets
+// `history` rows from the tile before it, and doesn't read them again.
+AxisTiles GetInputOfWindows(const AxisTiles& output, const AxisParameters& layer, bool isDilated,
+                            uint32_t history) {
+  // Returns how many rows or columns neighbouring windows cover together.
+  const auto getCovered = [&](uint32_t windows) {
+    if (windows == 0) return 0u;
+    return isDilated ? windows + (layer.kernel - 1) * layer.dilation
+                     : layer.kernel + (windows - 1) * layer.stride;
   };
-  // The second tile doesn't read what it takes over from the first one.
-  const int64_t second = int64_t{layer.stride} * tiles.second - layer.leading + history;
-  return {.first = read(tiles.first),
-          .next = tiles.next == 0 ? 0 : read(tiles.next) - (isDilated ? 0 : history),
-          .second = static_cast<uint32_t>(std::max<int64_t>(second, 0)),
-          .step = tiles.step * layer.stride};
+  // The second tile begins with the first window of its output, but behind the rows that it gets
+  // from the first tile.
+  const int64_t firstWindow = int64_t{layer.stride} * output.secondStart - layer.leadingPadding;
+  const int64_t secondStart = std::max<int64_t>(firstWindow + history, 0);
+
+  // Each further tile reads what its windows cover, except for the rows that it gets.
+  const uint32_t savedExtent = isDilated ? 0 : history;  // that isn't read again
+  const uint32_t nextExtent =
+      output.nextExtent == 0 ? 0 : getCovered(output.nextExtent) - savedExtent;
+  return {.firstExtent = getCovered(output.firstExtent),
+          .nextExtent = nextExtent,
+          .secondStart = static_cast<uint32_t>(secondStart),
+          .step = output.step * layer.stride};
 }
 
-// For transposed convolutions, which make `stride` elements for each element that they read.
-AxisTiles ReadSpread(const AxisTiles& tiles, const AxisParameters& layer) {
-  const auto read = [&](uint32_t count) {
-    return count == 0 ? 0 : layer.kernel + count / layer.stride - 1;
+// Returns the input tiles, along one axis, of a transposed convolution. It computes `stride` rows
+// or columns for each one that it reads.
+AxisTiles GetInputOfTransposedConvolution(const AxisTiles& output, const AxisParameters& layer) {
+  const auto getInputExtent = [&](uint32_t outputExtent) {
+    return outputExtent == 0 ? 0 : layer.kernel + outputExtent / layer.stride - 1;
   };
-  const uint32_t second = tiles.second / layer.stride;
-  return {.first = read(tiles.first),
-          .next = read(tiles.next),
-          .second = second - std::min(second, layer.leading),
-          .step = tiles.step / layer.stride};
+  const uint32_t secondStart = output.secondStart / layer.stride;
+  return {.firstExtent = getInputExtent(output.firstExtent),
+          .nextExtent = getInputExtent(output.nextExtent),
+          .secondStart = secondStart - std::min(secondStart, layer.leadingPadding),
+          .step = output.step / layer.stride};
 }
 
-// For resizes that read memory. Returns as many rows or columns as a tile can need, whatever
-// fraction of an input row or column it begins at.
-AxisTiles ReadScaled(const AxisTiles& tiles, double scale) {
-  const auto read = [&](uint32_t count) {
-    return count == 0 ? 0 : SaturatingCast<uint32_t>(std::floor(scale * (count - 1)) + 3);
+// Returns which rows (or columns) of its input a resize reads from memory for each tile of its
+// output. How many rows a tile needs depends on where between two input rows it begins. So this
+// always takes the largest number that it can need. `scale` is the number of input rows for each
+// row of the output.
+AxisTiles GetInputOfResize(const AxisTiles& output, double scale) {
+  const auto getInputExtent = [&](uint32_t outputExtent) {
+    if (outputExtent == 0) return 0u;
+    // An output row is computed from up to two neighbouring input rows. The rows of a tile together
+    // need up to `distance` + 3 input rows.
+    constexpr uint32_t kRowsBesidesDistance = 3;
+    const double distance = std::floor(scale * (outputExtent - 1));  // from the first to the last
+    return SaturatingCast<uint32_t>(distance + kRowsBesidesDistance);
   };
-  // Neighbouring tiles share a row or column, between which values are interpolated.
-  const auto advance = [](uint32_t extent) { return extent > 1 ? extent - 1 : extent; };
-  const uint32_t first = read(tiles.first), next = read(tiles.next);
-  return {first, next, advance(first), advance(next)};
+  // A tile begins with the last row (or column) of the tile before it, if that has more than one.
+  const auto getStep = [](uint32_t extent) { return extent > 1 ? extent - 1 : extent; };
+  const uint32_t first = getInputExtent(output.firstExtent);
+  const uint32_t next = getInputExtent(output.nextExtent);
+  return {first, next, getStep(first), getStep(next)};
 }
 
-// For resizes that read what another step makes. Returns just the rows or columns between which
-// each tile interpolates.
-AxisTiles ReadScaledExactly(const AxisTiles& tiles, const AxisParameters& layer) {
-  const auto read = [&](uint32_t count, uint32_t begin) {
-    if (count == 0) return 0u;
-    const double last = std::floor(layer.scale * (count - 1.0 + begin)) + 1;
-    const double extent = std::min(layer.input - 1.0, last) - std::floor(layer.scale * begin) + 1;
-    return std::min(std::max(SaturatingCast<uint32_t>(extent), 2u), layer.input);
+// Returns which rows (or columns) of its input a resize needs for each tile of its output, if
+// another layer has left this input on the chip. These are just the rows between which the resize
+// interpolates. `layer.scale` is the number of input rows for each row of the output.
+AxisTiles GetExactInputOfResize(const AxisTiles& output, const AxisParameters& layer) {
+  // Returns how many input rows the resize needs for `outputExtent` rows that begin at
+  // `outputStart`.
+  const auto getInputExtent = [&](uint32_t outputExtent, uint32_t outputStart) {
+    if (outputExtent == 0) return 0u;
+    // Find the input row before the first output row, and the one behind the last output row.
+    const double lastOutputRow = outputExtent - 1.0 + outputStart;
+    const double firstRow = std::floor(layer.scale * outputStart);
+    const double rowBehindLast = std::floor(layer.scale * lastOutputRow) + 1;
+    const double lastRow = std::min(layer.inputExtent - 1.0, rowBehindLast);
+
+    // Take at least two rows, if the input has them.
+    const auto extent = SaturatingCast<uint32_t>(lastRow - firstRow + 1);
+    return std::min(std::max(extent, 2u), layer.inputExtent);
   };
-  return {.first = read(tiles.first, 0),
-          .next = read(tiles.next, tiles.second),
-          .second = SaturatingCast<uint32_t>(layer.scale * tiles.second),
-          .step = SaturatingCast<uint32_t>(layer.scale * tiles.step)};
+  return {.firstExtent = getInputExtent(output.firstExtent, 0),
+          .nextExtent = getInputExtent(output.nextExtent, output.secondStart),
+          .secondStart = SaturatingCast<uint32_t>(layer.scale * output.secondStart),
+          .step = SaturatingCast<uint32_t>(layer.scale * output.step)};
 }
 
-AxisTiles ReadAxis(const TileCtx& context, const TileSeries& output, uint32_t TileSize::*axis,
-                   uint32_t history) {
-  const AxisTiles tiles = GetAxis(output, axis);
+// Returns which rows (or columns) of its input the layer reads for the tiles of `output`. `axis`
+// selects the height or the width. `history` is how many of them a tile gets from the tile before
+// it instead of reading them.
+AxisTiles GetInputAlongAxis(const TileCtx& context, const TileSeries& output,
+                            uint32_t TileSize::* axis, uint32_t history) {
+  const AxisTiles outputTiles = GetAxis(output, axis);
   const AxisParameters layer = GetParameters(context, axis);
   switch (context.kind) {
     case Kind::ElementWise:
     case Kind::ElementWiseOfTwo:
     case Kind::FullyConnected:
-      return ReadSame(tiles, layer.leading);
+      return GetInputOfElementWise(outputTiles, layer.leadingPadding);
     case Kind::Conv:
     case Kind::Depthwise:
     case Kind::DilatedConv:
@@ -126,12 +158,12 @@ AxisTiles ReadAxis(const TileCtx& context, const TileSeries& output, uint32_t Ti
     case Kind::GlobalPool:
     case Kind::WholePool:
     case Kind::Pool:
-      return ReadWindows(tiles, layer, IsDilated(context.kind), history);
+      return GetInputOfWindows(outputTiles, layer, IsDilated(context.kind), history);
     case Kind::TransposedConv:
-      return ReadSpread(tiles, layer);
+      return GetInputOfTransposedConvolution(outputTiles, layer);
     case Kind::Resize:
-      return context.readsExactly ? ReadScaledExactly(tiles, layer)
-                                  : ReadScaled(tiles, layer.scale);
+      return context.readsExactly ? GetExactInputOfResize(outputTiles, layer)
+                                  : GetInputOfResize(outputTiles, layer.scale);
     case Kind::Transpose:
     case Kind::Unset:
       break;
@@ -139,64 +171,72 @@ AxisTiles ReadAxis(const TileCtx& context, const TileSeries& output, uint32_t Ti
   return {};
 }
 
-// Returns whether the second tile begins at a multiple of the dilation, and no tile of `input` is
-// smaller than the dilation times the kernel. With a single row of tiles, columns can be cut
-// anywhere.
+// Returns whether a dilated convolution can be cut into these input tiles: no tile may be smaller
+// than the dilation times the kernel (`leastExtent`), and what the first tile has beyond this size
+// must be a multiple of the dilation. If the height isn't cut, any width is possible.
 bool IsValidDilation(const TileCtx& context, const TileSeries& input) {
   for (const auto axis : {&TileSize::h, &TileSize::w}) {
     const AxisTiles tiles = GetAxis(input, axis);
-    if (tiles.next == 0) return true;
+    if (tiles.nextExtent == 0) return true;
+
     const AxisParameters layer = GetParameters(context, axis);
-    const uint32_t window = layer.dilation * layer.kernel;
-    if (tiles.first < window || tiles.next < window ||
-        (tiles.first - window) % layer.dilation != 0) {
-      return false;
-    }
+    const uint32_t leastExtent = layer.dilation * layer.kernel;
+    if (tiles.firstExtent < leastExtent || tiles.nextExtent < leastExtent) return false;
+    if ((tiles.firstExtent - leastExtent) % layer.dilation != 0) return false;
   }
   return true;
 }
 
-// Returns whether the channels of each tile fill whole units of 16 bytes, in which the transposer
-// moves them. Those of the last tile needn't.
+// Returns whether the channels of each input tile fill whole units of 16 bytes, as the transposer
+// needs them. Only the last tile may have fewer channels.
 bool IsValidTranspose(const TileCtx& context, const TileSeries& input, const TileSeries& output) {
   constexpr uint32_t kUnitBytes = 16;
   const auto fillsUnits = [&](uint32_t channels) {
     return context.elementSize * channels % kUnitBytes == 0;
   };
-  if (input.next.c == 0) return true;
-  return fillsUnits(input.first.c) &&
-         (context.output.c == output.first.c + output.next.c || fillsUnits(input.next.c));
+  const bool isSingleTile = input.next.c == 0;
+  if (isSingleTile) return true;
+  const bool hasTwoTiles = context.output.c == output.first.c + output.next.c;
+  return fillsUnits(input.first.c) && (hasTwoTiles || fillsUnits(input.next.c));
 }
 
-// Returns whether a transposed convolution makes exactly the tiles of `output` from those of
-// `input`. It doesn't if a tile begins or ends between two multiples of the stride. Its channels
-// can't be cut at all.
-bool IsValidSpread(const TileCtx& context, const TileSeries& input, const TileSeries& output) {
+// Returns whether a transposed convolution computes exactly the tiles of `output` from those of
+// `input`. For each row that it reads, it computes `stride` rows. So it doesn't, for example, if an
+// output tile begins or ends between two multiples of the stride. The output's channels can't be
+// cut into tiles at all.
+bool IsValidTransposedConvolution(const TileCtx& context, const TileSeries& input,
+                                  const TileSeries& output) {
   for (const auto axis : {&TileSize::h, &TileSize::w}) {
     const AxisTiles in = GetAxis(input, axis), out = GetAxis(output, axis);
     const AxisParameters layer = GetParameters(context, axis);
-    const auto make = [&](uint32_t extent) {
-      return extent < layer.kernel ? 0 : layer.stride * (extent - layer.kernel + 1);
+    const auto getOutputExtent = [&](uint32_t inputExtent) {
+      return inputExtent < layer.kernel ? 0 : layer.stride * (inputExtent - layer.kernel + 1);
     };
-    if (out.first != make(in.first)) return false;
-    if (out.next != 0 && (out.second != layer.stride * (in.second + layer.leading) ||
-                          out.step != layer.stride * in.step || out.next != make(in.next))) {
-      return false;
-    }
+    if (out.firstExtent != getOutputExtent(in.firstExtent)) return false;
+
+    // Compare the position and the size of the further tiles, if there are any.
+    const bool isSingleTile = out.nextExtent == 0;
+    const bool fitFurtherTiles =
+        out.secondStart == layer.stride * (in.secondStart + layer.leadingPadding) &&
+        out.step == layer.stride * in.step && out.nextExtent == getOutputExtent(in.nextExtent);
+    if (!isSingleTile && !fitFurtherTiles) return false;
   }
   return output.next.c == 0;
 }
 
-// Returns whether the tiles of a resize lie whole input rows and columns apart, from the second one
-// on. Unless the first tile of `input` has all rows or columns, it must also yield exactly the
-// first one of `output`.
-bool IsValidScale(const TileCtx& context, const TileSeries& input, const TileSeries& output) {
+// Returns whether a resize can compute the tiles of `output` from those of `input`. The first input
+// tile must either have all rows (or columns), or yield exactly the first output tile. The distance
+// between further tiles must be a whole number of input rows and columns. `layer.scale` is the
+// number of input rows for each row of the output.
+bool IsValidResize(const TileCtx& context, const TileSeries& input, const TileSeries& output) {
   for (const auto axis : {&TileSize::h, &TileSize::w}) {
     const AxisParameters layer = GetParameters(context, axis);
-    const uint32_t extent = input.first.*axis;
-    if (extent != layer.input && std::ceil((extent - 1.0) / layer.scale) != output.first.*axis) {
-      return false;
-    }
+    const uint32_t firstInput = input.first.*axis;
+    const bool hasWholeInput = firstInput == layer.inputExtent;
+    // The output rows that lie before the last input row of the tile, `scale` input rows apart.
+    const double outputRows = std::ceil((firstInput - 1.0) / layer.scale);
+    const bool yieldsFirstOutput = outputRows == output.first.*axis;
+    if (!hasWholeInput && !yieldsFirstOutput) return false;
     if (layer.scale * (output.step.*axis) != input.step.*axis) return false;
   }
   return true;
@@ -210,18 +250,27 @@ bool TileCfg::IsComplete() const {
          isNonZero(counts) && std::max({counts.w, counts.h, counts.c}) <= UINT16_MAX;
 }
 
+// Returns which parts of its input a layer reads to compute the tiles `output`. Their height and
+// width follow from the tiles of the output. Their channels are given: `firstChannels` for the
+// first tile and `nextChannels` for each further one. Only a transpose exchanges columns and
+// channels, so there they follow from the width of the output. `history` is how many rows and
+// columns a tile gets from the tile before it instead of reading them.
 TileSeries RunTileCfgDerivation(const TileCtx& context, const TileSeries& output,
                                 uint32_t firstChannels, uint32_t nextChannels,
                                 const RBHistoryType& history) {
   TileSeries input;
   if (context.kind == Kind::Transpose) {  // exchanges columns and channels
-    SetAxis(input, &TileSize::h, ReadSame(GetAxis(output, &TileSize::h), context.padding.top));
-    SetAxis(input, &TileSize::w, ReadSame(GetAxis(output, &TileSize::c), context.padding.left));
-    SetAxis(input, &TileSize::c, GetAxis(output, &TileSize::w));
+    const AxisTiles rows = GetAxis(output, &TileSize::h), columns = GetAxis(output, &TileSize::w),
+                    channels = GetAxis(output, &TileSize::c);
+    SetAxis(input, &TileSize::h, GetInputOfElementWise(rows, context.padding.top));
+    SetAxis(input, &TileSize::w, GetInputOfElementWise(channels, context.padding.left));
+    SetAxis(input, &TileSize::c, columns);
     return input;
   }
-  SetAxis(input, &TileSize::h, ReadAxis(context, output, &TileSize::h, history.h));
-  SetAxis(input, &TileSize::w, ReadAxis(context, output, &TileSize::w, history.w));
+
+  SetAxis(input, &TileSize::h, GetInputAlongAxis(context, output, &TileSize::h, history.h));
+  SetAxis(input, &TileSize::w, GetInputAlongAxis(context, output, &TileSize::w, history.w));
+  // The input tiles of a convolution have no step along the channels.
   const uint32_t step = IsConvolution(context.kind) ? 0 : output.step.c;
   SetAxis(input, &TileSize::c, {firstChannels, nextChannels, firstChannels, step});
   return input;
@@ -230,41 +279,53 @@ TileSeries RunTileCfgDerivation(const TileCtx& context, const TileSeries& output
 bool IsValidDerivation(const TileCtx& context, const TileSeries& input, const TileSeries& output) {
   if (IsDilated(context.kind)) return IsValidDilation(context, input);
   if (context.kind == Kind::Transpose) return IsValidTranspose(context, input, output);
-  if (context.kind == Kind::TransposedConv) return IsValidSpread(context, input, output);
+  if (context.kind == Kind::TransposedConv) {
+    return IsValidTransposedConvolution(context, input, output);
+  }
   return context.kind != Kind::Resize || !context.readsExactly ||
-         IsValidScale(context, input, output);
+         IsValidResize(context, input, output);
 }
 
+// Combines the tiles of a layer's input with those of its output, and counts how many tiles it
+// takes along each axis to compute the whole output. `whole` is the size of the output, and `mode`
+// the order of the tiles.
 TileCfg MakeTileCfg(const TileSeries& input, const TileSeries& output, const TileSize& whole,
                     TileWalkMode mode) {
   TileCfg cfg = {.input = input, .output = output, .mode = mode};
   for (const auto axis : {&TileSize::h, &TileSize::w, &TileSize::c}) {
     const AxisTiles tiles = GetAxis(output, axis);
-    const uint32_t behindFirst = whole.*axis - tiles.second;
-    if (tiles.next == 0) {
+    const uint32_t behindFirst = whole.*axis - tiles.secondStart;  // for the second tile and on
+    if (tiles.nextExtent == 0) {
       cfg.counts.*axis = 1;
-    } else if (behindFirst <= tiles.next) {
+    } else if (behindFirst <= tiles.nextExtent) {
       cfg.counts.*axis = 2;
     } else {
-      cfg.counts.*axis = DivOrZero(behindFirst - tiles.next - 1, tiles.step) + 3;
+      // Each tile from the third one on adds `step` rows, columns or channels.
+      cfg.counts.*axis = DivOrZero(behindFirst - tiles.nextExtent - 1, tiles.step) + 3;
     }
   }
   return cfg;
 }
 
+// Returns whether the input tiles at the edges are larger than the padding there, so that they also
+// have pixels of the input. Checks the first tile along each axis and, if there are only one or
+// two, also the last one.
 bool CoversPadding(const TileCfg& cfg, const TileCtx& context) {
   for (const auto axis : {&TileSize::h, &TileSize::w}) {
     const AxisTiles tiles = GetAxis(cfg.input, axis);
     const AxisParameters layer = GetParameters(context, axis);
+    if (tiles.firstExtent <= layer.leadingPadding) return false;
     const uint32_t count = cfg.counts.*axis;
-    if (tiles.first <= layer.leading || (count == 1 && tiles.first <= layer.trailing) ||
-        (count == 2 && tiles.next <= layer.trailing)) {
-      return false;
-    }
+    if (count == 1 && tiles.firstExtent <= layer.trailingPadding) return false;
+    if (count == 2 && tiles.nextExtent <= layer.trailingPadding) return false;
   }
   return true;
 }
 
+// Cuts a layer into tiles, which are parts of its output that are computed one after the other.
+// `first` is the size of the first tile, and `next` that of all others. Computes which part of its
+// input the layer reads for each of them, and counts them. Returns std::nullopt if the layer can't
+// be computed in such tiles. The search for tiles calls this for the sizes that it tries.
 std::optional<TileCfg> DeriveTileCfg(const TileCtx& context, const TileSize& first,
                                      const TileSize& next, uint32_t firstChannels,
                                      uint32_t nextChannels, const RBHistoryType& history) {
@@ -272,35 +333,47 @@ std::optional<TileCfg> DeriveTileCfg(const TileCtx& context, const TileSize& fir
   const TileSeries input =
       RunTileCfgDerivation(context, output, firstChannels, nextChannels, history);
   TileCfg cfg = MakeTileCfg(input, output, context.output, TileWalkMode::YXBC);
-  if (!IsValidDerivation(context, input, output) || !cfg.IsComplete() ||
-      first.h > context.output.h || first.w > context.output.w || !CoversPadding(cfg, context)) {
+
+  // Refuse tiles that the engine can't compute, those that are larger than the output, and those
+  // that see nothing but padding.
+  const bool isLargerThanOutput = first.h > context.output.h || first.w > context.output.w;
+  if (!IsValidDerivation(context, input, output) || !cfg.IsComplete() || isLargerThanOutput ||
+      !CoversPadding(cfg, context)) {
     return std::nullopt;
   }
+
   // Convolutions compute groups of 16 channels, even if the layer has fewer left.
-  if (IsConvolution(context.kind)) cfg.output.next.c = AlignTo(cfg.output.next.c, 16);
+  constexpr uint32_t kChannelGroup = 16;
+  if (IsConvolution(context.kind)) {
+    cfg.output.next.c = AlignTo(cfg.output.next.c, kChannelGroup);
+  }
   return cfg;
 }
 
+// Two layers are computed together, tile by tile. Returns which tiles the first one must compute
+// for the second one, its consumer. These are the consumer's input tiles without the padding around
+// the image. Only if there are more than two tiles along an axis, the trailing padding stays: all
+// tiles but the first have the same size, and the last one may reach beyond the end of the tensor.
 TileSeries InitDerivationFromTileCfg(const TileCtx& context, const TileCfg& consumer) {
-  // The consumer reads its padding besides what this layer makes: before the first tile, and behind
-  // the last one.
-  const NNPadding& padding = context.outputPadding;
   TileSeries output = consumer.input;
-  const auto trim = [&](uint32_t TileSize::*axis, uint32_t leading, uint32_t trailing) {
+  const auto removePadding = [&](uint32_t TileSize::* axis, uint32_t leading, uint32_t trailing) {
     AxisTiles tiles = GetAxis(output, axis);
-    tiles.first -= leading;
-    if (consumer.counts.*axis == 1) {
-      tiles.first -= trailing;
-      tiles.second = 0;
-    } else if (consumer.counts.*axis == 2) {
-      tiles.next -= trailing;
-      tiles.step = 0;
+    tiles.firstExtent -= leading;
+    const uint32_t count = consumer.counts.*axis;
+    if (count == 1) {
+      tiles.firstExtent -= trailing;
+      tiles.secondStart = 0;  // there is no second tile
+    } else if (count == 2) {
+      tiles.nextExtent -= trailing;
+      tiles.step = 0;  // there is no third tile
     }
-    if (context.kind == Kind::WholePool) tiles = {.first = 1};
+    // This pool computes a single pixel, which the consumer applies to its whole image.
+    if (context.kind == Kind::WholePool) tiles = {.firstExtent = 1};
     SetAxis(output, axis, tiles);
   };
-  trim(&TileSize::h, padding.top, padding.bottom);
-  trim(&TileSize::w, padding.left, padding.right);
+  const NNPadding& padding = context.outputPadding;
+  removePadding(&TileSize::h, padding.top, padding.bottom);
+  removePadding(&TileSize::w, padding.left, padding.right);
   return output;
 }
 

@@ -7,8 +7,8 @@
 #include "qir/DataType.h"
 #include "qir/Parameters.h"
 
-// The accelerator computes a layer in tiles of its output. This file finds out which part of the
-// input each of these tiles reads.
+// ZUNA computes a layer in tiles, that is, one part of its output after another. The functions here
+// find out which part of the input each tile reads.
 
 namespace quiren::zuna::V3_0 {
 
@@ -43,15 +43,18 @@ constexpr bool IsConv3D(TileComputationKind kind) {
   return kind == TileComputationKind::Conv3D || kind == TileComputationKind::DilatedConv3D;
 }
 
-// What a search for tiles must know of a layer. Several layers can be computed together, tile by
-// tile. Then each of them is a step.
+// What the search for tiles must know about a layer. Several layers can be computed together, tile
+// by tile. The search calls each of them a step.
 struct TileCtx {
-  // Memory is read in pieces of 16 bytes. So a convolution that reads `count` channels of a tensor
-  // may also get `leading` channels before them.
+  // The channels that a convolution reads from a tensor. Memory is read in pieces of 16 bytes. If
+  // the first of the `count` channels lies inside of such a piece, the convolution also gets the
+  // `leading` channels before it.
   struct Channels {
     uint32_t count = 0, leading = 0;
   };
 
+  // Returns whether the convolution engine computes the step. It reads its input and its filter
+  // from the convolution buffer.
   bool UsesConvolutionBuffer() const {
     return IsConvolution(kind) || kind == TileComputationKind::FullyConnected;
   }
@@ -71,10 +74,12 @@ struct TileCtx {
   // Only for resizes: input columns and rows for each column and row of the output.
   double scaleX = 1, scaleY = 1;
   TileSize input = {};
-  bool readsExactly = false;  // only for resizes: tiles read no columns and rows to spare
+  // Only for resizes: whether each tile reads just the columns and rows that it needs. Otherwise
+  // all tiles read as many as one of them can need.
+  bool readsExactly = false;
 
   uint32_t batch = 1;
-  // Only for convolutions and fully connected layers.
+  // The members from here on are only for convolutions and fully connected layers.
   qir::DataType inputType = qir::DataType::Invalid, filterType = qir::DataType::Invalid;
   std::array<Channels, 2> parts = {};  // the second one for an input of two tensors
   uint32_t filterDepth = 1;            // of a 3-D filter
@@ -82,22 +87,25 @@ struct TileCtx {
   bool hasCompressedFilter = false;    // the filter lacks its most frequent value
   bool hasPrunedFilter = false;        // the filter lacks its zeros
   uint32_t filterBytes = 0;            // of the whole filter, as the engine reads it
-  uint32_t filterRows = 0;             // rows of 16 bytes for the outputs that are computed at once
+  // The size of the part of the filter for the outputs that are computed at once, in lines of 16
+  // bytes.
+  uint32_t filterRows = 0;
 };
 
-// The history of a tile: columns and rows of the input that it takes over from the tile before it.
+// The history of a tile: how many columns and rows of its input are kept from the previous tile,
+// which needs them, too.
 struct RBHistoryType {
   uint16_t w = 0, h = 0;
   bool operator==(const RBHistoryType&) const = default;
 };
 
-// All tiles of a tensor. Along each axis, the first tile begins at 0 and the second one at
-// `secondStart`. Each further tile begins by `step` behind the tile before it. The first tile has
-// the size `first`, all others have the size `next`, which is 0 on an axis with a single tile. The
-// last tile can reach beyond the end of the tensor.
+// The sizes and positions of all tiles of a tensor, along each axis. The last tile can reach beyond
+// the end of the tensor.
 struct TileSeries {
-  TileSize first, next;
-  TileSize secondStart, step;
+  TileSize first;        // the size of the first tile, which begins at 0
+  TileSize next;         // the size of each further tile, or 0 along an axis with a single tile
+  TileSize secondStart;  // where the second tile begins
+  TileSize step;         // the distance from the beginning of each further tile to the next one
 
   bool operator==(const TileSeries&) const = default;
 };
@@ -120,34 +128,37 @@ struct TileCfg {
   TileWalkMode mode = TileWalkMode::Unset;  // the order of the tiles
   TileSize counts = {};                     // tiles along each axis
   RBHistoryType history = {};               // `input.next` doesn't include these rows and columns
-  // `picturesFirst` applies if tiles with the same channels follow each other. Then their weights
-  // stay on the chip. `channelsFirst` applies if tiles at the same place of the image do. Then
-  // their input stays.
-  Traffic picturesFirst = {}, channelsFirst = {};
+  // The traffic depends on the order of the tiles. With `imageFirstTraffic`, all tiles of the image
+  // with the same output channels follow each other, and their weights stay on the chip. With
+  // `channelsFirstTraffic`, all tiles at the same place of the image do, and their input stays.
+  Traffic imageFirstTraffic = {}, channelsFirstTraffic = {};
 };
 
-// Returns the tiles of a layer whose output is cut into tiles of the sizes `first` and `next`, or
-// std::nullopt if the layer can't be cut like that. The first tile reads `firstChannels` channels
-// of the input, and further tiles along the channels read `nextChannels`.
+// Returns the tiles of a layer if the first tile of its output has the size `first` and each
+// further one the size `next`, or std::nullopt if the layer can't be computed in such tiles. The
+// first tile reads `firstChannels` channels of the input, and each further one along that axis
+// `nextChannels`.
 std::optional<TileCfg> DeriveTileCfg(const TileCtx& context, const TileSize& first,
                                      const TileSize& next, uint32_t firstChannels,
                                      uint32_t nextChannels, const RBHistoryType& history);
 
-// Below are InitDerivationFromTileCfg and the parts of DeriveTileCfg. With these, the tiles of a
-// layer can also be derived from those of its consumer, the next step.
+// If several layers are computed together, the tiles of a layer follow from those of its consumer,
+// which is the next step. Then call the functions below one by one, in place of DeriveTileCfg.
 
-// Returns the tiles of the output that the layer must make for the tiles of its consumer.
+// Returns the output tiles that the layer must compute so that its consumer can read its own tiles.
 TileSeries InitDerivationFromTileCfg(const TileCtx& context, const TileCfg& consumer);
-// Returns the tiles of the input that the layer reads for these tiles of its output.
+// Returns the input tiles that the layer reads for the tiles of its `output`. See DeriveTileCfg for
+// `firstChannels` and `nextChannels`.
 TileSeries RunTileCfgDerivation(const TileCtx& context, const TileSeries& output,
                                 uint32_t firstChannels, uint32_t nextChannels,
                                 const RBHistoryType& history);
-// Returns whether the engine can make these tiles of the output from those of the input.
+// Returns whether the engine can compute the tiles of `output` from those of `input`.
 bool IsValidDerivation(const TileCtx& context, const TileSeries& input, const TileSeries& output);
-// Returns a TileCfg with these tiles, and with their number for an output of the size `whole`.
+// Returns these tiles as a TileCfg, with their number. `whole` is the size of the whole output.
 TileCfg MakeTileCfg(const TileSeries& input, const TileSeries& output, const TileSize& whole,
                     TileWalkMode mode);
-// Returns whether the tiles at the edges read more than padding.
+// Returns false if a tile at the edge of the image would read nothing but padding. Doesn't check
+// the last tile along an axis if there are more than two.
 bool CoversPadding(const TileCfg& cfg, const TileCtx& context);
 
 }  // namespace quiren::zuna::V3_0

@@ -9,12 +9,12 @@
 namespace quiren::zuna {
 namespace {
 
-// The element-wise stage always shifts by so many bits more than a command says. The number depends
-// on the element type, and is larger for products than for sums.
-constexpr int32_t kHiddenShift8Bit = 11, kHiddenShift16Bit = 19;
-constexpr int32_t kHiddenProductShift8Bit = 19, kHiddenProductShift16Bit = 31;
-int32_t GetHiddenShift(qir::DataType type) {
-  return qir::GetDataTypeSize(type) == 1 ? kHiddenShift8Bit : kHiddenShift16Bit;
+// The element-wise stage multiplies integers by a fixed-point factor, and shifts the product to the
+// right. It always shifts by this many bits more than a command says.
+int32_t GetHiddenShift(qir::DataType type) { return qir::GetDataTypeSize(type) == 1 ? 11 : 19; }
+// The same for the product of two operands, which has more bits.
+int32_t GetHiddenProductShift(qir::DataType type) {
+  return qir::GetDataTypeSize(type) == 1 ? 19 : 31;
 }
 
 // Returns the elements as they are stored, without applying scale or zero point.
@@ -34,44 +34,79 @@ int64_t Scale(int64_t value, int64_t factor, int32_t shift) {
   return static_cast<int64_t>(product) >> std::min(shift, 63);
 }
 
-}  // namespace
+// Operands of channel-wise layers. The last one of a layer that adds holds the addends.
+enum Operand : uint32_t { kInput, kSecond, kThird };
 
-std::vector<int32_t> MakeAddends(const qir::ChannelWiseBase& layer) {
-  // ChannelWiseAdd adds its second operand, ChannelWiseMulAdd its third.
-  const bool multiplies = layer.Is<qir::ChannelWiseMulAddLayer>();
-  const qir::Constant& constant = *AsConstant(layer.GetInput(multiplies ? 2 : 1));
-  const qir::Shape& input = layer.GetInput(0)->shape;
+// The factor multiplier * 2^(-shift), by which the elements of a constant are multiplied to get the
+// addends. It brings them to the scale of the result. The accelerator shifts the sums to the right
+// afterwards, so the factor also shifts the addends as far to the left.
+struct AddendFactor {
+  int64_t multiplier;
+  int32_t shift;
+};
+
+// Returns the factor by which the elements of a ChannelWiseAdd's constant are multiplied to get its
+// addends. The accelerator shifts the sums by the smaller one of two shifts: those that bring the
+// input and the addends to the scale of the result.
+AddendFactor GetFactorForAdd(const qir::ChannelWiseBase& layer) {
+  constexpr int32_t kFractionBits = 31;  // of a multiplier
+  const qir::Shape &input = layer.GetInput(kInput)->shape,
+                   &addends = layer.GetInput(kSecond)->shape;
+
   const double outputScale = layer.GetOutput()->shape.GetScale();
   const int32_t hiddenShift = GetHiddenShift(input.type);
-  const QuantizedMultiplier factor =
-      QuantizeMultiplier(constant.shape.GetScale() / outputScale, hiddenShift);
+  const auto ofInput = QuantizeMultiplier(input.GetScale() / outputScale, hiddenShift);
+  const auto ofAddends = QuantizeMultiplier(addends.GetScale() / outputScale, hiddenShift);
 
-  // The stage shifts the sum by what the first operand needs, so that is taken off the addend's
-  // shift.
-  int64_t multiplier = factor.multiplier;
-  int32_t shift;
-  if (multiplies) {
-    const double product = double{input.GetScale()} * layer.GetInput(1)->shape.GetScale();
-    const int32_t hiddenProductShift =
-        hiddenShift == kHiddenShift8Bit ? kHiddenProductShift8Bit : kHiddenProductShift16Bit;
-    const int32_t productShift =
-        QuantizeMultiplier(product / outputScale, hiddenProductShift).shift;
-    shift = factor.shift - productShift + hiddenProductShift;
-  } else {
-    const int32_t inputShift =
-        QuantizeMultiplier(input.GetScale() / outputScale, hiddenShift).shift;
-    multiplier <<= 31 - hiddenShift;
-    shift = 31 + std::max(0, factor.shift - inputShift);
-  }
+  // The accelerator shifts the sums by less than the addends need, if the input needs a smaller
+  // shift. This is the difference.
+  const int32_t missingShift = std::max(0, ofAddends.shift - ofInput.shift);
+  // The factor is ofAddends.multiplier * 2^(-hiddenShift - missingShift). Here, multiplier and
+  // shift are both given with kFractionBits in place of the hidden shift.
+  return {int64_t{ofAddends.multiplier} << (kFractionBits - hiddenShift),
+          kFractionBits + missingShift};
+}
 
+// Returns the factor by which the elements of a ChannelWiseMulAdd's last constant are multiplied to
+// get its addends. The accelerator shifts the sums as far as is needed to bring the product of the
+// first two operands to the scale of the result.
+AddendFactor GetFactorForMulAdd(const qir::ChannelWiseBase& layer) {
+  const qir::Shape &input = layer.GetInput(kInput)->shape,
+                   &factors = layer.GetInput(kSecond)->shape,
+                   &addends = layer.GetInput(kThird)->shape;
+
+  const double outputScale = layer.GetOutput()->shape.GetScale();
+  const double productScale = double{input.GetScale()} * factors.GetScale();
+  const int32_t hiddenProductShift = GetHiddenProductShift(input.type);
+  const auto ofProduct = QuantizeMultiplier(productScale / outputScale, hiddenProductShift);
+  const auto ofAddends =
+      QuantizeMultiplier(addends.GetScale() / outputScale, GetHiddenShift(input.type));
+
+  // The accelerator shifts the product by the hidden shift before it adds, and by the rest
+  // afterwards.
+  const int32_t shiftOfSums = ofProduct.shift - hiddenProductShift;
+  return {ofAddends.multiplier, ofAddends.shift - shiftOfSums};
+}
+
+}  // namespace
+
+// Returns what an integer ChannelWiseAdd or ChannelWiseMulAdd adds to each channel. For an element
+// x, the accelerator computes ((x * factor >> hidden shift) + addend) >> shift. The addend has the
+// scale of the result, but is larger by 2^shift, since the last shift applies to it, too.
+std::vector<int32_t> MakeAddends(const qir::ChannelWiseBase& layer) {
+  const bool multiplies = layer.Is<qir::ChannelWiseMulAddLayer>();
+  const qir::Constant& constant = *AsConstant(layer.GetInput(multiplies ? kThird : kSecond));
+  const AddendFactor factor = multiplies ? GetFactorForMulAdd(layer) : GetFactorForAdd(layer);
   const char* warning = multiplies
                             ? "BNMulAdd C2 table entry exceeds its limit."
                             : "Channel-wise addition coefficient table entry exceeds its limit.";
+
   std::vector<int32_t> addends;
   WithElements(constant, [&](auto values) {
     for (const auto& value : values) {
-      const int64_t steps = int64_t{ToInteger(value)} - constant.shape.GetZeroPoint();
-      const int64_t addend = Scale(steps, multiplier, shift);
+      // Without its zero point, an element is proportional to the number that it stands for.
+      const int64_t aboveZero = int64_t{ToInteger(value)} - constant.shape.GetZeroPoint();
+      const int64_t addend = Scale(aboveZero, factor.multiplier, factor.shift);
       if (addend != static_cast<int32_t>(addend)) LogWarning("{}", warning);
       addends.push_back(static_cast<int32_t>(addend));
     }
@@ -86,25 +121,31 @@ std::vector<int16_t> MakeFactors16(const qir::Constant& constant) {
   return CopyStoredValues<int16_t>(constant);
 }
 
-std::vector<uint16_t> MakeHalves(const qir::Constant& constant) {
-  std::vector<uint16_t> halves;
+std::vector<uint16_t> MakeHalfPrecisionTable(const qir::Constant& constant) {
+  std::vector<uint16_t> numbers;
   WithElements(constant, [&](auto values) {
-    for (const auto& value : values) halves.push_back(Float16::FromFloat(float(value)));
+    for (const auto& value : values) numbers.push_back(Float16::FromFloat(float(value)));
   });
-  return halves;
+  return numbers;
 }
 
+// Returns the slopes of a PReLU as real numbers: one for all channels, or one for each. A PReLU
+// multiplies negative numbers by its slope. `type` and `bytes` are those of the constant that holds
+// the slopes.
 std::vector<float> GetSlopes(const qir::Shape& type, llvm::ArrayRef<uint8_t> bytes) {
   const auto scales = type.quant.GetScales();
   const auto zeroPoints = type.quant.GetZeroPoints();
   const bool isSymmetric = qir::IsSymmetric(type.type);
-  // There is one scale for all slopes, or one for each. The same holds for zero points.
+
   std::vector<float> slopes;
   WithElements({type.type, bytes}, [&](auto values) {
+    constexpr bool kIsInteger = std::is_integral_v<typename decltype(values)::value_type>;
     for (size_t i = 0; i < values.size(); ++i) {
-      if constexpr (std::is_integral_v<typename decltype(values)::value_type>) {
+      if constexpr (kIsInteger) {
+        // There is one scale for all slopes, or one for each. The same holds for zero points.
+        const float scale = scales[std::min(i, scales.size() - 1)];
         const int64_t zero = isSymmetric ? 0 : zeroPoints[std::min(i, zeroPoints.size() - 1)];
-        slopes.push_back(scales[std::min(i, scales.size() - 1)] * float(values[i] - zero));
+        slopes.push_back(scale * float(values[i] - zero));
       } else {
         slopes.push_back(float(values[i]));
       }
@@ -118,6 +159,8 @@ std::vector<float> GetSlopes(const qir::PReluLayer& layer) {
   return GetSlopes(slopes.shape, Elements(slopes).bytes);
 }
 
+// Returns the factors for negative numbers in a PReLU with an integer result. Each is slope * input
+// scale / output scale, in fixed point: as a multiplier and a shift to the right.
 SlopeTables MakeSlopeTables(const qir::Shape& input, const qir::Shape& output,
                             llvm::ArrayRef<float> slopes) {
   const float ratio = input.GetScale() / output.GetScale();

@@ -9,24 +9,23 @@
 
 namespace quiren::zuna {
 
-// Returns what an integer ChannelWiseAdd or ChannelWiseMulAdd adds to each channel. The
-// element-wise stage adds these numbers before its last shift, so they are larger than in the
-// result by as much as that shift takes off.
+// Returns what an integer ChannelWiseAdd or ChannelWiseMulAdd adds to each channel. The accelerator
+// shifts the sum to the right afterwards, so these numbers are shifted to the left beforehand.
 std::vector<int32_t> MakeAddends(const qir::ChannelWiseBase& layer);
 // Return the factors of an integer ChannelWiseMul or ChannelWiseMulAdd: the elements of the
 // constant, unchanged. Elements with more bits lose the upper ones.
 std::vector<int8_t> MakeFactors8(const qir::Constant& constant);
 std::vector<int16_t> MakeFactors16(const qir::Constant& constant);
 // Returns the factors or addends of a layer with float data, as the bits of half-precision numbers.
-std::vector<uint16_t> MakeHalves(const qir::Constant& constant);
+std::vector<uint16_t> MakeHalfPrecisionTable(const qir::Constant& constant);
 
 // Returns the slopes of a PReLU as real numbers: a single one, or one for each channel. The first
 // form takes the type and the bytes of the constant that holds them.
 std::vector<float> GetSlopes(const qir::Shape& type, llvm::ArrayRef<uint8_t> bytes);
 std::vector<float> GetSlopes(const qir::PReluLayer& layer);
 
-// The factors for negative numbers in a PReLU with an integer result. Each includes the slope and
-// the step from the scale of the input to that of the output.
+// The factors for negative numbers in a PReLU with an integer result. Each is slope * input scale /
+// output scale, as a multiplier and a shift.
 struct SlopeTables {
   std::vector<int32_t> multipliers;
   std::vector<uint8_t> shifts;

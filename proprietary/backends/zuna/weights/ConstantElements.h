@@ -24,7 +24,7 @@ struct Elements {
 };
 
 // Calls function(values), where `values` is an array of the elements in their own C++ type. Doesn't
-// call it for element types that no command reads.
+// call it for element types that the `switch` below leaves out.
 template <typename Function>
 void WithElements(const Elements& elements, Function function) {
   const auto call = [&]<typename T>(T) {

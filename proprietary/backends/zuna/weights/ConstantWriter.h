@@ -12,7 +12,7 @@ bool CanWriteConstant(const qir::Constant& constant);
 struct ConstantPitches {
   uint64_t pixel = 0;
   uint64_t row = 0;
-  uint64_t picture = 0;
+  uint64_t image = 0;
 };
 
 // Writes a constant in the accelerator's layout: with gaps between pixels, rows and images as

@@ -55,8 +55,9 @@ bool NeedsBiasTable(const qir::ConvolutionBase& layer);
 // Returns whether the bias is a constant with an element that isn't 0.
 bool HasNonZeroBias(const qir::ConvolutionBase& layer);
 
-// These tables are only needed for filters with a scale for each channel. `channels` is the number
-// of their entries.
+// Return the zero points of the filter, and the multipliers and shifts of GetSumsFactor. ZUNA 1.5
+// to 2.1 only need these tables if the filter has a scale for each channel. `channels` is the
+// number of entries.
 std::vector<uint8_t> MakeFilterZeroPoints(const ConvolutionOperands& operands, uint32_t channels);
 std::vector<int32_t> MakeMultiplierTable(compiler::TargetId::Kind target,
                                          const ConvolutionOperands& operands, uint32_t channels);

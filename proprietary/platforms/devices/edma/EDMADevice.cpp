@@ -6,6 +6,37 @@
 #include "quiren/proprietary/kolvex/Metadata.h"
 
 namespace quiren::platforms::edma_linux {
+namespace {
+
+// A descriptor that copies a tensor with a dynamic batch, and how many rows it has to copy now.
+struct DynamicCopy {
+  uint8_t* descriptor;
+  uint64_t rows;  // of all images together
+};
+
+// Returns the descriptors in `code` that write a tensor with a dynamic batch. Each descriptor has
+// `descriptorSize` bytes, and the address that it writes to is at `destinationOffset`.
+std::vector<DynamicCopy> FindDynamicCopies(const dla::CompiledResult& result,
+                                           std::span<uint8_t> code, size_t descriptorSize,
+                                           size_t destinationOffset) {
+  std::vector<DynamicCopy> copies;
+  // A binding is a place in the code where the address of a tensor is written.
+  for (const dla::Binding& binding : result.mCodeInfoTable[0].mBindings.mBindings) {
+    const size_t start = binding.mOffset / descriptorSize * descriptorSize;  // of the descriptor
+    const bool isDestination = binding.mOffset - start == destinationOffset;
+    const bool isInCode = start + descriptorSize <= code.size();
+    const dla::MemoryObject& tensor = result.mMemoryMap.GetObject(binding.mObjId);
+    if (!isDestination || !isInCode || !tensor.objGraphDimensions.IsDynamic()) continue;
+
+    // The images of a batch lie one behind the other, and are copied like a single image that has
+    // the rows of all of them.
+    const qir::Dimensions dims = tensor.GetPaddedDimensions();  // batch, rows, columns, channels
+    copies.push_back({&code[start], uint64_t{dims[0]} * dims[1]});
+  }
+  return copies;
+}
+
+}  // namespace
 
 std::optional<kolvex::SubCommands> EDMADeviceBase::MakeSubCommands(dla::CompiledResult& result,
                                                                    kolvex::KolvexSession& session) {
@@ -17,37 +48,28 @@ std::optional<kolvex::SubCommands> EDMADeviceBase::MakeSubCommands(dla::Compiled
   });
 }
 
+// Adapts a compiled result to the batch of this inference. The result's code is a list of
+// descriptors, each of which makes EDMA copy a tensor and convert its layout. So those that copy a
+// tensor with a dynamic batch need the current number of rows.
 bool EDMADeviceBase::FitDynamicShape(dla::CompiledResult& result) {
-  constexpr uint64_t kMaxRows = 0xFFFF;  // a descriptor has 16 bits for them
+  constexpr uint64_t kMaxRows = 0xFFFF;  // a descriptor has 16 bits for the number of rows
   if (!FitObjects(result, /*extraRows=*/0)) return false;
   const std::span<uint8_t> code = GetCode(result);
   const DescriptorLayout layout = GetDescriptorLayout();
 
-  // Find the descriptors that write a tensor with a dynamic batch, and the rows that each has to
-  // move. Only a descriptor's destination matters, since the address of a tensor is also in those
-  // that read it.
-  std::vector<std::pair<uint8_t*, uint64_t>> rows;
-  for (const dla::Binding& binding : result.mCodeInfoTable[0].mBindings.mBindings) {
-    const dla::MemoryObject& object = result.mMemoryMap.GetObject(binding.mObjId);
-    const size_t start = binding.mOffset / layout.size * layout.size;
-    if (!object.objGraphDimensions.IsDynamic() || start + layout.size > code.size() ||
-        binding.mOffset - start != layout.destinationAddress) {
-      continue;
-    }
-    const qir::Dimensions dims = object.GetPaddedDimensions();  // batch, rows, columns, channels
-    rows.emplace_back(&code[start], uint64_t{dims[0]} * dims[1]);
-  }
+  const std::vector<DynamicCopy> copies =
+      FindDynamicCopies(result, code, layout.size, layout.destinationAddress);
 
-  // An empty batch isn't run, so its descriptors can stay as they are. They couldn't be adapted:
-  // each moves at least one row.
-  const auto isEmpty = [](const auto& entry) { return entry.second == 0; };
-  if (llvm::all_of(rows, isEmpty)) return true;
-  for (const auto& [descriptor, count] : rows) {
-    if (count == 0 || count > kMaxRows) {
-      LogError("EDMA can't convert a batch with {} rows", count);
+  // A descriptor can't copy less than one row. If all batches are empty, there is nothing to copy,
+  // and the code stays as it is.
+  if (llvm::all_of(copies, [](const DynamicCopy& copy) { return copy.rows == 0; })) return true;
+
+  for (const auto& [descriptor, rows] : copies) {
+    if (rows == 0 || rows > kMaxRows) {
+      LogError("EDMA can't convert a batch with {} rows", rows);
       return false;
     }
-    SetRows(descriptor, static_cast<uint32_t>(count));
+    SetRows(descriptor, static_cast<uint32_t>(rows));
   }
   return true;
 }
@@ -59,7 +81,7 @@ void V2_0::EDMADevice::SetRows(uint8_t* descriptor, uint32_t rows) const {
 }
 
 void V3_0::EDMADevice::SetRows(uint8_t* descriptor, uint32_t rows) const {
-  constexpr uint32_t kSizeOffset = 60;
+  constexpr uint32_t kSizeOffset = 60;       // of the word with the two numbers of rows
   const uint32_t sizes = rows << 16 | rows;  // of the source and of the destination
   std::memcpy(descriptor + kSizeOffset, &sizes, sizeof(sizes));
 }

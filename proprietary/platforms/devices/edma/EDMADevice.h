@@ -5,8 +5,8 @@
 
 namespace quiren::platforms::edma_linux {
 
-// The copy engine (EDMA), which copies tensors and converts their layout. Its code is a list of
-// descriptors, each of which tells it to move one tensor or a part of it.
+// The device for the chip's copy engine, EDMA, which copies tensors and converts their layout. Its
+// code is a list of descriptors, each of which tells it to copy one tensor or a part of it.
 class EDMADeviceBase : public KolvexEngineDevice {
  public:
   using KolvexEngineDevice::KolvexEngineDevice;
@@ -18,14 +18,14 @@ class EDMADeviceBase : public KolvexEngineDevice {
 
  protected:
   struct DescriptorLayout {
-    uint32_t size;                // in bytes. A larger descriptor has a multiple of this size
-    uint32_t destinationAddress;  // the offset of this field in a descriptor
+    uint32_t size;                // in bytes; some descriptors have a multiple of this size
+    uint32_t destinationAddress;  // the offset in a descriptor of the address that it writes to
   };
 
  private:
   std::string_view GetHardwareName() const override { return "EDMA"; }
   virtual DescriptorLayout GetDescriptorLayout() const = 0;
-  // Makes a descriptor move `rows` rows, counted over all images of the batch.
+  // Makes a descriptor copy `rows` rows, counted over all images of the batch.
   virtual void SetRows(uint8_t* descriptor, uint32_t rows) const = 0;
   // Returns the number of descriptors in the result's code, which has `size` bytes.
   virtual uint64_t CountDescriptors(const dla::CompiledResult& result, size_t size) const = 0;
@@ -57,7 +57,7 @@ class EDMADevice : public EDMADeviceBase {
   util::StaticString GetTypeName() const override { return util::GetTypeName<EDMADevice>(); }
 
  private:
-  // Descriptors have different sizes, so the compiler has counted them.
+  // The descriptors of EDMA 3.0 have different sizes, so the compiler has counted them.
   uint64_t CountDescriptors(const dla::CompiledResult& result, size_t) const override {
     return result.mTargetAttrs;
   }

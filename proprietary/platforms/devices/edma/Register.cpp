@@ -14,11 +14,12 @@ using compiler::TargetId;
 
 namespace {
 
-// Registers the compile target and the device of one EDMA version. Conversions between other
-// targets go to the target with the highest priority.
+// Registers the compile target and the device of one version of EDMA, the copy engine. If a machine
+// has both versions, tensors that pass between other targets are rather converted by the one with
+// the higher `priority`.
 template <class Target, class Device>
 void RegisterVersion(TargetId::Kind kind, int32_t priority) {
-  if (!platforms::HasDriverSystem(kind)) return;
+  if (!platforms::HasKolvexFor(kind)) return;
   TargetRegistry::Get().Register(kind, [](TargetId::Kind target, const CompilerOptions& options) {
     return std::make_unique<Target>(target, options);
   });

@@ -14,8 +14,9 @@ constexpr char kNoRoot[] = "Finding Vexl program root is failed.";
 constexpr char kNotRemoved[] = "Removing Vexl tree node from handle is failed.";
 constexpr char kNotReleased[] = "Release Vexl tree node is failed.";
 
-// Loads a recording into the library's tree, and stores its root there in `program`. Returns the
-// reason if that fails, or nullptr.
+// Loads recorded GPU commands into the library, which keeps all of its programs in one tree. Stores
+// the root node of the new program in `program`. Returns nullptr for success, or the reason for a
+// failure.
 const char* AddToTree(const VexlLibManager& library, std::span<const uint8_t> stream,
                       VexlProgram*& program) {
   VexlHandle* handle = library.GetHandle();
@@ -32,6 +33,8 @@ const char* AddToTree(const VexlLibManager& library, std::span<const uint8_t> st
 
 }  // namespace
 
+// Loads the GPU commands that were recorded when a network was compiled. If that fails, the reason
+// is logged, and Get() of the returned object returns nullptr.
 CommandListProgram CommandListProgram::Load(std::span<const uint8_t> stream) {
   const VexlLibManager& library = *VexlLibManager::GetInstance();
   std::lock_guard lock(VexlLibManager::GetMutex());
@@ -51,6 +54,9 @@ CommandListProgram::~CommandListProgram() {
   if (library.Vexl_TreeNodeRelease(program_) != 0) LogWarning("{}", kNotReleased);
 }
 
+// Returns nullptr if the GPU's driver can run these commands, or the reason why it can't. They were
+// recorded when a network was compiled, perhaps with another version of the driver. To check them,
+// they are loaded, and then removed again.
 const char* FindIncompatibility(std::span<const uint8_t> stream) {
   const VexlLibManager& library = *VexlLibManager::GetInstance();
   std::lock_guard lock(VexlLibManager::GetMutex());

@@ -11,13 +11,13 @@ namespace quiren::platforms::gpu {
 using quiren::gpu::VexlHandle;
 using quiren::gpu::VexlProgram;
 
-// A program that the command-list library has loaded: the GPU commands that were recorded when a
-// network was compiled. The library keeps all programs of a process in one tree. The destructor
-// runs the program's END phase and removes it from there.
+// A program for the GPU: the commands that were recorded when a network was compiled. The
+// command-list library replays them. It keeps all programs of a process in one tree. The destructor
+// runs the program's END phase, and removes it from the tree.
 class CommandListProgram {
  public:
-  // `stream` is the recording. If the library can't load it, the reason is logged and Get() of the
-  // returned object is null.
+  // Loads recorded commands. If the library can't load them, the reason is logged, and Get() of the
+  // returned object returns nullptr.
   static CommandListProgram Load(std::span<const uint8_t> stream);
 
   CommandListProgram(CommandListProgram&& other)
@@ -35,7 +35,7 @@ class CommandListProgram {
   VexlProgram* program_;
 };
 
-// Returns the reason why the library can't run a recording, or nullptr if it can.
+// Returns the reason why the GPU's driver can't run these recorded commands, or nullptr if it can.
 const char* FindIncompatibility(std::span<const uint8_t> stream);
 
 }  // namespace quiren::platforms::gpu

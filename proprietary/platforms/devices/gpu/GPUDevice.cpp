@@ -26,7 +26,8 @@ util::ScopedTimer StartTimer(std::string_view function, std::string_view label) 
       {function, label, "GPU Device Status (LEVEL 2)", /*per_inference=*/true});
 }
 
-// Raises the GPU's clock for the execution that follows.
+// Asks the system to raise the GPU's clock, by as much as the boost value `value` says. If that
+// fails, this only logs a warning.
 void Boost(uint8_t value) {
   static const auto create =
       reinterpret_cast<uint32_t (*)()>(LoadHmpSymbol("HMPYolCreateInternal"));
@@ -47,8 +48,8 @@ GPUDevice::GPUDevice(const RuntimeSettings* settings, const ParsedOptions& optio
       clFinish_(options.Given("clfinish")) {}
 
 std::optional<std::string> GPUDevice::CheckCompatibility(const dla::CompiledResult& result) {
-  // Only a network from a file has its code in `mStaticData`. One that was compiled just now needs
-  // no check: the same library has recorded it.
+  // Only a network from a file has its code in `mStaticData`. A network that was compiled just now
+  // needs no check: the same library has recorded its commands.
   const auto code = result.mStaticData.find(result.GetCodeObjectId(0));
   if (code == result.mStaticData.end()) return std::nullopt;
   const std::optional<CommandBuffer> commands = CommandBuffer::Parse(code->second);
@@ -57,6 +58,8 @@ std::optional<std::string> GPUDevice::CheckCompatibility(const dla::CompiledResu
   return problem ? std::optional<std::string>(problem) : std::nullopt;
 }
 
+// Loads the GPU commands of a result into the library that replays them, and prepares them so that
+// they can run in each inference. They were recorded when the network was compiled.
 bool GPUDevice::PreprocessCompiledResult(dla::CompiledResult& result) {
   const std::span<uint8_t> code = GetCode(result);
   const std::optional<CommandBuffer> commands = CommandBuffer::Parse(code);
@@ -69,10 +72,11 @@ bool GPUDevice::PreprocessCompiledResult(dla::CompiledResult& result) {
     LogWarning("Vexl program is NULL");
     return false;
   }
-  // If the result already has a program, that is used, and the new one is freed with `loaded`.
+  // If the result already has a program, this keeps it, and the new one is freed with `loaded`.
   VexlProgram* program =
       programs_.try_emplace(result.GetCodeBuffer(0).handle, std::move(loaded)).first->second.Get();
 
+  // Pass the settings of this device to the library.
   const VexlLibManager& library = *VexlLibManager::GetInstance();
   VexlHandle* handle = library.GetHandle();
   if (dumpDirectory_) {
@@ -86,7 +90,9 @@ bool GPUDevice::PreprocessCompiledResult(dla::CompiledResult& result) {
     return false;
   }
 
-  // Addresses in a file mean nothing. Clear them until relocations write the real ones.
+  // The commands have room for the addresses of inputs and outputs. What is there now means
+  // nothing, so clear it. Before a run, the runtime writes the real addresses there, because all
+  // bindings are pending.
   std::ranges::fill(code.subspan(sizeof(CommandHeader), commands->addresses.size()), 0);
   result.mCodeInfoTable[0].mBindings.MakeAllPending();
 
@@ -96,24 +102,30 @@ bool GPUDevice::PreprocessCompiledResult(dla::CompiledResult& result) {
   return false;
 }
 
+// Returns whether the GPU will only read and write buffers of the result. The commands have a list
+// with the addresses of all outputs and inputs. Each address must be written by a binding, a place
+// in the code where the runtime writes the address of a tensor, and the tensor must be large
+// enough. The result can come from a damaged file.
 bool GPUDevice::CheckAddresses(const dla::CompiledResult& result, const CommandBuffer& commands,
                                VexlProgram* program) const {
   const VexlLibManager& library = *VexlLibManager::GetInstance();
   const dla::MemoryMap& map = result.mMemoryMap;
-  // The relocations of another code object could write to the same addresses.
+  // A second code object could have bindings that overwrite the addresses checked here.
   if (result.mCodeInfoTable.size() != 1) return false;
 
-  // Whether each address is written. Those of outputs come first, then those of inputs.
-  std::vector<bool> filled(commands.numInputs + commands.numOutputs);
+  // By slot, that is, by position in the list of addresses. The outputs' slots come first.
+  std::vector<bool> isWritten(commands.numInputs + commands.numOutputs);
   for (const dla::Binding& binding : result.mCodeInfoTable[0].mBindings.mBindings) {
-    // The relocation must write a whole 64-bit address, and nothing else.
+    // The binding must write the whole 64-bit address of a tensor, to one slot of the list. An
+    // offset before the list wraps around, and is too large then.
     const uint64_t offset = uint64_t{binding.mOffset} - sizeof(CommandHeader);
     const uint64_t slot = offset / sizeof(uint64_t);
-    if (slot >= filled.size() || offset % sizeof(uint64_t) != 0 || binding.mOffsetInObject != 0 ||
-        binding.mAttrs.mValue != dla::Binding(0, 0, dla::Binding::k64Bits).mAttrs.mValue) {
-      return false;
-    }
-    filled[slot] = true;
+    const bool isSlot = slot < isWritten.size() && offset % sizeof(uint64_t) == 0;
+    const bool writesWholeAddress =
+        binding.mOffsetInObject == 0 &&
+        binding.mAttrs.mValue == dla::Binding(0, 0, dla::Binding::k64Bits).mAttrs.mValue;
+    if (!isSlot || !writesWholeAddress) return false;
+    isWritten[slot] = true;
 
     // The library knows how many bytes the commands read or write at the address.
     const bool isInput = slot >= commands.numOutputs;
@@ -123,36 +135,47 @@ bool GPUDevice::CheckAddresses(const dla::CompiledResult& result, const CommandB
                                 isInput ? slot - commands.numOutputs : slot, &size);
     if (!map.FindOperand(binding.mObjId, size, !isInput)) return false;
   }
-  return std::ranges::find(filled, false) == filled.end();
+  return std::ranges::find(isWritten, false) == isWritten.end();
 }
 
+// Runs a compiled result on the GPU. `qos` says how fast the GPU should be, and gets the time that
+// the run took.
 bool GPUDevice::Execute(dla::CompiledResult& result, const ExecutionOptions&,
                         SubgraphQoSInfo* qos) {
   const auto timer = StartTimer("GpuExecute", "Execute On Device");
+  // PreprocessCompiledResult has loaded the result's GPU commands as a program.
   const auto found = programs_.find(result.GetCodeBuffer(0).handle);
   if (found == programs_.end()) {
     LogWarning("No Vexl program while execution.");
     return false;
   }
   VexlProgram* program = found->second.Get();
-  SubCmdQoSInfo* hint = qos && !qos->subCommands.empty() ? &qos->subCommands[0] : nullptr;
-  if (hint) Boost(hint->boostValue);
 
+  // The caller can ask for a faster clock.
+  SubCmdQoSInfo* subCommand = qos && !qos->subCommands.empty() ? &qos->subCommands[0] : nullptr;
+  if (subCommand) Boost(subCommand->boostValue);
+
+  // Run the program, and measure how long that takes.
   using Clock = std::chrono::steady_clock;
   const auto start = Clock::now();
   if (!Run(*CommandBuffer::Parse(GetCode(result)), program)) return false;
-  if (hint) {
-    hint->executionTime =
+  if (subCommand) {
+    subCommand->executionTime =
         std::chrono::duration_cast<std::chrono::microseconds>(Clock::now() - start).count();
   }
   if (IsPerOpProfileEnabled()) ReportOperationTimes(result, program);
   return true;
 }
 
+// Lets the command-list library replay the recorded commands on the GPU, with the inputs and
+// outputs whose addresses are in `commands`. Returns when they are done.
 bool GPUDevice::Run(const CommandBuffer& commands, VexlProgram* program) const {
   const VexlLibManager& library = *VexlLibManager::GetInstance();
   std::lock_guard lock(VexlLibManager::GetMutex());
-  const auto set = [&](VexlDirection direction, uint32_t i, uint64_t address, const char* name) {
+
+  // Tells the library where an input or output is in this inference.
+  const auto setAddress = [&](VexlDirection direction, uint32_t i, uint64_t address,
+                              const char* name) {
     if (library.Vexl_SetHostPtr(library.GetHandle(), program, direction, i,
                                 reinterpret_cast<void*>(address)) == 0) {
       return true;
@@ -162,11 +185,13 @@ bool GPUDevice::Run(const CommandBuffer& commands, VexlProgram* program) const {
     return false;
   };
   for (uint32_t i = 0; i < commands.numInputs; ++i) {
-    if (!set(VexlDirection::kInput, i, commands.GetInput(i), "INPUT")) return false;
+    if (!setAddress(VexlDirection::kInput, i, commands.GetInput(i), "INPUT")) return false;
   }
   for (uint32_t i = 0; i < commands.numOutputs; ++i) {
-    if (!set(VexlDirection::kOutput, i, commands.GetOutput(i), "OUTPUT")) return false;
+    if (!setAddress(VexlDirection::kOutput, i, commands.GetOutput(i), "OUTPUT")) return false;
   }
+
+  // All addresses are known, so replay the commands.
   if (library.Vexl_Run(library.GetHandle(), VexlPhase::kExecute, program) == 0) return true;
   LogWarning("Running Vexl EXECUTE program is failed.");
   return false;

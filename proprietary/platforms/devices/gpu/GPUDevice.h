@@ -14,8 +14,8 @@ struct CommandBuffer;
 
 namespace quiren::platforms::gpu {
 
-// Allocates buffers in ordinary memory. They can't grow, since a recording is made for buffers of a
-// certain size.
+// Allocates buffers for the GPU in ordinary memory. They can't grow, because the GPU's commands
+// were recorded for buffers of a certain size.
 class GPUMemoryManager : public HostBufferMemoryManager {
  public:
   explicit GPUMemoryManager(const RuntimeSettings* settings)
@@ -23,14 +23,14 @@ class GPUMemoryManager : public HostBufferMemoryManager {
   bool ReallocateBuffer(uint64_t, uint64_t) override { return false; }
 };
 
-// Runs compiled results on the GPU. Its commands were recorded by the command-list library when the
-// network was compiled, and that library replays them for each inference.
+// Runs compiled results on the GPU. When the network was compiled, the command-list library
+// recorded the GPU's commands, and it replays them in each inference.
 class GPUDevice : public Device {
  public:
   GPUDevice(const RuntimeSettings* settings, const ParsedOptions& options);
 
   std::optional<std::string> CheckCompatibility(const dla::CompiledResult& result) override;
-  // Loads the recording. A result that is prepared again keeps its first program.
+  // Loads the recorded commands. A result for which this is called again keeps its first program.
   bool PreprocessCompiledResult(dla::CompiledResult& result) override;
   bool Execute(dla::CompiledResult& result, const ExecutionOptions& options,
                SubgraphQoSInfo* qos) override;
@@ -38,13 +38,13 @@ class GPUDevice : public Device {
 
  private:
   util::ScopedTimer TimeCopy(bool isInput) const override;
-  // Returns whether every address in the commands is written by a relocation, and leads to a buffer
-  // that is large enough. Commands and relocations come from a file.
+  // Returns whether the runtime will write every address in the commands, and whether each leads to
+  // a buffer that is large enough. A damaged file could have other commands.
   bool CheckAddresses(const dla::CompiledResult& result, const quiren::gpu::CommandBuffer& commands,
                       VexlProgram* program) const;
   bool Run(const quiren::gpu::CommandBuffer& commands, VexlProgram* program) const;
 
-  std::map<uint64_t, CommandListProgram> programs_;  // by the handle of the code's buffer
+  std::map<uint64_t, CommandListProgram> programs_;  // by the handle of a result's code buffer
   std::optional<std::string> dumpDirectory_;
   bool clProfile_;  // the options "clprofile" and "clfinish", which the library gets
   bool clFinish_;

@@ -23,8 +23,9 @@ struct OperationTime {
   double milliseconds;
 };
 
-// Returns the time of each operation that the library has recorded, under the library's own names.
-// Returns std::nullopt and logs a warning if the library doesn't tell.
+// Returns how long each of the program's operations took on the GPU, as the command-list library
+// has measured it, with the names that the library has for them. Returns std::nullopt and logs a
+// warning if the library has no times.
 std::optional<std::vector<OperationTime>> GetTimes(quiren::gpu::VexlProgram* program) {
   const auto& library = *quiren::gpu::VexlLibManager::GetInstance();
   quiren::gpu::VexlHandle* handle = library.GetHandle();
@@ -33,12 +34,15 @@ std::optional<std::vector<OperationTime>> GetTimes(quiren::gpu::VexlProgram* pro
     LogWarning("Vexl Get per OP node number is failed.");
     return std::nullopt;
   }
+
+  // Ask how long the names of the operations are.
   std::vector<uint32_t> lengths(count);
   if (library.Vexl_GetProfiledOpNameSize(handle, program, lengths.data()) != 0) {
     LogWarning("Vexl Get per OP name size is failed.");
     return std::nullopt;
   }
-  // The library writes each name into a buffer of the length that it has asked for.
+
+  // The library writes each name into a buffer of the length that it has returned for this name.
   std::vector<std::string> names;
   std::vector<char*> buffers;
   for (uint32_t length : lengths) names.emplace_back(length, '\0');
@@ -53,8 +57,8 @@ std::optional<std::vector<OperationTime>> GetTimes(quiren::gpu::VexlProgram* pro
   return operations;
 }
 
-// Returns the position of the layer that an operation belongs to. The operation's name begins with
-// it, as in "12_conv". Returns 0 for any other name.
+// Returns the position in the graph of the layer that an operation belongs to. The operation's name
+// begins with this position, as in "12_conv". Returns 0 for a name of another form.
 uint64_t ParsePosition(std::string_view name) {
   std::vector<std::string> pieces = util::Split(name, "_");
   std::erase(pieces, "");
@@ -65,8 +69,19 @@ uint64_t ParsePosition(std::string_view name) {
   return position;
 }
 
+// Returns the operation of the model that an operation of the GPU was made for, or nullptr if it
+// isn't known, for example because the compiler has added the operation. `origins` has the model's
+// operations by the position of each layer.
+const OpOrigin* FindOrigin(const OpOriginMap& origins, std::string_view name) {
+  const auto layer = origins.commands.find(ParsePosition(name));
+  if (layer == origins.commands.end() || layer->second.origins.empty()) return nullptr;
+  return &layer->second.origins.front();
+}
+
 }  // namespace
 
+// Tells the profiler how long each operation of the model took in the last run. The GPU has
+// measured its own operations, several of which can belong to one of the model.
 void ReportOperationTimes(const dla::CompiledResult& result, quiren::gpu::VexlProgram* program) {
   if (!result.mTargetData || !result.mTargetData->mOpOrigins) {
     return LogWarning("The compiled result has no debug info.");
@@ -74,18 +89,14 @@ void ReportOperationTimes(const dla::CompiledResult& result, quiren::gpu::VexlPr
   const auto operations = GetTimes(program);
   if (!operations) return;
 
-  // Add up the times by the operation of the model that each layer was made from.
+  // Add up the times by the operation of the model that each layer was made for.
   constexpr uint32_t kUnknown = qir::LayerOrigin::kUnknown;
   std::map<uint32_t, OperationTime> sums;  // by the id of the model's operation
-  const auto& origins = result.mTargetData->mOpOrigins->commands;
   for (const OperationTime& operation : *operations) {
-    const auto entry = origins.find(ParsePosition(operation.name));
-    const OpOrigin* origin = entry != origins.end() && !entry->second.origins.empty()
-                                 ? &entry->second.origins.front()
-                                 : nullptr;
-    const auto [sum, isNew] =
-        sums.try_emplace(origin ? origin->id : kUnknown,
-                         OperationTime{origin ? origin->name : "Data Conversion/Relayout Opt", 0});
+    const OpOrigin* origin = FindOrigin(*result.mTargetData->mOpOrigins, operation.name);
+    const uint32_t id = origin ? origin->id : kUnknown;
+    const std::string name = origin ? origin->name : "Data Conversion/Relayout Opt";
+    const auto [sum, isNew] = sums.try_emplace(id, OperationTime{name, 0});
     sum->second.milliseconds += operation.milliseconds;
   }
 

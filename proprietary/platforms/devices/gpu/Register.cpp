@@ -11,6 +11,9 @@
 
 namespace quiren::gpu {
 
+// Registers the GPU as a target for the compiler and as a device for the runtime. The device only
+// needs the library that replays GPU commands. Without it, a NullDevice is registered, which
+// refuses every network. The target also needs the library that makes these commands.
 void Register() {
   using compiler::TargetId;
   if (!HwConfig::HasGpu()) return;

@@ -15,7 +15,7 @@ namespace {
 using quiren::img::Blob;
 using quiren::img::BlobHeader;
 
-// What this device keeps for each loaded result, in place of the contents of its sections.
+// What this device keeps for each loaded result. It takes the place of the result's sections.
 struct State : LoadedSections {
   std::unique_ptr<LoadedNetwork> network;  // null if the result can't run
 };
@@ -24,26 +24,29 @@ util::ScopedTimer StartTimer(std::string_view function, std::string_view label) 
   return util::Profiler::StartTimer({function, label, "IMG Device Status", /*per_inference=*/true});
 }
 
-// Returns whether each input and output record gets its address from exactly one relocation, and
-// isn't larger than the tensor at that address. Records and relocations come from a file.
+// Returns whether the GPU will only read and write tensors of the result. The code, `blob`, has a
+// record with the address and size of each output and input. Each address must be written by
+// exactly one binding, a place where the runtime writes the address of a tensor, and the tensor
+// must be large enough. The result can come from a damaged file.
 bool CheckRecords(const Blob& blob, const dla::CompiledResult& result) {
-  // The relocations of another code object could write to the same records.
+  // A second code object could have bindings that overwrite the addresses checked here.
   if (result.mCodeInfoTable.size() != 1) return false;
   const auto& bindings = result.mCodeInfoTable.front().mBindings.mBindings;
   const std::span records(blob.outputs.data(), blob.outputs.size() + blob.inputs.size());
   std::vector<bool> isBound(records.size());
   for (const dla::Binding& binding : bindings) {
-    // The record in which the relocation writes. An offset before the first one wraps around, and
-    // is too large then.
+    // The record that the binding writes to. An offset before the first record wraps around, and is
+    // too large then.
     const size_t i = (uint64_t{binding.mOffset} - quiren::img::GetAddressOffset(0)) /
                      sizeof(quiren::img::IoRecord);
     if (i >= records.size() || isBound[i]) return false;
     const dla::Binding expected(quiren::img::GetAddressOffset(i), binding.mObjId,
                                 dla::Binding::k64Bits);
-    if (binding.mOffset != expected.mOffset || binding.mOffsetInObject != 0 ||
-        binding.mAttrs.mValue != expected.mAttrs.mValue) {
-      return false;
-    }
+    const bool writesWholeAddress = binding.mOffset == expected.mOffset &&
+                                    binding.mOffsetInObject == 0 &&
+                                    binding.mAttrs.mValue == expected.mAttrs.mValue;
+    if (!writesWholeAddress) return false;
+
     const bool isOutput = i < blob.outputs.size();
     if (!result.mMemoryMap.FindOperand(binding.mObjId, records[i].size, isOutput)) return false;
     isBound[i] = true;
@@ -57,9 +60,12 @@ IMGDevice::IMGDevice(const RuntimeSettings* settings)
     : Device(settings,
              std::make_unique<HostBufferMemoryManager>(settings, "IMGDeviceMemoryManager")) {}
 
+// Returns std::nullopt if this device can run the result, or the reason why not. The code of a
+// result begins with the version of its format.
 std::optional<std::string> IMGDevice::CheckCompatibility(const dla::CompiledResult& result) {
   if (result.mCodeInfoTable.empty()) return "current IMG dla file size invalid, may be damaged";
   const auto code = result.mStaticData.find(result.GetCodeObjectId(0));
+  // A result that was compiled just now has no stored code, and needs no check.
   if (code == result.mStaticData.end()) return {};
   uint64_t version;
   if (code->second.size() < sizeof(version)) {
@@ -73,6 +79,8 @@ std::optional<std::string> IMGDevice::CheckCompatibility(const dla::CompiledResu
       version, BlobHeader::kVersion);
 }
 
+// Loads the network in the result's code into the library of the GPU's vendor, so that it can run
+// in each inference.
 bool IMGDevice::PreprocessCompiledResult(dla::CompiledResult& result) {
   auto state = std::make_unique<State>();
   const std::optional<Blob> blob = Blob::Read(GetCode(result));
@@ -86,6 +94,8 @@ bool IMGDevice::PreprocessCompiledResult(dla::CompiledResult& result) {
   return isReady;
 }
 
+// Runs a compiled result on the GPU. The messages with sizes and addresses aren't errors, but are
+// logged as such.
 bool IMGDevice::Execute(dla::CompiledResult& result, const ExecutionOptions&, SubgraphQoSInfo*) {
   const auto timer = StartTimer("GpuExecute", "Execute On Device");
   LoadedNetwork* network = static_cast<State&>(*result.mTargetData).network.get();

@@ -10,6 +10,8 @@ using quiren::img::Blob;
 using quiren::img::Error;
 using quiren::img::IoRecord;
 
+// Loads a compiled network into the library of the GPU's vendor. Returns nullptr and logs an error
+// if that fails. The messages with "createGraph" aren't errors, but are logged as such.
 std::unique_ptr<LoadedNetwork> LoadedNetwork::Load(const Blob& blob) {
   auto network = std::make_unique<LoadedNetwork>();
   const auto& library = network->library_;
@@ -18,6 +20,7 @@ std::unique_ptr<LoadedNetwork> LoadedNetwork::Load(const Blob& blob) {
     LogError("IMG: there is no device to load a network onto");
     return nullptr;
   }
+
   LogError("IMGDnn::createGraph<441>m_graph({})", Handle{network->object_});
   Error error = Error::kSuccess;
   const Handle object = library.imgdnnLoadNetworkObject(
@@ -29,8 +32,8 @@ std::unique_ptr<LoadedNetwork> LoadedNetwork::Load(const Blob& blob) {
   network->object_ = ImgdnnHandle(object, library.imgdnnNetworkObjectDestroy);
   LogError("IMGDnn::createGraph<452>m_graph({})", object);
 
-  // Calls an entry point that returns the network's inputs or outputs. There must be `expected`
-  // ones.
+  // Gets the library's handles of the network's inputs or outputs, by calling `entryPoint`. Returns
+  // false if there aren't `expected` handles.
   const auto getTensors = [&](auto* entryPoint, size_t expected,
                               llvm::SmallVector<Handle, 4>& tensors) {
     tensors.resize(expected);
@@ -46,26 +49,36 @@ std::unique_ptr<LoadedNetwork> LoadedNetwork::Load(const Blob& blob) {
   return nullptr;
 }
 
+// Runs the network on the GPU. The library gets the memory of inputs and outputs by a binding, an
+// object that tells where each of the network's tensors is. `blob` has their addresses and sizes.
 bool LoadedNetwork::Run(const Blob& blob) {
   Error error = Error::kSuccess;
   const ImgdnnHandle binding(library_.imgdnnCreateBinding(&error), library_.imgdnnBindingDestroy);
   if (error != Error::kSuccess) return false;
 
-  // Outputs are bound first, so that memories[i] is that of output i.
+  // Adds the memory of all inputs or outputs to the binding. `addToBinding` is the library's
+  // function for that.
   llvm::SmallVector<ImgdnnHandle, 8> memories;
-  const auto bind = [&](auto* entryPoint, std::span<const IoRecord> records, const auto& tensors) {
+  const auto bindTensors = [&](auto* addToBinding, std::span<const IoRecord> records,
+                               const auto& tensors) {
     for (size_t i = 0; i < records.size(); ++i) {
       memories.push_back(ImportMemory(records[i]));
-      if (!memories.back() || entryPoint(binding, tensors[i], memories.back()) != Error::kSuccess) {
+      if (!memories.back() ||
+          addToBinding(binding, tensors[i], memories.back()) != Error::kSuccess) {
         return false;
       }
     }
     return true;
   };
-  if (!bind(library_.imgdnnBindingAddOutput, blob.outputs, outputs_) ||
-      !bind(library_.imgdnnBindingAddInput, blob.inputs, inputs_) ||
-      library_.imgdnnNetworkObjectExecute(object_, binding, 1, 0, nullptr, nullptr) !=
-          Error::kSuccess) {
+  // Outputs are bound first, so that memories[i] is the memory of output i.
+  if (!bindTensors(library_.imgdnnBindingAddOutput, blob.outputs, outputs_) ||
+      !bindTensors(library_.imgdnnBindingAddInput, blob.inputs, inputs_)) {
+    return false;
+  }
+
+  if (library_.imgdnnNetworkObjectExecute(object_, binding, /*blocking=*/1, /*eventCount=*/0,
+                                          /*events=*/nullptr,
+                                          /*event=*/nullptr) != Error::kSuccess) {
     return false;
   }
 
@@ -83,8 +96,8 @@ LoadedNetwork::ImgdnnHandle LoadedNetwork::ImportMemory(const IoRecord& record) 
                                   : ImgdnnHandle();
 }
 
-// Locking returns the address where the CPU finds what the GPU wrote. That is the buffer itself,
-// unless the library has worked in a copy.
+// Makes an output that the GPU has written visible to the CPU. Locking returns the address where
+// the CPU finds the output. That is the output's buffer, unless the library has worked in a copy.
 bool LoadedNetwork::FetchOutput(const IoRecord& record, Handle memory) const {
   Error error = Error::kSuccess;
   const void* written = library_.imgdnnMemoryLock(memory, 0, &error);

@@ -9,10 +9,10 @@
 
 namespace quiren::platforms::img {
 
-// A network that the GPU vendor's library has loaded. It can run any number of times.
+// A network that is loaded into the library of the GPU's vendor. It can run any number of times.
 class LoadedNetwork {
  public:
-  // Returns nullptr and logs an error if the library can't load the network.
+  // Loads a compiled network. Returns nullptr and logs an error if the library can't do that.
   static std::unique_ptr<LoadedNetwork> Load(const quiren::img::Blob& blob);
 
   // Runs the network on the inputs and outputs whose addresses are in the blob's records.

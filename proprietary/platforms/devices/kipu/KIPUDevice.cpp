@@ -30,8 +30,10 @@ struct OperationTime {
   uint64_t ticks = 0;
 };
 
-// Returns the time of each operation, by its id. `counters` is a list of CounterRecord: each kernel
-// of the pattern has one when it starts and one when it ends.
+// Returns how many ticks of the KIPU's clock each operation of the model took in the last run, by
+// the operation's id. `counters` is a list of CounterRecord: one for the start of each kernel, and
+// one for its end. `origins` has the operations that each kernel was made for. The time of a kernel
+// counts for the first of them.
 std::map<uint32_t, OperationTime> SumTicks(std::span<const uint8_t> counters,
                                            const OpOriginMap& origins) {
   constexpr uint32_t kKernelIdMask = 0xFFFF;
@@ -41,9 +43,13 @@ std::map<uint32_t, OperationTime> SumTicks(std::span<const uint8_t> counters,
        counters = counters.subspan(sizeof(CounterRecord))) {
     CounterRecord record;
     std::memcpy(&record, counters.data(), sizeof(record));
+    // Skip invalid records, and kernels that belong to no operation of the model.
     if (!(record.kernel & CounterRecord::kValid)) continue;
     const auto kernel = origins.commands.find(record.kernel & kKernelIdMask);
     if (kernel == origins.commands.end() || kernel->second.origins.empty()) continue;
+
+    // Remember when a kernel starts. When it ends, add the time since then to that of its
+    // operation.
     if (record.event == CounterRecord::kStart) start = record.ticks;
     if (record.event != CounterRecord::kEnd) continue;
     const OpOrigin& origin = kernel->second.origins.front();
@@ -71,6 +77,7 @@ std::optional<std::string> KIPUDevice::CheckCompatibility(const dla::CompiledRes
   return "The KIPU pattern version is not supported.";
 }
 
+// Reads what the backend for the KIPU has stored with a compiled result for this device.
 std::unique_ptr<LoadedSections> KIPUDevice::DeserializeTargetData(
     std::span<const SectionRecord> sections) {
   auto loaded = std::make_unique<KIPULoadedSections>();
@@ -92,8 +99,8 @@ bool KIPUDevice::PreprocessCompiledResult(dla::CompiledResult& result) {
     return false;
   }
 
-  // Only keep the names of inputs and outputs that exist. With the name of a missing one
-  // PatternWrapper wouldn't notice that an argument has no memory.
+  // Drop the names of buffers that don't exist, or that are neither input nor output. An
+  // argument of the pattern with such a name would never get memory.
   std::map<uint32_t, std::string> names = sections.mSection->bufferNames;
   std::erase_if(names, [&](const auto& entry) {
     const auto index = result.mMemoryMap.FindBufferIndexById(entry.first);
@@ -112,8 +119,8 @@ bool KIPUDevice::PreprocessCompiledResult(dla::CompiledResult& result) {
   }
   if (!runsInCommands_) return true;
 
-  // The driver's commands contain the addresses of inputs and outputs, so these need memory now.
-  // When one moves later, the callback writes the new address into the commands.
+  // The kernel driver's commands contain the addresses of inputs and outputs, so these need memory
+  // now. When a buffer moves later, the callback writes the new address into the commands.
   for (dla::BufferRecord& buffer : result.mMemoryMap.mBufferMap) {
     if (!IsOperand(buffer)) continue;
     if (!AllocateFrom(GetManager(), buffer, &result)) {
@@ -124,6 +131,7 @@ bool KIPUDevice::PreprocessCompiledResult(dla::CompiledResult& result) {
     GetManager().SetFrontendCallback(
         buffer.handle, [&manager = GetManager(), id = buffer.id, handle = buffer.handle,
                         pattern = std::weak_ptr(sections.mPattern)] {
+          // The pattern is gone if the network was released. Then there is nothing to change.
           const std::shared_ptr<PatternWrapper> patched = pattern.lock();
           const auto memory = manager.GetFrontendMemory(handle);
           if (memory) return !patched || patched->PatchIOInfo(id, *memory);
@@ -143,12 +151,16 @@ bool KIPUDevice::BindBuffers(const dla::CompiledResult& result) {
   });
 }
 
+// Runs a compiled result on the KIPU. Its code is a pattern, a program with all commands and
+// constants, which a library of the KIPU plays.
 bool KIPUDevice::Execute(dla::CompiledResult& result, const ExecutionOptions&, SubgraphQoSInfo*) {
   const std::shared_ptr<PatternWrapper>& pattern = GetSections(result).mPattern;
   if (!pattern) {
     LogError("[KIPU Device] Execute() fail to find pattern ID:{}", result.GetCodeObjectId(0));
     return false;
   }
+
+  // Tell the pattern where inputs and outputs are, and make the inputs visible to the KIPU.
   if (!BindBuffers(result)) return false;
   if (!SyncBuffers(result, dla::BufferType::kInput)) {
     LogError("[KIPU Device] Execute() fail to flush an input");
@@ -159,6 +171,7 @@ bool KIPUDevice::Execute(dla::CompiledResult& result, const ExecutionOptions&, S
     LogError("[KIPU Device] Execute() fail to invalidate an output");
     return false;
   }
+
   if (tuning::kKIPUDumpTempBuffers.Get()) pattern->DumpTempBuffers(GetKipuLogTmpPath());
   if (IsPerOpProfileEnabled()) {
     GeneratePerformanceReport(result, std::to_string(util::Profiler::graph_index));
@@ -182,25 +195,30 @@ bool KIPUDevice::CopyFromDevice(void* destination, uint64_t length, const Device
   return false;
 }
 
+// Describes to Kolvex's kernel driver how to run the result, so that it can run in one command with
+// results for other accelerators. The KIPU's library makes the sub-commands for that.
 std::optional<kolvex::SubCommands> KIPUDevice::MakeSubCommands(dla::CompiledResult& result,
                                                                kolvex::KolvexSession& session) {
   using quiren::kolvex::DeviceType;
   using quiren::kolvex::Direction;
   KIPULoadedSections& sections = GetSections(result);
-  const auto pattern = sections.mPattern->GetSubCommands();
-  if (!pattern) return std::nullopt;
+  const auto patternCommands = sections.mPattern->GetSubCommands();
+  if (!patternCommands) return std::nullopt;
 
-  // The driver runs a pattern that uses the copy engine as work of that engine.
-  const bool hasCopies = std::ranges::any_of(*pattern, [](const PatternCommand& command) {
+  // The driver gets all commands of a result as work for the same accelerator: the copy engine if
+  // one of them is for it, or else the KIPU.
+  const bool hasCopies = std::ranges::any_of(*patternCommands, [](const PatternCommand& command) {
     return command.type == static_cast<uint32_t>(DeviceType::kEdma);
   });
   kolvex::SubCommands commands = KolvexEngineDevice::StartSubCommands(
       result, hasCopies ? DeviceType::kEdma : DeviceType::kKipu);
-  for (const PatternCommand& command : *pattern) {
+  for (const PatternCommand& command : *patternCommands) {
     auto& buffers = commands.buffers.emplace_back();
     for (const auto& [address, direction] : command.buffers) {
       buffers.push_back({kolvex::Borrow(address), static_cast<Direction>(direction)});
     }
+
+    // Add a buffer to which the KIPU writes how fast its clock is, for GeneratePerformanceReport.
     if (!IsPerOpProfileEnabled()) continue;
     const kolvex::DriverMemory summary = session.MakeZeroed(sizeof(CounterSummary));
     if (!summary) return std::nullopt;
@@ -210,6 +228,9 @@ std::optional<kolvex::SubCommands> KIPUDevice::MakeSubCommands(dla::CompiledResu
   return commands;
 }
 
+// Tells the profiler how long each operation of the model took in the last run of the result, as
+// the KIPU's performance counters have measured it. `name` is the subgraph's number in the report,
+// such as "0" or "0-2".
 void KIPUDevice::GeneratePerformanceReport(dla::CompiledResult& result, std::string_view name) {
   const KIPULoadedSections& sections = GetSections(result);
   if (!sections.mOpOrigins) {
@@ -239,11 +260,11 @@ void KIPUDevice::GeneratePerformanceReport(dla::CompiledResult& result, std::str
 
   const uint32_t ticksPerMillisecond = summary->clock / kMillisecondsPerSecond;
   for (const auto& [id, operation] : SumTicks(*counters, *sections.mOpOrigins)) {
-    const auto number = static_cast<int32_t>(id);
+    const auto operationNumber = static_cast<int32_t>(id);
     util::Profiler::RecordElapsed(
         static_cast<double>(operation.ticks) / ticksPerMillisecond,
-        {fmt::format("KIPUexe#{}#{}", name, number),
-         fmt::format("KIPU - subgraph#{} OP#{} - {}", name, number, operation.name),
+        {fmt::format("KIPUexe#{}#{}", name, operationNumber),
+         fmt::format("KIPU - subgraph#{} OP#{} - {}", name, operationNumber, operation.name),
          "KIPU Per-OP Profiling Report", /*per_inference=*/true});
   }
 }

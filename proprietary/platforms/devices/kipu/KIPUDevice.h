@@ -7,7 +7,7 @@
 
 namespace quiren::platforms::kipu_dev {
 
-// What the device keeps for each loaded result.
+// What the device for the KIPU keeps for each loaded result.
 struct KIPULoadedSections : CoupledSections {
   std::optional<kipu::KIPUSection> mSection;
   std::shared_ptr<PatternWrapper> mPattern;
@@ -16,12 +16,12 @@ struct KIPULoadedSections : CoupledSections {
 };
 
 // Runs compiled results on the KIPU, the chip's vector processor. The code of such a result is a
-// pattern: a program for the KIPU with all its commands and constants. A library, the player, runs
-// it. On a machine with the second accelerator system the kernel driver does, in one command with
-// the neighbouring results.
+// pattern: a program for the KIPU with all its commands and constants. Normally, a library that is
+// called the player runs the pattern. On a machine with the second generation of Kolvex, its kernel
+// driver runs the pattern, in one command with results for other accelerators.
 class KIPUDevice : public Device, public kolvex::SubCommandSource {
  public:
-  // `session` is that of the accelerator system, or null on a machine without one.
+  // `session` is that of Kolvex, or nullptr on a machine without its second generation.
   KIPUDevice(const RuntimeSettings* settings, std::shared_ptr<kolvex::KolvexSession> session);
 
   bool IsValid() const override { return player_ != nullptr; }

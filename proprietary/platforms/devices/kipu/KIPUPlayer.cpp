@@ -14,11 +14,10 @@ namespace {
 
 constexpr uint32_t kCounterBuffer = 0;  // the type of the profile buffer that has the counters
 
-// Reads a list from the library, which is first asked for its size and then for the list.
-//
-// `read`(size, values, actualSize) calls the library: with null `values` it stores the size of the
-// list in `actualSize`, else it copies `size` bytes of it. It returns 0 for success. If one of the
-// calls fails, its text is logged with the returned status.
+// Reads a list from the KIPU's library by calling `read`(size, values, actualSize) twice. The first
+// call stores the list's size in bytes in `actualSize`. The second one copies the list to `values`,
+// which has room for `size` bytes. `read` returns 0 for success. If a call fails, this logs
+// `sizeFailedText` or `readFailedText`, and returns std::nullopt.
 template <class Value, class Read>
 std::optional<std::vector<Value>> Query(const std::string& sizeFailedText,
                                         const std::string& readFailedText, Read&& read) {
@@ -37,6 +36,8 @@ std::optional<std::vector<Value>> Query(const std::string& sizeFailedText,
 
 }  // namespace
 
+// Opens the library that runs programs, or patterns, on the KIPU, and looks up its functions, which
+// PlayerEntryPoints.def lists. Returns nullptr if that fails.
 std::unique_ptr<const KIPUPlayer> KIPUPlayer::Open(std::shared_ptr<void> context) {
   const util::DynamicLibrary library("libkipu_pattern_pub.vyk.so");
   if (!library) return nullptr;
@@ -115,17 +116,22 @@ template std::optional<std::vector<uint32_t>> KIPUPlayer::GetPatternCmdData(
 template std::optional<std::vector<uint8_t*>> KIPUPlayer::GetPatternCmdData(
     PlayerPattern*, PatternCommandInfo) const;
 
+// Makes the KIPU measure how long each kernel of the pattern, a program for the KIPU, takes, in all
+// later runs. `bytes` is the size of the buffer for its performance counters (PMU).
 bool KIPUPlayer::EnablePMU(PlayerPattern* pattern, uint32_t bytes) const {
-  struct Step {
+  // With these values, the KIPU writes a CounterRecord at the start and at the end of each kernel.
+  constexpr uint32_t kMode = 1, kKind = 4;
+  struct Setting {
     PatternProperty property;
     uint32_t value;
-    const char* name;
+    const char* nameInLog;
   };
-  for (const Step& step : {Step{kCounterBytes, bytes, "buffer size"},
-                           Step{kCounterMode, 1, "PMU mode"}, Step{kCounterKind, 4, "PMC mode"}}) {
-    const int32_t status = kipu_player_setPatternProperty(pattern, step.property, step.value);
+  for (const Setting& setting :
+       {Setting{kCounterBytes, bytes, "buffer size"}, Setting{kCounterMode, kMode, "PMU mode"},
+        Setting{kCounterKind, kKind, "PMC mode"}}) {
+    const int32_t status = kipu_player_setPatternProperty(pattern, setting.property, setting.value);
     if (status == 0) continue;
-    LogError("[KIPUPlayer] EnablePMU() set {} fail:{}", step.name, status);
+    LogError("[KIPUPlayer] EnablePMU() set {} fail:{}", setting.nameInLog, status);
     LogError("[PatternWrapper] EnablePMU() fail!");
     return false;
   }
@@ -141,37 +147,44 @@ std::optional<CounterSummary> KIPUPlayer::GetCounterSummary(PlayerPattern* patte
   return std::nullopt;
 }
 
-std::optional<std::vector<uint8_t>> KIPUPlayer::GetPMUData(PlayerPattern* pattern) const {
-  const auto readCounters = [&]() -> std::optional<std::vector<uint8_t>> {
-    const auto count = GetCount(pattern, kProfileBufferCount);
-    if (!count) return std::nullopt;
-    const auto getList = [&](const char* what, PatternInfo item) {
-      const std::string text = "[KIPUPlayer] GetPMUData() ";
-      return Query<uint32_t>(text + "query buffer " + what + " fail:",
-                             text + "get buffer " + what + " fail:", [&](auto... arguments) {
-                               return kipu_player_getPatternInfo(pattern, item, arguments...);
-                             });
-    };
-    const auto types = getList("types", kProfileBufferTypes);
-    const auto ids = types ? getList("IDs", kProfileBufferIds) : std::nullopt;
-    if (!ids) return std::nullopt;
-
-    const size_t end = std::min({size_t{*count}, types->size(), ids->size()});
-    const size_t position =
-        std::find(types->begin(), types->begin() + end, kCounterBuffer) - types->begin();
-    if (position == end) {
-      LogWarning("[KIPUPlayer] GetPMUData() no valid PMU buffer.");
-      return std::nullopt;
-    }
-    return Query<uint8_t>("[KIPUPlayer] GetPMUData() query PMU buffer fail:",
-                          "[KIPUPlayer] GetPMUData() get PMU buffer fail:", [&](auto... arguments) {
-                            return kipu_player_getPatternSubInfo(pattern, (*ids)[position], 0,
-                                                                 arguments...);
-                          });
+// Returns the performance counters of the last run of a pattern, a program for the KIPU, or
+// std::nullopt if they can't be read. The library has them in one of its profile buffers, each of
+// which has a type and an id.
+static std::optional<std::vector<uint8_t>> ReadCounters(const KIPUPlayer& player,
+                                                        PlayerPattern* pattern) {
+  const auto count = player.GetCount(pattern, kProfileBufferCount);
+  if (!count) return std::nullopt;
+  // Reads a list that has a value for each profile buffer. `name` is for the log.
+  const auto getList = [&](const char* name, PatternInfo item) {
+    const std::string text = "[KIPUPlayer] GetPMUData() ";
+    return Query<uint32_t>(text + "query buffer " + name + " fail:",
+                           text + "get buffer " + name + " fail:", [&](auto... arguments) {
+                             return player.kipu_player_getPatternInfo(pattern, item, arguments...);
+                           });
   };
-  auto data = readCounters();
-  if (!data) LogError("[PatternWrapper] GetPMUData() fail!");
-  return data;
+  const auto types = getList("types", kProfileBufferTypes);
+  const auto ids = types ? getList("IDs", kProfileBufferIds) : std::nullopt;
+  if (!ids) return std::nullopt;
+
+  // Find the buffer with the counters, and read it.
+  const size_t end = std::min({size_t{*count}, types->size(), ids->size()});
+  const size_t position =
+      std::find(types->begin(), types->begin() + end, kCounterBuffer) - types->begin();
+  if (position == end) {
+    LogWarning("[KIPUPlayer] GetPMUData() no valid PMU buffer.");
+    return std::nullopt;
+  }
+  return Query<uint8_t>("[KIPUPlayer] GetPMUData() query PMU buffer fail:",
+                        "[KIPUPlayer] GetPMUData() get PMU buffer fail:", [&](auto... arguments) {
+                          return player.kipu_player_getPatternSubInfo(pattern, (*ids)[position], 0,
+                                                                      arguments...);
+                        });
+}
+
+std::optional<std::vector<uint8_t>> KIPUPlayer::GetPMUData(PlayerPattern* pattern) const {
+  auto counters = ReadCounters(*this, pattern);
+  if (!counters) LogError("[PatternWrapper] GetPMUData() fail!");
+  return counters;
 }
 
 }  // namespace quiren::platforms::kipu_dev

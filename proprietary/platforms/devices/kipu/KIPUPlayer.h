@@ -10,7 +10,7 @@
 
 namespace quiren::kipu {
 
-// The functions of the player's library, as function pointers of the same names.
+// The functions of the library that runs patterns on the KIPU, as pointers of the same names.
 struct PlayerFunctions {
 #define CALLED(result, name, ...) result (*name)(__VA_ARGS__) = nullptr;
 #include "quiren/proprietary/kipu/PlayerEntryPoints.def"
@@ -20,12 +20,13 @@ struct PlayerFunctions {
 
 namespace quiren::platforms::kipu_dev {
 
-// The player: the library that runs patterns on the KIPU, and an open instance of it. Functions log
-// an error when they fail, and return false, nullptr or std::nullopt.
+// The player, a library that runs patterns on the KIPU. A pattern is a program for the KIPU with
+// all its commands and constants. Functions that fail return false, nullptr or std::nullopt, and
+// most of them log an error.
 class KIPUPlayer : public kipu::PlayerFunctions {
  public:
-  // Returns nullptr if the library is missing or lacks a function. `context` is the session of the
-  // accelerator system, or null on a machine without one.
+  // Opens the library. Returns nullptr if that fails. `context` is the session of Kolvex, or
+  // nullptr if the patterns don't run through Kolvex.
   static std::unique_ptr<const KIPUPlayer> Open(std::shared_ptr<void> context);
   ~KIPUPlayer();
   KIPUPlayer(const KIPUPlayer&) = delete;
@@ -34,12 +35,14 @@ class KIPUPlayer : public kipu::PlayerFunctions {
   bool IsVersionSupported(const std::string& version) const {
     return kipu_player_is_version_support(instance_, version.c_str()) != 0;
   }
-  // Returns nullptr if the bytes are no pattern. The pattern doesn't refer to them later.
+  // Creates a pattern from the code of a compiled result. Returns nullptr if the library refuses
+  // these `size` bytes, which aren't needed later.
   kipu::PlayerPattern* CreatePattern(const void* bytes, uint32_t size) const;
 
-  // Returns an item that is a single number, such as kipu::kArgumentCount.
+  // Returns an item of information about a pattern that is a single number, such as
+  // kipu::kArgumentCount.
   std::optional<uint32_t> GetCount(kipu::PlayerPattern* pattern, kipu::PatternInfo item) const;
-  // Returns an item that has a value for each of the pattern's arguments.
+  // Returns an item of information that has a value for each of the pattern's arguments.
   std::optional<std::vector<uint32_t>> GetPatternIOInfo(kipu::PlayerPattern* pattern,
                                                         kipu::PatternInfo item) const;
   // Returns the names of all arguments, separated by ";".
@@ -47,8 +50,8 @@ class KIPUPlayer : public kipu::PlayerFunctions {
   // Tells the pattern where the memory of an argument is.
   bool SetPatternIOInfo(kipu::PlayerPattern* pattern, uint32_t argument,
                         const kipu::KIPUMemory& memory) const;
-  // Returns an item of the driver's commands that run the pattern. `Value` is uint8_t* for
-  // kipu::kBufferAddresses, and uint32_t for any other item.
+  // Returns an item of information about the commands by which the kernel driver runs the pattern.
+  // `Value` is uint8_t* for kipu::kBufferAddresses, and uint32_t for any other item.
   template <class Value>
   std::optional<std::vector<Value>> GetPatternCmdData(kipu::PlayerPattern* pattern,
                                                       kipu::PatternCommandInfo item) const;
@@ -62,7 +65,7 @@ class KIPUPlayer : public kipu::PlayerFunctions {
  private:
   KIPUPlayer() = default;
 
-  std::shared_ptr<void> context_;  // which the instance uses
+  std::shared_ptr<void> context_;  // the session of Kolvex; the instance uses it
   kipu::PlayerInstance* instance_ = nullptr;
 };
 

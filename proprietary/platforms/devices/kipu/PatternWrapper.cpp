@@ -11,6 +11,8 @@ namespace quiren::platforms::kipu_dev {
 
 using namespace quiren::kipu;  // NOLINT: all of it is about the KIPU
 
+// Loads a pattern, a program for the KIPU, and allocates the buffers that only the program itself
+// uses. Returns nullptr if that fails.
 std::unique_ptr<PatternWrapper> PatternWrapper::Create(
     const KIPUPlayer& player, const std::shared_ptr<const KIPUEngineBinding>& engine,
     const void* bytes, uint32_t size, const std::map<uint32_t, std::string>& bufferNames) {
@@ -29,21 +31,26 @@ PatternWrapper::~PatternWrapper() {
   if (pattern_) player_.kipu_player_closePatternBinary(pattern_);
 }
 
+// Finds out which argument of the pattern, a program for the KIPU, stands for which input or output
+// of the compiled result, by the names of their buffers. All other buffers among the arguments are
+// temporary, and get their memory here. Returns false if that fails.
 bool PatternWrapper::BindArguments(const std::shared_ptr<const KIPUEngineBinding>& engine,
                                    const std::map<uint32_t, std::string>& bufferNames) {
   const auto count = player_.GetCount(pattern_, kArgumentCount);
   if (!count) return false;
+
+  // Each of these lists has a value for each argument.
   const auto kinds = player_.GetPatternIOInfo(pattern_, kArgumentKinds);
   const auto indices = player_.GetPatternIOInfo(pattern_, kArgumentIndices);
   const auto sizes = player_.GetPatternIOInfo(pattern_, kArgumentSizes);
-  const auto text = player_.GetArgumentNames(pattern_);
-  if (!kinds || !indices || !sizes || !text) return false;
-  const std::vector<std::string> names = util::Split(*text, ";");
+  const auto joinedNames = player_.GetArgumentNames(pattern_);
+  if (!kinds || !indices || !sizes || !joinedNames) return false;
+  const std::vector<std::string> names = util::Split(*joinedNames, ";");
   if (*count > std::min({kinds->size(), indices->size(), sizes->size(), names.size()})) {
     return false;
   }
 
-  constexpr uint32_t kMemoryArgument = 0;
+  constexpr uint32_t kMemoryArgument = 0;  // the kind of an argument that is a buffer
   for (uint32_t i = 0; i < *count; ++i) {
     if ((*kinds)[i] != kMemoryArgument) continue;
     const std::string& name = names[i];
@@ -53,8 +60,9 @@ bool PatternWrapper::BindArguments(const std::shared_ptr<const KIPUEngineBinding
       arguments_.emplace(buffer->first, (*indices)[i]);
       continue;
     }
-    // By its name this is an input or output of the graph, but it has no buffer. With memory of its
-    // own it would never be filled or read.
+
+    // Names with these beginnings are for inputs and outputs of the graph. Without a buffer of the
+    // result, an input would never be filled, and an output never be read.
     if (name.starts_with("GI_") || name.starts_with("GO_")) {
       LogError("[PatternWrapper] no buffer belongs to argument {}", name);
       return false;
@@ -75,6 +83,9 @@ bool PatternWrapper::SetIOBuffer(uint32_t id, const KIPUMemory& memory) {
   return false;
 }
 
+// Tells the pattern, a program for the KIPU, that the input or output buffer `id` has moved to
+// `memory`, and makes the library write the new address into the commands by which the kernel
+// driver runs the pattern.
 bool PatternWrapper::PatchIOInfo(uint32_t id, const KIPUMemory& memory) {
   const auto argument = arguments_.find(id);
   if (argument == arguments_.end()) {
@@ -100,40 +111,49 @@ bool PatternWrapper::Play() {
   return status == 0;
 }
 
-std::optional<std::vector<PatternCommand>> PatternWrapper::GetSubCommands() {
-  const auto gather = [this]() -> std::optional<std::vector<PatternCommand>> {
-    if (!Decode("GetPatternCmdInfo")) return std::nullopt;
-    uint32_t count = 0;
-    const int32_t status = player_.kipu_player_getPatternCmdsInfo(pattern_, kCommandCount,
-                                                                  sizeof(count), &count, nullptr);
-    if (status != 0) {
-      LogError("[KIPUPlayer] GetPatternCmdInfo(cmd_num):{}", status);
-      return std::nullopt;
-    }
-    const auto types = player_.GetPatternCmdData<uint32_t>(pattern_, kCommandTypes),
-               bufferCounts = player_.GetPatternCmdData<uint32_t>(pattern_, kBufferCounts),
-               directions = player_.GetPatternCmdData<uint32_t>(pattern_, kBufferDirections);
-    const auto addresses = player_.GetPatternCmdData<uint8_t*>(pattern_, kBufferAddresses);
-    if (!types || !bufferCounts || !directions || !addresses) return std::nullopt;
-    if (count > std::min(types->size(), bufferCounts->size())) return std::nullopt;
+// Returns the commands by which Kolvex's kernel driver can run a pattern, a program for the KIPU.
+// Each command has its buffers. The library gives them as several lists, which this puts together.
+static std::optional<std::vector<PatternCommand>> ReadCommands(const KIPUPlayer& player,
+                                                               PlayerPattern* pattern) {
+  uint32_t count = 0;
+  const int32_t status =
+      player.kipu_player_getPatternCmdsInfo(pattern, kCommandCount, sizeof(count), &count, nullptr);
+  if (status != 0) {
+    LogError("[KIPUPlayer] GetPatternCmdInfo(cmd_num):{}", status);
+    return std::nullopt;
+  }
 
-    // The buffers of all commands are in one list.
-    std::vector<PatternCommand> commands;
-    size_t next = 0;
-    for (uint32_t i = 0; i < count; ++i) {
-      PatternCommand& command = commands.emplace_back(PatternCommand{(*types)[i], {}});
-      for (uint32_t k = 0; k < (*bufferCounts)[i]; ++k, ++next) {
-        if (next >= std::min(addresses->size(), directions->size())) return std::nullopt;
-        command.buffers.push_back({(*addresses)[next], (*directions)[next]});
-      }
+  // The first two lists have a value for each command, the others for each buffer.
+  const auto types = player.GetPatternCmdData<uint32_t>(pattern, kCommandTypes);
+  const auto bufferCounts = player.GetPatternCmdData<uint32_t>(pattern, kBufferCounts);
+  const auto directions = player.GetPatternCmdData<uint32_t>(pattern, kBufferDirections);
+  const auto addresses = player.GetPatternCmdData<uint8_t*>(pattern, kBufferAddresses);
+  if (!types || !bufferCounts || !directions || !addresses) return std::nullopt;
+  if (count > std::min(types->size(), bufferCounts->size())) return std::nullopt;
+
+  // `addresses` and `directions` have the buffers of all commands, those of the first command
+  // first.
+  std::vector<PatternCommand> commands;
+  size_t next = 0;
+  for (uint32_t i = 0; i < count; ++i) {
+    PatternCommand& command = commands.emplace_back(PatternCommand{(*types)[i], {}});
+    for (uint32_t k = 0; k < (*bufferCounts)[i]; ++k, ++next) {
+      if (next >= std::min(addresses->size(), directions->size())) return std::nullopt;
+      command.buffers.push_back({(*addresses)[next], (*directions)[next]});
     }
-    return commands;
-  };
-  auto commands = gather();
+  }
+  return commands;
+}
+
+std::optional<std::vector<PatternCommand>> PatternWrapper::GetSubCommands() {
+  std::optional<std::vector<PatternCommand>> commands;
+  if (Decode("GetPatternCmdInfo")) commands = ReadCommands(player_, pattern_);
   if (!commands) LogError("[PatternWrapper] GetSubCommands() fail!");
   return commands;
 }
 
+// Writes the contents of temporary buffers to files, for developers. Only buffers whose names have
+// a mark for that are written.
 void PatternWrapper::DumpTempBuffers(const std::string& directory) const {
   for (const TemporaryBuffer& buffer : temporaries_) {
     if (!HasDumpMark(buffer.name) || !buffer.memory->Invalidate()) continue;

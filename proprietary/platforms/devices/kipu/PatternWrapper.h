@@ -6,7 +6,8 @@
 
 namespace quiren::platforms::kipu_dev {
 
-// A part of a pattern that the kernel driver runs as one sub-command.
+// A part of a pattern, that is, of a program for the KIPU, that Kolvex's kernel driver runs as one
+// sub-command.
 struct PatternCommand {
   struct Buffer {
     uint8_t* address;    // the player owns the memory
@@ -16,14 +17,15 @@ struct PatternCommand {
   std::vector<Buffer> buffers;
 };
 
-// A pattern with the memory of its arguments. An argument with the name of one of the result's
-// buffers stands for that input or output. All other arguments are temporary buffers, which get
-// their memory here. Functions log an error when they fail.
+// A pattern, that is, a program for the KIPU, with the memory of its arguments. An argument that
+// has the name of an input or output buffer of the compiled result stands for this buffer. All
+// other arguments are temporary buffers, which belong to this object. Most functions log an error
+// if they fail.
 class PatternWrapper {
  public:
-  // Returns nullptr if the bytes are no pattern, or if there is no memory. The player has to
-  // outlive the pattern, the bytes needn't. `bufferNames` has the names of the result's buffers by
-  // their ids.
+  // Loads the pattern in these `size` bytes, which aren't needed later. `player` must exist as long
+  // as the pattern. `bufferNames` has the names of the result's input and output buffers, by their
+  // ids. Returns nullptr if the bytes aren't a pattern, or if there isn't enough memory.
   static std::unique_ptr<PatternWrapper> Create(
       const KIPUPlayer& player, const std::shared_ptr<const kipu::KIPUEngineBinding>& engine,
       const void* bytes, uint32_t size, const std::map<uint32_t, std::string>& bufferNames);
@@ -31,21 +33,23 @@ class PatternWrapper {
   PatternWrapper(const PatternWrapper&) = delete;
   PatternWrapper& operator=(const PatternWrapper&) = delete;
 
-  // Returns whether an argument stands for the buffer with this id. There is none for a buffer that
-  // no command uses.
+  // Returns whether the pattern has an argument for the buffer with this id. It has none for a
+  // buffer that no command uses.
   bool HasArgument(uint32_t id) const { return arguments_.count(id) != 0; }
 
   // Tells the pattern where the buffer with this id is.
   bool SetIOBuffer(uint32_t id, const kipu::KIPUMemory& memory);
-  // The same for a pattern that the kernel driver runs: also changes the driver's commands.
+  // Does the same as SetIOBuffer for a pattern that the kernel driver runs, and also writes the new
+  // address into the driver's commands.
   bool PatchIOInfo(uint32_t id, const kipu::KIPUMemory& memory);
   // Runs the pattern, and returns when it is done.
   bool Play();
   // Returns the commands by which the kernel driver can run the pattern. All arguments must have
-  // memory by then.
+  // memory before this is called.
   std::optional<std::vector<PatternCommand>> GetSubCommands();
 
-  // See the functions of KIPUPlayer.
+  // EnablePMU, GetPMUData and GetCounterSummary call the functions of the same names in KIPUPlayer,
+  // which measure the time of each kernel.
   bool EnablePMU(uint32_t bytes) { return player_.EnablePMU(pattern_, bytes); }
   std::optional<std::vector<uint8_t>> GetPMUData() const { return player_.GetPMUData(pattern_); }
   std::optional<kipu::CounterSummary> GetCounterSummary() const {
@@ -72,7 +76,7 @@ class PatternWrapper {
 
   const KIPUPlayer& player_;
   kipu::PlayerPattern* pattern_ = nullptr;
-  std::map<uint32_t, uint32_t> arguments_;  // the number of an argument, by the id of its buffer
+  std::map<uint32_t, uint32_t> arguments_;  // by the id of a buffer: the number of its argument
   std::vector<TemporaryBuffer> temporaries_;
 };
 

@@ -19,8 +19,9 @@ static std::unique_ptr<Device> CreateKIPUDevice(Runtime& runtime) {
   return std::make_unique<KIPUDevice>(settings, engine.GetSession());
 }
 
-// Returns nullptr if this machine lacks one of the libraries that run patterns. A network that was
-// compiled for the KIPU couldn't run then.
+// Creates the compile target for the KIPU. Returns nullptr if this machine lacks one of the
+// libraries that run programs on the KIPU, because a network that was compiled for it couldn't run
+// then.
 static std::unique_ptr<compiler::Target> CreateKIPUTarget(TargetId::Kind kind,
                                                           const CompilerOptions& options) {
   const bool canRun =

@@ -10,8 +10,9 @@
 
 namespace quiren::platforms::kolvex::V2_0 {
 
-// A command of the kernel driver. It has a member for each compiled result that it runs, and each
-// member has one or more sub-commands. All functions log an error when they fail.
+// A command of Kolvex's kernel driver, which runs several compiled results at once. Each of them is
+// a member of the command, and has one or more sub-commands. An error is logged if the driver
+// refuses to create, build or run a command.
 class KolvexCommand {
  public:
   using Handle = quiren::kolvex::Handle;
@@ -22,24 +23,25 @@ class KolvexCommand {
   KolvexCommand(const KolvexCommand&) = delete;
   KolvexCommand& operator=(const KolvexCommand&) = delete;
 
-  // What a member uses of the memory on the chip (VLM).
-  struct VlmUse {
+  // How a member uses L1, the memory on the chip.
+  struct L1Use {
     uint64_t size;     // bytes
-    uint64_t context;  // see SubCommandParameter::kVlmContext
+    uint64_t context;  // see SubCommandParameter::kL1Context
   };
   // Adds a member and creates its sub-commands.
-  bool AddMember(const SubCommands& work, const VlmUse& vlm);
+  bool AddMember(const SubCommands& work, const L1Use& l1);
   // Makes two sub-commands run at the same time. They can wait for each other's signals.
   bool AddPack(Handle first, Handle second);
-  // Makes the second sub-command start when the first one is done.
+  // Makes the second sub-command wait until the first one is done.
   bool AddEdge(Handle first, Handle second);
-  // To be called once, before the first run and after all functions above.
+  // Completes the command. This must be called once, after all members, packs and edges have been
+  // added, and before the first run.
   bool Build();
 
   // The sub-commands of each member, in the order in which members were added.
   const std::vector<std::vector<Handle>>& GetSubCommands() const { return subCommands_; }
 
-  // Sends parameters to the driver, unless they are the same as in the last call.
+  // Sets the parameters of the following runs. Does nothing if the driver already has them.
   //
   // `commandValues`: priority, abort time, deadline, single answer, power policy, delayed power-off
   // time, application type.
@@ -48,13 +50,15 @@ class KolvexCommand {
   void SetParameters(const std::vector<uint64_t>& commandValues,
                      const std::vector<uint64_t>& subCommandValues);
 
-  // Returns when the command is done: 0 for success, quiren::kolvex::kTimedOut, or any other number
-  // for a failure.
+  // Runs the command, and returns when it is done. Returns 0 for success,
+  // quiren::kolvex::kTimedOut, or any other number for a failure.
   int Run() const;
   // Starts the command when `inputFence` signals, or at once if that is negative. Returns a fence
   // that signals when the command is done, or an empty descriptor for a failure.
   util::FileDescriptor RunFenced(int inputFence) const;
+  // Returns how the last run by RunFenced has ended.
   quiren::kolvex::RunStatus GetFencedStatus() const;
+  // Returns what the driver has measured for a sub-command in the last run.
   uint64_t GetRunInfo(Handle subCommand, quiren::kolvex::SubCommandInfo item) const;
 
  private:

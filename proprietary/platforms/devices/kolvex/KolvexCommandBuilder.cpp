@@ -12,7 +12,9 @@ namespace {
 
 using Handle = KolvexCommand::Handle;
 
-// Puts together the command of a folded result: its members' sub-commands, and what these wait for.
+// Builds the driver command of a folded result, that is, of several compiled results that run as
+// one. Each of these results, the members, has sub-commands. Some members have to wait for others,
+// and members of the same pack run at the same time.
 class CommandBuilder {
  public:
   CommandBuilder(const ResultSegment& segment, const SegmentAnalysis& analysis,
@@ -27,9 +29,9 @@ class CommandBuilder {
   }
 
  private:
-  static constexpr uint32_t kNoPack = 0;  // for a member that runs by itself
+  static constexpr uint32_t kNoPack = 0;  // the pack number of a member that runs by itself
 
-  // Adds the sub-commands of member `i`, and notes its pack.
+  // Adds the sub-commands of member `i`, and remembers the number of its pack.
   bool AddMember(size_t i) {
     const auto& [result, device] = folded_.members[i];
     const uint8_t kind = result->GetTargetKind();
@@ -38,17 +40,19 @@ class CommandBuilder {
       LogError("Unsupported target kind {}", kind);
       return false;
     }
+
     const std::optional<SubCommands> work =
         source->MakeSubCommands(*result, *folded_.engine.GetSession());
     if (work) {
       const auto pack = work->couple.mWords.find(zuna::DirectCoupleInfo::kPackGroup);
       packs_.push_back(pack == work->couple.mWords.end() ? kNoPack : pack->second);
 
-      // Members that run at the same time exchange data on the chip, so they need the same context:
-      // that of the first member of their pack.
+      // Members see the same contents in L1, the memory on the chip, only if they have the same
+      // context number. Members of a pack exchange data in L1, so all of them get the context
+      // number of the pack's first member.
       const size_t contextMember =
           packs_[i] == kNoPack ? i : std::ranges::find(packs_, packs_[i]) - packs_.begin();
-      if (command_.AddMember(*work, GetVlmUse(*result, contextMember))) return true;
+      if (command_.AddMember(*work, GetL1Use(*result, contextMember))) return true;
     }
 
     const std::string_view name = compiler::TargetId::KindName(kind);
@@ -56,17 +60,20 @@ class CommandBuilder {
     return false;
   }
 
-  // Makes the members of a pack run at the same time, and so all sub-commands of one member.
+  // Makes the members of each pack run at the same time, and also the sub-commands of each member,
+  // such as those for the cores of ZUNA.
   bool AddPacks() {
     const auto& subCommands = command_.GetSubCommands();
     std::map<uint32_t, Handle> previousInPack;  // by the pack's number
     for (size_t i = 0; i < subCommands.size(); ++i) {
       const std::vector<Handle>& handles = subCommands[i];
+      // Connect the member to the previous one of its pack.
       if (packs_[i] != kNoPack) {
         const auto [previous, isFirst] = previousInPack.try_emplace(packs_[i], handles.front());
         if (!isFirst && !command_.AddPack(previous->second, handles.front())) return false;
         previous->second = handles.front();
       }
+      // Connect the member's own sub-commands.
       for (size_t k = 1; k < handles.size(); ++k) {
         if (!command_.AddPack(handles[k - 1], handles[k])) return false;
       }
@@ -97,13 +104,19 @@ class CommandBuilder {
 
 }  // namespace
 
+// Returns one result that replaces all compiled results of `segment`: neighbouring parts of a
+// network that run on Kolvex's accelerators. A single driver command runs them all, and they pass
+// tensors to each other without copies. Returns nullptr if that fails. Then the network can't be
+// loaded.
 std::unique_ptr<dla::CompiledResult> BuildKolvexResult(Runtime& runtime,
                                                        SegmentAnalysis::Results& results,
                                                        const ResultSegment& segment,
                                                        const SegmentAnalysis& analysis) {
   auto folded = std::make_unique<KolvexCompiledResult>(
       compiler::TargetId::KOLVEX_2_0, static_cast<KolvexEngine&>(runtime.GetHostDevice()));
+  // Move the segment's results into `folded`, as its members, and connect their memory.
   if (!FoldSegment(runtime, results, segment, analysis, *folded)) return nullptr;
+
   folded->command = KolvexCommand::Create(folded->engine.GetSession());
   if (folded->command && CommandBuilder(segment, analysis, *folded, *folded->command).Build()) {
     return folded;

@@ -14,13 +14,16 @@ namespace {
 
 using dla::CompiledResult;
 
-// The work of FoldSegment.
+// Connects the memory of several compiled results, so that they can run as one, the folded result.
+// They are its members.
 class SegmentFolder {
  public:
   SegmentFolder(Runtime& runtime, const ResultSegment& segment, const SegmentAnalysis& analysis,
                 KolvexCompiledResult& folded)
       : runtime_(runtime), segment_(segment), analysis_(analysis), folded_(folded) {}
 
+  // Gives all members their memory, makes their inputs and outputs those of the folded result, and
+  // connects the members with each other. Returns false if that fails.
   bool Run() {
     for (const uint32_t position : segment_.results) {
       CompiledResult& member = analysis_.GetResult(position);
@@ -29,8 +32,8 @@ class SegmentFolder {
         return false;
       }
       if (member.HasDynamicShape()) folded_.mHeader |= CompiledResult::kDynamicShape;
-      // From now on the runtime only knows the folded result, so buffers that the member still
-      // lacks have to be allocated here.
+      // The runtime only allocates buffers of results that it knows, and in future it only knows
+      // the folded result. So buffers that the member still lacks have to be allocated here.
       for (dla::BufferRecord& buffer : member.mMemoryMap.mBufferMap) {
         if (!AllocateFrom(GetManager(member), buffer, &member)) return false;
       }
@@ -42,7 +45,7 @@ class SegmentFolder {
     std::ranges::sort(folded_.mMemoryMap.mObjectMap, {}, &dla::MemoryObject::objId);
 
     return std::ranges::all_of(segment_.results,
-                               [this](uint32_t position) { return LinkInputs(position); });
+                               [this](uint32_t position) { return ConnectInputs(position); });
   }
 
  private:
@@ -50,8 +53,8 @@ class SegmentFolder {
     return runtime_.GetDevice(result.GetTargetKind()).GetMemoryManager();
   }
 
-  // Adds the inputs or outputs of the folded result to its memory map. They stay in the members'
-  // buffers, which the map names by handles of the engine.
+  // Adds the inputs or outputs of the folded result to its memory map, where the runtime looks for
+  // them. They stay in the buffers of the members.
   bool ExposeObjects(const dla::IOOpndMap& operands) {
     for (const auto& [link, entries] : operands) {
       for (const dla::IOEntry& entry : entries) {
@@ -64,10 +67,11 @@ class SegmentFolder {
     return true;
   }
 
+  // Adds the memory object `id` of a member, and the buffer that it lies in, to the folded result.
   bool ExposeObject(CompiledResult& member, uint64_t id) {
     const auto [known, isNew] = folded_.memberOfObject.try_emplace(id, &member);
     if (!isNew) {
-      if (known->second == &member) return true;
+      if (known->second == &member) return true;  // it is already there
       LogError("Object {} is an input or output of two results that run as one", id);
       return false;
     }
@@ -81,6 +85,8 @@ class SegmentFolder {
     return true;
   }
 
+  // Adds a buffer of a member to the folded result, where all buffers have handles of the
+  // KolvexEngine. So a buffer from another memory manager, such as the VPU's, gets a new handle.
   void ExposeBuffer(const CompiledResult& member, dla::BufferRecord record) {
     MemoryManager& manager = GetManager(member);
     if (&manager != &folded_.engine) {
@@ -91,9 +97,11 @@ class SegmentFolder {
     folded_.mMemoryMap.mBufferMap.push_back(std::move(record));
   }
 
-  // Makes a member read the tensors of other results where these write them. Nothing would copy a
-  // tensor from one member to another. One from outside is copied unless it can be shared.
-  bool LinkInputs(uint32_t position) {
+  // Makes the member at `position` read its inputs where other members write them. Returns false if
+  // that isn't possible, because nothing copies tensors between members. For tensors with dynamic
+  // dimensions, ShareDynamicTensors does this later. Inputs that results outside the segment write
+  // are listed in `externalInputs`.
+  bool ConnectInputs(uint32_t position) {
     CompiledResult& member = analysis_.GetResult(position);
     for (const auto& [link, entries] : member.mIOOpndToTensorMap.mInputMap) {
       const auto producer = analysis_.GetLinks().producers.find(link);
@@ -105,8 +113,14 @@ class SegmentFolder {
 
       for (const dla::IOEntry& entry : entries) {
         if (entry.IsUnread()) continue;
-        if (!isInside) folded_.externalInputs.push_back({&member, entry.mId});
-        if (!isInside && !IsMicroPSupported(writer)) continue;
+        if (!isInside) {
+          folded_.externalInputs.push_back({&member, entry.mId});
+          // Only a writer that Kolvex runs, too, can share its memory.
+          if (!IsMicroPSupported(writer)) continue;
+        }
+
+        // The buffer of a tensor with dynamic dimensions can move in each inference, so its memory
+        // is shared anew each time.
         if (IsTransitDynamic(writer, written, member, entry.mId)) {
           folded_.transitLinks.push_back({isInside, &writer, written, &GetManager(writer), &member,
                                           entry.mId, &GetManager(member)});
@@ -130,37 +144,45 @@ class SegmentFolder {
 
 }  // namespace
 
+// Frees all buffers of this result and of its members that a KolvexEngine manages. The engine would
+// otherwise keep them until the runtime itself is destroyed, although the network is gone.
 KolvexCompiledResult::~KolvexCompiledResult() {
   command.reset();  // it refers to the buffers
-  const auto release = [](const dla::CompiledResult& result, KolvexEngine& owner) {
+  const auto releaseBuffers = [](const dla::CompiledResult& result, KolvexEngine& owner) {
     for (const dla::BufferRecord& buffer : result.mMemoryMap.mBufferMap) {
       if (buffer.mapped) owner.Release(buffer.handle);
     }
   };
   for (const Member& member : members) {
     auto* owner = dynamic_cast<KolvexEngine*>(&member.device->GetMemoryManager());
-    if (owner) release(*member.result, *owner);
+    if (owner) releaseBuffers(*member.result, *owner);
   }
-  release(*this, engine);
+  releaseBuffers(*this, engine);
 }
 
-bool KolvexCompiledResult::JoinBuffers() {
-  // A reader may need a larger buffer than its writer, since it can want more padding. A buffer
-  // moves when it grows, so this has to come before any reader gets its address. A buffer from
-  // outside can't grow, since that would lose what is in it.
-  for (const TransitLink& link : transitLinks) {
-    dla::BufferRecord& written = link.writer->mMemoryMap.GetBufferOfObject(link.writtenId);
-    const uint64_t size = link.reader->mMemoryMap.GetBufferOfObject(link.readId).targetSize;
-    if (!link.isInside || size <= written.targetSize) continue;
-    if (!link.writerManager->ReallocateBuffer(written.handle, size)) return false;
-    written.targetSize = size;
+// Makes each reader of a tensor with dynamic dimensions use the memory of the tensor's writer, so
+// that nothing is copied. This is necessary in each inference, because buffers can grow with the
+// dimensions, and then move.
+bool KolvexCompiledResult::ShareDynamicTensors() {
+  // A reader can need a larger buffer than the writer, for instance if its accelerator wants more
+  // padding. All writers' buffers grow before any reader gets an address. But the buffer of a
+  // writer outside this result already holds the tensor, which would be lost if the buffer grew.
+  for (const TransitLink& transit : transitLinks) {
+    dla::BufferRecord& written = transit.writer->mMemoryMap.GetBufferOfObject(transit.writtenId);
+    const uint64_t neededSize =
+        transit.reader->mMemoryMap.GetBufferOfObject(transit.readId).targetSize;
+    if (!transit.isInside || neededSize <= written.targetSize) continue;
+    if (!transit.writerManager->ReallocateBuffer(written.handle, neededSize)) return false;
+    written.targetSize = neededSize;
   }
-  for (const TransitLink& link : transitLinks) {
-    if (ShareObject(*link.writerManager, *link.writer, link.writtenId, *link.readerManager,
-                    *link.reader, link.readId)) {
+
+  // The writers' buffers have their final places, so let the readers use them.
+  for (const TransitLink& transit : transitLinks) {
+    if (ShareObject(*transit.writerManager, *transit.writer, transit.writtenId,
+                    *transit.readerManager, *transit.reader, transit.readId)) {
       continue;
     }
-    LogError("Object {} can't be handed on", link.writtenId);
+    LogError("Object {} can't be handed on", transit.writtenId);
     return false;
   }
   return true;
@@ -177,6 +199,8 @@ void KolvexCompiledResult::UpdateRecords() {
   }
 }
 
+// Moves the compiled results of `segment` out of `results` into `folded`, which replaces them in
+// the network. Returns false if that fails, for example because they can't share memory.
 bool FoldSegment(Runtime& runtime, SegmentAnalysis::Results& results, const ResultSegment& segment,
                  const SegmentAnalysis& analysis, KolvexCompiledResult& folded) {
   for (const uint32_t position : segment.results) {
@@ -187,9 +211,11 @@ bool FoldSegment(Runtime& runtime, SegmentAnalysis::Results& results, const Resu
   return SegmentFolder(runtime, segment, analysis, folded).Run();
 }
 
-KolvexCommand::VlmUse GetVlmUse(const dla::CompiledResult& member, uint64_t contextIndex) {
+// Returns how many bytes of L1, the memory on the chip, a compiled result uses, and the number of
+// its context. Results see the same contents in L1 only if they have the same context.
+KolvexCommand::L1Use GetL1Use(const dla::CompiledResult& member, uint64_t contextIndex) {
   constexpr uint64_t kSharedContext = 1, kFirstOwnContext = 2;
-  KolvexCommand::VlmUse use = {0, kFirstOwnContext + contextIndex};
+  KolvexCommand::L1Use use = {0, kFirstOwnContext + contextIndex};
   for (const dla::BufferRecord& buffer : member.mMemoryMap.mBufferMap) {
     if (buffer.memoryAffinity == dla::MemoryAffinity::kL1) use.size += buffer.targetSize;
     if (buffer.IsSharedOnChip()) use.context = kSharedContext;

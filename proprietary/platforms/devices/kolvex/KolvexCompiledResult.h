@@ -15,16 +15,18 @@ class Runtime;
 
 namespace quiren::platforms::kolvex::V2_0 {
 
-// Several compiled results, the members, that the accelerator system runs with one command. To the
-// rest of the network they look like one result with the inputs and outputs of all members. It is
-// made when a network is loaded, and never stored in a file.
+// A folded result: several compiled results, its members, that Kolvex runs with one driver command.
+// To the rest of the network it looks like one result with the inputs and outputs of all members,
+// except tensors that only pass between them. It is made when a network is loaded, and never
+// stored.
 struct KolvexCompiledResult : dla::CompiledResult {
   struct Member {
     std::unique_ptr<dla::CompiledResult> result;
     Device* device;
   };
-  // A tensor with dynamic dimensions that one result of an accelerator writes and a member reads.
-  // Its memory can only be shared once an inference's shapes are known, see JoinBuffers.
+  // A tensor with dynamic dimensions that a member reads. Another result, which Kolvex also runs,
+  // writes it. Its memory can only be shared once the dimensions of an inference are known. See
+  // ShareDynamicTensors.
   struct TransitLink {
     bool isInside;  // whether the writer is a member, too
     dla::CompiledResult* writer;
@@ -34,24 +36,24 @@ struct KolvexCompiledResult : dla::CompiledResult {
     uint64_t readId;
     MemoryManager* readerManager;
   };
-  // An input of a member that a result outside of this one writes.
+  // An input of a member that a result outside this folded result writes.
   struct ExternalInput {
     dla::CompiledResult* member;
     uint64_t id;
   };
 
-  // `kind` is the target kind of the accelerator system, TargetId::KOLVEX_1_0 or KOLVEX_2_0.
+  // `kind` is the target kind of Kolvex, TargetId::KOLVEX_1_0 or KOLVEX_2_0.
   KolvexCompiledResult(uint8_t kind, KolvexEngine& memory) : engine(memory) { mHeader = kind; }
   ~KolvexCompiledResult() override;
 
-  // Returns the member that has this input or output of the folded result.
+  // Returns the member that an input or output of the folded result belongs to.
   dla::CompiledResult& GetMember(uint64_t objectId) const { return *memberOfObject.at(objectId); }
 
-  // These two are called when the members have been fitted to the shapes of an inference.
-  //
-  // Makes readers use the memory of their writers, for all of `transitLinks`.
-  bool JoinBuffers();
-  // Copies sizes and dimensions from the members' memory maps to that of the folded result.
+  // Makes the reader of each of the `transitLinks` use the memory of its writer. Must be called in
+  // each inference with dynamic shapes, after the members have been adapted to its dimensions.
+  bool ShareDynamicTensors();
+  // Copies sizes and dimensions from the members' memory maps to that of the folded result. Must be
+  // called after ShareDynamicTensors, which can change sizes.
   void UpdateRecords();
 
   KolvexEngine& engine;
@@ -62,14 +64,15 @@ struct KolvexCompiledResult : dla::CompiledResult {
   std::unique_ptr<KolvexCommand> command;
 };
 
-// Makes the results of a segment members of `folded`, and lets those that exchange tensors share
-// memory. Moves them out of `results`. Returns false and logs the reason if that fails.
+// Moves the compiled results of a segment out of `results` into `folded`, as its members, and lets
+// members that exchange tensors share memory. Returns false and logs the reason if that fails.
 bool FoldSegment(Runtime& runtime, SegmentAnalysis::Results& results, const ResultSegment& segment,
                  const SegmentAnalysis& analysis, KolvexCompiledResult& folded);
 
-// Returns what a member uses of the memory on the chip. Members with a buffer there that the whole
-// network shares have one common context. Any other member gets the context number `contextIndex`
-// of those that remain, counted from 0.
-KolvexCommand::VlmUse GetVlmUse(const dla::CompiledResult& member, uint64_t contextIndex);
+// Returns how much of L1, the memory on the chip, a member uses, and the number of its context.
+// Members with the same context see the same contents in L1. All members with a buffer that the
+// whole network shares have one context in common. Any other member gets a context of its own,
+// unless it has the same `contextIndex` as another one.
+KolvexCommand::L1Use GetL1Use(const dla::CompiledResult& member, uint64_t contextIndex);
 
 }  // namespace quiren::platforms::kolvex::V2_0

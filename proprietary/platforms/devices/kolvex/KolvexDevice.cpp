@@ -53,6 +53,8 @@ void KolvexDevice::MapDeviceMemory(dla::CompiledResult& result) {
   for (const auto& [member, device] : AsFolded(result).members) device->MapDeviceMemory(*member);
 }
 
+// Returns whether the result has anything to compute. If all of its inputs are empty in this
+// inference, which is possible with dynamic dimensions, it hasn't.
 bool KolvexDevice::HasWork(const KolvexCompiledResult& result) const {
   if (!result.HasDynamicShape()) return true;
   for (const auto& [link, entries] : result.mIOOpndToTensorMap.mInputMap) {
@@ -77,10 +79,18 @@ bool KolvexDevice::InvalidateOutputs(const KolvexCompiledResult& result, std::st
   return false;
 }
 
+// Tells the driver how urgent the next run is, and how fast the accelerators should be. The caller
+// has set that for the whole network (QoSInfo) and for each member of the result (`qos`).
 void KolvexDevice::SendParameters(KolvexCompiledResult& result, const SubgraphQoSInfo& qos) {
-  constexpr uint8_t kSingleAnswer = 1, kSustainedSpeed = 2;  // values of QuirenPreference
+  // QUIREN_PREFER_FAST_SINGLE_ANSWER and QUIREN_PREFER_SUSTAINED_SPEED of the C interface.
+  constexpr uint8_t kSingleAnswer = 1, kSustainedSpeed = 2;
+
+  // In the graph of an If or While layer, `qos` has a single record, whatever the number of
+  // members.
   const auto& subCommands = result.command->GetSubCommands();
   if (qos.subCommands.size() != subCommands.size()) return;
+
+  // These values hold for the whole network.
   const QoSInfo& model = GetSettings().runtime->GetQoSInfo();
   commandValues_ = {model.Priority,       model.AbortTime,
                     model.Deadline,       model.Preference == kSingleAnswer,
@@ -96,6 +106,7 @@ void KolvexDevice::SendParameters(KolvexCompiledResult& result, const SubgraphQo
                                member.minBoostValue,
                                member.executionTime,
                                member.suggestedTime};
+    // All sub-commands of a member get the same values.
     for (size_t k = 0; k < subCommands[i].size(); ++k) {
       subCommandValues_.insert(subCommandValues_.end(), std::begin(values), std::end(values));
     }
@@ -103,10 +114,16 @@ void KolvexDevice::SendParameters(KolvexCompiledResult& result, const SubgraphQo
   result.command->SetParameters(commandValues_, subCommandValues_);
 }
 
+// Runs a folded result, that is, several parts of a network that accelerators compute with one
+// driver command. If the caller wants a fence, the command is only started, and FinishFenced does
+// the rest.
 bool KolvexDevice::Execute(dla::CompiledResult& compiled, const ExecutionOptions& options,
                            SubgraphQoSInfo* qos) {
   KolvexCompiledResult& result = AsFolded(compiled);
   if (!HasWork(result)) return true;
+
+  // The outputs are invalidated before the run, too, so that the CPU's cache has nothing left that
+  // it could write over the accelerators' results.
   if (!SyncInputs(result) || !InvalidateOutputs(result)) {
     options.Report(kStatusFailed);
     return false;
@@ -114,24 +131,32 @@ bool KolvexDevice::Execute(dla::CompiledResult& compiled, const ExecutionOptions
   if (qos) SendParameters(result, *qos);
   if (options.fence) return StartFenced(result, options);
 
+  // Run the command, and wait until it has ended.
   int runResult;
   {
     const auto timer = StartTimer("Execute", "Execute On Device");
     runResult = result.command->Run();
   }
   GeneratePerformanceReport(result, std::to_string(util::Profiler::graph_index));
+
+  // Tell the caller what has failed, if anything.
   if (runResult != 0) {
     options.Report(runResult == quiren::kolvex::kTimedOut ? kStatusTimeout : kStatusFailed);
   }
-  const bool isVisible = InvalidateOutputs(result);
-  if (!isVisible) options.Report(kStatusFailed);
+  const bool areOutputsVisible = InvalidateOutputs(result);
+  if (!areOutputsVisible) options.Report(kStatusFailed);
   if (qos && tuning::kShowQoSInfo.Get()) ReadTimes(result, *qos);
-  return runResult == 0 && isVisible;
+  return runResult == 0 && areOutputsVisible;
 }
 
+// Writes into `qos` how long each member of the result, a part of the network for one accelerator,
+// took in the last run, and the bandwidth that it used.
 void KolvexDevice::ReadTimes(const KolvexCompiledResult& result, SubgraphQoSInfo& qos) {
+  // In the graph of an If or While layer, `qos` has a single record, whatever the number of
+  // members.
   const auto& subCommands = result.command->GetSubCommands();
   if (qos.subCommands.size() != subCommands.size()) return;
+
   for (size_t i = 0; i < subCommands.size(); ++i) {
     // The sub-commands of a member run at the same time, so the longest one tells its time.
     SubCmdQoSInfo& member = qos.subCommands[i];
@@ -145,9 +170,11 @@ void KolvexDevice::ReadTimes(const KolvexCompiledResult& result, SubgraphQoSInfo
   }
 }
 
+// Starts a run and returns while the accelerators still work. The caller gets a fence, a file
+// descriptor that becomes readable at the end of the run, and a function that waits for the end.
 bool KolvexDevice::StartFenced(KolvexCompiledResult& result, const ExecutionOptions& options) {
-  // Everything that waiting needs is allocated before the run starts. An exception afterwards would
-  // leave a run that nobody waits for.
+  // Everything that waiting needs is allocated before the run starts: if there were no memory
+  // afterwards, nobody could wait for the end.
   const auto fence = std::make_shared<util::FileDescriptor>();
   std::function<void(FenceRecord&)> wait = [this, &result, fence](FenceRecord& record) {
     FinishFenced(result, fence->Get(), record);
@@ -157,6 +184,7 @@ bool KolvexDevice::StartFenced(KolvexCompiledResult& result, const ExecutionOpti
     options.Report(kStatusFailed);
     return false;
   }
+
   // The caller gets a copy of the fence, which may be closed at any time. If there is no descriptor
   // for a copy, `wait` still works.
   options.fence->outputFd = util::DuplicateDescriptor(fence->Get()).Release();
@@ -164,6 +192,8 @@ bool KolvexDevice::StartFenced(KolvexCompiledResult& result, const ExecutionOpti
   return true;
 }
 
+// Waits for the end of a run that StartFenced has started, and copies the outputs to the caller's
+// memory. `record` gets the status, which tells what has failed, if anything.
 void KolvexDevice::FinishFenced(KolvexCompiledResult& result, int fence, FenceRecord& record) {
   AwaitFence(fence);
   const RunStatus status = result.command->GetFencedStatus();
@@ -172,6 +202,7 @@ void KolvexDevice::FinishFenced(KolvexCompiledResult& result, int fence, FenceRe
   if (status == RunStatus::kFailed) record.status |= kStatusFencedRunFailed;
   if (!InvalidateOutputs(result)) record.status |= kStatusFailed;
 
+  // Copy the outputs to the caller's memory. ExecuteFenced has stored which ones there are.
   for (const IOBinding& output : std::exchange(fencedOutputs_, {})) {
     if (!output.HasRoomForOutput()) {
       record.status |= kStatusOutputTooSmall;
@@ -186,8 +217,8 @@ void KolvexDevice::ExecuteFenced(std::vector<IOBinding> outputs) {
   fencedOutputs_ = std::move(outputs);
 }
 
-// An accelerator that works in the caller's own memory (IsION) needs no copy. That memory must not
-// be touched here either: the caller may write to it until the input fence signals.
+// Copies an input to its buffer, unless the accelerator works in the caller's own memory (IsION).
+// That memory must not be touched here: the caller may write to it until the input fence signals.
 bool KolvexDevice::CopyToDevice(const DeviceBufferRef& buffer, const void* source,
                                 uint64_t length) {
   const auto timer = StartTimer("PreprocessInput", "Input Preprocess");
@@ -203,26 +234,29 @@ bool KolvexDevice::CopyFromDevice(void* destination, uint64_t length,
 bool KolvexDevice::FillConstantData(dla::CompiledResult& result, const TransitRecord& transit,
                                     bool after) {
   for (const auto& [member, id] : AsFolded(result).externalInputs) {
-    if (!transit.Bring(*member, id, after)) return false;
+    if (!transit.FetchObject(*member, id, after)) return false;
   }
   return true;
 }
 
+// Adapts the members of a folded result, that is, several compiled results that run as one, to the
+// dimensions that its inputs have in this inference.
 bool KolvexDevice::FitDynamicShape(dla::CompiledResult& compiled) {
   KolvexCompiledResult& result = AsFolded(compiled);
 
-  // Members come in the order in which they run, so the shapes that one reads are known before it
-  // is its turn.
-  auto link = result.transitLinks.begin();
+  // Pass the dimensions of tensors from member to member. Each member comes after those whose
+  // outputs it reads. `transitLinks` are in the order of the members that read them.
+  auto transit = result.transitLinks.begin();
   for (const auto& [member, device] : result.members) {
-    for (; link != result.transitLinks.end() && link->reader == member.get(); ++link) {
-      member->SetObjectRuntimeDims(link->readId,
-                                   link->writer->GetObjectRuntimeDims(link->writtenId));
+    for (; transit != result.transitLinks.end() && transit->reader == member.get(); ++transit) {
+      member->SetObjectRuntimeDims(transit->readId,
+                                   transit->writer->GetObjectRuntimeDims(transit->writtenId));
     }
     if (member->HasDynamicShape() && !device->FitDynamicShape(*member)) return false;
   }
 
-  if (!result.JoinBuffers()) return false;
+  // Buffers may have grown, and then they have moved. So everything that refers to them is updated.
+  if (!result.ShareDynamicTensors()) return false;
   result.UpdateRecords();
   MapDeviceMemory(result);
   return true;
@@ -248,32 +282,36 @@ std::optional<std::vector<uint8_t>> KolvexDevice::GetSubCommandKinds(
   return kinds;
 }
 
-void KolvexDevice::GeneratePerformanceReport(dla::CompiledResult& compiled, std::string_view name) {
-  const KolvexCompiledResult& result = AsFolded(compiled);
-  if (util::Profiler::IsEnabled()) {
-    // A sub-command is named after the subgraph, the member and its own position, as in "0-2-1". A
-    // number is left out if there is only one member, or only one sub-command.
-    const auto& subCommands = result.command->GetSubCommands();
-    for (size_t i = 0; i < subCommands.size(); ++i) {
-      const uint8_t kind = result.members[i].result->GetTargetKind();
-      const std::string memberSuffix = subCommands.size() == 1 ? "" : fmt::format("-{}", i);
-      for (size_t k = 0; k < subCommands[i].size(); ++k) {
-        const std::string number =
-            fmt::format("{}{}{}", util::Profiler::graph_index, memberSuffix,
-                        subCommands[i].size() == 1 ? "" : fmt::format("-{}", k));
-        const auto getMilliseconds = [&](SubCommandInfo item) {
-          constexpr double kMicrosecondsPerMillisecond = 1000;
-          return result.command->GetRunInfo(subCommands[i][k], item) / kMicrosecondsPerMillisecond;
-        };
-        const std::string_view target = compiler::TargetId::KindName(kind);
-        RecordDriverTimes(fmt::format("{}exe#{}", target, number),
-                          fmt::format("{} - subgraph#{}", target, number),
-                          getMilliseconds(SubCommandInfo::kDriverTime),
-                          getMilliseconds(SubCommandInfo::kIpTime));
-      }
+// Tells the profiler how long each sub-command of the last run took. In the report, a sub-command
+// is named after the subgraph, the member and its own position, as in "0-2-1". A number is left out
+// if there is only one member, or only one sub-command.
+static void ReportSubCommands(const KolvexCompiledResult& result) {
+  constexpr double kMicrosecondsPerMillisecond = 1000;
+  const auto& subCommands = result.command->GetSubCommands();
+  for (size_t i = 0; i < subCommands.size(); ++i) {
+    const std::string_view target =
+        compiler::TargetId::KindName(result.members[i].result->GetTargetKind());
+    const std::string memberSuffix = subCommands.size() == 1 ? "" : fmt::format("-{}", i);
+    for (size_t k = 0; k < subCommands[i].size(); ++k) {
+      const std::string ownSuffix = subCommands[i].size() == 1 ? "" : fmt::format("-{}", k);
+      const std::string number =
+          fmt::format("{}{}{}", util::Profiler::graph_index, memberSuffix, ownSuffix);
+      // The driver measures in microseconds.
+      const auto getMilliseconds = [&](SubCommandInfo item) {
+        return result.command->GetRunInfo(subCommands[i][k], item) / kMicrosecondsPerMillisecond;
+      };
+      RecordDriverTimes(
+          fmt::format("{}exe#{}", target, number), fmt::format("{} - subgraph#{}", target, number),
+          getMilliseconds(SubCommandInfo::kDriverTime), getMilliseconds(SubCommandInfo::kIpTime));
     }
   }
+}
 
+// Tells the profiler how long each sub-command of the last run took. If the caller wants to know
+// that for single operations, too, the devices of the members report them.
+void KolvexDevice::GeneratePerformanceReport(dla::CompiledResult& compiled, std::string_view name) {
+  const KolvexCompiledResult& result = AsFolded(compiled);
+  if (util::Profiler::IsEnabled()) ReportSubCommands(result);
   if (!IsPerOpProfileEnabled()) return;
   for (size_t i = 0; i < result.members.size(); ++i) {
     const auto& [member, device] = result.members[i];

@@ -8,12 +8,13 @@
 
 namespace quiren::platforms::kolvex::V2_0 {
 
-// Runs the folded results (KolvexCompiledResult) of the second accelerator system, each with one
+// Runs the folded results (KolvexCompiledResult) of the second generation of Kolvex, each with one
 // command of the kernel driver.
 class KolvexDevice : public Device {
  public:
-  // Returns nullptr without the driver. Also gives the runtime what this device needs to get folded
-  // results: an engine, a transit handler and a KolvexRewritePass.
+  // Creates the device, and registers in `runtime` the objects that fold results for it: a
+  // KolvexEngine, a KolvexTransitHandler and a KolvexRewritePass. Returns nullptr if there is no
+  // driver.
   static std::unique_ptr<Device> Create(Runtime& runtime);
 
   KolvexDevice(const RuntimeSettings* settings, KolvexEngine& engine) : Device(settings, engine) {}
@@ -39,20 +40,21 @@ class KolvexDevice : public Device {
   bool SupportsFencedExecution() const override { return true; }
   void ExecuteFenced(std::vector<IOBinding> outputs) override;
 
-  // Returns the target kind of each member.
+  // Returns the target kind of each member of a folded result.
   std::optional<std::vector<uint8_t>> GetSubCommandKinds(
       const dla::CompiledResult& result) const override;
   util::StaticString GetTypeName() const override { return util::GetTypeName<KolvexDevice>(); }
   void GeneratePerformanceReport(dla::CompiledResult& result, std::string_view name) override;
 
  protected:
-  // Returns false if all inputs have a dynamic shape without elements. There is nothing to run
-  // then.
+  // Returns false if the result has dynamic shapes, and none of its inputs has any elements in this
+  // inference. There is nothing to run then.
   bool HasWork(const KolvexCompiledResult& result) const;
   // Makes the inputs that the CPU wrote visible to the accelerators. Returns false and logs a
   // warning, which begins with `logName`, if that fails.
   bool SyncInputs(const KolvexCompiledResult& result, std::string_view logName = "KolvexDevice");
-  // The same for the outputs, which accelerators write and the CPU reads.
+  // Makes the outputs that accelerators wrote visible to the CPU. Returns false and logs a warning
+  // if that fails.
   bool InvalidateOutputs(const KolvexCompiledResult& result,
                          std::string_view logName = "KolvexDevice");
 
@@ -61,12 +63,13 @@ class KolvexDevice : public Device {
   void SendParameters(KolvexCompiledResult& result, const SubgraphQoSInfo& qos);
   // Reads the time and the bandwidth of each member in the last run.
   void ReadTimes(const KolvexCompiledResult& result, SubgraphQoSInfo& qos);
-  // Starts a run and fills in the options' fence record, by which the caller waits for its end.
+  // Starts a run and fills in `options.fence`, by which the caller waits for its end.
   bool StartFenced(KolvexCompiledResult& result, const ExecutionOptions& options);
-  // Waits for that run, fetches its outputs and sets the record's status.
+  // Waits for the end of a run that StartFenced has started, fetches its outputs, and sets the
+  // status in `record`.
   void FinishFenced(KolvexCompiledResult& result, int fence, FenceRecord& record);
 
-  std::vector<IOBinding> fencedOutputs_;                    // that FinishFenced has to fetch
+  std::vector<IOBinding> fencedOutputs_;                    // outputs that FinishFenced fetches
   std::vector<uint64_t> commandValues_, subCommandValues_;  // kept to save allocations in each run
 };
 

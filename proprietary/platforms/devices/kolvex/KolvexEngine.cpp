@@ -19,10 +19,12 @@ using quiren::kolvex::MemoryInfo;
 constexpr uint32_t kAlignment = 256;  // of every buffer, in bytes
 constexpr uint32_t kPage = 4096;
 
-// Accelerators can use a caller's memory in place if its device address is a multiple of so many
-// bytes. Otherwise the runtime copies.
+// Accelerators can work in a caller's memory if its device address is a multiple of so many bytes:
+// the first number for inputs, the second one for all other buffers. Otherwise the runtime copies.
 constexpr uint32_t kImportedInputAlignment = 128, kImportedAlignment = 16;
 
+// Logs that a buffer doesn't support `operation`. For instance, memory on the chip can't be
+// flushed.
 void LogMisuse(const char* operation) {
   LogError("KolvexBuffer::{}() should never be called.", operation);
 }
@@ -50,6 +52,8 @@ KolvexEngine::Entry KolvexEngine::GetEntry(uint64_t handle) {
   return entries_[handle];
 }
 
+// Allocates ordinary memory, which the CPU and all accelerators can reach. Returns std::nullopt and
+// logs an error if there isn't enough.
 std::optional<KolvexBuffer> KolvexEngine::AllocateData(uint64_t size, uint32_t alignment,
                                                        dla::BufferType type) {
   size = std::max<uint64_t>(size, 1);
@@ -64,86 +68,99 @@ std::optional<KolvexBuffer> KolvexEngine::AllocateData(uint64_t size, uint32_t a
   return KolvexBuffer{std::move(memory), address, size, flushAddress};
 }
 
-const KolvexEngine::Vlm& KolvexEngine::GetVlm() {
-  std::call_once(isVlmSetUp_, [this] {
+// Returns where accelerators find L1, the fast memory on the chip. Its size is 0 if there is none.
+// The first call gets it from the driver, or from the caller of the library, who can have reserved
+// L1 and passes it as a file (options "import-tcm-fd" and "import-tcm-size").
+const KolvexEngine::L1& KolvexEngine::GetL1() {
+  std::call_once(isL1SetUp_, [this] {
     const ParsedOptions& options = GetSettings()->runtime->GetOptions();
     void* memory = nullptr;
     if (options.Given("import-tcm-fd") && options.Given("import-tcm-size")) {
-      vlm_.import = session_->Import(*options.Get<int32_t>("import-tcm-fd"),
-                                     *options.Get<uint32_t>("import-tcm-size"));
-      memory = vlm_.import.get();
+      l1_.import = session_->Import(*options.Get<int32_t>("import-tcm-fd"),
+                                    *options.Get<uint32_t>("import-tcm-size"));
+      memory = l1_.import.get();
     } else {
-      memory = session_->AllocateVlm();
+      memory = session_->AllocateL1();
     }
     if (!memory) {
       LogError("Kolvex failed to allocate VLM!");
       return;
     }
+
+    // Ask the driver where L1 is, and how large.
     const uint64_t address = session_->GetInfo(memory, MemoryInfo::kDeviceAddress);
     const uint64_t size = session_->GetInfo(memory, MemoryInfo::kSize);
     if (address == 0) LogWarning("Kolvex failed to get VLM device VA!");
     if (size == 0) LogWarning("Kolvex failed to get VLM size!");
-    if (address == 0 || size == 0) return;  // vlm_.size stays 0: there is no VLM
-
-    vlm_.deviceAddress = address;
-    vlm_.size = size;
+    if (address == 0 || size == 0) return;  // l1_.size stays 0
+    l1_.deviceAddress = address;
+    l1_.size = size;
   });
-  return vlm_;
+  return l1_;
 }
 
-std::optional<KolvexBuffer> KolvexEngine::AllocateVlmPiece(uint64_t size, bool isShared,
-                                                           const dla::CompiledResult* owner) {
-  const Vlm& vlm = GetVlm();
-  if (!owner || vlm.size == 0 || size > vlm.size) return std::nullopt;
+// Returns a piece of L1, the memory on the chip, for a buffer of the compiled result `owner`, or
+// std::nullopt if there is no room. Buffers of different results may overlap, because results
+// usually see different contents in L1. A buffer with `isShared` has the same contents for all
+// results.
+std::optional<KolvexBuffer> KolvexEngine::AllocateL1Piece(uint64_t size, bool isShared,
+                                                          const dla::CompiledResult* owner) {
+  const L1& l1 = GetL1();
+  if (!owner || l1.size == 0 || size > l1.size) return std::nullopt;
 
-  // The piece comes behind those that the owner already has. Only a buffer as large as the VLM may
-  // overlap them: its owner manages the whole memory itself.
+  // The piece comes behind those that the owner already has. But a buffer as large as L1
+  // begins at the start of L1, and may overlap others.
   uint64_t end = 0;
   for (const dla::BufferRecord& record : owner->mMemoryMap.mBufferMap) {
     if (!record.mapped || record.memoryAffinity != dla::MemoryAffinity::kL1) continue;
     const KolvexBuffer piece = GetEntry(record.handle).own;
-    const uint64_t offset = piece.deviceAddress - vlm.deviceAddress;
-    if (offset < vlm.size && piece.size < vlm.size) end = std::max(end, offset + piece.size);
+    const uint64_t offset = piece.deviceAddress - l1.deviceAddress;
+    const bool isInL1 = offset < l1.size, isWholeL1 = piece.size >= l1.size;
+    if (isInL1 && !isWholeL1) end = std::max(end, offset + piece.size);
   }
-  const uint64_t offset = size == vlm.size ? 0 : AlignTo(end, kAlignment);
+  const uint64_t offset = size == l1.size ? 0 : AlignTo(end, kAlignment);
 
-  // A shared piece has to be at the same place for all results, so it must come first.
-  if (size > vlm.size - std::min(offset, vlm.size) || (isShared && offset != 0)) {
-    return std::nullopt;
-  }
-  return KolvexBuffer{{}, vlm.deviceAddress + offset, size};
+  // A shared piece has to be at the same place for all results, so it must be the first.
+  const bool hasRoom = size <= l1.size - std::min(offset, l1.size);
+  if (!hasRoom || (isShared && offset != 0)) return std::nullopt;
+  return KolvexBuffer{{}, l1.deviceAddress + offset, size};
 }
 
 uint64_t KolvexEngine::Allocate(const dla::BufferRecord& buffer, const dla::CompiledResult* owner) {
   if (!buffer.IsSharedOnChip() || buffer.HoldsStaticData()) {
     return MemoryManager::Allocate(buffer, owner);
   }
-  std::optional<KolvexBuffer> piece = AllocateVlmPiece(buffer.targetSize, /*isShared=*/true, owner);
+  std::optional<KolvexBuffer> piece = AllocateL1Piece(buffer.targetSize, /*isShared=*/true, owner);
   if (piece) return AddEntry({.type = buffer.bufferType, .own = std::move(*piece)});
   LogError("The memory on the chip has no room for {} bytes that results share", buffer.targetSize);
   return dla::kNoHandle;
 }
 
+// Allocates a buffer for the compiled result `owner`, and returns its handle, or dla::kNoHandle if
+// there isn't enough memory. `affinity` is the kind of memory that the compiler has chosen.
 uint64_t KolvexEngine::Allocate(uint64_t size, dla::BufferType type, dla::MemoryAffinity affinity,
                                 const dla::CompiledResult* owner) {
+  // FinalizeAllocation later places all constants in one piece of memory.
   if (type == dla::BufferType::kStatic) {
     const uint64_t handle = AddEntry({.type = type, .own = {.size = size}});
     std::lock_guard lock(mutex_);
     pendingStatic_.push_back(handle);
-    return handle;  // the memory comes with FinalizeAllocation
+    return handle;
   }
+
   if (type == dla::BufferType::kCode) {
     DriverMemory memory = session_->AllocateCommandBuffer(std::max<uint64_t>(size, 1));
     if (memory) return AddEntry({.type = type, .own = {std::move(memory), 0, size}});
     LogError("Kolvex failed to allocate cmd buffer!");
     return dla::kNoHandle;
   }
+
+  // All other buffers are for tensors. A tensor goes to ordinary memory if L1 has no room for it.
   std::optional<KolvexBuffer> buffer;
   if (affinity == dla::MemoryAffinity::kL1) {
-    buffer = AllocateVlmPiece(size, /*isShared=*/false, owner);
+    buffer = AllocateL1Piece(size, /*isShared=*/false, owner);
   }
   if (affinity == dla::MemoryAffinity::kDram) size = AlignTo(size, kPage);
-  // A buffer for which the chip has no room works in ordinary memory, too.
   if (!buffer) buffer = AllocateData(size, kAlignment, type);
   return buffer ? AddEntry({.type = type, .own = std::move(*buffer)}) : dla::kNoHandle;
 }
@@ -159,8 +176,13 @@ void KolvexEngine::Release(uint64_t handle) {
   std::swap(entries_[handle], released);
 }
 
+// Allocates one pool for all buffers of constants that were requested since the last call, and
+// gives each of them a piece of the pool. When the constants are there, FlushStaticPools makes them
+// visible to the accelerators.
 bool KolvexEngine::FinalizeAllocation() {
   std::lock_guard lock(mutex_);
+
+  // Lay out the buffers in the pool, one behind the other.
   uint64_t total = 0;
   std::vector<uint64_t> offsets;  // of each buffer in the pool
   for (const uint64_t handle : pendingStatic_) {
@@ -170,6 +192,7 @@ bool KolvexEngine::FinalizeAllocation() {
   const std::vector<uint64_t> handles = std::exchange(pendingStatic_, {});
   if (handles.empty()) return true;
 
+  // Allocate the pool, and give each buffer its piece.
   const auto pool = AllocateData(AlignTo(total, kPage), kPage, dla::BufferType::kStatic);
   if (!pool) return false;
   for (size_t i = 0; i < handles.size(); ++i) {
@@ -192,14 +215,19 @@ bool KolvexEngine::FlushStaticPools() {
       pools, [this](const KolvexBuffer& pool) { return session_->Flush(pool.flushAddress); });
 }
 
+// Lets accelerators work in a caller's memory, which is a range of a file. Returns std::nullopt if
+// they can't work there; the runtime copies the data then.
 std::optional<KolvexBuffer> KolvexEngine::Import(const IoBufferDescriptor& descriptor,
                                                  dla::BufferType type) {
+  // The driver maps a file from its start, so map everything up to the end of the range.
   const DriverMemory mapping =
       session_->Import(descriptor.fd, uint64_t{descriptor.offset} + descriptor.length);
   if (!mapping) {
     LogError("Kolvex imports ION buffer fd = {} failed", descriptor.fd);
     return std::nullopt;
   }
+
+  // Accelerators can only work at addresses with a certain alignment.
   const uint64_t address =
       session_->GetInfo(mapping.get(), MemoryInfo::kDeviceAddress) + descriptor.offset;
   const uint32_t alignment =
@@ -209,6 +237,10 @@ std::optional<KolvexBuffer> KolvexEngine::Import(const IoBufferDescriptor& descr
                       descriptor.length, mapping.get(), /*isImported=*/true};
 }
 
+// Makes a buffer use memory that somebody else has allocated, so that nothing needs to be copied.
+// That can be memory of the caller, or the buffer of another accelerator. If `descriptor` describes
+// neither, the buffer no longer uses memory of the caller. Returns whether the CPU can reach it
+// now.
 bool KolvexEngine::HintFrontendBuffer(uint64_t handle, void* address,
                                       const IoBufferDescriptor* descriptor, uint64_t size) {
   Entry entry = GetEntry(handle);
@@ -218,11 +250,10 @@ bool KolvexEngine::HintFrontendBuffer(uint64_t handle, void* address,
 
   entry.callerMemory.reset();
   if (descriptor) {
-    // Either the memory of another accelerator's buffer, or a caller's shared buffer.
-    if (const auto transit = KolvexTransit::Read(*descriptor)) {
+    if (const auto transit = KolvexTransit::Read(*descriptor)) {  // another accelerator's buffer
       const auto host = static_cast<uint8_t*>(address);
       entry.own = {Borrow(host), transit->deviceAddress, transit->size, host};
-    } else if (descriptor->IsFile()) {
+    } else if (descriptor->IsFile()) {  // the caller's memory
       entry.callerMemory = Import(*descriptor, entry.type);
     }
   }
@@ -264,16 +295,20 @@ bool KolvexEngine::InvalidateBuffer(uint64_t handle) {
   return false;
 }
 
+// Makes a buffer at least `size` bytes large, which a tensor with dynamic dimensions can need. A
+// buffer that is too small gets new memory, and loses its contents. Returns false if it can't grow.
 bool KolvexEngine::ReallocateBuffer(uint64_t handle, uint64_t size) {
   Entry entry = GetEntry(handle);
-  if (entry.foreignManager)
+  if (entry.foreignManager) {
     return entry.foreignManager->ReallocateBuffer(entry.foreignHandle, size);
+  }
   if (size <= entry.GetCurrent().size) return true;
   if (entry.callerMemory) return false;
-  if (!entry.own.flushAddress) {
+  if (!entry.own.flushAddress) {  // code, or memory on the chip
     LogMisuse("GetAlign");
     return false;
   }
+
   std::optional<KolvexBuffer> buffer = AllocateData(AlignTo(size, kPage), kAlignment, entry.type);
   if (!buffer) return false;
   entry.own = std::move(*buffer);

@@ -11,20 +11,20 @@
 
 namespace quiren::platforms::kolvex::V2_0 {
 
-// Memory that the CPU (the host) and the accelerators share.
+// A buffer that accelerators use. The CPU can use it, too, unless it lies in L1, on the chip.
 struct KolvexBuffer {
-  DriverMemory host = {};      // null for memory on the chip, which the CPU can't reach
-  uint64_t deviceAddress = 0;  // 0 for code, and before there is memory
+  DriverMemory host = {};  // where the CPU finds the buffer; null in L1, and before there is memory
+  uint64_t deviceAddress = 0;  // 0 for command buffers, and before there is memory
   uint64_t size = 0;
-  // What KolvexSession::Flush and Invalidate take: the address of the buffer, or for a caller's
-  // shared buffer that of its mapping. Null for code and for memory on the chip, which aren't
-  // flushed.
+  // The address that KolvexSession::Flush and Invalidate take: that of the buffer, or for memory of
+  // the caller, that of the mapped file. Null for command buffers and for L1, which aren't flushed.
   uint8_t* flushAddress = nullptr;
-  bool isImported = false;  // whether it is a caller's shared buffer
+  bool isImported = false;  // whether this is memory of the caller
 };
 
-// The session with the kernel driver, and the buffers of all devices that get their work through
-// it. A buffer can lie in ordinary memory, on the chip (VLM), or in a caller's shared buffer.
+// The session with Kolvex's kernel driver, and the buffers of all accelerators that get their
+// commands through it. A buffer can lie in ordinary memory, on the chip (L1), or in a caller's
+// file.
 //
 // All functions may be called from several threads at once: the caller's thread prepares one result
 // while a worker runs another.
@@ -38,10 +38,10 @@ class KolvexEngine : public IonMemoryManager {
   uint64_t Allocate(uint64_t size, dla::BufferType type, dla::MemoryAffinity affinity,
                     const dla::CompiledResult* owner) override;
   uint64_t Allocate(const dla::BufferRecord& buffer, const dla::CompiledResult* owner) override;
-  // Returns a handle of this engine for a buffer of another manager, so that both can be used
-  // alike. The other manager must live as long as the handle.
+  // Returns a handle of this engine for a buffer of another manager, which must exist as long as
+  // the handle is used. So all buffers of a folded result can have handles of this engine.
   uint64_t AddForeignBuffer(IonMemoryManager& manager, uint64_t handle);
-  // Frees the buffer. The handle isn't used again.
+  // Frees a buffer. Its handle must not be used any more, and no other buffer gets it.
   void Release(uint64_t handle);
 
   // Allocates one pool for all static buffers (the constants of networks) that were requested since
@@ -61,19 +61,20 @@ class KolvexEngine : public IonMemoryManager {
 
  private:
   struct Entry {
+    // Returns the memory that the buffer uses now.
     const KolvexBuffer& GetCurrent() const { return callerMemory ? *callerMemory : own; }
 
     dla::BufferType type = {};
     KolvexBuffer own = {};
-    std::optional<KolvexBuffer> callerMemory = {};  // used in place of `own` where there is some
-    // Set for a buffer of another manager. All fields above are unused then.
+    std::optional<KolvexBuffer> callerMemory = {};  // if set, used in place of `own`
+    // Set only for a buffer of another manager, for which all fields above are unused.
     IonMemoryManager* foreignManager = nullptr;
     uint64_t foreignHandle = 0;
   };
-  struct Vlm {
+  struct L1 {
     uint64_t deviceAddress = 0;
-    uint64_t size = 0;    // 0 if there is no such memory
-    DriverMemory import;  // keeps the VLM mapped if the caller provides it
+    uint64_t size = 0;    // 0 if there is no L1
+    DriverMemory import;  // keeps L1 mapped if the caller has reserved it
   };
 
   KolvexEngine(const RuntimeSettings* settings, std::shared_ptr<KolvexSession> session);
@@ -82,23 +83,23 @@ class KolvexEngine : public IonMemoryManager {
   uint64_t AddEntry(Entry entry);
   std::optional<KolvexBuffer> AllocateData(uint64_t size, uint32_t alignment, dla::BufferType type);
   std::optional<KolvexBuffer> Import(const IoBufferDescriptor& descriptor, dla::BufferType type);
-  // Returns a free piece of the memory on the chip, or std::nullopt if there is none. Each result
-  // has its own contents there, so a piece only has to be free of other buffers of its `owner`.
-  // Without an owner there is no way to tell, and no piece. A shared piece has the same contents
-  // for all results.
-  std::optional<KolvexBuffer> AllocateVlmPiece(uint64_t size, bool isShared,
-                                               const dla::CompiledResult* owner);
-  // Sets up the memory on the chip when it is called first.
-  const Vlm& GetVlm();
+  // Returns a piece of L1, the memory on the chip, for a buffer of the compiled result `owner`.
+  // Returns std::nullopt if there is no room, or if `owner` is nullptr. Buffers of different
+  // results may overlap, because results usually see different contents in L1. A buffer with
+  // `isShared` has the same contents for all results.
+  std::optional<KolvexBuffer> AllocateL1Piece(uint64_t size, bool isShared,
+                                              const dla::CompiledResult* owner);
+  // Returns where L1 is. The first call asks the driver.
+  const L1& GetL1();
 
   const std::shared_ptr<KolvexSession> session_;
-  std::once_flag isVlmSetUp_;
-  Vlm vlm_;
+  std::once_flag isL1SetUp_;
+  L1 l1_;
 
   std::mutex mutex_;                          // guards all members below
   std::vector<Entry> entries_;                // by handle
   std::vector<uint64_t> pendingStatic_;       // handles of buffers that FinalizeAllocation places
-  std::vector<KolvexBuffer> unflushedPools_;  // that FlushStaticPools takes care of
+  std::vector<KolvexBuffer> unflushedPools_;  // pools that FlushStaticPools has to flush
 };
 
 }  // namespace quiren::platforms::kolvex::V2_0

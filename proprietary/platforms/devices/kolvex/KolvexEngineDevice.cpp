@@ -38,35 +38,44 @@ std::unique_ptr<LoadedSections> KolvexEngineDevice::DeserializeTargetData(
   return loaded;
 }
 
-bool KolvexEngineDevice::FitObjects(dla::CompiledResult& result, uint32_t extraRows) {
+// Returns how many bytes a tensor needs in this inference. Accelerators work in blocks of 16
+// columns and 16 channels, and need `extraRows` rows behind each image. Returns std::nullopt if the
+// tensor is too large for 32-bit addresses, or if its dimensions aren't known or don't fit.
+static std::optional<uint64_t> GetMemorySize(const dla::MemoryObject& object, qir::DataType type,
+                                             uint32_t extraRows) {
   constexpr uint64_t kBlock = 16;
+  const qir::Dimensions& current = object.objRuntimeDimensions;
+  if (current.empty() || current.IsDynamic()) return std::nullopt;
+  const std::optional<qir::Dimensions> dims = object.ToNHWC(current);
+  if (!dims) return std::nullopt;
+
+  // Round the columns and the channels up to whole blocks.
+  const uint64_t batch = (*dims)[0], rows = (*dims)[1];
+  const uint64_t columns = AlignTo((*dims)[2], kBlock), channels = AlignTo((*dims)[3], kBlock);
+  uint64_t size = qir::GetDataTypeSize(type);
+  for (const uint64_t extent : {batch, rows + extraRows, columns, channels}) {
+    size = llvm::SaturatingMultiply(size, extent);
+  }
+  return std::in_range<uint32_t>(size) ? std::optional(size) : std::nullopt;
+}
+
+// Adapts a result to the dimensions that its inputs have in this inference: computes those of all
+// tensors, and enlarges buffers that are too small for them. Returns false if that fails.
+bool KolvexEngineDevice::FitObjects(dla::CompiledResult& result, uint32_t extraRows) {
   if (!result.mTargetData || !result.mTargetData->mGraph) {
     LogError("Missing required section for dynamic shape model.");
     return false;
   }
   if (!result.FitIOShapes()) return false;
-
-  // The bytes that an object needs, or std::nullopt for one that no accelerator can address.
-  const auto getSize = [&](const dla::MemoryObject& object) -> std::optional<uint64_t> {
-    const qir::Dimensions& current = object.objRuntimeDimensions;
-    if (current.empty() || current.IsDynamic()) return std::nullopt;
-    const std::optional<qir::Dimensions> dims = object.GetPicture(current);
-    if (!dims) return std::nullopt;
-    const uint64_t batch = (*dims)[0], rows = (*dims)[1];
-    const uint64_t columns = AlignTo((*dims)[2], kBlock), channels = AlignTo((*dims)[3], kBlock);
+  return EnlargeDynamicBuffers(result, GetEngine(), [&](const dla::MemoryObject& object) {
     const qir::Tensor* tensor = result.mTargetData->mGraph->FindTensor(object.objId);
-    uint64_t size = qir::GetDataTypeSize(tensor ? tensor->shape.type : object.objDataType);
-    for (const uint64_t extent : {batch, rows + extraRows, columns, channels}) {
-      size = llvm::SaturatingMultiply(size, extent);
-    }
-    return std::in_range<uint32_t>(size) ? std::optional(size) : std::nullopt;
-  };
-  return FitOpenObjects(result, GetEngine(), getSize);
+    return GetMemorySize(object, tensor ? tensor->shape.type : object.objDataType, extraRows);
+  });
 }
 
-bool HasDriverSystem(compiler::TargetId::Kind kind) {
+bool HasKolvexFor(compiler::TargetId::Kind kind) {
   using compiler::TargetId;
-  // ZUNA 3.0 and the third generation of the VPU only work with the second accelerator system.
+  // ZUNA 3.0 and the third generation of the VPU only work with the second generation of Kolvex.
   const bool needsKolvexV2 =
       kind == TargetId::ZUNA_3_0 || kind == TargetId::VPU || kind == TargetId::VPU_FPU;
   if (HwConfig::IsKolvexV2() || (HwConfig::IsKolvexV1() && !needsKolvexV2)) return true;

@@ -13,20 +13,22 @@
 
 namespace quiren::platforms {
 
-// The sections of a compiled result for an accelerator that gets its work from the kernel driver.
+// What the compiler has stored with a compiled result for an accelerator that Kolvex runs. The
+// accelerator's device reads it.
 struct CoupledSections : LoadedSections {
-  // Which results run at the same time, and how they use hardware semaphores.
+  // With which other results this one runs at the same time, and how it uses hardware semaphores.
   std::optional<zuna::DirectCoupleInfo> mDirectCouple;
 };
 
-// The base of devices for accelerators that get their work from the kernel driver. Such a device
-// loads results, adapts them to dynamic shapes and describes their sub-commands. It doesn't run
-// them: neighbouring results are folded into one, which KolvexDevice or MicroPDevice runs.
+// The base of devices for accelerators that get their commands from Kolvex's kernel driver. Such a
+// device loads results, and describes their sub-commands. It doesn't run them: results that follow
+// each other are folded into one, which KolvexDevice or MicroPDevice runs.
 class KolvexEngineDevice : public Device, public kolvex::SubCommandSource {
  public:
   using KolvexEngine = kolvex::V2_0::KolvexEngine;
 
-  // The device has an engine of its own (first accelerator system), or shares that of the runtime.
+  // In the first generation of Kolvex, each device has a KolvexEngine of its own. In the second
+  // one, all devices share that of the runtime.
   KolvexEngineDevice(const RuntimeSettings* settings, std::unique_ptr<KolvexEngine> engine)
       : Device(settings, std::move(engine)) {}
   KolvexEngineDevice(const RuntimeSettings* settings, KolvexEngine& engine)
@@ -35,28 +37,31 @@ class KolvexEngineDevice : public Device, public kolvex::SubCommandSource {
   KolvexEngine& GetEngine() const { return static_cast<KolvexEngine&>(GetMemoryManager()); }
 
   std::optional<std::string> CheckCompatibility(const dla::CompiledResult&) override { return {}; }
-  // Only called for a result that couldn't be folded. Logs an error and returns false.
+  // Logs an error and returns false: results only run once they are folded.
   bool Execute(dla::CompiledResult& result, const ExecutionOptions& options,
                SubgraphQoSInfo* qos) override;
   bool FinishLoading() override { return GetEngine().FlushStaticPools(); }
   std::unique_ptr<LoadedSections> DeserializeTargetData(
       std::span<const SectionRecord> sections) override;
-  // Reads one section into `loaded`.
+  // Reads one section of a compiled result into `loaded`.
   static void LoadSection(CoupledSections& loaded, const SectionRecord& section);
-  // Returns an empty list of sub-commands with the DirectCoupleInfo from the result's sections.
+  // Returns SubCommands without any buffers, to which the device adds one list for each
+  // sub-command. `couple` is already set, from the result's sections.
   static kolvex::SubCommands StartSubCommands(const dla::CompiledResult& result,
                                               quiren::kolvex::DeviceType type);
 
  protected:
   virtual std::string_view GetHardwareName() const = 0;  // for the log
 
-  // Derives the dynamic dimensions of all tensors from those of the inputs, and makes buffers large
-  // enough for them. Accelerators work in blocks of 16 columns and 16 channels, so both are rounded
-  // up, and each image has `extraRows` rows of padding at its end.
+  // Computes the dimensions of all tensors from those that the inputs have in this inference, and
+  // enlarges buffers that are too small for them. Accelerators work in blocks of 16 columns and 16
+  // channels, so both are rounded up, and each image has `extraRows` rows of padding at its end.
   bool FitObjects(dla::CompiledResult& result, uint32_t extraRows);
 
-  // Returns a sub-command with two buffers for each code object of the result: a record from
-  // Metadata.h, which `describe` returns for the size of the code, and the code itself.
+  // Returns a sub-command for each code object of the result, or std::nullopt if the driver has no
+  // memory. A sub-command has two buffers: a record of
+  // Metadata.h that describes the code to the driver, and the code itself. `describe` takes the
+  // size of the code in bytes and returns that record.
   template <class Describe>
   std::optional<kolvex::SubCommands> DescribeCode(const dla::CompiledResult& result,
                                                   kolvex::KolvexSession& session,
@@ -77,16 +82,17 @@ class KolvexEngineDevice : public Device, public kolvex::SubCommandSource {
   }
 };
 
-// Returns whether this machine has the accelerator system that devices of this kind need, and logs
-// a warning if not. Such an accelerator must not be registered as a target, since networks would be
-// compiled for it that can't run.
-bool HasDriverSystem(compiler::TargetId::Kind kind);
+// Returns whether this machine has a generation of Kolvex that accelerators of this kind work with,
+// and logs a warning if not. Without it, an accelerator must not be registered as a target:
+// networks would be compiled for it, and then couldn't run.
+bool HasKolvexFor(compiler::TargetId::Kind kind);
 
-// Creates a device for an accelerator. Returns nullptr if the machine has no accelerator system.
+// Creates a device of class `DeviceType` for an accelerator that Kolvex, the driver system, runs.
+// Returns nullptr if this machine has no Kolvex, or if its driver can't be used.
 template <class DeviceType>
 std::unique_ptr<Device> CreateEngineDevice(Runtime& runtime) {
   using compiler::TargetId;
-  // The accelerator system's own device has to exist before those of its accelerators.
+  // Kolvex's own device has to exist before those of its accelerators.
   if (HwConfig::IsKolvexV1()) {
     if (!runtime.GetOrCreateDevice(TargetId::KOLVEX_1_0)) return nullptr;
     auto engine = KolvexEngineDevice::KolvexEngine::Create(&runtime.GetSettings());

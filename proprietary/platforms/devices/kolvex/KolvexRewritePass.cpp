@@ -3,7 +3,35 @@
 #include "common/Log.h"
 
 namespace quiren::platforms::kolvex {
+namespace {
 
+// Updates the inputs or outputs of a graph after compiled results have been folded together. Each
+// input or output names its result by the position in the list of results, and `rewritten` is the
+// new list. `newPositions` has the new positions by the old ones. Returns false and logs an error
+// if an input or output doesn't exist in its new result.
+bool UpdatePositions(dla::IOMapData& operands, const std::vector<uint32_t>& newPositions,
+                     const SegmentAnalysis::Results& rewritten) {
+  for (auto& entries : operands.mData) {
+    for (dla::IOEntry& entry : entries) {
+      // An entry without a result (kNoResult) stays as it is.
+      if (entry.mCompiledResultIdx >= newPositions.size()) continue;
+      entry.mCompiledResultIdx = newPositions[entry.mCompiledResultIdx];
+
+      // A folded result only has the objects that its members declare as inputs and outputs. In a
+      // damaged file, the graph could name another one.
+      if (rewritten[entry.mCompiledResultIdx]->mMemoryMap.FindObject(entry.mId)) continue;
+      LogError("Object {} is neither input nor output of its result", entry.mId);
+      return false;
+    }
+  }
+  return true;
+}
+
+}  // namespace
+
+// Wherever Kolvex can run compiled results of `graph` with one command, replaces them by a single
+// folded result. Results that other devices run stay as they are. Updates the positions by which
+// inputs and outputs name their results.
 bool KolvexRewritePass::Run(dla::CompiledGraph& graph) {
   SegmentAnalysis::Results& results = graph.mCompiledResults;
   const SegmentAnalysis analysis(results);
@@ -22,21 +50,12 @@ bool KolvexRewritePass::Run(dla::CompiledGraph& graph) {
     rewritten.push_back(std::move(result));
   }
 
-  // Entries name a result by its position. This has to wait until all segments are folded, since
-  // the analysis needs the old positions.
+  // The positions only change now, because `analysis` needed the old ones until all segments were
+  // folded.
   for (size_t i = 0; i < rewritten.size(); ++i) dla::SetIOMapResultIndex(*rewritten[i], i);
-  for (dla::IOMapData* operands : {&graph.mIOMap.mInputMap, &graph.mIOMap.mOutputMap}) {
-    for (auto& entries : operands->mData) {
-      for (dla::IOEntry& entry : entries) {
-        if (entry.mCompiledResultIdx >= newPositions.size()) continue;
-        entry.mCompiledResultIdx = newPositions[entry.mCompiledResultIdx];
-        // A folded result only has the inputs and outputs that its members declare. A file could
-        // name another object.
-        if (rewritten[entry.mCompiledResultIdx]->mMemoryMap.FindObject(entry.mId)) continue;
-        LogError("Object {} is neither input nor output of its result", entry.mId);
-        return false;
-      }
-    }
+  if (!UpdatePositions(graph.mIOMap.mInputMap, newPositions, rewritten) ||
+      !UpdatePositions(graph.mIOMap.mOutputMap, newPositions, rewritten)) {
+    return false;
   }
   results = std::move(rewritten);
   return true;

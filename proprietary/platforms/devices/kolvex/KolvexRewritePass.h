@@ -9,12 +9,12 @@ class Runtime;
 
 namespace quiren::platforms::kolvex {
 
-// Replaces neighbouring results that the accelerator system can run with one command by a single
-// result. It runs while a network is loaded.
+// A pass that runs when a network is loaded. Compiled results that follow each other, and that
+// Kolvex can run with one driver command, are replaced by a single one, the folded result.
 class KolvexRewritePass : public GraphPass {
  public:
-  // Moves the results of a segment out of `results` and returns one result that stands for them.
-  // Returns nullptr and logs the reason if that fails.
+  // A function that moves the results of `segment` out of `results`, and returns the folded result
+  // that replaces them. Returns nullptr and logs the reason if that fails.
   using Fold = std::unique_ptr<dla::CompiledResult> (*)(Runtime& runtime,
                                                         SegmentAnalysis::Results& results,
                                                         const ResultSegment& segment,

@@ -6,7 +6,12 @@
 
 namespace quiren::kolvex {
 
+// Opens the library of Kolvex's kernel driver, and looks up all of its functions. EntryPoints.def
+// lists functions that Quiren calls as CALLED, and all others as UNUSED. If an UNUSED one is
+// missing, that is only logged.
 KolvexLibrary::KolvexLibrary() {
+  // The functions can still be called after `library` has been closed: DynamicLibrary keeps every
+  // library in memory.
   const util::DynamicLibrary library("libvelnorakolvex_v2.vyk.so");
   if (!library) {
     isComplete = false;
@@ -40,6 +45,9 @@ KolvexSession::~KolvexSession() {
   }
 }
 
+// Wraps `memory`, which the driver has just allocated, so that `free` returns it to the driver when
+// nobody uses it any more. Returns nullptr and logs an error if there is no memory. `allocateName`
+// and `freeName` are the names of the driver's functions in the log.
 template <class Free>
 DriverMemory KolvexSession::TakeOwnership(void* memory, const char* allocateName,
                                           const char* freeName, Free free) {
@@ -47,6 +55,7 @@ DriverMemory KolvexSession::TakeOwnership(void* memory, const char* allocateName
     LogError("KolvexEngine::{}() failed", allocateName);
     return nullptr;
   }
+  // The session must stay open as long as it has memory, so the pointer keeps it alive.
   return DriverMemory(static_cast<uint8_t*>(memory),
                       [session = shared_from_this(), freeName, free](void* owned) {
                         if (free(session->handle_, owned) == 0) return;
@@ -80,9 +89,9 @@ DriverMemory KolvexSession::Import(int fd, uint64_t size) {
   return TakeOwnership(memory, "MemImport", "MemUnImport", library_.kolvexSession_memUnImport);
 }
 
-void* KolvexSession::AllocateVlm() {
+void* KolvexSession::AllocateL1() {
   void* memory = library_.kolvexSession_memAlloc(handle_, /*size=*/0, /*alignment=*/0,
-                                                 MemoryType::kVlm, /*flags=*/0);
+                                                 MemoryType::kL1, /*flags=*/0);
   if (!memory) LogError("KolvexEngine::MemAlloc() failed");
   return memory;
 }

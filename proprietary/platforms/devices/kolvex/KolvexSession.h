@@ -8,9 +8,9 @@
 
 namespace quiren::kolvex {
 
-// The entry points of the kernel driver's library, as function pointers of the same names.
+// The functions of the kernel driver's library, as pointers of the same names.
 struct KolvexLibrary {
-  // Loads the library. Logs each function that it lacks.
+  // Opens the library. Logs each function that it lacks.
   KolvexLibrary();
 
   bool isComplete = true;  // whether all functions that are called were found
@@ -22,13 +22,14 @@ struct KolvexLibrary {
 
 namespace quiren::platforms::kolvex {
 
-// Memory of the kernel driver, which gets it back when the last copy of the pointer is gone. It is
-// nullptr if the driver had no memory.
+// Memory that the kernel driver has allocated. When the last copy of the pointer is destroyed, the
+// driver gets the memory back.
 using DriverMemory = std::shared_ptr<uint8_t>;
-// Wraps memory that somebody else owns and has to keep. Nothing is freed at the end.
+// Returns a pointer to memory that has another owner, who must keep it long enough. The pointer
+// never frees the memory.
 inline DriverMemory Borrow(uint8_t* memory) { return DriverMemory(DriverMemory(), memory); }
 
-// An open session with the kernel driver. Memory of the session keeps it open.
+// An open session with the kernel driver. It stays open until all of its memory is freed.
 class KolvexSession : public std::enable_shared_from_this<KolvexSession> {
  public:
   // Returns nullptr and logs the reason if there is no driver.
@@ -40,13 +41,14 @@ class KolvexSession : public std::enable_shared_from_this<KolvexSession> {
   const quiren::kolvex::KolvexLibrary& GetLibrary() const { return library_; }
   quiren::kolvex::Handle GetHandle() const { return handle_; }
 
-  // These return nullptr and log an error if they fail.
+  // AllocateData, AllocateCommandBuffer, Import, MakeZeroed and MakeRecord return nullptr, and log
+  // an error, if the driver has no memory.
   //
   // Allocates memory for tensors. `isCacheable` lets the CPU's cache hold parts of it.
   DriverMemory AllocateData(uint64_t size, uint32_t alignment, bool isCacheable);
   // Allocates memory for code, and for records that the driver reads.
   DriverMemory AllocateCommandBuffer(uint64_t size);
-  // Maps the first `size` bytes of a caller's shared buffer.
+  // Maps the first `size` bytes of a file, by which a caller shares memory with accelerators.
   DriverMemory Import(int fd, uint64_t size);
   // Allocates a command buffer of zeros.
   DriverMemory MakeZeroed(uint64_t size) {
@@ -62,21 +64,22 @@ class KolvexSession : public std::enable_shared_from_this<KolvexSession> {
     return memory;
   }
 
-  // Returns a pointer that stands for the whole memory on the chip. It can't be read or written,
-  // only passed to GetInfo, and the driver frees the memory itself.
-  void* AllocateVlm();
+  // Returns a pointer that stands for L1, the memory on the chip. The CPU can't read or write L1,
+  // only pass the pointer to GetInfo. The driver frees L1 by itself.
+  void* AllocateL1();
   uint64_t GetInfo(void* memory, quiren::kolvex::MemoryInfo item) const {
     return library_.kolvexSession_memGetInfoFromHostPtr(handle_, memory, item);
   }
-  // Makes what the CPU wrote visible to accelerators.
+  // Makes what the CPU wrote to `memory` visible to accelerators.
   bool Flush(void* memory) const;
-  // Makes what accelerators wrote visible to the CPU.
+  // Makes what accelerators wrote to `memory` visible to the CPU.
   bool Invalidate(void* memory) const;
 
  private:
   KolvexSession() = default;
-  // Wraps memory that the driver returned, so that `free` is called for it at the end. The names
-  // are those of the two operations in log messages.
+  // Wraps `memory`, which the driver has just allocated, so that `free` returns it to the
+  // driver when nobody uses it any more. `allocateName` and `freeName` are the names of the
+  // driver's functions in the log.
   template <class Free>
   DriverMemory TakeOwnership(void* memory, const char* allocateName, const char* freeName,
                              Free free);

@@ -7,6 +7,9 @@
 
 namespace quiren::platforms::kolvex {
 
+// Returns whether Kolvex, the driver system for accelerators, can run compiled results of this
+// target kind on this machine. Its first generation, in which the MicroP executes commands, can't
+// run ZUNA 3.0 and the KIPU.
 bool IsMicroPSupported(uint8_t kind) {
   using compiler::TargetId;
   switch (kind) {
@@ -22,6 +25,7 @@ bool IsMicroPSupported(uint8_t kind) {
       return !HwConfig::IsKolvexV1();
     case TargetId::VPU:
     case TargetId::VPU_FPU:
+      // The machine's configuration and a setting decide whether Kolvex runs the VPU.
       return HwConfig::GetBool({"devices", "VPU", "attributes", "microp-support"}) &&
              tuning::kEnableVpuInMicroP.Get();
     default:

@@ -2,8 +2,8 @@
 
 namespace quiren::kolvex {
 
-// Registers the device that runs the commands of the second accelerator system, if the device
-// configuration lists that system.
+// Registers the KolvexDevice, which runs commands, if the device configuration says that this
+// machine has the second generation of Kolvex.
 void Register();
 
 }  // namespace quiren::kolvex

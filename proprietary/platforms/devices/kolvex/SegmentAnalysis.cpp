@@ -17,28 +17,33 @@ SegmentAnalysis::SegmentAnalysis(const Results& results)
   FindSegments();
 }
 
+// Divides the compiled results of a graph into segments. The results of a segment are later folded
+// into one, which Kolvex runs with a single driver command. A result that Kolvex can't run is a
+// segment of its own. The segments are in an order in which they can run.
 void SegmentAnalysis::FindSegments() {
-  // How many results each one reads from that aren't in a segment yet.
+  // By result: the number of results that it reads from and that aren't in a segment yet.
   std::vector<size_t> missingInputs(results_.size());
   for (const auto& readers : readers_) {
     for (const uint32_t reader : readers) ++missingInputs[reader];
   }
 
-  // Results whose inputs are all in segments: in ready[true] those that can be folded.
-  std::set<uint32_t> ready[2];
-  const auto add = [&](uint32_t position) {
-    ready[IsMicroPSupported(*results_[position])].insert(position);
+  // The results that could come next, because everything that they read is in a segment.
+  std::set<uint32_t> readyToFold, readyAlone;
+  const auto addReady = [&](uint32_t position) {
+    const bool canFold = IsMicroPSupported(*results_[position]);
+    (canFold ? readyToFold : readyAlone).insert(position);
   };
   for (uint32_t i = 0; i < results_.size(); ++i) {
-    if (missingInputs[i] == 0) add(i);
+    if (missingInputs[i] == 0) addReady(i);
   }
 
-  // Takes as many results of one sort as possible before it turns to the other sort, so that there
-  // are few commands, with many results each.
-  while (!ready[false].empty() || !ready[true].empty()) {
+  // Take as many results as possible that can't be folded, then as many as possible that can, and
+  // so on. This way there are few driver commands, with many results each.
+  while (!readyAlone.empty() || !readyToFold.empty()) {
     for (const bool isFolded : {false, true}) {
-      while (!ready[isFolded].empty()) {
-        const uint32_t next = ready[isFolded].extract(ready[isFolded].begin()).value();
+      std::set<uint32_t>& ready = isFolded ? readyToFold : readyAlone;
+      while (!ready.empty()) {
+        const uint32_t next = ready.extract(ready.begin()).value();
 
         // Only results of the same device group can be in one command.
         const bool joinsLastSegment = isFolded && !segments_.empty() && segments_.back().isFolded &&
@@ -48,41 +53,44 @@ void SegmentAnalysis::FindSegments() {
         segments_.back().results.push_back(next);
 
         for (const uint32_t reader : readers_[next]) {
-          if (--missingInputs[reader] == 0) add(reader);
+          if (--missingInputs[reader] == 0) addReady(reader);
         }
       }
     }
   }
 }
 
+// Returns the inputs and outputs of several compiled results, `members`, as if they were one
+// result. Tensors that only pass from one member to another are left out.
 dla::IOOpndToTensorMap MergeOperands(const SegmentAnalysis& analysis,
                                      std::span<const uint32_t> members) {
   const auto isMember = [&](const dla::IOEntry* entry) {
     return std::ranges::find(members, entry->mCompiledResultIdx) != members.end();
   };
-  const dla::TransitMap& links = analysis.GetLinks();
-  const auto isWrittenInside = [&](uint64_t link) {
-    const auto writer = links.producers.find(link);
-    return writer != links.producers.end() && isMember(writer->second);
-  };
-  const auto isReadOnlyInside = [&](uint64_t link) {
-    const auto readers = links.consumers.find(link);
-    return readers != links.consumers.end() && !readers->second.empty() &&
-           std::ranges::all_of(readers->second, isMember);
-  };
-  const auto append = [](dla::IOOpndMap& merged, const dla::IOOpndMap& operands, auto isInner) {
-    for (const auto& [link, entries] : operands) {
-      if (dla::IsTransitLink(link) && isInner(link)) continue;
-      auto& mergedEntries = merged[link];
-      mergedEntries.insert(mergedEntries.end(), entries.begin(), entries.end());
-    }
-  };
 
+  // A link identifies a tensor. It is a transit link if the tensor passes from one result to
+  // others, and not from or to the caller.
+  const dla::TransitMap& links = analysis.GetLinks();
   dla::IOOpndToTensorMap merged;
   for (const uint32_t member : members) {
     const dla::IOOpndToTensorMap& operands = analysis.GetResult(member).mIOOpndToTensorMap;
-    append(merged.mInputMap, operands.mInputMap, isWrittenInside);
-    append(merged.mOutputMap, operands.mOutputMap, isReadOnlyInside);
+
+    // Add the inputs, except those that a member writes.
+    for (const auto& [link, entries] : operands.mInputMap) {
+      const auto writer = links.producers.find(link);
+      const bool isWrittenInside = writer != links.producers.end() && isMember(writer->second);
+      if (dla::IsTransitLink(link) && isWrittenInside) continue;
+      llvm::append_range(merged.mInputMap[link], entries);
+    }
+
+    // Add the outputs, except those that only members read.
+    for (const auto& [link, entries] : operands.mOutputMap) {
+      const auto readers = links.consumers.find(link);
+      const bool isReadOnlyInside = readers != links.consumers.end() && !readers->second.empty() &&
+                                    std::ranges::all_of(readers->second, isMember);
+      if (dla::IsTransitLink(link) && isReadOnlyInside) continue;
+      llvm::append_range(merged.mOutputMap[link], entries);
+    }
   }
   return merged;
 }

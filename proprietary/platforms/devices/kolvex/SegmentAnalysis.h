@@ -10,22 +10,23 @@
 
 namespace quiren::platforms::kolvex {
 
-// Neighbouring results of a graph that the accelerator system runs with one command, in this order,
-// or a single result that another device runs.
+// Compiled results of a graph that Kolvex runs with one driver command, in this order, or a single
+// result that another device runs.
 struct ResultSegment {
   std::vector<uint32_t> results;  // positions in the graph's list of results
-  bool isFolded;                  // false for the result of another device
+  bool isFolded;                  // whether Kolvex runs the results
 };
 
-// Divides the results of a graph into segments, and tells which results read from each other. It
-// refers to the results themselves, so their owning pointers may be moved afterwards.
+// Divides the compiled results of a graph into segments, and knows which results read from each
+// other. The constructor remembers the address of each result. So the list of results may change
+// afterwards, as long as no result is destroyed.
 class SegmentAnalysis {
  public:
   using Results = std::vector<std::unique_ptr<dla::CompiledResult>>;
 
   explicit SegmentAnalysis(const Results& results);
 
-  // Each result is in exactly one segment. All results that it reads from come before it.
+  // Returns the segments, in an order in which they can run. Each result is in exactly one of them.
   const std::vector<ResultSegment>& GetSegments() const { return segments_; }
   const dla::TransitMap& GetLinks() const { return links_; }
   dla::CompiledResult& GetResult(uint32_t position) const { return *results_[position]; }
@@ -41,8 +42,8 @@ class SegmentAnalysis {
   std::vector<ResultSegment> segments_;
 };
 
-// Returns the inputs and outputs of several results together. Tensors that only pass from one of
-// them to another are left out.
+// Returns the inputs and outputs of several results, `members`, as if they were one result. Tensors
+// that only pass from one member to another are left out.
 dla::IOOpndToTensorMap MergeOperands(const SegmentAnalysis& analysis,
                                      std::span<const uint32_t> members);
 

@@ -12,24 +12,25 @@ struct CompiledResult;
 
 namespace quiren::platforms::kolvex {
 
-// What the kernel driver gets to run one compiled result: one or more sub-commands.
+// Describes to the kernel driver how to run one compiled result: by one or more sub-commands, each
+// of which is work for one accelerator, or for one of its cores.
 struct SubCommands {
   struct Buffer {
-    DriverMemory memory;  // or a Borrow() of memory that the device keeps
+    DriverMemory memory;  // or a Borrow() of memory that belongs to the device
     quiren::kolvex::Direction direction;
   };
 
   quiren::kolvex::DeviceType type;
-  std::vector<std::vector<Buffer>> buffers = {};  // those of each sub-command
-  // With which results this one runs in parallel, and how it uses hardware semaphores.
+  std::vector<std::vector<Buffer>> buffers = {};  // by sub-command: its buffers
+  // With which other results this one runs at the same time, and how it uses hardware semaphores.
   zuna::DirectCoupleInfo couple = {};
 };
 
-// A device whose results run in commands of the kernel driver.
+// The interface of devices whose results can run in commands of Kolvex's kernel driver.
 class SubCommandSource {
  public:
   virtual ~SubCommandSource() = default;
-  // Called once, when the result is loaded. Returns std::nullopt and logs the reason if the result
+  // Called once for each result, when the network is loaded. Returns std::nullopt if the result
   // can't run.
   virtual std::optional<SubCommands> MakeSubCommands(dla::CompiledResult& result,
                                                      KolvexSession& session) = 0;

@@ -4,7 +4,7 @@
 #include "common/Profiler.h"
 #include "proprietary/platforms/devices/kolvex/KolvexRewritePass.h"
 #include "proprietary/platforms/devices/kolvex/KolvexTransitHandler.h"
-#include "proprietary/platforms/devices/microp/OperationSteps.h"
+#include "proprietary/platforms/devices/microp/OperationProfile.h"
 #include "runtime/Runtime.h"
 
 namespace quiren::platforms::kolvex::V1_0 {
@@ -27,6 +27,9 @@ std::unique_ptr<Device> MicroPDevice::Create(Runtime& runtime) {
   return std::make_unique<MicroPDevice>(settings, engine, std::move(instance));
 }
 
+// Writes the addresses of buffers that have moved into the code of the result's members. If the
+// code of a member was divided between two ZUNA cores, this second form of it needs the addresses,
+// too.
 void MicroPDevice::MapDeviceMemory(dla::CompiledResult& compiled) {
   KolvexDevice::MapDeviceMemory(compiled);
   MicroPResult& result = AsFolded(compiled);
@@ -49,8 +52,12 @@ bool MicroPDevice::IsIntact(const MicroPResult& result, bool hasRun) const {
   return false;
 }
 
-void MicroPDevice::SendParameters(const MicroPResult& result, const SubgraphQoSInfo& qos) const {
-  constexpr uint8_t kFastAnswer = 1;  // a value of QuirenPreference
+// Writes into the image, the block of memory with a result's commands, how urgent the next run is,
+// and how fast the accelerators should be. The MicroP, the processor that controls the
+// accelerators, reads that from the image's header and, for each member of the result, from its
+// sub-command.
+void MicroPDevice::WriteParameters(const MicroPResult& result, const SubgraphQoSInfo& qos) const {
+  constexpr uint8_t kFastAnswer = 1;  // QUIREN_PREFER_FAST_SINGLE_ANSWER of the C interface
   const QoSInfo& model = GetSettings().runtime->GetQoSInfo();
   ImageHeader& header = result.GetHeader();
   header.deadline = model.Deadline;
@@ -59,6 +66,8 @@ void MicroPDevice::SendParameters(const MicroPResult& result, const SubgraphQoSI
   header.processId = static_cast<uint16_t>(model.ProcessId);
   if (model.Preference == kFastAnswer) header.flags = ImageHeader::kPrefersSpeed;
 
+  // In the graph of an If or While layer, `qos` has a single record, whatever the number of
+  // members.
   if (qos.subCommands.size() != result.subCommands.size()) return;
   for (size_t i = 0; i < result.subCommands.size(); ++i) {
     const SubCmdQoSInfo& request = qos.subCommands[i];
@@ -78,29 +87,31 @@ bool MicroPDevice::Run(const MicroPResult& result) {
   return SyncInputs(result, "KolvexEngine") && instance_->Run(result.image.get()) != 0;
 }
 
+// Runs a folded result, that is, several parts of a network. The MicroP, a small processor on the
+// chip, gets them as one image, and gives their commands to the accelerators.
 bool MicroPDevice::Execute(dla::CompiledResult& compiled, const ExecutionOptions& options,
                            SubgraphQoSInfo* qos) {
   MicroPResult& result = AsFolded(compiled);
   if (!HasWork(result)) return true;
   if (!IsIntact(result, /*hasRun=*/false)) return false;
 
-  // Times and flags are still those of the last run.
+  // Reset the times and flags, which are still those of the last run.
   for (size_t i = 0; i < result.subCommands.size(); ++i) {
     result.GetSubCommand(i).driverTime = result.GetSubCommand(i).executionTime = 0;
   }
   result.GetHeader().flags = 0;
-  if (qos) SendParameters(result, *qos);
+  if (qos) WriteParameters(result, *qos);
 
   bool hasSucceeded;
   if (IsPerOpProfileEnabled()) {
-    hasSucceeded = RunStepByStep(result, [&] { return Run(result); });
+    hasSucceeded = MeasureOperations(result, [&] { return Run(result); });
   } else {
     const auto timer = util::Profiler::StartTimer(
         {"Execute", "Execute On Device", "Kolvex Device Status (LEVEL 2)", /*per_inference=*/true});
     hasSucceeded = Run(result);
   }
   if (!IsIntact(result, /*hasRun=*/true)) return false;
-  if (!IsPerOpProfileEnabled()) ReportSubCommands(result);  // RunStepByStep reports by itself
+  if (!IsPerOpProfileEnabled()) ReportSubCommands(result);  // else MeasureOperations has done it
 
   hasSucceeded &= InvalidateOutputs(result, "KolvexEngine");
   if (!hasSucceeded) options.Report(kStatusFailed);

@@ -5,12 +5,14 @@
 
 namespace quiren::platforms::kolvex::V1_0 {
 
-// Runs the folded results (MicroPResult) of the first accelerator system: hands their images to the
-// MicroP, the small processor that controls the accelerators.
+// Runs folded results (MicroPResult) on machines with the first generation of Kolvex. There the
+// MicroP, a small processor on the chip, controls the accelerators. It gets each result as one
+// image.
 class MicroPDevice : public V2_0::KolvexDevice {
  public:
-  // Returns nullptr without the driver. Also gives the runtime what this device needs to get folded
-  // results: an engine, a transit handler and a KolvexRewritePass.
+  // Creates the device, and registers in `runtime` the objects that fold results for it: a
+  // KolvexEngine, a KolvexTransitHandler and a KolvexRewritePass. Returns nullptr if there is no
+  // driver.
   static std::unique_ptr<Device> Create(Runtime& runtime);
 
   MicroPDevice(const RuntimeSettings* settings, V2_0::KolvexEngine& engine, MicroPInstance instance)
@@ -21,18 +23,18 @@ class MicroPDevice : public V2_0::KolvexDevice {
   void MapDeviceMemory(dla::CompiledResult& result) override;
   bool Execute(dla::CompiledResult& result, const ExecutionOptions& options,
                SubgraphQoSInfo* qos) override;
-  // The MicroP knows no fences. The runtime waits for them before it calls Execute.
+  // The MicroP can't wait for fences. The caller's fences are awaited before Execute is called.
   bool SupportsFencedExecution() const override { return false; }
   util::StaticString GetTypeName() const override { return util::GetTypeName<MicroPDevice>(); }
 
  private:
-  // Runs the image once. Returns false if that fails.
+  // Lets the MicroP work through the result's image once. Returns false if that fails.
   bool Run(const MicroPResult& result);
-  // Returns false and logs an error if something has written over the start of the image. `hasRun`
-  // says whether that was found before or after a run.
+  // Returns false and logs an error if something has written over the start of the result's image.
+  // `hasRun` is true if this is checked after a run; it only changes the log text.
   bool IsIntact(const MicroPResult& result, bool hasRun) const;
-  // Writes into the image how fast and how urgent the caller wants the next run to be.
-  void SendParameters(const MicroPResult& result, const SubgraphQoSInfo& qos) const;
+  // Writes into the result's image how fast and how urgent the caller wants the next run to be.
+  void WriteParameters(const MicroPResult& result, const SubgraphQoSInfo& qos) const;
 
   const MicroPInstance instance_;
 };

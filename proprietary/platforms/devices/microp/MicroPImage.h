@@ -7,10 +7,11 @@
 
 #include "quiren/proprietary/kolvex/Kolvex.h"
 
-// The image that the MicroP, the small processor that controls the accelerators, works through: a
-// header, and for each sub-command a header of its own, the code and a record about the code. Where
-// a field refers to another part of the image it has that part's offset from the start of the
-// image. Only records that an accelerator reads itself have device addresses.
+// The format of images. An image holds the work for one run of the MicroP, the small processor that
+// controls the accelerators. It has a header, and for each sub-command another header, the code for
+// an accelerator and, except for the VPU, a record that describes the code. A field that refers to
+// another part of the image has that part's offset from the start of the image. Only records that
+// an accelerator reads itself have device addresses.
 
 namespace quiren::platforms::kolvex::V1_0 {
 
@@ -24,7 +25,7 @@ struct ImageHeader {
   enum class Completion : uint32_t { kDone, kTimedOut, kFailed };
   static constexpr uint32_t kOneCore = 1u << 30, kTwoCores = 2u << 30;  // values of `cores`
 
-  // How the last run ended. The MicroP writes it into bits 2 to 5 of `flags`.
+  // Returns how the last run ended. The MicroP writes that into bits 2 to 5 of `flags`.
   Completion GetCompletion() const { return static_cast<Completion>(flags >> 2 & 0xF); }
 
   uint64_t magic = kMagic;
@@ -37,10 +38,10 @@ struct ImageHeader {
   uint32_t flags = 0;
   uint32_t cores = kOneCore;  // how many ZUNA cores work together
   uint32_t subCommandCount = 0;
-  // The offset of a table that has for each sub-command the number of those that wait for it,
-  // followed by their positions.
+  // The offset of a table. For each sub-command, it has the number of sub-commands that wait for
+  // this one, and then their positions.
   uint32_t successors = 0;
-  // The offset of a table that has for each sub-command the number of those that it waits for.
+  // The offset of a table with the number of sub-commands that each sub-command waits for.
   uint32_t predecessorCounts = 0;
 };
 static_assert(sizeof(ImageHeader) == 44);
@@ -48,22 +49,23 @@ static_assert(sizeof(ImageHeader) == 44);
 // The start of a sub-command. Behind it come ZunaFields, EdmaFields or VpuFields, by its type.
 struct SubCommandHeader {
   quiren::kolvex::DeviceType type;
-  // Both in microseconds, and written by the MicroP. Before a run `executionTime` is the expected
-  // one.
+  // All times are in microseconds. After a run, `driverTime` and `executionTime` tell how long it
+  // took. Before a run, `executionTime` is the time that it is expected to take.
   uint32_t driverTime = 0;
   uint32_t executionTime = 0;
   uint32_t suggestedTime = 0;
   uint32_t bandwidth = 0;
-  uint32_t vlmUsage = 0;  // bytes of the memory on the chip
+  uint32_t l1Usage = 0;  // bytes of L1, the memory on the chip
   uint8_t unused0 = 0;
   uint8_t boostValue = 100;
   uint16_t unused1 = 0;
-  uint32_t vlmContext = 0;  // see quiren::kolvex::SubCommandParameter::kVlmContext
+  uint32_t l1Context = 0;  // see quiren::kolvex::SubCommandParameter::kL1Context
 };
 static_assert(sizeof(SubCommandHeader) == 32);
 
-// The image has three pieces of code for a result: one that a single core runs, and two for cores
-// that share the work. The latter are empty if the work can't be shared.
+// For ZUNA, the image has the work of a sub-command twice: as one piece of code for a single core,
+// and as two pieces for two cores that share the work. The two are empty if only one core can or
+// should do the work.
 struct ZunaFields {
   uint32_t recordSize = 0;
   uint32_t records[3] = {};  // the offset of each piece's Zuna1Metadata
@@ -86,11 +88,11 @@ struct VpuFields {
 
 #pragma pack(pop)
 
-// Puts an image together. Its functions take and return offsets, not pointers, since the bytes can
-// move in memory whenever some are added.
+// Builds an image from parts. All functions take and return offsets in the image, not pointers,
+// because `bytes` can move in memory whenever a part is added.
 class ImageWriter {
  public:
-  // Adds `size` zeros, from the next multiple of the alignment on. Returns their offset.
+  // Adds `size` zeros at an offset that is a multiple of `alignment`, and returns that offset.
   uint32_t Add(size_t size, uint32_t alignment) {
     const size_t offset = (bytes.size() + alignment - 1) / alignment * alignment;
     bytes.resize(offset + size);
@@ -110,12 +112,13 @@ class ImageWriter {
   void Write(uint32_t offset, const T& value) {
     std::memcpy(&bytes[offset], &value, sizeof(value));
   }
-  // Makes MoveTo write the device address of the part with offset `part` to `offset`.
+  // Writes the device address of the part at offset `part` to `offset`. The address is complete
+  // after MoveTo.
   void WriteAddress(uint32_t offset, uint32_t part) {
     Write(offset, part);
     addresses_.push_back(offset);
   }
-  // Completes the addresses, once the device address of the image is known.
+  // Adds the device address of the image to all addresses that WriteAddress has written.
   void MoveTo(uint32_t deviceAddress) {
     for (const uint32_t offset : addresses_) {
       uint32_t address;
@@ -127,7 +130,7 @@ class ImageWriter {
   std::vector<uint8_t> bytes;
 
  private:
-  std::vector<uint32_t> addresses_;  // the offsets of all addresses
+  std::vector<uint32_t> addresses_;  // the offsets where WriteAddress has written addresses
 };
 
 }  // namespace quiren::platforms::kolvex::V1_0

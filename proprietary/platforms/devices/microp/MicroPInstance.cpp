@@ -19,6 +19,8 @@ MicroPInstance OpenMicroPInstance() {
   return nullptr;
 }
 
+// Allocates `size` bytes of memory that the MicroP, the processor that controls the accelerators,
+// can read. Returns nullptr and logs an error if the driver has none.
 ImageMemory AllocateImage(const MicroPInstance& instance, uint64_t size) {
   constexpr uint32_t kAlignment = 1024;
   quiren::kolvex::InstanceBuffer* buffer =

@@ -6,14 +6,17 @@
 
 namespace quiren::platforms::kolvex::V1_0 {
 
+// A connection to the MicroP, the small processor that controls the accelerators. It is closed when
+// the last copy of the pointer is destroyed.
 using MicroPInstance = std::shared_ptr<quiren::kolvex::Instance>;
 
-// Returns nullptr and logs an error if the kernel driver's library has no instance for the MicroP.
+// Connects to the MicroP. Returns nullptr and logs an error if the kernel driver's library can't.
 MicroPInstance OpenMicroPInstance();
 
-// Memory for an image. The driver gets it back when the last copy of the pointer is gone.
+// Memory for an image, which holds the work for one run of the MicroP. The driver gets the memory
+// back when the last copy of the pointer is destroyed.
 using ImageMemory = std::shared_ptr<quiren::kolvex::InstanceBuffer>;
-// Returns nullptr and logs an error if there is no memory.
+// Allocates `size` bytes. Returns nullptr and logs an error if there isn't enough memory.
 ImageMemory AllocateImage(const MicroPInstance& instance, uint64_t size);
 
 }  // namespace quiren::platforms::kolvex::V1_0

@@ -25,7 +25,8 @@ constexpr uint32_t kMaxCores = 2;  // how many ZUNA cores the MicroP can let wor
 constexpr uint32_t kRecordAlignment = 8, kEdmaCodeAlignment = 16, kZunaCodeAlignment = 64;
 constexpr uint32_t kVpuStreamAlignment = 4096;
 
-// How many ZUNA cores the caller's options ask for, as far as the MicroP supports it.
+// Returns how many ZUNA cores should work together, 1 or 2. The caller's options can ask for more,
+// but the MicroP supports only two.
 uint32_t GetRequestedCores(Runtime& runtime) {
   const ParsedOptions& options = runtime.GetOptions();
   const uint32_t cores = options.Given("num-zuna") ? *options.Get<uint8_t>("num-zuna")
@@ -33,7 +34,8 @@ uint32_t GetRequestedCores(Runtime& runtime) {
   return std::clamp(cores, 1u, kMaxCores);
 }
 
-// Makes the image of a folded result.
+// Builds the image of a folded result, that is, of several compiled results, its members, that run
+// together. The image has a sub-command for each member, and MicroPImage.h describes its parts.
 class ImageBuilder {
  public:
   ImageBuilder(Runtime& runtime, const ResultSegment& segment, const SegmentAnalysis& analysis,
@@ -44,6 +46,8 @@ class ImageBuilder {
         hasTwoCores_(folded.instance->GetCoreCount(DeviceType::kZuna) >= kMaxCores),
         requestedCores_(GetRequestedCores(runtime)) {}
 
+  // Builds the image, copies it to memory that the MicroP can read, and makes the members use the
+  // code in it. Returns false if that fails.
   bool Build() {
     constexpr size_t kUnusedBytes = 16;  // behind the offsets of the sub-commands
     const size_t count = folded_.members.size();
@@ -71,6 +75,7 @@ class ImageBuilder {
 
     header.cores = ChooseCores();
     AddDependencies(header);
+    // The image begins with its header, which is complete now.
     image_.Write(0, header);
 
     if (!PlaceImage()) return false;
@@ -81,18 +86,18 @@ class ImageBuilder {
   }
 
  private:
-  // What the image has for one member.
+  // The parts of the image that belong to one member.
   struct Work {
     uint32_t header = 0;  // the offset of its SubCommandHeader
     DeviceType type = {};
     std::vector<uint8_t> metadata = {};  // the record from Metadata.h, if the accelerator has one
     std::span<const uint8_t> code = {};
-    std::optional<multicore::TwoCoreCode> split = {};  // the same code for two ZUNA cores
-    uint32_t codeOffset = 0;                           // of `code` in the image
+    std::optional<multicore::TwoCoreCode> split = {};  // the same work for two ZUNA cores
+    uint32_t codeOffset = 0;                           // where `code` is in the image
   };
 
-  // Adds the header of a member, with room for the fields behind it, and collects what the image
-  // needs besides. Returns std::nullopt if the member can't run.
+  // Adds the header of member `i`, and room for the fields that follow it, which depend on the type
+  // of accelerator. Returns what AddCode has to add later, or std::nullopt if the member can't run.
   std::optional<Work> DescribeMember(size_t i) {
     const auto& [member, device] = folded_.members[i];
     Work work;
@@ -117,7 +122,7 @@ class ImageBuilder {
       }
       const std::optional<SubCommands> commands =
           source->MakeSubCommands(*member, *folded_.engine.GetSession());
-      // Code that the compiler has split for several cores needs the second accelerator system.
+      // Code that the compiler has split for several cores needs the second generation of Kolvex.
       if (!commands || commands->buffers.size() != 1) return std::nullopt;
 
       work.type = commands->type;
@@ -133,18 +138,17 @@ class ImageBuilder {
       if (isZuna) work.split = SplitForTwoCores(*member, device->GetMemoryManager(), work.code);
     }
 
-    const V2_0::KolvexCommand::VlmUse vlm = V2_0::GetVlmUse(*member, i);
-    work.header =
-        image_.AddRecord(SubCommandHeader{.type = work.type,
-                                          .vlmUsage = static_cast<uint32_t>(vlm.size),
-                                          .vlmContext = static_cast<uint32_t>(vlm.context)},
-                         alignof(uint32_t));
+    const V2_0::KolvexCommand::L1Use l1 = V2_0::GetL1Use(*member, i);
+    work.header = image_.AddRecord(SubCommandHeader{.type = work.type,
+                                                    .l1Usage = static_cast<uint32_t>(l1.size),
+                                                    .l1Context = static_cast<uint32_t>(l1.context)},
+                                   alignof(uint32_t));
     image_.Add(fields, /*alignment=*/1);
     return work;
   }
 
-  // Divides the code of a ZUNA member between two cores. Returns std::nullopt if that isn't wanted
-  // or can't be done.
+  // Divides the code of a ZUNA member between two cores. Returns std::nullopt if two cores aren't
+  // wanted or don't exist, if the code can't be divided, or if there isn't enough memory.
   std::optional<multicore::TwoCoreCode> SplitForTwoCores(dla::CompiledResult& member,
                                                          MemoryManager& manager,
                                                          std::span<const uint8_t> code) {
@@ -155,7 +159,8 @@ class ImageBuilder {
     auto split = multicore::Remap(code, member.mCodeInfoTable[0].mBindings, member.mMemoryMap,
                                   hasSchedule ? &*sections->mSchedule : nullptr);
     if (!split) return std::nullopt;
-    // The new map begins with the member's buffers. Those behind them are new.
+    // The memory map for two cores begins with the member's own buffers, which already have memory.
+    // Allocate memory for the further buffers behind them.
     std::vector<dla::BufferRecord>& buffers = split->memoryMap.mBufferMap;
     for (size_t i = member.mMemoryMap.mBufferMap.size(); i < buffers.size(); ++i) {
       if (AllocateFrom(manager, buffers[i], &member)) continue;
@@ -165,7 +170,7 @@ class ImageBuilder {
     return split;
   }
 
-  // Adds the code of a member, and fills in the fields behind its header.
+  // Adds the code of member `i`, and fills in the fields that follow its header.
   void AddCode(size_t i, Work& work) {
     const uint32_t fields = work.header + sizeof(SubCommandHeader);
     switch (work.type) {
@@ -188,7 +193,8 @@ class ImageBuilder {
     }
   }
 
-  // Adds the code for one core and that for two, and writes ZunaFields to `fieldsOffset`.
+  // Adds the code of a ZUNA member for a single core and that for two cores, and writes ZunaFields
+  // to `fieldsOffset`.
   void AddZunaCode(size_t i, Work& work, uint32_t fieldsOffset) {
     ZunaFields fields = {.recordSize = sizeof(quiren::kolvex::Zuna1Metadata)};
     const auto addPiece = [&](size_t k, std::span<const uint8_t> code) {
@@ -197,17 +203,18 @@ class ImageBuilder {
           .commandCount = static_cast<uint32_t>(code.size() / sizeof(zuna1::CommandRecord))};
       fields.records[k] = image_.AddRecord(metadata, kRecordAlignment);
       fields.codes[k] = image_.Add(code, kZunaCodeAlignment);
+      // The record begins with the offset of its code, and later has the code's device address.
       image_.Write(fields.records[k], fields.codes[k]);
       image_.WriteAddress(fields.records[k] + kCodeAddressOffset, fields.codes[k]);
     };
     addPiece(0, work.code);
     work.codeOffset = fields.codes[0];
     for (size_t core = 0; core < kMaxCores; ++core) {
-      if (!work.split) {
-        addPiece(core + 1, {});
-        continue;
+      if (work.split) {
+        addPiece(core + 1, work.split->cores[core].GetBytes());
+      } else {
+        addPiece(core + 1, /*code=*/{});
       }
-      addPiece(core + 1, work.split->cores[core].GetBytes());
     }
     image_.Write(fieldsOffset, fields);
     if (!work.split) return;
@@ -223,7 +230,8 @@ class ImageBuilder {
                                   {fields.codes[1], fields.codes[2]}});
   }
 
-  // Two cores only work together if the code of all ZUNA members could be split.
+  // Returns whether one or two ZUNA cores run the image, as a value of ImageHeader::cores. Two
+  // cores can only run it if the code of all ZUNA members could be divided.
   uint32_t ChooseCores() const {
     if (!hasTwoCores_ || requestedCores_ == 1) return ImageHeader::kOneCore;
     const auto isZuna = [](const auto& member) {
@@ -236,11 +244,13 @@ class ImageBuilder {
     return ImageHeader::kOneCore;
   }
 
-  // Adds the two tables that tell which members wait for which, see ImageHeader.
+  // Adds two tables that tell the MicroP which members have to wait for others, because they read
+  // their outputs. ImageHeader describes these tables.
   void AddDependencies(ImageHeader& header) {
     const std::vector<uint32_t>& members = segment_.results;
     std::vector<uint32_t> successors, predecessorCounts(members.size());
     for (const uint32_t position : members) {
+      // Each member has a list in `successors`, which begins with its length.
       const size_t countPosition = successors.size();
       successors.push_back(0);
       for (const uint32_t reader : analysis_.GetReaders(position)) {
@@ -266,9 +276,9 @@ class ImageBuilder {
     return true;
   }
 
-  // Makes the member's code buffer refer to the code in the image, so that addresses which its
-  // device writes there reach the MicroP. A VPU member keeps its buffer: the stream in the image
-  // refers to it.
+  // Makes the code buffer of member `i` refer to the code in the image. Its device writes the
+  // addresses of tensors into this buffer before each run, and this way they reach the MicroP. A
+  // VPU member keeps its buffer, because the stream in the image refers to it.
   bool UseCodeInImage(size_t i, const Work& work) {
     if (work.type == DeviceType::kVpu) return true;
     const auto& [member, device] = folded_.members[i];
@@ -281,7 +291,7 @@ class ImageBuilder {
         folded_.GetImage() + work.codeOffset, &descriptor, sizeof(descriptor));
   }
 
-  // The buffers of a sub-command of ZUNA or the copy engine, see KolvexEngineDevice::DescribeCode.
+  // The positions of the two buffers that KolvexEngineDevice::DescribeCode makes for a sub-command.
   static constexpr size_t kMetadataBuffer = 0, kCodeBuffer = 1;
   // The offset of the code's device address in a record from Metadata.h.
   static constexpr uint32_t kCodeAddressOffset = 12;
@@ -300,7 +310,8 @@ MicroPResult::MicroPResult(V2_0::KolvexEngine& memory, MicroPInstance driver)
     : KolvexCompiledResult(compiler::TargetId::KOLVEX_1_0, memory), instance(std::move(driver)) {}
 
 MicroPResult::~MicroPResult() {
-  // The buffers that only the code for two cores uses. All others belong to the members.
+  // Free the buffers that only the code for two cores uses. They come behind those of the member,
+  // which the base class frees.
   for (const SplitCode& split : splitCodes) {
     const std::vector<dla::BufferRecord>& buffers = split.memoryMap.mBufferMap;
     for (size_t i = split.member->mMemoryMap.mBufferMap.size(); i < buffers.size(); ++i) {
@@ -309,6 +320,9 @@ MicroPResult::~MicroPResult() {
   }
 }
 
+// Returns one result that replaces all compiled results of `segment`. Its image, a block of memory,
+// has the commands of all of them. The MicroP, the processor that controls the accelerators, runs
+// them in one go. Returns nullptr if that fails. Then the network can't be loaded.
 std::unique_ptr<dla::CompiledResult> BuildMicroPResult(Runtime& runtime,
                                                        SegmentAnalysis::Results& results,
                                                        const ResultSegment& segment,
@@ -316,6 +330,7 @@ std::unique_ptr<dla::CompiledResult> BuildMicroPResult(Runtime& runtime,
   const auto& device =
       static_cast<const MicroPDevice&>(runtime.GetDevice(compiler::TargetId::KOLVEX_1_0));
   auto folded = std::make_unique<MicroPResult>(device.GetEngine(), device.GetInstance());
+  // Move the segment's results into `folded`, connect their memory, and build the image.
   if (FoldSegment(runtime, results, segment, analysis, *folded) &&
       ImageBuilder(runtime, segment, analysis, *folded).Build()) {
     return folded;

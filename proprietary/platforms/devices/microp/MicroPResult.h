@@ -10,19 +10,19 @@
 
 namespace quiren::platforms::kolvex::V1_0 {
 
-// Several compiled results, the members, that the MicroP runs from one image. The code of ZUNA and
-// of the copy engine only exists in the image: the members' own code buffers refer to it, so that
-// their devices can still write addresses into the code.
+// Several compiled results, the members, that the MicroP runs from one image (see MicroPImage.h).
+// The code of ZUNA and of the copy engine exists only in the image. The members' own code buffers
+// refer to it, so that their devices can still write the addresses of tensors into the code.
 struct MicroPResult : V2_0::KolvexCompiledResult {
   // The code of a ZUNA member for two cores that share the work.
   struct SplitCode {
     dla::CompiledResult* member;
     V2_0::KolvexEngine* memory;
-    // The member's map for two cores: some tensors lie in other buffers than for one core. Its
-    // first buffers are the member's own.
+    // Where tensors lie if two cores work together. Some need other buffers than for one core.
+    // These come last in the map, behind the member's own buffers.
     dla::MemoryMap memoryMap;
-    std::array<dla::BindingList, 2> bindings;  // the addresses in the code of each core
-    std::array<uint32_t, 2> offsets = {};      // of the code of each core in the image
+    std::array<dla::BindingList, 2> bindings;  // by core: where its code has addresses of tensors
+    std::array<uint32_t, 2> offsets = {};      // by core: where its code is in the image
   };
 
   MicroPResult(V2_0::KolvexEngine& memory, MicroPInstance driver);
@@ -37,11 +37,13 @@ struct MicroPResult : V2_0::KolvexCompiledResult {
   const MicroPInstance instance;
   ImageMemory image;
   size_t imageSize = 0;
-  std::vector<uint32_t> subCommands;  // offsets of the headers, one for each member
+  std::vector<uint32_t> subCommands;  // by member: the offset of its SubCommandHeader in the image
   std::vector<SplitCode> splitCodes;
 };
 
-// Replaces the results of a segment by one MicroPResult. For KolvexRewritePass, see its Fold.
+// Moves the compiled results of `segment` out of `results` into a new MicroPResult, which replaces
+// them in the network. KolvexRewritePass calls this when a network is loaded. Returns nullptr if it
+// fails.
 std::unique_ptr<dla::CompiledResult> BuildMicroPResult(Runtime& runtime,
                                                        SegmentAnalysis::Results& results,
                                                        const ResultSegment& segment,

@@ -2,7 +2,8 @@
 
 namespace quiren::microp {
 
-// Registers the MicroP's device, if the device configuration lists the first accelerator system.
+// Registers the MicroPDevice, which runs commands, if the device configuration says that this
+// machine has the first generation of Kolvex.
 void Register();
 
 }  // namespace quiren::microp

@@ -22,7 +22,8 @@ util::ScopedTimer StartTimer(std::string_view function, std::string_view label) 
       {function, label, "NEON Device Status (LEVEL 2)", /*per_inference=*/true});
 }
 
-// Returns std::nullopt if the tensor's type is unknown, or if its size has more than 64 bits.
+// Returns the tensor's size in bytes, or std::nullopt if its type is unknown, or if the size has
+// more than 64 bits.
 std::optional<uint64_t> GetByteSize(const NeonTensor& tensor) {
   // By NeonDataType, in bytes.
   constexpr uint8_t kElementSizes[] = {4, 4, 4, 4, 4, 1, 1, 2, 2, 1, 2, 1, 2, 1, 1};
@@ -65,6 +66,10 @@ NEONDevice::NEONDevice(const RuntimeSettings* settings, const NeonDriverLibrary&
       library_(library),
       driver_(library.DriverCreate()) {}
 
+// Returns std::nullopt if the NEON driver library can run the result, or the reason why it can't.
+// The commands of a result begin with the version of the library that they were compiled for. Only
+// a result from a file has its commands in `mStaticData`. Any other result was compiled just now,
+// for this library, and needs no check.
 std::optional<std::string> NEONDevice::CheckCompatibility(const dla::CompiledResult& result) {
   const auto commands = result.mStaticData.find(result.GetCodeObjectId(0));
   if (commands == result.mStaticData.end()) return std::nullopt;
@@ -93,6 +98,9 @@ std::optional<std::string> NEONDevice::CheckCompatibility(const dla::CompiledRes
                        dlaVersion, libraryVersion, dlaVersion);
 }
 
+// Makes the NEON driver library prepare a model of the result, so that it can run in each
+// inference. The library reads constants from the result's buffers, so these have their memory
+// already.
 bool NEONDevice::PreprocessCompiledResult(dla::CompiledResult& result) {
   if (!driver_) {
     LogError("NEONDevice PreprocessCompiledResult fail because library cannot be loaded");
@@ -100,17 +108,20 @@ bool NEONDevice::PreprocessCompiledResult(dla::CompiledResult& result) {
   }
   MemoryManager& manager = GetMemoryManager();
   const std::span<uint8_t> code = GetCode(result);
+  // Write the addresses of the result's buffers into its commands.
   result.mMemoryMap.MapBuffers(
       result.mCodeInfoTable[0].mBindings, code.data(),
       [&manager](uint64_t handle) { return manager.GetDevBufferRef(handle); });
 
   const auto timer = util::Profiler::StartTimer(
       {"NEON_PreprocessCompiledResult", "Prepare ArmnnModel", "Runtime Status (LEVEL 1)"});
+  // Read the commands, and check that they only use buffers of the result.
   auto commands = DecodeCommands(code);
   if (!commands || !CheckOperands(*commands, result)) {
     LogError("NEON decode command buffer fail");
     return false;
   }
+  // The library gives the prepared model a number, by which Execute runs it.
   uint32_t id = 0;
   if (!library_.PrepareModel(driver_, commands->operations.size(), commands->operations.data(),
                              commands->tensors.size(), commands->tensors.data(),
@@ -122,6 +133,9 @@ bool NEONDevice::PreprocessCompiledResult(dla::CompiledResult& result) {
   return true;
 }
 
+// Returns whether all tensors that the commands read or write lie in buffers of the result, except
+// temporary ones, which the library allocates. The commands can come from a damaged file, and could
+// then refer to other memory.
 bool NEONDevice::CheckOperands(const DecodedCommands& commands,
                                const dla::CompiledResult& result) const {
   const dla::MemoryMap& map = result.mMemoryMap;
@@ -139,6 +153,7 @@ bool NEONDevice::CheckOperands(const DecodedCommands& commands,
   return true;
 }
 
+// Runs a compiled result on the CPU, by the NEON driver library.
 bool NEONDevice::Execute(dla::CompiledResult& result, const ExecutionOptions&,
                          SubgraphQoSInfo* qos) {
   const auto timer = StartTimer("NeonExecute", "Execute On Device");
@@ -151,16 +166,22 @@ bool NEONDevice::Execute(dla::CompiledResult& result, const ExecutionOptions&,
     LogError("CompiledResult is not prepared");
     return false;
   }
+
+  // Tell the library where inputs and outputs are in this inference.
   const NeonPreparedModel& model = found->second;
   if (!BindTensors(model, model.inputs, result, "input") ||
       !BindTensors(model, model.outputs, result, "output")) {
     return false;
   }
+  // The times of single operations are only measured if the caller wants them, and if the result
+  // says which operations its commands belong to.
   const bool isTimed =
       IsPerOpProfileEnabled() && result.mTargetData && result.mTargetData->mOpOrigins;
   return isTimed ? RunWithOperationTimes(model, result, qos) : Run(model, qos);
 }
 
+// Tells the driver library where the inputs or outputs of a model are in this inference. `tensors`
+// has their ids, and `name` is "input" or "output", for the log.
 bool NEONDevice::BindTensors(const NeonPreparedModel& model, const std::vector<uint64_t>& tensors,
                              const dla::CompiledResult& result, std::string_view name) {
   MemoryManager& manager = GetMemoryManager();
@@ -178,6 +199,8 @@ bool NEONDevice::BindTensors(const NeonPreparedModel& model, const std::vector<u
   return true;
 }
 
+// Runs a model that the driver library has prepared, and writes into `qos`, if it isn't nullptr,
+// how many microseconds that took.
 bool NEONDevice::Run(const NeonPreparedModel& model, SubgraphQoSInfo* qos) {
   using Clock = std::chrono::steady_clock;
   const auto start = Clock::now();
@@ -193,16 +216,19 @@ bool NEONDevice::Run(const NeonPreparedModel& model, SubgraphQoSInfo* qos) {
   return true;
 }
 
+// Runs a model, and tells the profiler how long each operation took. The driver library measures
+// single commands, and the result knows which operations they were made for.
 bool NEONDevice::RunWithOperationTimes(const NeonPreparedModel& model,
                                        const dla::CompiledResult& result, SubgraphQoSInfo* qos) {
   const OpOriginMap& origins = *result.mTargetData->mOpOrigins;
   std::vector<double> milliseconds(origins.commands.size());
   library_.SetProfiler(driver_, model.id, milliseconds.data(), milliseconds.size());
-  const bool ok = Run(model, qos);
+  const bool hasSucceeded = Run(model, qos);
   // The library must not write to `milliseconds` in the next run, when the vector is gone.
   library_.SetProfiler(driver_, model.id, nullptr, 0);
-  if (!ok) return false;
+  if (!hasSucceeded) return false;
 
+  // Add up the times of each operation's commands, and report them.
   const int32_t subgraph = util::Profiler::graph_index;
   uint32_t index = 0;
   for (const OperationTime& entry : CollectOperationTimes(origins, milliseconds)) {

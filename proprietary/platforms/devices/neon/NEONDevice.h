@@ -20,9 +20,9 @@ class NEONMemoryManager : public HostBufferMemoryManager {
       : HostBufferMemoryManager(settings, util::GetTypeName<NEONMemoryManager>()) {}
 };
 
-// Runs compiled results on NEON, the CPU's vector unit, by means of the NEON driver library. The
-// library prepares a model of each result once, when the network is loaded. The model then reads
-// and writes the runtime's own buffers.
+// Runs compiled results on NEON, the CPU's vector unit, by the NEON driver library. When a network
+// is loaded, the library prepares a model of each result. In each inference, the model reads and
+// writes the runtime's own buffers.
 class NEONDevice : public Device {
  public:
   NEONDevice(const RuntimeSettings* settings, const quiren::neon::NeonDriverLibrary& library);
@@ -39,16 +39,17 @@ class NEONDevice : public Device {
  private:
   util::ScopedTimer TimeCopy(bool isInput) const override;
   struct NeonPreparedModel {
-    uint32_t id;                            // by which the driver library knows it
-    std::vector<uint64_t> inputs, outputs;  // tensor ids
+    uint32_t id;                            // the model's number in the driver library
+    std::vector<uint64_t> inputs, outputs;  // the ids of these tensors
   };
 
-  // Returns whether all tensors that the commands refer to lie inside of the result's buffers. The
-  // commands come from a file and could refer to other memory.
+  // Returns whether all tensors that the commands refer to lie in the result's buffers, except
+  // temporary ones, which the library allocates. Commands from a damaged file could refer to other
+  // memory.
   bool CheckOperands(const quiren::neon::DecodedCommands& commands,
                      const dla::CompiledResult& result) const;
-  // Tells the library where these inputs or outputs are. `name` is "input" or "output", for the
-  // log.
+  // Tells the library where the inputs or outputs with the ids `tensors` are. `name` is "input" or
+  // "output", for the log.
   bool BindTensors(const NeonPreparedModel& model, const std::vector<uint64_t>& tensors,
                    const dla::CompiledResult& result, std::string_view name);
   bool Run(const NeonPreparedModel& model, SubgraphQoSInfo* qos);

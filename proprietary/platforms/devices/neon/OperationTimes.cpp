@@ -6,23 +6,28 @@
 
 namespace quiren::platforms::neon {
 
+// Returns how long each operation of the model took. `times` has the milliseconds of each command,
+// and `origins` the operations that it was made for. An operation can have several commands, whose
+// times are added up.
 std::vector<OperationTime> CollectOperationTimes(const OpOriginMap& origins,
                                                  std::span<const double> times) {
   std::vector<OperationTime> entries;
   std::unordered_map<uint32_t, size_t> positions;  // in `entries`, by the operation's id
   for (const auto& [command, entry] : origins.commands) {
     const double time = command < times.size() ? times[command] : 0;
-    // A command can carry out several operations. The first one gets the whole time, so that
-    // nothing counts twice. The others are listed with 0.
     for (const OpOrigin& origin : entry.origins) {
-      const double share = &origin == &entry.origins.front() ? time : 0;
+      // A command that belongs to no operation has an entry of its own.
       if (origin.id == qir::LayerOrigin::kUnknown) {
         entries.push_back({time, origin.id, origin.name});
         continue;
       }
+
+      // If a command computes several operations, the first one gets the whole time, so that no
+      // time counts twice.
       const auto [position, isNew] = positions.try_emplace(origin.id, entries.size());
       if (isNew) entries.push_back({0, origin.id, origin.name});
-      entries[position->second].milliseconds += share;
+      const bool isFirst = &origin == &entry.origins.front();
+      if (isFirst) entries[position->second].milliseconds += time;
     }
   }
   return entries;

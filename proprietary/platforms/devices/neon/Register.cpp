@@ -9,6 +9,8 @@
 
 namespace quiren::neon {
 
+// Registers NEON, the CPU's vector unit, as a target for the compiler and as a device for the
+// runtime. Both need its driver library.
 void Register() {
   using compiler::TargetId;
   if (!HwConfig::HasNeon()) return;

@@ -4,8 +4,8 @@
 
 namespace quiren::platforms::null {
 
-// Takes the place of the GPU's device if the command-list library is missing. It refuses every
-// network, since it couldn't compute the outputs.
+// Takes the place of the GPU's device if the library that runs GPU commands is missing. It refuses
+// every network, because it can't compute any outputs.
 class NullDevice : public Device {
  public:
   using Device::Device;

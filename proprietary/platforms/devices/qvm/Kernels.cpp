@@ -8,6 +8,8 @@
 
 namespace quiren::platforms::qvm {
 
+// Copies `count` elements, and converts them between half precision and 32-bit floats if
+// `conversion` says so. `elementSize`, in bytes, only matters if there is no conversion.
 void Convert(Conversion conversion, uint32_t elementSize, const uint8_t* source,
              uint8_t* destination, uint64_t count) {
   switch (conversion) {
@@ -22,14 +24,16 @@ void Convert(Conversion conversion, uint32_t elementSize, const uint8_t* source,
   }
 }
 
+// Copies a tensor to memory with another padding, and converts its elements if `conversion` says
+// so. The strides are distances in elements, from the innermost axis to the outermost one.
 void Relayout(Conversion conversion, uint32_t elementSize, const qir::Dimensions& dims,
               const uint8_t* source, const uint32_t (&sourceStrides)[8], uint8_t* destination,
               const uint32_t (&destinationStrides)[8]) {
   const uint32_t rank = dims.GetRank();
-  // Axis 0 is the innermost one, as in the strides.
+  // Here, axis 0 is the innermost one, as in the strides. In `dims` it is the last one.
   const auto extent = [&](uint32_t axis) -> uint64_t { return dims[rank - 1 - axis]; };
 
-  // Inner axes without padding lie side by side in both layouts, so they are converted as one run.
+  // Where neither side has padding, several inner axes are one run of elements without gaps.
   uint64_t runLength = rank == 0 ? 1 : extent(0);
   uint32_t firstOuterAxis = 1;
   while (firstOuterAxis < rank && sourceStrides[firstOuterAxis] == runLength &&
@@ -39,8 +43,8 @@ void Relayout(Conversion conversion, uint32_t elementSize, const qir::Dimensions
   uint64_t runCount = 1;
   for (uint32_t axis = firstOuterAxis; axis < rank; ++axis) runCount *= extent(axis);
 
-  // Convert run after run. After each one the position on the outer axes counts up like an
-  // odometer, and the pointers move along.
+  // Convert run after run. After each run, the position on the outer axes counts up like an
+  // odometer, and the pointers move to that position.
   const uint32_t sourceSize = GetInputElementSize(conversion, elementSize);
   const uint32_t destinationSize = GetOutputElementSize(conversion, elementSize);
   uint32_t position[8] = {};
@@ -50,6 +54,7 @@ void Relayout(Conversion conversion, uint32_t elementSize, const qir::Dimensions
       source += uint64_t{sourceStrides[axis]} * sourceSize;
       destination += uint64_t{destinationStrides[axis]} * destinationSize;
       if (++position[axis] < extent(axis)) break;
+      // This axis is at its end. Return to its start, and move one step on the next axis.
       source -= extent(axis) * sourceStrides[axis] * sourceSize;
       destination -= extent(axis) * destinationStrides[axis] * destinationSize;
       position[axis] = 0;
@@ -57,13 +62,16 @@ void Relayout(Conversion conversion, uint32_t elementSize, const qir::Dimensions
   }
 }
 
+// Returns how many elements a tensor spans in memory with these strides, padding between its
+// elements included. Buffers must have at least this size.
 uint64_t GetReach(const qir::Dimensions& dims, const uint32_t (&strides)[8]) {
   const uint32_t rank = dims.GetRank();
   uint64_t reach = 1;
   for (uint32_t axis = 0; axis < rank; ++axis) {
     const uint32_t extent = dims[rank - 1 - axis];
     if (extent == 0) return 0;
-    // Relayout ignores the innermost stride: these elements always lie side by side.
+    // Relayout ignores the innermost stride: elements of the innermost axis always lie side by
+    // side.
     const uint64_t stride = axis == 0 ? 1 : strides[axis];
     reach = llvm::SaturatingMultiplyAdd(uint64_t{extent - 1}, stride, reach);
   }

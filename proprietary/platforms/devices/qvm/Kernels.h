@@ -7,8 +7,8 @@
 
 namespace quiren::platforms::qvm {
 
-// These return the bytes of an element before and after a conversion. With Conversion::kNone that
-// is `size`.
+// Return the size in bytes of an element before (GetInputElementSize) and after a conversion
+// (GetOutputElementSize). `size` is the size of an element that isn't converted.
 constexpr uint32_t GetInputElementSize(Conversion conversion, uint32_t size) {
   return conversion == Conversion::kNone               ? size
          : conversion == Conversion::kFloat16ToFloat32 ? 2
@@ -20,18 +20,20 @@ constexpr uint32_t GetOutputElementSize(Conversion conversion, uint32_t size) {
                                                        : 2;
 }
 
-// Copies or converts `count` elements that lie side by side. `elementSize` only matters for a copy.
+// Copies `count` elements that lie side by side, and converts them if `conversion` says so.
+// `elementSize` only matters if there is no conversion.
 void Convert(Conversion conversion, uint32_t elementSize, const uint8_t* source,
              uint8_t* destination, uint64_t count);
 
-// Copies or converts a tensor from one padded layout to another. `dims` begins with the outermost
-// dimension, the strides begin with the innermost one and count elements.
+// Copies a tensor to memory with another padding, and converts its elements if `conversion` says
+// so. `dims` begins with the outermost dimension. The strides begin with the innermost one, and are
+// distances in elements.
 void Relayout(Conversion conversion, uint32_t elementSize, const qir::Dimensions& dims,
               const uint8_t* source, const uint32_t (&sourceStrides)[8], uint8_t* destination,
               const uint32_t (&destinationStrides)[8]);
 
-// Returns how many elements a padded layout takes in memory, from the first to the last one of the
-// tensor. Padding behind the last one isn't counted.
+// Returns how many elements a tensor spans in memory with these strides, from its first to its last
+// element. Padding between them is counted, but not padding behind the last element.
 uint64_t GetReach(const qir::Dimensions& dims, const uint32_t (&strides)[8]);
 
 }  // namespace quiren::platforms::qvm

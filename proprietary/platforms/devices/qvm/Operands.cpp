@@ -9,6 +9,8 @@ namespace {
 
 using qir::DataType;
 
+// Returns whether a node of a QVM program has at least the inputs and outputs that its kind needs.
+// The program can come from a damaged file.
 bool HasEnoughOperands(const Node& node) {
   switch (node.kind) {
     case NodeKind::kIf:
@@ -29,7 +31,8 @@ bool IsStateType(DataType type) {
   return base == DataType::UInt8 || base == DataType::Int8 || base == DataType::Int16;
 }
 
-// Does the work of HaveRoom for a Cast or Relayout node.
+// Returns whether the buffers of a Cast or Relayout node, which convert a tensor, have room for all
+// elements that the node reads from `in` and writes to `out`.
 bool HaveRoomToConvert(const Node& node, const Operand& in, const Operand& out) {
   const auto conversion = static_cast<Conversion>(node.param);
   const uint32_t elementSize = qir::GetDataTypeSize(in.object->objDataType);
@@ -47,7 +50,7 @@ bool HaveRoomToConvert(const Node& node, const Operand& in, const Operand& out) 
     read = written = in.object->GetRuntimeType().GetNumElements64().value_or(~uint64_t{0});
   }
 
-  // Elements have to be aligned, too.
+  // The address of an element must be a multiple of its size, too.
   const auto holds = [](const Operand& operand, uint64_t count, uint32_t size) {
     return operand.capacity / size >= count && operand.object->offsetInBuffer % size == 0;
   };
@@ -66,6 +69,9 @@ qir::Dimensions Operand::GetRelayoutDims() const {
   return dims.GetRank() > 4 ? dims : qir::NormalizeTo4D(dims);
 }
 
+// Returns whether all buffers have room for what a node of a QVM program reads from its inputs, and
+// writes to its outputs. The program can come from a damaged file. Without this check, the node
+// could then read or write beyond the end of a buffer.
 bool HaveRoom(const Node& node, const Operands& operands) {
   if (!HasEnoughOperands(node)) return false;
   const auto& in = operands.inputs;
@@ -83,7 +89,7 @@ bool HaveRoom(const Node& node, const Operands& operands) {
       return hasBytes(in[0], 1) && std::ranges::all_of(in, hasRoomForTensor) &&
              std::ranges::all_of(out, hasRoomForTensor);
     case NodeKind::kWhile:
-      // Each output has the last value of the input at the same position.
+      // Each output gets the last value of the input at the same position.
       for (size_t i = 0; i < in.size(); ++i) {
         const uint64_t size = in[i].object->objSize;
         if (!hasBytes(in[i], size) || (i < out.size() && !hasBytes(out[i], size))) return false;
@@ -92,6 +98,7 @@ bool HaveRoom(const Node& node, const Operands& operands) {
     case NodeKind::kUpdateInput:
       return IsStateType(in[0].object->objDataType) && hasRoomForTensor(in[0]);
     case NodeKind::kInitOnce: {
+      // The inputs are the value of a state and its initial value. The output gets one of them.
       const uint64_t size = in[0].GetByteSize();
       return IsStateType(in[0].object->objDataType) && hasBytes(in[0], size) &&
              hasBytes(in[1], size) && hasBytes(out[0], size);
@@ -99,6 +106,7 @@ bool HaveRoom(const Node& node, const Operands& operands) {
     case NodeKind::kRequantize:
       return hasRoomForTensor(in[0]) && hasBytes(out[0], in[0].GetByteSize());
     case NodeKind::kConcat: {
+      // The output gets the first input, and behind it the second one.
       const uint64_t first = in[0].object->objSize, second = in[1].object->objSize;
       return hasBytes(in[0], first) && hasBytes(in[1], second) && hasBytes(out[0], first) &&
              out[0].capacity - first >= second;

@@ -7,12 +7,13 @@
 
 namespace quiren::platforms::qvm {
 
-// The tensor that an operand slot of a node refers to. Its address is looked up each time the node
-// runs. The slot has one, too, but that comes from a file and could lead anywhere.
+// An input or output tensor of a node in a QVM program. Its address is looked up each time the node
+// runs. The program has an address for it, too, but in a damaged file that could lead anywhere.
 struct Operand {
-  // Returns the bytes that the tensor takes in the current inference.
+  // Returns the size of the tensor in the current inference.
   uint64_t GetByteSize() const;
-  // Returns the tensor's dimensions in the current inference: N, H, W, C if there are up to four.
+  // Returns the tensor's dimensions in the current inference. If there are fewer than four, others
+  // with the extent 1 are added, so that they are N, H, W, C.
   qir::Dimensions GetRelayoutDims() const;
 
   const dla::MemoryObject* object;
@@ -25,8 +26,9 @@ struct Operands {
   llvm::SmallVector<Operand, 2> outputs;
 };
 
-// Returns whether the node has enough operands, and whether each buffer has room for what the node
-// reads or writes there. Programs come from files, so this has to be checked before they run.
+// Returns whether `node` has enough operands, and whether their buffers have room for everything
+// that it reads or writes. Programs come from files, which could be damaged, so this is checked
+// before they run.
 bool HaveRoom(const Node& node, const Operands& operands);
 
 }  // namespace quiren::platforms::qvm

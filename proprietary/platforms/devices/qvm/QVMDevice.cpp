@@ -24,9 +24,11 @@ void Copy(uint8_t* destination, const uint8_t* source, uint64_t size) {
   if (size != 0 && destination != source) std::memmove(destination, source, size);
 }
 
-// Returns whether all relocations write to the address fields of the program's operand slots. A
-// damaged file could have some that write over other parts of the program.
+// Returns whether all bindings of the result are at the address fields of the program's operands.
+// Bindings are the places in the code where the runtime writes the addresses of tensors. In a
+// damaged file, they could lead to other parts of the program.
 bool CheckBindings(std::span<uint8_t> program, const dla::CompiledResult& result) {
+  // Mark the positions in the program where the address of an operand goes.
   const uint8_t* const start = program.data();
   std::vector<bool> takesAddress(program.size());
   while (Node* node = TakeNode(program)) {
@@ -36,6 +38,8 @@ bool CheckBindings(std::span<uint8_t> program, const dla::CompiledResult& result
       }
     }
   }
+
+  // Each binding must write to a position where the address of an operand goes.
   return std::ranges::all_of(result.mCodeInfoTable, [&](const dla::CodeInfo& code) {
     return std::ranges::all_of(code.mBindings.mBindings, [&](const dla::Binding& binding) {
       return binding.mOffset < takesAddress.size() && takesAddress[binding.mOffset];
@@ -61,15 +65,21 @@ std::span<uint8_t> QVMDevice::GetProgram(const dla::CompiledResult& result) cons
   return GetCode(result);
 }
 
+// Returns the tensors that a node, a command of the program, reads and writes, with their addresses
+// in this inference. Returns std::nullopt if one of them doesn't exist, or if the node may not use
+// it.
 std::optional<Operands> QVMDevice::GetOperands(Node& node,
                                                const dla::CompiledResult& result) const {
   Operands operands;
   const dla::MemoryMap& map = result.mMemoryMap;
-  const auto find = [&](std::span<OperandSlot> slots, bool areWritten, auto& found) {
+  // Adds the tensors that `slots` name to `found`. Returns false if one doesn't exist or lies in a
+  // buffer for code, or if the node would write to an input of the result.
+  const auto findTensors = [&](std::span<OperandSlot> slots, bool areWritten, auto& found) {
     for (const OperandSlot& slot : slots) {
-      const dla::MemoryObject* object = map.FindOperand(slot.objectId, 0, areWritten);
+      const dla::MemoryObject* object = map.FindOperand(slot.objectId, /*size=*/0, areWritten);
       if (!object) return false;
       const dla::BufferRecord& buffer = map.mBufferMap[object->bufferIdx];
+      // A tensor without a buffer has no address.
       uint8_t* data = nullptr;
       if (buffer.handle != dla::kNoHandle) {
         const uint64_t address = GetMemoryManager().GetDevBufferRef(buffer.handle);
@@ -79,8 +89,8 @@ std::optional<Operands> QVMDevice::GetOperands(Node& node,
     }
     return true;
   };
-  if (!find(GetInputs(node), /*areWritten=*/false, operands.inputs) ||
-      !find(GetOutputs(node), /*areWritten=*/true, operands.outputs)) {
+  if (!findTensors(GetInputs(node), /*areWritten=*/false, operands.inputs) ||
+      !findTensors(GetOutputs(node), /*areWritten=*/true, operands.outputs)) {
     return std::nullopt;
   }
   return operands;
@@ -92,6 +102,9 @@ bool QVMDevice::PreprocessCompiledResult(dla::CompiledResult& result) {
          (result.HasDynamicShape() || CheckProgram(result));
 }
 
+// Returns whether the result's program can run: its nodes, that is, its commands, must be whole,
+// their operands must have enough room, and the graphs that If and While nodes run must exist. A
+// damaged file could break these rules.
 bool QVMDevice::CheckProgram(const dla::CompiledResult& result) const {
   std::span<uint8_t> program = GetProgram(result);
   while (!program.empty()) {
@@ -106,29 +119,41 @@ bool QVMDevice::CheckProgram(const dla::CompiledResult& result) const {
   return true;
 }
 
+// Returns whether the two graphs that an If or While node runs fit the node: an If has a graph for
+// each branch, and a While has one for its condition and one for its body. They must have suitable
+// numbers of inputs and outputs, and must not run themselves.
 bool QVMDevice::CheckGraphs(const ControlFlowNode& node, const Operands& operands) const {
   const auto& graphs = runtime_.GetCompiledNetwork()->mGraphs;
   std::vector<uint32_t> depths(graphs.size());
+  const bool isIf = node.kind == NodeKind::kIf;
+  const size_t nodeOutputs = operands.outputs.size();
+  // The first operand of an If is its condition, which its graphs don't get.
+  const size_t givenInputs = isIf ? operands.inputs.size() - 1 : operands.inputs.size();
+
   for (const uint32_t graph : {node.firstGraph, node.secondGraph}) {
-    if (GetDepth(graph, 1, depths) > kMaxNestedGraphs) return false;
-    const bool isCondition = node.kind == NodeKind::kWhile && graph == node.firstGraph;
+    if (GetDepth(graph, /*level=*/1, depths) > kMaxNestedGraphs) return false;
     const size_t inputs = graphs[graph]->mIOMap.mInputMap.mData.size();
     const size_t outputs = graphs[graph]->mIOMap.mOutputMap.mData.size();
-
-    // The first operand of an If is its condition, which its graphs don't get.
-    const size_t givenInputs = operands.inputs.size() - (node.kind == NodeKind::kIf);
     if (inputs > givenInputs) return false;
 
-    // The condition of a While has one output. The outputs of its body are the inputs of the next
-    // round, of which the first ones are the node's outputs in the end.
-    if (isCondition ? outputs != 1 : outputs < operands.outputs.size()) return false;
-    if (outputs > (node.kind == NodeKind::kIf ? operands.outputs.size() : givenInputs)) {
-      return false;
+    if (isIf) {
+      if (outputs != nodeOutputs) return false;
+    } else if (graph == node.firstGraph) {
+      // The condition of a While returns whether there is another round.
+      if (outputs != 1) return false;
+    } else {
+      // The outputs of a While's body are the first inputs of the next round. In the end, the first
+      // of them are the outputs of the node.
+      if (outputs < nodeOutputs || outputs > givenInputs) return false;
     }
   }
   return true;
 }
 
+// Returns how many levels of graphs run inside each other if `graph` runs. A graph with If and
+// While nodes runs further graphs, which can have such nodes, too. Each level takes a piece of the
+// stack, so there is a limit, kMaxNestedGraphs. `level` is the level of `graph` itself, and
+// `depths` has the results of earlier calls, by graph.
 uint32_t QVMDevice::GetDepth(uint32_t graph, uint32_t level, std::vector<uint32_t>& depths) const {
   if (graph >= depths.size() || level > kMaxNestedGraphs) return kMaxNestedGraphs + 1;
   if (depths[graph] != 0) return depths[graph];
@@ -136,7 +161,8 @@ uint32_t QVMDevice::GetDepth(uint32_t graph, uint32_t level, std::vector<uint32_
   uint32_t depth = 1;
   for (const auto& result : runtime_.GetCompiledNetwork()->mGraphs[graph]->mCompiledResults) {
     if (result->GetTargetKind() != compiler::TargetId::QVM) continue;
-    // This needs an aligned copy: the code of results that aren't loaded yet can be at any address.
+    // A program can only be read at an aligned address. If its result isn't loaded yet, it can be
+    // at any address. So read an aligned copy.
     const std::span<uint8_t> stored = GetProgram(*result);
     std::vector<uint8_t> aligned(stored.begin(), stored.end());
     std::span<uint8_t> program = aligned;
@@ -151,6 +177,8 @@ uint32_t QVMDevice::GetDepth(uint32_t graph, uint32_t level, std::vector<uint32_
   return depths[graph] = depth;
 }
 
+// Adapts a result to the dimensions that its inputs have in this inference: computes the sizes of
+// all tensors, and enlarges buffers that are too small for them.
 bool QVMDevice::FitDynamicShape(dla::CompiledResult& result) {
   if (!result.FitIOShapes()) return false;
   dla::MemoryMap& map = result.mMemoryMap;
@@ -163,6 +191,7 @@ bool QVMDevice::FitDynamicShape(dla::CompiledResult& result) {
       if (const auto dims4D = qir::TryNormalizeTo4DDynamicBatch(dims)) dims = *dims4D;
     }
 
+    // Enlarge the buffer if the tensor doesn't fit any more.
     object.objSize = object.GetPaddedSize();
     const uint64_t end = object.offsetInBuffer + object.objSize;
     if (end <= buffer.targetSize) continue;
@@ -175,6 +204,7 @@ bool QVMDevice::FitDynamicShape(dla::CompiledResult& result) {
   return CheckProgram(result);
 }
 
+// Runs the program of a compiled result, one node after the other.
 bool QVMDevice::Execute(dla::CompiledResult& result, const ExecutionOptions& options,
                         SubgraphQoSInfo*) {
   const auto timer = util::Profiler::StartTimer(
@@ -187,6 +217,9 @@ bool QVMDevice::Execute(dla::CompiledResult& result, const ExecutionOptions& opt
   return true;
 }
 
+// Runs one node of a program, that is, one small operation, or an If or While layer.
+// PreprocessCompiledResult or FitDynamicShape has checked that all operands exist and have enough
+// room.
 bool QVMDevice::ExecuteNode(Node& node, const Operands& operands, const ExecutionOptions& options) {
   const auto& in = operands.inputs;
   const auto& out = operands.outputs;
@@ -213,6 +246,7 @@ bool QVMDevice::ExecuteNode(Node& node, const Operands& operands, const Executio
       return true;
     }
     case NodeKind::kConcat:
+      // Both inputs go to the output, one behind the other.
       Copy(out[0].data, in[0].data, in[0].object->objSize);
       Copy(out[0].data + in[0].object->objSize, in[1].data, in[1].object->objSize);
       return true;
@@ -233,6 +267,8 @@ bool QVMDevice::ExecuteNode(Node& node, const Operands& operands, const Executio
   return false;
 }
 
+// Runs an If layer. Its first input is the condition, which decides which of two graphs runs. All
+// other inputs are those of the graph.
 bool QVMDevice::ExecuteIf(const ControlFlowNode& node, const Operands& operands,
                           const ExecutionOptions& options) {
   llvm::SmallVector<Value, 8> inputs, outputs;
@@ -246,14 +282,15 @@ bool QVMDevice::ExecuteIf(const ControlFlowNode& node, const Operands& operands,
   return RunGraph(condition ? node.firstGraph : node.secondGraph, options, inputs, outputs);
 }
 
-// The loop has two sets of buffers: the body reads its inputs from `current` and writes their new
-// values to `next`, then the two are swapped. Inputs that the body doesn't change are in both sets
-// and never copied.
+// Runs a While layer: as long as the graph of its condition returns true, the graph of its body
+// computes new values for the layer's first inputs. There are two sets of buffers: the body reads
+// its inputs from `current` and writes their new values to `next`, then the two are swapped. Inputs
+// that the body doesn't change are in both sets, and are never copied.
 bool QVMDevice::ExecuteWhile(const ControlFlowNode& node, const Operands& operands,
                              const ExecutionOptions& options) {
   using Clock = std::chrono::steady_clock;
   const auto& graphs = runtime_.GetCompiledNetwork()->mGraphs;
-  // So many of the first inputs get a new value in each round.
+  // The number of inputs that get a new value in each round. They come first.
   const size_t changedInputs = graphs[node.secondGraph]->mIOMap.mOutputMap.mData.size();
 
   std::vector<std::unique_ptr<uint8_t[]>> memory;
@@ -301,12 +338,15 @@ bool QVMDevice::ExecuteWhile(const ControlFlowNode& node, const Operands& operan
   return true;
 }
 
+// Runs another graph of the network, for an If or While layer. `graph` is its position in the
+// network. It needn't use all of the `inputs`.
 bool QVMDevice::RunGraph(uint32_t graph, const ExecutionOptions& options,
                          llvm::ArrayRef<Value> inputs, llvm::ArrayRef<Value> outputs) {
   const dla::IOMap& map = runtime_.GetCompiledNetwork()->mGraphs[graph]->mIOMap;
   const size_t inputCount = map.mInputMap.mData.size();
+  // A frame is one run of a graph, with the memory for its inputs and outputs.
   runtime_.PushFrame(graph, options);
-  const auto pop = llvm::make_scope_exit([this] { runtime_.PopFrame(); });
+  const auto pop = llvm::make_scope_exit([this] { runtime_.DiscardFrame(); });
   for (size_t i = 0; i < inputCount; ++i) {
     if (!runtime_.SetInferenceInput(i, inputs[i].data, inputs[i].size)) return false;
   }

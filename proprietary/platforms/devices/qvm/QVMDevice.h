@@ -13,32 +13,35 @@ class Runtime;
 
 namespace quiren::platforms::qvm {
 
-// Interprets the programs of QVM results (see Program.h) on the calling thread. They have the
-// branches and loops of a network, and small operations such as conversions between data layouts. A
-// branch or the body of a loop is another graph of the same network, which the runtime runs.
+// The QVM, the interpreter in this library. It runs programs (see Program.h) on the CPU, on the
+// calling thread. They consist of nodes: the If and While layers of a network, and small
+// operations, such as conversions between data layouts. The branches of an If, and the condition
+// and body of a While, are other graphs of the same network, which the runtime runs.
 class QVMDevice : public Device {
  public:
   explicit QVMDevice(Runtime& runtime);
 
   std::optional<std::string> CheckCompatibility(const dla::CompiledResult&) override { return {}; }
-  // Checks the whole program, which comes from a file, so that Execute needn't.
+  // Checks the program, which can come from a damaged file, so that Execute needs no checks. With
+  // dynamic shapes, FitDynamicShape checks most of it.
   bool PreprocessCompiledResult(dla::CompiledResult& result) override;
   bool Execute(dla::CompiledResult& result, const ExecutionOptions& options,
                SubgraphQoSInfo* qos) override;
   bool FitDynamicShape(dla::CompiledResult& result) override;
-  // Does nothing: the program's addresses aren't used, see Operand.
+  // Does nothing, because the addresses in the program aren't used. See Operand.
   void MapDeviceMemory(dla::CompiledResult&) override {}
   util::StaticString GetTypeName() const override { return util::GetTypeName<QVMDevice>(); }
 
  private:
   util::ScopedTimer TimeCopy(bool isInput) const override;
-  // The memory of an input or output of a graph that runs inside of a node.
+  // The memory of an input or output of a graph that an If or While node runs.
   struct Value {
     uint8_t* data;
     uint64_t size;
   };
 
-  // Returns std::nullopt if a slot of the node refers to a tensor that the result doesn't have.
+  // Returns the tensors that the node reads and writes, or std::nullopt if the result lacks one of
+  // them.
   std::optional<Operands> GetOperands(Node& node, const dla::CompiledResult& result) const;
 
   bool ExecuteNode(Node& node, const Operands& operands, const ExecutionOptions& options);
@@ -51,16 +54,18 @@ class QVMDevice : public Device {
                 llvm::ArrayRef<Value> outputs);
 
   std::span<uint8_t> GetProgram(const dla::CompiledResult& result) const;
-  // Returns whether all nodes have operands with enough room, and only run graphs that exist.
+  // Returns whether the operands of all nodes exist and have enough room, and whether all If and
+  // While nodes run graphs that exist.
   bool CheckProgram(const dla::CompiledResult& result) const;
   // Returns whether the inputs and outputs of the graphs that an If or While node runs fit the
   // node's operands.
   bool CheckGraphs(const ControlFlowNode& node, const Operands& operands) const;
-  // Returns how deeply graphs are nested if this one runs: 1 if it runs no other graph. Returns
-  // more than kMaxNestedGraphs for a graph that doesn't exist or runs itself.
+  // Returns how many levels of graphs run inside each other if `graph` runs: 1 if it has no If and
+  // While layers, which run other graphs. Returns more than kMaxNestedGraphs if there are too many
+  // levels, if the graph runs itself, or if it doesn't exist.
   //
-  // `level` is how deeply this graph is nested itself. `depths` keeps the results of earlier calls
-  // by graph, and 0 for graphs that haven't been looked at.
+  // `level` is the level on which `graph` itself runs, 1 for the outermost one. `depths` has the
+  // results of earlier calls by graph, and 0 for all other graphs.
   uint32_t GetDepth(uint32_t graph, uint32_t level, std::vector<uint32_t>& depths) const;
 
   Runtime& runtime_;

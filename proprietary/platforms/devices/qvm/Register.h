@@ -2,7 +2,8 @@
 
 namespace quiren::qvm {
 
-// Registers the compile target and the device of the QVM, which every machine has.
+// Registers the compile target and the device of the QVM, the interpreter in this library. Every
+// machine has it.
 void Register();
 
 }  // namespace quiren::qvm

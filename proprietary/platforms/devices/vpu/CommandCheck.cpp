@@ -13,20 +13,21 @@ using namespace quiren::vpu;
 
 namespace {
 
-// A record ends with the references to its buffers, 16-bit numbers which the code calls indexes:
-// first those of the inputs, then those of the outputs.
+// A command record refers to its buffers by indexes, 16-bit numbers at the end of the record: first
+// those of the inputs, then those of the outputs.
 constexpr size_t kIndexCount = 2 * kSlots;
 constexpr size_t kFirstIndexOffset = offsetof(CommandRecord, inputIndexes);
 static_assert(kFirstIndexOffset + kIndexCount * sizeof(uint16_t) == sizeof(CommandRecord));
 
-// Returns whether the sizes that a record has in its header are those of CommandRecord.
+// Returns whether the sizes in the record's header are those of a CommandRecord.
 bool HasExpectedSizes(const CommandRecord& record) {
   return record.recordSize == sizeof(CommandRecord) && record.paramsAreaSize == kParameterBytes &&
          record.numInputSlots == kSlots && record.numOutputSlots == kSlots;
 }
 
-// Returns the position of the index that a relocation writes, counted over all records, or
-// std::nullopt if it writes anything else.
+// Returns the number of the buffer index that a binding writes to, counted over all command
+// records, or std::nullopt if the binding writes to anything else. A binding is a place in the code
+// where the reference to a buffer is written before a run.
 std::optional<size_t> FindIndex(const dla::Binding& binding) {
   constexpr uint32_t k16Bits = 1;
   const size_t offset = binding.mOffset % sizeof(CommandRecord);
@@ -44,8 +45,35 @@ bool Refuse(const char* reason) {
   return false;
 }
 
+// Checks the bindings of `code`, the places where the runtime writes into the command records
+// before a run. A binding may only write one of the indexes by which a record names the buffers of
+// its inputs and outputs. `isWritten` has an element for each of these indexes, record after
+// record, and this sets the elements of those that a binding writes. `reference` returns the index
+// that stands for a buffer.
+bool CheckBindings(const dla::CodeInfo& code, const dla::MemoryMap& map,
+                   dla::DeviceAddressFunction reference, std::vector<bool>& isWritten) {
+  for (const dla::Binding& binding : code.mBindings.mBindings) {
+    const std::optional<size_t> index = FindIndex(binding);
+    if (!index || *index >= isWritten.size()) return Refuse("has a relocation at a wrong place");
+    isWritten[*index] = true;
+
+    // An index for an input must lead to an input buffer, and one for an output to an output
+    // buffer.
+    const bool isOutput = *index % kIndexCount >= kSlots;  // a record has the inputs' indexes first
+    const dla::MemoryObject* object = map.FindOperand(binding.mObjId, /*size=*/0, isOutput);
+    // An index names a whole buffer, so the tensor must begin where its buffer begins.
+    if (!object || object->offsetInBuffer != 0 ||
+        reference(map.mBufferMap[object->bufferIdx].handle) >= kUnsetIndex) {
+      return Refuse("names a buffer that it can't");
+    }
+  }
+  return true;
+}
+
 }  // namespace
 
+// Returns whether the command records in `code` are whole, and only refer to buffers of `result`. A
+// damaged file could have others, with which the DSP would read or write somebody else's memory.
 bool CheckCommands(const dla::CompiledResult& result, const dla::CodeInfo& code,
                    dla::HostAddressFunction hostAddress, dla::DeviceAddressFunction reference) {
   const dla::MemoryMap& map = result.mMemoryMap;
@@ -55,21 +83,13 @@ bool CheckCommands(const dla::CompiledResult& result, const dla::CodeInfo& code,
     return Refuse("isn't a record of 456 bytes");
   }
 
-  // Relocations may only write indexes, and only those of buffers that fit the operand.
-  std::vector<bool> isRelocated(count * kIndexCount);
-  for (const dla::Binding& binding : code.mBindings.mBindings) {
-    const std::optional<size_t> index = FindIndex(binding);
-    if (!index || *index >= isRelocated.size()) return Refuse("has a relocation at a wrong place");
-    isRelocated[*index] = true;
-    const bool isOutput = *index % kIndexCount >= kSlots;
-    const dla::MemoryObject* object = map.FindOperand(binding.mObjId, /*size=*/0, isOutput);
-    if (!object || object->offsetInBuffer != 0 ||
-        reference(map.mBufferMap[object->bufferIdx].handle) >= kUnsetIndex) {
-      return Refuse("names a buffer that it can't");
-    }
-  }
+  // A record refers to its buffers by indexes. The runtime writes them before a run, at places that
+  // are called bindings.
+  std::vector<bool> isWritten(count * kIndexCount);  // by a binding, for each index of all records
+  if (!CheckBindings(code, map, reference, isWritten)) return false;
 
-  // All other indexes must be unset.
+  // Indexes that the runtime doesn't write must be unset: what the file has there could lead to any
+  // buffer.
   const uint8_t* record = hostAddress(buffer.handle);
   for (uint64_t i = 0; i < count; ++i, record += sizeof(CommandRecord)) {
     if (!HasExpectedSizes(*reinterpret_cast<const CommandRecord*>(record))) {
@@ -78,7 +98,7 @@ bool CheckCommands(const dla::CompiledResult& result, const dla::CodeInfo& code,
     uint16_t indexes[kIndexCount];
     std::memcpy(indexes, record + kFirstIndexOffset, sizeof(indexes));
     for (size_t k = 0; k < kIndexCount; ++k) {
-      if (!isRelocated[i * kIndexCount + k] && indexes[k] != kUnsetIndex) {
+      if (!isWritten[i * kIndexCount + k] && indexes[k] != kUnsetIndex) {
         return Refuse("names a buffer by itself");
       }
     }

@@ -6,12 +6,13 @@
 
 namespace quiren::platforms::vpu {
 
-// Returns whether the DSP may run a code object, which can come from a damaged file: it must
-// consist of whole command records, and these must only refer to buffers of the result. Logs the
-// reason if not. All buffers must have memory by then.
+// Returns whether the DSP may run the code object `code` of `result`, and logs the reason if not.
+// The file that it comes from could be damaged. So the code must consist of whole command records,
+// which may only refer to buffers of the result. All buffers must have memory before this is
+// called.
 //
-// `hostAddress` returns where the CPU finds a buffer, `reference` the number by which the records
-// refer to it.
+// For the handle of a buffer, `hostAddress` returns where the CPU finds the buffer, and `reference`
+// returns the number by which command records refer to the buffer.
 bool CheckCommands(const dla::CompiledResult& result, const dla::CodeInfo& code,
                    dla::HostAddressFunction hostAddress, dla::DeviceAddressFunction reference);
 

@@ -22,6 +22,7 @@ const qir::Graph& GetQirGraph(const dla::CompiledResult& result) {
   return result.mTargetData->mGraph->graph;
 }
 
+// Returns whether the layer decides by its data how many boxes it returns.
 bool IsMutable(const qir::Layer& layer) {
   return layer.Is<qir::BoxNmsLimitLayer, qir::GenerateProposalsLayer>();
 }
@@ -35,8 +36,9 @@ bool IsDynamic(const qir::Layer& layer) {
                              [&](const qir::OpResult& output) { return isDynamic(&output); });
 }
 
-// Calls `function`(layer, command) for each layer that has a command. Stops and returns false if
-// the function does. `name` is that of the caller, for the log.
+// Calls `function`(layer, command) for each layer of the result's graph that has a command. Stops
+// and returns false if `function` returns false, or if there aren't enough commands. `name` is the
+// name of the caller in the log.
 template <class Function>
 bool ForEachCommand(const dla::CompiledResult& result, Commands commands, std::string_view name,
                     Function&& function) {
@@ -52,19 +54,21 @@ bool ForEachCommand(const dla::CompiledResult& result, Commands commands, std::s
   return true;
 }
 
-// Calls `function`(layer, command) for the graph's mutable layer. Returns false if the function
-// does, or if there are several such layers, which isn't supported. `name` and `action` are for the
-// log.
+// Calls `function`(layer, command) for the layer of the result's graph that decides by its data how
+// many boxes it returns. Such a layer is called mutable. Returns false if `function` returns false,
+// if there are several mutable layers, which isn't supported, or if there aren't enough commands.
+// The log gets the name of the caller, `name`, and what it wants to do, `action`.
 template <class Function>
 bool VisitMutableLayer(const dla::CompiledResult& result, Commands commands, std::string_view name,
                        std::string_view action, Function&& function) {
-  bool isSeen = false;
+  bool hasMutableLayer = false;
   return ForEachCommand(result, commands, name, [&](const qir::Layer& layer, auto& command) {
     if (!IsMutable(layer)) {
       LogInfo("{}: Skip non-mutable layer", name);
       return true;
     }
-    if (std::exchange(isSeen, true)) {
+    // A second mutable layer isn't supported.
+    if (std::exchange(hasMutableLayer, true)) {
       std::ostringstream summary;
       GetQirGraph(result).PrintSummary(summary);
       LogError("Could not estimate qir graph: {}", summary.str());
@@ -77,8 +81,9 @@ bool VisitMutableLayer(const dla::CompiledResult& result, Commands commands, std
   });
 }
 
-// Sets the dimensions of a mutable layer's outputs for `count` boxes. Output 1 has the boxes, with
-// four coordinates each. The others have one number for each box, such as its score.
+// Sets the dimensions of the outputs of `layer`, which returns `count` boxes. Output 1 has the
+// boxes, with four coordinates each. All other outputs have one number for each box, such as its
+// score.
 bool SetResultCount(dla::CompiledResult& result, const qir::Layer& layer, uint64_t count) {
   if (count >= qir::kDynamic) return false;
   constexpr uint32_t kBoxes = 1, kCoordinates = 4;
@@ -92,8 +97,8 @@ bool SetResultCount(dla::CompiledResult& result, const qir::Layer& layer, uint64
   return true;
 }
 
-// Returns the dimensions of an operand in the current inference, or std::nullopt if there is no
-// such operand or its dimensions aren't known.
+// Returns the dimensions of a tensor in the current inference, or std::nullopt if `tensor` is
+// nullptr or its dimensions aren't known.
 std::optional<qir::Dimensions> GetRuntimeDims(const dla::CompiledResult& result,
                                               const qir::Tensor* tensor) {
   if (!tensor) return std::nullopt;
@@ -103,25 +108,29 @@ std::optional<qir::Dimensions> GetRuntimeDims(const dla::CompiledResult& result,
   return object->objRuntimeDimensions;
 }
 
-// Returns how many boxes a mutable layer can find at most.
+// Returns how many boxes a mutable layer can find at most, or std::nullopt if that isn't known. Its
+// outputs need room for so many, because their real number is known only after the run.
 std::optional<uint64_t> EstimateResultCount(const dla::CompiledResult& result,
                                             const qir::Layer& layer) {
   const std::optional<qir::Dimensions> scores = GetRuntimeDims(result, layer.GetInput(0));
   if (layer.Is<qir::BoxNmsLimitLayer>()) {
+    // The first input has a score for each box and each class.
     if (!scores || scores->size() < 2) return std::nullopt;
     return uint64_t{(*scores)[0]} * (*scores)[1];
   }
+
   const int32_t limit = layer.As<qir::GenerateProposalsLayer>()->postNMSTopN;
   if (limit >= 1) return limit;
-  // Without a limit it is the number of scores of an image, less one.
+
+  // Without a limit, the layer can return one box less than an image has scores.
   const auto dims = scores ? qir::TryNormalizeTo4D(*scores) : std::nullopt;
   if (!dims) return std::nullopt;
   const auto count = qir::Dimensions{(*dims)[1], (*dims)[2], (*dims)[3]}.GetNumElements64();
   return count && *count > 0 ? std::optional(*count - 1) : std::nullopt;
 }
 
-// Returns how many boxes the DSP has found. It has written the number into the command's
-// parameters.
+// Returns how many boxes the DSP has found in the last run. The DSP has written this number into
+// the parameters of the layer's command.
 uint32_t ReadResultCount(const qir::Layer& layer, const CommandRecord& command) {
   if (layer.Is<qir::BoxNmsLimitLayer>()) return command.Get<BoxNmsParams>().outNumRois;
   uint32_t count;
@@ -151,6 +160,8 @@ bool ShapeEstimator(dla::CompiledResult& result, Commands commands) {
                            });
 }
 
+// Adapts the commands of all layers with dynamic shapes to the shapes of this inference. `patcher`
+// changes a single command. Returns false and logs an error if it can't change one of them.
 bool CodePatcher(dla::CompiledResult& result, Commands commands, const VPUCompiledOptions& options,
                  const LayerPatcher& patcher) {
   if (commands.empty()) {
@@ -159,6 +170,7 @@ bool CodePatcher(dla::CompiledResult& result, Commands commands, const VPUCompil
   }
   const bool isPatched = ForEachCommand(
       result, commands, "CodePatcher", [&](const qir::Layer& layer, CommandRecord& command) {
+        // Layers with known shapes keep their commands.
         if (!IsDynamic(layer)) return true;
         if (patcher && patcher(layer, command, result.mMemoryMap, options)) return true;
         LogError("Failed to patch command for dynamic layer {}", layer.GetKindName());

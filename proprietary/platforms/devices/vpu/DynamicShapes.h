@@ -12,23 +12,25 @@ struct CompiledResult;
 struct MemoryMap;
 }  // namespace quiren::dla
 
-// Results with dynamic shapes. Most of these shapes follow from those of the inputs. Only a mutable
-// layer decides by its data how many elements its outputs have: it searches for objects in an
-// image, and returns a box for each one.
+// Adapts compiled results to shapes that are known only in an inference. Most of these follow from
+// the shapes of the inputs. But a mutable layer decides by its data how many elements its outputs
+// have: it searches for objects in an image, and returns a box for each of them.
 //
-// Such a result contains its graph. Each layer of the graph has one command, in the same order,
-// except for output layers, which have none.
+// A result with dynamic shapes is stored together with its graph. Each layer of the graph has one
+// command, in the same order, except output layers, which have none.
 namespace quiren::platforms::vpu {
 
-// Adapts the command of a layer to the runtime dimensions in the map. Returns false if it can't.
+// A function that adapts the command of a layer to the dimensions that tensors have in this
+// inference, which are in `map`. It returns false if it can't do that.
 using LayerPatcher =
     std::function<bool(const qir::Layer& layer, quiren::vpu::CommandRecord& command,
                        const dla::MemoryMap& map, const quiren::vpu::VPUCompiledOptions& options)>;
 
-// Returns whether the result has a mutable layer.
+// Returns whether the result has a mutable layer, which decides by its data how large its outputs
+// are.
 bool HasMutableLayer(const dla::CompiledResult& result);
 
-// The following functions return false and log an error if they fail.
+// ShapeEstimator, CodePatcher and ShapeObtainer return false and log an error if they fail.
 
 // Before a run: gives the outputs of a mutable layer the largest shape that they can have.
 bool ShapeEstimator(dla::CompiledResult& result, std::span<quiren::vpu::CommandRecord> commands);

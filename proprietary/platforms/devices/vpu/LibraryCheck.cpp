@@ -17,9 +17,11 @@ namespace {
 
 constexpr uint16_t kCustomOperation = static_cast<uint16_t>(OpType::CUSTOM_OP);
 constexpr uint16_t kCvOperation = static_cast<uint16_t>(OpType::BUILTIN_CV_OP);
+// From this OpType on, most commands ask the DSP a question, and don't compute anything.
 constexpr uint16_t kFirstQuestion = static_cast<uint16_t>(OpType::GET_ALGO_INFO);
 
-// Returns a command record that asks the DSP something. All of its operands refer to buffer 0.
+// Returns a command record that asks the DSP a question in place of computing something. It has
+// `slots` inputs and as many outputs, which all refer to buffer 0.
 CommandRecord MakeQuestion(OpType type, uint32_t slots) {
   CommandRecord question;
   question.opType = type;
@@ -47,11 +49,12 @@ bool AskLibraryInfo(const DspConnection& dsp, xrp::AlgorithmInfo& info) {
   return false;
 }
 
-// Asks the DSP in which versions it has these operations, and stores them in `answers`.
+// Asks the DSP which version it has of each of these operations, and stores the versions in
+// `answers`. Returns false and logs an error if the DSP doesn't answer.
 bool AskOpVersions(const DspConnection& dsp, const VPUOpInfo& operations, VPUOpInfo& answers) {
   constexpr uint32_t kSomeMissing = 21;  // the DSP's status if it lacks one of the operations
 
-  // One question for each operation. Its parameters name the operation and get the version.
+  // Ask one question for each operation. The DSP writes its version into the question's parameters.
   std::vector<CommandRecord> questions;
   for (const auto& [type, version] : operations.versions) {
     questions.push_back(MakeQuestion(OpType::GET_DETAILED_OP_INFO, /*slots=*/0));
@@ -63,6 +66,7 @@ bool AskOpVersions(const DspConnection& dsp, const VPUOpInfo& operations, VPUOpI
     return false;
   }
 
+  // Even if some operations are missing, CheckVpuOpVersions still gets to know the others.
   if (status == kSomeMissing) {
     LogError("DLA has op which is not defined in Vpu algo");
   } else if (status != 0) {
@@ -72,6 +76,7 @@ bool AskOpVersions(const DspConnection& dsp, const VPUOpInfo& operations, VPUOpI
     return false;
   }
 
+  // The answers are in the questions, which are in the order of the operations.
   auto question = questions.begin();
   for (const auto& [type, version] : operations.versions) {
     answers.versions[type] = question++->Get<xrp::OperationInfo>().version;
@@ -100,6 +105,7 @@ bool CheckVpuLibraryInfo(const xrp::AlgorithmInfo& info, const VPUCompiledOption
     return limit < options.recordLimits.size() ? options.recordLimits[limit] : 0;
   };
 
+  // Compare what the DSP's library can do with what the commands need.
   if (options.Has(Options::kFpu) && !info.hasFpu) {
     refuse("VPU library does not support FPU while the model is compiled with FPU");
   }
@@ -117,6 +123,8 @@ bool CheckVpuLibraryInfo(const xrp::AlgorithmInfo& info, const VPUCompiledOption
                info.parameterSize, getLimit(Options::kParameterSize));
   }
 
+  // The DSP's own memory consists of banks. There must be as many as the compiler has assumed, with
+  // enough free space in the first two.
   if (options.Has(Options::kBankContiguous) && !info.banksAreContiguous) {
     refuse(
         "XtensaDriver: VPU library's bank contiguous = {} while VPU backend's bank contiguous = {}",
@@ -143,6 +151,7 @@ bool CheckVpuLibraryInfo(const xrp::AlgorithmInfo& info, const VPUCompiledOption
             info.runsCustomOperations);
   }
 
+  // Versions that don't fit each other are only logged.
   if (options.optionsVersion != info.format) return fits;
   if (options.quirenVpuVersion >= info.lowestCompilerVersion &&
       info.version >= options.minVpuAlgoVersion) {
@@ -159,8 +168,11 @@ bool CheckVpuLibraryInfo(const xrp::AlgorithmInfo& info, const VPUCompiledOption
   return fits;
 }
 
+// Returns whether the DSP's library has all operations that the network uses, with the same major
+// versions. Other differences of the versions are only logged. A caller's own operations aren't
+// checked, because they come from a plug-in.
 bool CheckVpuOpVersions(const VPUOpInfo& network, const VPUOpInfo& library) {
-  constexpr uint16_t kFirstUndefined = 0xFF00;  // such versions stand for a missing operation
+  constexpr uint16_t kFirstUndefined = 0xFF00;  // this and higher versions: no such operation
   bool fits = true;
   for (const auto& [type, version] : network.versions) {
     if (type >= kFirstQuestion && type != kCustomOperation && type != kCvOperation) {
@@ -168,7 +180,8 @@ bool CheckVpuOpVersions(const VPUOpInfo& network, const VPUOpInfo& library) {
       fits = false;
       continue;
     }
-    if (type == kCustomOperation) continue;
+    if (type == kCustomOperation) continue;  // the caller's own operation, from a plug-in
+
     const std::string name = GetOperationName(type);
     const auto found = library.versions.find(type);
     if (found == library.versions.end() || found->second >= kFirstUndefined) {
@@ -190,14 +203,20 @@ bool CheckVpuOpVersions(const VPUOpInfo& network, const VPUOpInfo& library) {
   return fits;
 }
 
+// Returns whether the DSP can run a compiled result. The result was compiled with `options`, and
+// uses `operations`. This asks the DSP, through `dsp`, what its library of operations can do.
 bool CheckVpuLibrary(const VPUCompiledOptions* options, const VPUOpInfo* operations,
                      const DspConnection& dsp) {
   if (!options) {
     LogError("CompiledOptions must be non-null for vpu algo validation");
     return false;
   }
+
+  // Check the limits and the features of the DSP's library.
   xrp::AlgorithmInfo info;
   if (!AskLibraryInfo(dsp, info) || !CheckVpuLibraryInfo(info, *options)) return false;
+
+  // Check the operations that the result uses. Without a list of them, there is nothing to check.
   if (!operations) {
     LogInfo("VPUOpInfo is absent for op capability check");
     return true;

@@ -13,30 +13,35 @@
 
 namespace quiren::platforms::vpu {
 
-// These compare what a result needs with what the DSP's library of operations has. They log every
-// difference, and return false if the result can't run because of one.
+// CheckVpuLibraryInfo and CheckVpuOpVersions compare what a compiled result needs with what the
+// DSP's library of operations has. They log what doesn't fit, and return false if the result can't
+// run because of it.
 bool CheckVpuLibraryInfo(const quiren::vpu::xrp::AlgorithmInfo& info,
                          const quiren::vpu::VPUCompiledOptions& options);
 bool CheckVpuOpVersions(const quiren::vpu::VPUOpInfo& network,
                         const quiren::vpu::VPUOpInfo& library);
 
-// Returns the name of an operation for the log: "RELU", "BUILTIN_CV_OP" or "Unknown_77".
+// Returns the name of an operation in the log, such as "RELU", "BUILTIN_CV_OP" or "Unknown_77".
+// `type` is a value of OpType.
 std::string GetOperationName(uint16_t type);
 
-// How to ask the DSP about its library. Each generation of the driver has its own way.
+// Lets CheckVpuLibrary ask the DSP about its library of operations. Each version of the VPU has its
+// own way to do that.
 struct DspConnection {
-  std::string_view source;   // the beginning of log messages
-  std::string_view success;  // the end of a message if the driver has succeeded but the DSP hasn't
-  // Runs the records as one command. The DSP can change the records, and it writes its answer to
-  // `answer`. `name` is that of the command in log messages. Returns false and logs an error if the
+  std::string_view source;  // the beginning of log messages
+  // Ends the log message with an error code of the DSP, to say that the driver itself has
+  // succeeded.
+  std::string_view success;
+  // Runs `records` as one command. The DSP can change them, and it writes its answer to `answer`.
+  // `name` is the name of the command in log messages. Returns false and logs an error if the
   // command can't run.
   llvm::function_ref<bool(std::string_view name, std::span<quiren::vpu::CommandRecord> records,
                           std::span<uint8_t> answer)>
       ask;
 };
 
-// Returns whether the DSP can run a result with these sections. A pointer is null if the result
-// lacks the section.
+// Returns whether the DSP can run a compiled result that was made with these options and uses these
+// operations. A pointer is nullptr if the information wasn't stored with the result.
 bool CheckVpuLibrary(const quiren::vpu::VPUCompiledOptions* options,
                      const quiren::vpu::VPUOpInfo* operations, const DspConnection& dsp);
 

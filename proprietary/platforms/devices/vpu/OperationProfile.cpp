@@ -18,15 +18,16 @@ namespace {
 
 using quiren::vpu::xrp::Outcome;
 
-void Report(double milliseconds, uint64_t operation, uint64_t command, const std::string& label) {
+void ReportTime(double milliseconds, uint64_t operation, uint64_t command,
+                const std::string& label) {
   const std::string function = fmt::format("exe#{}: #{}", operation, command);
   util::Profiler::RecordElapsed(milliseconds,
                                 {function, label, "VPU Device Execution Time (LEVEL 3)",
                                  /*per_inference=*/true, /*keep_intervals=*/true});
 }
 
-// Returns the cycles of each operation, or std::nullopt if the DSP says that they are somewhere
-// outside of `status`.
+// Returns how many cycles each of the `count` operations took, as the DSP has written it into
+// `status`. Returns std::nullopt if `status` says that the cycles are outside of itself.
 std::optional<std::vector<uint32_t>> ReadCycles(std::span<const uint8_t> status, size_t count) {
   Outcome header;
   std::memcpy(&header, status.data(), sizeof(header));
@@ -39,8 +40,8 @@ std::optional<std::vector<uint32_t>> ReadCycles(std::span<const uint8_t> status,
   return cycles;
 }
 
-// Returns a text like " location#12#13: conv_a + relu_b" for the operations of the model that a
-// command carries out.
+// Returns a text like " location#12#13: conv_a + relu_b", which names the operations of the model
+// that the command record number `operation` was made for.
 std::string GetLocation(const OpOriginMap& origins, size_t operation) {
   std::string ids, names;
   const auto found = origins.commands.find(operation);
@@ -55,6 +56,9 @@ std::string GetLocation(const OpOriginMap& origins, size_t operation) {
 
 }  // namespace
 
+// Tells the profiler how long each operation of a run took. The whole run took `milliseconds`,
+// which are divided in proportion to the cycles that the DSP has written into `status`, if it has
+// counted them.
 void ReportOperations(std::span<const uint8_t> status,
                       std::span<const quiren::vpu::CommandRecord> commands, uint64_t command,
                       double milliseconds, const OpOriginMap* origins) {
@@ -63,8 +67,9 @@ void ReportOperations(std::span<const uint8_t> status,
   if (hasCycles > 1) return;  // neither true nor false: the status is damaged
   std::optional<std::vector<uint32_t>> cycles;
   if (hasCycles) cycles = ReadCycles(status, commands.size());
-  if (!cycles) return Report(milliseconds, /*operation=*/0, command, kSubgraph);
+  if (!cycles) return ReportTime(milliseconds, /*operation=*/0, command, kSubgraph);
 
+  // Divide the time of the run in proportion to the cycles.
   const uint64_t total = std::accumulate(cycles->begin(), cycles->end(), uint64_t{0});
   if (total == 0) {
     LogError("VPU DumpPerOpProfile Failed. Did not get cycles from device.");
@@ -75,7 +80,7 @@ void ReportOperations(std::span<const uint8_t> status,
         origins ? GetLocation(*origins, i)
                 : fmt::format(", cmdIdx#{}: {}", i,
                               GetOperationName(static_cast<uint16_t>(commands[i].opType)));
-    Report(milliseconds * (*cycles)[i] / total, i, command, kSubgraph + name);
+    ReportTime(milliseconds * (*cycles)[i] / total, i, command, kSubgraph + name);
   }
 }
 

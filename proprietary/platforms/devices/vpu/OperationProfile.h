@@ -10,10 +10,11 @@ namespace quiren::platforms::vpu {
 
 // Tells the profiler how long each operation of a run took. The driver only measures the whole run,
 // which took `milliseconds`. That time is divided in proportion to the cycles that the DSP has
-// counted for each operation.
+// counted for each operation. If `status` has no cycles, only the whole run is reported.
 //
-// `status` is what the DSP has written in that run: an xrp::Outcome and the cycles, or nothing.
-// `command` is the number of the driver's command. `origins` can be null.
+// `status` is what the DSP has written in that run: an xrp::Outcome and the cycles. It is empty if
+// the CPU can't read them. `command` is the number of the driver's command. `origins` tells which
+// operations of the model each record in `commands` was made for, and can be nullptr.
 void ReportOperations(std::span<const uint8_t> status,
                       std::span<const quiren::vpu::CommandRecord> commands, uint64_t command,
                       double milliseconds, const OpOriginMap* origins);

@@ -17,14 +17,19 @@ namespace quiren::platforms::vpu {
 
 using compiler::TargetId;
 
+// Returns a device for the VPU, the chip's vision DSP. Versions 2 and 3 of the VPU use their driver
+// library in different ways, so each has a class of its own. `patcher` adapts commands to dynamic
+// shapes.
 std::unique_ptr<Device> CreateVPUDevice(Runtime& runtime, LayerPatcher patcher) {
   constexpr char kDevice[] = "VPU";
   const RuntimeSettings* settings = &runtime.GetSettings();
-  // The accelerator system's own device has to exist before those of its accelerators.
+  // Kolvex's own device has to exist before those of its accelerators.
   if (HwConfig::IsKolvexV1()) runtime.GetOrCreateDevice(TargetId::KOLVEX_1_0);
   if (IsVpuVersionInHwConfig(kDevice, 2)) {
     return std::make_unique<V2_0::VPUDevice>(settings, V2_0::OpenXrpInstance(), std::move(patcher));
   }
+
+  // Version 3 needs the second generation of Kolvex, the driver system.
   const bool hasEngine =
       HwConfig::IsKolvexV2() && runtime.GetOrCreateDevice(TargetId::KOLVEX_2_0) != nullptr;
   if (IsVpuVersionInHwConfig(kDevice, 3)) {
@@ -36,6 +41,8 @@ std::unique_ptr<Device> CreateVPUDevice(Runtime& runtime, LayerPatcher patcher) 
     return std::make_unique<V3_0::VPUDevice>(settings, V3_0::XrpLibrary(), engine.GetSession(),
                                              std::move(patcher));
   }
+
+  // If the machine's configuration has neither version, assume version 2.
   LogWarning("CreateVPUDevice: device version undefined, use the default settings");
   return std::make_unique<V2_0::VPUDevice>(settings, V2_0::OpenXrpInstance(), std::move(patcher));
 }
@@ -44,6 +51,8 @@ std::unique_ptr<Device> CreateVPUDevice(Runtime& runtime, LayerPatcher patcher) 
 
 namespace quiren::vpu {
 
+// Registers the VPU, the chip's vision DSP, as a target for the compiler and as a device for the
+// runtime. There is a second target for a VPU that has a floating-point unit (FPU).
 void Register() {
   if (!HwConfig::IsDeviceListed("VPU")) return;
   using compiler::TargetId;
@@ -52,9 +61,8 @@ void Register() {
     RegisterDeviceFactory(kind, [](Runtime& runtime) {
       return platforms::vpu::CreateVPUDevice(runtime, PatchCommand);
     });
-    // Only the third generation depends on the accelerator system. The second one has a driver of
-    // its own.
-    if (platforms::vpu::IsVpuVersionInHwConfig("VPU", 3) && !platforms::HasDriverSystem(kind)) {
+    // Version 3 of the VPU needs the second generation of Kolvex, the driver system.
+    if (platforms::vpu::IsVpuVersionInHwConfig("VPU", 3) && !platforms::HasKolvexFor(kind)) {
       continue;
     }
     TargetRegistry::Get().Register(kind, [](TargetId::Kind target, const CompilerOptions& options) {

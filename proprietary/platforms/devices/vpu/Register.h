@@ -11,9 +11,9 @@ class Runtime;
 
 namespace quiren::platforms::vpu {
 
-// Returns a device for the generation of the VPU's driver that this machine has. Returns nullptr if
-// that is the third one and the machine lacks the second accelerator system, without which it can't
-// be used. Results with dynamic shapes need the patcher.
+// Returns a device for the version of the VPU that this machine has, 2 or 3. Version 3 only works
+// with the second generation of Kolvex, and without it this returns nullptr. `patcher` adapts
+// commands to dynamic shapes. Without it, only results without dynamic shapes can run.
 std::unique_ptr<Device> CreateVPUDevice(Runtime& runtime, LayerPatcher patcher = {});
 
 }  // namespace quiren::platforms::vpu
@@ -21,7 +21,8 @@ std::unique_ptr<Device> CreateVPUDevice(Runtime& runtime, LayerPatcher patcher =
 namespace quiren::vpu {
 
 // Registers the compile targets and the devices for the VPU, the chip's vision DSP, if the device
-// configuration lists it.
+// configuration lists it. Without the second generation of Kolvex, there is no compile target for
+// version 3 of the VPU.
 void Register();
 
 }  // namespace quiren::vpu

@@ -24,7 +24,8 @@ util::ScopedTimer StartTimer(std::string_view function, std::string_view label) 
                                      /*keep_intervals=*/true});
 }
 
-// Returns std::nullopt if there is no section with this tag, or if it can't be read.
+// Returns the contents of the section with this tag, or std::nullopt if the result has no such
+// section or it can't be read.
 template <class Record>
 std::optional<Record> ReadSection(const dla::CompiledResult& result, uint32_t tag) {
   const auto section = std::ranges::find(result.mRawSections, tag, &SectionRecord::GetTag);
@@ -59,6 +60,7 @@ std::optional<std::string> VPUDeviceBase::CheckCompatibility(const dla::Compiled
   return "Fail to pass compatibility validation";
 }
 
+// Reads what the backend for the VPU has stored with a compiled result for this device.
 std::unique_ptr<LoadedSections> VPUDeviceBase::DeserializeTargetData(
     std::span<const SectionRecord> sections) {
   auto loaded = std::make_unique<VPULoadedSections>();
@@ -77,6 +79,8 @@ std::span<CommandRecord> VPUDeviceBase::GetCommands(const dla::CompiledResult& r
   return {reinterpret_cast<CommandRecord*>(code.data()), code.size() / sizeof(CommandRecord)};
 }
 
+// Makes the VPU's driver library prepare a command for a result that was just loaded. The command
+// can then run in each inference.
 bool VPUDeviceBase::PreprocessCompiledResult(dla::CompiledResult& result) {
   MemoryManager& manager = GetMemoryManager();
   for (dla::BufferRecord& buffer : result.mMemoryMap.mBufferMap) {
@@ -84,26 +88,33 @@ bool VPUDeviceBase::PreprocessCompiledResult(dla::CompiledResult& result) {
     LogError("Allocate for bufInfo.id = {} failed", buffer.id);
     return false;
   }
+
+  // The code can come from a damaged file.
   for (const dla::CodeInfo& code : result.mCodeInfoTable) {
     const bool isSound = CheckCommands(
         result, code, [&](uint64_t handle) { return manager.GetHostPtr(handle); },
         [&](uint64_t handle) { return manager.GetDevBufferRef(handle); });
     if (!isSound) return false;
   }
+
+  // An earlier result can have the same command number. IsPrepared then refuses to run it.
   preparedCode_.erase(GetCommandId(result));
   if (!PrepareCommand(result)) return false;
   preparedCode_[GetCommandId(result)] = result.GetCodeBuffer(0).handle;
   return true;
 }
 
-// Called before every run, also before one that the kernel driver starts.
+// Prepares the result's commands for the next run. Buffers may have moved, so this updates the
+// references to them in the code. It also resets what the DSP has changed there in the last run.
 void VPUDeviceBase::MapDeviceMemory(dla::CompiledResult& result) {
   Device::MapDeviceMemory(result);
 
-  // A BOXWITHNMS command has a field that tells the DSP for how many boxes there is room. The DSP
-  // replaces it by the number of boxes that it has found, so it has to be set again.
+  // BOXWITHNMS searches for objects, and returns a box for each. A field of its command tells the
+  // DSP how many boxes there is room for. The DSP replaces it by the number that it has found.
   const std::span<CommandRecord> commands = GetCommands(result);
   for (const dla::Binding& binding : result.mCodeInfoTable[0].mBindings.mBindings) {
+    // Find each command by the binding of its first output. For BOXWITHNMS, this output has the
+    // scores of the boxes.
     if (binding.mOffset % sizeof(CommandRecord) != offsetof(CommandRecord, outputIndexes)) continue;
     CommandRecord& command = commands[binding.mOffset / sizeof(CommandRecord)];
     if (command.opType != OpType::BOXWITHNMS) continue;
@@ -122,6 +133,8 @@ bool VPUDeviceBase::IsPrepared(const dla::CompiledResult& result) const {
   return false;
 }
 
+// Runs a compiled result on the VPU, by the command that the driver library has prepared for it.
+// `qos` says how fast the VPU should be, and gets the time that the run took.
 bool VPUDeviceBase::Execute(dla::CompiledResult& result, const ExecutionOptions&,
                             SubgraphQoSInfo* qos) {
   if (HasEmptyInput(result)) {
@@ -200,6 +213,8 @@ bool VPUDeviceBase::CopyFromDevice(void* destination, uint64_t length,
   return length == 0;
 }
 
+// Adapts a result to the dimensions that its inputs have in this inference: its commands, and the
+// sizes of its buffers.
 bool VPUDeviceBase::FitDynamicShape(dla::CompiledResult& result) {
   if (!result.mTargetData || !result.mTargetData->mGraph) {
     LogError("Missing required section for dynamic shape model.");
@@ -211,26 +226,34 @@ bool VPUDeviceBase::FitDynamicShape(dla::CompiledResult& result) {
     return true;
   }
 
+  // A mutable layer decides by its data how many boxes it returns. That is only known after the
+  // run, so its outputs get room for as many as there can be.
   const std::span<CommandRecord> commands = GetCommands(result);
   if (HasMutableLayer(result) && !ShapeEstimator(result, commands)) {
     LogError("Failed to estimate output dimensions for mutable compiledResult");
     return false;
   }
+  // Adapt the commands and the buffers to the dimensions of this inference.
   const auto& sections = static_cast<const VPULoadedSections&>(*result.mTargetData);
   if (!CodePatcher(result, commands, sections.mOptions.value_or(VPUCompiledOptions()), patcher_)) {
     LogError("Failed to patch command for dynamic/mutable compiledResult");
     return false;
   }
-  return FitOpenObjects(result, GetMemoryManager(), [](const dla::MemoryObject& object) {
+  return EnlargeDynamicBuffers(result, GetMemoryManager(), [](const dla::MemoryObject& object) {
     return object.GetRuntimeType().GetByteSize64();
   });
 }
 
+// Describes to Kolvex's kernel driver how to run the result, so that it can run in one command with
+// results for other accelerators. The VPU's own driver library has prepared a request for each
+// core, and Kolvex gets copies of them.
 std::optional<kolvex::SubCommands> VPUDeviceBase::MakeSubCommands(dla::CompiledResult& result,
                                                                   kolvex::KolvexSession& session) {
   if (!IsPrepared(result)) return std::nullopt;
+
   kolvex::SubCommands commands =
       KolvexEngineDevice::StartSubCommands(result, quiren::kolvex::DeviceType::kVpu);
+  // Kolvex needs the request of each core in memory of its own driver.
   for (const std::span<const uint8_t> request : GetPreparedRequests(result)) {
     kolvex::DriverMemory copy = session.AllocateCommandBuffer(request.size());
     if (!copy) return std::nullopt;

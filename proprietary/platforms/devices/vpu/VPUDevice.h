@@ -17,9 +17,9 @@ struct VPULoadedSections : CoupledSections {
   std::optional<quiren::vpu::VPUCompiledOptions> mOptions;
 };
 
-// Runs compiled results on the VPU, the chip's vision DSP. For each result the VPU's driver library
-// prepares a command once, which can then run any number of times. Derived classes do what differs
-// between the generations of the library.
+// Runs compiled results on the VPU, the chip's vision DSP. For each result, the VPU's driver
+// library prepares a command once, which can then run any number of times. Versions 2 and 3 of the
+// VPU use the library in different ways, so there is a derived class for each of them.
 class VPUDeviceBase : public Device, public kolvex::SubCommandSource {
  public:
   // Returns the number by which the driver library knows the result's command.
@@ -39,8 +39,8 @@ class VPUDeviceBase : public Device, public kolvex::SubCommandSource {
       std::span<const SectionRecord> sections) override;
   std::optional<kolvex::SubCommands> MakeSubCommands(dla::CompiledResult& result,
                                                      kolvex::KolvexSession& session) override;
-  // Returns what the accelerator system's kernel driver needs to run the result's command: a
-  // request for each core of the VPU.
+  // Returns what Kolvex's kernel driver needs to run the result's command: a request for each core
+  // of the VPU. It is empty if the VPU's driver library has none.
   virtual std::vector<std::span<const uint8_t>> GetPreparedRequests(
       const dla::CompiledResult& result) = 0;
   // Tells the profiler how long each operation of the last run took. `nanoseconds` is the time of
@@ -48,7 +48,7 @@ class VPUDeviceBase : public Device, public kolvex::SubCommandSource {
   void ReportTimes(const dla::CompiledResult& result, uint64_t nanoseconds) const;
 
  protected:
-  // Texts of log messages and reports that differ between the generations.
+  // Texts in log messages and reports that differ between the versions of the VPU.
   struct Texts {
     std::string_view skippedInput;
     std::string_view skippedOutput;
@@ -59,27 +59,28 @@ class VPUDeviceBase : public Device, public kolvex::SubCommandSource {
                 const Texts& texts, LayerPatcher patcher)
       : Device(settings, std::move(manager)), texts_(texts), patcher_(std::move(patcher)) {}
 
-  // Returns whether the DSP has what a result with these sections needs, see CheckVpuLibrary.
+  // Returns whether the DSP supports everything that a result needs. See CheckVpuLibrary.
   virtual bool CheckLibrary(const quiren::vpu::VPUCompiledOptions* options,
                             const quiren::vpu::VPUOpInfo* operations) = 0;
-  // Makes the driver library prepare the result's command. All buffers have memory by then.
+  // Makes the driver library prepare a command for the result, whose buffers all have memory.
   virtual bool PrepareCommand(const dla::CompiledResult& result) = 0;
   // Runs the prepared command. `run` says how fast it should be, and gets the time that it took.
   virtual bool RunCommand(const dla::CompiledResult& result, quiren::vpu::xrp::RunInfo& run) = 0;
-  // Returns what the DSP has written into the command's output buffer in the last run. It is empty
-  // if the driver doesn't let the CPU read that buffer.
+  // Returns what the DSP has written into the output buffer of the result's command in the last
+  // run, or nothing if the driver library doesn't let the CPU read that buffer.
   virtual std::span<const uint8_t> GetStatus(const dla::CompiledResult&) const { return {}; }
 
  private:
   util::ScopedTimer TimeCopy(bool isInput) const override;
   std::span<quiren::vpu::CommandRecord> GetCommands(const dla::CompiledResult& result) const;
-  // Returns false and logs an error if the library's command with the result's number isn't that of
-  // this result. A result that was loaded later can have the same number.
+  // Returns whether the driver library still has the command of this result, and logs an error if
+  // not. Another result that was loaded later can have the same command number, and so have
+  // replaced it.
   bool IsPrepared(const dla::CompiledResult& result) const;
 
   const Texts texts_;
   const LayerPatcher patcher_;
-  // The handle of the code buffer for which each command was prepared, by the command's number.
+  // By command number: the handle of the code buffer that the command was prepared for.
   std::map<uint64_t, uint64_t> preparedCode_;
 };
 

@@ -10,7 +10,8 @@ using quiren::vpu::xrp::Direction;
 
 namespace {
 
-// Operations of the DSP refuse buffers whose address isn't a multiple of so many bytes.
+// The DSP only works in memory of the caller that begins at a multiple of this number of bytes.
+// Otherwise the runtime copies.
 constexpr uint32_t kAlignment = 16;
 
 }  // namespace
@@ -26,6 +27,9 @@ auto VPUMemoryManagerBase::CallWithEntry(uint64_t handle, Function&& function) {
   return handle < entries_.size() ? function(entries_[handle]) : Result();
 }
 
+// Makes a buffer that the VPU can reach, and returns its handle. Returns dla::kNoHandle and logs an
+// error if that fails. On VPU 3.0, buffers for constants and intermediate tensors get their memory
+// only in FinalizeAllocation.
 uint64_t VPUMemoryManagerBase::Allocate(uint64_t size, dla::BufferType type, dla::MemoryAffinity,
                                         const dla::CompiledResult*) {
   if (type < dla::BufferType::kInput || type > dla::BufferType::kCode) {
@@ -34,6 +38,7 @@ uint64_t VPUMemoryManagerBase::Allocate(uint64_t size, dla::BufferType type, dla
   }
   std::lock_guard lock(mutex_);
   const uint64_t handle = entries_.size();
+  // The driver library takes sizes of 32 bits.
   if (!std::in_range<uint32_t>(size)) {
     LogError("Failed to allocate vpu buffer[{}] with size {}", handle, size);
     return dla::kNoHandle;
@@ -44,40 +49,47 @@ uint64_t VPUMemoryManagerBase::Allocate(uint64_t size, dla::BufferType type, dla
   return handle;
 }
 
+// Makes an input or output buffer use memory that somebody else has allocated, so that nothing has
+// to be copied: memory of the caller, or the buffer of another accelerator. If the DSP can't work
+// in the caller's memory, or if `descriptor` is nullptr, the buffer stops using memory of the
+// caller, and the runtime copies the data.
 bool VPUMemoryManagerBase::HintFrontendBuffer(uint64_t handle, void* address,
                                               const IoBufferDescriptor* descriptor, uint64_t) {
-  const auto move = [&](Entry& entry) {
-    VPUBuffer& buffer = *entry.buffer;
-    if (!buffer.IsOperand()) {
-      buffer.IgnoreHint(descriptor);
+  std::lock_guard lock(mutex_);
+  if (handle >= entries_.size()) {
+    LogError("HintFrontendBuffer: invalid vpu buffer handle {}", handle);
+    return false;
+  }
+  Entry& entry = entries_[handle];
+  VPUBuffer& buffer = *entry.buffer;
+  if (!buffer.IsOperand()) {
+    buffer.IgnoreHint(descriptor);
+    return true;
+  }
+
+  auto* host = static_cast<uint8_t*>(address);
+  bool mustReturn = entry.isImported;  // whether the buffer has to go back to its own memory
+  if (descriptor) {
+    // The buffer of another accelerator.
+    if (const auto other = kolvex::KolvexTransit::Read(*descriptor)) {
+      if (!buffer.UseMemoryOf(host, *other)) return false;
+      entry.isImported = false;
       return true;
     }
-    auto* host = static_cast<uint8_t*>(address);
-    bool usesOwnMemory = !entry.isImported;
-    if (descriptor) {
-      // The buffer of another accelerator.
-      if (const auto other = kolvex::KolvexTransit::Read(*descriptor)) {
-        if (!buffer.UseMemoryOf(host, *other)) return false;
-        entry.isImported = false;
+
+    // Memory of the caller, if the DSP can work there.
+    if (descriptor->IsFile() && descriptor->length >= buffer.GetSize() &&
+        descriptor->offset % kAlignment == 0) {
+      if (buffer.Import(host, *descriptor)) {
+        entry.isImported = true;
         return true;
       }
-      // A caller's shared memory, if the DSP can work there.
-      if (descriptor->IsFile() && descriptor->length >= buffer.GetSize() &&
-          descriptor->offset % kAlignment == 0) {
-        if (buffer.Import(host, *descriptor)) return entry.isImported = true;
-        usesOwnMemory = false;  // after a failed import the driver may have either
-      }
+      mustReturn = true;  // after a failure, the driver could use either memory
     }
-
-    // Any other memory of a caller stays where it is. The runtime copies between it and the buffer.
-    if (!usesOwnMemory && !buffer.UseOwnMemory()) return false;
-    entry.isImported = false;
-    return true;
-  };
-  std::lock_guard lock(mutex_);
-  if (handle < entries_.size()) return move(entries_[handle]);
-  LogError("HintFrontendBuffer: invalid vpu buffer handle {}", handle);
-  return false;
+  }
+  if (mustReturn && !buffer.UseOwnMemory()) return false;
+  entry.isImported = false;
+  return true;
 }
 
 uint8_t* VPUMemoryManagerBase::GetHostPtr(uint64_t handle) {

@@ -11,8 +11,8 @@
 
 namespace quiren::platforms::vpu {
 
-// A buffer that the DSP and the CPU can reach. A function that fails returns false, logs an error,
-// and leaves the buffer as it was.
+// A buffer that the DSP and the CPU can reach. A function that fails returns false, and logs an
+// error.
 class VPUBuffer {
  public:
   VPUBuffer(uint64_t handle, dla::BufferType type) : handle_(handle), type_(type) {}
@@ -30,25 +30,26 @@ class VPUBuffer {
 
   // Returns the number by which command records refer to the buffer.
   virtual uint64_t GetReference() const = 0;
-  // Returns the number by which the driver library knows the buffer's memory.
+  // Returns the number by which the driver library knows the buffer's own memory.
   virtual uint64_t GetLibraryId() const = 0;
   virtual uint64_t GetDeviceAddress() const = 0;
 
-  // The next four functions change where the buffer is. `host` is the address at which the CPU
-  // finds the new memory. Contents aren't copied.
+  // Grow, Import, UseMemoryOf and UseOwnMemory move the buffer to other memory, without its
+  // contents. `host` is the address at which the CPU finds that memory.
   //
-  // Moves the buffer to larger memory of its own.
+  // Moves the buffer to new memory of `size` bytes.
   virtual bool Grow(uint32_t size) = 0;
-  // Makes the buffer use a caller's shared memory.
+  // Makes the buffer use memory of the caller, which is a range of a file.
   virtual bool Import(uint8_t* host, const IoBufferDescriptor& file) = 0;
   // Makes the buffer use the memory of another accelerator's buffer from now on.
   virtual bool UseMemoryOf(uint8_t* host, const kolvex::KolvexTransit& other) = 0;
-  // Ends the effect of Import.
+  // Returns the buffer from the caller's memory to its own.
   virtual bool UseOwnMemory() = 0;
 
-  // Makes what one side wrote visible to the other. Only for a buffer after Import.
+  // Makes what the CPU wrote visible to the DSP, or the other way round. Can only be called while
+  // the buffer uses memory of the caller.
   virtual bool Sync(quiren::vpu::xrp::Direction direction) = 0;
-  // Logs that a buffer which isn't an input or output can't use a caller's memory.
+  // Logs that the buffer can't use memory of the caller, because it is neither input nor output.
   virtual void IgnoreHint(const IoBufferDescriptor* descriptor) const;
 
  protected:
@@ -62,8 +63,8 @@ class VPUBuffer {
   const dla::BufferType type_;
 };
 
-// The buffers of a VPU. Derived classes allocate them, in the way of their generation of the
-// driver.
+// Manages the buffers of a VPU. The driver library allocates them, in another way for each version
+// of the VPU, so each has a derived class.
 //
 // All functions may be called from several threads at once: the caller's thread prepares one result
 // while a worker runs another.
@@ -83,11 +84,12 @@ class VPUMemoryManagerBase : public IonMemoryManager {
   bool InvalidateBuffer(uint64_t handle) override;
   bool ReallocateBuffer(uint64_t handle, uint64_t size) override;
   bool IsION(uint64_t handle) override;
-  // See VPUBuffer.
+  // Returns the number by which the driver library knows the buffer's own memory.
   uint64_t GetLibraryId(uint64_t handle);
 
  protected:
-  // Returns nullptr and logs the reason if there is no memory. Called with the mutex locked.
+  // Allocates a buffer. Returns nullptr and logs the reason if there is no memory. The mutex is
+  // locked when this is called.
   virtual std::unique_ptr<VPUBuffer> MakeBuffer(uint64_t handle, dla::BufferType type,
                                                 uint32_t size) = 0;
 
@@ -100,7 +102,7 @@ class VPUMemoryManagerBase : public IonMemoryManager {
  private:
   struct Entry {
     std::unique_ptr<VPUBuffer> buffer;
-    bool isImported = false;  // whether it uses a caller's shared memory
+    bool isImported = false;  // whether it uses memory of the caller
   };
 
   // Returns `function`(entry) for the buffer with this handle, or a value-initialised result if

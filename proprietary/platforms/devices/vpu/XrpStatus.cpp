@@ -10,6 +10,8 @@ std::string_view DescribeStatus(quiren::vpu::xrp::Status status) {
   return status < std::size(kTexts) ? kTexts[status] : "unknown error";
 }
 
+// Returns a text for the log that describes an error code of the DSP's operations. Codes from 1024
+// on are those of soft errors.
 std::string_view DescribeDeviceError(uint32_t code) {
   constexpr uint32_t kFirstSoftError = 1024;
   constexpr std::string_view kErrors[] = {

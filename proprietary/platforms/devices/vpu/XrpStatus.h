@@ -7,11 +7,13 @@
 
 namespace quiren::platforms::vpu {
 
-// Values that functions of the driver's library return.
+// Functions of the VPU's driver library return a status, for example kNotSupported. DescribeStatus
+// returns a text for the log that describes it.
 inline constexpr quiren::vpu::xrp::Status kNotSupported = 1;
 std::string_view DescribeStatus(quiren::vpu::xrp::Status status);
 
-// Codes by which the DSP says how a command ended.
+// The DSP writes an error code at the end of a command, for example kFunctionMissing.
+// DescribeDeviceError returns a text for the log that describes it.
 inline constexpr uint32_t kFunctionMissing = 18;
 std::string_view DescribeDeviceError(uint32_t code);
 

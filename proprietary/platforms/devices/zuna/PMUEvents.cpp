@@ -5,9 +5,10 @@
 namespace quiren::platforms {
 namespace {
 
-// Modules that have the same events, and the names of these events. A name's position in its list
-// is its code: the first has code 0, each other one that of its predecessor plus 1. An entry like
-// "=9" isn't a name but sets the code of the name behind it.
+// Modules of ZUNA that have the same events, and the names of these events. Both are lists of names
+// with blanks between them. The first name of a list has the code 0, and each other name the code
+// of the name before it plus 1. An entry like "=9" isn't a name, but sets the code of the next
+// name.
 struct Family {
   std::string_view modules;
   std::string_view events;
@@ -123,13 +124,15 @@ constexpr Family kFamilies[] = {
 };
 // clang-format on
 
-// Returns the code of a name in a list as described above, or std::nullopt if it isn't there.
+// Returns the code of the name `wanted`, by which ZUNA's performance counters know a module or an
+// event. `names` is a list such as "conv_a conv_b =8 conv_c", where the names have the codes 0, 1
+// and 8. Returns std::nullopt if the list doesn't have the name.
 std::optional<uint16_t> FindCode(std::string_view names, std::string_view wanted) {
   uint16_t code = 0;
   while (!names.empty()) {
     const std::string_view name = names.substr(0, names.find(' '));
     names.remove_prefix(std::min(names.size(), name.size() + 1));
-    if (name[0] == '=') {
+    if (name[0] == '=') {  // not a name, but the code of the next one
       std::from_chars(name.data() + 1, name.data() + name.size(), code);
     } else if (name == wanted) {
       return code;

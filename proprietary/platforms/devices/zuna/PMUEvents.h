@@ -12,10 +12,10 @@ struct PMUModule {
   std::optional<uint16_t> FindEvent(std::string_view name) const;
 
   uint16_t code;
-  std::string_view events;  // the names of its events, see PMUEvents.cpp
+  std::string_view events;  // the names of its events, in the format of PMUEvents.cpp
 };
 
-// Returns std::nullopt if there is no module of this name, such as "CONV".
+// Returns the module of this name, such as "CONV", or std::nullopt if there is none.
 std::optional<PMUModule> FindPMUModule(std::string_view name);
 
 }  // namespace quiren::platforms

@@ -11,12 +11,13 @@ namespace quiren::platforms::zuna_linux {
 // What the performance monitoring unit (PMU) of one ZUNA core wrote during a run.
 struct PMURecords {
   uint32_t core;
-  std::span<const uint8_t> header;  // 8 bytes: the clock's speed, and how long a record is
-  std::span<const uint8_t> output;  // one record for each command
+  std::span<const uint8_t> header;  // 8 bytes: the clock's speed, and the number of counters
+  std::span<const uint8_t> output;  // a record for each command, with the values of its counters
 };
 
-// Tells the profiler how long each operation of the model took. `run` is a name for the run, by
-// which the report tells it apart from others.
+// Tells the profiler how long each operation of the model took on each core. `origins` has the
+// operations that each command was made for, and `run` is the subgraph's number in the report, such
+// as "0-2".
 void ReportOperations(std::span<const PMURecords> cores, const OpOriginMap& origins,
                       std::string_view run);
 

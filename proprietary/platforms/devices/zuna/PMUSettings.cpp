@@ -27,6 +27,9 @@ std::optional<uint16_t> ParseCode(std::string_view text) {
 
 }  // namespace
 
+// Returns the settings for ZUNA's performance monitoring unit (PMU), which writes a record for each
+// command that ZUNA runs. `commands` is the number of commands. The PMU is only enabled if the
+// caller wants to know how long single operations take.
 PMUSettings GetPMUSettings(uint64_t commands) {
   constexpr const char* kCounters = "";  // none: the report only needs the cycles in each record
   constexpr uint64_t kHeaderSize = 8, kRecordSize = 56, kLargestRecordSize = 64;
@@ -39,6 +42,9 @@ PMUSettings GetPMUSettings(uint64_t commands) {
   return settings;
 }
 
+// Adds the performance counters that `text` lists. "CONV:conv_work_cyc,0x19:0x3" lists two: each
+// item is a module of ZUNA and an event that it counts, both by name or both by code. Items that
+// don't exist, and all after the first 14, are skipped with a warning.
 void ParsePMUCounterSettings(PMUSettings& settings, const std::string& text) {
   if (text.empty()) return;
   std::vector<std::string> items = util::Split(text, ",");
@@ -49,21 +55,25 @@ void ParsePMUCounterSettings(PMUSettings& settings, const std::string& text) {
   for (const std::string& item : items) {
     std::vector<std::string> fields = util::Split(item, ":");
     fields.resize(std::max<size_t>(fields.size(), 2));
-    std::optional<uint16_t> module = ParseCode(fields[0]), event = ParseCode(fields[1]);
-    if (!module || !event) {
-      const std::optional<PMUModule> named = FindPMUModule(fields[0]);
-      if (!named) {
-        LogWarning("Cannot find corresponding PMU module interface: {}", fields[0]);
+    const std::string &moduleName = fields[0], &eventName = fields[1];
+
+    // Two codes are used as they are. Otherwise look up both names.
+    std::optional<uint16_t> moduleCode = ParseCode(moduleName), eventCode = ParseCode(eventName);
+    const bool areCodes = moduleCode && eventCode;
+    if (!areCodes) {
+      const std::optional<PMUModule> module = FindPMUModule(moduleName);
+      if (!module) {
+        LogWarning("Cannot find corresponding PMU module interface: {}", moduleName);
         continue;
       }
-      module = named->code;
-      event = named->FindEvent(fields[1]);
-      if (!event) {
-        LogWarning("Cannot find corresponding PMU counter setting: {}:{}", fields[0], fields[1]);
+      moduleCode = module->code;
+      eventCode = module->FindEvent(eventName);
+      if (!eventCode) {
+        LogWarning("Cannot find corresponding PMU counter setting: {}:{}", moduleName, eventName);
         continue;
       }
     }
-    settings.counterSettings.push_back({fields[0], fields[1], *module, *event});
+    settings.counterSettings.push_back({moduleName, eventName, *moduleCode, *eventCode});
   }
 }
 

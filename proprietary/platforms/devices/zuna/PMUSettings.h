@@ -6,7 +6,7 @@
 
 namespace quiren::platforms {
 
-// When ZUNA's performance monitoring unit (PMU) writes the values of its counters to memory.
+// How ZUNA's performance monitoring unit (PMU) writes the values of its counters to memory.
 enum class PMUMode : uint8_t { kNormal, kFlusher, kPerCommand };
 
 // An event that is counted, such as "conv_work_cyc" of the module "CONV".
@@ -27,15 +27,17 @@ struct PMUSettings {
   std::vector<PMUCounterSetting> counterSettings = {};
 };
 
-// Returns the settings for a sub-command, with an output buffer that is large enough for `commands`
-// records. They are disabled unless the profiler wants the time of each operation.
+// Returns the settings of the PMU for a sub-command. They are disabled unless the profiler wants
+// the time of each operation. If they are enabled, the output buffer has room for `commands`
+// records.
 PMUSettings GetPMUSettings(uint64_t commands = 0);
 
-// Adds the counters that `text` lists. An example is "CONV:conv_work_cyc,0x19:0x3": a module and an
-// event for each counter, both by name or both by code. Logs a warning for one that doesn't exist.
+// Adds the counters that `text` lists. "CONV:conv_work_cyc,0x19:0x3" lists two: each item is a
+// module and an event that it counts, both by name or both by code. Items that don't exist, and
+// all after the first 14, are skipped with a warning.
 void ParsePMUCounterSettings(PMUSettings& settings, const std::string& text);
 
-// The settings as ZUNA 3.0 reads them.
+// The PMU's settings, in the format in which ZUNA 3.0 reads them.
 struct PMUConfigBlock {
   explicit PMUConfigBlock(const PMUSettings& settings);
 

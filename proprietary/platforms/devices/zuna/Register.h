@@ -2,8 +2,8 @@
 
 namespace quiren::zuna {
 
-// Registers a compile target and a device for each ZUNA version that the device configuration
-// lists, if the machine has an accelerator system for it.
+// Registers a compile target and a device for each version of ZUNA that the device configuration
+// lists, unless this machine lacks the generation of Kolvex that the version works with.
 void Register();
 
 }  // namespace quiren::zuna

@@ -18,8 +18,9 @@ namespace {
 
 constexpr size_t kCounterHeaderSize = 8;  // bytes, see PMURecords
 
-// Returns the batch of the inputs that have a dynamic one, or 0 if there is no such input. Returns
-// std::nullopt and logs an error if their batches differ.
+// Returns how many images the inputs with a dynamic batch have in this inference, or 0 if there are
+// no such inputs. ZUNA can only run a single batch, so this returns std::nullopt and logs an error
+// if the inputs have different ones.
 std::optional<uint32_t> FindDynamicBatch(const dla::CompiledResult& result) {
   std::optional<uint32_t> batch;
   for (const auto& [link, entries] : result.mIOOpndToTensorMap.mInputMap) {
@@ -27,6 +28,7 @@ std::optional<uint32_t> FindDynamicBatch(const dla::CompiledResult& result) {
       if (entry.IsUnread()) continue;
       const dla::MemoryObject& object = result.mMemoryMap.GetObject(entry.mId);
       const qir::Dimensions& declared = object.objGraphDimensions;
+      // Skip inputs whose batch was known when the network was compiled.
       if (declared.empty() || declared[0] != qir::kDynamic) continue;
       const uint32_t inputBatch =
           object.objRuntimeDimensions.empty() ? 0 : object.objRuntimeDimensions[0];
@@ -40,8 +42,8 @@ std::optional<uint32_t> FindDynamicBatch(const dla::CompiledResult& result) {
   return batch.value_or(0);
 }
 
-// Returns how many batches of commands the code for ZUNA 3.0 has. ZUNA writes one record of
-// counters for each of them.
+// Returns how many batches of commands the code for ZUNA 3.0 has. For each of them, ZUNA writes a
+// record with the values of its performance counters.
 uint32_t CountCommandBatches(std::span<const uint8_t> code) {
   zuna3::StreamReader reader(
       {reinterpret_cast<const uint32_t*>(code.data()), code.size() / sizeof(uint32_t)});
@@ -50,21 +52,23 @@ uint32_t CountCommandBatches(std::span<const uint8_t> code) {
   return count;
 }
 
-// Makes all commands for ZUNA 1.5 to 2.1 work on `batch` images. Returns false and logs an error if
-// that is too many.
+// Makes all commands in `code`, which is for ZUNA 1.5 to 2.1, work on `batch` images. The compiler
+// couldn't know this number. Returns false and logs an error if there are too many images.
 bool SetBatch(std::span<uint8_t> code, uint32_t batch) {
   using zuna1::Field;
   constexpr uint64_t kMaxTiles = (1 << 24) - 1;  // the number of tiles has 24 bits of its word
   for (size_t offset = 0; offset + sizeof(zuna1::CommandRecord) <= code.size();
        offset += sizeof(zuna1::CommandRecord)) {
     auto& command = reinterpret_cast<zuna1::CommandRecord&>(code[offset]);
+    // ZUNA cuts each image into tiles, and a command counts those of all images.
     const uint64_t tiles = batch * command.Get(Field::tilesX) * command.Get(Field::tilesY) *
                            command.Get(Field::tilesC);
     if (tiles > kMaxTiles || !command.Set(Field::tilesN, batch)) {
       LogError("ZUNA can't run a batch of {}", batch);
       return false;
     }
-    // The upper 8 bits of the word stay as the compiler has set them.
+
+    // The upper 8 bits of the word with the number of tiles stay as the compiler has set them.
     uint32_t& tilesWord = command.words[zuna1::InfoOf(Field::tiles).word];
     tilesWord = (tilesWord & ~kMaxTiles) | tiles;
     command.SetLowBits(Field::inputBatches, batch);
@@ -76,12 +80,14 @@ bool SetBatch(std::span<uint8_t> code, uint32_t batch) {
 }  // namespace
 
 std::optional<std::string> ZUNADeviceBase::CheckCompatibility(const dla::CompiledResult& result) {
-  const size_t needed = result.mCodeInfoTable.size();  // there is a code object for each core
+  const size_t needed = result.mCodeInfoTable.size();  // it has a code object for each core
   const int32_t cores = HwConfig::GetInt({"devices", "ZUNA", "amount"});
   if (cores <= 0 || needed <= static_cast<size_t>(cores)) return {};
   return fmt::format("the {} cores that it needs, where there are {}", needed, cores);
 }
 
+// Reads what the backend for ZUNA has stored with a compiled result for this device. Sections that
+// other accelerators have, too, are read by the base class.
 std::unique_ptr<LoadedSections> ZUNADeviceBase::DeserializeTargetData(
     std::span<const SectionRecord> sections) {
   auto loaded = std::make_unique<ZUNALoadedSections>();
@@ -119,11 +125,15 @@ bool V1_X::ZUNADevice::FitDynamicShape(dla::CompiledResult& result) {
          FitObjects(result, kExtraRows);
 }
 
+// Describes to Kolvex's kernel driver how to run a compiled result: by a sub-command for each ZUNA
+// core. A sub-command consists of buffers: metadata, room for ZUNA's answer, and the code. If
+// operations are profiled, there are three more, for the performance counters.
 std::optional<kolvex::SubCommands> V3_0::ZUNADevice::MakeSubCommands(
     dla::CompiledResult& result, kolvex::KolvexSession& session) {
   constexpr size_t kAnswerSize = 16;  // bytes that ZUNA writes after each run
 
-  // The positions of the counters' buffers among those of a sub-command, see Zuna3Metadata.
+  // The positions of the three buffers for counters among those of a sub-command. The metadata
+  // tells the driver these positions.
   constexpr uint32_t kCounterConfig = 3, kCounterHeader = 4, kCounterOutput = 5;
 
   auto& sections = static_cast<ZUNALoadedSections&>(*result.mTargetData);
@@ -143,14 +153,18 @@ std::optional<kolvex::SubCommands> V3_0::ZUNADevice::MakeSubCommands(
                {session.MakeZeroed(kAnswerSize), Direction::kFromDevice},
                UseCode(GetCode(result, i))};
     if (counters.enabled) {
+      // GeneratePerformanceReport later reads what ZUNA has written to `header` and `output`.
       const auto& [header, output, size] = sections.mCounters.emplace_back(
           session.MakeZeroed(kCounterHeaderSize), session.MakeZeroed(counters.outputBufferSize),
           counters.outputBufferSize);
+      // The next three buffers are at the positions kCounterConfig, kCounterHeader and
+      // kCounterOutput.
       buffers.push_back({session.MakeRecord(PMUConfigBlock(counters)), Direction::kToDevice});
       buffers.push_back({header, Direction::kFromDevice});
       buffers.push_back({output, Direction::kFromDevice});
     }
     for (const kolvex::SubCommands::Buffer& buffer : buffers) {
+      // A sub-command needs memory for each of its buffers.
       if (!buffer.memory) return std::nullopt;
     }
   }

@@ -4,22 +4,24 @@
 
 namespace quiren::platforms::zuna_linux {
 
-// What a device keeps for each loaded result: the contents of its sections, and its counters.
+// What a device for ZUNA keeps for each loaded result: what the backend has stored with the result
+// for the device, and the memory of the performance counters.
 struct ZUNALoadedSections : CoupledSections {
   std::optional<zuna::BandwidthHint> mBandwidth;
   std::optional<zuna::MultiCoreSchedule> mSchedule;
   std::optional<zuna::DirectCoupleInfo> mTargetParameters;
 
-  // Where a sub-command's performance counters are written, see PMURecords.
+  // The memory where ZUNA writes the performance counters of a sub-command. PMURecords describes
+  // what is there after a run.
   struct Counters {
     kolvex::DriverMemory header;
     kolvex::DriverMemory output;
     size_t outputSize;  // bytes
   };
-  std::vector<Counters> mCounters;  // of each sub-command. Empty unless operations are profiled
+  std::vector<Counters> mCounters;  // one per sub-command; empty unless operations are profiled
 };
 
-// What the devices of all ZUNA versions have in common.
+// The base of the devices for all versions of ZUNA.
 class ZUNADeviceBase : public KolvexEngineDevice {
  public:
   using KolvexEngineDevice::KolvexEngineDevice;
@@ -29,7 +31,7 @@ class ZUNADeviceBase : public KolvexEngineDevice {
       std::span<const SectionRecord> sections) override;
 };
 
-// ZUNA 1.5, 1.7, 2.0 and 2.1.
+// The device for ZUNA 1.5, 1.7, 2.0 and 2.1.
 namespace V1_X {
 
 class ZUNADevice : public ZUNADeviceBase {
@@ -47,6 +49,8 @@ class ZUNADevice : public ZUNADeviceBase {
 };
 
 }  // namespace V1_X
+
+// The device for ZUNA 3.0.
 namespace V3_0 {
 
 class ZUNADevice : public ZUNADeviceBase {

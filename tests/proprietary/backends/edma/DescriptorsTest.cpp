@@ -11,8 +11,8 @@ namespace {
 using namespace qir;
 using test::MakeLayer;
 
-// Each descriptor in a line: its code, then the words that aren't 0, by position. Addresses are the
-// object's name and where in it: "7:in+1e".
+// Prints each descriptor in a line: its code, then the position and the value of each word that
+// isn't 0. An address is the name of an object and an offset in it, such as "7:in+1e".
 std::string Print(const DescriptorWriter& code, const std::map<uint64_t, std::string>& names) {
   std::map<uint32_t, std::string> addresses;
   for (const dla::Binding& binding : code.bindings.mBindings) {
@@ -41,7 +41,7 @@ std::string Print(const DescriptorWriter& code, const std::map<uint64_t, std::st
   return text;
 }
 
-// The descriptors of a layer.
+// Returns the printed descriptors of the graph's only layer.
 std::string Lower(Graph& graph) {
   LowerQirToCommandInfoPass pass;
   if (!pass.Run(graph)) return "failed\n";
@@ -71,13 +71,13 @@ std::string Describe(const std::string& operands, auto... parameters) {
   return Lower(graph);
 }
 
-// From object 1 to object 2.
+// Returns the printed descriptors of a transfer from object 1 to object 2.
 std::string Describe(const Transfer& transfer) {
   DescriptorWriter code;
   return code.Write(transfer, 0) ? Print(code, {{1, "in"}, {2, "out"}}) : "refused\n";
 }
 
-TEST(EDMADescriptors, Relayouts) {
+TEST(EDMADescriptors, ConvertsLayoutsWithOneDescriptor) {
   const Pitch three{5, 4, 3}, four{5, 4, 4};
   EXPECT_EQ(Describe<RelayoutLayer>("f32[1,4,5,3] -> f16[1,4,5,3]", three, four),
             "a0 1:3 7:in 8:out 9:c 10:8 11:3c 12:28 13:6000c 14:50005 15:40004\n");
@@ -110,7 +110,7 @@ TEST(EDMADescriptors, Relayouts) {
             "a0 7:in 8:out 9:4 10:1 11:1040 12:410 13:10001 14:4100410 15:40004\n");
 }
 
-TEST(EDMADescriptors, RelayoutsBeyondOneDescriptor) {
+TEST(EDMADescriptors, SplitsALayoutConversionThatIsTooLarge) {
   // 20,000 channels: 16,383 of four bytes fit.
   const Pitch channels{1, 1, 20000};
   EXPECT_EQ(Describe<RelayoutLayer>("f32[1,1,1,20000] -> f16[1,1,1,20000]", channels, channels),
@@ -134,7 +134,7 @@ TEST(EDMADescriptors, RelayoutsBeyondOneDescriptor) {
             "failed\n");
 }
 
-TEST(EDMADescriptors, SlicesAndStores) {
+TEST(EDMADescriptors, CopiesPartsOfTensors) {
   EXPECT_EQ(Describe<SliceLayer>("u8a[1,4,8,3] i32{0,1,2,0} i32{1,2,4,3} -> u8a[1,2,4,3]"),
             "a0 1:100 7:in+1e 8:out 9:18 10:c 11:60 12:18 13:c000c 14:20002 15:10001\n");
   // Some of the channels, of a tensor with three extents.
@@ -152,7 +152,7 @@ TEST(EDMADescriptors, SlicesAndStores) {
             "15:20002\n");
 }
 
-TEST(EDMADescriptors, Blocks) {
+TEST(EDMADescriptors, MovesBlocksOfPixelsToChannelsAndBack) {
   EXPECT_EQ(Describe<DepthToSpaceLayer>("u8a[1,2,3,4] -> u8a[1,4,6,1]", 2),
             "af 7:in 8:out 9:c 10:c 13:6000c 14:20002 15:10001 24:out+6 26:c 29:60000 30:20000 "
             "31:10000 32:110000 33:1 34:400 36:b0001 37:550022 38:31000021\n");
@@ -168,7 +168,7 @@ TEST(EDMADescriptors, Blocks) {
             "29:1f40 30:5dc 31:1 34:60 36:330011 37:70002 38:13000012\n");
 }
 
-TEST(EDMADescriptors, Semaphores) {
+TEST(EDMADescriptors, WaitsForSemaphoresAndWakesOthers) {
   const auto describe = [](auto kind, int64_t id) {
     Context context;
     Graph& graph = *context.GetModule().AddGraph();
@@ -183,7 +183,7 @@ TEST(EDMADescriptors, Semaphores) {
   EXPECT_EQ(describe(std::type_identity<WakeLayer>(), -1), "");
 }
 
-TEST(EDMADescriptors, CompressedFrames) {
+TEST(EDMADescriptors, CompressesFramesStripByStrip) {
   // Strips of 1,024 columns and of what is left.
   const Pitch frame{1920, 1081, 4};
   const std::string picture = "u8a[1,600,1100,4] -> raw[9000]";
@@ -210,7 +210,7 @@ TEST(EDMADescriptors, CompressedFrames) {
             "refused\n");
 }
 
-TEST(EDMADescriptors, RawPictures) {
+TEST(EDMADescriptors, ConvertsRawImages) {
   const Pitch pixels{20, 6, 4};
   EXPECT_EQ(Describe<BayerToRGBLayer>("raw[1,8,32,1] -> f16[1,4,16,4]", BayerToRGBMode::kBayer10,
                                       Pitch{50, 12, 1}, pixels, NNSize{4, 2}),
@@ -228,8 +228,9 @@ TEST(EDMADescriptors, RawPictures) {
       "refused\n");
 }
 
-// The engine's answer to these isn't known.
-TEST(EDMADescriptors, ColoursAndBlockCopies) {
+// No layer uses these transfers. It isn't known what the engine does with them, so only their words
+// are checked.
+TEST(EDMADescriptors, ConvertsColoursAndCopiesBlocks) {
   EXPECT_EQ(Describe(ColourConversion{{1}, {2}, {32, 3, 1, 32, 96}, {64, 3, 1, 80, 240}}),
             "a5 1:9 2:84218142 7:in 8:out 9:20 10:50 11:60 12:f0 13:400020 14:30003 15:10001 "
             "17:1fff0400 18:1d32059c 19:1e9f0400 20:21d1d25 21:7160400 22:1c740001\n");

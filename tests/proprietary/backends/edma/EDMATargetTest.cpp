@@ -18,7 +18,7 @@ class EDMATargetTest : public test::GraphTest {
     compiler::Task task = EDMATarget(compiler::TargetId::EDMA_3_0, options).Compile(graph, device);
     return task.TakeResult();
   }
-  void Note(AnnotationList& annotations, std::string_view name, uint32_t value) {
+  void Annotate(AnnotationList& annotations, std::string_view name, uint32_t value) {
     annotations.Set(context.InternString(name),
                     context.CreateAnnotation(AnnotationKind::UInt32, value));
   }
@@ -34,7 +34,7 @@ TEST_F(EDMATargetTest, CompilesConversions) {
   Tensor* halves = Add<CastLayer>({DataType::Float16, input->shape}, {input});
   Tensor* padded = Add<RelayoutLayer>({halves}, Pitch{1, 20, 1024}, Pitch{2, 20, 1024});
   AddOutput(padded);
-  Note(padded->GetProducer()->annotations, "packId", 3);
+  Annotate(padded->GetProducer()->annotations, "packId", 3);
 
   const auto result = Compile();
   ASSERT_TRUE(result);
@@ -54,7 +54,7 @@ TEST_F(EDMATargetTest, CompilesConversions) {
   EXPECT_EQ(couple->mWords.at(zuna::DirectCoupleInfo::kPackGroup), 3u);
 }
 
-TEST_F(EDMATargetTest, KeepsApartWhatLiesBetweenTwoSteps) {
+TEST_F(EDMATargetTest, TensorsInUseAtTheSameTimeDontOverlap) {
   const Shape frame(DataType::UInt8, {5000}), picture(DataType::UInt8, {1, 16, 32, 3});
   Tensor* first = Add<AfbcDecompressLayer>(picture, {AddInput(frame)}, AfbcDecompressMode::kRGB,
                                            Pitch{32, 16, 4}, NNSize{});
@@ -63,7 +63,7 @@ TEST_F(EDMATargetTest, KeepsApartWhatLiesBetweenTwoSteps) {
   AddOutput(cut);
   const auto result = Compile();
   ASSERT_TRUE(result);
-  // The picture with four channels is in use while the one with three is written.
+  // The image with four channels is in use while the one with three is written.
   std::vector<const dla::MemoryObject*> temporaries;
   const dla::MemoryMap& map = result->mMemoryMap;
   for (const dla::MemoryObject& object : map.mObjectMap) {
@@ -77,13 +77,13 @@ TEST_F(EDMATargetTest, KeepsApartWhatLiesBetweenTwoSteps) {
   EXPECT_GE(high - low, 16u * 32 * 3);
 }
 
-TEST_F(EDMATargetTest, HeedsNotesAboutL1) {
+TEST_F(EDMATargetTest, PlacesInputsInL1WhereTheirAnnotationsSay) {
   options.l1Size = 1 << 16;
   const Shape type(DataType::UInt8, {1, 1, 1, 64});
   Tensor* input = AddInput(type);
-  Note(input->annotations, "vlmOffset", 4096);
-  Note(input->annotations, "vlmSize", 512);
-  Note(input->annotations, "vlmGroup", 7);
+  Annotate(input->annotations, "vlmOffset", 4096);
+  Annotate(input->annotations, "vlmSize", 512);
+  Annotate(input->annotations, "vlmGroup", 7);
   AddOutput(Add<RelayoutLayer>({input}, Pitch{1, 1, 64}, Pitch{1, 1, 64}));
   const auto result = Compile();
   ASSERT_TRUE(result);
@@ -93,7 +93,7 @@ TEST_F(EDMATargetTest, HeedsNotesAboutL1) {
   EXPECT_EQ(result->mMemoryMap.GetObject(input->GetId()).offsetInBuffer, 4096u);
 }
 
-TEST_F(EDMATargetTest, SaysWhyThereIsNoResult) {
+TEST_F(EDMATargetTest, LogsWhyAGraphCantBeCompiled) {
   host::TakeLogTexts();
   Tensor* input = AddInput(Shape(DataType::UInt8, {1, 4, 4, 16}));
   EXPECT_FALSE(Compile());

@@ -11,7 +11,7 @@
 #include "quiren/proprietary/kolvex/Metadata.h"
 #include "tests/support/LayerText.h"
 
-// What the engine makes of the descriptors, in numbers.
+// Lets the simulated engine carry out descriptors, and checks the bytes that it writes.
 
 namespace quiren::edma::V3_0 {
 namespace {
@@ -21,7 +21,7 @@ using host::soc::Block;
 using test::MakeLayer;
 using Bytes = std::vector<uint8_t>;
 
-// Numbers that don't repeat soon; as halves and floats they are finite.
+// Returns bytes that don't repeat soon. Read as 16-bit or 32-bit floats, they are finite.
 Bytes MakeBytes(size_t size) {
   Bytes bytes(size);
   uint32_t state = 1;
@@ -55,13 +55,13 @@ class EDMAEngine : public testing::Test {
     kolvex::EdmaMetadata metadata;
     metadata.descriptorCount = code.count;
     Signals signals;
-    const SubCommand command{EngineType::kEdma,
+    const SubCommand command{AcceleratorType::kEdma,
                              0,
                              {{reinterpret_cast<uint8_t*>(&metadata), sizeof metadata},
                               {bytes, code.words.size() * sizeof(uint32_t)}},
                              Memory(),
                              &signals};
-    Engine* engine = FindEngine(EngineType::kEdma);
+    Simulator* engine = FindSimulator(AcceleratorType::kEdma);
     const std::unique_ptr<Job> job = engine ? engine->Start(command) : nullptr;
     return job && job->Run() == Job::State::kDone;
   }
@@ -70,7 +70,7 @@ class EDMAEngine : public testing::Test {
     return code.Write(transfer, 0) && Run(code);
   }
 
-  // What a layer makes of these bytes. Without inputs they are random.
+  // Compiles a layer, runs it on `inputs`, and returns the bytes of its output.
   template <typename T>
   Bytes Run(const std::string& operands, std::vector<Bytes> inputs, auto... parameters) {
     Context context;
@@ -155,7 +155,7 @@ TEST_F(EDMAEngine, ConvertsLikeTheInterpreter) {
   }
 }
 
-TEST_F(EDMAEngine, CutsAndJoins) {
+TEST_F(EDMAEngine, CopiesSlicesAndJoinsTensors) {
   Bytes input(4 * 8 * 3);
   std::iota(input.begin(), input.end(), 0);
   EXPECT_THAT(Run<SliceLayer>("u8a[1,4,8,3] i32{0,1,2,0} i32{1,2,2,3} -> u8a[1,2,2,3]", {input}),
@@ -178,14 +178,14 @@ TEST_F(EDMAEngine, CutsAndJoins) {
   }
 }
 
-// Element (y, x, c) of a picture, whose bytes are `size` each.
+// Returns the element (y, x, c) of an image whose elements have `size` bytes.
 auto GetElement(const Bytes& picture, uint32_t width, uint32_t channels, uint32_t size, uint32_t y,
                 uint32_t x, uint32_t c) {
   const auto begin = picture.begin() + ((size_t{y} * width + x) * channels + c) * size;
   return Bytes(begin, begin + size);
 }
 
-TEST_F(EDMAEngine, MovesBlocks) {
+TEST_F(EDMAEngine, MovesBlocksOfPixelsToChannelsAndBack) {
   const struct {
     std::string type;
     uint32_t size, height, width;
@@ -213,7 +213,7 @@ TEST_F(EDMAEngine, MovesBlocks) {
   }
 }
 
-TEST_F(EDMAEngine, PacksRawPictures) {
+TEST_F(EDMAEngine, PacksRawImagesAndUnpacksThem) {
   // Twelve rows of ten pixels, of which the layer sees three rows of eight.
   const Pitch pixels{10, 6, 4};
   const NNSize offset{2, 1};
@@ -258,7 +258,7 @@ TEST_F(EDMAEngine, PacksRawPictures) {
   }
 }
 
-TEST_F(EDMAEngine, TurnsPictures) {
+TEST_F(EDMAEngine, RotatesImages) {
   constexpr uint32_t kWidth = 70, kHeight = 65;
   using Angle = Rotation::Angle;
   for (const uint32_t pixel : {2, 4}) {
@@ -286,7 +286,7 @@ TEST_F(EDMAEngine, TurnsPictures) {
   }
 }
 
-TEST_F(EDMAEngine, PadsPictures) {
+TEST_F(EDMAEngine, PutsBordersAroundImages) {
   // Two rows of three, in rows of four, into rows of eight.
   const Bytes picture{1, 2, 3, 9, 4, 5, 6, 9};
   const auto pad = [&](Padding::Mode mode, uint32_t left, uint32_t bottom) {
@@ -330,7 +330,7 @@ TEST_F(EDMAEngine, PadsPictures) {
                    0, 0, 0, 0, 0, 0, 0, 0}));
 }
 
-TEST_F(EDMAEngine, CopiesData) {
+TEST_F(EDMAEngine, CopiesDataOfManySizes) {
   for (const uint32_t size : {1u, 65535u, 65536u, 1u << 20}) {
     const Bytes data = MakeBytes(size);
     Put(1, data);

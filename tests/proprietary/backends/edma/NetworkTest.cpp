@@ -18,7 +18,7 @@ class EDMANetworkTest : public test::AcceleratorTest {
                                          "ZUNA": {"version": 3000000}}})"};
 };
 
-TEST_F(EDMANetworkTest, CutsAndConvertsFloats) {
+TEST_F(EDMANetworkTest, SlicesAndConvertsFloats) {
   Tensor* x = AddInput({1, 6, 8, 5});
   const Dimensions part{1, 3, 8, 5}, corner{1, 2, 4, 2};
   Tensor* halves = Add<CastLayer>({DataType::Float16, x->shape}, {x});
@@ -31,7 +31,7 @@ TEST_F(EDMANetworkTest, CutsAndConvertsFloats) {
   ExpectSameNumbers(/*tolerance=*/0.001f);
 }
 
-TEST_F(EDMANetworkTest, MovesBlocksOfBytes) {
+TEST_F(EDMANetworkTest, MovesBlocksOf8BitPixels) {
   const auto bytes = [](const Dimensions& dims) {
     return Shape(DataType::UInt8Asymmetric, dims, 0.01f, 100);
   };

@@ -12,7 +12,7 @@ using namespace qir;
 
 constexpr const char* kAdvanced = R"({"devices": {"ZUNA": {"version": 3000000}}})";
 
-// What is against the layer, one reason a line.
+// Returns the reasons against a layer, each in a line.
 template <typename T>
 std::string GetReasons(const std::string& operands, auto... parameters) {
   Context context;
@@ -30,7 +30,7 @@ std::string GetReasons(const std::string& operands, auto... parameters) {
   return text;
 }
 
-TEST(EDMASupport, OperandsOfAllLayers) {
+TEST(EDMASupport, ChecksTheOperandsOfEveryLayer) {
   EXPECT_EQ(GetReasons<CastLayer>("f32[1,2,16383,3] -> f16[1,2,16383,3]"), "");
   EXPECT_THAT(
       GetReasons<CastLayer>("f32[1,2,16384,3] -> f16[1,2,16384,3]"),
@@ -50,7 +50,7 @@ TEST(EDMASupport, OperandsOfAllLayers) {
   EXPECT_EQ(GetReasons<ReLULayer>("f16[1,2,3,4] -> f16[1,2,3,4]"), "unsupported operation\n");
 }
 
-TEST(EDMASupport, SlicesAndStores) {
+TEST(EDMASupport, ChecksWhereSlicesAndStoresBegin) {
   EXPECT_EQ(GetReasons<SliceLayer>("f16[4,8,3] i32{1,2,1} i32{2,4,2} -> f16[2,4,2]"), "");
   EXPECT_EQ(GetReasons<SliceLayer>("f16[2,8,3,1] i32{1,-2,1,0} i32{1,4,2,1} -> f16[2,4,2,1]"),
             "begin (-2)\n2 elements from 1 on, of 2\ninput batch (2)\noutput batch (2)\n");
@@ -71,7 +71,7 @@ TEST(EDMASupport, SlicesAndStores) {
             "every input needs its place\n");
 }
 
-TEST(EDMASupport, Blocks) {
+TEST(EDMASupport, MovesOnlyBlocksOfTwoByTwoPixels) {
   EXPECT_EQ(
       GetReasons<DepthToSpaceLayer>("f32[2,2,3,12] -> f32[2,6,9,1]", 3),
       "IsEDMA_3_0AdvancedFeatureSupported() DepthToSpace is not supported\nblock size (3)\n"
@@ -87,7 +87,7 @@ TEST(EDMASupport, Blocks) {
             "inputShape.IsNormalized() Input shape must be normalized to 4D\n");
 }
 
-TEST(EDMASupport, CameraPictures) {
+TEST(EDMASupport, ChecksCompressedFramesAndRawImages) {
   const std::string picture = "u8a[1,40,50,4] -> raw[9000]", frame = "raw[9000] -> u8a[1,40,50,3]";
   const Pitch pitch{128, 40, 4};
   EXPECT_EQ(GetReasons<AfbcCompressLayer>(picture, AfbcCompressMode::kRGBA, pitch, NNSize{48, 0}),

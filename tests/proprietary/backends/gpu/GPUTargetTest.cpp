@@ -84,7 +84,7 @@ TEST_F(GPUTargetTest, RunsAConvolutionalNetwork) {
   ExpectSameNumbers();
 }
 
-TEST_F(GPUTargetTest, RunsItInHalfPrecision) {
+TEST_F(GPUTargetTest, RunsAConvolutionalNetworkInHalfPrecision) {
   AddClassifier();
   ExpectSameNumbers(/*tolerance=*/5e-3f, {"--relax-fp32", "--cltuning-mode=1"});
 }
@@ -101,7 +101,7 @@ TEST_F(GPUTargetTest, RunsEveryOtherLayer) {
   ExpectSameNumbers(1e-4f);
 }
 
-TEST_F(GPUTargetTest, RunsWhatHasFewerNumbers) {
+TEST_F(GPUTargetTest, RunsNormalisationArgMaxAndLstm) {
   Tensor* x = AddInput({1, 1, 2, 1});
   Tensor* cell = AddInput({1, 1});
   AddOutput(Add<InstanceNormLayer>({x, MakeConstant({2}), MakeConstant({1})}, 0.0f));
@@ -139,8 +139,8 @@ TEST_F(GPUTargetTest, RunsWhatHasFewerNumbers) {
   EXPECT_FLOAT_EQ(output, std::tanh(1.0f) / 2);
 }
 
-// Also behind an output in the middle of the graph.
-TEST_F(GPUTargetTest, TimesBelongToTheOperationsOfTheModel) {
+// The graph has outputs in the middle, which must not shift the names of the layers behind them.
+TEST_F(GPUTargetTest, ReportsATimeForEachOperationOfTheModel) {
   Tensor* x = AddInput({1, 4});
   for (uint32_t i : {7, 8, 9}) {
     builder.origin = context.CreateOrigin(i, "activation");
@@ -168,8 +168,8 @@ TEST_F(GPUTargetTest, TimesBelongToTheOperationsOfTheModel) {
                                                        "subgraph#0 location#9: activation"));
 }
 
-// One that comes twice keeps its program; the new one goes.
-TEST_F(GPUTargetTest, PreparesAResultTwice) {
+// A result that is prepared again keeps its loaded program, and no second one stays in memory.
+TEST_F(GPUTargetTest, LoadsAResultOnceEvenIfItIsPreparedTwice) {
   AddClassifier();
   const test::NetworkExample example(graph);
   const uint32_t before = CountPrograms();
@@ -186,8 +186,8 @@ TEST_F(GPUTargetTest, PreparesAResultTwice) {
   EXPECT_THAT(host::TakeLogTexts(), Not(Contains(HasSubstr("WARNING"))));
 }
 
-// As only a file has them.
-TEST_F(GPUTargetTest, ResultsOfOneIdHaveTheirOwnCommands) {
+// Two results with the same id can only come from a file.
+TEST_F(GPUTargetTest, ResultsWithTheSameIdKeepTheirOwnCommands) {
   AddOutput(Add<ReLULayer>({AddInput({1, 4})}));
   const test::NetworkExample example(graph);
   ASSERT_EQ(Compile(), compiler::CompileStatus::kSuccess);
@@ -209,7 +209,7 @@ TEST_F(GPUTargetTest, ResultsOfOneIdHaveTheirOwnCommands) {
   EXPECT_THAT(Infer(example)[0], testing::Pointwise(testing::FloatNear(1e-5f), example.outputs[0]));
 }
 
-TEST_F(GPUTargetTest, SaysWhatItDoesNotTake) {
+TEST_F(GPUTargetTest, TellsWhyALayerIsRefused) {
   const Shape floats(DataType::Float32, {1, 2, 2, 4});
   Tensor* x = AddInput(floats);
   Tensor* bytes = AddInput({DataType::UInt8Asymmetric, {1, 2, 2, 4}, 0.5f, 3});
@@ -257,8 +257,8 @@ TEST_F(GPUTargetTest, SaysWhatItDoesNotTake) {
                   " ├ GPU: Unsupported operation in ArmNN\n", " ├ GPU: unsupported operation\n"));
 }
 
-// As a developer gets them.
-TEST_F(GPUTargetTest, LeavesItsCommandsInAFolder) {
+// The option is for developers who want to look at the GPU's commands.
+TEST_F(GPUTargetTest, WritesItsCommandsToAFolderIfAsked) {
   AddClassifier();
   const std::string folder = testing::TempDir() + "gpu-commands-" + std::to_string(getpid());
   std::filesystem::create_directory(folder);
@@ -274,8 +274,9 @@ TEST_F(GPUTargetTest, LeavesItsCommandsInAFolder) {
   std::filesystem::remove_all(folder);
 }
 
-// The planner gives it none, since their results are quantised.
-TEST_F(GPUTargetTest, DescribesQuantisedCells) {
+// The planner never gives the GPU such a layer, since its results are quantised. So this asks the
+// wrapper directly.
+TEST_F(GPUTargetTest, DescribesAQuantisedLstmToTheWrapper) {
   const Shape data(DataType::UInt8Asymmetric, {4, 4}, 1 / 128.0f, 128);
   const Shape cell(DataType::Int16Symmetric, {4, 4}, 1 / 2048.0f);
   const Shape bias(Symmetric(DataType::Int32), {4}, 1 / 16384.0f);
@@ -287,7 +288,7 @@ TEST_F(GPUTargetTest, DescribesQuantisedCells) {
   EXPECT_FALSE(VerifyArmnnLayer(*builder.Create<QLSTMLayer>({cell, data}, operands)));
 }
 
-TEST_F(GPUTargetTest, DescribesTensors) {
+TEST_F(GPUTargetTest, DescribesTensorsToTheWrapper) {
   const float scales[] = {1, 2, 3};
   const int32_t equal[] = {0, 0, 0}, different[] = {0, 1, 0};
   const auto describe = [&](const Shape& shape) {
@@ -309,8 +310,9 @@ TEST_F(GPUTargetTest, DescribesTensors) {
   EXPECT_THAT(GetSliceEnd(Shape(DataType::Float32, {2, 2}), {0, -3}, {1, 1}), ElementsAre(2, -3));
 }
 
-// Whatever is wrong with the commands: the network is refused, or its inference ends.
-TEST_F(GPUTargetTest, SurvivesDamagedCommands) {
+// Changes random bytes of the commands. Either the network is refused, or its inference ends
+// somehow.
+TEST_F(GPUTargetTest, DamagedCommandsAreRefusedOrRunToTheirEnd) {
   AddEveryOtherLayer();
   const auto expected = test::GraphRunner::Run(graph);
   ASSERT_EQ(Compile(), compiler::CompileStatus::kSuccess);
@@ -342,14 +344,14 @@ TEST_F(GPUTargetTest, SurvivesDamagedCommands) {
   }
   EXPECT_GT(refused, 20);
   EXPECT_GT(restored, 20);
-  // Addresses for the same code that nobody would look at.
+  // A second list of addresses for the same code would never be used, so it is refused.
   auto& result = *runtime->GetCompiledNetwork()->GetFirstGraph().mCompiledResults[0];
   result.mCodeInfoTable.push_back(result.mCodeInfoTable[0]);
   EXPECT_FALSE(runtime->GetDevice(TargetId::GPU).PreprocessCompiledResult(result));
 }
 
-// What depends on the libraries of a machine is looked at in processes of their own, since each
-// library is opened once.
+// Each process opens the GPU's libraries only once. So tests without them run in a process of their
+// own.
 class GPULibrariesTest : public test::AcceleratorTest {
  protected:
   GPULibrariesTest() : AcceleratorTest(TargetId::GPU) {
@@ -379,8 +381,8 @@ class GPULibrariesTest : public test::AcceleratorTest {
     std::_Exit(warnings == 1 && !isRegistered && refuses ? 0 : 1);
   }
 
-  // Opens a copy of the wrapper that has another name for one entry point. Who asks for the wrapper
-  // then gets the copy.
+  // Opens a copy of the wrapper library in which one function has another name. From then on,
+  // whoever opens the wrapper gets this copy.
   [[noreturn]] void RunWithoutMean() {
     Dl_info info;
     dladdr(reinterpret_cast<void*>(&Register), &info);
@@ -403,14 +405,14 @@ class GPULibrariesTest : public test::AcceleratorTest {
   }
 };
 
-TEST_F(GPULibrariesTest, NothingIsRegisteredWithoutCommandLists) {
+TEST_F(GPULibrariesTest, WithoutTheCommandListLibraryThereIsNoTarget) {
 #ifdef __SANITIZE_ADDRESS__
   GTEST_SKIP() << "the sanitizers need to open files themselves";
 #endif
   EXPECT_EXIT(RunWithoutCommandLists(), testing::ExitedWithCode(0), "");
 }
 
-TEST_F(GPULibrariesTest, AMissingEntryPointCostsOneOperation) {
+TEST_F(GPULibrariesTest, AMissingFunctionOnlyDisablesItsOperation) {
   EXPECT_EXIT(RunWithoutMean(), testing::ExitedWithCode(0), "");
 }
 

@@ -54,7 +54,7 @@ TEST_F(IMGTargetTest, RunsEveryOtherLayer) {
   ExpectSameNumbers();
 }
 
-TEST_F(IMGTargetTest, RelaxedNetworksKeepTheTypesOfTheirResults) {
+TEST_F(IMGTargetTest, RunsARelaxedNetwork) {
   Tensor* x = AddInput({1, 6, 6, 4});
   x = AddConvolution<Conv2DLayer>(x, {8, 3, 3, 4}, {1, 4, 4, 8}, NNSize{1, 1}, NNPadding{},
                                   NNSize{1, 1});
@@ -62,7 +62,7 @@ TEST_F(IMGTargetTest, RelaxedNetworksKeepTheTypesOfTheirResults) {
   ExpectSameNumbers(/*tolerance=*/0.02f, {"--relax-fp32"});
 }
 
-TEST_F(IMGTargetTest, SaysWhatItDoesNotTake) {
+TEST_F(IMGTargetTest, TellsWhyALayerIsRefused) {
   const Shape bytes(DataType::UInt8Asymmetric, {1, 2, 2, 4}, 0.5f, 3);
   const Shape floats(DataType::Float32, {1, 2, 2, 4});
   Tensor* quantised = AddInput(bytes);
@@ -99,7 +99,7 @@ TEST_F(IMGTargetTest, SaysWhatItDoesNotTake) {
                   HasSubstr("extents"), "", HasSubstr("extents"), HasSubstr("extents")));
 }
 
-TEST_F(IMGTargetTest, WhatItTakesCompiles) {
+TEST_F(IMGTargetTest, CompilesEveryLayerThatItAccepts) {
   Tensor* x = AddInput({4, 4, 6, 8});
   AddCommonLayers(x);
   AddConvolution<Conv2DLayer>(x, {6, 1, 1, 8}, {4, 4, 6, 6}, NNSize{1, 1}, NNPadding{},
@@ -136,9 +136,9 @@ TEST_F(IMGTargetTest, WhatItTakesCompiles) {
   EXPECT_EQ(countWhatCompiles(), 8);  // element-wise arithmetic, joining, padding
 }
 
-// Whatever a word of the network binary becomes, it is refused, or computes something inside of the
-// memory that it is given.
-TEST_F(IMGTargetTest, NoBinaryHarmsTheProcess) {
+// Puts wrong values into each word of a network binary. Either the binary is refused, or it
+// computes something without accessing other memory.
+TEST_F(IMGTargetTest, ADamagedBinaryStaysInItsMemory) {
   Tensor* x = AddInput({1, 4, 4, 2});
   x = AddConvolution<Conv2DLayer>(x, {3, 2, 2, 2}, {1, 3, 3, 3}, NNSize{1, 1}, NNPadding{},
                                   NNSize{1, 1});
@@ -168,7 +168,7 @@ TEST_F(IMGTargetTest, NoBinaryHarmsTheProcess) {
   EXPECT_GT(loaded, 0);
 }
 
-// A network whose code a test can look at and damage.
+// Compiles a small network, so that tests can look at its blob, the stored form, and damage it.
 class IMGBlobTest : public IMGTargetTest {
  protected:
   void SetUp() override {
@@ -183,7 +183,7 @@ class IMGBlobTest : public IMGTargetTest {
   uint32_t& Word(uint32_t offset) const { return reinterpret_cast<uint32_t&>(GetCode()[offset]); }
 };
 
-TEST_F(IMGBlobTest, HasItsPartsWhereFilesHaveThem) {
+TEST_F(IMGBlobTest, KeepsTheLayoutOfStoredFiles) {
   const uint32_t expected[] = {5880011, 0, 56, 0, 1, 1, 24, 0, 0, 0, 24, 0, 0, 0};
   for (uint32_t i = 0; i < std::size(expected); ++i) EXPECT_EQ(Word(4 * i), expected[i]) << i;
   EXPECT_EQ(GetCode().size(), 60 + Word(56));
@@ -196,7 +196,7 @@ TEST_F(IMGBlobTest, HasItsPartsWhereFilesHaveThem) {
   EXPECT_THAT(offsets, ElementsAre(48, 32));  // the input first
 }
 
-TEST_F(IMGBlobTest, WhatIsDamagedIsRefused) {
+TEST_F(IMGBlobTest, RefusesADamagedBlob) {
   const struct {
     uint32_t offset, value;
   } damages[] = {{8, 40}, {8, ~0u}, {16, 2}, {20, ~0u}, {24, 25}, {40, ~0u}, {56, ~0u}, {60, 1000}};
@@ -216,7 +216,7 @@ TEST_F(IMGBlobTest, WhatIsDamagedIsRefused) {
   stored.clear();
   ASSERT_TRUE(runtime->WriteCompiledNetwork(stored));
   EXPECT_FALSE(Runtime::CreateDefault()->RestoreCompiledNetwork(stored));
-  // Addresses for the same code that nobody would look at.
+  // A second list of addresses for the same code would never be used, so it is refused.
   bindings[0] = original;
   Device& device = runtime->GetDevice(TargetId::IMG);
   EXPECT_TRUE(device.PreprocessCompiledResult(result));
@@ -224,7 +224,7 @@ TEST_F(IMGBlobTest, WhatIsDamagedIsRefused) {
   EXPECT_FALSE(device.PreprocessCompiledResult(result));
 }
 
-TEST_F(IMGBlobTest, AResultThatIsOnlyWrittenInPartIsAFailure) {
+TEST_F(IMGBlobTest, AnInferenceFailsIfItsOutputIsTooSmall) {
   Word(24) -= sizeof(float);
   ASSERT_TRUE(runtime->Prepare());
   float values[6] = {};
@@ -233,7 +233,7 @@ TEST_F(IMGBlobTest, AResultThatIsOnlyWrittenInPartIsAFailure) {
   EXPECT_FALSE(runtime->Inference());
 }
 
-TEST_F(IMGBlobTest, OtherVersionsAreRefused) {
+TEST_F(IMGBlobTest, RefusesABlobOfAnotherVersion) {
   Word(0) = 7;
   std::vector<uint8_t> stored;
   ASSERT_TRUE(runtime->WriteCompiledNetwork(stored));
@@ -255,7 +255,7 @@ TEST(ImgdnnBindings, WithoutTheLibraryThereIsNoTarget) {
   EXPECT_TRUE(test::PassInSecondProcess("*WithoutLibrary"));
 }
 
-TEST(ImgdnnBindings, AMissingLibraryAnswersWithErrors) {
+TEST(ImgdnnBindings, WithoutTheLibraryAllFunctionsFail) {
   host::TakeLogTexts();
   const ImgdnnBindings library{util::DynamicLibrary()};
   EXPECT_EQ(host::TakeLogTexts().size(), 82u);

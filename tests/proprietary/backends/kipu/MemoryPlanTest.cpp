@@ -26,7 +26,8 @@ class MemoryPlanTest : public testing::Test {
     }
     return RunMemoryPlan(memory, l1, l2);
   }
-  // "L1+128", "DRAM#0", or "none"
+  // Returns the place of each request: "L1+128" (memory and offset), "DRAM#0" (number of the
+  // buffer) or "none". A "!" at the end means that a request isn't in the memory that it prefers.
   std::string Describe(const MemoryPlan& plan) const {
     std::string text;
     for (const Id id : ids) {
@@ -78,7 +79,7 @@ TEST_F(MemoryPlanTest, EachRequestGetsThePlaceThatItsTypeAsksFor) {
            {pair(6), 200, 64, "L1+0 L1+64 !"},
            {pair(6), 200, 65, "L1+0 L2+0"},
            {{{9, 8, 0, 1}, {1, 0, 0, 1}}, 64, 64, "DRAM#0 none !"},
-           // An end before the beginning: it stays to the end.
+           // A lifespan that ends before it begins lasts to the end of the network.
            {{{1, 64, 2, 1}, {1, 64, 3, 3}}, 128, 0, "L1+0 L1+64"},
            // Neither sum fits in 32 bits.
            {{{1, 0xFFFFFFFF, 0, 0}, {1, 0xFFFFFFFF, 0, 0}}, kUnlimited, 0, "L1+0 L1+4294967296"},
@@ -87,8 +88,8 @@ TEST_F(MemoryPlanTest, EachRequestGetsThePlaceThatItsTypeAsksFor) {
   }
 }
 
-TEST_F(MemoryPlanTest, GapsAreChosenAsTheKeySays) {
-  // Leaves gaps of 128 and of 192 bytes, and a byte at the end.
+TEST_F(MemoryPlanTest, TheTuningKeyDecidesWhichGapIsUsed) {
+  // When layer 1 begins, there are gaps of 192 and of 128 bytes.
   const std::vector<Asked> requests = {{1, 192, 0, 0}, {1, 64, 0, 9}, {1, 128, 0, 0},
                                        {1, 1, 0, 9},   {1, 64, 1, 1}, {1, 192, 1, 1}};
   for (const auto& [algorithm, places] :
@@ -101,7 +102,7 @@ TEST_F(MemoryPlanTest, GapsAreChosenAsTheKeySays) {
   }
 }
 
-TEST_F(MemoryPlanTest, WhatIsAliveTogetherNeverSharesAByte) {
+TEST_F(MemoryPlanTest, RequestsOfTheSameLayerNeverOverlap) {
   std::mt19937 random(5);
   const auto roll = [&](uint32_t end) { return static_cast<uint32_t>(random() % end); };
   for (int round = 0; round < 1000; ++round) {

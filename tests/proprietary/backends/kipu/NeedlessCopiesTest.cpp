@@ -48,7 +48,7 @@ class NeedlessCopiesTest : public testing::Test {
   std::deque<TileJob> jobs;
 };
 
-TEST_F(NeedlessCopiesTest, ReadersFindTheFirstTensorAndWaitForWhoWritesIt) {
+TEST_F(NeedlessCopiesTest, ReadersOfACopyReadTheOriginal) {
   Place(kSecond, MemoryObject::kDram);
   Place(kThird, MemoryObject::kDram);
   KernelOp* writer = AddKernel(9, kTensor, {});
@@ -64,7 +64,7 @@ TEST_F(NeedlessCopiesTest, ReadersFindTheFirstTensorAndWaitForWhoWritesIt) {
   EXPECT_THAT(store->deps, ElementsAre(writer));
 }
 
-TEST_F(NeedlessCopiesTest, OthersStay) {
+TEST_F(NeedlessCopiesTest, CopiesThatChangeMemoryOrPitchStay) {
   Place(kSecond, MemoryObject::kL2);
   Place(kThird, MemoryObject::kDram);
   AddCopy(kTensor, kSecond, {});                          // nearer to the kernels

@@ -60,7 +60,7 @@ TEST_F(NetworkInfoTest, LayersAndTensorsAreKnownByNumbers) {
   EXPECT_THAT(network.GetWaits(), ElementsAre(7));
   EXPECT_THAT(network.GetWakes(), ElementsAre(8));
 
-  // The value of the padding is left out.
+  // The layer has no value for its padding, so that operand isn't listed.
   EXPECT_THAT(network.GetLayerInputs(2), ElementsAre(sum->GetOutput()->GetId(), constant->GetId()));
   EXPECT_THAT(network.GetLayerInputs(3), IsEmpty());
   EXPECT_THAT(network.GetLayerOutputs(0), ElementsAre(relu->GetOutput()->GetId()));
@@ -114,7 +114,7 @@ TEST_F(NetworkInfoTest, ConstantsOfOperationsJoinTheOthers) {
                               id)));
 }
 
-TEST_F(NetworkInfoTest, TheLastConstantOfAnOperationOnPicturesIsNoInput) {
+TEST_F(NetworkInfoTest, TheLastConstantOfAnOperationOnImagesIsNoInput) {
   Tensor *x = AddInput(), *numbers = context.CreateFilledConstant({qir::DataType::Int32, {4}}, 1);
   Add<CVCommonLayer>({x, numbers}, std::string("qcv_Absdiff"), std::string(), std::string(),
                      std::vector<uint8_t>());
@@ -146,7 +146,7 @@ TEST_F(NetworkInfoTest, CustomLayersSayHowWideTheirRowsAre) {
                         network.AddInput(type, {2, 0, true})};
     GraphBuilder builder(network);
     Tensor* computed = builder.Create<ReLULayer>({type}, {inputs[0]})->GetOutput();
-    // Exactly as many bytes as the text has: nothing ends it.
+    // The parameters have no 0 at the end.
     std::vector<uint8_t> bytes = Bytes(c.parameters);
     bytes.shrink_to_fit();
     auto* layer =
@@ -163,11 +163,11 @@ TEST_F(NetworkInfoTest, CustomLayersSayHowWideTheirRowsAre) {
   }
 }
 
-TEST_F(NetworkInfoTest, WhoeverNeedsMostOfARowGetsIt) {
+TEST_F(NetworkInfoTest, TensorsAreAsWideAsTheirWidestReaderNeeds) {
   type = {qir::DataType::Float32, {4, 20}};
   Tensor *x = AddInput(), *y = AddInput();
-  const auto read = [&](const char* width, std::vector<Tensor*> pictures) {
-    Add<CommonCustomLayer>(pictures, std::string(), std::string(), std::string(), Bytes(width));
+  const auto read = [&](const char* width, std::vector<Tensor*> images) {
+    Add<CommonCustomLayer>(images, std::string(), std::string(), std::string(), Bytes(width));
   };
   read(R"({"width": 7})", {x, y});
   read(R"({"width": 5})", {x, y});

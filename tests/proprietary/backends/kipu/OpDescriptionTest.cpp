@@ -21,9 +21,10 @@ class OpDescriptionTest : public testing::Test {
   T* Make(const std::string& text) {
     return test::MakeLayer<T>(builder, text);
   }
-  // "45(32) 11[1 9] 4c[2] -> 11[1 4]": type and kind of parameters, then the code of each tensor's
-  // type with its extents; c is a constant, i the graph's input, _ left out. "no" when it can't be
-  // converted.
+  // Describes how a layer is described to the operation libraries, such as "45(32) 11[1 9] 4c[2] ->
+  // 11[1 4]". These are the operation's type, the kind of its parameters, and for each tensor the
+  // code of its type with its extents. "c" stands for a constant, "i" for an input of the graph,
+  // and "_" for an operand that is left out. Returns "no" if the layer can't be described.
   std::string Describe(const qir::Layer& layer) {
     KipuOpDesc description;
     const bool isConverted = ConvertLayer(context, layer, description);
@@ -77,11 +78,12 @@ std::string ToText(const Size2D& size) { return fmt::format("{}x{}", size.width,
 std::string ToText(const Shape& shape) { return "[" + JoinInts(shape) + "]"; }
 std::string ToText(const Borders& borders) { return "(" + JoinPairs(borders) + ")"; }
 template <typename T>
-requires std::is_enum_v<T> std::string ToText(T value) {
+  requires std::is_enum_v<T>
+std::string ToText(T value) {
   return std::to_string(static_cast<uint32_t>(value));
 }
 
-// The values in the order of their declaration.
+// Lists the values of all parameters, in the order of their declaration.
 std::string ToText(const KipuOpParams& params) {
   const auto list = [&]<typename Params, typename... T>(T Params::*... fields) {
     std::string text;
@@ -203,7 +205,7 @@ TEST_F(OpDescriptionTest, LayersAreDescribedWithTheirOperands) {
   EXPECT_EQ(Describe(*slice), "no");
 }
 
-TEST_F(OpDescriptionTest, WhatADescriptionCantSayIsRefused) {
+TEST_F(OpDescriptionTest, LayersThatCantBeDescribedAreRefused) {
   using namespace qir;  // NOLINT: all of it is about layers
   qir::Tensor* x = Input(floats);
   const auto resize = [&](ResizeMode mode, bool halfPixels) {
@@ -276,13 +278,13 @@ TEST_F(OpDescriptionTest, AnActivationIsDescribedWithTheLayerBeforeIt) {
   EXPECT_EQ(Describe(*fuse(kConvolution, std::type_identity<ReLULayer>(),
                            std::type_identity<ReLULayer>())),
             "no");
-  // A maximum has no place for it.
+  // The description of a maximum has no field for an activation.
   EXPECT_EQ(
       Describe(*fuse(std::type_identity<ElementWiseMaxLayer>(), std::type_identity<ReLULayer>())),
       "no");
 }
 
-TEST_F(OpDescriptionTest, EveryLayerIsTakenOrHasAReason) {
+TEST_F(OpDescriptionTest, EveryLayerIsSupportedOrHasAReason) {
   KipuOpRegistrationTable operations;
   ASSERT_TRUE(operations.Load("libkipuop_vyk_nn.vyk.so"));
   ASSERT_TRUE(operations.Load("libkipuop_vyk_cv.vyk.so"));

@@ -14,7 +14,7 @@ namespace {
 
 using Kind = TestOperation::Kind;
 
-// Where height, width and channels are in a tensor of two to four dimensions; -1 for none.
+// Which dimensions of a tensor are its height, width and channels; -1 for none.
 struct Axes {
   int32_t height, width, channels;
 };
@@ -38,6 +38,8 @@ std::string ToText(const qir::Tensor& tensor) {
                      qir::GetDataTypeSize(tensor.shape.type));
 }
 
+// Describes an operation that was drawn, for messages about faults: what it reads, its windows,
+// and what it has told the compiler about its tiles.
 std::string ToText(const TestOperation& operation, const qir::Layer& layer) {
   std::string text = operation.kind == Kind::kElements ? "elements of"
                      : operation.kind == Kind::kWindow ? "window over"
@@ -68,6 +70,8 @@ int32_t RandomNetwork::Draw(int32_t from, int32_t to) {
   return from + static_cast<int32_t>(random_() % (to - from + 1));
 }
 
+// Draws the chip's memory, the tuning keys, and a network of up to six operations. The same seed
+// always gives the same network.
 RandomNetwork::RandomNetwork(uint32_t seed) : random_(seed) {
   DrawMemory();
   DrawKeys();
@@ -104,10 +108,12 @@ void RandomNetwork::SetKey(const char* name, int32_t value) {
   text_ += fmt::format("{}={}\n", name, value);
 }
 
+// Sets some tuning keys to random values. They change how the network is cut into tiles and
+// where its buffers lie, but must never change its results.
 void RandomNetwork::DrawKeys() {
   SetKey("KIPUMemoryPlanAlgorithm", Draw(0, 2));
   SetKey("KIPUInitTileSize", 64 << std::max(Draw(-9, 6), 0));
-  // How many networks share one that has another value than it has by default.
+  // One in `networks` networks sets the key to one of these values, instead of its default.
   struct Key {
     const char* name;
     int32_t networks;
@@ -151,7 +157,7 @@ void RandomNetwork::AddInput() {
   shape[axes.height] = DrawOneIn(2) ? Draw(8, 24) : Draw(1, 10);
   shape[axes.width] = DrawOneIn(2) ? Draw(6, 16) : Draw(1, 8);
   if (axes.channels >= 0) shape[axes.channels] = Draw(1, 3);
-  // Often as large as the one before it, so that the two can be added.
+  // The input is often as large as the one before it, so that an operation can read both.
   if (!tensors_.empty() && !DrawOneIn(3)) shape = MakeShape(tensors_.back()->shape);
   tensors_.push_back(graph_.AddInput(DrawType(shape), {uint32_t(tensors_.size()), 0, true}));
   text_ += "input " + ToText(*tensors_.back()) + '\n';
@@ -162,6 +168,8 @@ qir::Tensor* RandomNetwork::DrawOperand() {
   return tensors_[!isChain_ && DrawOneIn(3) ? Draw(0, last) : last];
 }
 
+// Draws a sliding window along a dimension with `extent` elements. In some networks, all
+// operations share one window, `window_`, as long as it fits.
 RandomNetwork::Window RandomNetwork::DrawWindow(int32_t extent) {
   const auto fits = [&](const Window& window) {
     return window.size <= extent + window.before + window.after;
@@ -177,7 +185,7 @@ RandomNetwork::Window RandomNetwork::DrawWindow(int32_t extent) {
   }
 }
 
-// The smallest one that an operation takes of an input.
+// Draws the smallest tile that an operation accepts for an input.
 Shape RandomNetwork::DrawTile(const Shape& whole, Kind kind) {
   Shape tile = whole;
   const Axes axes = GetAxes(layout_, rank_);
@@ -188,6 +196,8 @@ Shape RandomNetwork::DrawTile(const Shape& whole, Kind kind) {
   return tile;
 }
 
+// Draws which tensors an operation reads: one or two of those that exist already, and sometimes
+// a constant besides.
 std::vector<qir::Tensor*> RandomNetwork::DrawOperands(Kind kind) {
   std::vector<qir::Tensor*> operands = {DrawOperand()};
   if (kind != Kind::kWindow && DrawOneIn(2)) {
@@ -207,6 +217,8 @@ std::vector<qir::Tensor*> RandomNetwork::DrawOperands(Kind kind) {
   return operands;
 }
 
+// Adds a layer and the operation that computes it. The operation computes element by element, by
+// sliding windows, or from whole tensors; only the first two kinds can be cut into tiles.
 void RandomNetwork::AddOperation() {
   const Kind kind = !isChain_ && DrawOneIn(4) ? Kind::kWhole
                     : DrawOneIn(2)            ? Kind::kElements
@@ -245,7 +257,7 @@ void RandomNetwork::AddOperation() {
   text_ += fmt::format("{}: {}\n", made_.size() - 1, ToText(made, *layer));
 }
 
-// One that repeats no more than there is.
+// Draws how a border is filled. Only chooses to repeat elements if the tensor has enough of them.
 uint32_t RandomNetwork::DrawPadMode(const TestOperation& operation) {
   const Shape& extents = operation.info.description.inputs[0].dimensions;
   for (size_t i = 0; i < extents.size(); ++i) {
@@ -255,6 +267,9 @@ uint32_t RandomNetwork::DrawPadMode(const TestOperation& operation) {
   return Draw(1, 6);
 }
 
+// Draws what an operation tells the compiler about its tiles, such as the border of its first
+// operand and the smallest tile that it accepts. `elementBytes` is the size of an element of
+// that operand.
 void RandomNetwork::DrawTiling(TestOperation& operation, uint32_t elementBytes) {
   const Axes axes = GetAxes(layout_, rank_);
   OpTilingInfo& tiling = operation.tiling;
@@ -281,12 +296,14 @@ void RandomNetwork::DrawTiling(TestOperation& operation, uint32_t elementBytes) 
   }
 }
 
+// Makes results of the operations outputs of the graph: all that no operation reads, and some
+// others.
 void RandomNetwork::AddOutputs() {
   text_ += "outputs:";
   for (qir::Tensor* tensor : tensors_) {
     const qir::Layer* producer = tensor->GetProducer();
     if (!producer) continue;
-    // What an operation makes beside its first result may be in vain.
+    // Only the first result of an operation has to be read by something.
     const bool isNeeded = tensor->uses.empty() && producer->GetOutput(0) == tensor;
     if (!isNeeded && !DrawOneIn(6)) continue;
     graph_.AddOutput(tensor, {static_cast<uint32_t>(graph_.outputs.size()), 0, true});
@@ -295,6 +312,8 @@ void RandomNetwork::AddOutputs() {
   text_ += '\n';
 }
 
+// Adds the constants that the operations make for themselves, and draws the contents of all
+// inputs and constants.
 void RandomNetwork::AddConstants() {
   for (uint32_t layer = 0; layer < made_.size(); ++layer) {
     for (uint32_t i = 0; i < made_[layer].ownConstants; ++i) {
@@ -311,6 +330,8 @@ void RandomNetwork::AddConstants() {
   }
 }
 
+// Hands the operations to the compiler, and decides which of them run together, tile by tile.
+// The compiler groups them itself in some networks; in the others, the groups are random.
 void RandomNetwork::DrawGroups() {
   for (TestOperation& operation : made_) {
     KipuOp& op = operations.emplace_back();
@@ -325,7 +346,8 @@ void RandomNetwork::DrawGroups() {
     host::SetSystemProperty("debug.quiren.kipu.KIPUAutoFusion", "1");
     groups = *quiren::test::GroupOperations(graph_, operations);
   } else {
-    // Any that a file can name: what an operation reads is made before it.
+    // Make groups as a developer's file can list them: in any order in which each operation comes
+    // after those whose results it reads.
     std::vector<uint32_t> order(made_.size());
     std::iota(order.begin(), order.end(), 0);
     for (size_t i = 1; i < order.size() && kind == 1; ++i) {
@@ -356,6 +378,7 @@ Kernel RandomNetwork::GetKernel() const {
   };
 }
 
+// Computes the right results, to compare others with: operation by operation, on whole tensors.
 std::map<Id, std::vector<uint8_t>> RandomNetwork::Compute() const {
   Memory memory;
   const auto getView = [&](Id id) {

@@ -9,17 +9,17 @@
 
 namespace quiren::kipu::test {
 
-// A network that nobody thought of, with operations of the test's own, on a KIPU whose memory may
-// be far too small. Its tuning keys hold as long as it lives.
+// A random network of TestOperations, for a KIPU whose memory may be far too small. It also sets
+// random tuning keys, until it is destroyed.
 class RandomNetwork {
  public:
   explicit RandomNetwork(uint32_t seed);
   ~RandomNetwork();
 
   Kernel GetKernel() const;
-  // Of the graph's outputs, operation by operation on whole tensors.
+  // Returns the contents of the graph's outputs, computed operation by operation on whole tensors.
   std::map<Id, std::vector<uint8_t>> Compute() const;
-  // For whoever has to find a fault.
+  // Returns a text with all that was drawn, for messages about faults.
   const std::string& Describe() const { return text_; }
 
   NetworkInfo network;
@@ -31,7 +31,7 @@ class RandomNetwork {
  private:
   using Window = TestOperation::Window;
 
-  // Both ends are drawn, too.
+  // Returns a random number between `from` and `to`, or one of these two.
   int32_t Draw(int32_t from, int32_t to);
   bool DrawOneIn(int32_t count) { return Draw(1, count) == 1; }
 
@@ -60,7 +60,7 @@ class RandomNetwork {
   uint32_t layout_ = 0;
   size_t rank_ = 4;
   bool isChain_ = false;  // each operation reads the one before: more of them can run as one
-  std::optional<Window> window_;  // of all operations, as far as it fits
+  std::optional<Window> window_;  // if set, all operations have this window where it fits
   std::string text_;
 };
 

@@ -12,7 +12,7 @@ void Mix(uint32_t& hash, uint32_t value) { hash = (hash ^ value) * 0x01000193; }
 int32_t CountElements(const Position& extents) {
   return extents[0] * extents[1] * extents[2] * extents[3];
 }
-// Counted in rows, from the beginning again behind the last one.
+// Reads element number `index`, counted row by row. Behind the last element, it begins again.
 uint32_t ReadNumber(const TileView& view, int32_t index) {
   const Position& extents = view.GetExtents();
   Position position;
@@ -53,6 +53,8 @@ Border TestOperation::GetBorder() const {
   return {tiling.padMode, static_cast<uint32_t>(tiling.padMode == 1 ? zeroPoint : tiling.padValue)};
 }
 
+// Computes the results. Each element is a hash of all elements that the operation has to read
+// for it, so that a wrong or a missing one changes the result.
 void TestOperation::Compute(std::vector<TileView> inputs,
                             const std::vector<TileView>& outputs) const {
   if (!tiling.padEnable) inputs[0].border = GetBorder();
@@ -77,6 +79,8 @@ void TestOperation::Compute(std::vector<TileView> inputs,
   }
 }
 
+// Mixes into `hash` the elements of `input` on which the result at the position `result`
+// depends: those that lie under its window.
 void TestOperation::ReadWindow(const TileView& input, const Position& result,
                                uint32_t& hash) const {
   Position sizes = {1, 1, 1, 1}, first = result;
@@ -97,6 +101,8 @@ void TestOperation::ReadWindow(const TileView& input, const Position& result,
   });
 }
 
+// Returns which parts of its results the operation can compute from these parts of its operands.
+// The compiler asks this for each tile.
 std::vector<TileRegion> TestOperation::GetOutputShapeOffset(const std::vector<TileRegion>& inputs) {
   EXPECT_EQ(inputs.size(), info.description.inputs.size());
   std::vector<TileRegion> regions;

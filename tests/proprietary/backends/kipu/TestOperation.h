@@ -5,35 +5,36 @@
 
 namespace quiren::kipu::test {
 
-// An operation without a library. Each of its numbers depends on all that it has to read, and on
-// the order of that.
+// An operation for tests, which needs none of the chip's libraries. Each element of its results
+// depends on all elements that it must read, and on their order, so a wrong one is noticed.
 class TestOperation final : public Operation {
  public:
   enum class Kind {
     kElements,  // results are as large as the operands
-    kWindow,    // over the first operand; makes any number of channels out of any other
-    kWhole,     // each result needs numbers from everywhere
+    kWindow,    // a sliding window over the first operand; results can have any number of channels
+    kWhole,     // each result needs elements from everywhere, so the operation can't be cut
   };
-  // Along one dimension.
+  // A sliding window along one dimension.
   struct Window {
     int32_t size = 1, stride = 1, before = 0, after = 0;  // the last two are the border
 
     int32_t CountResults(int32_t extent) const;
-    // The results that can be made of the elements from `begin` to `end`.
+    // Returns the first and the end of the results that can be computed from the elements between
+    // `begin` and `end`.
     std::pair<int32_t, int32_t> FindResults(int32_t begin, int32_t end, int32_t extent) const;
   };
 
-  // `windows` has one for each dimension of the operands; `channelDimension` is -1 without. The
-  // caller describes inputs and outputs in `info`.
+  // `operationWindows` has one window for each dimension of the operands. `channelDimension` is -1
+  // if there are no channels. The caller describes inputs and outputs in `info`.
   TestOperation(Kind operationKind, std::vector<Window> operationWindows, int32_t channelDimension)
       : kind(operationKind),
         windows(std::move(operationWindows)),
         channelDimension_(channelDimension) {}
 
-  // On tiles, or on whole tensors.
+  // Computes the results, for a tile or for whole tensors.
   void Compute(std::vector<TileView> inputs, const std::vector<TileView>& outputs) const;
 
-  // Around the first operand.
+  // Returns what lies around the first operand.
   Border GetBorder() const;
 
   void Release() override {}
@@ -53,7 +54,7 @@ class TestOperation final : public Operation {
   const std::vector<Window> windows;
   OpInfo info;
   OpTilingInfo tiling;
-  uint32_t ownConstants = 0;  // of one dimension
+  uint32_t ownConstants = 0;  // how many constants the operation makes for itself
   int32_t rowUnit = 1;        // rows of buffers are a multiple of it
 
  private:

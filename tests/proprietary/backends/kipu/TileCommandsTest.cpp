@@ -45,7 +45,7 @@ Shape Add(Shape a, const Shape& b) {
   return a;
 }
 
-// Buffers with contents, and what the commands of a batch make of them.
+// Fills buffers, records commands in a batch, and plays them on the simulated KIPU.
 class TileCommandsTest : public testing::Test {
  protected:
   TileCommandsTest() { host::TakeLogRecords(); }
@@ -95,6 +95,8 @@ class TileCommandsTest : public testing::Test {
   std::vector<Bytes> buffers;
 };
 
+// Describes a copy of the extents `block` from one buffer to another. The pitches are the
+// extents of the two buffers, and the offsets tell where the block lies in them.
 DmaCopyOp MakeCopy(Id from, const Shape& fromPitch, const Shape& fromOffset, Id to,
                    const Shape& toPitch, const Shape& toOffset, const Shape& block,
                    uint32_t elementBytes) {
@@ -133,7 +135,7 @@ TEST_F(TileCommandsTest, DimensionsWithoutGapsAreMerged) {
   EXPECT_THAT(
       seen, ElementsAre(ElementsAre(2), ElementsAre(64, 1, 1, 1), ElementsAre(32, 0, 0, 0),
                         ElementsAre(0, 0, 0, 0), ElementsAre(128, 128, 0), ElementsAre(64, 64, 0)));
-  // The copy unit takes less than 64 MB.
+  // The KIPU's own copy unit only copies between buffers of less than 64 MB.
   copy = MakeCopy(from, {1024, 65536}, {0, 0}, to, {1024, 65536}, {0, 0}, {1024, 65536}, 1);
   EXPECT_TRUE(commands.Emit(copy, {}));
   EXPECT_THAT(seen[0], ElementsAre(1));
@@ -141,7 +143,7 @@ TEST_F(TileCommandsTest, DimensionsWithoutGapsAreMerged) {
   clBatchCopyBufferAdvanceVYK.Redirect(original);
 }
 
-TEST_F(TileCommandsTest, CopiesAreThoseOfTheirElements) {
+TEST_F(TileCommandsTest, CopiesMoveEachElementOfABlock) {
   std::mt19937 random(1);
   const auto draw = [&](int32_t low, int32_t high) {
     return std::uniform_int_distribution(low, high)(random);
@@ -163,7 +165,7 @@ TEST_F(TileCommandsTest, CopiesAreThoseOfTheirElements) {
         pitches[side].push_back(before + block[d] + after);
       }
     }
-    // Those from three channels to four have a test of their own.
+    // Skips copies from three channels to four, which have a test of their own.
     if (rank == 4 && pitches[0][3] == 3 && pitches[1][3] == 4) continue;
     Bytes from(GetVolume(pitches[0]) * elementBytes), to(GetVolume(pitches[1]) * elementBytes);
     for (uint8_t& byte : from) byte = draw(0, 255);
@@ -183,7 +185,7 @@ TEST_F(TileCommandsTest, CopiesAreThoseOfTheirElements) {
   for (const Copied& copy : copies) ASSERT_EQ(buffers[copy.target], copy.expected);
 }
 
-TEST_F(TileCommandsTest, PixelsGetAFourthChannel) {
+TEST_F(TileCommandsTest, PixelsCanGetAFourthChannel) {
   for (const uint32_t elementBytes : {1, 2, 4}) {
     Bytes from(3 * 4 * 3 * elementBytes);
     std::iota(from.begin(), from.end(), 1);
@@ -208,6 +210,8 @@ TEST_F(TileCommandsTest, PixelsGetAFourthChannel) {
   }
 }
 
+// Describes the fill of a border in a buffer of the extents `pitch`, which has only the data and
+// the border.
 PadOp MakePad(Id handle, uint32_t mode, uint32_t elementBytes, const Shape& pitch,
               const Borders& padding) {
   PadOp pad;
@@ -221,7 +225,7 @@ PadOp MakePad(Id handle, uint32_t mode, uint32_t elementBytes, const Shape& pitc
   return pad;
 }
 
-TEST_F(TileCommandsTest, BordersRepeatWhatLiesNextToThem) {
+TEST_F(TileCommandsTest, BordersCanRepeatTheDataNextToThem) {
   constexpr std::string_view kData = "???abcdef???";
   const std::pair<uint32_t, std::string_view> cases[] = {{2, "aaaabcdeffff"},
                                                          {3, "cbaabcdeffed"},
@@ -241,7 +245,7 @@ TEST_F(TileCommandsTest, BordersRepeatWhatLiesNextToThem) {
   EXPECT_EQ(names[5], "j_D1_R2");
 }
 
-TEST_F(TileCommandsTest, BordersAreFilledWithOneElement) {
+TEST_F(TileCommandsTest, BordersCanBeFilledWithOneElement) {
   struct Case {
     uint32_t mode, elementBytes;
     int32_t value;  // of the mode
@@ -271,7 +275,7 @@ TEST_F(TileCommandsTest, BordersAreFilledWithOneElement) {
   EXPECT_EQ(names[0], "j_D1_L_SZ_1x2x4x2");
 }
 
-TEST_F(TileCommandsTest, WhatHasNoCommandFails) {
+TEST_F(TileCommandsTest, UnsupportedCopiesAndFillsFail) {
   const Id id = AddBuffer(Bytes(64));
   const auto copy = [&](const Shape& pitch, const Shape& block) {
     DmaCopyOp op =

@@ -11,7 +11,7 @@
 namespace quiren::kipu::test {
 namespace {
 
-// Compiles random networks with the tiles that a file says.
+// Compiles random networks with tiles that come from a file.
 class TileJobsFileTest : public testing::Test {
  protected:
   ~TileJobsFileTest() override { std::remove(path.c_str()); }
@@ -23,7 +23,7 @@ class TileJobsFileTest : public testing::Test {
     std::optional<TileJobPlan> plan;
   };
 
-  // With tiles of the compiler's choice, which the file then has.
+  // Compiles with tiles of the compiler's choice, and writes them to the file.
   Compiled Compile(const RandomNetwork& network) {
     Compiled made(network);
     made.plan = BuildTileJobs(made.memory, network.operations, network.groups);
@@ -46,7 +46,8 @@ class TileJobsFileTest : public testing::Test {
   std::vector<std::vector<uint32_t>> groups;
 };
 
-// Requests have other ids in each compilation: here they are numbered.
+// Describes what a record does. Memory requests have other ids in each compilation, so they are
+// numbered here.
 std::string Describe(const MemCtrl& memory, TileOp& record) {
   const auto number = [&](Id& handle) {
     const auto found = memory.GetRequests().find(handle);
@@ -68,7 +69,7 @@ std::string Describe(const MemCtrl& memory, TileOp& record) {
   return ToText(memory.GetNetwork(), record);
 }
 
-TEST_F(TileJobsFileTest, TilesReadBackGiveTheSameRecords) {
+TEST_F(TileJobsFileTest, TilesFromAFileGiveTheSameRecords) {
   for (uint32_t seed = 0; seed < 200; ++seed) {
     const RandomNetwork network(seed);
     const Compiled made = Compile(network), read = CompileFromFile(network);
@@ -90,7 +91,7 @@ TEST_F(TileJobsFileTest, TilesReadBackGiveTheSameRecords) {
   }
 }
 
-// Empty when the network has its numbers.
+// Returns what is wrong with the results of a plan, or an empty text.
 std::string FindFault(const RandomNetwork& network, const MemCtrl& memory,
                       const TileJobPlan& plan) {
   try {
@@ -109,7 +110,7 @@ std::string FindFault(const RandomNetwork& network, const MemCtrl& memory,
   return "";
 }
 
-// Left out, no number, or one of its numbers changed.
+// Changes a field of the file: removes it, replaces it with text, or changes one of its numbers.
 std::string Change(const std::string& field, std::mt19937& random) {
   std::vector<std::string> others = {"", "NA", "x", "-1", "4000000000"};
   const auto numbers = ParseIntList(field);
@@ -148,7 +149,7 @@ TEST_F(TileJobsFileTest, AChangedFileIsRefusedOrStillRight) {
       const Compiled made = CompileFromFile(network);
       ++(made.plan ? accepted : refused);
       if (!made.plan || table[0][column].starts_with("Pad ")) continue;  // what the border holds
-      // Buffers may be larger than the machine has memory for.
+      // Skips plans whose buffers would need more memory than the test should take.
       if (RunMemoryPlan(made.memory, 0, 0).dramTotal > 1 << 16) continue;
       ASSERT_EQ(FindFault(network, made.memory, *made.plan), "")
           << fmt::format("seed {}, line {}, {}: {}", seed, line + 1, table[0][column],
@@ -159,7 +160,7 @@ TEST_F(TileJobsFileTest, AChangedFileIsRefusedOrStillRight) {
   EXPECT_GT(accepted, 100);
 }
 
-// A tile that keeps rows of the tile before it, and lies elsewhere in its buffer.
+// Moves tiles within their buffers, if they need rows that were kept from the tile before.
 TEST_F(TileJobsFileTest, MovedTilesAreRefusedOrStillRight) {
   for (uint32_t seed = 0; seed < 200; ++seed) {
     const RandomNetwork network(seed);

@@ -15,12 +15,13 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using Window = TestOperation::Window;
 
-// Networks whose tiles are as large as the test says.
+// Builds small networks, and cuts them into tiles of the size that the test gives.
 class TileJobsTest : public quiren::test::GraphTest {
  protected:
   ~TileJobsTest() override { host::ResetSystemProperties(); }
 
-  // Over pictures of one channel, with the same window in each direction of `tile` that is cut.
+  // Adds sliding windows over an image of one channel. `tile` is the smallest part of the image
+  // that the operation accepts.
   qir::Tensor* AddWindow(qir::Tensor* x, Window rows, Window columns, const Shape& tile) {
     qir::Shape result = x->shape;
     result[1] = rows.CountResults(result[1]);
@@ -74,7 +75,7 @@ class TileJobsTest : public quiren::test::GraphTest {
     plan = std::move(*made);
   }
 
-  // In the order of the tiles, from the operation's first input or output.
+  // Returns a text for each tile of an operation, in their order.
   template <class Function>
   std::vector<std::string> Describe(uint32_t op, const Function& function) const {
     std::vector<std::string> texts;
@@ -120,7 +121,7 @@ class TileJobsTest : public quiren::test::GraphTest {
   std::deque<TestOperation> made_;
 };
 
-TEST_F(TileJobsTest, AWindowReadsRowsOfTheTileBefore) {
+TEST_F(TileJobsTest, WindowsNeedRowsOfTheTileBefore) {
   AddOutput(AddWindow(AddInput({1, 8, 8, 1}), {5, 1, 2, 2}, {}, {1, 3, 8, 1}));
   Build({{0}});
   EXPECT_THAT(Describe(0,
@@ -131,17 +132,17 @@ TEST_F(TileJobsTest, AWindowReadsRowsOfTheTileBefore) {
                        }),
               ElementsAre("loads 0, saves 3, border 2", "loads 3, saves 4, border 2",
                           "loads 4, saves 0, border 0"));
-  // The first result is made again: all that it needs is there.
+  // The second tile computes the first row again, because it has all that this row needs.
   EXPECT_THAT(GetTiles(0, 1, false), ElementsAre("0+1", "0+4", "4+4"));
 }
 
-TEST_F(TileJobsTest, ColumnsOverlap) {
+TEST_F(TileJobsTest, TilesOfWindowsOverlapInTheirColumns) {
   AddOutput(AddWindow(AddInput({1, 4, 61, 1}), {}, {3, 1, 1, 1}, {1, 4, 30, 1}));
   Build({{0}});
   EXPECT_THAT(GetTiles(0, 2, true), ElementsAre("0+31", "29+32"));
 }
 
-TEST_F(TileJobsTest, ATensorThatComesTwiceIsCopiedOnce) {
+TEST_F(TileJobsTest, ATensorThatIsReadTwiceIsCopiedOnce) {
   qir::Tensor* x = AddInput({1, 6, 4, 1});
   AddOutput(AddElements({x, x}, {1, 2, 4, 1}));
   Build({{0}});
@@ -173,7 +174,8 @@ TEST_F(TileJobsTest, TheNextFusionWaitsForTheLastResults) {
   EXPECT_THAT(FindCopies(DmaCopyOp::kPreload)[0]->deps, Contains(last));
 }
 
-// Both read the input in one buffer, and may want another value around it.
+// Two windows read the input in the same buffer, but may want different values around it. So the
+// border for the second one can only be filled when the first one is done.
 TEST_F(TileJobsTest, ABorderChangesOnlyWhenItsReaderIsDone) {
   searches = fillsBorders = true;
   qir::Tensor* x = AddInput({1, 8, 8, 1});
@@ -216,9 +218,9 @@ TEST_F(TileJobsTest, TilesGrowUntilTheirBuffersFillL1) {
   AddOutput(AddElements({AddInput({1, 1024, 64, 1})}, {1, 1, 64, 1}));
   const Id own = memory.CreateMemoryRequest(100, 0, 0, kDramOnly, kReadWrite, "own", 0);
   Build({{0}});
-  // Four buffers of 345 rows with 256 bytes each are nine tenths of it.
+  // Four buffers with 345 rows of 256 bytes each fill nine tenths of L1.
   EXPECT_THAT(GetTiles(0, 1, true), ElementsAre("0+345", "345+345", "690+334"));
-  // What operations have asked for stays.
+  // The search has removed its own requests, but not those of operations.
   EXPECT_EQ(memory.GetRequestedMemSize(own), 100);
   EXPECT_EQ(memory.GetRequests().size(), 5);
 }

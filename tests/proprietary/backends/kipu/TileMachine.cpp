@@ -22,7 +22,7 @@ bool IsEmpty(const Shape& shape) {
   return std::any_of(shape.begin(), shape.end(), [](int32_t extent) { return extent == 0; });
 }
 
-// All shapes of a record have the dimensions of its tensor.
+// Throws Fault if a shape has another number of dimensions than the tensor of its record.
 void CheckRanks(size_t rank, std::initializer_list<Extents> shapes) {
   for (const Extents shape : shapes) {
     if (shape.size() != rank) Fail("[{}] has no {} dimensions", fmt::join(shape, " "), rank);
@@ -44,7 +44,7 @@ Margins MakeMargins(const Borders& padding, size_t rank) {
   return {MakePosition(before, 0), MakePosition(after, 0)};
 }
 
-// The records that wait for each of them.
+// Lists for each record those that wait for it.
 std::vector<std::vector<uint32_t>> ListFollowers(const Records& records) {
   std::unordered_map<const TileOp*, uint32_t> indices;
   std::vector<std::vector<uint32_t>> followers(records.size());
@@ -76,8 +76,11 @@ Position MakePosition(const Shape& shape, int32_t missing) {
   return position;
 }
 
+// Returns which element of the data a border repeats at `position`. Positions count from the
+// first element of the data, so those in the border are negative or too large.
 Position FindRepeated(uint32_t mode, Position position, const Position& extents) {
-  // By how far the border is away from the data: how far the data is away from its end.
+  // Takes how far the position is away from the data, and returns how far the repeated element is
+  // away from the edge of the data.
   const auto mirror = [mode](int32_t distance, bool isBefore) {
     switch (mode) {
       case 2:
@@ -120,6 +123,8 @@ Elements::Elements(Memory& memory, Id handle, const Shape& extents, uint32_t ele
   region_ = found->second;
 }
 
+// Returns where in the machine's memory the element at this position lies. Throws Fault if it
+// lies outside of the buffer.
 size_t Elements::Find(const Position& position) const {
   size_t index = 0;
   bool isInside = true;
@@ -153,6 +158,9 @@ bool TileView::Box::Contains(const Position& position) const {
   return IsInside(position - begin, end - begin);
 }
 
+// Finds out which part of its tensor a tile has, and where in the buffer it lies. Throws Fault
+// if the description contradicts itself, or if the tile has a border that isn't at the edge of
+// the tensor.
 TileView::TileView(Memory& memory, const TileBufferDesc& tile, uint32_t elementBytes)
     : elements_(memory, tile.handle, tile.pitch, elementBytes) {
   const size_t rank = tile.fullShape.size();
@@ -196,6 +204,8 @@ void TileView::Write(const Position& position, uint32_t value) const {
   elements_.Write(position - tile_.begin + tileInBuffer_, value);
 }
 
+// Describes a copy, a fill or a kernel with all of its buffers and with the records that it
+// waits for, for messages about faults.
 std::string ToText(const NetworkInfo& network, const TileOp& record) {
   const auto describe = [](const char* role, const TileBufferDesc& tile) {
     return fmt::format("\n    {} {} {} at {} in {}, from {} of {}, border {}", role, tile.handle,
@@ -233,6 +243,8 @@ size_t GetByteSize(const NetworkInfo& network, Id id) {
   return size;
 }
 
+// Lays out the memory: L1 and L2 come first, in which requests overlap as planned, then the
+// buffers in DRAM, then the inputs, outputs and constants of the graph.
 TileMachine::TileMachine(const MemCtrl& memory, const MemoryPlan& plan, Kernel kernel)
     : network_(memory.GetNetwork()), kernel_(std::move(kernel)) {
   size_t end = 0;
@@ -273,6 +285,8 @@ void TileMachine::FillMemory(uint32_t seed) {
   }
 }
 
+// Executes the records in one of the orders that their dependencies allow. Among those that wait
+// for nothing any more, the most urgent one is next.
 void TileMachine::Run(const Records& records, const std::vector<uint32_t>& urgency, uint32_t seed) {
   FillMemory(seed);
   const auto followers = ListFollowers(records);
@@ -298,8 +312,11 @@ void TileMachine::Run(const Records& records, uint32_t seed) {
   Run(records, urgency, seed);
 }
 
+// Looks for two records that access the same byte, one of them to write it, although neither
+// waits for the other. Then the result depends on which one is faster. Returns a sentence about
+// the first such case, or an empty text.
 std::string TileMachine::FindRace(const Records& records) {
-  // What each record comes after, in any order.
+  // `before[i][j]` tells whether record `j` comes before record `i` in any order, or is the same.
   std::vector<std::vector<bool>> before(records.size(), std::vector<bool>(records.size()));
   const auto followers = ListFollowers(records);
   for (uint32_t i = 0; i < records.size(); ++i) {
@@ -344,6 +361,7 @@ std::string TileMachine::FindRace(const Records& records) {
   return race;
 }
 
+// Executes one record. Faults get its name, so that the message tells where they happened.
 void TileMachine::Execute(const TileOp& record) {
   try {
     switch (record.kind) {
@@ -370,6 +388,7 @@ void TileMachine::Copy(const DmaCopyOp& copy) {
   });
 }
 
+// Fills the border around the data in a buffer: with one value, or with elements of the data.
 void TileMachine::Fill(const PadOp& fill) {
   const size_t rank = fill.regionShape.size();
   CheckRanks(rank, {fill.dataOffset, fill.pitch});
@@ -388,6 +407,8 @@ void TileMachine::Fill(const PadOp& fill) {
   });
 }
 
+// Runs the kernel of one operation on one tile, after checking that it reads and writes the
+// right tensors.
 void TileMachine::Compute(const KernelOp& kernel) {
   KernelTiles tiles;
   DescribeTiles(network_, kernel, tiles);

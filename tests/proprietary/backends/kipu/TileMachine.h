@@ -7,16 +7,17 @@
 #include "proprietary/backends/kipu/MemoryPlan.h"
 #include "proprietary/backends/kipu/tiles/TileJobs.h"
 
-// Executes what the tile jobs list, on plain bytes, in any order that the records allow.
+// Executes the copies, fills and kernels that BuildTileJobs lists (here called records), on memory
+// of the test, in any order that their dependencies allow.
 
 namespace quiren::kipu::test {
 
-// A record that can't be executed as it stands.
+// Thrown if a record can't be executed as it stands.
 struct Fault : std::runtime_error {
   using std::runtime_error::runtime_error;
 };
 
-// In a block of up to four dimensions. Those that a tensor doesn't have come first.
+// A position in a block of four dimensions. If a tensor has fewer, the first ones are added.
 using Position = std::array<int32_t, 4>;
 
 Position operator+(const Position& a, const Position& b);
@@ -38,11 +39,13 @@ void ForEachPosition(const Position& extents, Visit visit) {
 // `missing` stands for the dimensions that the shape doesn't have: 1 for extents, 0 for offsets.
 Position MakePosition(const Shape& shape, int32_t missing);
 
-// What lies around the data: one element, in modes 0 and 1, or elements of the data again.
+// What lies around the data: the same element everywhere, in modes 0 and 1, or elements of the data
+// again.
 struct Border {
   uint32_t mode = 0, element = 0;
 };
-// Where the data has what lies at this position, in a mode that repeats data.
+// Returns which element of the data a border repeats at this position, which lies outside of the
+// data.
 Position FindRepeated(uint32_t mode, Position position, const Position& extents);
 
 struct Memory {
@@ -57,13 +60,13 @@ struct Memory {
   std::function<void(size_t address, uint32_t size, bool isWrite)> onAccess;
 };
 
-// A buffer as a block of elements. Nothing outside of either can be touched.
+// A buffer as a block of elements. Throws Fault for elements outside of the block or of the buffer.
 class Elements {
  public:
   Elements(Memory& memory, Id handle, const Shape& extents, uint32_t elementBytes);
 
   uint32_t Read(const Position& position) const;
-  // The low bytes of the value.
+  // Writes as many of the low bytes of `value` as an element has.
   void Write(const Position& position, uint32_t value) const;
 
  private:
@@ -87,7 +90,7 @@ class TileView {
   void Write(const Position& position, uint32_t value) const;
 
   const Position& GetExtents() const { return tensor_.end; }
-  // Calls `compute` for all of the tile but its border, and writes what it answers.
+  // Calls `compute` for each element of the tile except its border, and writes what it returns.
   template <typename Compute>
   void Fill(Compute compute) const {
     const Position& begin = data_.begin;
@@ -96,7 +99,7 @@ class TileView {
     });
   }
 
-  // What lies around the tensor, for a kernel that doesn't find it in the buffer.
+  // What lies around the tensor. Only set if the border isn't in the buffer.
   std::optional<Border> border;
 
  private:
@@ -106,7 +109,7 @@ class TileView {
   };
 
   Elements elements_;
-  Box tensor_, data_, tile_;  // the tile has the border, too
+  Box tensor_, data_, tile_;  // `tile_` is `data_` with its border
   Position tileInBuffer_ = {};
 };
 
@@ -121,14 +124,14 @@ class TileMachine {
   // memory of their own.
   TileMachine(const MemCtrl& memory, const MemoryPlan& plan, Kernel kernel);
 
-  // What an input or a constant holds whenever records run.
+  // Sets what an input or a constant holds at the beginning of each run.
   void Set(Id tensor, std::vector<uint8_t> bytes) { contents_[tensor] = std::move(bytes); }
   std::vector<uint8_t> Get(Id tensor) const { return memory_.Get(tensor); }
 
-  // Of the records whose `deps` are done, the one with the largest urgency is next. All memory that
-  // hasn't been set is random before.
+  // Of the records whose `deps` are done, always executes the one with the largest urgency. Memory
+  // that no call of Set has filled has random contents at the beginning.
   void Run(const Records& records, const std::vector<uint32_t>& urgency, uint32_t seed);
-  // As they are listed.
+  // Executes the records in the order of the list.
   void Run(const Records& records, uint32_t seed);
 
   // Names two records that touch the same byte, though neither waits for the other.
@@ -147,10 +150,10 @@ class TileMachine {
   std::map<Id, std::vector<uint8_t>> contents_;
 };
 
-// All that a record does.
+// Describes all that a record does.
 std::string ToText(const NetworkInfo& network, const TileOp& record);
 
-// 1 for the constants that operations made.
+// Returns the size of an element in bytes, which is 1 for the constants that operations made.
 uint32_t GetElementBytes(const NetworkInfo& network, Id tensor);
 size_t GetByteSize(const NetworkInfo& network, Id tensor);
 

@@ -9,7 +9,8 @@ namespace {
 using testing::ElementsAre;
 using testing::HasSubstr;
 
-// Adds three rows, with a border of one above and one below, in two tiles that share a buffer.
+// The kernel adds each row of a tensor to the one above and the one below. The tensor has a border,
+// and is computed in two tiles, which use the same buffer one after the other.
 class TileMachineTest : public quiren::test::GraphTest {
  protected:
   TileMachineTest() {
@@ -27,7 +28,7 @@ class TileMachineTest : public quiren::test::GraphTest {
     AddKernel(1, {{0, 1}, {0, 0}}, 2);
   }
 
-  // Each waits for the one before it.
+  // Adds a record that waits for the one before it.
   template <typename T>
   T& AddRecord(const char* name) {
     auto record = std::make_unique<T>();
@@ -103,14 +104,14 @@ class TileMachineTest : public quiren::test::GraphTest {
   std::deque<TileJob> jobs;
 };
 
-TEST_F(TileMachineTest, CopiesFillsAndKernelsGiveNumbers) {
+TEST_F(TileMachineTest, CopiesFillsAndKernelsAreExecuted) {
   TileMachine machine = MakeMachine();
   machine.Run(records, 0);
   EXPECT_THAT(machine.Get(result), ElementsAre(104, 106, 9, 12, 15, 18, 112, 114));
   EXPECT_EQ(machine.FindRace(records), "");
 }
 
-TEST_F(TileMachineTest, AMissingWaitGivesWrongNumbers) {
+TEST_F(TileMachineTest, AMissingDependencyGivesWrongResults) {
   records[3]->deps.clear();
   TileMachine machine = MakeMachine();
   machine.Run(records, 0);
@@ -121,7 +122,7 @@ TEST_F(TileMachineTest, AMissingWaitGivesWrongNumbers) {
             "3_COPY writes byte 3 that 2_KERNEL reads, and doesn't wait for it");
 }
 
-TEST_F(TileMachineTest, NothingOutsideOfATileIsTouched) {
+TEST_F(TileMachineTest, AccessOutsideOfATileIsAFault) {
   struct Case {
     std::function<void()> spoil;
     const char* fault;
@@ -130,31 +131,16 @@ TEST_F(TileMachineTest, NothingOutsideOfATileIsTouched) {
   TensorTile& to = GetRecord<KernelOp>(2).job->outputs[0];
   const TensorTile soundFrom = from, soundTo = to;
   for (const Case& c : {
-           Case{[&] {
-                  from.tileShape = {2, 2};
-                },
-                "reads [0 0 2 0], the tile is"},
+           Case{[&] { from.tileShape = {2, 2}; }, "reads [0 0 2 0], the tile is"},
            Case{[&] {
                   from.tileShape = {4, 2};
                   from.padding = {{0, 0}, {0, 0}};
                 },
                 "reads [0 0 -1 0], the tile is"},
-           Case{[&] {
-                  from.tileOffset = {1, 0};
-                },
-                "rows 1 to 4 of 4, with a border of 1 and 0"},
-           Case{[&] {
-                  from.dataOffset = {1, 0};
-                },
-                "[0 0 4 0] lies outside of"},
-           Case{[&] {
-                  from.pitch = {4, 3};
-                },
-                "[1 1 4 3] in 8 bytes"},
-           Case{[&] {
-                  to.tileOffset = {3, 0};
-                },
-                "rows 3 to 5 of 4"},
+           Case{[&] { from.tileOffset = {1, 0}; }, "rows 1 to 4 of 4, with a border of 1 and 0"},
+           Case{[&] { from.dataOffset = {1, 0}; }, "[0 0 4 0] lies outside of"},
+           Case{[&] { from.pitch = {4, 3}; }, "[1 1 4 3] in 8 bytes"},
+           Case{[&] { to.tileOffset = {3, 0}; }, "rows 3 to 5 of 4"},
            Case{[&] { to.buffer = 0; }, "0 has no memory"},
            Case{[&] { records[2]->deps = {records[3].get()}; }, "waits for what stands behind"},
        }) {

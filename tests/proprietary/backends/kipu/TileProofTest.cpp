@@ -8,9 +8,10 @@
 #include "proprietary/backends/kipu/tiles/TileJobs.h"
 #include "tests/proprietary/backends/kipu/RandomNetwork.h"
 
-// What the tile jobs list gives a network's numbers, in any order that the waits allow.
-// QUIREN_RANDOM_NETWORKS says how many networks there are, QUIREN_FIRST where to begin; a single
-// one is printed with all of its records.
+// Computes random networks tile by tile, in many orders that the dependencies between the copies,
+// fills and kernels ("records") allow, and compares the results with those of whole tensors.
+// QUIREN_RANDOM_NETWORKS says how many networks there are, and QUIREN_FIRST is the number of the
+// first one. A single one is printed with all of its records.
 
 namespace quiren::kipu::test {
 namespace {
@@ -20,6 +21,9 @@ struct Order {
   std::vector<uint32_t> urgency;
 };
 
+// Returns orders in which to execute `count` records as far as their dependencies allow: as they
+// are listed, the latest ones first, at random, and with one record held back as long as
+// possible.
 std::vector<Order> MakeOrders(uint32_t count, std::mt19937& random) {
   std::vector<uint32_t> forwards(count), backwards(count);
   std::iota(backwards.begin(), backwards.end(), 1);
@@ -37,7 +41,8 @@ std::vector<Order> MakeOrders(uint32_t count, std::mt19937& random) {
   return orders;
 }
 
-// Empty when the network has its numbers in all orders.
+// Returns what is wrong with the records of a network, or an empty text if they give the right
+// results in all orders.
 std::string FindFault(const RandomNetwork& network, MemCtrl& memory, const Records& records,
                       uint32_t seed) {
   std::string order;
@@ -69,12 +74,12 @@ std::string FindFault(const RandomNetwork& network, MemCtrl& memory, const Recor
   return "";
 }
 
-TEST(TileProofTest, RandomNetworksHaveTheirNumbersInAnyOrder) {
+TEST(TileProofTest, RandomNetworksGiveTheSameResultsInAnyOrder) {
   const char* given = std::getenv("QUIREN_RANDOM_NETWORKS");
   const uint32_t networks = given ? std::atoi(given) : 3000;
   const char* start = std::getenv("QUIREN_FIRST");
   const uint32_t first = start ? std::atoi(start) : 0;
-  uint32_t cut = 0, wrong = 0;  // the first: with several tiles
+  uint32_t cut = 0, wrong = 0;  // networks with several tiles, and those with wrong results
   for (uint32_t seed = first; seed < first + networks && wrong < 10; ++seed) {
     const RandomNetwork network(seed);
     MemCtrl memory(network.network, network.config);

@@ -18,12 +18,12 @@ using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::SizeIs;
 
-// Graphs become command buffers, and these are read back.
+// Compiles graphs into command buffers, and reads these back.
 class CommandTest : public test::GraphTest {
  protected:
   void SetUp() override { host::TakeLogRecords(); }
 
-  // Empty when the writer refuses.
+  // Returns the command buffer of the graph, or an empty one if the writer refuses the graph.
   std::vector<uint8_t> Write(bool relaxFp32 = false) {
     writer.emplace(relaxFp32);
     bindings = {};
@@ -55,7 +55,7 @@ class CommandTest : public test::GraphTest {
   dla::BindingList bindings;
 };
 
-TEST_F(CommandTest, WithoutOperationsThereIsAHeader) {
+TEST_F(CommandTest, AnEmptyGraphBecomesOnlyAHeader) {
   for (bool relaxFp32 : {false, true}) {
     const auto bytes = Write(relaxFp32);
     ASSERT_THAT(bytes, SizeIs(24));
@@ -66,7 +66,7 @@ TEST_F(CommandTest, WithoutOperationsThereIsAHeader) {
   }
 }
 
-TEST_F(CommandTest, OperandsStandInOrderAndConstantsOnce) {
+TEST_F(CommandTest, WritesOperandsInOrderAndDeclaresConstantsOnce) {
   Tensor* x = AddInput({1, 224, 224, 3});
   Constant* filter = MakeFloats({3, 3, 3, 3});
   Constant* bias = MakeFloats({3});
@@ -98,7 +98,7 @@ TEST_F(CommandTest, OperandsStandInOrderAndConstantsOnce) {
   EXPECT_EQ(writer->origins.commands.at(1).origins.at(0).id, LayerOrigin::kUnknown);
 }
 
-TEST_F(CommandTest, ScalesOfAChannelStandBehindTheOperations) {
+TEST_F(CommandTest, WritesTheScalesOfChannelsBehindTheOperations) {
   const Shape shape(DataType::UInt8Asymmetric, {1, 4, 4, 3}, 0.5f, 10);
   Tensor* x = AddInput(shape);
   Constant* filter = MakeFilter({1, 1, 1, 3}, {0.5f, 0.25f, 2});
@@ -126,7 +126,7 @@ TEST_F(CommandTest, ScalesOfAChannelStandBehindTheOperations) {
               ElementsAre(0.5f, 0.25f, 2));
 }
 
-TEST_F(CommandTest, ParametersHaveTheirPlaces) {
+TEST_F(CommandTest, WritesParametersWhereTheDriverExpectsThem) {
   Tensor* x = AddInput({1, 9, 9, 8});
   const NNPadding padding{.top = 1, .right = 2, .bottom = 3, .left = 4};
   const auto words = [](const Tensor* result) {
@@ -148,7 +148,7 @@ TEST_F(CommandTest, ParametersHaveTheirPlaces) {
               ElementsAre(5, bits(1), bits(2), bits(0.5), 0, 0, 0, 0, 0));
 }
 
-TEST_F(CommandTest, WhatDoesNotSuitIsRefusedAsAWhole) {
+TEST_F(CommandTest, WritesNothingIfOperandsContradictEachOther) {
   Tensor* x = AddInput({2, 2});
   Layer* layer = builder.Create<AbsLayer>(x->shape, {x});
   writer.emplace(false);
@@ -167,14 +167,14 @@ TEST_F(CommandTest, WhatDoesNotSuitIsRefusedAsAWhole) {
                           HasSubstr("it cannot generate buffer")));
 }
 
-TEST_F(CommandTest, LayersWithoutAnOperationAreNotLeftOut) {
+TEST_F(CommandTest, RefusesALayerWithoutAnOperation) {
   Tensor* x = AddInput({2, 2});
   Add<ElementWiseRSubLayer>({x, x});
   EXPECT_THAT(Write(), IsEmpty());
   EXPECT_THAT(host::TakeLogTexts(), Contains(HasSubstr("Not support ElementWiseBase type")));
 }
 
-TEST_F(CommandTest, CountsAreThoseOfTheOperation) {
+TEST_F(CommandTest, KnowsHowManyOperandsEachOperationHas) {
   const auto code = [](uint32_t value) { return static_cast<NeonOperationCode>(value); };
   EXPECT_TRUE(IsValidInputCount(code(2), 0));
   EXPECT_FALSE(IsValidOutputCount(code(2), 2));
@@ -185,7 +185,7 @@ TEST_F(CommandTest, CountsAreThoseOfTheOperation) {
   EXPECT_EQ(OutputCountMessage(code(73)), "QUANTIZED_16BIT_LSTM ouput number should be 2");
 }
 
-TEST_F(CommandTest, AForeignBufferIsNotRead) {
+TEST_F(CommandTest, RefusesABufferWithAnotherMagicNumber) {
   auto bytes = Write();
   bytes[0] = 'n';
   bytes[8] = 1;
@@ -194,8 +194,9 @@ TEST_F(CommandTest, AForeignBufferIsNotRead) {
               ElementsAre(HasSubstr("wrong magic num: expect2316258822155363662, but this")));
 }
 
-// However a stored buffer is damaged, reading it ends, and in its own memory.
-TEST_F(CommandTest, DamagedBuffersEndTheReadingAlone) {
+// Cuts a stored buffer short at every length, and then flips the bits of each byte. The reader must
+// not access other memory, which a sanitizer would report.
+TEST_F(CommandTest, ReadingADamagedBufferStaysInItsMemory) {
   Tensor* x = AddInput({DataType::UInt8Asymmetric, {1, 4, 4, 3}});
   AddOutput(Add<DepthwiseConv2DLayer>({x, MakeFilter({1, 1, 1, 3}, {1, 2, 3}), MakeBias(3)},
                                       NNSize{1, 1}, NNPadding(), NNSize{1, 1}));

@@ -8,17 +8,17 @@ namespace {
 using namespace qir;
 using testing::IsEmpty;
 
-TEST(DriverLibrary, IsBoundAsAWholeOrNotAtAll) {
+TEST(DriverLibrary, LoadsOnlyIfItHasAllFunctions) {
   EXPECT_TRUE(GetNeonDriverLibrary());
   EXPECT_FALSE(NeonDriverLibrary::Load("libqir_neon_driver_of_nobody.so"));
-  // There, but without the entry points.
+  // This library exists, but lacks the functions.
   EXPECT_FALSE(NeonDriverLibrary::Load("libvelnorautils_v2.vyk.so"));
 }
 
 class SupportTest : public test::GraphTest {
  protected:
-  // What is against the layer that computes `result`, one reason a line. The driver's own answer
-  // goes by types alone.
+  // Returns the reasons against the layer that computes `result`, each in a line. Sets `wasAsked`
+  // if the checker has asked the driver library, whose answer only depends on the data types.
   std::string Check(const Tensor* result) {
     static int queries;
     queries = 0;
@@ -45,7 +45,8 @@ class SupportTest : public test::GraphTest {
                             NNPadding{1, 1, 1, 1}, dilation);
   }
 
-  // Four channels become as many.
+  // Checks that a convolution with four input and four output channels is refused if its output has
+  // the wrong height.
   template <typename T>
   void ExpectToNeedItsSize(const Dimensions& filter) {
     const auto convolve = [&](uint32_t height) {
@@ -61,7 +62,7 @@ class SupportTest : public test::GraphTest {
   bool wasAsked = false;
 };
 
-TEST_F(SupportTest, ShapesAndRanksCloseTheCheck) {
+TEST_F(SupportTest, DoesNotAskTheDriverAboutDynamicShapesOrTooManyDimensions) {
   EXPECT_EQ(Check(Add<ReLULayer>({AddInput({kDynamic, 2})})), "Dynamic shape not supported.\n");
   EXPECT_FALSE(wasAsked);
   EXPECT_EQ(Check(Add<ReLULayer>({AddInput({1, 1, 1, 1, 1, 2})})),
@@ -71,7 +72,7 @@ TEST_F(SupportTest, ShapesAndRanksCloseTheCheck) {
   EXPECT_TRUE(wasAsked);
 }
 
-TEST_F(SupportTest, Reasons) {
+TEST_F(SupportTest, TellsWhyALayerIsRefused) {
   Tensor* x = AddInput({1, 4, 4, 2});
   const auto shape = [](const Dimensions& dims) { return Shape(DataType::Float32, dims); };
   EXPECT_EQ(Check(Add<ElementWiseRSubLayer>({x, x})), "Unsupported element-wise op\n");
@@ -114,7 +115,7 @@ TEST_F(SupportTest, Reasons) {
             "Stride must be non-zero value\n");
 }
 
-TEST_F(SupportTest, WindowsGiveTheSizeOfTheResult) {
+TEST_F(SupportTest, TheOutputMustHaveTheSizeThatFollowsFromTheWindow) {
   const auto convolve = [&](const Dimensions& out, NNSize stride, NNSize dilation) {
     return Check(Convolve(DataType::Float32, {1, 7, 7, 2}, {4, 3, 3, 2}, out, stride, dilation));
   };
@@ -137,7 +138,7 @@ TEST_F(SupportTest, WindowsGiveTheSizeOfTheResult) {
   EXPECT_EQ(pool(1, {0, 1}), "Stride can only be zero when performing global pooling\n");
   EXPECT_FALSE(wasAsked);
 
-  // With an even filter, also one more.
+  // With an even filter, the output may have one more row and column than follows from the filter.
   const auto transpose = [&](uint32_t filter, uint32_t out) {
     Tensor* x = AddInput({1, 4, 4, 2});
     return Check(Add<TransposeConv2DLayer>({DataType::Float32, {1, out, out, 3}},
@@ -151,8 +152,9 @@ TEST_F(SupportTest, WindowsGiveTheSizeOfTheResult) {
   EXPECT_NE(transpose(4, 12), "");
 }
 
-// A segmentation mask has one channel, and so one scale.
-TEST_F(SupportTest, Int8FiltersMayHaveOneScale) {
+// A convolution that computes a segmentation mask has a single output channel, and so its filter
+// has one scale.
+TEST_F(SupportTest, AcceptsAnInt8FilterWithASingleScale) {
   const Shape picture(DataType::UInt8Asymmetric, {1, 2, 2, 1}, 0.5f, 3);
   Constant* bias = context.CreateConstant<int32_t>({Symmetric(DataType::Int32), {1}}, {0});
   Constant* filter =
@@ -166,8 +168,9 @@ TEST_F(SupportTest, Int8FiltersMayHaveOneScale) {
   EXPECT_TRUE(wasAsked);
 }
 
-// The driver has one range for the data of a cell, and one for its state.
-TEST_F(SupportTest, QuantisedCellsKeepTheirRanges) {
+// The driver library takes one scale for the data of a cell and one for its state, so what the cell
+// passes on to its next run must have the same scale as the input that takes it.
+TEST_F(SupportTest, TheStatesOfAQuantisedLstmMustKeepTheirScales) {
   const Shape data(DataType::UInt8Asymmetric, {4, 4}, 1 / 128.0f, 128);
   const Shape cell(DataType::Int16Symmetric, {4, 4}, 1 / 2048.0f);
   const Shape otherData(data.type, data, 1 / 64.0f, 128), otherCell(cell.type, cell, 1 / 1024.0f);
@@ -184,8 +187,8 @@ TEST_F(SupportTest, QuantisedCellsKeepTheirRanges) {
   EXPECT_EQ(check(cell, data, otherData), reason);
 }
 
-// Each operand has a type that the layer may have.
-TEST_F(SupportTest, NamesTypesThatDontGoTogether) {
+// Each operand by itself has a type that the layer may have, but no kernel takes them together.
+TEST_F(SupportTest, NamesTheTypesThatHaveNoKernelTogether) {
   Constant* weights = context.CreateConstant<int8_t>({DataType::Int8Asymmetric, {1, 2}, 1}, {1, 2});
   Constant* bias = context.CreateConstant<int32_t>({Symmetric(DataType::Int32), {1}}, {0});
   Tensor* row = AddInput({DataType::UInt8Asymmetric, {1, 2}, 1});

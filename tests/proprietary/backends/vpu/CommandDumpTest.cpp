@@ -25,7 +25,7 @@ std::string Dump(OpType type, const Params& params) {
   return Dump(record);
 }
 
-TEST(VpuCommandDumpTest, WholeRecord) {
+TEST(VpuCommandDumpTest, PrintsTheFieldsOfARecord) {
   auto command =
       test::PlanVpuCommand<qir::ReLU6Layer>("u8a[1,8,8,16]*0.05+10 -> u8a[1,8,8,16]*0.05+10");
   command.record.inputIndexes[1] = 7;
@@ -55,7 +55,7 @@ relu_params->outShift_n = 0
 Unset outputs = { 0 1 2 )" + slots + "------------------------------------------------------\n");
 }
 
-TEST(VpuCommandDumpTest, FormsOfFields) {
+TEST(VpuCommandDumpTest, PrintsSignedNumbersFractionsAndExtents) {
   ConvParams convolution;
   convolution.banks_info.bank1total = 5;
   convolution.offsetX = -1;
@@ -83,7 +83,7 @@ TEST(VpuCommandDumpTest, FormsOfFields) {
                     HasSubstr("reduce_params->axis.H = 1\nreduce_params->axis.N = 0\n")));
 }
 
-TEST(VpuCommandDumpTest, InputsOneByOne) {
+TEST(VpuCommandDumpTest, PrintsTheFieldsOfOneInputAfterTheOther) {
   ConcatParams params;
   params.numInputs = 2;
   params.shiftInp[0] = 3;
@@ -96,7 +96,7 @@ TEST(VpuCommandDumpTest, InputsOneByOne) {
   EXPECT_THAT(Dump(OpType::CONCAT, params), Not(HasSubstr("input[6]")));
 }
 
-TEST(VpuCommandDumpTest, AnyType) {
+TEST(VpuCommandDumpTest, PrintsRecordsOfUnknownTypes) {
   const auto dump = [](uint32_t type) { return Dump(static_cast<OpType>(type), NoParams()); };
   EXPECT_THAT(dump(63), HasSubstr("OP Name: 63\nopType: 63\n"));
   EXPECT_THAT(dump(49), HasSubstr("Unimplemented opType: 49\n"));

@@ -38,14 +38,14 @@ TEST(VpuCustomOpsTest, UnusablePluginsAreSkipped) {
   }
 }
 
-TEST(VpuCustomOpsTest, TheLastOfTheSameNamesWins) {
+TEST(VpuCustomOpsTest, OfPluginsWithTheSameNameTheLastWins) {
   const test::PluginFolder folder({"con,vacme,8", "conv,acme,12"});
   const CustomOpRegistry registry = LoadCustomOps(folder.path);
   ASSERT_THAT(registry, SizeIs(1));
   EXPECT_EQ(registry.at("convacme").paramsSize, 12u);
 }
 
-TEST(VpuCustomOpsTest, MoreThan256PluginsAreNone) {
+TEST(VpuCustomOpsTest, MoreThan256PluginsAreAllIgnored) {
   const test::PluginFolder folder;
   for (int i = 0; i < 256; ++i) folder.Add("op" + std::to_string(i) + ",acme,8");
   EXPECT_THAT(LoadCustomOps(folder.path), SizeIs(256));

@@ -11,7 +11,7 @@ namespace {
 using compiler::TargetId;
 using Sizes = std::vector<uint32_t>;
 
-TEST(VpuHardwareTest, ComesFromTheConfigurationOrThePlatform) {
+TEST(VpuHardwareTest, PropertiesComeFromTheConfigurationOrThePlatform) {
   struct Case {
     const char* vpu;
     const char* platform;

@@ -12,13 +12,13 @@ std::optional<Fields> GetFields(const std::optional<BanksInfo>& info) {
   return Fields{info->banksMode, info->bankAssignments, info->bank0total, info->bank1total};
 }
 
-TEST(VpuLocalMemoryTest, BanksBySizeAndByIndex) {
+TEST(VpuLocalMemoryTest, KnowsTheSmallerAndTheLargerBank) {
   const LocalMemory memory(300, 200, true);
-  EXPECT_EQ(memory.GetSmaller().index, 1);
-  EXPECT_EQ(memory.GetLarger().size, 300u);
+  EXPECT_EQ(memory.GetSmallerBank().index, 1);
+  EXPECT_EQ(memory.GetLargerBank().size, 300u);
   EXPECT_EQ(GetFields(memory.GetCapacity()), (Fields{1, 2, 300, 200}));
-  EXPECT_EQ(LocalMemory(200, 200, true).GetSmaller().index, 0);
-  EXPECT_EQ(LocalMemory(200, 200, true).GetLarger().index, 1);
+  EXPECT_EQ(LocalMemory(200, 200, true).GetSmallerBank().index, 0);
+  EXPECT_EQ(LocalMemory(200, 200, true).GetLargerBank().index, 1);
 }
 
 TEST(VpuLocalMemoryTest, SeparateBanksTakeTheLargestBufferFirst) {

@@ -97,15 +97,9 @@ const struct {
      },
      10, TargetId::ZUNA_3_0},
     {"quadratic means of an input that reaches further below 0 than above",
-     [](ZunaGraph& g) {
-       return AddQuadraticMean(g, {kUInt8, {1, 4, 4, 16}, 1});
-     },
-     200},
+     [](ZunaGraph& g) { return AddQuadraticMean(g, {kUInt8, {1, 4, 4, 16}, 1}); }, 200},
     {"quadratic means in finer steps than the input",
-     [](ZunaGraph& g) {
-       return AddQuadraticMean(g, {kUInt8, {1, 4, 4, 16}, 0.7f});
-     },
-     200},
+     [](ZunaGraph& g) { return AddQuadraticMean(g, {kUInt8, {1, 4, 4, 16}, 0.7f}); }, 200},
     {"squared differences in far finer steps than the inputs",
      [](ZunaGraph& g) {
        Tensor *x = g.AddInput({kUInt8, kImage, 0.01f}), *y = g.AddInput({kUInt8, kImage, 0.011f});

@@ -73,23 +73,27 @@ TEST_F(LayerLookupsTest, InputMapperFindsTheOperandsThatAreData) {
   EXPECT_THAT(find(*composite), ElementsAre(0));
 }
 
-// Orders 0 and 1 go over the image in the outer loop, 2 and 3 in the inner one.
+// A command computes its tiles in one of four orders. In orders 0 and 1, the tiles along the
+// channels are the outer loop, in orders 2 and 3 the inner one. The estimates say how much each
+// loop reads.
 TEST_F(LayerLookupsTest, TileOrdersBeginWithTheOneThatReadsTheLeast) {
-  const WalkTransferSizes outer{
+  const WalkTransferSizes outerReadsLess{
       .outerInput = 1, .outerWeight = 1, .innerInput = 2, .innerWeight = 0};
-  const WalkTransferSizes inner{
+  const WalkTransferSizes innerReadsLess{
       .outerInput = 1, .outerWeight = 1, .innerInput = 1, .innerWeight = 0};
   const auto& add = Make<qir::ElementWiseAddLayer>("f16[1,8,8,4] f16[1,8,8,4] -> f16[1,8,8,4]");
-  EXPECT_THAT(BuildIndexSequenceForLayer(GetLayerTraits(add), outer), ElementsAre(0, 1, 2, 3));
-  EXPECT_THAT(BuildIndexSequenceForLayer(GetLayerTraits(add), inner), ElementsAre(2, 3, 0, 1));
+  EXPECT_THAT(BuildIndexSequenceForLayer(GetLayerTraits(add), outerReadsLess),
+              ElementsAre(0, 1, 2, 3));
+  EXPECT_THAT(BuildIndexSequenceForLayer(GetLayerTraits(add), innerReadsLess),
+              ElementsAre(2, 3, 0, 1));
 
   // A pool allows only some of the orders.
   auto& pool = Make<qir::MaxPool2DLayer>("f16[1,9,9,4] -> f16[1,1,1,4]");
   pool.stride = {1, 1};
   pool.filterShape = {3, 3};
-  EXPECT_THAT(BuildIndexSequenceForLayer(GetLayerTraits(pool), inner), ElementsAre(3, 1));
+  EXPECT_THAT(BuildIndexSequenceForLayer(GetLayerTraits(pool), innerReadsLess), ElementsAre(3, 1));
   pool.filterShape = {9, 9};
-  EXPECT_THAT(BuildIndexSequenceForLayer(GetLayerTraits(pool), inner), ElementsAre(1));
+  EXPECT_THAT(BuildIndexSequenceForLayer(GetLayerTraits(pool), innerReadsLess), ElementsAre(1));
 }
 
 // An extent has at most 16 bits, and so have batch and rows together, unless the batch stays as it

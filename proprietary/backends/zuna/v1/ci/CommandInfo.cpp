@@ -5,10 +5,17 @@
 
 namespace quiren::zuna::V1_X::ci {
 
+// Returns the type and the four extents with which a command reads or writes a tensor. Extents that
+// a command can't have become 0, and the command is refused later. A dynamic batch counts as 1,
+// since the runtime writes the real one into the command.
 CIShape MakeCIShape(const qir::Shape& shape) {
   using qir::Dimensions;
+  // The extents as batch (N), rows (H), columns (W) and channels (C). A tensor with a dynamic
+  // extent among more than four can't be seen like this.
   const auto dims = qir::TryNormalizeTo4D(shape);
   if (!dims) return {shape.type};
+
+  // All but the channels must fit 16 bits.
   const auto getExtent = [&](Dimensions::Index axis) -> uint16_t {
     const uint32_t extent = (*dims)[axis];
     return extent <= UINT16_MAX ? extent : 0;
@@ -23,6 +30,9 @@ CIShape MakeCIShape(const qir::Shape& shape) {
 CommandInfo::CommandInfo() = default;
 CommandInfo::~CommandInfo() = default;
 
+// Appends a command for the layer, and returns it. It reads the tensor `first` and, unless that is
+// nullptr, `second`, and writes the layer's first result. At first it covers these tensors as a
+// whole. The caller can then limit it to parts of them.
 CommandInfo& CommandInfoList::Make(qir::Layer& layer, qir::Tensor& first, qir::Tensor* second) {
   auto* command = new CommandInfo;
   commands_.push_back(command);
@@ -32,11 +42,15 @@ CommandInfo& CommandInfoList::Make(qir::Layer& layer, qir::Tensor& first, qir::T
   command->layer = &layer;
   command->inputShape = MakeCIShape(first.shape);
   command->outputShape = MakeCIShape(layer.GetOutput()->shape);
+
+  // Passes look up which commands read or write a tensor.
   AddReaders(*command);
   AddWriter(*command);
   return *command;
 }
 
+// Removes the command from the list, and from the indexes that say which commands read or write a
+// tensor. Returns the command that followed it.
 CommandInfoList::iterator CommandInfoList::Erase(CommandInfo& command) {
   for (const qir::Tensor* tensor : command.indexedTensors_) {
     for (Index* index : {&readers_, &writers_, &weightUsers_}) {

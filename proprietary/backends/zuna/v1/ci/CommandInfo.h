@@ -34,8 +34,10 @@ struct CIShape {
 
   bool operator==(const CIShape&) const = default;
 };
-// Extents that no command can have become 0: dynamic rows, columns and channels, and a batch, rows
-// or columns above 65,535. MakeTileLayerInfo refuses commands with such an extent.
+// Returns the type and the extents of a tensor as a command has them. Extents that no command can
+// have become 0: dynamic rows, columns and channels, and a batch, rows or columns above 65,535. All
+// extents are 0 for a tensor of more than four axes if one of them is dynamic. MakeTileLayerInfo
+// refuses commands with such an extent.
 CIShape MakeCIShape(const qir::Shape& shape);
 
 // The extents of a tensor in memory, with the padding that follows each pixel and row.
@@ -61,9 +63,9 @@ struct TensorView {
   bool isTransposed = false;  // rows and columns are exchanged
   // Reads begin at a multiple of 16 bytes. So the command also reads this many channels and columns
   // that lie before the first element it needs.
-  uint8_t invalidC = 0;
-  uint8_t invalidX = 0;
-  bool isOnChip = false;  // whether BufferMappingDrill expects the tensor in memory on the chip
+  uint8_t leadingChannels = 0;
+  uint8_t leadingColumns = 0;
+  bool isOnChip = false;  // whether BufferMappingDrill expects that the tensor lies on the chip
 };
 
 class CommandInfoList;
@@ -113,7 +115,8 @@ struct CommandInfo : llvm::ilist_node<CommandInfo> {
 // tensor.
 //
 // A pass that gives a view another tensor must call AddReaders, AddWriter or AddWeightUser for the
-// command. The indexes also hold the command under the old tensor until it is erased.
+// command. The indexes still list the command under its former tensor, too, until the command is
+// erased.
 class CommandInfoList {
  public:
   using Commands = llvm::iplist<CommandInfo>;

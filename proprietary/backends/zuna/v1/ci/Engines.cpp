@@ -13,8 +13,9 @@ namespace {
 using tile::Block;
 using tile::MemberInfo;
 
-// Engines use the share buffer in units of this many bytes. Most blocks have 512 elements, and so
-// take a unit for each byte of an element.
+// The engines compute in blocks of pixels and channels, and hand them on through the share buffer.
+// They use this buffer in units of 512 bytes. Most blocks have 512 elements: they take one unit if
+// elements have 8 bits, and two units if elements have 16 bits.
 constexpr uint64_t kUnit = 512;
 
 // The blocks that the transpose engine writes, by the Block::Id of those that it reads. It can't
@@ -27,24 +28,45 @@ constexpr TransposedBlock kTransposedBlocks[] = {{8, 16}, {8, 32}, {8, 16}, {8, 
 
 uint64_t CeilDiv(uint32_t a, uint32_t b) { return a == 0 ? 0 : (a - 1) / b + 1; }
 
-// Returns how many blocks there are from the first one to the one with the last channels of the
-// same pixels, if the engines walk over all columns before they go on to the next channels.
+// An engine goes over a row of `columns` blocks with the first channels, then over the same pixels
+// with the next channels, and so on, `channels` times in all. Returns after how many blocks the
+// pixels of the first block have all of their channels.
 uint64_t CountToLastChannels(uint64_t channels, uint64_t columns) {
   return (channels - 1) * columns + 1;
 }
 
-// The size of an element.
+// Return the size of an element of the layer's input or result.
 uint32_t GetInputBytes(const MemberInfo& member) { return GetElementByteSize(member.input.type); }
 uint32_t GetOutputBytes(const MemberInfo& member) { return GetElementByteSize(member.output.type); }
 
 // Whether the layer is a depthwise convolution with one result for each input channel.
 bool IsPlainDepthwise(const MemberInfo* member) { return member && member->depthMultiplier == 1; }
 
-// The blocks of a plain depthwise convolution are rows of 8 pixels, or columns of 8.
+// A block of a plain depthwise convolution is a row or a column of 8 pixels. Returns whether it is
+// a row.
 bool IsRow(const Block& block) { return block.w == 8 && block.h == 1; }
+
+// Returns how many units the result of a plain depthwise convolution takes before it goes to
+// memory. Two of its blocks share a unit.
+uint64_t CountDepthwiseUnits(const TileSize& tile, const Block& block) {
+  const uint64_t pairsOfBlocks =
+      IsRow(block) ? CeilDiv(tile.h, 2 * block.h) : CeilDiv(tile.w, 2 * block.w);
+  return CountToLastChannels(CeilDiv(tile.c, block.c), pairsOfBlocks);
+}
+
+// Returns how many units the result of a pool takes before it goes to memory. A unit holds 32
+// pixels with 16 bytes of channels each or, if the pool is global, one pixel with 512 bytes.
+uint64_t CountPoolUnits(const MemberInfo& pool, const TileSize& tile) {
+  const uint32_t unitColumns = pool.isGlobalOnlyPool ? 1 : 32;
+  const uint32_t unitChannels = (pool.isGlobalOnlyPool ? 512 : 16) / GetOutputBytes(pool);
+  return CountToLastChannels(CeilDiv(tile.c, unitChannels), CeilDiv(tile.w, unitColumns));
+}
 
 }  // namespace
 
+// Returns the engine, a unit of the accelerator, that a layer needs in the middle of a command.
+// Returns std::nullopt for a convolution, whose engine is always the first, and for layers that
+// only change where the command reads or writes.
 std::optional<Engine> GetEngine(const MemberInfo& member) {
   using namespace qir;  // NOLINT: ten kinds
   if (member.Is<ActivationBase, ExpLayer, RecipLayer, SqrtLayer>()) return Engine::Activation;
@@ -55,14 +77,22 @@ std::optional<Engine> GetEngine(const MemberInfo& member) {
   return member.transposeCode & kSwapsChannels ? Engine::Transpose : Engine::Loader;
 }
 
+// Finds out in which order the engines of a command hand on their data, from the layers that the
+// command computes. An engine is a unit of the accelerator that does one kind of work, such as
+// loading or pooling. At the end, the result goes to memory or, with `feedsNext`, to the next
+// command.
 ExecFlow::ExecFlow(const tile::TileLayerInfo& info, bool feedsNext) {
-  std::array<bool, kEngines> isKnown = {};
-  Step last;
+  // The first engine is the convolution or, by default, the loader.
+  EngineUse last;
   if (info.first().Is<qir::ConvolutionBase>()) last = {Engine::Convolution, &info.first()};
+
+  // Notes in `previous_` which engine comes before each one. A command can use an engine twice:
+  // then this is what comes before the first use.
+  std::array<bool, kEngines> isUsed = {};
   const auto add = [&](Engine engine, const MemberInfo* member) {
     const size_t i = static_cast<size_t>(engine);
-    if (!isKnown[i]) previous_[i] = last;
-    isKnown[i] = true;
+    if (!isUsed[i]) previous_[i] = last;
+    isUsed[i] = true;
     last = {engine, member};
   };
   for (const MemberInfo& member : info.members) {
@@ -71,29 +101,36 @@ ExecFlow::ExecFlow(const tile::TileLayerInfo& info, bool feedsNext) {
   add(feedsNext ? Engine::ConvBufferLoader : Engine::Store, nullptr);
 }
 
-const ExecFlow::Step& ExecFlow::FindProducer(Engine engine) const {
-  const Step* step = &GetPrevious(engine);
-  while (IsElementWise(step->engine)) step = &GetPrevious(step->engine);
-  return *step;
+const ExecFlow::EngineUse& ExecFlow::FindProducer(Engine engine) const {
+  const EngineUse* use = &GetPrevious(engine);
+  while (IsElementWise(use->engine)) use = &GetPrevious(use->engine);
+  return *use;
 }
 
+// Returns the largest result of `getBytes` for any block of the command.
 template <typename F>
 uint64_t EngineSizes::GetLargest(F getBytes) const {
   const auto& blocks = config_.blocks;
   uint64_t largest = getBytes(blocks[0]);
   for (size_t i = 1; i < blocks.size(); ++i) {
-    // Mostly all blocks are the same: the size is calculated once then.
+    // Usually all blocks are the same, and then the size is only calculated once.
     if (blocks[i] != blocks[i - 1]) largest = std::max(largest, getBytes(blocks[i]));
   }
   return largest;
 }
 
+// Returns how many bytes of the share buffer the loader needs. The loader is the engine that reads
+// a tile from memory. It hands the tile on in blocks through the share buffer, which is memory on
+// the chip. `tensors` is the number of inputs that it reads.
 uint64_t EngineSizes::GetLoaderOutput(uint32_t tensors) const {
   const MemberInfo& member = info_.first();
   const bool walksChannelsFirst = config_.walkerMode == BlkWalkerMode::CXY;
   const uint64_t blocks = GetLargest([&](const Block& block) {
+    // The wide blocks, which are for up to 4 channels, need room for a row of them.
     const uint64_t columns = CeilDiv(config_.cTile.w, block.w);
     if (block.IsWide()) return columns;
+
+    // Other blocks need room until the pixels of the first one have all of their channels.
     const uint64_t channels = CeilDiv(config_.cTile.c, block.c);
     return walksChannelsFirst ? channels : CountToLastChannels(channels, columns);
   });
@@ -102,88 +139,115 @@ uint64_t EngineSizes::GetLoaderOutput(uint32_t tensors) const {
   return member.Is<qir::ResizeBase>() ? std::bit_ceil(bytes) : bytes;
 }
 
+// Returns how many bytes of the share buffer a command's result needs, before the store engine
+// writes it to memory. The share buffer is memory on the chip through which engines hand on their
+// data. How much room a result needs there depends on which engine has computed it.
 uint64_t EngineSizes::GetStoreInput() const {
   const auto& [producer, layer] = flow_.FindProducer(Engine::Store);
   const MemberInfo& last = info_.last();
   const TileSize& tile = config_.oTile;
-  const uint64_t blockBytes = kUnit * GetOutputBytes(last);
+  const uint64_t blockBytes = kUnit * GetOutputBytes(last);  // of a block with 512 elements
+
+  // The engines compute a tile in blocks of pixels and channels. If the command has several shapes
+  // of blocks, the one that needs the most room counts.
   return GetLargest([&](const Block& block) -> uint64_t {
     const uint64_t columns = CeilDiv(tile.w, block.w), channels = CeilDiv(tile.c, block.c);
     switch (producer) {
       case Engine::Convolution:
-        if (IsPlainDepthwise(layer)) {
-          // A depthwise block takes half a unit.
-          const uint64_t pairsOfBlocks =
-              IsRow(block) ? CeilDiv(tile.h, 2 * block.h) : CeilDiv(tile.w, 2 * block.w);
-          return kUnit * CountToLastChannels(channels, pairsOfBlocks);
-        }
+        if (IsPlainDepthwise(layer)) return kUnit * CountDepthwiseUnits(tile, block);
         if (layer->Is<qir::FullyConnectedLayer>()) return blockBytes * channels;
+        // `buffering_` is 2 if there is room for the next result beside this one, else 1.
         return blockBytes * buffering_ * (block.IsWide() ? columns : channels);
-      case Engine::Pool: {
-        // A unit holds 32 pixels with 16 bytes of channels, or one with 512 if the pool is global.
-        const uint32_t depth = (layer->isGlobalOnlyPool ? 512 : 16) / GetOutputBytes(*layer);
-        const uint64_t strips = layer->isGlobalOnlyPool ? tile.w : CeilDiv(tile.w, 32);
-        return kUnit * CountToLastChannels(CeilDiv(tile.c, depth), strips);
-      }
+      case Engine::Pool:
+        return kUnit * CountPoolUnits(*layer, tile);
       case Engine::Transpose: {
+        // This engine writes other blocks than it reads.
         const auto [width, depth] = kTransposedBlocks[block.id];
         return blockBytes * CountToLastChannels(CeilDiv(tile.c, depth), CeilDiv(tile.w, width));
       }
       case Engine::Loader: {
-        const bool makesNarrowPixels =
+        // Results of few channels need room for a row of blocks, others for all channels of a
+        // block.
+        const bool turns16ChannelsInto4 =
             last.Is<qir::DepthToSpaceLayer>() && last.input.c == 16 && last.output.c == 4;
-        return blockBytes * (block.IsWide() || makesNarrowPixels ? columns : channels);
+        return blockBytes * (block.IsWide() || turns16ChannelsInto4 ? columns : channels);
       }
-      default:
+      default:  // a resize
         return blockBytes * channels;
     }
   });
 }
 
+// Returns how many bytes of the share buffer the result of the first of two fused commands needs.
+// Fused commands run as one: the result goes through this buffer, which is memory on the chip, to
+// the buffer from which the convolution of the second command, `next`, reads.
 uint64_t EngineSizes::GetConvBufferLoaderInput(const tile::TileLayerInfo& next,
                                                const tile::TileEncodeConfig& nextConfig) const {
   const auto& [producer, layer] = flow_.FindProducer(Engine::ConvBufferLoader);
   const bool isDepthwise = IsPlainDepthwise(layer);
+  // A unit has 512 bytes. Behind a pool, each block counts as one.
   const uint32_t unitsPerBlock =
       producer == Engine::Pool ? 1 : GetOutputBytes(next.first()) * buffering_;
-  // The columns that the next convolution needs for a block of its result.
+  // The columns that the next convolution reads for a block of its result.
   const uint32_t packColumns = nextConfig.packWidth * nextConfig.blockFactor.width;
+
   return GetLargest([&](const Block& block) {
+    // There must be room for these columns, or for twice as many if blocks have a single row.
     const uint32_t readColumns = isDepthwise || block.h != 1 ? packColumns : 2 * packColumns;
     const uint64_t columns = CeilDiv(readColumns, block.w) + 1;
+
     if (isDepthwise) {
+      // A block is a row or a column of 8 pixels, and two of them share a unit.
       const uint32_t evenHeight = (nextConfig.iTile.h + 1) & ~1u;
-      return columns * (IsRow(block) ? evenHeight : 1) * (kUnit / 2);
+      const uint32_t blocksOfColumn = IsRow(block) ? evenHeight : 1;
+      return columns * blocksOfColumn * (kUnit / 2);
     }
+
+    // If the engines compute all channels of some pixels before they go on to the next ones, there
+    // must be room for these channels.
     const bool walksChannelsFirst = config_.walkerMode == BlkWalkerMode::CXY;
     const uint64_t channels = walksChannelsFirst ? CeilDiv(nextConfig.iTile.c, block.c) : 1;
     return columns * channels * kUnit * unitsPerBlock;
   });
 }
 
+// Returns how many bytes of the share buffer a resize needs for the rows of its input that it reads
+// to compute a row of blocks of its result.
 uint64_t EngineSizes::GetResizeInput(const MemberInfo& resize) const {
-  const uint32_t bytes = GetOutputBytes(resize);
-  const float scale = static_cast<float>(config_.scaleY);
-  return std::bit_ceil(GetLargest([&](const Block& block) {
+  const uint32_t elementBytes = GetOutputBytes(resize);
+  const float inputRowsPerRow = static_cast<float>(config_.scaleY);
+
+  const auto getBytes = [&](const Block& block) {
+    // The blocks that cover a row of the input tile, with 16 channels each.
     const uint64_t blocks = CeilDiv(config_.iTile.w, block.w) * CeilDiv(config_.iTile.c, 16);
+
     uint64_t rowGroups = 1;
-    if (scale > 1) {
-      // Shrinking needs more source rows than the result has. The engine reads them in groups.
-      const uint32_t groupRows = std::max((block.c == 4 ? 8 : 4) / bytes, 1u);
-      const float sourceRows = scale * (groupRows - 1.0f + block.h);
-      rowGroups = CeilDiv(SaturatingCast<uint32_t>(sourceRows) + 1, groupRows);
+    if (inputRowsPerRow > 1) {
+      // Shrinking needs more input rows than the result has. The engine reads them in groups: 4
+      // rows of 8-bit elements, or 2 of 16-bit ones, and twice as many in blocks of 4 channels.
+      const uint32_t groupRows = std::max((block.c == 4 ? 8 : 4) / elementBytes, 1u);
+      const float inputRows = inputRowsPerRow * (groupRows - 1.0f + block.h);
+      rowGroups = CeilDiv(SaturatingCast<uint32_t>(inputRows) + 1, groupRows);
     }
-    return blocks * rowGroups * 2 * kUnit * bytes;
-  }));
+    return blocks * rowGroups * 2 * kUnit * elementBytes;
+  };
+  return std::bit_ceil(GetLargest(getBytes));
 }
 
+// Returns how many bytes of the share buffer an element-wise layer, such as an activation, needs
+// for its input or for its result. `bytes` is the size of an element on that side, and `otherBytes`
+// the size on the other side. Most layers need room for four blocks. How much others need depends
+// on the engine before them.
 uint64_t EngineSizes::GetElementWiseBytes(const MemberInfo& member, const TileSize& tile,
                                           uint32_t bytes, uint32_t otherBytes) const {
   const auto& [producer, layer] = flow_.FindProducer(*GetEngine(member));
   const uint64_t fourBlocks = 4 * kUnit * bytes;
-  // A layer that converts from or to 8 bits needs more room on its 16-bit side if it follows a pool
-  // or a plain depthwise convolution: that of a whole row or column of blocks.
+
+  // A layer that converts between 8 and 16 bits needs other room on its 16-bit side if it follows a
+  // pool or a plain depthwise convolution: for a row or a column of blocks or for all blocks of the
+  // tile, and for one block more.
   const bool isWideSideOfConversion = bytes != 1 && bytes != otherBytes;
+
   if (producer == Engine::Pool) {
     if (!isWideSideOfConversion) return 4 * kUnit;
     const bool walksRowsBeforeChannels = config_.walkerMode == BlkWalkerMode::XYC;
@@ -192,15 +256,23 @@ uint64_t EngineSizes::GetElementWiseBytes(const MemberInfo& member, const TileSi
       return kUnit * (CeilDiv(tile.w, block.w) * rows + 1);
     });
   }
+
+  // Behind a convolution, there can be room for two results: `buffering_` is 2 then.
   if (producer != Engine::Convolution) return fourBlocks;
   if (!IsPlainDepthwise(layer)) return fourBlocks * buffering_;
+
+  // Behind a depthwise convolution with one result for each input channel.
   if (!isWideSideOfConversion) return fourBlocks;
   return GetLargest([&](const Block& block) {
     const uint64_t columns = CeilDiv(tile.w, block.w), rows = CeilDiv(tile.h, block.h);
-    return kUnit * ((feedsNext_ ? columns * rows : IsRow(block) ? rows : columns) + 1);
+    uint64_t blocks = IsRow(block) ? rows : columns;
+    if (feedsNext_) blocks = columns * rows;  // the whole tile
+    return kUnit * (blocks + 1);
   });
 }
 
+// Returns how many bytes of the share buffer an element-wise layer needs for what it reads. Engines
+// pass their data on through this buffer.
 uint64_t EngineSizes::GetElementWiseInput(const MemberInfo& member) const {
   const uint32_t bytes = GetInputBytes(member);
   const Engine producer = flow_.FindProducer(*GetEngine(member)).engine;
@@ -217,17 +289,24 @@ uint64_t EngineSizes::GetElementWiseOutput(const MemberInfo& member) const {
   return GetElementWiseBytes(member, config_.oTile, GetOutputBytes(member), GetInputBytes(member));
 }
 
+// Returns how many bytes of the share buffer a pool needs for its input. A moving window needs at
+// least the rows of blocks that it can touch. A global pool, whose window is the whole feature map,
+// needs a single block, or the whole tile if `needsWholeTile`.
 uint64_t EngineSizes::GetPoolInput(const MemberInfo& pool) const {
   const uint32_t bytes = GetOutputBytes(pool);
   const TileSize& tile = config_.cTile;
   const bool walksChannelsBeforeRows = config_.walkerMode == BlkWalkerMode::XCY;
   const bool isOneTile = config_.tileCount.w == 1 && config_.tileCount.h == 1;
   constexpr uint32_t kChannelBytes = 16;  // of each pixel, pooled at a time
+
   return GetLargest([&](const Block& block) {
+    // If there is room for two results (`buffering_` is 2), two blocks, one below the other, count
+    // as one.
     const uint64_t blockBytes = kUnit * bytes * buffering_;
     const uint32_t blockRows = block.h * buffering_;
     const uint64_t columns = CeilDiv(tile.w, block.w), rows = CeilDiv(tile.h, blockRows);
     const uint64_t channels = CeilDiv(tile.c, block.c);
+
     if (pool.isGlobalOnlyPool) {
       const bool needsWholeTile = walksChannelsBeforeRows && channels > 1 && isOneTile;
       return needsWholeTile ? blockBytes * columns * rows * channels : blockBytes;
@@ -236,13 +315,22 @@ uint64_t EngineSizes::GetPoolInput(const MemberInfo& pool) const {
     // The most rows of blocks that a window can touch.
     const uint32_t window = pool.window.height;
     const uint64_t windowRows = window == 1 ? 1 : (window - 2) / blockRows + 2;
+    const uint64_t rowBytes = blockBytes * columns;  // of a row of blocks
+
+    // How many blocks lie between the first and the last row of a window depends on the order in
+    // which the engines go over the blocks: first over all channels of a row, or first over all
+    // rows.
     if (walksChannelsBeforeRows) {
-      return blockBytes * columns * windowRows * (bytes * tile.c > kChannelBytes ? channels : 1);
+      const bool poolsAllChannelsAtOnce = bytes * tile.c <= kChannelBytes;
+      return rowBytes * windowRows * (poolsAllChannelsAtOnce ? 1 : channels);
     }
-    return blockBytes * columns * (bytes * block.c > kChannelBytes ? rows : windowRows);
+    const bool poolsWholeBlockAtOnce = bytes * block.c <= kChannelBytes;
+    return rowBytes * (poolsWholeBlockAtOnce ? windowRows : rows);
   });
 }
 
+// Returns how many bytes of the share buffer a pool needs for its result. If the window moves, that
+// is a row of blocks, with all of their channels unless the channels are the outermost loop.
 uint64_t EngineSizes::GetPoolOutput(const MemberInfo& pool) const {
   if (pool.isGlobalOnlyPool) return kUnit;
   const bool walksChannelsLast = config_.walkerMode == BlkWalkerMode::XYC;
@@ -253,9 +341,11 @@ uint64_t EngineSizes::GetPoolOutput(const MemberInfo& pool) const {
   });
 }
 
+// Returns how many bytes of the share buffer the engine that exchanges columns and channels needs
+// for its input.
 uint64_t EngineSizes::GetTransposeInput(const MemberInfo& transpose) const {
   const uint32_t bytes = GetOutputBytes(transpose);
-  // The engine turns this many columns into channels at a time: 16 bytes of them.
+  // How many columns the engine turns into channels at a time: as many elements as make 16 bytes.
   const uint32_t columns = bytes == 2 ? 8 : 16;
   return kUnit * bytes * GetLargest([&](const Block& block) -> uint64_t {
            if (block.id == Block::W16H8C4) return 1;
@@ -267,7 +357,7 @@ uint64_t EngineSizes::GetTransposeOutput(const MemberInfo& transpose) const {
   return kUnit * GetOutputBytes(transpose) * GetLargest([&](const Block& block) -> uint64_t {
            if (block.id == Block::W16H8C4) return 1;
            const auto [width, depth] = kTransposedBlocks[block.id];
-           // Channels become columns, and columns become channels.
+           // The channels of cTile become the columns of the result, and its columns the channels.
            return CeilDiv(config_.cTile.c, width) * CeilDiv(config_.cTile.w, depth);
          });
 }

@@ -36,7 +36,7 @@ std::optional<Engine> GetEngine(const tile::MemberInfo& member);
 class ExecFlow {
  public:
   // An engine, and the layer that it runs: nullptr for engines that only move data.
-  struct Step {
+  struct EngineUse {
     Engine engine = Engine::Loader;
     const tile::MemberInfo* member = nullptr;
   };
@@ -44,19 +44,21 @@ class ExecFlow {
   // With `feedsNext` the last engine is the ConvBufferLoader, else it is Store.
   ExecFlow(const tile::TileLayerInfo& info, bool feedsNext);
 
-  // Returns the step whose result the engine reads. If a command uses the engine twice, this is the
-  // step before its first use.
-  const Step& GetPrevious(Engine engine) const { return previous_[static_cast<size_t>(engine)]; }
-  // Returns the nearest step before the engine that isn't element-wise.
-  const Step& FindProducer(Engine engine) const;
+  // Returns the engine whose result `engine` reads. If a command uses `engine` twice, returns what
+  // comes before its first use.
+  const EngineUse& GetPrevious(Engine engine) const {
+    return previous_[static_cast<size_t>(engine)];
+  }
+  // Returns the nearest engine before `engine` that isn't element-wise.
+  const EngineUse& FindProducer(Engine engine) const;
   bool FollowsElementWise(Engine engine) const { return IsElementWise(GetPrevious(engine).engine); }
 
  private:
-  std::array<Step, kEngines> previous_;
+  std::array<EngineUse, kEngines> previous_;  // by Engine
 };
 
 // The bytes of the share buffer that each engine of a command needs for what it reads or writes.
-// Tiles at the edges can have other blocks than the rest, so a size is the largest for any block.
+// Tiles at the edges can have other blocks than the rest. Each size is large enough for all blocks.
 class EngineSizes {
  public:
   // `buffering` is 2 if an engine can write its next result while the following engine still reads

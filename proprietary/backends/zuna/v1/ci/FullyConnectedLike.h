@@ -5,8 +5,8 @@
 
 namespace quiren::zuna::V1_X {
 
-// Returns whether the convolution's window covers its whole input, so that it can run as a fully
-// connected layer. That is faster.
+// Returns whether the convolution can run as a fully connected layer. Its window must cover the
+// whole input; IsFullWindowConv has the further conditions.
 inline bool IsFullyConnectedLikeConv(compiler::TargetId::Kind target,
                                      const qir::Conv2DBase& layer) {
   const qir::Dimensions& filter = layer.GetInput(1)->shape;
@@ -17,8 +17,9 @@ inline bool IsFullyConnectedLikeConv(compiler::TargetId::Kind target,
   return IsFullWindowConv(layer, /*limit=*/isLimited ? 65'536 : 1'048'575);
 }
 
-// Returns whether the accelerator can read the layer's input as a single pixel whose channels are
-// all that one result needs. ZUNA 1.5 and 1.7 can't combine pixels of up to 4 channels into one.
+// A fully connected layer reads its input as pixels that have as many channels as the filter.
+// Returns whether the accelerator can do that. On ZUNA 1.5 and 1.7, an input with another number of
+// channels needs more than 4 of them, and so does the filter.
 inline bool IsFullyConnectedReshapeSupported(compiler::TargetId::Kind target,
                                              const qir::FullyConnectedLayer& layer) {
   const uint32_t channels = layer.GetInput(0)->shape.Back();

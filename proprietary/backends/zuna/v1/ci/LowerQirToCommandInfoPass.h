@@ -5,8 +5,9 @@
 
 namespace quiren::zuna::V1_X::ci {
 
-// Returns whether the layer adds constants, multiplies by constants, or does both. The command then
-// reads them from tables, see AuxData.cpp. Otherwise it reads the second operand as a tensor.
+// Returns whether the layer adds constants to each channel, multiplies by constants, or does both.
+// The command then reads them from tables, see AuxData.cpp. Otherwise it reads the second operand
+// as a tensor.
 bool IsConstantChannelWise(const qir::ChannelWiseBase& layer);
 
 // Appends the commands that compute the layer. Returns false if no command can compute it; the list

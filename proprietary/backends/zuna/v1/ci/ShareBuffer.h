@@ -18,8 +18,8 @@ std::optional<tile::ShrBufConfig> PlanSingle(compiler::TargetId::Kind target,
                                              const tile::TileLayerInfo& info,
                                              const tile::TileEncodeConfig& config);
 
-// Does the same for two fused commands, which share the buffer: `producer` hands each tile of its
-// result to `consumer`.
+// Places the buffers of two fused commands, which use the share buffer at the same time: `producer`
+// hands each tile of its result to `consumer`. Returns std::nullopt if there isn't enough room.
 std::optional<std::pair<tile::ShrBufConfig, tile::ShrBufConfig>> PlanFusedPair(
     compiler::TargetId::Kind target, const tile::TileLayerInfo& producer,
     const tile::TileEncodeConfig& producerConfig, const tile::TileLayerInfo& consumer,
@@ -28,8 +28,9 @@ std::optional<std::pair<tile::ShrBufConfig, tile::ShrBufConfig>> PlanFusedPair(
 // A quick test by which the tile search skips tiles. If it returns false, PlanSingle (for one
 // command) or PlanFusedPair (for two) fails for these tiles and for all larger ones that cut the
 // same axes.
-bool MayPlan(compiler::TargetId::Kind target, llvm::ArrayRef<tile::TileLayerInfo> commands,
-             llvm::ArrayRef<tile::TileEncodeConfig> configs);
+bool MayFitShareBuffer(compiler::TargetId::Kind target,
+                       llvm::ArrayRef<tile::TileLayerInfo> commands,
+                       llvm::ArrayRef<tile::TileEncodeConfig> configs);
 
 // Writes the banks and flags into the command's record.
 void EncodeShrBufConfig(const tile::ShrBufConfig& config, zuna1::CommandRecord& record);

@@ -19,7 +19,7 @@ class ModeQuery {
   uint32_t GetInputModes(const Layer& layer) const;
 
  private:
-  // The modes of a tensor that most layers can handle.
+  // Returns the modes in which layers without a rule of their own can read or write the tensor.
   uint32_t GetCommonModes(const Tensor* tensor) const {
     return tensor->shape.Back() <= 4 ? k4C | k16C : k16C;
   }
@@ -48,9 +48,15 @@ uint32_t GetConvolutionModes(const qir::Conv2DBase& layer) {
   return isSmall && takesStride(x) && takesStride(y) ? k4C | k16C : k16C;
 }
 
+// Returns the modes in which the accelerator can write the layer's result, as a sum of bits. The
+// modes say how much memory a pixel takes: that of 1 channel (k1C), of 4 channels (k4C), or a
+// multiple of 16 bytes (k16C).
 uint32_t ModeQuery::GetOutputModes(const Layer& layer) const {
   using namespace qir;  // NOLINT: twenty kinds
   if (layer.Is<OutputLayer>()) return 0;
+
+  // One command computes all layers of a composite. If one of them moves channels into space, it
+  // decides alone. Otherwise only modes count that are possible for all of them.
   if (const auto* composite = layer.As<CompositeLayer>()) {
     if (const auto* rearranging = FindLayer<DepthToSpaceLayer>(layer)) {
       return GetOutputModes(*rearranging);
@@ -58,6 +64,7 @@ uint32_t ModeQuery::GetOutputModes(const Layer& layer) const {
     return Intersect(composite->layers, [this](const Layer& l) { return GetOutputModes(l); });
   }
 
+  // What the accelerator can write for each family of layers.
   const uint32_t channels = layer.GetOutput()->shape.Back();
   const uint32_t modes = GetCommonModes(layer.GetOutput());
   if (layer.Is<Conv2DLayer, TransposeConv2DVariant>()) {
@@ -65,22 +72,31 @@ uint32_t ModeQuery::GetOutputModes(const Layer& layer) const {
   }
   if (layer.Is<ConvolutionBase, Pool2DBase, TransposeLayer>()) return k16C;
   if (layer.Is<ResizeBase>() && target_ == TargetId::ZUNA_1_5) return k16C;
+  // Layers that rearrange blocks can write a single mode, which depends on the channels.
   if (layer.Is<DepthToSpaceLayer>()) return channels == 4 ? k4C : k1C;
   if (layer.Is<SpaceToBatchLayer>()) return channels == 1 ? k1C : k4C;
   if (layer.Is<SpaceToDepthLayer>()) return channels == 16 ? k16C : k4C;
+  // On ZUNA 1.5 and 1.7, a reshape writes the mode that takes the least room.
   if (layer.Is<ReshapeLayer>() && IsZuna15Or17()) {
     return channels == 1 ? k1C : channels <= 4 ? k4C : k16C;
   }
-  if (layer.Is<LoadLayer>() && layer.GetInput(0)->shape.Back() > channels) {
-    return modes & GetInputModes(layer);
-  }
+  // A copy of some of the input's channels can only write modes in which it can read the input.
+  const bool dropsChannels = layer.Is<LoadLayer>() && layer.GetInput(0)->shape.Back() > channels;
+  if (dropsChannels) return modes & GetInputModes(layer);
   return modes;
 }
 
+// Returns the modes in which the accelerator can read the layer's input, as a sum of bits. The
+// modes say how much memory a pixel takes: that of 1 channel (k1C), of 4 channels (k4C), or a
+// multiple of 16 bytes (k16C).
 uint32_t ModeQuery::GetInputModes(const Layer& layer) const {
   using namespace qir;  // NOLINT: twenty kinds
   if (layer.Is<OutputLayer>()) return 0;
+
+  // One command computes all layers of a composite.
   if (const auto* composite = layer.As<CompositeLayer>()) {
+    // If one of the layers is a convolution, it reads the first input. The second input belongs to
+    // an element-wise layer behind it.
     const auto* function = FindLayer<ElementWiseBase>(layer);
     if (const auto* convolution = FindLayer<ConvolutionBase>(layer)) {
       return isSecondInput_ && function ? GetInputModes(*function) : GetInputModes(*convolution);
@@ -88,6 +104,7 @@ uint32_t ModeQuery::GetInputModes(const Layer& layer) const {
     return Intersect(composite->layers, [this](const Layer& l) { return GetInputModes(l); });
   }
 
+  // What the accelerator can read for each family of layers.
   const auto getCommonModes = [this](const Tensor* tensor) { return GetCommonModes(tensor); };
   const Tensor* input = InputMapper::GetInputs(layer)[0];
   const uint32_t channels = input->shape.Back();
@@ -95,6 +112,7 @@ uint32_t ModeQuery::GetInputModes(const Layer& layer) const {
   if (layer.Is<Conv2DLayer>()) return channels <= 4 ? k4C | k16C : k16C;
   if (layer.Is<ConvolutionBase, Pool2DBase, TransposeLayer>()) return k16C;
   if (layer.Is<ResizeBase>() && target_ == TargetId::ZUNA_1_5) return k16C;
+  // Layers that rearrange blocks can read a single mode, which depends on the channels.
   if (layer.Is<DepthToSpaceLayer>()) return channels == 4 ? k4C : k16C;
   if (layer.Is<SpaceToBatchLayer, SpaceToDepthLayer>()) return channels == 1 ? k1C : k4C;
   if (layer.Is<BatchToSpaceLayer>()) return GetCommonModes(layer.GetOutput());
@@ -103,11 +121,15 @@ uint32_t ModeQuery::GetInputModes(const Layer& layer) const {
     if (!IsZuna15Or17()) return modes;
     return modes & k4C && channels > 1 ? k4C : k16C;
   }
+  // Layers that put a tensor together from several inputs. A concatenation along the channels, and
+  // each StoreLayer, must be able to read all inputs in the same mode.
   if (const auto* concat = layer.As<ConcatLayer>()) {
     const bool joinsChannels = concat->axis + 1 == layer.GetOutput()->shape.GetRank();
     return joinsChannels ? Intersect(layer.GetInputTensors(), getCommonModes) : modes;
   }
   if (layer.Is<StoreLayer>()) return Intersect(layer.GetInputTensors(), getCommonModes);
+
+  // All other layers read only modes in which they can write their result.
   return modes & GetOutputModes(layer);
 }
 

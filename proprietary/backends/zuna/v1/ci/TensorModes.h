@@ -14,8 +14,9 @@ inline constexpr uint32_t k1C = 1, k4C = 4, k16C = 16;
 
 // Returns the modes in which the layer can write its result.
 uint32_t QueryOutputTensorModes(compiler::TargetId::Kind target, const qir::Layer& layer);
-// Returns the modes in which the layer can read its input. With `isSecondInput` that is the other
-// operand of an element-wise layer, where a CompositeLayer has one behind a convolution.
+// Returns the modes in which the layer can read its input. `isSecondInput` matters for a
+// CompositeLayer that has an element-wise layer behind a convolution: it asks for the operand that
+// the convolution doesn't compute.
 uint32_t QueryInputTensorModes(compiler::TargetId::Kind target, const qir::Layer& layer,
                                bool isSecondInput = false);
 

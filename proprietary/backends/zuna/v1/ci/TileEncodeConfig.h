@@ -58,7 +58,7 @@ struct ShrBufConfig {
 // and of wgtWorkMode, for the filter.
 enum WorkMode : uint8_t {
   kNextTileBeside = 1,  // the next tile is loaded while the current one is computed
-  kLoadedOnce = 2,      // one load serves the whole command
+  kLoadedOnce = 2,      // there is only one tile, or the layer is fully connected
   kAllFilters = 3,      // the filters of all tiles stay in the buffer
   kFilterReplaced = 4,  // the filter of a tile takes the place of the last one
   kInputReplaced = 5,   // the input of a tile takes the place of the last one
@@ -80,14 +80,15 @@ struct TileEncodeConfig {
   std::array<Block, 8> blocks;
   TileSize iTile, cTile, oTile;
   TileSize iStep, cStep, oStep;  // from the start of one tile to the start of the next
-  // How far the outer tiles reach beyond the tensor. Negative values wrap around to large ones,
-  // which CheckTileRules refuses.
+  // How many rows or columns the tiles at each edge have less than iTile, cTile or oTile, since
+  // these would reach beyond the tensor. A negative number wraps around to a large one, which
+  // CheckTileRules refuses.
   NNPadding iModifier, cModifier, oModifier;
   TileSize tileCount;
 
   // Only for transposed convolutions, whose window moves over the input with zeros between its
-  // values: what a tile reads of that, the step to the next tile, and how many zeros lie between
-  // the edges of a tile and its first and last real values.
+  // values. With these zeros: the extents that a tile reads, the step to the next tile, and how
+  // many zeros lie between the edges of a tile and its first and last value.
   TileSize window, windowStep;
   NNPadding windowGaps;
 
@@ -100,12 +101,13 @@ struct TileEncodeConfig {
   uint32_t inputBytes = 0, filterBytes = 0;
   uint16_t inputPage = 0, inputPage2 = 0;
   uint16_t filterPage = 0, filterPage2 = 0;
-  // In rows of 256 bytes: the size of a tile's filter if the filters of all tiles stay in the
-  // buffer; for a fully connected layer the last row that its filter takes. 0 for other commands.
+  // If the filters of all tiles stay in the buffer: how many rows of 256 bytes one of them takes.
+  // For a fully connected layer: the number of the last row that its filter takes. Otherwise 0.
   uint16_t filterRows = 0;
-  uint32_t packMark = 128;  // always this
-  // For most convolutions, the width of the widest block, and the channels of the deepest block: 0
-  // to 3 for 128, 64, 32 and 16. Wide blocks have 8 and 0 here.
+  uint32_t always128 = 128;  // the command field of this name
+  // For a plain or transposed convolution, `packWidth` is the width of its widest block, and
+  // `packChannels` stands for the channels of its deepest block: 0, 1, 2 and 3 for 128, 64, 32 and
+  // 16. With wide blocks they are 8 and 0. WritePages has the values for other layers.
   uint8_t packWidth = 0;
   uint8_t packChannels = 0;
 

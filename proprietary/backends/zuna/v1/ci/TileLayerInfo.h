@@ -50,8 +50,8 @@ struct MemberInfo {
   uint8_t transposeCode = 0;      // a sum of TransposeStep
   bool isGlobalOnlyPool = false;  // whether the engine can only pool this in its global mode
 
-  // Element-wise layers: whether a PadLayer has added channels before and behind those of the
-  // second operand.
+  // Element-wise layers: whether the second operand is the result of a PadLayer that adds channels
+  // both before and behind those of its input.
   bool padsSecondChannels = false;
   // Channel-wise layers: 1 if the layer adds a constant, 3 if it multiplies by a constant and adds
   // another one, and 2 for all others.
@@ -91,9 +91,9 @@ struct TileLayerInfo {
 
   bool hasSecondInput = false;
   // Channels and columns that the command reads before the first element it needs, see TensorView.
-  uint8_t invalidC = 0;
-  uint8_t invalidX = 0;
-  uint8_t secondInvalidX = 0;
+  uint8_t leadingChannels = 0;
+  uint8_t leadingColumns = 0;
+  uint8_t secondLeadingColumns = 0;
   // Elements from one pixel to the next in memory. All are 0 until the pitches of all operands are
   // known.
   uint32_t inputPitch = 0;

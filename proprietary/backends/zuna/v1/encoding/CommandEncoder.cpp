@@ -8,7 +8,10 @@ namespace {
 
 using Field = zuna1::Field;
 
-// Writes the fields of the stage that runs a layer.
+// Writes the fields of the accelerator's stage that computes this layer. A command can compute
+// several layers, for example a convolution and a pool, and has fields for each stage. Layers that
+// only move or cast data need no stage, except for some transpositions. `filters` has the filters
+// of all convolutions.
 void EncodeStage(CommandWriter& writer, const qir::Layer& layer, const PackedFilters& filters) {
   using namespace qir;  // NOLINT: thirty kinds
   if (const auto* convolution = layer.As<ConvolutionBase>()) {
@@ -22,7 +25,8 @@ void EncodeStage(CommandWriter& writer, const qir::Layer& layer, const PackedFil
   } else if (layer.Is<ActivationBase, UnaryMathBase>()) {
     EncodeActivation(writer, layer);
   } else if (const auto* transpose = layer.As<TransposeLayer>()) {
-    // EncodeGeometry exchanges rows and columns. Only channels need a stage to be exchanged.
+    // EncodeGeometry has already exchanged rows and columns, by exchanging extents and pitches. To
+    // exchange columns and channels, the command needs a stage.
     if (GetPermutationCode(*transpose).value_or(0) & kSwapsChannels) {
       writer.Set(Field::swapsColumns, 1);
     }
@@ -34,18 +38,30 @@ void EncodeStage(CommandWriter& writer, const qir::Layer& layer, const PackedFil
 
 }  // namespace
 
+// Writes each command as the record that the accelerator executes. Returns false if the accelerator
+// can't compute a layer, or if a number doesn't fit into its field. A group is a command that runs
+// alone, or two that run together.
 bool EncodeCommands(const ci::CommandInfoList& commands, const PackedFilters& filters,
                     llvm::MutableArrayRef<zuna1::CommandRecord> records) {
   bool isSound = true;
   size_t index = 0;
   for (const ci::CommandInfo& command : commands) {
-    const size_t groupBegin = index - command.isFusedWithPrevious;
-    const size_t groupLast = index + command.isFusedWithNext;
+    // Find out whether the command belongs to the first or to the last group.
+    const size_t firstOfGroup = command.isFusedWithPrevious ? index - 1 : index;
+    const size_t lastOfGroup = command.isFusedWithNext ? index + 1 : index;
+    const GroupPosition position = {.isFirst = firstOfGroup == 0,
+                                    .isLast = lastOfGroup == records.size() - 1};
+
     CommandWriter writer(commands.target, command, records[index]);
-    writer.Set(Field::number, ++index);
+    ++index;
+    writer.Set(Field::number, index);  // the first command has number 1
+
+    // EncodeFlow must come before EncodeStage, which reads the order of the stages from the record.
     EncodeGeometry(writer);
-    EncodeFlow(writer, {.isFirst = groupBegin == 0, .isLast = groupLast + 1 == records.size()});
+    EncodeFlow(writer, position);
     EncodeTiles(writer);
+
+    // A composite layer has several layers that the command computes one after the other.
     if (const auto* composite = command.layer->As<qir::CompositeLayer>()) {
       for (const qir::Layer& member : composite->layers) EncodeStage(writer, member, filters);
     } else {
@@ -54,8 +70,8 @@ bool EncodeCommands(const ci::CommandInfoList& commands, const PackedFilters& fi
     isSound &= writer.isSound;
   }
 
-  // The first command of a group writes nothing to memory, but must have the output pitches of the
-  // second one.
+  // The first of two commands in a group writes nothing to memory, but must have the output pitches
+  // of the second one.
   for (size_t i = 0; i + 1 < records.size(); ++i) {
     if (records[i].Get(Field::endsGroup)) continue;
     for (const Field pitch :

@@ -9,7 +9,7 @@
 namespace quiren::zuna::V1_X {
 
 // Writes the fields of one command's record. Each encoder of Encoders.h gets the command's writer,
-// and writes the fields of one stage.
+// and writes some of the fields.
 class CommandWriter {
  public:
   using Field = zuna1::Field;

@@ -20,7 +20,7 @@ struct GroupPosition {
 // before the encoders of the stages, which read the order from the record.
 void EncodeFlow(CommandWriter& writer, GroupPosition position);
 
-// Write the stage that computes `layer`.
+// Each of the following functions writes the fields of one stage, for the layer that it computes.
 void EncodeConvolution(CommandWriter& writer, const qir::ConvolutionBase& layer,
                        const PackedFilters& filters);
 void EncodePool(CommandWriter& writer, const qir::Layer& layer);

@@ -12,8 +12,9 @@ bool IsSigned(qir::DataType type) {
   return qir::BaseType(type) < qir::DataType::UInt4 || qir::IsFloat(type);
 }
 
-// The stage of the accelerator that computes a layer. Layers that only move data have kNone.
+// The stages of the accelerator that a command can run through.
 enum class Stage { kNone, kConvolution, kFunction, kActivation, kPool };
+// Returns the stage that computes the layer, or kNone for layers that only move data.
 Stage GetStage(const qir::Layer& layer) {
   if (layer.Is<qir::ConvolutionBase>()) return Stage::kConvolution;
   if (layer.Is<qir::Pool2DBase, qir::ResizeBase, qir::BackendCustomLayer>()) return Stage::kPool;
@@ -35,8 +36,8 @@ enum class Loader : uint32_t {
   kSecondTensorBehindConvolution,
 };
 
-// Writes the data types that the stages read and write. Stages that don't run have the type of the
-// command's input.
+// Writes the data types that the stages read and write. If a stage doesn't run, its fields get the
+// type of the command's input.
 class StageTypes {
  public:
   StageTypes(CommandWriter& writer, qir::DataType inputType) : writer_(writer) {
@@ -53,7 +54,8 @@ class StageTypes {
     writer_.Set(Field::filterSigned, IsSigned(type));
   }
   void SetConvolutionOutput(qir::DataType type) { Set(type, Field::sumsClass, Field::sumsSigned); }
-  // Of the function or the activation. Where both run, of the last one.
+  // The function and the activation share these fields. If both run, the fields must have the types
+  // of the last one.
   void SetFunctionInput(qir::DataType type) {
     Set(type, Field::operandClass, Field::operandSigned);
   }
@@ -70,6 +72,8 @@ class StageTypes {
 
 }  // namespace
 
+// Writes which stages of the accelerator the command runs through, in which order, and the data
+// types between them. Then writes which commands it waits for.
 void EncodeFlow(CommandWriter& writer, GroupPosition position) {
   const ci::CommandInfo& command = writer.command;
   StageTypes types(writer, command.inputShape.type);
@@ -77,6 +81,8 @@ void EncodeFlow(CommandWriter& writer, GroupPosition position) {
   Stage firstFunctionOrActivation = Stage::kNone;
   bool convolves = false, isDilated = false, movesData = false;
   Loader loader = Loader::kUndecided;
+
+  // Is called for each layer of the command, in the order in which they are computed.
   const auto addLayer = [&](const qir::Layer& layer) {
     const Stage stage = GetStage(layer);
     const qir::DataType output = layer.GetOutput()->shape.type;
@@ -89,6 +95,7 @@ void EncodeFlow(CommandWriter& writer, GroupPosition position) {
       return;
     }
 
+    // The loader reads the operands that no convolution of the command has computed.
     const auto* binary = layer.As<qir::ElementWiseBase>();
     if (loader == Loader::kUndecided && binary) {
       loader = convolves ? Loader::kSecondTensorBehindConvolution : Loader::kTwoTensors;
@@ -103,6 +110,8 @@ void EncodeFlow(CommandWriter& writer, GroupPosition position) {
     types.SetFunctionInput((binary ? binary->GetFirstInput() : layer.GetInput(0))->shape.type);
     types.SetFunctionOutput(output);
   };
+
+  // A composite layer has several layers that the command computes.
   if (const auto* composite = command.layer->As<qir::CompositeLayer>()) {
     for (const qir::Layer& member : composite->layers) addLayer(member);
   } else {
@@ -127,8 +136,8 @@ void EncodeFlow(CommandWriter& writer, GroupPosition position) {
   writer.Set(Field::nextDepends, !position.isLast);
   writer.Set(Field::depends, !position.isFirst);
 
-  writer.Set(Field::always, 0xF);  // all ones
-  writer.Set(Field::alwaysToo, 1);
+  writer.Set(Field::always15, 0xF);  // all ones
+  writer.Set(Field::always1, 1);
   writer.Set(Field::oldDataPath, writer.target < compiler::TargetId::ZUNA_2_0 && !isDilated);
 }
 

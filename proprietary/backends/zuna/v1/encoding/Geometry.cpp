@@ -8,20 +8,28 @@ namespace {
 
 using Field = zuna1::Field;
 
-// How many elements lie between two batches, rows and columns that a command reads or writes one
-// after the other. Negative where it walks backwards.
-struct Steps {
+// How many elements lie in memory from one image of the batch, row or column to the next one that a
+// command reads or writes. Negative if it goes backwards.
+struct Distances {
   int64_t batch, row, column;
 };
-Steps GetSteps(const ci::TensorView& view, bool isTransposed) {
+// Returns how far the images, rows and columns of a tensor lie apart for a command that reads or
+// writes it. If `isTransposed`, rows and columns change places.
+Distances GetDistances(const ci::TensorView& view, bool isTransposed) {
   const ci::TensorPitch pitch = view.pitch.value_or(ci::TensorPitch());
+  const int64_t columnPitch = pitch.c;
+  const int64_t rowPitch = int64_t{pitch.w} * pitch.c;
+  const int64_t batchPitch = int64_t{pitch.w} * pitch.h * pitch.c;
+
+  // A command that only reads or writes every n-th row, image or column moves on by n pitches.
   const auto [rows, batches, columns] = view.pitchMultiplier;
-  const int64_t row = int64_t{pitch.w} * pitch.c * rows, column = int64_t{pitch.c} * columns;
-  Steps steps{int64_t{pitch.w} * pitch.h * pitch.c * batches, row, column};
-  if (isTransposed) std::swap(steps.row, steps.column);
-  return steps;
+  Distances distances{batchPitch * batches, rowPitch * rows, columnPitch * columns};
+  if (isTransposed) std::swap(distances.row, distances.column);
+  return distances;
 }
 
+// Writes into the command which movement of pixels it has to make, if any. Some layers move blocks
+// of pixels into the channels or into the batch, or channels back into pixels.
 void EncodeRearrangement(CommandWriter& writer) {
   using zuna1::Rearrangement;
   const qir::Layer& layer = *writer.command.layer;
@@ -45,6 +53,8 @@ void SetSides(CommandWriter& writer, const NNPadding& sides, Field top, Field bo
 
 }  // namespace
 
+// Writes the extents of the command's input and output, how far their images, rows and columns lie
+// apart in memory (the pitches), and how the command rearranges elements.
 void EncodeGeometry(CommandWriter& writer) {
   const ci::CommandInfo& command = writer.command;
   const ci::TensorView &read = command.input(), &written = command.output();
@@ -60,29 +70,31 @@ void EncodeGeometry(CommandWriter& writer) {
   writer.Set(Field::inputRows, command.readsTransposed ? input.w : input.h);
   writer.Set(Field::inputColumns, command.readsTransposed ? input.h : input.w);
   writer.Set(Field::inputChannels, input.c);
-  writer.Set(Field::inputSkipColumns, read.invalidX);
-  writer.Set(Field::inputSkipChannels, read.invalidC);
-  const Steps in = GetSteps(read, readsTransposed);
-  writer.Set(Field::inputBatchPitch, in.batch);
-  writer.Set(Field::inputRowPitch, in.row);
-  writer.Set(Field::inputColumnPitch, in.column);
-  writer.record.SetLowBits(Field::inputBytes, in.batch * GetElementByteSize(input.type));
+  writer.Set(Field::inputSkipColumns, read.leadingColumns);
+  writer.Set(Field::inputSkipChannels, read.leadingChannels);
+  const Distances inputDistances = GetDistances(read, readsTransposed);
+  writer.Set(Field::inputBatchPitch, inputDistances.batch);
+  writer.Set(Field::inputRowPitch, inputDistances.row);
+  writer.Set(Field::inputColumnPitch, inputDistances.column);
+  writer.record.SetLowBits(Field::inputBytes,
+                           inputDistances.batch * GetElementByteSize(input.type));
 
   const ci::CIShape& output = command.outputShape;
   writer.Set(Field::outputBatches, output.n);
   writer.Set(Field::outputRows, command.writesTransposed ? output.w : output.h);
   writer.Set(Field::outputColumns, command.writesTransposed ? output.h : output.w);
   writer.Set(Field::outputChannels, output.c);
-  Steps out = GetSteps(written, writesTransposed);
-  writer.record.SetLowBits(Field::outputBytes, out.batch * GetElementByteSize(output.type));
+  Distances outputDistances = GetDistances(written, writesTransposed);
+  writer.record.SetLowBits(Field::outputBytes,
+                           outputDistances.batch * GetElementByteSize(output.type));
 
   EncodeRearrangement(writer);
 
-  // A command can also reshape its result, and then writes it with other extents.
+  // A command can also write its result without padding, or with the extents of a reshape.
   if (command.writesDensely) {
     // These extents tell the accelerator to write all elements side by side.
     constexpr uint32_t kDense = 0x8000;
-    out = {kDense * kDense, kDense * kDense, kDense};
+    outputDistances = {kDense * kDense, kDense * kDense, kDense};
     writer.Set(Field::reshapes, 1);
     writer.Set(Field::reshapedRows, kDense);
     writer.Set(Field::reshapedColumns, kDense);
@@ -91,24 +103,26 @@ void EncodeGeometry(CommandWriter& writer) {
     writer.Set(Field::reshapedRows, command.reshapeShape.h);
     writer.Set(Field::reshapedColumns, command.reshapeShape.w);
   }
-  writer.Set(Field::outputBatchPitch, out.batch);
-  writer.Set(Field::outputRowPitch, out.row);
-  writer.Set(Field::outputColumnPitch, out.column);
+  writer.Set(Field::outputBatchPitch, outputDistances.batch);
+  writer.Set(Field::outputRowPitch, outputDistances.row);
+  writer.Set(Field::outputColumnPitch, outputDistances.column);
 
   // The second operand of a channel-wise layer has one value for each channel, and no pitches.
   if (const ci::TensorView& second = command.second();
       second && !qir::FindLayer<qir::ChannelWiseBase>(*command.layer)) {
-    const Steps steps = GetSteps(second, second.isTransposed);
-    writer.Set(Field::secondBatchPitch, steps.batch);
-    writer.Set(Field::secondRowPitch, steps.row);
-    writer.Set(Field::secondColumnPitch, steps.column);
-    writer.Set(Field::secondSkipChannels, second.invalidC);
-    writer.Set(Field::secondSkipColumns, second.invalidX);
+    const Distances distances = GetDistances(second, second.isTransposed);
+    writer.Set(Field::secondBatchPitch, distances.batch);
+    writer.Set(Field::secondRowPitch, distances.row);
+    writer.Set(Field::secondColumnPitch, distances.column);
+    writer.Set(Field::secondSkipChannels, second.leadingChannels);
+    writer.Set(Field::secondSkipColumns, second.leadingColumns);
     writer.record.SetLowBits(Field::secondBytes,
-                             steps.batch * GetElementByteSize(second.tensor->shape.type));
+                             distances.batch * GetElementByteSize(second.tensor->shape.type));
   }
 }
 
+// Writes how the command is cut into tiles, the parts of its tensors that are computed one after
+// the other, and where data lies in the on-chip buffers.
 void EncodeTiles(CommandWriter& writer) {
   const tile::TileEncodeConfig& tiles = writer.tiles();
   const bool isFullyConnected = qir::FindLayer<qir::FullyConnectedLayer>(*writer.command.layer);
@@ -122,11 +136,12 @@ void EncodeTiles(CommandWriter& writer) {
 
   writer.Set(Field::tileWalk, tiles.tileWalkMode);
   writer.Set(Field::blockWalk, tiles.walkerMode);
-  // The work modes say how tiles share the convolution buffer, see ConvolutionBuffer.h.
+  // The work modes say how tiles share the convolution buffer. The accelerator knows the modes 3
+  // and 4 for inputs, too, but the compiler only uses them for filters.
   writer.Set(Field::inputReuse, tiles.actWorkMode == 3 ? 1 : tiles.actWorkMode == 4 ? 2 : 0);
-  writer.Set(Field::filterReuse, tiles.wgtWorkMode == 3);
-  writer.Set(Field::inputReuse5, tiles.actWorkMode == 5);
-  writer.Set(Field::filterReuse4, tiles.wgtWorkMode == 4);
+  writer.Set(Field::filterReuse, tiles.wgtWorkMode == tile::kAllFilters);
+  writer.Set(Field::inputReuse5, tiles.actWorkMode == tile::kInputReplaced);
+  writer.Set(Field::filterReuse4, tiles.wgtWorkMode == tile::kFilterReplaced);
 
   writer.Set(Field::inputTileWidth, tiles.iTile.w);
   writer.Set(Field::inputTileHeight, tiles.iTile.h);
@@ -158,7 +173,7 @@ void EncodeTiles(CommandWriter& writer) {
   writer.Set(Field::filterPage, tiles.filterPage);
   writer.Set(Field::filterPage2, tiles.filterPage2);
   writer.Set(Field::filterRows, tiles.filterRows);
-  writer.Set(Field::packMark, tiles.packMark);
+  writer.Set(Field::always128, tiles.always128);
   writer.Set(Field::packWidth, tiles.packWidth);
   writer.Set(Field::packChannels, tiles.packChannels);
 

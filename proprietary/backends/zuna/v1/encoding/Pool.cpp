@@ -13,6 +13,8 @@ namespace {
 using Field = zuna1::Field;
 using zuna1::PoolFunction;
 
+// Returns what the accelerator's pool stage computes for the layer, or kNone if it can't compute
+// it.
 PoolFunction GetPoolFunction(const qir::Layer& layer) {
   switch (layer.GetKind()) {
     case qir::LayerKind::AvgPool2DLayer:
@@ -30,6 +32,7 @@ PoolFunction GetPoolFunction(const qir::Layer& layer) {
     default:
       break;
   }
+  // Custom layers name their function.
   constexpr std::pair<std::string_view, PoolFunction> kCustom[] = {
       {"Recip2DSum", PoolFunction::kReciprocalSum},
       {"Recip2DMean", PoolFunction::kReciprocalMean},
@@ -45,20 +48,31 @@ PoolFunction GetPoolFunction(const qir::Layer& layer) {
   return PoolFunction::kNone;
 }
 
-// Writes 1 / pixels, the factor for the mean of a whole image, as a fixed-point number with 34 bits
-// behind the point. For 8-bit data the lowest 8 of them are 0.
+// Writes the factor 1 / pixels into the command. To average a whole image, the accelerator adds up
+// its pixels and multiplies the sum by this factor. It is a fixed-point number with 34 bits behind
+// the point. For 8-bit data it is only rounded to 26 bits, and 8 zeros follow.
 void EncodeReciprocal(CommandWriter& writer, uint64_t pixels, qir::DataType type) {
+  constexpr int32_t kFractionBits = 34;
   const bool is8Bit = GetElementByteSize(type) == 1;
-  uint64_t reciprocal = std::llround((is8Bit ? 0x1p26 : 0x1p34) / static_cast<double>(pixels));
+  const double one = is8Bit ? 0x1p26 : 0x1p34;  // in fixed point
+  uint64_t reciprocal = std::llround(one / static_cast<double>(pixels));
   if (is8Bit) reciprocal <<= 8;
+
+  // The number takes two fields.
   writer.Set(Field::reciprocal, reciprocal & 0xFFFFFFFF);
   writer.record.SetLowBits(Field::reciprocalHigh, reciprocal >> 32);
+
   if (qir::IsFloat(type)) {
-    // Half precision also needs to know where the highest bit of the number is.
-    const int32_t zeros = std::countl_zero(reciprocal);
-    writer.record.SetLowBits(Field::normalisationLow, zeros + 51);
-    writer.record.SetLowBits(Field::normalisationHigh, zeros - 29);
-    if (zeros < 29) writer.record.SetLowBits(Field::startXHigh, 1);  // the sign of zeros - 29
+    // For half precision, the accelerator also needs the exponent of the factor: the position of
+    // its highest bit, counted from the point.
+    const int32_t highestBit = 63 - std::countl_zero(reciprocal);
+    const int32_t exponent = highestBit - kFractionBits;
+    constexpr int32_t kBias = 80;  // of normalisationLow
+    writer.record.SetLowBits(Field::normalisationLow, kBias - exponent);
+    writer.record.SetLowBits(Field::normalisationHigh, -exponent);
+    // normalisationHigh has no room for the sign of -exponent. The accelerator reads the sign from
+    // the lowest bit of startXHigh, a field that otherwise belongs to resizes.
+    if (-exponent < 0) writer.record.SetLowBits(Field::startXHigh, 1);
   }
 }
 
@@ -69,29 +83,59 @@ void SetFixedPoint(CommandWriter& writer, Field low, Field high, double value) {
   writer.record.SetLowBits(high, fixed >> 32);
 }
 
+constexpr double kSmallestStep = 0x1p-23;  // between two positions in an image
+
+struct Position {
+  float x, y;
+};
+
+// Returns where the command's box starts, counted from the pixel in which it starts: the command
+// reads the image from this pixel on, so that only the fraction is left.
+Position GetStartOfBox(const ci::CommandInfo& command, const qir::CropAndResizeLayer& crop) {
+  constexpr uint32_t kBoxes = 1;  // operand: top, left, bottom and right of each, between 0 and 1
+  const auto boxes = qir::GetConstantValues<float>(crop.GetInput(kBoxes));
+  const float* box = &boxes[4 * command.boxIndex];
+  const float top = box[0], left = box[1];
+  const auto getFraction = [](float begin, uint32_t extent) {
+    const auto position =
+        static_cast<float>(begin * static_cast<float>(extent - 1) + kSmallestStep);
+    return position - std::trunc(position);
+  };
+  return {getFraction(left, command.inputShape.w), getFraction(top, command.inputShape.h)};
+}
+
 }  // namespace
 
+// Writes the fields of the stage that computes pools, such as an average. It can move a window over
+// the image, or pool the whole image to one pixel.
 void EncodePool(CommandWriter& writer, const qir::Layer& layer) {
   const PoolFunction function = GetPoolFunction(layer);
   if (function == PoolFunction::kNone) return writer.Fail("Unsupported pooling mode");
   const auto* pool = layer.As<qir::Pool2DBase>();
   const auto* custom = layer.As<qir::BackendCustomLayer>();
+
+  // Custom layers store neither window nor stride: they pool the whole image.
   const NNSize window = pool ? pool->filterShape : CustomPooling::GetFilterShape(*custom);
   const NNSize stride = pool ? pool->stride : CustomPooling::GetStride(*custom);
+
+  // A window that is too large to be moved covers the whole image.
   const bool coversImage = pool ? IsGlobalOnlyPooling(*pool, PoolWindowLimits)
                                 : IsCustomPoolingWindowUnsupported(*custom);
+
   const qir::Shape& input = layer.GetInput(0)->shape;
   const int32_t zeroPoint = qir::IsAsymmetric(input.type) ? input.GetZeroPoint() : 0;
 
   writer.Set(Field::poolFunction, function);
   writer.SetZeroPoint(Field::poolZeroPoint, zeroPoint);
   if (coversImage) {
-    writer.Set(Field::wholePicture, 1);
-    writer.Set(Field::wholePictureAgain, 1);
-    writer.Set(Field::wholePictureOnceMore, 1);
+    // The command says in three places that the pool covers the image.
+    writer.Set(Field::poolsWholeImage1, 1);
+    writer.Set(Field::poolsWholeImage2, 1);
+    writer.Set(Field::poolsWholeImage3, 1);
     EncodeReciprocal(writer, uint64_t{window.width} * window.height, layer.GetOutput()->shape.type);
     return;
   }
+
   writer.Set(Field::windowWidth, window.width);
   writer.Set(Field::windowHeight, window.height);
   writer.Set(Field::windowStepX, stride.width);
@@ -105,11 +149,15 @@ void EncodePool(CommandWriter& writer, const qir::Layer& layer) {
   writer.SetZeroPoint(Field::windowPadValue, zeroPoint);
 }
 
+// Writes the fields of the stage that resizes images: how it interpolates, how many columns and
+// rows of the input it moves on for each one of the result, and where it starts.
 void EncodeResize(CommandWriter& writer, const qir::ResizeBase& layer) {
   const tile::TileEncodeConfig& tiles = writer.tiles();
   const auto* resize = layer.As<qir::ResizeLayer>();
   const auto* crop = layer.As<qir::CropAndResizeLayer>();
   const bool isBilinear = (resize ? resize->mode : crop->mode) == qir::ResizeMode::kBilinear;
+
+  // Choose how to interpolate: between neighbouring pixels, or by taking the nearest one.
   PoolFunction function = PoolFunction::kBilinear;
   if (!isBilinear) {
     const bool isAligned = crop || resize->alignCorners;
@@ -118,31 +166,18 @@ void EncodeResize(CommandWriter& writer, const qir::ResizeBase& layer) {
       return writer.Fail("ZUNA1.5 doesn't support ResizeNearest with align_corners=false");
     }
   }
+
   writer.Set(Field::poolFunction, function);
   SetFixedPoint(writer, Field::scaleX, Field::scaleXHigh, tiles.scaleX);
   SetFixedPoint(writer, Field::scaleY, Field::scaleYHigh, tiles.scaleY);
 
-  // The position in the source image that the first column and row of the result come from: just
-  // above 0, or in a crop just above the start of its box.
-  constexpr double kSmallestStep = 0x1p-23;
-  float x = static_cast<float>(kSmallestStep * tiles.scaleX);
-  float y = static_cast<float>(kSmallestStep * tiles.scaleY);
-  if (crop) {
-    // The command reads the image from the pixel in which the box starts. So only the fraction of
-    // the box's start is left. Boxes are (top, left, bottom, right), between 0 and 1.
-    const auto boxes = qir::GetConstantValues<float>(crop->GetInput(1));
-    const float* box = &boxes[4 * writer.command.boxIndex];
-    const ci::CIShape& input = writer.command.inputShape;
-    const auto getFraction = [](float begin, uint32_t extent) {
-      const auto position =
-          static_cast<float>(begin * static_cast<float>(extent - 1) + kSmallestStep);
-      return position - std::trunc(position);
-    };
-    x = getFraction(box[1], input.w);
-    y = getFraction(box[0], input.h);
-  }
-  SetFixedPoint(writer, Field::startX, Field::startXHigh, x);
-  SetFixedPoint(writer, Field::startY, Field::startYHigh, y);
+  // The position in the source image from which the first column and row of the result come. That
+  // is a tiny step behind 0 or, in a crop, behind the start of its box.
+  Position start = {static_cast<float>(kSmallestStep * tiles.scaleX),
+                    static_cast<float>(kSmallestStep * tiles.scaleY)};
+  if (crop) start = GetStartOfBox(writer.command, *crop);
+  SetFixedPoint(writer, Field::startX, Field::startXHigh, start.x);
+  SetFixedPoint(writer, Field::startY, Field::startYHigh, start.y);
 }
 
 }  // namespace quiren::zuna::V1_X

@@ -11,7 +11,7 @@
 
 namespace quiren::zuna::V1_X {
 
-// What the agents have in common.
+// The base class of the agents for ZUNA 1.5 to 2.0.
 class AgentV1 : public graphite::Agent {
  public:
   // Returns nullptr if there is no agent of this name.
@@ -56,7 +56,8 @@ struct BMPAgentV1 : AgentV1 {
   void Run() override;
 };
 
-// Adds layers to a run as long as each of them increases the gain.
+// Plans runs of layers, through which one tile goes after the other. Adds layers to a run as long
+// as that saves more time.
 struct NDFAgentV1 : AgentV1 {
   using AgentV1::AgentV1;
   void Run() override { PlanLayers(nodes.topLevel); }
@@ -68,7 +69,8 @@ struct NDFAgentV1 : AgentV1 {
   std::optional<Candidate> EvaluateRun(const TLayer& first, const TLayer& last);
 };
 
-// Takes chains of layers that are as long as possible, and cuts those that gain from it.
+// Takes chains of layers that are as long as possible, and plans tiles for those that this makes
+// faster.
 struct LSAgentV1 : AgentV1 {
   using AgentV1::AgentV1;
   void Run() override { PlanLayers(nodes.topLevel); }
@@ -76,7 +78,7 @@ struct LSAgentV1 : AgentV1 {
  private:
   void PlanLayers(llvm::ArrayRef<TLayer> layers);
   // Cuts all branches behind the node `head` together, if that saves time. If they can't be cut
-  // together, plans the layers in them.
+  // together, looks for chains in them, leaving out the last layer of the group.
   void PlanBranches(uint32_t head, const TLayer& branches);
   bool IsNextInChain(const TLayer& layer, const TLayer& previous) const;
 };

@@ -5,7 +5,7 @@
 namespace quiren::zuna::V1_X {
 
 // Estimates how long planned layers take on ZUNA 1.5, 1.7 and 2.0. Data moves while a layer is
-// computed, so the time of a layer is the longer of the two.
+// computed, so a layer takes as long as the slower of the two.
 class CostModel : public graphite::CostModel {
  public:
   // `chipBandwidth` is that of L1 and L2, the memory on the chip, in MB/s. It is a parameter since

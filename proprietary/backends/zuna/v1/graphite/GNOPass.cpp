@@ -43,7 +43,12 @@ std::unique_ptr<graphite::Agent> GNOPass::MakeAgent(
   return AgentV1::Create(name, surroundings);
 }
 
+// Lets layers be computed together in tiles, where that saves time: each tile goes through several
+// layers before the next one begins. `agentName` names the strategy, called agent, that decides
+// which layers and which tiles. Returns false if there is no agent of this name.
 bool GNOPass::TileAndFuse(qir::Graph& graph, const std::string& agentName) {
+  // Plan the tiles. A caller of the library can order which tiles an agent must make, but there are
+  // no such orders here.
   const Tiler tiler(graph.GetContext());
   CostModel model(target_, options_, kChipBandwidth);
   const graphite::Orders noOrders;
@@ -53,13 +58,18 @@ bool GNOPass::TileAndFuse(qir::Graph& graph, const std::string& agentName) {
     return false;
   }
   agent->Run();
-  const qir::SupportQuery isSupported = [&](auto, const qir::Graph& layers) {
-    return llvm::all_of(layers, [&](const qir::Layer& layer) {
+
+  // Carry out the plans: replace the layers by copies of them for each tile, and cut their inputs
+  // by LoadLayers. The Graphian does that. It skips plans whose new layers the accelerator can't
+  // compute.
+  const qir::SupportQuery canCompute = [&](auto, const qir::Graph& newLayers) {
+    return llvm::all_of(newLayers, [&](const qir::Layer& layer) {
       return IsPaddingSupported(layer) && TilingApiQuery(target_, options_, layer);
     });
   };
-  int64_t branch = 0;  // the number of the first tile
-  graphite::Graphian(graph, tiler, isSupported, branch, CutWithLoad).Run(agent->plans);
+  int64_t nextTileNumber = 0;
+  graphite::Graphian planExecutor(graph, tiler, canCompute, nextTileNumber, CutWithLoad);
+  planExecutor.Run(agent->plans);
   return true;
 }
 

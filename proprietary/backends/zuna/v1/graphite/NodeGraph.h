@@ -29,7 +29,7 @@ struct TNode {
   uint32_t depth = 0, postDepth = 0;                  // how many dominators the node has
 };
 
-// A single node, or all nodes between a fork and the node where its branches meet. Those can
+// A single node, or all nodes between a fork and the node where its branches meet. The branches can
 // contain further forks.
 struct TLayer {
   uint32_t first, last;               // indexes of nodes
@@ -43,9 +43,9 @@ class NodeGraph {
  public:
   explicit NodeGraph(qir::Graph& graph);
 
-  // Returns the layers from node `first` to node `last`. They must read nothing from outside but
-  // constants and the result of node `head`, and only the result of `last` may be used outside.
-  // Returns std::nullopt if that isn't so.
+  // Returns the layers from node `first` to node `last`. From outside, they may only read constants
+  // and the result of node `head`, and only the result of `last` may be used outside. Returns
+  // std::nullopt if that isn't so.
   std::optional<graphite::SuperNode> MakeSuperNode(uint32_t head, uint32_t first,
                                                    uint32_t last) const;
 
@@ -53,10 +53,14 @@ class NodeGraph {
   std::vector<TLayer> topLevel;  // all nodes in the same order, with those of branches grouped
 
  private:
-  // These set `nodes`, their dominators, and `topLevel`.
+  // The constructor calls these one after the other. They set `nodes`, then the dominators of
+  // these, and then `topLevel`.
   void AddNodes(qir::Graph& graph);
   void FindDominators();
   void GroupBranches();
+  // Returns the node at which the branches behind a node meet again. Returns kNone if there are no
+  // branches, or if they aren't closed: other nodes lead into them or out of them.
+  uint32_t FindJoint(uint32_t fork) const;
 
   // Returns the index of the node that has the tensor as its result, or kNone for constants.
   uint32_t FindProducer(const qir::Tensor* tensor) const;

@@ -14,9 +14,9 @@ namespace {
 using qir::Layer;
 using qir::Tensor;
 
-// Each layer has a function that puts other layers in its place, or does nothing when the
-// accelerator has a command for it. Most rewrites are those of all generations, in
-// zuna/legalization/.
+// Has functions that put other layers in the place of a layer, one for each kind of layer that may
+// need it. A function does nothing if the layer can stay. Most rewrites are those of all
+// generations, in zuna/legalization/.
 class V1LegalizationVisitor : public LegalizationVisitor {
  public:
   using LegalizationVisitor::LegalizationVisitor;
@@ -66,8 +66,9 @@ class V1LegalizationVisitor : public LegalizationVisitor {
     Builder().Create<qir::ElementWiseMulLayer>(layer.GetOutput()->shape, {x, x});
   }
 
-  // ZUNA 1.5 and 1.7 store tensors of few channels in another layout. A reshape can't change the
-  // layout, but a copy behind it can.
+  // Puts a copy behind a reshape from many channels to few. ZUNA 1.5 and 1.7 store tensors of few
+  // channels in another layout. A reshape can't change the layout, but a copy can. Results that
+  // only leave the graph get no copy.
   void VisitReshapeLayer(const qir::ReshapeLayer& layer) override {
     const Tensor *input = layer.GetInput(0), *output = layer.GetOutput();
     if (target > TargetId::ZUNA_1_7 || input->shape.Back() <= kFewChannels ||
@@ -75,15 +76,19 @@ class V1LegalizationVisitor : public LegalizationVisitor {
         llvm::all_of(root.GetOutputs(), qir::IsOnlyGraphOutput)) {
       return;
     }
+
     if (!output->uses.empty()) {  // the copy may be there already
       const auto* load = output->uses.begin()->user->As<qir::LoadLayer>();
       if (load && load->volatility) return;
     }
+
     qir::GraphBuilder builder = Builder();
     Copy(builder, Add<qir::ReshapeLayer>(builder, output->shape, layer.GetInput(0)));
   }
 
-  // ZUNA 1.5 can only resize what a command has written, so inputs and constants are copied first.
+  // Puts a copy before some resizes: on ZUNA 1.5, inputs of the network and constants are copied
+  // before they are resized. A resize whose averages the type of its input can't hold is replaced
+  // by other layers.
   void VisitResizeLayer(const qir::ResizeLayer& layer) override {
     if (AveragesBeyondInput(layer)) return VisitResizeBase(layer);
     Tensor* input = layer.GetInput(0);
@@ -105,7 +110,8 @@ class V1LegalizationVisitor : public LegalizationVisitor {
                                /*volatility=*/true);
   }
 
-  // Repeats a constant second operand of one element for each channel.
+  // The second operand must have an element for each channel. If it is a constant with fewer, such
+  // as a single one, this repeats them.
   template <typename T>
   void ExpandOperand(const T& layer) {
     const qir::Constant* operand = AsConstant(layer.GetInput(1));
@@ -117,22 +123,30 @@ class V1LegalizationVisitor : public LegalizationVisitor {
   }
 };
 
-// Returns whether the accelerator has a command for the layer, or needs none.
+// Returns whether the accelerator has a command for the layer, or needs none. Layers without a
+// command must be replaced by others. A CompositeLayer holds several layers, which a single command
+// computes.
 bool IsLegal(const Layer& layer) {
   using namespace qir;  // NOLINT: a list of its layers
   if (const auto* composite = layer.As<CompositeLayer>()) {
     return llvm::all_of(composite->layers, IsLegal);
   }
+
   if (const auto* custom = layer.As<BackendCustomLayer>()) return IsCustomPoolingLayer(*custom);
+
   if (const auto* pool = layer.As<Pool2DBase>()) {
+    // The window of most pools must be small, or cover the whole image.
     return layer.Is<Recip2DSumLayer, RecipSqrtOf2DMeanLayer>() ||
            IsSupportedGlobalPool2D(*pool, V1_X::PoolWindowLimits) ||
            IsSupportedPool2DWindow(*pool, V1_X::PoolWindowLimits);
   }
+
+  // These kinds have no command, but belong to families in the list below, such as ElementWiseBase.
   if (layer.Is<SoftMaxLayer, LogSoftMaxLayer, ElementWiseDivLayer, SquaredDifferenceLayer,
                GroupConv2DLayer, TransposeConv2DLayer>()) {
     return false;
   }
+
   return layer.Is<ActivationBase, ChannelWiseBase, ElementWiseBase, Conv2DBase, FullyConnectedLayer,
                   ResizeBase, AbsLayer, ExpLayer, NegLayer, RecipLayer, SqrtLayer, SquareLayer,
                   CastLayer, ConcatLayer, DepthToSpaceLayer, LoadLayer, OutputLayer, ReshapeLayer,
@@ -141,12 +155,16 @@ bool IsLegal(const Layer& layer) {
 
 }  // namespace
 
+// Finds layers that the accelerator has commands for, and that compute the same as `layer`. Returns
+// an expansion without layers if `layer` has a command itself, and std::nullopt if it can't be
+// computed.
 std::optional<qir::Expansion> Legalize(qir::Context& context, Layer& layer,
                                        compiler::TargetId::Kind target,
                                        const CompilerOptions& options,
                                        const BufferQuestions& questions) {
   V1LegalizationVisitor visitor(context, target, options, questions, layer);
   qir::Expansion expansion = ExpandLayerRecursively(visitor, layer);
+
   const bool isLegal =
       expansion.layers.empty() ? IsLegal(layer) : llvm::all_of(expansion.layers, IsLegal);
   if (visitor.hasFailed || !isLegal) return std::nullopt;

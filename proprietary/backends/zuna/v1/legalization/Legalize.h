@@ -12,8 +12,8 @@ struct CompilerOptions;
 
 namespace quiren::zuna::V1_X {
 
-// Returns the layers that compute `layer` on ZUNA 1.5 to 2.1, where the accelerator has no command
-// for it. The list is empty when it has one. Returns std::nullopt when the layer can't run. New
+// Returns layers that ZUNA 1.5 to 2.1 have commands for, and that compute the same as `layer`.
+// Returns an empty list if `layer` has a command itself, and std::nullopt if it can't run. New
 // layers, tensors and constants belong to `context`. The layer itself stays as it is.
 std::optional<qir::Expansion> Legalize(qir::Context& context, qir::Layer& layer,
                                        compiler::TargetId::Kind target,

@@ -40,44 +40,54 @@ class BitmapRemapper {
     Release release;  // of the last tensor that lay in the buffer
   };
 
-  // A core knows that the other one no longer uses a tensor when it gets the first signal that the
-  // other core sends after its last use.
+  // Finds out for each tensor when a core may overwrite it. A core knows that the other one no
+  // longer uses a tensor when it gets the first signal that the other core sends after its last
+  // use.
   void FindReleases() {
     releases_.resize(uses_.size());
     for (uint32_t core = 0; core < 2; ++core) {
       const Core& other = partition_[1 - core];
-      // For each place of the other core, where this core gets the next signal from there.
-      std::vector<uint32_t> signalled(other.size() + 1, ObjectUse::kNever);
+      // nextWait[i] is where this core waits for the first signal that the other core sends at its
+      // place `i` or later.
+      std::vector<uint32_t> nextWait(other.size() + 1, ObjectUse::kNever);
       int wait = partition_[core].waits.find_last();
       for (uint32_t place = other.size(); place-- > 0;) {
-        signalled[place] = signalled[place + 1];
+        nextWait[place] = nextWait[place + 1];
         if (!other.signals.test(place)) continue;
-        signalled[place] = wait;
+        nextWait[place] = wait;
         wait = partition_[core].waits.find_prev(wait);
       }
+
+      // Neither this core nor the other one may still use the tensor.
       for (size_t object = 0; object < uses_.size(); ++object) {
         const uint32_t otherEnd = uses_[object][1 - core].end;
         releases_[object][core] =
-            std::max(uses_[object][core].end, otherEnd == 0 ? 0 : signalled[otherEnd - 1]);
+            std::max(uses_[object][core].end, otherEnd == 0 ? 0 : nextWait[otherEnd - 1]);
       }
     }
   }
 
-  // Gives a new place to each tensor that the core writes, unless the other core has placed it.
-  // Each core has one half of L1 for tensors that only it writes. All others get buffers.
+  // Gives a new place to each temporary tensor that the core writes, unless it has one because the
+  // other core writes it, too. Each core has one half of L1, the fast memory on the chip, for
+  // tensors that only it writes. Other tensors, and those that don't fit there, get buffers in
+  // ordinary memory.
   void PlaceWritten(uint32_t core) {
+    // The core's half of L1, divided into slots.
     const uint64_t l1Size = l1Buffer_ ? map_.mBufferMap[*l1Buffer_].targetSize : 0;
     SlotBitmap slots(static_cast<uint32_t>(std::min<uint64_t>(l1Size, ~0u) / 2 / kSlotSize));
     const uint64_t l1Begin = uint64_t{core} * slots.size() * kSlotSize;
+
     const auto countSlots = [](const dla::MemoryObject& object) {
       return static_cast<uint32_t>(
           std::min<uint64_t>(DivideCeil(object.objSize, kSlotSize), SlotBitmap::kNone));
     };
 
+    // Go through the commands in order. `place` is the position of a command in the core's code.
     std::vector<Buffer> freed;
     const uint32_t size = partition_[core].size();
     std::vector<std::vector<uint32_t>> released(size);  // the tensors that become unused, by place
     for (uint32_t place = 0; place < size; ++place) {
+      // Take back the memory of tensors that no core uses any more.
       for (const uint32_t tensor : released[place]) {
         const dla::MemoryObject& object = map_.mObjectMap[tensor];
         if (object.bufferIdx == l1Buffer_) {
@@ -87,10 +97,12 @@ class BitmapRemapper {
         }
       }
 
+      // Find memory for the tensors that this command writes.
       for (const uint32_t tensor : stream_.accesses[partition_[core].commands[place]].writes) {
         if (!IsTemporary(map_, tensor) || isPlaced_[tensor]) continue;
         isPlaced_[tensor] = true;
         dla::MemoryObject& object = map_.mObjectMap[tensor];
+
         const bool hasOneWriter = uses_[tensor][1 - core].firstWrite == ObjectUse::kNever;
         const uint32_t slot =
             hasOneWriter ? slots.FindBestRun(countSlots(object)) : SlotBitmap::kNone;
@@ -101,6 +113,8 @@ class BitmapRemapper {
           object.bufferIdx = TakeBuffer(tensor, freed);
           object.offsetInBuffer = 0;
         }
+
+        // Remember when the memory is free again.
         const uint32_t release = releases_[tensor][core];
         if (release < size) released[release].push_back(tensor);
       }
@@ -120,8 +134,9 @@ class BitmapRemapper {
     return *buffer;
   }
 
-  // Takes the buffer of the most similar size out of the list. `isNew` says whether to look at new
-  // buffers only, or at the others only.
+  // Takes the buffer of the most similar size out of the list, or returns std::nullopt if the
+  // tensor can't use any. With `isNew`, only buffers that were added to the memory map count,
+  // otherwise only those that it had before, which can't grow.
   std::optional<size_t> TakeBestFit(std::vector<Buffer>& buffers, uint32_t tensor, bool isNew) {
     const uint64_t size = map_.mObjectMap[tensor].objSize;
     const auto getDistance = [&](const Buffer& buffer) {
@@ -131,12 +146,15 @@ class BitmapRemapper {
     for (auto buffer = buffers.begin(); buffer != buffers.end(); ++buffer) {
       if (isNew != (buffer->index >= firstNewBuffer_)) continue;
       if (!isNew && map_.mBufferMap[buffer->index].targetSize < size) continue;
+
       // Both cores may write the tensor. The buffer must be free for each of them.
       const auto& [firstCoreUse, secondCoreUse] = uses_[tensor];
       if (buffer->release[0] > firstCoreUse.firstWrite) continue;
       if (buffer->release[1] > secondCoreUse.firstWrite) continue;
+
       if (best == buffers.end() || getDistance(*buffer) < getDistance(*best)) best = buffer;
     }
+
     if (best == buffers.end()) return std::nullopt;
     const size_t index = best->index;
     buffers.erase(best);

@@ -21,8 +21,8 @@ struct CoreCode {
 
 struct TwoCoreCode {
   std::array<CoreCode, 2> cores;
-  // Where tensors lie now: those that one core would overwrite while the other one needs them have
-  // moved. New buffers have no memory yet. The runtime's AllocateFrom gives them some, and
+  // Where the tensors lie for two cores, so that no core overwrites what the other one still needs.
+  // New buffers have no memory yet. The runtime's AllocateFrom gives them some, and
   // MemoryMap::MapBuffers then writes the addresses into the code of each core.
   dla::MemoryMap memoryMap;
 };

@@ -9,8 +9,12 @@
 namespace quiren::zuna::V1_X::multicore {
 namespace {
 
+// Lets two cores run code in which tensors share memory as if there were only one core. Moves the
+// tensors that one core would overwrite while the other one needs them, or adds a signal for which
+// the writer waits.
 class DefaultRemapper {
  public:
+  // Collects what each core writes to each buffer, in the order of its commands.
   DefaultRemapper(const CommandStream& stream, Partition& partition, dla::MemoryMap& map)
       : stream_(stream),
         partition_(partition),
@@ -60,27 +64,34 @@ class DefaultRemapper {
   }
 
   // Returns the place of the other core's first group that writes other data to the tensor's
-  // memory, and that may run at the same time as the group at `place`.
+  // memory, and that may run at the same time as the group at `place`. A group is one or two
+  // commands that run together, and its place is the position in the code of its core.
   std::optional<uint32_t> FindConflict(uint32_t core, uint32_t place, uint32_t tensor) const {
     const dla::MemoryObject& own = map_.mObjectMap[tensor];
     if (own.bufferIdx >= writes_[1 - core].size()) return std::nullopt;  // moved to a new buffer
+
     const std::vector<Write>& writes = writes_[1 - core][own.bufferIdx];
-    // Skip what has certainly ended before, and stop at what certainly starts later.
+
+    // Skip writes that have certainly ended before this group starts, and stop at the first one
+    // that certainly starts after this group has ended. Only signals between the cores make that
+    // certain.
     auto write = llvm::partition_point(writes, [&](const Write& other) {
-      return other.place < progress_.EndedBefore(core, place);
+      return other.place < progress_.CountEndedBefore(core, place);
     });
     for (; write != writes.end(); ++write) {
-      if (progress_.EndedBefore(1 - core, write->place) > place) break;
+      if (progress_.CountEndedBefore(1 - core, write->place) > place) break;
       if (write->tensor == tensor) continue;
       if (ShareMemory(own, map_.mObjectMap[write->tensor])) return write->place;
     }
     return std::nullopt;
   }
 
-  // Removes the conflicts of all tensors that the group reads, starting with the earliest writer.
+  // Makes sure that the other core overwrites no tensor while the group at `place` may read it.
+  // Begins with the tensor that the other core would overwrite first.
   void ProtectReads(uint32_t core, uint32_t place) {
     constexpr uint32_t kNone = ~0u;
     for (;;) {
+      // Find that tensor, and the place of the group that would overwrite it.
       uint32_t writer = kNone, tensor = 0;
       for (const uint32_t read : stream_.accesses[partition_[core].commands[place]].reads) {
         if (!IsTemporary(map_, read)) continue;
@@ -91,10 +102,12 @@ class DefaultRemapper {
       }
       if (writer == kNone) return;
 
+      // Let the writer wait until this group has ended. If that is impossible, move the tensor to a
+      // buffer of its own.
       if (CanAddSignal(core, place, writer)) {
         partition_[core].signals.set(place);
         partition_[1 - core].waits.set(writer);
-        progress_.Order(core, place, writer);
+        progress_.AddSignal(core, place, writer);
       } else {
         MoveTo(AddTemporaryBuffer(map_, map_.mObjectMap[tensor].objSize), tensor);
       }
@@ -110,12 +123,14 @@ class DefaultRemapper {
     const Core& receiver = partition_[1 - core];
     if (sender.signals.test(before) || receiver.waits.test(after)) return false;
     const int nextWait = receiver.waits.find_next(after);
-    const bool keepsOthers = nextWait == -1 || progress_.EndedBefore(1 - core, nextWait) > before;
+    const bool keepsOthers =
+        nextWait == -1 || progress_.CountEndedBefore(1 - core, nextWait) > before;
     return keepsOthers && sender.commands[before] < receiver.commands[after];
   }
 
-  // Moves a tensor that the second core writes. If the first core never uses it, it can take a
-  // buffer that other such tensors have used before: the one of the most similar size.
+  // Moves a tensor that the second core writes. If the first core never uses it, it takes the
+  // buffer of an earlier tensor that only the second core has used, if there is one: that of the
+  // most similar size. Otherwise it gets a new buffer.
   void MoveWritten(uint32_t tensor) {
     const uint64_t size = map_.mObjectMap[tensor].objSize;
     const auto& [firstCoreUse, secondCoreUse] = uses_[tensor];
@@ -124,14 +139,18 @@ class DefaultRemapper {
     const auto getDistance = [&](const ReusableBuffer& reusable) {
       return llvm::AbsoluteDifference(size, map_.mBufferMap[reusable.buffer].targetSize);
     };
+
     auto best = reusable_.end();
     for (auto it = reusable_.begin(); it != reusable_.end(); ++it) {
       if (it->freeFrom > secondCoreUse.firstWrite) continue;
       if (best == reusable_.end() || getDistance(*it) < getDistance(*best)) best = it;
     }
+
     if (best == reusable_.end()) {
       best = reusable_.insert(best, {AddTemporaryBuffer(map_, size), 0});
     }
+
+    // The buffer must be large enough, and is free again after the last use of the tensor.
     best->freeFrom = secondCoreUse.end;
     uint64_t& bufferSize = map_.mBufferMap[best->buffer].targetSize;
     bufferSize = std::max(bufferSize, size);

@@ -22,6 +22,9 @@ void Dependencies::Add(uint32_t producer, uint32_t consumer) {
   consumers[producer].push_back(consumer);
 }
 
+// Finds out which commands read tensors that other commands write. When two cores share the
+// commands, a command must still run after those whose results it reads. `stream.accesses` has the
+// tensors that each command reads and writes, by number.
 Dependencies FindDependencies(const CommandStream& stream) {
   std::vector<std::vector<uint32_t>> writers;  // the commands that write a tensor, by tensor
   for (uint32_t i = 0; i < stream.size(); ++i) {
@@ -30,6 +33,8 @@ Dependencies FindDependencies(const CommandStream& stream) {
       writers[object].push_back(i);
     }
   }
+
+  // The producers of a command are those that write what it reads.
   Dependencies dependencies = MakeDependencies(stream.size());
   std::vector<uint32_t> producers;
   for (uint32_t i = 0; i < stream.size(); ++i) {
@@ -46,26 +51,39 @@ Dependencies FindDependencies(const CommandStream& stream) {
   return dependencies;
 }
 
+// Returns the positions where the list of commands should be cut, so that the cores take the pieces
+// in turn. Where a network branches, several commands read the same results. A cut in front of each
+// of them lets different cores compute the branches. Returns no positions if one core would get far
+// more to do than another.
 std::vector<uint32_t> FindSplitPoints(const Dependencies& dependencies, uint32_t cores) {
   const auto& [producers, consumers] = dependencies;
   std::vector<uint32_t> connected;  // all commands that depend on others, or others on them
   for (uint32_t i = 0; i < dependencies.size(); ++i) {
     if (!producers[i].empty() || !consumers[i].empty()) connected.push_back(i);
   }
-  // Commands that read the same results are neighbours after this.
+
+  // Sort the commands by what they read. Those that read the same results are neighbours then.
   llvm::stable_sort(connected, [&](uint32_t a, uint32_t b) { return producers[a] < producers[b]; });
+  const auto readSameResults = [&](size_t i, size_t j) {
+    return producers[connected[i]] == producers[connected[j]];
+  };
+
+  // Cut in front of each command that reads the same as one of its neighbours.
   std::vector<uint32_t> points;
   for (size_t i = 0; i < connected.size(); ++i) {
-    const auto readsSameResults = [&](size_t other) {  // 0 - 1 wraps around, and is out of range
-      return other < connected.size() && producers[connected[other]] == producers[connected[i]];
-    };
-    if (readsSameResults(i - 1) || readsSameResults(i + 1)) points.push_back(connected[i]);
+    const bool isLikePrevious = i > 0 && readSameResults(i - 1, i);
+    const bool isLikeNext = i + 1 < connected.size() && readSameResults(i, i + 1);
+    if (isLikePrevious || isLikeNext) points.push_back(connected[i]);
   }
   llvm::sort(points);
+
+  // Cuts are no use if they give one core far more to do than another.
   if (!FindBalanceMethod(points, dependencies.size(), cores)) points.clear();
   return points;
 }
 
+// Writes into `schedule` which commands read the results of which others. It is stored with the
+// compiled network, so that the runtime can split the commands when it loads the network.
 void StoreDependencies(const Dependencies& dependencies, MultiCoreSchedule& schedule) {
   for (const std::vector<uint32_t>& consumers : dependencies.consumers) {
     // A row has a byte for each command, which is 1 when that command reads this one's result.
@@ -74,16 +92,22 @@ void StoreDependencies(const Dependencies& dependencies, MultiCoreSchedule& sche
   }
 }
 
+// Reads the dependencies that StoreDependencies has written into a compiled network: a row of bytes
+// for each command. Returns std::nullopt if they can't belong to these commands.
 std::optional<Dependencies> LoadDependencies(const MultiCoreSchedule& schedule,
                                              const CommandStream& stream) {
   const uint32_t commands = stream.size();
   if (schedule.dependencyRows.size() != commands) return std::nullopt;
   Dependencies dependencies = MakeDependencies(commands);
+
+  // Row `i` has a byte for each command, which isn't 0 if the command reads the result of command
+  // `i`.
   for (uint32_t i = 0; i < commands; ++i) {
     const std::string& row = schedule.dependencyRows[i];
     if (row.size() != commands) return std::nullopt;
     for (size_t consumer = row.find_first_not_of('\0'); consumer != row.npos;
          consumer = row.find_first_not_of('\0', consumer + 1)) {
+      // The first command of a group stands for the group.
       if (!stream.StartsGroup(i)) return std::nullopt;
       dependencies.Add(i, static_cast<uint32_t>(consumer));
     }

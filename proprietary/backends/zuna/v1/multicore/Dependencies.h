@@ -25,8 +25,8 @@ Dependencies FindDependencies(const CommandStream& stream);
 
 // Returns the commands in front of which the stream can be cut, in ascending order. The cores then
 // take the pieces in turn. Cuts are made where a network branches: in front of all commands that
-// read the same results as another command. Returns an empty list when that would give one core far
-// more to do than another.
+// read exactly the same results as another command, which can also be none. Returns an empty list
+// when that would give one core far more to do than another.
 std::vector<uint32_t> FindSplitPoints(const Dependencies& dependencies, uint32_t cores);
 
 // The compiled result can hold the dependencies, as a part of kMultiCoreScheduleSection.

@@ -5,6 +5,7 @@
 namespace quiren::zuna::V1_X::multicore {
 namespace {
 
+// Distributes the commands that were compiled for one core to two cores.
 class CommandScheduler {
  public:
   CommandScheduler(const CommandStream& stream, const Dependencies& dependencies,
@@ -13,6 +14,8 @@ class CommandScheduler {
     for (const uint32_t point : splitPoints) splitPoints_.set(point);
   }
 
+  // Goes through the commands in groups, that is, one or two commands that run together. The cores
+  // take the pieces of the list in turn, so each new piece goes to the other core.
   Partition Split() {
     places_.resize(stream_.size());
     uint32_t core = 0;
@@ -30,7 +33,8 @@ class CommandScheduler {
     uint32_t core, place;
   };
 
-  // Returns whether the core of the previous group also runs this one.
+  // Returns whether two groups that follow one another belong to the same piece, so that the same
+  // core runs both. A group is given by its first command.
   bool IsSamePiece(uint32_t previous, uint32_t command) const {
     if (splitPoints_.any()) return !splitPoints_.test(command);
     return !dependencies_.IsBranchPoint(previous) && !dependencies_.IsBranchPoint(command) &&
@@ -48,8 +52,8 @@ class CommandScheduler {
     }
   }
 
-  // Lets the command wait for the last command of the other core that it needs. That isn't
-  // necessary when this core has waited for it before, or for a later one.
+  // Lets the command wait for a signal of the last command of the other core that it needs. That
+  // isn't necessary when this core has waited for it before, or for a later one.
   void AddCrossCoreWait(uint32_t command, uint32_t core) {
     Core& other = partition_[1 - core];
     for (const uint32_t producer : llvm::reverse(dependencies_.producers[command])) {
@@ -76,23 +80,32 @@ Partition Split(const CommandStream& stream, const Dependencies& dependencies,
   return CommandScheduler(stream, dependencies, splitPoints).Split();
 }
 
+// Finds out for each command how many commands of the other core have certainly ended when it
+// starts. Two cores run at the same time, and only signals between them tell how far the other one
+// has come.
 Progress::Progress(const Partition& partition) {
-  for (uint32_t i = 0; i < 2; ++i) {
-    const Core& core = partition[i];
-    const llvm::BitVector& signals = partition[1 - i].signals;  // the k-th one ends the k-th wait
-    int signal = signals.find_first();
-    uint32_t ended = 0;
-    for (uint32_t place = 0; place < core.size(); ++place) {
-      if (core.waits.test(place) && signal != -1) {
-        ended = signal + 1;
-        signal = signals.find_next(signal);
+  for (uint32_t core = 0; core < 2; ++core) {
+    const Core& own = partition[core];
+
+    // The first signal of the other core ends the first wait of this one, and so on.
+    const llvm::BitVector& signals = partition[1 - core].signals;
+    int nextSignal = signals.find_first();
+    uint32_t endedCommands = 0;  // of the other core
+
+    // With the signal, the command that sends it has ended, and all before it.
+    for (uint32_t place = 0; place < own.size(); ++place) {
+      if (own.waits.test(place) && nextSignal != -1) {
+        endedCommands = nextSignal + 1;
+        nextSignal = signals.find_next(nextSignal);
       }
-      ended_[i].push_back(ended);
+      ended_[core].push_back(endedCommands);
     }
   }
 }
 
-void Progress::Order(uint32_t core, uint32_t before, uint32_t after) {
+// Takes into account a new signal: the group at place `before` of `core` now ends before the group
+// at place `after` of the other core starts, and before all later ones.
+void Progress::AddSignal(uint32_t core, uint32_t before, uint32_t after) {
   std::vector<uint32_t>& ended = ended_[1 - core];
   for (; after < ended.size() && ended[after] <= before; ++after) ended[after] = before + 1;
 }

@@ -28,13 +28,13 @@ using Partition = std::array<Core, 2>;
 
 // Cuts the stream into pieces, which the cores take in turn, and lets a core wait for results that
 // it needs of the other one. Pieces begin at `splitPoints`. When there are none, each piece is a
-// chain of commands, in which each one reads the result of the one before and no other.
+// chain of commands, in which each command reads the result of the one before, and no other result.
 Partition Split(const CommandStream& stream, const Dependencies& dependencies,
                 std::span<const uint32_t> splitPoints);
 
-// Adds signals where both cores run more than 100 commands without any: in the middle, they wait
-// for each other. So the cores stay closer together, and tensors can share more memory. All tensors
-// need new places afterwards.
+// At a meeting, each core waits until the other one has come as far. Where both cores run more than
+// 100 commands between two meetings, this adds signals for another meeting in the middle. So the
+// cores stay closer together, and tensors can share more memory.
 void InsertRendezvous(const CommandStream& stream, Partition& partition);
 
 // Tells how far each core must have come when a group of the other core starts. Only signals prove
@@ -45,10 +45,10 @@ class Progress {
 
   // Returns how many commands of the other core have certainly ended when the group at `place` of
   // `core` starts. The number never falls from one place to the next.
-  uint32_t EndedBefore(uint32_t core, uint32_t place) const { return ended_[core][place]; }
-  // Takes into account a new signal from place `before` of `core` to place `after` of the other
-  // core.
-  void Order(uint32_t core, uint32_t before, uint32_t after);
+  uint32_t CountEndedBefore(uint32_t core, uint32_t place) const { return ended_[core][place]; }
+  // Takes into account a new signal: the group at place `before` of `core` now ends before the
+  // group at place `after` of the other core starts.
+  void AddSignal(uint32_t core, uint32_t before, uint32_t after);
 
  private:
   std::array<std::vector<uint32_t>, 2> ended_;

@@ -35,26 +35,32 @@ Strategy GetStrategy() {
   return tuning::kEnableBitmapRemapper.Get() ? Strategy::kBitmap : Strategy::kDefault;
 }
 
+// Distributes the commands of a compiled network, which was made for one core, to two cores. On two
+// cores, some tensors are in use at the same time that have shared memory so far. These move to
+// other places, as `strategy` says. Returns std::nullopt if the network must stay on one core.
 std::optional<TwoCoreCode> Remap(std::span<const uint8_t> code, const dla::BindingList& bindings,
                                  const dla::MemoryMap& map, const MultiCoreSchedule* stored,
                                  Strategy strategy) {
   const std::optional<CommandStream> stream = ReadCommandStream(code, bindings, map);
   if (!stream || !CanUseTwoCores(map)) return std::nullopt;
+
+  // Distribute the commands. The compiler may have stored where they can be cut.
   std::optional<Schedule> schedule;
   if (stored) schedule = LoadSchedule(*stored, *stream);
   if (!schedule) schedule = FindSchedule(*stream);
+
   Partition partition = Split(*stream, schedule->dependencies, schedule->splitPoints);
   if (partition[0].size() == 0 || partition[1].size() == 0) return std::nullopt;
 
-  // Interval colouring needs to know how many bytes of each tensor are read and written. Only a
-  // stored schedule tells.
+  // Move the tensors. Interval colouring needs to know how many bytes of each tensor are read and
+  // written, which only a stored schedule tells.
   dla::MemoryMap newMap = map;
   if (strategy == Strategy::kBitmap) {
     RemapBitmap(*stream, partition, newMap);
   } else if (strategy == Strategy::kIntervalColoring && stored) {
     ci::TensorTransferMap transfers;
     for (const auto& [id, transfer] : stored->tensorTransfers.mTransfers) {
-      transfers[id] = {transfer.mFirst, transfer.mSecond};
+      transfers[id] = {transfer.mBytesRead, transfer.mBytesWritten};
     }
     RemapIntervalColoring(*stream, partition, transfers, newMap);
   } else {

@@ -11,7 +11,7 @@ namespace quiren::zuna::V1_X::multicore {
 
 // How tensors move that one core would overwrite while the other one needs them; see Remappers.h.
 enum class Strategy : uint8_t {
-  kDefault,           // only these tensors move, to new buffers
+  kDefault,           // only these tensors move, unless another signal between the cores helps
   kIntervalColoring,  // the compiler's allocator places all temporary tensors anew
   kBitmap,            // all temporary tensors get a new place, one command after the other
 };

@@ -4,6 +4,9 @@
 
 namespace quiren::zuna::V1_X::multicore {
 
+// Returns for each tensor where each core uses it: the place of the first command that writes it,
+// and the place behind the last command that uses it. A place is the position of a command in the
+// code of its core. `objects` is the number of tensors.
 std::vector<std::array<ObjectUse, 2>> FindUses(const CommandStream& stream,
                                                const Partition& partition, size_t objects) {
   std::vector<std::array<ObjectUse, 2>> uses(objects);
@@ -21,11 +24,14 @@ std::vector<std::array<ObjectUse, 2>> FindUses(const CommandStream& stream,
   return uses;
 }
 
+// Returns whether some bytes belong to both objects.
 bool ShareMemory(const dla::MemoryObject& a, const dla::MemoryObject& b) {
   return a.bufferIdx == b.bufferIdx && a.offsetInBuffer < b.offsetInBuffer + b.objSize &&
          b.offsetInBuffer < a.offsetInBuffer + a.objSize;
 }
 
+// Returns the buffers for temporary tensors that lie in ordinary memory, not in L1, as positions in
+// the memory map.
 std::vector<size_t> FindTemporaryBuffers(const dla::MemoryMap& map) {
   std::vector<size_t> found;
   for (size_t i = 0; i < map.mBufferMap.size(); ++i) {
@@ -44,6 +50,8 @@ size_t AddTemporaryBuffer(dla::MemoryMap& map, uint64_t size) {
   return map.mBufferMap.size() - 1;
 }
 
+// Returns the position of the largest buffer in L1, the fast memory on the chip, or std::nullopt if
+// there is none.
 std::optional<size_t> FindLargestL1Buffer(const dla::MemoryMap& map) {
   std::optional<size_t> largest;
   for (size_t i = 0; i < map.mBufferMap.size(); ++i) {

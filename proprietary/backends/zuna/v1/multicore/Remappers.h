@@ -19,7 +19,7 @@ namespace quiren::zuna::V1_X::multicore {
 void RemapDefault(const CommandStream& stream, Partition& partition, dla::MemoryMap& map);
 
 // Gives each temporary tensor a new place, one command after the other: in L1 if possible, or in a
-// buffer whose last tensor is no longer in use.
+// buffer in which no other tensor is still in use.
 void RemapBitmap(const CommandStream& stream, const Partition& partition, dla::MemoryMap& map);
 
 // Calls InsertRendezvous, and then lets the compiler's allocator place all temporary tensors: first
@@ -55,7 +55,7 @@ bool ShareMemory(const dla::MemoryObject& a, const dla::MemoryObject& b);
 
 // Returns the buffers for temporary tensors that lie in ordinary memory, not in L1.
 std::vector<size_t> FindTemporaryBuffers(const dla::MemoryMap& map);
-// Adds such a buffer.
+// Adds a buffer for temporary tensors, in ordinary memory.
 size_t AddTemporaryBuffer(dla::MemoryMap& map, uint64_t size);
 std::optional<size_t> FindLargestL1Buffer(const dla::MemoryMap& map);
 

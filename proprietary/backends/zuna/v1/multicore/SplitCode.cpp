@@ -8,29 +8,37 @@
 namespace quiren::zuna::V1_X::multicore {
 namespace {
 
-// Removes the buffers that have no tensors any more.
+// Removes the buffers in which no tensor lies any more, and gives the others new numbers.
 void RemoveEmptyBuffers(dla::MemoryMap& map) {
-  constexpr size_t kEmpty = ~size_t{0};
-  std::vector<size_t> positions(map.mBufferMap.size(), kEmpty);  // in the new list of buffers
-  for (const dla::MemoryObject& object : map.mObjectMap) positions[object.bufferIdx] = 0;
+  std::vector<bool> isUsed(map.mBufferMap.size());
+  for (const dla::MemoryObject& object : map.mObjectMap) isUsed[object.bufferIdx] = true;
+
+  // Move the buffers that are in use to the front of the list.
+  std::vector<size_t> newNumbers(map.mBufferMap.size());  // by old number
   size_t count = 0;
-  for (size_t i = 0; i < positions.size(); ++i) {
-    if (positions[i] == kEmpty) continue;
+  for (size_t i = 0; i < newNumbers.size(); ++i) {
+    if (!isUsed[i]) continue;
     map.mBufferMap[count] = map.mBufferMap[i];
-    positions[i] = count++;
+    newNumbers[i] = count++;
   }
+
   map.mBufferMap.resize(count);
-  for (dla::MemoryObject& object : map.mObjectMap) object.bufferIdx = positions[object.bufferIdx];
+  for (dla::MemoryObject& object : map.mObjectMap) object.bufferIdx = newNumbers[object.bufferIdx];
 }
 
 }  // namespace
 
+// Returns what the runtime needs to distribute the commands to two cores when it loads a network:
+// how commands depend on each other, where they can be cut, and how much of each tensor they read
+// and write. The compiled network stores it. Only version 1 of Kolvex, the driver system, works
+// like that.
 MultiCoreSchedule BuildMultiCoreSchedule(const CoreCode& code, const dla::MemoryMap& map,
                                          const ci::TensorTransferMap& transfers, uint32_t cores) {
   MultiCoreSchedule schedule;
   for (const auto& [id, transfer] : transfers) {
     schedule.tensorTransfers.mTransfers[id] = {transfer.read, transfer.written};
   }
+
   if (const std::optional<CommandStream> stream =
           ReadCommandStream(code.GetBytes(), code.bindings, map)) {
     const Dependencies dependencies = FindDependencies(*stream);
@@ -40,6 +48,9 @@ MultiCoreSchedule BuildMultiCoreSchedule(const CoreCode& code, const dla::Memory
   return schedule;
 }
 
+// Distributes the commands of a network to two cores while compiling, and places all temporary
+// tensors anew: on two cores, more of them are in use at the same time. Returns std::nullopt if the
+// network must stay on one core.
 std::optional<TwoCoreCode> SplitCode(const CoreCode& code, const dla::MemoryMap& map,
                                      const ci::TensorTransferMap& transfers,
                                      const CompilerOptions& options) {
@@ -47,12 +58,16 @@ std::optional<TwoCoreCode> SplitCode(const CoreCode& code, const dla::MemoryMap&
   const std::optional<CommandStream> stream =
       ReadCommandStream(code.GetBytes(), code.bindings, map);
   if (!stream) return std::nullopt;
+
+  // Choose which core runs which commands.
   const Dependencies dependencies = FindDependencies(*stream);
   Partition partition = Split(*stream, dependencies, FindSplitPoints(dependencies, /*cores=*/2));
   if (partition[0].size() == 0 || partition[1].size() == 0) {
     LogError("Code splitting failed");
     return std::nullopt;
   }
+
+  // Move the tensors, and write the code of both cores.
   dla::MemoryMap newMap = map;
   RemapIntervalColoring(*stream, partition, transfers, options, newMap);
   RemoveEmptyBuffers(newMap);

@@ -3,8 +3,8 @@
 #include "proprietary/backends/zuna/v1/ci/passes/CommandPasses.h"
 #include "proprietary/backends/zuna/v1/multicore/Remap.h"
 
-// For version 2 of the driver system, the compiler splits the code for two cores. For version 1, it
-// only stores what the runtime needs to split the code when it loads the result.
+// For version 2 of Kolvex, the driver system, the compiler splits the code for two cores. For
+// version 1, it only stores what the runtime needs to split the code when it loads the result.
 
 namespace quiren::zuna::V1_X::multicore {
 

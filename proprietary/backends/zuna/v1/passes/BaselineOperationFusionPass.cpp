@@ -14,19 +14,22 @@ bool IsComputedIn(const qir::LayerList& layers, const qir::Tensor* tensor) {
   return producer && producer->GetOwner() == &layers;
 }
 
+// Finds layers that one command can compute together, and moves them into groups: CompositeLayers.
+// A pattern says which kinds of layers can follow one another in a command.
 class Fusion {
  public:
   Fusion(qir::Graph& graph, const PassSettings& settings) : graph_(graph), settings_(settings) {}
 
-  // Tries the longest patterns first, and patterns of the same length in their order. A layer that
-  // belongs to a group is no longer free for other patterns.
+  // Groups the layers of the graph. Tries the longest patterns first, and patterns of the same
+  // length in their order. A layer that belongs to a group is no longer free for other patterns.
   void Run() {
     std::vector<std::pair<Layer*, FusionPattern>> layers;
-    for (Layer& layer : graph_) layers.emplace_back(&layer, GetStages(layer));
+    for (Layer& layer : graph_) layers.emplace_back(&layer, GetChainStages(layer));
+
     const size_t maxLength = std::min(FusionPattern().size(), layers.size());
     for (size_t length = maxLength; length > 1; --length) {
       for (const FusionPattern& pattern : GetFusionPatterns(settings_.target)) {
-        if (GetLength(pattern) != length) continue;
+        if (CountStages(pattern) != length) continue;
         for (const auto& [layer, stages] : layers) {
           if (std::equal(stages.begin(), stages.begin() + length, pattern.begin()) &&
               IsFree(*layer, length)) {
@@ -35,6 +38,7 @@ class Fusion {
         }
       }
     }
+
     for (qir::CompositeLayer* group : swappedGroups_) MirrorSubtraction(*group);
   }
 
@@ -50,18 +54,22 @@ class Fusion {
     return true;
   }
 
-  // Moves the layers into a group, or leaves them where they are if a command can't compute the
-  // group.
+  // Moves `length` layers from `first` on into a group, or leaves them where they are if a command
+  // can't compute the group.
   void Fuse(Layer& first, size_t length) {
     auto group = graph_.GetContext().CreateLayer<qir::CompositeLayer>({}, {});
     group->origin = first.origin;
+    // `behind` is the position where the layers have been. They or the group go back there.
     const auto behind = SpliceLayers(*group, first, length);
 
-    // Behind a convolution, a command takes the convolution's result as the first operand.
+    // In a command that begins with a convolution, an element-wise layer must have the operand that
+    // the command computes as its first one.
     auto* function =
         first.Is<qir::ConvolutionBase>() ? qir::FindLayer<qir::ElementWiseBase>(*group) : nullptr;
     const bool mustSwap = function && !IsComputedIn(group->layers, function->GetFirstInput());
     if (mustSwap) std::swap(function->firstOperand, function->secondOperand);
+
+    // Put the layers back if no command can compute the group.
     if ((function && !CanFollowConvolution(*function, first)) || ComputesOwnFactors(*group) ||
         !CanTile(*group)) {
       if (mustSwap) std::swap(function->firstOperand, function->secondOperand);
@@ -69,6 +77,8 @@ class Fusion {
       return;
     }
 
+    // Put the group in their place. For passes that follow tensors from layer to layer, it now
+    // counts as a single layer.
     SetBackPointers(*group);
     qir::CompositeLayer* fused = graph_.InsertBefore(behind, std::move(group));
     if (mustSwap) swappedGroups_.push_back(fused);
@@ -86,7 +96,7 @@ class Fusion {
   bool CanTile(const qir::CompositeLayer& group) const {
     constexpr std::string_view kName = "Tiling API query";
     const auto timer = util::Profiler::StartTimer({kName, kName, "OperationFusionUtilityFunction"});
-    return TilingApiQuery(settings_.target, settings_.options, group, {.excludeSmallBlocks = true});
+    return TilingApiQuery(settings_.target, settings_.options, group, {.excludeWideBlocks = true});
   }
 
   // Returns whether the group would compute the factors of its own channel-wise layer. That is
@@ -96,18 +106,20 @@ class Fusion {
     return channelWise && IsComputedIn(group.layers, channelWise->GetInput(1));
   }
 
-  // After its operands were exchanged, a - b must become a layer that computes b - a, or the other
-  // way round.
+  // Replaces a subtraction whose operands were exchanged by one that subtracts the other way round,
+  // so that the result stays the same. Does nothing for other functions, such as an addition.
   void MirrorSubtraction(qir::CompositeLayer& group) const {
     auto& function = *qir::FindLayer<qir::ElementWiseBase>(group);
     const bool isSub = function.Is<qir::ElementWiseSubLayer>();
     if (!isSub && !function.Is<qir::ElementWiseRSubLayer>()) return;
+
     auto builder = qir::GraphBuilder::Before(graph_.GetContext(), function);
     const qir::Shape& result = function.GetOutput()->shape;
     const std::array operands{function.GetFirstInput(), function.GetSecondInput()};
     const Layer* mirrored =
         isSub ? static_cast<Layer*>(builder.Create<qir::ElementWiseRSubLayer>(result, operands))
               : builder.Create<qir::ElementWiseSubLayer>(result, operands);
+
     function.GetOutput()->ReplaceAllUsesWith(mirrored->GetOutput());
     group.layers.Erase(&function);
     SetBackPointers(group);

@@ -5,11 +5,14 @@
 
 namespace quiren::zuna::V1_X {
 
+// Replaces each layer that the accelerator has no command for by layers that have one. Returns
+// false if there are none for a layer.
 bool CanonicalizeGraphPass::Run(qir::Graph& graph) {
   qir::Context& context = graph.GetContext();
   for (auto position = graph.begin(); position != graph.end();) {
     qir::Layer& layer = *position++;
-    // The accelerator has a command for this one, and TransposeConvPass may still replace it.
+    // Transposed convolutions become a variant of this layer, which the accelerator has a command
+    // for. TransposeConvPass may replace the variant later.
     if (layer.Is<qir::TransposeConv2DVariant>()) continue;
     if (const auto* transposed = layer.As<qir::TransposeConv2DLayer>()) {
       auto builder = qir::GraphBuilder::Before(context, layer);
@@ -18,6 +21,8 @@ bool CanonicalizeGraphPass::Run(qir::Graph& graph) {
       graph.Erase(&layer);
       continue;
     }
+
+    // `expansion` has the new layers. It has none if the old layer can stay.
     auto expansion =
         Legalize(context, layer, settings.target, settings.options, settings.questions);
     if (!expansion) return false;

@@ -7,12 +7,11 @@
 #include "qir/Rewrite.h"
 #include "qir/passes/Pass.h"
 
-// Passes that prepare a graph for ZUNA 1.5 to 2.1, each in a file of its own name, in the order in
-// which MakeQirPipeline runs them.
+// Passes that prepare a graph for ZUNA 1.5 to 2.1. MakeQirPipeline says in which order they run.
 
 namespace quiren::zuna::V1_X {
 
-// What a graph is prepared for. The options must outlive the settings.
+// What the passes prepare a graph for. The options must outlive the settings.
 struct PassSettings {
   compiler::TargetId::Kind target;
   const CompilerOptions& options;
@@ -53,7 +52,7 @@ struct DummyLayerPass : PassWithSettings {
 
 // Convolutions can read and write images of few channels without gaps between the pixels. Most
 // other layers can't. This pass inserts a dummy convolution behind inputs of the network, and
-// before outputs, so that these need no gaps.
+// before outputs, so that these inputs and outputs need no gaps.
 struct InsertDummyConv2DAtIOPass : DummyLayerPass {
   using DummyLayerPass::DummyLayerPass;
   bool Run(qir::Graph& graph) override;
@@ -72,8 +71,7 @@ struct Conv2DDynamicWeightRepackPass : qir::Pass {
   bool Run(qir::Graph& graph) override;
 };
 
-// Replaces convolutions whose filter covers the whole image by fully connected layers, which run
-// faster.
+// Replaces convolutions whose filter covers the whole image by fully connected layers.
 struct FCLikeConv2DToFCPass : PassWithSettings {
   using PassWithSettings::PassWithSettings;
   bool Run(qir::Graph& graph) override;

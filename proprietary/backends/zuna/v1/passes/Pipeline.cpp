@@ -15,9 +15,9 @@ namespace quiren::zuna::V1_X {
 using compiler::ConstantFoldingPass;
 using compiler::TargetId;
 
-// Decides whether SimplifyGraphPass may replace some layers by `simplified`. A command can
-// transpose larger batches than it can reshape, so a reshape in place of a transposition may be
-// impossible.
+// SimplifyGraphPass calls this before it replaces some layers by those of `simplified`, for example
+// a transposition by a reshape. Returns whether the accelerator can run all reshapes among them. It
+// can reshape only smaller batches than it can transpose.
 static bool AreReshapesSupported(llvm::ArrayRef<const qir::Layer*>, const qir::Graph& simplified) {
   return llvm::all_of(simplified, [](const qir::Layer& layer) {
     return !layer.Is<qir::ReshapeLayer>() ||
@@ -26,15 +26,18 @@ static bool AreReshapesSupported(llvm::ArrayRef<const qir::Layer*>, const qir::G
   });
 }
 
-// Decides whether ReshapeHeightAndWidthPass may reshape the image of a pool. With other
-// proportions, it may be too wide for a moving window, so the pool must cover the whole image. Then
-// it is computed in tiles of 16 channels, of which a command can have 255.
+// ReshapeHeightAndWidthPass asks whether it may change the proportions of the image that this pool
+// reads. The image could become too wide for a moving window, so the pool must cover the whole
+// image. Such a pool is computed in tiles of 16 channels, of which a command can have 255. Returns
+// whether ReshapeHeightAndWidthPass may give the pool's input other rows and columns.
 static bool IsReshapablePool(const qir::Layer& layer) {
   constexpr uint32_t kMaxTiles = 255, kTileChannels = 16;
   return IsGlobalPooling(layer, PoolWindowLimits) &&
          layer.GetOutput()->shape.Back() <= kMaxTiles * kTileChannels;
 }
 
+// Returns the passes that prepare a graph for the accelerator, in the order in which they run. The
+// last one makes commands of the graph.
 qir::PassPipeline MakeQirPipeline(TargetId::Kind target, const CompilerOptions& options) {
   const PassSettings settings{target, options, MakeBufferQuestions(target, options)};
   qir::PassPipeline pipeline{.name = "ZUNA QIR Passes", .passes = {}};
@@ -85,6 +88,8 @@ qir::PassPipeline MakeQirPipeline(TargetId::Kind target, const CompilerOptions& 
   return pipeline;
 }
 
+// Returns the layers that only change how a tensor lies in memory, such as convolutions that
+// multiply by 1. Passes have inserted them. Later passes over the commands may remove them again.
 std::unordered_set<const qir::Layer*> FindDummyLayers(const qir::PassList& completed) {
   std::unordered_set<const qir::Layer*> result;
   for (const auto& pass : completed) {

@@ -9,7 +9,8 @@ namespace quiren::zuna::V1_X {
 // LowerQirToCommandInfoPass, makes commands of it.
 qir::PassPipeline MakeQirPipeline(compiler::TargetId::Kind target, const CompilerOptions& options);
 
-// Returns the dummy layers that these passes have inserted; see DummyLayerPass.
+// Returns the layers that only change how a tensor lies in memory, and that the passes of
+// `completed` have inserted. See DummyLayerPass.
 std::unordered_set<const qir::Layer*> FindDummyLayers(const qir::PassList& completed);
 
 }  // namespace quiren::zuna::V1_X

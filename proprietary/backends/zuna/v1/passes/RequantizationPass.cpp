@@ -6,8 +6,8 @@
 namespace quiren::zuna::V1_X {
 namespace {
 
-// Returns whether a convolution's sums can't be brought to the scale of its result, because the
-// output stage has no shift for that: before ZUNA 2.0, it can't multiply by 1 or more.
+// A convolution adds up products. Returns whether the accelerator can't bring these sums to the
+// scale of the result: before ZUNA 2.0, it can't multiply them by 1 or more.
 bool ExceedsOutputStage(compiler::TargetId::Kind target, const qir::Layer& layer) {
   if (!layer.Is<qir::ConvolutionBase>()) return false;
   const qir::Shape &input = layer.GetInput(0)->shape, &weights = layer.GetInput(1)->shape;
@@ -18,12 +18,16 @@ bool ExceedsOutputStage(compiler::TargetId::Kind target, const qir::Layer& layer
 
 }  // namespace
 
+// Inserts RequantizeLayers, which convert from one scale to another, before or behind layers that
+// can't bring their operands or their result to the scale that the model states.
 bool RequantizationPass::Run(qir::Graph& graph) {
   qir::Context& context = graph.GetContext();
   for (auto position = graph.begin(); position != graph.end(); ++position) {
     qir::Layer& layer = *position;
     if (!layer.HasSingleOutput() || !layer.GetOutput()->shape.IsQuantized()) continue;
-    // Go on behind the layers that were inserted.
+
+    // AlignQuantisation (unless it changes nothing) and RequantizeOutputAfter return the layer that
+    // now computes the result. The loop goes on behind that layer.
     if (qir::Layer* last = AlignQuantisation(context, layer)) {
       position = PositionOf(last);
     } else if (ExceedsOutputStage(target, layer)) {

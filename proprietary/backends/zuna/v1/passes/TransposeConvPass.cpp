@@ -4,11 +4,14 @@
 
 namespace quiren::zuna::V1_X {
 
+// Replaces transposed convolutions by several small plain ones. Those for which that is impossible
+// stay, since the accelerator also has a command for them.
 bool TransposeConvPass::Run(qir::Graph& graph) {
   for (auto position = graph.begin(); position != graph.end();) {
     qir::Layer& layer = *position++;
     const auto* variant = layer.As<qir::TransposeConv2DVariant>();
     if (!variant || !CanDecomposeTransposeConv2DVariant(*variant)) continue;
+
     qir::LayerList layers = DecomposeTransposeConv2DVariant(graph.GetContext(), *variant);
     if (layers.empty()) continue;
     ReplaceLayerWith(layer, layers, layers.back().GetOutput(), /*copyAnnotations=*/false);

@@ -18,8 +18,8 @@ using namespace qir;
 
 namespace {
 
-// Returns whether the batch may be dynamic: the runtime can write it into the commands of these
-// layers.
+// Returns whether the layer's batch may be dynamic, because the runtime can write it into the
+// commands of such a layer.
 bool SupportsDynamicBatch(const Layer& layer) {
   return layer.Is<ReLULayer, ReLU1Layer, ReLU6Layer, SigmoidLayer, TanhLayer, Conv2DLayer,
                   DepthwiseConv2DLayer, GroupConv2DLayer, Conv3DLayer, FullyConnectedLayer,
@@ -55,6 +55,8 @@ std::optional<Expansion> LayerReport::Expand(Context& context, Layer& expanded) 
   return Legalize(context, expanded, target, options, questions);
 }
 
+// Rejects the layer if the accelerator doesn't support this kind of layer with the type of
+// `tensor`. `role` says in the reason what the tensor is.
 void LayerReport::CheckType(const Tensor& tensor, std::string_view role) {
   const DataType type = tensor.shape.type;
   const uint64_t types =
@@ -63,6 +65,7 @@ void LayerReport::CheckType(const Tensor& tensor, std::string_view role) {
        "cannot support {} {}", type, role);
 }
 
+// Checks the first rules for every layer: element types, numbers of axes and quantisation.
 void LayerReport::CheckOperands() {
   for (const Tensor* input : InputMapper::GetInputs(layer)) {
     if (input && !input->IsConstant()) CheckType(*input, "input");
@@ -78,6 +81,8 @@ void LayerReport::NeedStaticExtents() {
   }
 }
 
+// Rejects the layer if a tensor has a dynamic extent other than its batch, which comes first. A
+// dynamic extent is only known when the network runs.
 void LayerReport::NeedOnlyBatchDynamic() {
   for (const Tensor* tensor : GetTensors()) {
     const Shape& shape = tensor->shape;
@@ -91,11 +96,14 @@ void LayerReport::NeedOnlyBatchDynamic() {
   }
 }
 
+// Rejects layers with tensors that are too large, with extents that don't follow from the operands,
+// or with dynamic extents, which are only known when the network runs and which the runtime can't
+// fill in.
 void LayerReport::CheckExtents() {
   SupportsDynamicBatch(layer) ? NeedOnlyBatchDynamic() : NeedStaticExtents();
 
   // When the batch of a network is dynamic, the runtime writes it into all commands. So no layer
-  // may have a batch of its own.
+  // may have a fixed batch.
   const auto hasDynamicBatch = [](const OpResult& result) {
     return !result.shape.empty() && result.shape[0] == kDynamic;
   };
@@ -103,6 +111,7 @@ void LayerReport::CheckExtents() {
        "fixed batch in a network with dynamic batch");
   if (!IsSupported()) return;
 
+  // Commands must be able to hold the extents.
   const auto needReachable = [this](const Tensor& tensor, bool isResult) {
     Need(HasReachableSize(tensor.shape, isResult), "the shape {} is too large",
          tensor.shape.dims());
@@ -112,9 +121,12 @@ void LayerReport::CheckExtents() {
   }
   for (const OpResult& result : layer.GetOutputs()) needReachable(result, /*isResult=*/true);
   if (!IsSupported()) return;
+
   NeedStatedExtents();
 }
 
+// Rejects the layer with this reason if `isValid` returns false for the batch of a result or of a
+// tensor in `others`. Layers whose result has a dynamic extent pass.
 template <typename F>
 void LayerReport::NeedBatch(llvm::ArrayRef<const Tensor*> others, F isValid, const char* reason) {
   if (layer.HasDynamicOutput()) return;
@@ -132,13 +144,12 @@ void LayerReport::NeedBatchBelow256(llvm::ArrayRef<const Tensor*> others) {
 }
 
 void LayerReport::NeedBatchOfOne(llvm::ArrayRef<const Tensor*> others) {
-  NeedBatch(
-      others, [](uint32_t batch) { return batch == 1; }, "batch size should be equal to 1");
+  NeedBatch(others, [](uint32_t batch) { return batch == 1; }, "batch size should be equal to 1");
 }
 
 void LayerReport::NeedNoConvolutionBehindOneChannel() {
   const auto isConvolution = [](const InputLink& use) { return use.user->Is<ConvolutionBase>(); };
-  Need(out.Back() != 1 || llvm::none_of(layer.GetOutput()->uses, isConvolution),
+  Need(output.Back() != 1 || llvm::none_of(layer.GetOutput()->uses, isConvolution),
        "{} with OC=1, and one of the users is Convolution-family op", layer.GetKindName());
 }
 
@@ -149,6 +160,8 @@ void LayerReport::NeedChannelsForConvolution(const Conv2DBase& convolution) {
        "input channel should be less than or equal to {}", maxChannels);
 }
 
+// Rejects the layer if other layers replace it, and one of these is a reshape that the accelerator
+// can't run. `name` is the layer's name in the text of the reason.
 void LayerReport::NeedReshapes(std::string_view name, uint32_t batchLimit) {
   const auto& expansion = GetExpansion();
   if (!expansion) return;
@@ -160,8 +173,9 @@ void LayerReport::NeedReshapes(std::string_view name, uint32_t batchLimit) {
   }
 }
 
-// Before ZUNA 2.0, InsertPitchBridgingLayersPass puts convolutions around a reshape of few
-// channels. Returns whether the batch is too large for them.
+// Before ZUNA 2.0, InsertPitchBridgingLayersPass puts a convolution before a reshape whose input
+// has few channels, and behind one whose result has few channels. Returns whether the batch of this
+// tensor is too large for such a convolution.
 static bool IsBatchTooLargeForBridges(const Layer& layer) {
   constexpr uint32_t kFewChannels = 4;
   const auto isTooLarge = [](const qir::Tensor& tensor) {
@@ -172,10 +186,16 @@ static bool IsBatchTooLargeForBridges(const Layer& layer) {
          (isTooLarge(*layer.GetInput(0)) || isTooLarge(*layer.GetOutput()));
 }
 
+// Rejects the layer if it breaks a rule for the commands that would compute it, above all if these
+// don't fit the accelerator's buffers. This is the last and most expensive test: it replaces the
+// layer by those that the accelerator has commands for, as the compilation would, and checks each
+// of them.
 void LayerReport::CheckFit() {
   const auto& expansion = GetExpansion();
   if (!Need(expansion.has_value(), "cannot be made of the accelerator's operations")) return;
   const LayerList& layers = expansion->layers;  // empty when the layer has a command of its own
+
+  // Rules for the extents of the new layers.
   for (const Layer& part : layers) {
     if (!isBatchDynamic_) {
       for (const OpResult& result : part.GetOutputs()) NeedReachable(result);
@@ -185,10 +205,13 @@ void LayerReport::CheckFit() {
     if (!IsFullyConnectedLikeConv(target, *convolution)) NeedChannelsForConvolution(*convolution);
     NeedSmallPadding(convolution->padding);  // legalising can enlarge filters, and so the padding
   }
+
   if (target < compiler::TargetId::ZUNA_2_0) {
     Need(!IsBatchTooLargeForBridges(layer) && llvm::none_of(layers, IsBatchTooLargeForBridges),
          "too many pictures with few channels");
   }
+
+  // Can commands hold the factors between the scales, and do all tiles fit the buffers?
   Need(layers.empty() ? HasFactors(layer) : llvm::all_of(layers, HasFactors),
        "Quantization scale settings violate ZUNA constraint.");
   Need(layers.empty() ? questions.fitsBuffers(layer) : llvm::all_of(layers, questions.fitsBuffers),

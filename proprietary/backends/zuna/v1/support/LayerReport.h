@@ -13,8 +13,8 @@ struct CompileSettings {
   bool isBatchDynamic;  // whether the batch of the network is known only when it runs
 };
 
-// Collects the reasons why ZUNA 1.5 to 2.1 don't support a layer. Each function checks one rule,
-// and adds a reason if the layer doesn't keep it.
+// Collects the reasons why ZUNA 1.5 to 2.1 don't support a layer. Each function checks one or more
+// rules, and adds a reason for each rule that the layer breaks.
 class LayerReport final : public zuna::LayerReport {
  public:
   LayerReport(SupportChecker& checker, const CompileSettings& settings, const qir::Layer& layer);
@@ -26,17 +26,19 @@ class LayerReport final : public zuna::LayerReport {
   void CheckOperands();
   void CheckExtents();
 
-  // Check the batch of all results and of the tensors in `others`.
+  // Reject the layer if a result, or a tensor in `others`, has another batch than the name of the
+  // function says. Layers whose result has a dynamic extent pass.
   void NeedBatchBelow256(llvm::ArrayRef<const qir::Tensor*> others);
   void NeedBatchOfOne(llvm::ArrayRef<const qir::Tensor*> others);
 
-  // Convolutions can't read a result of one channel in the layout that this layer writes.
+  // Rejects the layer if its result has a single channel and a convolution reads it. Convolutions
+  // can't read the layout that such a layer writes.
   void NeedNoConvolutionBehindOneChannel();
   // Rejects convolutions with too many input channels.
   void NeedChannelsForConvolution(const qir::Conv2DBase& convolution);
 
-  // Checks all reshapes that legalising the layer adds, see IsReshapeDimensionSupported. `name` is
-  // that of the layer, for the reason.
+  // Rejects the layer if legalising it adds a reshape that the accelerator can't run, see
+  // IsReshapeDimensionSupported. `name` is the layer's name in the text of the reason.
   void NeedReshapes(std::string_view name, uint32_t batchLimit);
 
   // The last rule for every layer: legalises it, and checks that all resulting commands fit the

@@ -13,12 +13,13 @@ using compiler::TargetId;
 
 namespace {
 
-// Before ZUNA 2.0, tensors of up to four channels have a layout of their own, which most of these
+// Before ZUNA 2.0, tensors of up to four channels have a layout of their own, which some of these
 // layers can't read or write.
 constexpr uint32_t kFewChannels = 4;
 bool HasManyChannels(const Shape& shape) { return shape.Back() > kFewChannels; }
 
-// `axis` is the one along which tensors are packed or unpacked.
+// A PackLayer joins tensors like `part` along a new axis, and an UnpackLayer takes them apart
+// again. Rejects the layer if ZUNA 1.5 or 1.7 can't do that. `verb` is "pack" or "unpack".
 void CheckPackedChannels(const Shape& part, uint32_t axis, const char* verb, LayerReport& report) {
   if (report.target >= TargetId::ZUNA_2_0) return;
   report.Need(HasManyChannels(part), "Cannot support channel size <= 4");
@@ -38,8 +39,10 @@ constexpr uint32_t kEndOfRows = 65536;  // a command counts batch * height in 16
 
 constexpr const char kSingleChannel[] = "Reshape with either IC or OC equal to 1 is disabled.";
 
+// Rejects a reshape that ZUNA 1.5 and 1.7 can't run because of its channels. Tensors of one, of two
+// to four, and of more channels lie in memory in different ways.
 void CheckReshapedChannels(LayerReport& report) {
-  const ChannelLayout from = GetChannelLayout(report.in), to = GetChannelLayout(report.out);
+  const ChannelLayout from = GetChannelLayout(report.input), to = GetChannelLayout(report.output);
   if (from == to) {
     report.Need(from != ChannelLayout::kOne, kSingleChannel);
   } else if (from != ChannelLayout::kMany) {
@@ -49,34 +52,38 @@ void CheckReshapedChannels(LayerReport& report) {
   }
 }
 
-// Returns whether there are tiles that the resize can be cut into. Only ZUNA 1.5 can lack them: it
-// has extra rules for the tiles of a resize.
+// Returns whether the resize can be cut into tiles that comply with the rules of ZUNA 1.5. Later
+// versions don't have these rules, and so the result is always true for them.
 bool FitsScaled(const LayerReport& report) {
   return report.target != TargetId::ZUNA_1_5 ||
-         TilingApiQuery(report.target, report.options, report.layer, {.excludeSmallBlocks = true});
+         TilingApiQuery(report.target, report.options, report.layer, {.excludeWideBlocks = true});
 }
 
-// Some transpositions become a reshape in the end, which can't have more rows than a command can
-// count.
+// Rejects a transposition if a reshape with too many rows would replace it. Legalisation makes
+// reshapes of some transpositions, and a command counts the rows of a reshape in 16 bits.
 void CheckRowsOfReshape(const TransposeLayer& layer, LayerReport& report) {
+  // `order[i]` is the axis of the input that becomes axis `i` of the result.
   const auto order = GetConstantValues<int32_t>(layer.GetInput(1));
-  if (order.size() != 4 || report.in[Dimensions::N] != 1) return;
+  if (order.size() != 4 || report.input[Dimensions::N] != 1) return;
+
   const auto needRows = [&](uint64_t rows) {
     report.Need(rows < kEndOfRows, "reshape op batch * height size ({})", rows);
   };
-  // Channels become the batch.
+  // The channels become the batch of the result.
   if (order[0] == Dimensions::C) {
-    return needRows(uint64_t{report.out[Dimensions::N]} * report.out[Dimensions::H]);
+    return needRows(uint64_t{report.output[Dimensions::N]} * report.output[Dimensions::H]);
   }
 
-  // Rows and columns become the first two axes.
+  // The rows and the columns become the first two axes of the result.
   const bool movesRowsAndColumnsFirst =
       order[0] != Dimensions::N && order[1] != Dimensions::N && order[1] != Dimensions::C;
   if (!movesRowsAndColumnsFirst) return;
-  // Pixels of 16 bytes and more are moved as a whole when rows and columns change places.
+  // A transposition to (columns, rows, 1, channels) needs no reshape if pixels take at least 16
+  // bytes.
   const bool movesWholePixels =
-      order.equals({2, 1, 0, 3}) && report.in.Back() * GetDataTypeSize(report.in.type) >= 16;
-  const uint64_t pixels = uint64_t{report.in[Dimensions::H]} * report.in[Dimensions::W];
+      order.equals({2, 1, 0, 3}) && report.input.Back() * GetDataTypeSize(report.input.type) >= 16;
+
+  const uint64_t pixels = uint64_t{report.input[Dimensions::H]} * report.input[Dimensions::W];
   if (!movesWholePixels) needRows(pixels);
 }
 
@@ -87,20 +94,30 @@ bool IsSupportedRequantization(const Layer* layer) {
          !ChangesSign(*requantize);
 }
 
-// Few channels can only be rearranged between neighbours that can use the same layout.
+// Rejects the layer, which turns channels into pixels, if its input or its result has too few
+// channels for the layers before and behind it. Before ZUNA 2.0, tensors of up to 4 channels have a
+// layout of their own, which not every layer can read or write.
 void CheckRearrangedChannels(const DepthToSpaceLayer& layer, LayerReport& report) {
   const Tensor &input = *layer.GetInput(0), &output = *layer.GetOutput();
+  // The input can only have few channels if no other layer reads it, and if no requantisation on
+  // the accelerator has computed it.
   if (!input.HasSingleUse() || IsSupportedRequantization(input.GetProducer())) {
-    report.Need(HasManyChannels(report.in), "Input channel size should be larger than 4.");
+    report.Need(HasManyChannels(report.input), "Input channel size should be larger than 4.");
   }
+  // The result can only have fewer than 4 channels if it leaves the accelerator: as a result of the
+  // network, or for a requantisation that the accelerator doesn't support.
   const Layer* user = output.HasSingleUse() ? output.uses.begin()->user : nullptr;
-  const bool isLast = user && (user->Is<OutputLayer>() ||
-                               (user->Is<RequantizeLayer>() && !IsSupportedRequantization(user)));
-  report.Need(isLast || report.out.Back() >= kFewChannels,
+  const bool isResultOfNetwork = user && user->Is<OutputLayer>();
+  const bool isRequantizedElsewhere =
+      user && user->Is<RequantizeLayer>() && !IsSupportedRequantization(user);
+  const bool isLast = isResultOfNetwork || isRequantizedElsewhere;
+  report.Need(isLast || report.output.Back() >= kFewChannels,
               "Output channel size should be larger than or equal to 4.");
-  if (report.out.Back() != 1) return;
+
+  // A result with a single channel has rules of its own.
+  if (report.output.Back() != 1) return;
   report.Need(report.questions.supportsDepthToSpace(layer), "Software D2S can not support oc1.");
-  report.Need(report.in.Back() == kFewChannels,
+  report.Need(report.input.Back() == kFewChannels,
               "In oc1 case, input channel size should be equal to 4.");
 }
 
@@ -135,12 +152,12 @@ void Check(const StridedSliceLayer& layer, LayerReport& report) {
 
 void Check(const PackLayer& layer, LayerReport& report) {
   report.NeedBatchBelow256({});
-  CheckPackedChannels(report.in, layer.axis, "pack", report);
+  CheckPackedChannels(report.input, layer.axis, "pack", report);
 }
 
 void Check(const UnpackLayer& layer, LayerReport& report) {
   report.NeedBatchBelow256(layer.GetInput(0));
-  CheckPackedChannels(report.out, layer.axis, "unpack", report);
+  CheckPackedChannels(report.output, layer.axis, "unpack", report);
 }
 
 void Check(const TileLayer& layer, LayerReport& report) {
@@ -155,7 +172,7 @@ void Check(const ReverseLayer& layer, LayerReport& report) {
 
 void Check(const SpaceToBatchLayer& layer, LayerReport& report) {
   report.Need(layer.GetInput(1)->IsConstant(), "Block sizes can't be dynamic.");
-  report.Need(report.in[Dimensions::N] == 1, "batch size should be equal to 1");
+  report.Need(report.input[Dimensions::N] == 1, "batch size should be equal to 1");
   report.NeedNoConvolutionBehindOneChannel();
 }
 
@@ -169,9 +186,12 @@ void Check(const DepthToSpaceLayer& layer, LayerReport& report) {
   report.NeedNoConvolutionBehindOneChannel();
 }
 
+// Records in `report` why the accelerator can't run a reshape, if it can't.
 void Check(const ReshapeLayer& layer, LayerReport& report) {
   if (report.target < TargetId::ZUNA_2_0) CheckReshapedChannels(report);
-  const auto from = TryNormalizeTo4D(report.in), to = TryNormalizeTo4D(report.out);
+
+  // If the batch changes, a command counts the rows of all images together, in 16 bits.
+  const auto from = TryNormalizeTo4D(report.input), to = TryNormalizeTo4D(report.output);
   if (from && to && (*from)[Dimensions::N] != (*to)[Dimensions::N]) {
     for (const Dimensions& dims : {*from, *to}) {
       const uint64_t rows = uint64_t{dims[Dimensions::N]} * dims[Dimensions::H];
@@ -181,48 +201,61 @@ void Check(const ReshapeLayer& layer, LayerReport& report) {
   } else {
     report.NeedBatchBelow256(layer.GetInput(0));
   }
+
   report.Need(IsReshapeDimensionSupported(layer, kMaxBatch),
               "Cannot support the Reshape of which dimension may exceed 65535");
 }
 
+// Records in `report` why the accelerator can't run a transposition, if it can't.
 void Check(const TransposeLayer& layer, LayerReport& report) {
   if (report.target >= TargetId::ZUNA_2_0) {
     report.Need(IsAcceptedTransposePermutation(layer), "unsupported");
     CheckRowsOfReshape(layer, report);
     return report.NeedReshapes("Transpose", kMaxBatch);
   }
+
+  // Older versions can only exchange rows and columns.
   const auto order = GetConstantValues<int32_t>(layer.GetInput(1));
   const auto isOrder = [&](std::initializer_list<int32_t> axes) { return order.equals(axes); };
   report.Need(isOrder({0}) || isOrder({1, 0, 2}) || isOrder({0, 2, 1, 3}),
               "Only supports transpose between H and W, rank < 4");
 }
 
+// Records in `report` why the accelerator can't resize images like this, if it can't.
 void Check(const ResizeLayer& layer, LayerReport& report) {
   report.NeedBatchBelow256(layer.GetInput(0));
   report.Need(!layer.halfPixelCenters, "HalfPixelCenters is unsupported.");
   report.Need(report.target != TargetId::ZUNA_1_5 || layer.mode != ResizeMode::kNearest ||
                   layer.alignCorners,
               "Only support ResizeNearest with align_corners=true for ZUNA 1.5");
+
   constexpr uint32_t kMaxExtent = 8192;
-  const uint32_t width = report.in[Dimensions::W], height = report.in[Dimensions::H];
+  const uint32_t width = report.input[Dimensions::W], height = report.input[Dimensions::H];
   report.Need(width <= kMaxExtent, "input width cannot be greater than 8192 ({})", width);
   report.Need(height <= kMaxExtent, "input height cannot be greater than 8192 ({})", height);
+
   if (FitsScaled(report)) return;
+  // There are no tiles. Tell the caller on what they depend; SF is the scale factor.
   report.Reject("Can't find a valid tile.");
   report.Reject("[AlignCorner=True] (SF * (output-1)) must be equal or larger than (input-1).");
   report.Reject("[AlignCorner=false] (SF * output) must be equal or larger than input.");
 }
 
+// Records in `report` why the accelerator can't crop and resize images like this, if it can't.
+// `kBoxes` says which parts of the images are cut out.
 void Check(const CropAndResizeLayer& layer, LayerReport& report) {
   enum Operand : uint32_t { kImages, kBoxes, kBoxIndices };
   report.Need(layer.GetInput(kBoxIndices)->IsConstant(), "Cannot support dynamic box index.");
   if (!report.Need(layer.GetInput(kBoxes)->IsConstant(), "Cannot support dynamic box.")) return;
+
   report.NeedBatchBelow256(layer.GetInput(kImages));
   report.Need(layer.GetInput(kBoxes)->shape.type == DataType::Float32,
               "Box type should be float32.");
   report.Need(layer.extrapolationValue == 0, "Only support extrapolation_value = 0.");
   report.Need(layer.mode == ResizeMode::kBilinear, "Only support BILINEAR mode.");
   CheckBoxes(layer, report);
+
+  // Are there tiles that the accelerator can scale?
   if (FitsScaled(report)) return;
   report.Reject("Can't find a valid tile.");
   report.Reject("SF * (outputSize-1) must be equal to Ceil((inputSize-1) * boxSize).");

@@ -14,17 +14,23 @@ using compiler::TargetId;
 
 namespace {
 
-// The axes before a reduced one become the batch of the command, which can't be larger than 255.
+// Rejects the layer, which reduces some axes to a single element, if the axes that stay before a
+// reduced one have more than 255 elements together. Pools compute the reduction, one axis after the
+// other, and those elements become the batch of a pool, which can't be larger than 255.
 void CheckReducedAxes(const ReduceBase& layer, LayerReport& report) {
-  const Shape& in = report.in;
-  const auto axes = GetConstantValues<int32_t>(layer.GetInput(1));
-  const int32_t rank = in.GetRank();
+  constexpr uint32_t kAxes = 1;  // operand
+  const Shape& input = report.input;
+  const auto axes = GetConstantValues<int32_t>(layer.GetInput(kAxes));
+  const int32_t rank = input.GetRank();
+
+  // Go through the axes from the first to the last. The layer may count them from the end, by
+  // negative numbers.
   uint64_t batch = 1;
   for (int32_t i = 0; i < rank; ++i) {
     if (llvm::is_contained(axes, i) || llvm::is_contained(axes, i - rank)) {
       report.Need(batch < 256, "The size before reduced axis {} cannot exceed 255", i);
     } else {
-      batch *= in[i];
+      batch *= input[i];
     }
   }
 }
@@ -39,40 +45,49 @@ void Check(const L2Pool2DLayer& layer, LayerReport& report) {
   report.NeedBatchBelow256(layer.GetInput(0));
   CheckWindow(layer, report, PoolWindowLimits);
 }
-// A larger window can be replaced by several smaller ones, except for averages.
+
+// If the window is too large, several pools with smaller windows can replace the layer, except for
+// averages.
 void Check(const Pool3DBase& layer, LayerReport& report) {
   CheckWindow(layer, report, PoolWindowLimits, /*canCascade=*/!layer.Is<AvgPool3DLayer>());
 }
 
+// Records in `report` why the accelerator can't reduce axes to a single element, such as their sum,
+// if it can't.
 void Check(const ReduceBase& layer, LayerReport& report) {
   constexpr uint32_t kFewChannels = 4;  // up to this number, tensors have a layout of their own
   if (report.target < TargetId::ZUNA_2_0 &&
-      !report.Need(report.out.Back() > kFewChannels,
+      !report.Need(report.output.Back() > kFewChannels,
                    "The output channel cannot less equal than 4")) {
     return;
   }
   CheckReducedAxes(layer, report);
 }
 
+// Records in `report` why the accelerator can't compute a mean, if it can't. It has no command for
+// means: an average pool replaces them, with reshapes around it.
 void Check(const MeanLayer& layer, LayerReport& report) {
   report.NeedBatchBelow256(layer.GetInput(0));
-  const auto& expansion = report.GetExpansion();
-  if (!expansion) {
-    const auto dims = TryNormalizeTo4D(report.in);
-    constexpr uint32_t kMaxPixels = 262144;
-    if (dims && uint64_t{(*dims)[Dimensions::H]} * (*dims)[Dimensions::W] > kMaxPixels) {
-      return report.Reject("The H * W should be less than {}.", kMaxPixels);
-    }
-    report.Reject("This Mean cannot be mapped to AvgPooling.");
-    report.Reject("Support axis on height and width, [1, 2] with 4D input.");
-    if (report.target >= TargetId::ZUNA_2_0) {
-      report.Reject("Support axis on channel, [3] with 4D input.");
-    }
-    return;
+
+  // If there is such a pool, the reshapes must be possible, too.
+  const bool canBeReplaced = report.GetExpansion().has_value();
+  if (canBeReplaced) return report.NeedReshapes("Mean", /*batchLimit=*/65535);
+
+  // There is no such pool. Tell the caller why: the image is too large or, if it isn't, the layer
+  // reduces other axes than a pool can. The last reasons list the axes that are possible.
+  const auto dims = TryNormalizeTo4D(report.input);
+  constexpr uint32_t kMaxPixels = 262144;
+  if (dims && uint64_t{(*dims)[Dimensions::H]} * (*dims)[Dimensions::W] > kMaxPixels) {
+    return report.Reject("The H * W should be less than {}.", kMaxPixels);
   }
-  report.NeedReshapes("Mean", /*batchLimit=*/65535);
+  report.Reject("This Mean cannot be mapped to AvgPooling.");
+  report.Reject("Support axis on height and width, [1, 2] with 4D input.");
+  if (report.target >= TargetId::ZUNA_2_0) {
+    report.Reject("Support axis on channel, [3] with 4D input.");
+  }
 }
 
+// Records in `report` why the accelerator can't compute a softmax, if it can't.
 void Check(const SoftMaxLayer& layer, LayerReport& report) {
   if (!report.Need(report.target >= TargetId::ZUNA_2_0,
                    "SoftMax is supported for ZUNA 2.0 and later.")) {
@@ -82,6 +97,7 @@ void Check(const SoftMaxLayer& layer, LayerReport& report) {
   CheckRows(layer, report);
 }
 
+// Records in `report` why the accelerator can't normalise like this, if it can't.
 void Check(const LayerNormLayer& layer, LayerReport& report) {
   if (!report.Need(report.target >= TargetId::ZUNA_2_0,
                    "LayerNorm is supported for ZUNA 2.0 and later.")) {
@@ -91,13 +107,14 @@ void Check(const LayerNormLayer& layer, LayerReport& report) {
   CheckRows(layer, report);
 }
 
+// Records in `report` why the accelerator can't normalise like this, if it can't.
 void Check(const InstanceNormLayer& layer, LayerReport& report) {
   if (!report.Need(report.target >= TargetId::ZUNA_2_0,
                    "InstanceNorm is supported for ZUNA 2.0 and later.")) {
     return;
   }
   report.NeedBatchBelow256(layer.GetInput(0));
-  report.Need(report.in.type == report.out.type, "");
+  report.Need(report.input.type == report.output.type, "");
 }
 
 }  // namespace quiren::zuna::V1_X

@@ -29,15 +29,24 @@ ZunaSupportChecker::ZunaSupportChecker(TargetId::Kind target,
       settings_{target, compilerOptions, MakeBufferQuestions(target, compilerOptions),
                 llvm::any_of(checkedGraph.inputs, IsBatchDynamic)} {}
 
+// Finds out whether the accelerator supports the layer, and records the reasons if it doesn't. Most
+// rules for the layer's kind are only checked if those for all kinds hold.
 void ZunaSupportChecker::VisitLayer(const qir::Layer& layer) {
+  // The base class rejects the layer as an unsupported operation.
   if (!IsKnown(layer.GetKind())) return SupportChecker::VisitLayer(layer);
+
   LayerReport report(*this, settings_, layer);
   report.CheckOperands();
   report.CheckExtents();
+
+  // Check the rules for this kind of layer. `concrete` has the layer's own class, so that the
+  // compiler picks the right function.
   qir::Dispatch(layer, [&](const auto& concrete) {
     if (report.IsSupported()) Check(concrete, report);
     CheckAlways(concrete, report);
   });
+
+  // This is the most expensive test.
   if (report.IsSupported()) report.CheckFit();
 }
 

@@ -55,7 +55,11 @@ compiler::SupportOverview ZunaBackend::GetSupportOverview() const {
   return GetOperationSupportTable(GetKind());
 }
 
+// Compiles the graph, a part of a network, to code for the accelerator. It pauses where the
+// compiler driver must bring the parts of the network together. Returns nullptr if the accelerator
+// can't run the graph.
 compiler::Task ZunaBackend::Compile(qir::Graph& graph, Device& device) {
+  // Prepare the graph, and make commands of it.
   const qir::PassRunResult passes = RunQirPipeline(graph);
   if (!passes.ok) co_return nullptr;
   ci::CommandInfoList& commands =
@@ -104,7 +108,7 @@ compiler::Task ZunaBackend::Compile(qir::Graph& graph, Device& device) {
            [&](std::span<const compiler::ProposedObject> proposed, uint32_t weight) {
              return ci::GetMemoryCost(context.transfers, options, proposed, weight);
            },
-       // With hints, only tensors that several parts of the network share may lie in L1.
+       // With hints, all of L1 is reserved for tensors that several parts of the network share.
        .base = hints ? options.l1Size : 0});
   dla::MemoryMap map = compiler::BuildMemoryObjectTable(*mapping);
 

@@ -29,12 +29,13 @@ bool IsOneOf(uint32_t value, std::initializer_list<uint32_t> values) {
   return std::find(values.begin(), values.end(), value) != values.end();
 }
 
-// Returns the only block for layers that rearrange an input with this number of channels.
+// Layers that move pixels into the channels or the batch, or back, can only have one block. So can
+// reshapes on ZUNA 1.5 and 1.7. Returns the id of this block for a number of input channels.
 uint8_t GetBlockForChannels(uint32_t channels) {
   return channels == 1 ? Block::W32H16C1 : channels <= 4 ? Block::W16H8C4 : Block::W8H4C16;
 }
 
-// Tells which blocks a command can have. Most rules are limits of the engines.
+// Tells which blocks a command can have.
 class Validator {
  public:
   Validator(TargetId::Kind target, const TileLayerInfo& info, BlockRules rules)
@@ -51,10 +52,12 @@ class Validator {
     return kDepthwiseBlocks8Bit;
   }
 
+  // Returns whether the engines can compute the command in blocks of this shape.
   bool IsValid(const Block& block) const {
     const uint8_t id = block.id;
-    // Only some blocks can skip channels that the command reads without needing them.
-    if (info_.invalidC != 0 && first_.Is<qir::ConvolutionBase>() && !IsPlainDepthwise() &&
+    // A command may read some channels before the first one that it needs. If it begins with a
+    // convolution other than a plain depthwise one, only some blocks can skip these.
+    if (info_.leadingChannels != 0 && first_.Is<qir::ConvolutionBase>() && !IsPlainDepthwise() &&
         !IsOneOf(id, {Block::W8H4C16, Block::W8H2C32, Block::W8H1C64})) {
       return false;
     }
@@ -71,7 +74,7 @@ class Validator {
     if (!rules_.skipPitches && info_.outputPitch != 0 && !FitsPitches(id)) return false;
     if (block.IsWide()) return FitsWideBlocks(id);
     // Only wide blocks can skip columns that the command reads without needing them.
-    return info_.invalidX == 0 && info_.secondInvalidX == 0;
+    return info_.leadingColumns == 0 && info_.secondLeadingColumns == 0;
   }
 
  private:
@@ -83,6 +86,9 @@ class Validator {
   // Whether the layer moves pixels into channels or into the batch, or back.
   bool RearrangesBlocks() const { return first_.block != NNSize{}; }
 
+  // Whether a depthwise convolution with one result for each input channel can have this block. It
+  // is a row or a column of 8 pixels. Each kind limits how many channels the input can have, and a
+  // pool can't follow in the same command if blocks are rows.
   bool IsValidForDepthwise(const Block& block) const {
     const uint8_t rowId = rules_.isFused ? 0 : 2;
     constexpr uint32_t kMaxRowBytes = 4094, kMaxColumnBytes = 32752;  // of a pixel's channels
@@ -92,11 +98,12 @@ class Validator {
     return block.id == rowId + 1 && info_.input.c <= kMaxColumnBytes / outputBytes_;
   }
 
+  // Whether a pool that the engine can only run in its global mode can have this block.
   bool IsValidForGlobalPool(uint8_t id, uint32_t elementBytes) const {
     return elementBytes == 1 ? id <= Block::W4H4C32 : id == Block::W8H4C16;
   }
 
-  // For commands that don't begin with a convolution.
+  // Whether a command that doesn't begin with a convolution can have this block.
   bool IsValidWithoutConvolution(uint8_t id) const {
     const bool isWide = id >= Block::W16H8C4;
     const uint32_t channels = first_.input.c;
@@ -117,10 +124,11 @@ class Validator {
              IsOneOf(id, {Block::W8H1C64, Block::W4H1C128, Block::W32H16C1}));
   }
 
+  // Whether a command that begins with a convolution can have this block. Fully connected layers,
+  // and depthwise convolutions with one result for each input channel, have rules of their own.
   bool IsValidForConvolution(const Block& block) const {
     const uint8_t id = block.id;
-    // The engine counts the bytes that it reads for a row of a block in 16 bits. So the wider the
-    // block is, the fewer channels a pixel can have.
+    // The wider the block is, the fewer channels a pixel of the input can have.
     const uint32_t maxPixelBytes = block.w >= 8   ? 8190
                                    : block.w == 4 ? 16382
                                    : block.w == 2 ? 32766
@@ -130,8 +138,7 @@ class Validator {
 
     if (first_.dilation != NNSize{1, 1}) {
       if (id == Block::W32H16C1) return false;
-      // The further the columns that a window reads lie apart, the wider the block has to be. What
-      // counts is the largest power of two that divides the dilation.
+      // Which blocks are possible depends on the largest power of two that divides the dilation.
       const uint32_t dilation = first_.dilation.width;
       if (dilation % 16 == 8 && id > Block::W8H2C32) return false;
       if (dilation % 8 == 4 && IsOneOf(id, {Block::W2H4C64, Block::W2H2C128, Block::W1H4C128})) {
@@ -150,10 +157,11 @@ class Validator {
            !(info_.traits.isGlobalOnlyPool && !IsValidForGlobalPool(id, resultBytes));
   }
 
-  // Whether the block suits the distances between the pixels in memory. For most blocks, these are
-  // multiples of 16 bytes. With W16H8C4 or W32H16C1, a command writes pixels at multiples of 4
-  // elements or 1. It reads them at exactly this distance, unless it begins with a convolution.
-  // Layers that rearrange blocks, and reshapes on ZUNA 1.5 and 1.7, have rules of their own.
+  // Whether the block suits the pitches, the distances between the pixels in memory. With most
+  // blocks, a pitch must be a multiple of 16 bytes. With W16H8C4, the pitch of the result must be a
+  // multiple of 4 elements, and that of the input exactly 4. With W32H16C1, the result can have any
+  // pitch, and the input must have a pitch of 1. Convolutions, layers that rearrange blocks, and
+  // reshapes on ZUNA 1.5 and 1.7 have rules of their own.
   bool FitsPitches(uint8_t id) const {
     const bool is4 = id == Block::W16H8C4, is1 = id == Block::W32H16C1;
     const uint32_t unit = is1 ? 1 : is4 ? 4 : 16 / outputBytes_;
@@ -205,6 +213,8 @@ class Validator {
 
 }  // namespace
 
+// Returns the shapes of blocks in which the engines can compute the command, in the order in which
+// the tile search tries them.
 llvm::SmallVector<Block, 11> GetValidBlockConfigs(TargetId::Kind target, const TileLayerInfo& info,
                                                   BlockRules rules) {
   const Validator validator(target, info, rules);

@@ -48,18 +48,24 @@ struct Tables {
   Entry single[2][2][4][2][3];
 };
 
+// Unpacks the tables that say where the constants of a command lie on the chip. The library
+// contains them in compressed form. Returns nullptr if they are damaged.
 std::unique_ptr<const Tables> Inflate() {
   auto tables = std::make_unique<Tables>();
+
+  // The tables are unpacked in one go, to a struct that is exactly as large.
   z_stream stream = {};
   stream.next_in = const_cast<Bytef*>(quirenBinTemp);
   stream.avail_in = quirenBinTempEnd - quirenBinTemp;
   stream.next_out = reinterpret_cast<Bytef*>(tables.get());
   stream.avail_out = sizeof(Tables);
-  int status = inflateInit2(&stream, 16 + MAX_WBITS);  // with a gzip header
+  constexpr int kWithGzipHeader = 16;  // zlib wants this added to the window size
+  int status = inflateInit2(&stream, kWithGzipHeader + MAX_WBITS);
   if (status == Z_OK) {
     status = inflate(&stream, Z_FINISH);
     inflateEnd(&stream);
   }
+
   if (status == Z_MEM_ERROR) throw std::bad_alloc();  // the next compilation tries again
   if (status == Z_STREAM_END && stream.avail_out == 0) return tables;
   LogError("{}", stream.msg ? stream.msg : zError(status));
@@ -74,6 +80,7 @@ const Tables* GetTables() {
 // Which layers of a command have constants, and their common type. There are no places for
 // constants of different types.
 struct Constants {
+  // Looks for a channel-wise layer, a PReLU and a convolution. Of each, only the first one counts.
   explicit Constants(const TileLayerInfo& info) {
     for (const MemberInfo& member : info.members) {
       if (channelWise == 0 && member.Is<qir::ChannelWiseBase>()) {
@@ -101,7 +108,8 @@ struct Constants {
   bool isMixed = false;
 };
 
-// Returns the last index of the tables, or std::nullopt for a type without an entry.
+// Returns the index that an element type has in the tables of places, or std::nullopt for types
+// that they don't have. Where constants lie on the chip depends on their type.
 std::optional<uint32_t> GetTypeClass(qir::DataType type) {
   switch (qir::BaseType(type)) {
     case qir::DataType::Int8:
@@ -124,20 +132,35 @@ std::optional<ConstantPlaces> GetPlaces(const Entry& entry, uint32_t channels) {
 
 }  // namespace
 
+// Returns where the constants of a command, such as factors for each channel, lie in the small
+// buffer in which the accelerator keeps them. Tables that were computed beforehand have the places.
+// `channels` is the number of a tile's channels. `isCut` says that further tiles have other
+// channels, so that the constants of two tiles need room. Returns std::nullopt if the tables have
+// no places, for example because the buffer is too small or the constants have different types.
 std::optional<ConstantPlaces> LookupConfigBuffer(const TileLayerInfo& info, uint32_t channels,
                                                  bool isCut) {
   constexpr uint32_t kMaxChannels = 2048;
   const Constants constants(info);
   if (channels > kMaxChannels || constants.isMixed) return std::nullopt;
-  if (constants.type == qir::DataType::Invalid) return ConstantPlaces();
+  const bool hasConstants = constants.type != qir::DataType::Invalid;
+  if (!hasConstants) return ConstantPlaces();  // nothing to place
+
+  // The entry depends on the element type, on which layers have constants, and on whether there are
+  // further tiles.
   const std::optional<uint32_t> type = GetTypeClass(constants.type);
   const Tables* tables = GetTables();
   if (!type || !tables) return std::nullopt;
-  return GetPlaces(
-      tables->single[!isCut][constants.convolves][constants.channelWise][constants.hasPRelu][*type],
-      channels);
+  const bool hasOneTile = !isCut;
+  const Entry& entry = tables->single[hasOneTile][constants.convolves][constants.channelWise]
+                                     [constants.hasPRelu][*type];
+  return GetPlaces(entry, channels);
 }
 
+// Returns where the constants of two commands, such as factors for each channel, lie in the small
+// buffer in which the accelerator keeps them. Fused commands share it, since they run as one.
+// Tables that were computed beforehand have the places. `firstChannels` and `secondChannels` are
+// the numbers of channels of their tiles. Returns std::nullopt if the tables have no places, for
+// example because the buffer is too small or the constants have different types.
 std::optional<ConstantPlaces> LookupFusedCfgBufConfig(const TileLayerInfo& first,
                                                       uint32_t firstChannels,
                                                       const TileLayerInfo& second,
@@ -149,17 +172,23 @@ std::optional<ConstantPlaces> LookupFusedCfgBufConfig(const TileLayerInfo& first
     return std::nullopt;
   }
 
-  const Constants a(first), b(second);
-  Constants both = a;
-  if (b.type != qir::DataType::Invalid) both.Add(b.type);
-  if (both.isMixed || b.isMixed) return std::nullopt;
-  if (both.type == qir::DataType::Invalid) return ConstantPlaces();
+  // There are only places if all constants have the same type.
+  const Constants ofFirst(first), ofSecond(second);
+  Constants both = ofFirst;
+  if (ofSecond.type != qir::DataType::Invalid) both.Add(ofSecond.type);
+  if (both.isMixed || ofSecond.isMixed) return std::nullopt;
+  const bool hasConstants = both.type != qir::DataType::Invalid;
+  if (!hasConstants) return ConstantPlaces();  // nothing to place
+
+  // The entry depends on the element type, on which layers of each command have constants, and on
+  // the channels of the second command. It also says how many channels the first one can have.
   const std::optional<uint32_t> type = GetTypeClass(both.type);
   const Tables* tables = GetTables();
   if (!type || !tables) return std::nullopt;
-  return GetPlaces(tables->pairs[secondGroups - 1][a.convolves][a.channelWise][b.channelWise]
-                                [a.hasPRelu][b.hasPRelu][*type],
-                   firstGroups * 8);
+  const Entry& entry =
+      tables->pairs[secondGroups - 1][ofFirst.convolves][ofFirst.channelWise][ofSecond.channelWise]
+                   [ofFirst.hasPRelu][ofSecond.hasPRelu][*type];
+  return GetPlaces(entry, firstGroups * 8);
 }
 
 }  // namespace quiren::zuna::V1_X::tile

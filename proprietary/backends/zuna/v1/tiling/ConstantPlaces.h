@@ -15,13 +15,15 @@ namespace quiren::zuna::V1_X::tile {
 using ConstantPlaces = std::array<uint32_t, 6>;
 
 // Returns the places for the tiles of a command, which have `channels` channels each, or
-// std::nullopt if the buffer is too small. `isCut` tells whether there is more than one tile along
-// the channels: then the buffer also holds the constants of the next tile.
+// std::nullopt if there are none: for example, if the buffer is too small or the constants have
+// different types. `isCut` tells whether there is more than one tile along the channels: then the
+// buffer also holds the constants of the next tile.
 std::optional<ConstantPlaces> LookupConfigBuffer(const TileLayerInfo& info, uint32_t channels,
                                                  bool isCut);
 
-// Does the same for two fused commands, which share the buffer. The result has the places of both,
-// and goes into the first command.
+// Returns the places of the constants of two fused commands, which share the buffer, or
+// std::nullopt if there are none, for the same reasons. The result has the places of both, and goes
+// into the first command.
 std::optional<ConstantPlaces> LookupFusedCfgBufConfig(const TileLayerInfo& first,
                                                       uint32_t firstChannels,
                                                       const TileLayerInfo& second,

@@ -15,12 +15,13 @@ namespace quiren::zuna::V1_X::tile {
 // Describes what a command with these tiles puts into the convolution buffer.
 CBCtx MakeCBCtx(const TileLayerInfo& info, const TileEncodeConfig& config);
 
-// Places the data of a command, and sets its places and work modes in `config`. That must already
-// have tiles, blocks, tile counts, walkerMode and tileWalkMode. Returns false if one of the buffers
-// is too small. `config` is unusable then.
+// Places the data of a command, and sets its places and work modes in `config`. Everything else
+// must already be set there. Returns false if one of the buffers is too small. `config` is unusable
+// then.
 bool AllocateBuffers(compiler::TargetId::Kind target, const TileLayerInfo& info,
                      TileEncodeConfig& config);
-// Does the same for two fused commands: `producer` hands each tile of its result to `consumer`.
+// Places the data of two fused commands, and sets the places and work modes in both configurations.
+// `producer` hands each tile of its result to `consumer`.
 bool AllocateFusedBuffers(compiler::TargetId::Kind target, const TileLayerInfo& producer,
                           TileEncodeConfig& producerConfig, const TileLayerInfo& consumer,
                           TileEncodeConfig& consumerConfig);

@@ -16,8 +16,8 @@ class TileDerivation {
   // Overwrites `config` with tiles whose results have the size `oTile`. Returns false if such a
   // tile reads nothing.
   bool Derive(const TileSize& oTile, TileEncodeConfig& config) const;
-  // Does the same for the first of two fused commands: its tiles compute what the tiles of the
-  // second one, `consumer`, read.
+  // Overwrites `config` with tiles of the first of two fused commands. They compute what the tiles
+  // of the second one, `consumer`, read. Returns false if such a tile reads nothing.
   bool DeriveProducer(const TileEncodeConfig& consumer, TileEncodeConfig& config) const;
 
  private:
@@ -36,11 +36,9 @@ class TileDerivation {
   const MemberInfo* reader_ = nullptr;
   // The pool, or the layer that moves pixels into channels or the batch or back; else nullptr.
   const MemberInfo* gatherer_ = nullptr;
-  // Whether the last step of a transpose exchanges columns with rows (kSwapsRowsLast), whether a
-  // transpose exchanges columns with channels, and whether it does the latter behind the gatherer.
-  bool swapsRows_ = false;
-  bool swapsChannels_ = false;
-  bool swapsGathered_ = false;
+  bool swapsRows_ = false;      // whether a transpose exchanges columns with rows as its last step
+  bool swapsChannels_ = false;  // whether a transpose exchanges columns with channels
+  bool swapsGathered_ = false;  // whether it does that behind the gatherer
   double scaleX_ = 0,
          scaleY_ = 0;  // of a resize: input columns and rows for each one of the result
 };

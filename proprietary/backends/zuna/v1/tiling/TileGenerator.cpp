@@ -29,52 +29,63 @@ TileAxis TileGeneratorFactory::Side::Make(uint32_t start, uint32_t last, uint32_
   return {start, last, std::lcm(step, alignment), isGrowing};
 }
 
+// Finds out between which sizes the tile search has to look: along the width (w_), the height (h_)
+// and the channels (c_). A tile is a part of the command's result that the accelerator computes at
+// a time. `isFused` says that the command runs together with the one before it. If `mode` is below
+// 3, the search should be fast, and leaves out many large tiles.
 TileGeneratorFactory::TileGeneratorFactory(const TileLayerInfo& info, bool isFused, uint32_t mode)
     : isReduced_(mode < 3) {
   const TensorInfo& output = info.output;
   if (const MemberInfo* layer = info.Find<qir::FullyConnectedLayer>()) {
-    // A tile is one block, which has 512 elements.
+    // A tile is one block. It has 512 elements, for all elements of the batch together.
     const uint32_t batch = layer->output.n == qir::kDynamic ? 1 : layer->output.n;
     c_.min = c_.max = std::max(512 / batch, 1u);
     return;
   }
 
+  // A tile can be as large as the whole result. How small it can be depends on the number of tiles,
+  // which is limited.
   w_.max = output.w;
   w_.min = GetSmallestTile(output.w);
   h_.max = output.h;
   h_.min = GetSmallestTile(output.h);
   c_.min = c_.max = output.c;
+  // Only some commands can cut their result along the channels.
   const bool cutsChannels = !isFused && !info.traits.isDepthwise && !info.traits.rearrangesBlocks;
   if (cutsChannels && output.c > 16) c_.min = RoundUp(GetSmallestTile(output.c), 16);
 
+  // The tiles of a convolution have a multiple of 16 channels, unless they have all of them.
   const MemberInfo* convolution = info.FindConvolution();
   if (!convolution) return;
   isConvolution_ = true;
   if (cutsChannels) c_.alignment = 16;
-  // The tiles of a transposed convolution are multiples of its stride.
+  // A transposed convolution inserts zeros between its pixels. The first size that is tried is a
+  // multiple of the distance from one pixel to the next.
   w_.unit = convolution->inserted.width + 1;
   h_.unit = convolution->inserted.height + 1;
 }
 
-// Returns the first size to try for an axis that is certain to be cut: about half of the extent,
-// and not much more than kReducedSize if large tiles are left out.
+// Returns the size from which to search downwards if the largest tiles aren't worth trying: half of
+// the extent, but at most kReducedSize if large tiles are left out. The size is rounded up to a
+// multiple of `step`. If it is no more than a step, returns the whole extent.
 uint32_t TileGeneratorFactory::GetReducedStart(const Side& side, uint32_t step) const {
   const uint32_t half = isReduced_ ? std::min(side.max / 2, kReducedSize) : side.max / 2;
   return half > step ? RoundUp(half, step) : side.max;
 }
 
-// Sizes from half of the extent down, for an axis that is certain to be cut.
+// Returns sizes from about half of the extent down, for an axis along which the result is to be
+// cut.
 TileAxis TileGeneratorFactory::ShrinkReduced(const Side& side, uint32_t step) const {
   const uint32_t last = RoundUp(side.min, step);
   return side.Make(std::max(GetReducedStart(side, step), last), last, step, /*isGrowing=*/false);
 }
 
-// Sizes from the whole extent down, unless large tiles are left out.
+// Returns sizes from the whole extent down, or from GetReducedStart if large tiles are left out.
 TileAxis TileGeneratorFactory::Shrink(const Side& side, uint32_t step) const {
   return side.Shrink(isReduced_ ? GetReducedStart(side, step) : side.max, step);
 }
 
-// Sizes from the smallest up to half of the channels.
+// Returns sizes from the smallest up to about half of the channels.
 TileAxis TileGeneratorFactory::GrowChannels(uint32_t step) const {
   const uint32_t first = RoundUp(c_.min, step), half = c_.max / 2;
   const uint32_t last = step < half ? RoundUp(half, step) : c_.max;
@@ -100,6 +111,8 @@ TileGenerators TileGeneratorFactory::MakeForFewChannels(const TileSize& block) c
           MakeShrinkAll(block)[0]};
 }
 
+// Returns generators of tile sizes, for a search for good tiles. A convolution has several, each of
+// which cuts the result along other axes. Other commands have a single one.
 TileGenerators TileGeneratorFactory::MakeByKind(const TileSize& block) const {
   TileGenerators generators = MakeShrinkAll(block);
   if (!isConvolution_) return generators;

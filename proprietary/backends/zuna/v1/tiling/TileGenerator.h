@@ -31,16 +31,21 @@ class TileGeneratorFactory {
              {w_.max, h_.max, c_.max}}};
   }
 
-  // For a search that only asks whether any tile fits: first the most likely sizes, then all of
-  // them, from the smallest to the largest.
+  // Returns generators for a search that only asks whether any tile fits. The first two have a
+  // single size each, the smallest along the channels or along rows and columns. The last one has
+  // all sizes, from the smallest to the largest. If the result can't be cut, there is a single one.
   TileGenerators MakeGeneral() const;
-  // For a search for good tiles. Each generator cuts the result along other axes.
+  // Returns generators for a search for good tiles. A convolution has several, each of which cuts
+  // the result along other axes. Other commands have a single one.
   TileGenerators MakeByKind(const TileSize& block) const;
-  // The same for results of 1 or 4 channels, which are never cut along the channels.
+  // Returns generators for good tiles of results with 1 or 4 channels, which are never cut along
+  // the channels.
   TileGenerators MakeForFewChannels(const TileSize& block) const;
-  // For resizes that enlarge on ZUNA 1.5, which can't cut their result along the rows.
+  // Returns generators for resizes that enlarge on ZUNA 1.5, which can't cut their result along the
+  // rows.
   TileGenerators MakeForEnlarging() const;
-  // A single generator that cuts the result along all axes, from the largest tiles to the smallest.
+  // Returns a single generator that cuts the result along all axes, from the largest tiles to the
+  // smallest.
   TileGenerators MakeShrinkAll(const TileSize& block) const;
 
  private:

@@ -25,14 +25,16 @@ class Checker {
   Checker(TargetId::Kind target, const TileLayerInfo& info, const TileEncodeConfig& config)
       : target_(target), info_(info), config_(config), counts_(config.tileCount) {}
 
+  // Returns whether the accelerator can have these tiles and, if not, along which axes they should
+  // get another size.
   TileVerdict Check() {
     RequireW(counts_.w <= kMaxTileCount);
     RequireH(counts_.h <= kMaxTileCount);
     RequireC(counts_.c <= kMaxTileCount);
     if (counts_.w != 1 || counts_.h != 1) CheckPaddings();
 
-    // Counts and modifiers are those of the input. If a transpose exchanges columns and channels,
-    // the input's columns are the channels of oTile.
+    // `tileCount` and the modifiers have the axes of the input. If a transpose exchanges columns
+    // and channels, the input's columns are the channels of oTile.
     const MemberInfo* transpose = info_.Find<qir::TransposeLayer>();
     const bool swapsChannels = transpose && (transpose->transposeCode & kSwapsChannels);
     if (!info_.traits.isResize) {
@@ -51,8 +53,8 @@ class Checker {
   }
 
  private:
-  // Each of these notes whether a rule holds. The letter is the axis that is at fault if it
-  // doesn't.
+  // Each of these functions notes in the verdict whether a rule holds. The letter in its name is
+  // the axis along which the tile should get another size if it doesn't.
   void Require(bool holds) { verdict_.isValid &= holds; }
   void RequireW(bool holds) {
     Require(holds);
@@ -67,8 +69,8 @@ class Checker {
     verdict_.failsC |= !holds;
   }
 
-  // Only the first and the last tile along an axis may reach into the padding. `tile` is what a
-  // tile reads of the member's input, and `step` the distance to the next tile.
+  // Only the first and the last tile along an axis may reach into the padding. `tile` has the
+  // extents that a tile reads of the member's input, and `step` the distance to the next tile.
   void CheckPadding(const MemberInfo& member, const TileSize& tile, const TileSize& step) {
     const auto isPaddingInOuterTiles = [](uint32_t count, uint32_t paddingBefore,
                                           uint32_t paddingBehind, uint32_t input, uint32_t inserted,
@@ -86,10 +88,12 @@ class Checker {
                                    tile.h, step.h));
   }
 
+  // Checks for a convolution and for a pool that only the outer tiles reach into the padding.
   void CheckPaddings() {
     const auto* convolution = info_.Find<qir::Conv2DBase>();
     const auto* pool = info_.Find<qir::Pool2DBase>();
-    // The only layer of a command has to pass both tests below, whatever its kind.
+    // If the command has a single layer, be it a convolution or a pool, both tests below apply to
+    // it.
     if (info_.members.size() == 1) convolution = pool = convolution ? convolution : pool;
     if (convolution && convolution->Is<qir::TransposeConv2DVariant>()) {
       CheckPadding(*convolution, config_.window, config_.windowStep);
@@ -99,12 +103,13 @@ class Checker {
     if (pool) CheckPadding(*pool, config_.cTile, config_.cStep);
   }
 
-  // The outer tiles must have something left.
+  // The tiles at the edges are smaller than the others by `modifier`, but must not be empty.
   void CheckModifier(const NNPadding& modifier, uint32_t height, uint32_t width) {
     RequireH(modifier.top < height && modifier.bottom < height);
     RequireW(modifier.left < width && modifier.right < width);
   }
 
+  // Checks the rules for one of the layers that the command computes.
   void CheckMember(const MemberInfo& member) {
     if (member.Is<qir::FullyConnectedLayer>()) {
       const Block& block = config_.blocks[0];
@@ -126,14 +131,17 @@ class Checker {
     }
   }
 
+  // The width and height of the tile must be multiples of those of `of`.
   void RequireMultiples(const TileSize& tile, NNSize of) {
     RequireW(tile.w % of.width == 0);
     RequireH(tile.h % of.height == 0);
   }
 
+  // Checks the rules for the size of a pool's tiles.
   void CheckPool(const MemberInfo& pool) {
     const TileSize& tile = config_.cTile;
     if (!pool.isGlobalOnlyPool) {
+      // The pool moves its window. A tile must have room for the window and all of the padding.
       RequireW(tile.w >= pool.window.width + pool.padding.left + pool.padding.right);
       RequireH(tile.h >= pool.window.height + pool.padding.top + pool.padding.bottom);
     } else if (config_.oTile.c > GetShallowestBlock(config_)) {
@@ -145,7 +153,7 @@ class Checker {
     }
   }
 
-  // The rules of ZUNA 1.5.
+  // The rules for resizes, which only ZUNA 1.5 has.
   void CheckResize(const MemberInfo& resize) {
     const TileSize &tile = config_.cTile, &step = config_.cStep;
     const TensorInfo &input = info_.input, &output = info_.output;
@@ -182,8 +190,8 @@ class Checker {
   TileVerdict verdict_;
 };
 
-// Returns whether the command has a global pool behind a convolution, and its only tile has more
-// channels than a block.
+// Returns whether the command has a global pool behind a convolution, and tiles that have all rows
+// and columns, and more channels than a block. ZUNA 1.5 can't have such tiles.
 bool IsDeepGlobalPool(TargetId::Kind target, const TileLayerInfo& info,
                       const TileEncodeConfig& config) {
   return target != TargetId::ZUNA_1_5 && info.traits.isGlobalOnlyPool &&
@@ -198,6 +206,8 @@ TileVerdict CheckTileRules(TargetId::Kind target, const TileLayerInfo& info,
   return Checker(target, info, config).Check();
 }
 
+// Returns the order in which the engines have to go over the blocks of a tile. XYC, for instance,
+// means first over the columns, then over the rows, and then over the channels.
 BlkWalkerMode ChooseWalkerMode(TargetId::Kind target, const TileLayerInfo& info,
                                const TileEncodeConfig& config, CommandRole role) {
   const LayerTraits& traits = info.traits;

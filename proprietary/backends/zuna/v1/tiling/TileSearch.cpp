@@ -27,44 +27,55 @@ const Block& GetCoveringBlock(const Blocks& blocks, const TileSize& tile) {
   });
 }
 
+// Returns whether the command goes over all tiles along the channels before it goes on to the next
+// rows or columns.
+bool WalksChannelsFirst(const TileEncodeConfig& config) {
+  const TileWalkMode walk = config.tileWalkMode;
+  if (walk == TileWalkMode::BCXY || walk == TileWalkMode::BCYX) return true;
+  const bool hasAllPixelsInOneTile = config.tileCount.w == 1 && config.tileCount.h == 1;
+  return walk != TileWalkMode::Unset && hasAllPixelsInOneTile;
+}
+
 // Gives the last tiles along each axis the blocks that suit them best, since these tiles can be
-// smaller than the others. `config.blocks` must already have the block for the other tiles.
+// smaller than the others. The accelerator computes a tile in blocks, for which it has a few
+// shapes: `valid` has those that this command can use. `config.blocks` must already have the block
+// for the other tiles.
 void ChooseBlocksForLastTiles(const TileLayerInfo& info, const Blocks& valid,
                               TileEncodeConfig& config) {
   const TensorInfo& output = info.last().output;
   const TileSize& tile = config.oTile;
+  // The extents of the last tiles, or 0 along axes where they are as large as the others.
   const TileSize rest = {output.w % tile.w, output.h % tile.h, output.c % tile.c};
   if (info.traits.isDepthwise || rest == TileSize{}) return;
 
-  // The bits of the index say along which axes a tile is the last. If it isn't smaller along such
-  // an axis, it has the same block as the tiles before it.
+  // `blocks` has a block for each combination of axes along which a tile is the last: the index has
+  // a bit for each axis. Block 0 is for tiles that aren't the last along any.
   auto& blocks = config.blocks;
   constexpr uint32_t kLastX = 1, kLastY = 2, kLastC = 4;
   for (uint32_t i = 1; i < blocks.size(); ++i) {
     const bool isLastX = i & kLastX, isLastY = i & kLastY, isLastC = i & kLastC;
     if (isLastC && rest.c == 0) {
+      // Along this axis, the last tiles are as large as the others, and so get the same block.
       blocks[i] = blocks[i - kLastC];
     } else if (isLastX && rest.w == 0) {
+      // The same goes for the columns and, below, for the rows. In both cases, the block is that
+      // for tiles that aren't the last along the channels.
       blocks[i] = blocks[i & kLastY];
     } else if (isLastY && rest.h == 0) {
       blocks[i] = blocks[i & kLastX];
     } else {
+      // The tile is smaller. Take the block of which the fewest are needed to cover it.
       blocks[i] = GetCoveringBlock(
           valid, {isLastX ? rest.w : tile.w, isLastY ? rest.h : tile.h, isLastC ? rest.c : tile.c});
     }
   }
 
-  // Wide blocks can't be mixed with others.
+  // Wide blocks can't be mixed with others: if a tile has one, all tiles get it.
   const auto wide = llvm::find_if(blocks, [](const Block& block) { return block.IsWide(); });
   if (wide != blocks.end()) blocks.fill(Block(*wide));
 
-  // If the filter for all channels stays on the chip, the last tile along the channels must have
-  // the same blocks as the others, since the layout of the filter depends on them.
-  const TileWalkMode walk = config.tileWalkMode;
-  const bool keepsFilter =
-      walk == TileWalkMode::BCXY || walk == TileWalkMode::BCYX ||
-      (walk != TileWalkMode::Unset && config.tileCount.w == 1 && config.tileCount.h == 1);
-  if (keepsFilter && config.tileCount.c != 1) {
+  // In this order, the last tiles along the channels must have the same blocks as the others.
+  if (WalksChannelsFirst(config) && config.tileCount.c != 1) {
     std::copy_n(blocks.begin(), kLastC, blocks.begin() + kLastC);
   }
 }
@@ -81,8 +92,7 @@ TileWalkMode ChooseTileWalk(const TileLayerInfo& first, const TileEncodeConfig& 
   return TileWalkMode::Unset;
 }
 
-// Sets the stride as the convolution engine counts it: for wide blocks it is a multiple of the
-// layer's.
+// With wide blocks, the convolution engine needs a multiple of the layer's stride. Sets it.
 void SetBlockFactor(const TileLayerInfo& info, TileEncodeConfig& config) {
   const auto* convolution = info.Find<qir::Conv2DBase>();
   if (!convolution || !config.blocks[0].IsWide()) return;
@@ -114,9 +124,13 @@ class TileSearch {
         factory_(group.back(), group.size() == 2, settings.mode) {
     for (const TileLayerInfo& info : group) {
       derivations_.emplace_back(target_, info);
+
+      // The blocks in which the engines can compute the command, without those that the query rules
+      // out. With `skipPitches`, blocks needn't suit the way in which tensors lie in memory, since
+      // it isn't known yet.
       Blocks& blocks = blocks_.emplace_back(GetValidBlockConfigs(
           target_, info, {.skipPitches = query.skipPitches, .isFused = group.size() == 2}));
-      const bool excludesWide = query.excludeSmallBlocks && info.first().block == NNSize{};
+      const bool excludesWide = query.excludeWideBlocks && info.first().block == NNSize{};
       llvm::erase_if(blocks, [&](const Block& block) {
         return (query.block && block.id != *query.block) || (excludesWide && block.IsWide());
       });
@@ -136,9 +150,11 @@ class TileSearch {
     return FindFirst(Enlarges() ? factory_.MakeForEnlarging() : factory_.MakeGeneral());
   }
 
-  // Returns a few good candidates, from which the best can be chosen. The result is only empty if
-  // FindAny finds nothing, either.
+  // Returns a few good candidates, from which the best can be chosen. If there are none, returns
+  // any tiles that fit. The result is empty if no tiles fit.
   std::vector<Candidate> FindGood() const {
+    // First let the last tiles along an axis have other blocks than the rest, since they can be
+    // smaller.
     for (const bool adaptsLastTiles : {true, false}) {
       auto candidates = FindOneOfEachKind(adaptsLastTiles);
       if (!candidates.empty()) return candidates;
@@ -222,7 +238,7 @@ class TileSearch {
            (MayFitConfigurationBuffer(group_, derived) &&
             TryBlocks(common, derived,
                       [&](const Candidate& candidate) {
-                        return shrbuf::MayPlan(target_, group_, candidate);
+                        return shrbuf::MayFitShareBuffer(target_, group_, candidate);
                       }) &&
             TryBlocks(blocks_, derived, [&](const Candidate& candidate) {
               return MayFitConvolutionBuffer(target_, group_, candidate);
@@ -234,9 +250,8 @@ class TileSearch {
     Candidate derived;
     for (TileGenerator& generator : generators) {
       while (!generator.isExhausted()) {
-        // Whether the last blocks that comply with the rules need too much room, and whether the
-        // width breaks a rule with every block.
-        bool isTooLarge = false, isWidthAtFault = false;
+        bool isTooLarge = false;  // whether a block complies with the rules, but needs more room
+        bool isWidthAtFault = false;  // whether the width breaks a rule with every block
         if (Derive(generator.tile(), derived)) {
           isWidthAtFault = !triesEachTile_;
           auto found = TryBlocks(blocks_, derived, [&](Candidate& candidate) {
@@ -249,7 +264,7 @@ class TileSearch {
           if (found) return found;
         }
 
-        // Skip the sizes that can't fit, either.
+        // Go on, and skip other sizes that are certainly too large.
         if (isTooLarge && !isThorough_) {
           generator.StepToFit([this](const TileSize& tile) { return MayFit(tile, blocks_); });
         } else if (isWidthAtFault) {
@@ -285,7 +300,8 @@ class TileSearch {
     for (const TileGenerator& generator : generators) {
       auto found = FindWithBlocks(generator, preferred, adaptsLastTiles);
       if (!found) {
-        // If one way fails, a single candidate has to do, which can be cut along all axes.
+        // There are no tiles for one of the ways to cut. Then look for a single candidate, which
+        // may be cut along all axes.
         candidates.clear();
         found = FindWithBlocks(factory_.MakeShrinkAll(kUnit)[0], preferred, adaptsLastTiles);
         if (found) candidates.push_back(std::move(*found));
@@ -299,7 +315,8 @@ class TileSearch {
   // Returns the first tiles that fit if each command has its block of `preferred`.
   std::optional<Candidate> FindWithBlocks(TileGenerator generator, llvm::ArrayRef<Block> preferred,
                                           bool adaptsLastTiles) const {
-    // If a last tile gets a wide block, all other tiles get it, too.
+    // The blocks that most tiles can get: the preferred one and, with `adaptsLastTiles`, wide ones.
+    // All tiles get a wide block if one of the last tiles along an axis gets it.
     BlockChoice common = blocks_;
     for (size_t i = 0; i < group_.size(); ++i) {
       llvm::erase_if(common[i], [&](const Block& block) {
@@ -333,20 +350,20 @@ class TileSearch {
   const TargetId::Kind target_;
   const CommandGroup& group_;
   const bool isThorough_;
-  // Whether to try even sizes that would be skipped otherwise. This is also so for a transpose: it
-  // exchanges the axes, so that the one at fault isn't certain.
+  // Whether to try sizes that a quick search usually skips. With a transpose, a quick search tries
+  // them, too: a transpose exchanges axes, so that it isn't certain which axis breaks a rule.
   const bool triesEachTile_;
   const TileGeneratorFactory factory_;
   llvm::SmallVector<TileDerivation, 2> derivations_;  // for each command
   BlockChoice blocks_;
 };
 
-// Returns the index of the candidate with the smallest estimate by ScaleSizesByTileOverlap. The
-// tiles along the channels can be the outer loop or the inner one, and the better of the two
-// counts.
+// Returns the index of the candidate that reads the fewest bytes. Each candidate is a way to cut
+// the commands, one or two fused ones, into tiles. The loop over the tiles along the channels can
+// be the outer or the inner one, and the better of the two counts.
 uint32_t FindLeastTraffic(const CommandGroup& commands, llvm::ArrayRef<Candidate> candidates) {
-  // The best candidate for either loop.
-  struct {
+  // The candidate with the fewest bytes so far.
+  struct Best {
     void Offer(uint32_t candidate, uint64_t candidateBytes) {
       if (candidateBytes >= bytes) return;
       index = candidate;
@@ -354,7 +371,10 @@ uint32_t FindLeastTraffic(const CommandGroup& commands, llvm::ArrayRef<Candidate
     }
     uint32_t index = 0;
     uint64_t bytes = UINT64_MAX;
-  } outer, inner;
+  };
+
+  // Add up what all commands read, for either loop.
+  Best outer, inner;
   for (uint32_t i = 0; i < candidates.size(); ++i) {
     uint64_t outerBytes = 0, innerBytes = 0;
     for (size_t k = 0; k < commands.size(); ++k) {
@@ -368,16 +388,36 @@ uint32_t FindLeastTraffic(const CommandGroup& commands, llvm::ArrayRef<Candidate
   return outer.bytes > inner.bytes ? inner.index : outer.index;
 }
 
-// Returns the index of the best candidate for each value of TilingResult::selector, which tells
-// whether the input and the output lie on the chip.
+// Returns the index of the candidate with which the command takes the fewest cycles, by an
+// estimate. Each candidate is a way to cut the command into tiles. `placement` says whether the
+// command's input and its output lie in memory on the chip, which is faster than other memory.
+uint32_t FindFewestCycles(const TilingSettings& settings, const TileLayerInfo& command,
+                          llvm::ArrayRef<Candidate> candidates, Placement placement) {
+  uint32_t best = 0, fewestCycles = UINT32_MAX;
+  for (uint32_t i = 0; i < candidates.size(); ++i) {
+    const uint32_t cycles =
+        EstimateTilingCycles(command, candidates[i][0], placement, settings.rates);
+    if (cycles >= fewestCycles) continue;
+    fewestCycles = cycles;
+    best = i;
+  }
+  return best;
+}
+
+// Returns the index of the best candidate for each of four cases. Each candidate is a way to cut
+// the commands, one or two fused ones, into tiles. Which one is the best depends on whether a
+// command's input and output will lie in memory on the chip. That isn't known yet, so a later pass
+// chooses among the four.
 std::array<uint32_t, 4> ChooseCandidates(const TilingSettings& settings,
                                          const CommandGroup& commands,
                                          llvm::ArrayRef<Candidate> candidates) {
+  // By default, the candidate that reads the fewest bytes is the best in all cases.
   std::array<uint32_t, 4> indices;
   indices.fill(FindLeastTraffic(commands, candidates));
   if (commands.size() != 1) return indices;
 
-  // With wide blocks, tiles that only cut the rows are the best.
+  // The accelerator computes tiles in blocks. With wide ones, which are for up to 4 channels, tiles
+  // that only cut the rows are preferred.
   const bool hasWide = llvm::any_of(
       candidates, [](const Candidate& candidate) { return candidate[0].blocks[0].IsWide(); });
   if (hasWide) {
@@ -389,23 +429,17 @@ std::array<uint32_t, 4> ChooseCandidates(const TilingSettings& settings,
     return indices;
   }
 
-  // Convolutions with much to compute get the tiles that take the fewest cycles.
+  // A convolution gets the tiles that take the fewest cycles, unless it has a window of 1 x 1 and
+  // few input channels.
   const auto* convolution = commands[0].Find<qir::Conv2DLayer>();
   if (!convolution || (convolution->window == NNSize{1, 1} && convolution->filter.c <= 64)) {
     return indices;
   }
+  // `selector` is 2 if the input is on the chip, plus 1 if the output is.
   for (uint32_t selector = 0; selector < indices.size(); ++selector) {
     const Placement placement = {.inputOnChip = selector / 2 != 0,
                                  .outputOnChip = selector % 2 != 0};
-    uint32_t fewest = UINT32_MAX;
-    for (uint32_t i = 0; i < candidates.size(); ++i) {
-      const uint32_t cycles =
-          EstimateTilingCycles(commands[0], candidates[i][0], placement, settings.rates);
-      if (i == 0 || cycles < fewest) {
-        fewest = cycles;
-        indices[selector] = i;
-      }
-    }
+    indices[selector] = FindFewestCycles(settings, commands[0], candidates, placement);
   }
   return indices;
 }
@@ -429,15 +463,20 @@ bool HasTiles(const TilingSettings& settings, const CommandGroup& commands,
   return search.CanSucceed() && search.FindAny();
 }
 
+// Returns the best ways to cut a command, or two fused ones, into tiles whose data fits the
+// accelerator's buffers: a result for each command. Returns an empty vector if there are none.
 std::vector<TilingResult> SearchTiles(const TilingSettings& settings, const CommandGroup& commands,
                                       SearchStyle style) {
   if (!CanShareTiles(commands)) return {};
 
+  // Give up at once if not even the smallest tiles fit.
   const TileSearch search(settings, commands, {.skipPitches = false}, style);
   if (!search.CanSucceed()) return {};
   auto candidates = search.FindGood();
   if (candidates.empty()) return {};
 
+  // A single command gets all candidates, since a later pass chooses among them. Two fused commands
+  // only get the best one.
   const auto indices = ChooseCandidates(settings, commands, candidates);
   std::vector<TilingResult> results(commands.size());
   if (commands.size() == 1) {

@@ -27,7 +27,7 @@ enum class SearchStyle {
   Thorough,  // tries each tile. Only a test uses this, to prove that Quick finds the same tiles
 };
 
-// Returns whether there are tiles that fit the buffers.
+// Returns whether the commands can be cut into tiles whose data fits the accelerator's buffers.
 bool HasTiles(const TilingSettings& settings, const CommandGroup& commands,
               const TilingQuery& query, SearchStyle style = SearchStyle::Quick);
 // Returns the best tiles of each command, or an empty vector if none fit the buffers.

@@ -11,39 +11,49 @@ namespace {
 
 constexpr uint32_t kNever = 0xFFFFFFFF;
 
-// Returns the number of channels for which a pixel has room in memory.
+// Rounds up the channels of a pixel, or of a tap of a filter, as the estimates below count them. In
+// memory, a pixel with few channels can also have room for 16 of them, or for only one.
 uint32_t RoundTransferChannels(uint32_t channels) {
   return AlignTo(channels, channels <= 4 ? 4 : 16);
 }
 
-// What a single tile reads.
+// How many bytes of input and of weights a single tile reads.
 struct TileTransferBytes {
   uint32_t input = 0, weight = 0;
 };
 
+// Returns how many bytes of input and of weights the command reads for one tile of its result.
+// Tiles at the edge of the feature map can read less.
 TileTransferBytes ComputeTileTransferBytes(const TileLayerInfo& info,
                                            const TileEncodeConfig& config) {
   const MemberInfo& first = info.first();
+  // What a tile reads of the input (iTile), with the padding behind the channels of each pixel.
   TileTransferBytes bytes;
   bytes.input = config.iTile.h * config.iTile.w * GetElementByteSize(first.input.type) *
                 RoundTransferChannels(config.iTile.c);
   if (!first.Is<qir::ConvolutionBase>()) return bytes;
+
+  // A depthwise filter has a single input channel for each output channel.
   const TensorInfo& filter = first.filter;
-  const uint32_t channels =
+  const uint32_t inputChannels =
       first.Is<qir::DepthwiseConv2DLayer>() ? 1 : RoundTransferChannels(filter.c);
-  bytes.weight = config.oTile.c * GetElementByteSize(filter.type) * filter.h * filter.w * channels;
+  bytes.weight =
+      config.oTile.c * GetElementByteSize(filter.type) * filter.h * filter.w * inputChannels;
   return bytes;
 }
 
-// Calculates how long a convolution takes. The accelerator works like a pipeline: while it computes
+// Estimates how long a convolution takes. The accelerator works like a pipeline: while it computes
 // a tile, it writes the result of the one before to memory and loads what the next one needs. Times
 // are whole nanoseconds.
 class Pipeline {
  public:
+  // Calculates what all tiles have in common: the cycles for a block, how fast data moves, and the
+  // order of the tiles.
   Pipeline(const MemberInfo& convolution, const TileEncodeConfig& config, DataClass dataClass,
            Placement placement, ClockRates rates)
       : config_(config), filter_(convolution.filter) {
-    // Elements of 8 bits are multiplied in pairs. Blocks in half precision take twice as long.
+    // 8-bit elements are multiplied in pairs, so that a block takes half the cycles. In half
+    // precision, each block counts twice.
     const bool is16Bit = dataClass == DataClass::k16Bit || dataClass == DataClass::kHalf;
     elementBytes_ = is16Bit ? 2 : 1;
     inputChannels_ = is16Bit ? filter_.c : AlignTo(filter_.c, 2);
@@ -78,6 +88,7 @@ class Pipeline {
     counts_ = {count.w, count.h, count.c};
   }
 
+  // Returns how many cycles all tiles take together.
   uint32_t GetCycles() const {
     // Before the first tile can be computed, its input and its filter are loaded.
     uint64_t time = GetInputTime({}) + GetWeightTime(0);
@@ -118,12 +129,13 @@ class Pipeline {
   bool IsMiddle(const Tile& tile, Axis axis) const {
     return tile[axis] != 0 && !IsLast(tile, axis);
   }
-  // Whether the tiles with this index along the channels are the last ones, and differ from the
-  // others.
+  // Returns whether tiles with the index `c` along the channels are the last ones there, and have
+  // other channels or blocks than the rest.
   bool IsRest(uint32_t c) const { return !hasUniformChannels_ && c + 1 == counts_[kC]; }
   uint32_t GetChannels(uint32_t c) const { return IsRest(c) ? lastChannels_ : config_.cTile.c; }
 
-  // The extents of a tile. The outer ones are smaller than `size` by `edge`.
+  // Return the extents of a tile. Most tiles have the size `size`. Those at the edges of the
+  // feature map are smaller by `edge`.
   uint32_t GetWidth(const Tile& tile, const TileSize& size, const NNPadding& edge) const {
     return size.w - (tile[kX] == 0 ? edge.left : 0) - (IsLast(tile, kX) ? edge.right : 0);
   }
@@ -146,6 +158,8 @@ class Pipeline {
   uint64_t GetOutputTime(uint32_t channels, uint32_t width, uint32_t height) const {
     return GetTime(channels * width * height * elementBytes_, outputRate_);
   }
+  // Returns how long it takes to compute a tile. That is done in blocks, so the extents of the tile
+  // are rounded up to whole ones.
   uint64_t GetComputeTime(const Tile& tile) const {
     const Block& block =
         config_.blocks[4 * IsRest(tile[kC]) + 2 * IsLast(tile, kY) + IsLast(tile, kX)];
@@ -173,8 +187,8 @@ class Pipeline {
     uint32_t channels = GetChannels(tile[kC]);
     if (isEnd) return std::max(GetComputeTime(tile), GetOutputTime(channels, width, height));
 
-    // Between two tiles in the middle, the result that is written counts with the size of the first
-    // tile.
+    // If both this tile and the next one lie in the middle of an axis, the estimate takes the
+    // extent of the first tile along this axis for the result that is written.
     const auto staysInMiddle = [&](Axis axis) {
       return next[axis] == tile[axis] + 1 && IsMiddle(tile, axis) && IsMiddle(next, axis);
     };
@@ -185,8 +199,8 @@ class Pipeline {
     uint64_t loadTime = 0;
     if (next[kX] != tile[kX] || next[kY] != tile[kY]) loadTime += GetInputTime(next);
     if (next[kC] != tile[kC]) {
-      // With channels as the inner loop, the estimate for kNextTileBeside loads each filter only
-      // once.
+      // If the channels are the inner loop, they are gone over again for each tile along rows and
+      // columns. In the mode kNextTileBeside, the estimate only counts filters in the first pass.
       const bool isFirstPass = next[kX] == 0 && next[kY] == 0;
       if (!isChannelInner_) {
         loadTime += GetWeightTime(next[kC]);
@@ -208,7 +222,9 @@ class Pipeline {
   std::array<uint32_t, 3> order_;  // of the axes, the fastest first
 };
 
-// Returns std::nullopt for types that a convolution can't write.
+// Returns how the accelerator classifies the element type of a convolution's result, or
+// std::nullopt for types that the estimate of its time doesn't know. The class decides how long a
+// product takes.
 std::optional<DataClass> GetDataTypeClass(qir::DataType type) {
   switch (type) {
     case qir::DataType::Int8Symmetric:
@@ -228,35 +244,45 @@ std::optional<DataClass> GetDataTypeClass(qir::DataType type) {
 
 }  // namespace
 
+// Estimates how much the command reads if it is cut into the tiles of `config`, to compare them
+// with others: the bytes of one tile, times a factor for what several tiles read again. The result
+// has two numbers each for the input and for the weights: one if the loop over the tiles along the
+// channels is the outer one, and one if it is the inner one.
 WalkTransferSizes ScaleSizesByTileOverlap(const TileLayerInfo& info,
                                           const TileEncodeConfig& config) {
   const auto [input, weight] = ComputeTileTransferBytes(info, config);
   const MemberInfo* convolution = info.FindConvolution();
   if (!convolution || info.Find<qir::FullyConnectedLayer>()) return {input, weight, input, weight};
 
-  const uint32_t x = config.tileCount.w, y = config.tileCount.h, c = config.tileCount.c & 0xFFFF;
+  // The number of tiles along each axis, and what a tile reads of the input.
+  const uint32_t tilesX = config.tileCount.w, tilesY = config.tileCount.h;
+  const uint32_t tilesC = config.tileCount.c & 0xFFFF;
   const uint32_t width = config.iTile.w, height = config.iTile.h;
   const uint32_t filterWidth = convolution->filter.w, filterHeight = convolution->filter.h;
-  // The columns and rows that neighbouring tiles both read, as a part of a tile.
-  const double sharedColumns = double((filterWidth - 1) * (x - 1)) / width;
-  const double sharedRows = double((filterHeight - 1) * (y - 1)) / height;
+
+  // How many columns and rows two neighbouring tiles both read, in total, divided by the extents of
+  // a tile.
+  const double sharedColumns = double((filterWidth - 1) * (tilesX - 1)) / width;
+  const double sharedRows = double((filterHeight - 1) * (tilesY - 1)) / height;
 
   // If the channels are the outer loop, the input is read again for each tile along them. If they
   // are the inner loop, the filter is read again for each tile along rows and columns.
   double inputFactor = 1, weightFactor = 1;
-  if (x == 1 && y == 1) {
+  if (tilesX == 1 && tilesY == 1) {
     // All rows and columns are in one tile, so nothing is read twice.
-  } else if (y == 1 && c == 1) {
+  } else if (tilesY == 1 && tilesC == 1) {
     inputFactor = sharedColumns + 1;
-  } else if (x == 1 && c == 1) {
+  } else if (tilesX == 1 && tilesC == 1) {
     inputFactor = sharedRows + 1;
   } else {
+    // The result is cut along several axes. The factor for the filter is a rough estimate that
+    // grows with the number of tiles.
     inputFactor = sharedColumns + sharedRows + 1;
-    weightFactor = double(DivOrZero((width - 1) * (x - 1), filterWidth)) +
-                   DivOrZero((height - 1) * (y - 1), filterHeight) + 1;
-    if (c != 1) {
-      inputFactor *= c;
-      weightFactor *= y * x;
+    weightFactor = double(DivOrZero((width - 1) * (tilesX - 1), filterWidth)) +
+                   DivOrZero((height - 1) * (tilesY - 1), filterHeight) + 1;
+    if (tilesC != 1) {
+      inputFactor *= tilesC;
+      weightFactor *= tilesY * tilesX;
     }
   }
   return {.outerInput = SaturatingCast<uint32_t>(inputFactor * input),
@@ -265,6 +291,9 @@ WalkTransferSizes ScaleSizesByTileOverlap(const TileLayerInfo& info,
           .innerWeight = SaturatingCast<uint32_t>(weightFactor * weight)};
 }
 
+// Estimates how many cycles a convolution takes with the tiles of `config`, so that the fastest
+// ones can be chosen. `placement` says whether its input and its output lie in fast memory on the
+// chip. Returns kNever, the largest number, for commands and tiles that the estimate doesn't know.
 uint32_t EstimateTilingCycles(const TileLayerInfo& info, const TileEncodeConfig& config,
                               Placement placement, ClockRates rates) {
   const MemberInfo* convolution = info.FindConvolution();
@@ -273,6 +302,8 @@ uint32_t EstimateTilingCycles(const TileLayerInfo& info, const TileEncodeConfig&
     LogError("Unrecognized dataType:{}", info.last().output.type);
     return kNever;
   }
+
+  // If there are several tiles, their order must be known.
   const TileSize& count = config.tileCount;
   const bool isSingle = count.w == 1 && count.h == 1;
   if (count.w == 0 || count.h == 0 || count.c == 0 ||
@@ -282,6 +313,8 @@ uint32_t EstimateTilingCycles(const TileLayerInfo& info, const TileEncodeConfig&
         static_cast<uint32_t>(config.tileWalkMode), count.w, count.h);
     return kNever;
   }
+
+  // A tile is computed in blocks. The estimate knows all shapes of blocks but W32H16C1.
   for (const Block& block : config.blocks) {
     if (block.id < Block::W32H16C1 && block.w != 0) continue;
     LogError("Unsupported output block shape {}", block.id);

@@ -8,9 +8,9 @@
 
 namespace quiren::zuna::V1_X::tile {
 
-// Estimates what the command reads, to compare tiles and their orders: the bytes that a single tile
-// reads, multiplied by factors for what the tiles of a convolution read again. In the first two
-// members, the tiles along the channels are the outer loop, in the other two the inner loop.
+// Estimates how much the command reads, to compare tiles and their orders: the bytes that a single
+// tile reads, multiplied by factors for what the tiles of a convolution read again. The result has
+// different numbers for an outer and for an inner loop over the tiles along the channels.
 WalkTransferSizes ScaleSizesByTileOverlap(const TileLayerInfo& info,
                                           const TileEncodeConfig& config);
 
@@ -25,8 +25,8 @@ struct ClockRates {
 
   bool operator==(const ClockRates&) const = default;
 };
-// Returns how many cycles a command with a Conv2DLayer takes, or 0xFFFFFFFF if it can't have these
-// tiles.
+// Returns how many cycles a command with a Conv2DLayer takes, or 0xFFFFFFFF if the estimate doesn't
+// know its element type or these tiles.
 uint32_t EstimateTilingCycles(const TileLayerInfo& info, const TileEncodeConfig& config,
                               Placement placement, ClockRates rates);
 

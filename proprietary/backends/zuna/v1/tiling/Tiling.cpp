@@ -10,7 +10,8 @@
 namespace quiren::zuna::V1_X::tile {
 namespace {
 
-// All that an answer depends on.
+// Everything that the tiles of a command depend on. Found tiles are kept for the next time that
+// they are asked for.
 struct Question {
   bool operator==(const Question&) const = default;
 
@@ -19,7 +20,7 @@ struct Question {
   TilingQuery query;
 };
 
-// Uses only the kinds, types and extents, which already differ for most questions.
+// Hashes only some numbers, above all extents. Most questions already differ in these.
 struct QuestionHash {
   size_t operator()(const Question& question) const {
     llvm::hash_code hash = llvm::hash_value(question.settings.target);

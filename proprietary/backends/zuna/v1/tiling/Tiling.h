@@ -9,7 +9,7 @@ namespace quiren::zuna::V1_X::tile {
 
 TilingSettings GetTilingSettings(compiler::TargetId::Kind target, const CompilerOptions& options);
 
-// Returns whether there are tiles that fit the buffers.
+// Returns whether the commands can be cut into tiles whose data fits the accelerator's buffers.
 bool CanTile(const TilingSettings& settings, const CommandGroup& commands,
              const TilingQuery& query = {.skipPitches = false});
 // Returns the best tiles of each command, or an empty vector if none fit the buffers.

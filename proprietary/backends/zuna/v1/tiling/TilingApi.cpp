@@ -32,25 +32,34 @@ void MakeFullyConnected(tile::TileLayerInfo& info) {
 
 }  // namespace
 
+// Returns whether the accelerator can compute the layer: whether it has commands for it, and all of
+// them can be cut into tiles whose data fits its buffers. `query` can rule out some tiles. Passes
+// ask this, for example, before they fuse layers.
 bool TilingApiQuery(compiler::TargetId::Kind target, const CompilerOptions& options,
                     const qir::Layer& layer, const TilingQuery& query) {
   if (layer.Is<qir::PadLayer>()) return true;  // has no command: the layer behind it pads
   if (HasPaddedPoolBehindConvolution(layer)) return false;
 
-  // Commands refer to the layer so that passes can change it. Nothing here does.
+  // Commands refer to a layer that passes may change. No pass runs here, so the layer stays as it
+  // is.
   ci::CommandInfoList commands(target);
   if (!ci::LowerLayer(const_cast<qir::Layer&>(layer), commands)) return false;
+
+  // A convolution whose window covers its input will run as a fully connected layer. Its commands
+  // are described as such.
   const auto* convolution = layer.As<qir::Conv2DLayer>();
   const bool isFullyConnected = convolution && IsFullyConnectedLikeConv(target, *convolution);
   const tile::TilingSettings settings = tile::GetTilingSettings(target, options);
   return llvm::all_of(commands, [&](const ci::CommandInfo& command) {
     auto info = tile::MakeTileLayerInfo(command);
-    if (!info) return false;
+    if (!info) return false;  // no command can have these layers or extents
     if (isFullyConnected) MakeFullyConnected(*info);
     return tile::CanTile(settings, {std::move(*info)}, query);
   });
 }
 
+// Returns whether the accelerator has a command for this layer, which turns channels into pixels.
+// Otherwise, loads and a store must replace it.
 bool SupportsSoftwareDepthToSpace(const CompilerOptions& options,
                                   const qir::DepthToSpaceLayer& layer) {
   const uint32_t channels = layer.GetInput(0)->shape.Back();
@@ -62,6 +71,8 @@ bool SupportsSoftwareDepthToSpace(const CompilerOptions& options,
   return fits(tile::Block::W16H8C4) || fits(tile::Block::W32H16C1);
 }
 
+// Returns the functions by which rewrites of layers ask what the accelerator can compute. `options`
+// must outlive them.
 BufferQuestions MakeBufferQuestions(compiler::TargetId::Kind target,
                                     const CompilerOptions& options) {
   return {[target, &options](const qir::Layer& layer) {

@@ -7,11 +7,11 @@
 
 namespace quiren::zuna::V1_X {
 
-// Which tiles count as an answer.
+// Which tiles the search may find.
 struct TilingQuery {
   // Leaves out the blocks W16H8C4 and W32H16C1, except for layers that move pixels into channels or
   // the batch, or back.
-  bool excludeSmallBlocks = false;
+  bool excludeWideBlocks = false;
   // Doesn't test whether blocks suit the pitches of the tensors. It isn't known yet how the tensors
   // of a layer will lie in memory.
   bool skipPitches = true;
@@ -26,13 +26,13 @@ struct TilingQuery {
 bool TilingApiQuery(compiler::TargetId::Kind target, const CompilerOptions& options,
                     const qir::Layer& layer, const TilingQuery& query = {});
 
-// Returns whether the accelerator can compute this layer by itself, without other layers in its
-// place.
+// Returns whether the accelerator has a command for this layer. Otherwise, loads and a store must
+// replace it.
 bool SupportsSoftwareDepthToSpace(const CompilerOptions& options,
                                   const qir::DepthToSpaceLayer& layer);
 
-// Returns both of these functions, for the rewrites that all versions of ZUNA share. `options` must
-// outlive the result.
+// Returns TilingApiQuery and SupportsSoftwareDepthToSpace in the form in which the rewrites that
+// all versions of ZUNA share call them. `options` must outlive the result.
 BufferQuestions MakeBufferQuestions(compiler::TargetId::Kind target,
                                     const CompilerOptions& options);
 

@@ -22,7 +22,8 @@ constexpr qir::DataType kTypeOf = sizeof(T) == 1   ? qir::DataType::UInt8
                                   : sizeof(T) == 2 ? qir::DataType::Int16
                                                    : qir::DataType::Int32;
 
-// Declares the constants of one command: the functions for its layers know which tables they need.
+// Declares the constants of one command. There is a function for each kind of layer that needs
+// constants.
 class CommandVisitor : public qir::LayerVisitor {
  public:
   CommandVisitor(qir::Context& context, const ci::CommandInfoList& commands,
@@ -35,10 +36,13 @@ class CommandVisitor : public qir::LayerVisitor {
         filters_(filters),
         objects_(objects),
         bindings_(bindings),
-        // Layers behind a convolution see only its output channels.
-        skippedChannels_(
-            qir::FindLayer<qir::ConvolutionBase>(*command.layer) ? 0 : command.input().invalidC) {}
+        // If the command has a convolution, its tables have no entries for skipped channels.
+        skippedChannels_(qir::FindLayer<qir::ConvolutionBase>(*command.layer)
+                             ? 0
+                             : command.input().leadingChannels) {}
 
+  // All other layers. Some of them, such as a sigmoid of integers, are looked up in a table of
+  // results.
   void VisitLayer(const qir::Layer& layer) override {
     if (!IsLookedUp(layer)) return;
     constexpr uint32_t kEntries = 256;
@@ -49,6 +53,8 @@ class CommandVisitor : public qir::LayerVisitor {
     for (const qir::Layer& member : layer.layers) Visit(member);
   }
 
+  // Layers that combine each channel with a value of its own. If these values are constants to add
+  // or to multiply by, the command reads them from tables: one of addends, and one of factors.
   void VisitChannelWiseBase(const qir::ChannelWiseBase& layer) override {
     enum Operand : uint32_t { kSecond = 1, kThird = 2 };
     const qir::Constant* second = AsConstant(layer.GetInput(kSecond));
@@ -65,6 +71,8 @@ class CommandVisitor : public qir::LayerVisitor {
     if (adds || doesBoth) AddAddends(layer, *AsConstant(layer.GetInput(adds ? kSecond : kThird)));
   }
 
+  // A PReLU multiplies negative values by a slope, which can differ from channel to channel. For
+  // integers, a slope is a multiplier and a shift, with a table for each.
   void VisitPReluLayer(const qir::PReluLayer& layer) override {
     constexpr uint32_t kSlopes = 1;
     const qir::Constant& slopes = *AsConstant(layer.GetInput(kSlopes));
@@ -72,9 +80,9 @@ class CommandVisitor : public qir::LayerVisitor {
     if (channels == 1) return;  // the command itself holds a single slope
     if (qir::IsFloat(layer.GetOutput()->shape.type)) {
       AddChannels<uint16_t>(Field::slopesAddress, channels, [&layer] {
-        std::vector<uint16_t> halves;
-        for (const float slope : GetSlopes(layer)) halves.push_back(Float16::FromFloat(slope));
-        return halves;
+        std::vector<uint16_t> slopes;
+        for (const float slope : GetSlopes(layer)) slopes.push_back(Float16::FromFloat(slope));
+        return slopes;
       });
     } else {
       AddChannels<int32_t>(Field::slopesAddress, channels,
@@ -84,7 +92,11 @@ class CommandVisitor : public qir::LayerVisitor {
     }
   }
 
+  // A convolution has a filter and a bias. If the filter is quantised with a scale for each output
+  // channel, there are also tables of its zero points and of the factors by which results are
+  // scaled.
   void VisitConvolutionBase(const qir::ConvolutionBase& layer) override {
+    // The network itself computes some filters, which aren't declared here.
     if (const PackedFilters::Entry* packed = filters_.Find(layer)) {
       AddBytes(Field::filterAddress, *packed->data, packed->filter.data);
       if (packed->bitmap) AddBytes(Field::bitmapAddress, *packed->bitmap, packed->filter.bitmap);
@@ -122,8 +134,8 @@ class CommandVisitor : public qir::LayerVisitor {
     });
   }
 
-  // Declares a table of `entries` entries. `make` returns those from number `leading` on. All
-  // entries that it doesn't return are 0.
+  // Declares a table of `entries` entries. The first `leading` ones are 0. `make` returns the
+  // following ones, and the rest is 0 again.
   template <typename T, typename Make>
   void AddTable(Field field, uint32_t entries, Make make, uint32_t leading = 0) {
     const qir::Tensor& table = *context_.CreateTensor({kTypeOf<T>, {entries}});
@@ -145,12 +157,14 @@ class CommandVisitor : public qir::LayerVisitor {
     AddTable<T>(field, AlignTo(channels + skippedChannels_, 16), make, skippedChannels_);
   }
 
+  // Declares the table of factors by which the layer multiplies its channels. They have the form
+  // that the type of the input needs: half precision, or integers of 8 or 16 bits.
   void AddFactors(const qir::Layer& layer, const qir::Constant& factors) {
     const uint32_t channels = factors.shape.GetNumElements();
     const qir::DataType type = layer.GetInput(0)->shape.type;
     if (qir::IsFloat(type)) {
       AddChannels<uint16_t>(Field::factorsAddress, channels,
-                            [&factors] { return MakeHalves(factors); });
+                            [&factors] { return MakeHalfPrecisionTable(factors); });
     } else if (qir::GetDataTypeSize(type) == 1) {
       AddChannels<int8_t>(Field::factorsAddress, channels,
                           [&factors] { return MakeFactors8(factors); });
@@ -160,11 +174,13 @@ class CommandVisitor : public qir::LayerVisitor {
     }
   }
 
+  // Declares the table of numbers that the layer adds to its channels: in half precision, or as
+  // integers of 32 bits.
   void AddAddends(const qir::ChannelWiseBase& layer, const qir::Constant& addends) {
     const uint32_t channels = addends.shape.GetNumElements();
     if (qir::IsFloat(layer.GetInput(0)->shape.type)) {
       AddChannels<uint16_t>(Field::addendsAddress, channels,
-                            [&addends] { return MakeHalves(addends); });
+                            [&addends] { return MakeHalfPrecisionTable(addends); });
     } else {
       AddChannels<int32_t>(Field::addendsAddress, channels,
                            [&layer] { return MakeAddends(layer); });
@@ -178,7 +194,7 @@ class CommandVisitor : public qir::LayerVisitor {
   const PackedFilters& filters_;
   dla::ObjectDeclTable& objects_;
   dla::BindingList& bindings_;
-  const uint32_t skippedChannels_;  // that the command reads before the tensor's first one
+  const uint32_t skippedChannels_;  // that the command reads before the first one it needs
 };
 
 }  // namespace

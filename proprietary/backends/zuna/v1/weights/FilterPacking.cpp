@@ -13,7 +13,7 @@
 namespace quiren::zuna::V1_X {
 namespace {
 
-// Compression moves units only inside of pieces of this size.
+// Compression divides a filter into pieces of this size, and moves units only within a piece.
 constexpr uint32_t kCompressedPieceUnits = 256;
 
 struct Extents {
@@ -30,8 +30,8 @@ struct Extents {
 
   uint64_t outputs, height, width, inputs;
   uint32_t elementBytes;
-  // 1 when the first input channel is the second one of its unit. That is so for 8-bit filters
-  // behind an odd number of leading channels.
+  // A unit holds two input channels of an 8-bit filter. This is 1 if the filter's first input
+  // channel is the second one of its unit, because an odd number of leading channels comes before.
   uint32_t offsetInUnit;
   uint64_t units;  // of all input channels, for one output and one pixel of the filter
 };
@@ -69,6 +69,7 @@ class UnitWriter {
 // Each is a unit.
 class WideSource {
  public:
+  // Makes a copy of 32-bit weights that is converted to 16 bits. Others are read where they are.
   WideSource(const qir::Constant& filter, const Extents& extents) : extents_(extents) {
     const uint64_t count = extents_.outputs * extents_.height * extents_.width * extents_.inputs;
     isHalf_ = qir::IsFloat(filter.shape.type);
@@ -113,6 +114,7 @@ class NarrowSource {
         data_(static_cast<const uint8_t*>(filter.data)),
         zeroPoints_(filter.shape.quant.GetZeroPoints()) {}
 
+  // Copies unit `u` of pixel (y, x) for `count` outputs, from output `o` on.
   void Gather(uint64_t o, uint32_t count, uint64_t y, uint64_t x, uint64_t u, uint16_t* to) const {
     const uint64_t step = extents_.height * extents_.width * extents_.inputs;
     const uint8_t* row = data_ + o * step + (y * extents_.width + x) * extents_.inputs;
@@ -195,9 +197,9 @@ void PackByOutputs(const Source& source, const Extents& extents, const FilterFor
       }
       break;
     case FilterLayout::kOneRow:
-      // Each 512 outputs have two blocks: one for the first, third, fifth and seventh 64 outputs,
-      // and one for the others. A row of a block holds one unit of these four groups. The second
-      // blocks lie behind all first ones.
+      // Outputs have groups of 64. Of 8 such groups, the first, third, fifth and seventh share a
+      // block, and so do the others. A row of a block holds the same unit of its four groups. The
+      // blocks with the first group lie before all blocks with the second one.
       for (uint64_t o = 0; o < extents.outputs; o += 64) {
         const uint64_t block = o / 64 % 2 * DivideCeil(extents.outputs, 512) + o / 512;
         packOutputs(o, 64, 0, 0, [&](uint64_t u) {
@@ -215,33 +217,48 @@ uint64_t GetPixelIndex(const Extents& extents, uint64_t y, uint64_t x) {
   return (y * extents.width + x) * extents.inputs;
 }
 
+// Brings the 16-bit weights of a depthwise filter into the order in which the accelerator reads
+// them. Channels form groups of 16, which lie one behind the other. A group has the rows and
+// columns of the window, each with the weights of the 16 channels side by side.
 void PackDepthwise(const WideSource& source, const Extents& extents, const FilterForm& form,
                    UnitWriter& writer) {
+  constexpr uint64_t kGroupChannels = 16;
   for (uint64_t i = 0; i < extents.inputs; ++i) {
-    const uint64_t channel = i + form.leadingChannels;  // as the command counts them
+    // The command may read some channels before the first one that has weights. It counts from
+    // there.
+    const uint64_t channel = i + form.leadingChannels;
+    const uint64_t group = channel / kGroupChannels, channelInGroup = channel % kGroupChannels;
     for (uint64_t y = 0; y < extents.height; ++y) {
       for (uint64_t x = 0; x < extents.width; ++x) {
-        const uint64_t pixel = (channel / 16 * extents.height + y) * extents.width + x;
-        source.Copy(GetPixelIndex(extents, y, x) + i, 1, &writer.units[pixel * 16 + channel % 16]);
+        const uint64_t pixel = (group * extents.height + y) * extents.width + x;
+        source.Copy(GetPixelIndex(extents, y, x) + i, /*count=*/1,
+                    &writer.units[pixel * kGroupChannels + channelInGroup]);
       }
     }
   }
 }
 
+// Brings the 8-bit weights of a depthwise filter into the order in which the accelerator reads
+// them. Channels form groups of 32, which lie one behind the other. A group has the rows and
+// columns of the window, each with the weights of the 32 channels side by side. Channels that the
+// filter doesn't have get its zero point as their weight, which adds nothing to the result.
 void PackDepthwise(const NarrowSource& source, const Extents& extents, const FilterForm& form,
                    UnitWriter& writer) {
+  constexpr uint64_t kGroupChannels = 32;
   auto* bytes = reinterpret_cast<uint8_t*>(writer.units.data());
+  // How many channels the command reads before the first one that has weights.
   const uint64_t leading = form.leadingChannels;
-  // When the last channel is the first one of a pair, the pair is completed, unless a new group of
-  // 32 channels would begin.
-  const uint64_t end =
-      std::min(AlignTo(extents.inputs, 2) + leading, AlignTo(extents.inputs + leading, 32));
+  // An odd number of channels is rounded up, unless the added channel would begin a new group.
+  const uint64_t end = std::min(AlignTo(extents.inputs, 2) + leading,
+                                AlignTo(extents.inputs + leading, kGroupChannels));
+
   for (uint64_t channel = 0; channel < end; ++channel) {
     const bool hasWeights = channel >= leading && channel < extents.inputs + leading;
+    const uint64_t group = channel / kGroupChannels, channelInGroup = channel % kGroupChannels;
     for (uint64_t y = 0; y < extents.height; ++y) {
       for (uint64_t x = 0; x < extents.width; ++x) {
-        const uint64_t pixel = (channel / 32 * extents.height + y) * extents.width + x;
-        bytes[pixel * 32 + channel % 32] =
+        const uint64_t pixel = (group * extents.height + y) * extents.width + x;
+        bytes[pixel * kGroupChannels + channelInGroup] =
             hasWeights ? source[GetPixelIndex(extents, y, x) + channel - leading]
                        : source.GetZeroPoint(0);
       }
@@ -272,6 +289,9 @@ uint64_t GetRegionUnits(const Extents& extents, uint32_t multiplier) {
   return AlignTo(32 * extents.height * extents.width * channels * (multiplier / 16), 256) / 2;
 }
 
+// Brings 16-bit weights of a depthwise filter with several outputs for each input channel into the
+// order in which the accelerator reads them. Each input channel has a region for all of its
+// outputs.
 void PackDepthMultiplied(const WideSource& source, const Extents& extents, uint32_t multiplier,
                          UnitWriter& writer) {
   const uint64_t region = GetRegionUnits(extents, multiplier);
@@ -284,23 +304,34 @@ void PackDepthMultiplied(const WideSource& source, const Extents& extents, uint3
   }
 }
 
-// Two input channels share a region, one behind the other. The first one uses only the lower byte
-// of each unit, the second one only the upper byte.
+// Brings 8-bit weights of a depthwise filter with several outputs for each input channel into the
+// order in which the accelerator reads them. `multiplier` is the number of these outputs. Two input
+// channels share a region of memory, one behind the other. Each weight takes 16 bits there: those
+// of the first channel use only the lower byte, and those of the second one only the upper byte.
 void PackDepthMultiplied(const NarrowSource& source, const Extents& extents, uint32_t multiplier,
                          UnitWriter& writer) {
   const uint64_t region = GetRegionUnits(extents, multiplier);
-  const uint64_t channelUnits = extents.height * extents.width * (multiplier / 16) * 16;
+  const uint64_t channelUnits =  // with all outputs of one input channel
+      extents.height * extents.width * (multiplier / 16) * 16;
   for (uint64_t channel = 0; channel < extents.inputs / multiplier; ++channel) {
-    const uint64_t begin = channel / 2 * region + channel % 2 * channelUnits;
+    const uint64_t pair = channel / 2;
+    const bool isSecond = channel % 2 == 1;
+    const uint64_t begin = pair * region + (isSecond ? channelUnits : 0);
+
+    // Copy the weights of 16 outputs at a time: from `index` in the filter to `place`.
     ForEachSixteen(extents, multiplier, channel, begin, [&](uint64_t place, uint64_t index) {
       for (uint32_t j = 0; j < 16; ++j) {
-        writer.units[place + j] = source[index + j] << (channel % 2 * 8);
+        writer.units[place + j] = source[index + j] << (isSecond ? 8 : 0);
       }
       writer.MarkUsed(place, 16);
     });
   }
 }
 
+// Writes the weights of a filter to `bytes`, in the order in which the accelerator reads them.
+// There are several such layouts, and `form` says which one the command needs. Source is a class
+// that reads weights of 8 or of 16 bits. If the layout can be compressed, the result also knows
+// which units of 16 bits the accelerator reads.
 template <class Source>
 UnitWriter Pack(const Source& source, const Extents& extents, const FilterForm& form,
                 const FilterSizes& sizes, llvm::MutableArrayRef<uint8_t> bytes) {
@@ -315,29 +346,45 @@ UnitWriter Pack(const Source& source, const Extents& extents, const FilterForm& 
   return writer;
 }
 
-// Leaves out the most frequent unit, see PackedFilter. Of several, it takes the one that reaches
-// the highest count first. Returns false, and leaves the units as they are, when the bitmap would
-// take as much memory as is saved.
+// A unit of 16 bits, and how often a filter has it.
+struct CountedUnit {
+  uint16_t unit = 0;
+  uint32_t count = 0;
+};
+// Returns the most frequent of the units that are used. If several are equally frequent, returns
+// the one whose last occurrence comes first.
+CountedUnit FindMostFrequentUnit(const UnitWriter& packed) {
+  CountedUnit best;
+  std::vector<uint32_t> counts(1 << 16);  // by unit
+  for (size_t i = 0; i < packed.units.size(); ++i) {
+    if (!packed.IsUsed(i)) continue;
+    const uint16_t unit = packed.units[i];
+    const uint32_t count = ++counts[unit];
+    if (count > best.count) best = {unit, count};
+  }
+  return best;
+}
+
+// Compresses a filter, which consists of units of 16 bits: leaves out the most frequent unit, and
+// makes a bitmap that says where the other ones belong. Returns false, and leaves the filter as it
+// is, if the bitmap would take at least as much memory as is saved. `packed` also knows which units
+// the accelerator reads: it reads no others, so they can be left out, too.
 bool Compress(const UnitWriter& packed, PackedFilter& result) {
   const size_t size = packed.units.size();
   const uint32_t used = packed.CountUsed();
-  // The bitmap has a bit for each unit of 16 bits.
+  // Each unit that isn't stored saves 16 bits, and the bitmap takes a bit for every unit.
   const auto isWorthIt = [&](uint32_t leftOut) { return (size - (used - leftOut)) * 16 > size; };
-  // No unit is more frequent than its lower byte, which is faster to count.
+
+  // The most frequent unit can't be more frequent than the most frequent lower byte. That is faster
+  // to count, and can show already that compression isn't worth it.
   if (!isWorthIt(CountMostFrequentLowByte(packed.units.data(), size, size - used))) return false;
 
-  std::vector<uint32_t> counts(1 << 16);  // by unit
-  uint32_t highestCount = 0;
-  for (size_t i = 0; i < size; ++i) {
-    if (!packed.IsUsed(i)) continue;
-    const uint32_t count = ++counts[packed.units[i]];
-    if (count > highestCount) {
-      highestCount = count;
-      result.commonUnit = packed.units[i];
-    }
-  }
-  if (!isWorthIt(highestCount)) return false;
+  const CountedUnit common = FindMostFrequentUnit(packed);
+  if (!isWorthIt(common.count)) return false;
+  result.commonUnit = common.unit;
 
+  // The filter is divided into pieces. In each of them, move the units that stay to the start, and
+  // set their bits in the bitmap.
   result.bitmap.resize(packed.units.size() / 8);
   for (size_t begin = 0; begin < packed.units.size(); begin += kCompressedPieceUnits) {
     const auto units = packed.units.slice(begin, kCompressedPieceUnits);
@@ -352,18 +399,22 @@ bool Compress(const UnitWriter& packed, PackedFilter& result) {
   return true;
 }
 
+// Packs a filter, that is, brings its weights into the order in which the accelerator reads them,
+// and compresses it if that is allowed and saves memory. Source reads its weights: WideSource those
+// of 16 bits, NarrowSource those of 8 bits. `memory` takes the packed filter.
 template <class Source>
 PackedFilter PackAs(const qir::Constant& filter, const FilterForm& form, bool mayCompress,
                     llvm::MutableArrayRef<uint8_t> memory) {
   const Extents extents(filter.shape, form);
   const FilterSizes sizes = GetFilterSizes(filter.shape, form, mayCompress);
+
   PackedFilter result;
   result.data = memory;
   const UnitWriter packed = Pack(Source(filter, extents), extents, form, sizes, result.data);
   if (mayCompress && Compress(packed, result)) return result;
 
-  // The filter stays uncompressed. Blocks of compressible filters can be larger, so close the gaps
-  // between them.
+  // The filter stays uncompressed. Its blocks were placed with room for compression, which can
+  // leave gaps between them. Close these.
   result.commonUnit = 0;
   const FilterSizes plain = GetFilterSizes(filter.shape, form, /*isCompressible=*/false);
   if (plain.blockBytes != sizes.blockBytes) {
@@ -378,33 +429,40 @@ PackedFilter PackAs(const qir::Constant& filter, const FilterForm& form, bool ma
 
 }  // namespace
 
+// Returns how many bytes a filter takes in the layout in which the accelerator reads it, and how
+// many each of its blocks takes, since some layouts divide a filter into several. A filter consists
+// of units of 16 bits: the weight of one input channel, or the 8-bit weights of two. `units` is
+// their number for one output and one tap, that is, one pixel of the window.
 FilterSizes GetFilterSizes(const qir::Shape& filter, const FilterForm& form, bool isCompressible) {
   const Extents extents(filter, form);
-  const uint32_t step = isCompressible ? 512 : 256;
-  uint64_t block = 0, total = 0;
+  const uint64_t taps = extents.height * extents.width;
+  const uint32_t alignment = isCompressible ? 512 : 256;
+  uint64_t block = 0, total = 0;  // bytes
+
+  // The layouts differ in how many outputs lie side by side, and in how many share the same blocks.
   switch (form.layout) {
-    case FilterLayout::kStripes:
-      block = AlignTo(DivideCeil(extents.units, 2) * extents.height * extents.width * 32, step);
+    case FilterLayout::kStripes:  // 32 bytes hold a unit of 16 outputs
+      block = AlignTo(DivideCeil(extents.units, 2) * taps * 32, alignment);
       total = DivideCeil(extents.outputs, 16) * block * 2;
       break;
-    case FilterLayout::kFewOutputs:
-      block = total = AlignTo(extents.units * extents.height * extents.width * 16, step);
+    case FilterLayout::kFewOutputs:  // 16 bytes hold a unit of 8 outputs
+      block = total = AlignTo(extents.units * taps * 16, alignment);
       break;
-    case FilterLayout::kSeveralRows:
+    case FilterLayout::kSeveralRows:  // of 8 units, each of the two blocks has 4 in a row
       block = DivideCeil(extents.units, 8) * 512;
       total = DivideCeil(extents.outputs, 64) * block * 2;
       break;
-    case FilterLayout::kOneRow:
+    case FilterLayout::kOneRow:  // a row has the same unit of 256 outputs
       block = extents.units * 512;
       total = DivideCeil(extents.outputs, 512) * block * 2;
       break;
-    case FilterLayout::kDepthwise:
-      block = total = AlignTo(
-          32 * extents.height * extents.width *
-              DivideCeil((extents.inputs + form.leadingChannels) * extents.elementBytes, 32),
-          step);
+    case FilterLayout::kDepthwise: {  // groups of channels that take 32 bytes for each tap
+      const uint64_t channels = extents.inputs + form.leadingChannels;
+      const uint64_t groups = DivideCeil(channels * extents.elementBytes, 32);
+      block = total = AlignTo(groups * taps * 32, alignment);
       break;
-    case FilterLayout::kDepthMultiplied: {
+    }
+    case FilterLayout::kDepthMultiplied: {  // regions of one or two input channels
       const uint64_t channels = extents.inputs / form.depthMultiplier;
       total = GetRegionUnits(extents, form.depthMultiplier) * 2 *
               DivideCeil(channels * extents.elementBytes, 2);
@@ -416,6 +474,9 @@ FilterSizes GetFilterSizes(const qir::Shape& filter, const FilterForm& form, boo
   return {static_cast<uint32_t>(block), total};
 }
 
+// Returns whether a filter can be brought into the layout that `form` names, in which the
+// accelerator reads it. That depends on the type of its elements and on its number of outputs. If
+// it can't, logs an error.
 bool CanPackFilter(const qir::Shape& filter, const FilterForm& form) {
   switch (qir::BaseType(filter.type)) {
     case qir::DataType::Int8:
@@ -429,7 +490,10 @@ bool CanPackFilter(const qir::Shape& filter, const FilterForm& form) {
       LogError("Unsupported data type: {}", filter.type);
       return false;
   }
-  if (form.layout != FilterLayout::kFewOutputs || filter[0] <= 8) return true;
+
+  // One layout only has room for a few outputs, which are the filter's first axis.
+  constexpr uint32_t kFewOutputs = 8;
+  if (form.layout != FilterLayout::kFewOutputs || filter[0] <= kFewOutputs) return true;
   LogError("A filter of {} outputs doesn't fit the layout for a few", filter[0]);
   return false;
 }

@@ -15,7 +15,8 @@ namespace {
 
 constexpr uint32_t kFilter = 1;  // which operand of a convolution is the filter
 
-// Returns whether the target can read compressed filters of this layout.
+// Returns whether the target, a version of the accelerator, can read compressed filters of this
+// layout. Compression leaves out the most frequent weights of a filter, to save memory.
 bool MayCompress(compiler::TargetId::Kind target, FilterLayout layout) {
   switch (layout) {
     case FilterLayout::kStripes:
@@ -44,22 +45,28 @@ FilterContent GetContent(const qir::Constant& filter, const FilterForm& form) {
 
 }  // namespace
 
+// Returns the layout in which the accelerator reads the filter of a convolution, so that the filter
+// can be stored like that. It depends on the kind of convolution, and on the blocks of pixels and
+// channels in which the command computes its result.
 FilterForm GetFilterForm(const ci::CommandInfo& command, const qir::ConvolutionBase& layer) {
   const auto hasOnlyBlocks = [&](tile::Block::Id id) {
     return std::ranges::all_of(command.tiling->current().blocks,
                                [&](const tile::Block& block) { return block.id == id; });
   };
+
   FilterForm form;
   if (layer.Is<qir::FullyConnectedLayer>()) {
+    // There is a layout for a single row, that is, for a batch of 1, and one for several.
     const qir::Dimensions& output = layer.GetOutput()->shape;
-    form.layout = output.GetRank() < 2 || output[output.GetRank() - 2] == 1
-                      ? FilterLayout::kOneRow
-                      : FilterLayout::kSeveralRows;
+    const bool hasOneRow = output.GetRank() < 2 || output[output.GetRank() - 2] == 1;
+    form.layout = hasOneRow ? FilterLayout::kOneRow : FilterLayout::kSeveralRows;
   } else if (layer.Is<qir::DepthwiseConv2DLayer>()) {
     form.depthMultiplier = qir::GetDepthMultiplier(layer);
     form.layout =
         form.depthMultiplier == 1 ? FilterLayout::kDepthwise : FilterLayout::kDepthMultiplied;
   } else {
+    // Commands that compute their result in blocks of 4 channels read filters in a layout for few
+    // outputs. With blocks of a single channel, only plain convolutions without dilation do.
     const auto* plain = layer.As<qir::Conv2DLayer>();
     const bool isDilated = plain && plain->dilationRate != NNSize{1, 1};
     const bool hasFewOutputs = hasOnlyBlocks(tile::Block::W16H8C4) ||
@@ -67,9 +74,11 @@ FilterForm GetFilterForm(const ci::CommandInfo& command, const qir::ConvolutionB
     if (hasFewOutputs) form.layout = FilterLayout::kFewOutputs;
     form.isReversed = layer.Is<qir::TransposeConv2DVariant>();
   }
-  // The command may read channels before the tensor's first one. A depthwise filter has weights for
-  // all of them. Others need some only to complete a pair of 8-bit channels.
-  const uint8_t leading = command.input().invalidC;
+
+  // The command may read some channels before the first one that it needs. A depthwise filter has
+  // weights for all of them. Any other filter has weights for at most one of them, and only if this
+  // completes a pair of 8-bit channels.
+  const uint8_t leading = command.input().leadingChannels;
   if (form.layout == FilterLayout::kDepthwise) {
     form.leadingChannels = leading;
   } else if (qir::GetDataTypeSize(layer.GetInput(kFilter)->shape.type) == 1) {
@@ -78,6 +87,8 @@ FilterForm GetFilterForm(const ci::CommandInfo& command, const qir::ConvolutionB
   return form;
 }
 
+// Brings the filters of these commands into the layouts in which the accelerator reads them.
+// Returns false if it can't read a filter, or if there isn't enough memory.
 bool PackedFilters::Pack(qir::Context& context, const ci::CommandInfoList& commands) {
   // List the filters to pack: each content once for each layout.
   struct Job {
@@ -108,7 +119,7 @@ bool PackedFilters::Pack(qir::Context& context, const ci::CommandInfoList& comma
     byLayer_[layer] = entry;
   }
 
-  // Pack them in parallel, each into its own part of the memory.
+  // Pack the filters in parallel, each into its own part of the memory.
   memory_ = MakeHostMemory(total);
   if (!memory_) {
     LogError("Fail to allocate {} bytes for filters", total);

@@ -26,8 +26,8 @@ class PackedFilters {
     qir::Tensor* bitmap = nullptr;  // nullptr when the filter isn't compressed
   };
 
-  // Packs each filter once for each layout in which a command reads it. Uses all cores of the CPU.
-  // Returns false when a filter can't be packed, or when there isn't enough memory.
+  // Brings each filter into all layouts in which commands read it. Uses all cores of the CPU.
+  // Returns false if the accelerator can't read a filter, or if there isn't enough memory.
   bool Pack(qir::Context& context, const ci::CommandInfoList& commands);
 
   // Returns nullptr for a layer whose filter the network computes.

@@ -3,14 +3,15 @@
 #include <cstdint>
 #include <string_view>
 
-// In the share buffer, a tensor lies in blocks of so many rows, columns and channels each. Engines
-// differ in the blocks that they can read and write.
+// In the share buffer, a tile is divided into blocks. There are many kinds of blocks, which differ
+// in their numbers of rows, columns and channels. Each engine can read some kinds and write others.
 
 namespace quiren::zuna::V3_0 {
 
-// The names tell what a block is made for: G is for general, DW for depthwise convolutions, FC for
-// fully connected layers, Pool for pools, Tnps for the transposer. 8 and 16 are the bits of an
-// element. The compiler doesn't use the DW blocks: depthwise convolutions write GBlk0.
+// The kinds of blocks. Their names tell which engine or layer they are for: G is for general, DW
+// for depthwise convolutions, FC for fully connected layers, Pool for pools, Tnps for the
+// transposer. 8 or 16 behind DW or Pool are the bits of an element. This compiler doesn't use the
+// DW blocks: its depthwise convolutions write GBlk0.
 enum Block : uint8_t {
   kNoBlock,
   kGBlk0,
@@ -54,18 +55,21 @@ enum Block : uint8_t {
 
 struct BlockInfo {
   std::string_view name;
-  uint16_t h, w, c;  // elements along each axis
+  uint16_t h, w, c;  // rows, columns and channels
 };
+// Returns the name and the extents of a block. They are "Invalid" and 0 for kNoBlock.
 const BlockInfo& GetBlockInfo(uint8_t block);
 
 inline bool IsPoolBlock(uint8_t block) { return block >= kPool8Blk0 && block <= kPool16Blk3; }
 
-// A set of blocks, with a bit for each.
+// A set of kinds of blocks, with a bit for each.
 using BlockSet = uint64_t;
+// Returns the set of `blocks`.
 template <typename... Blocks>
 constexpr BlockSet BlockMask(Blocks... blocks) {
   return (BlockSet{0} | ... | (BlockSet{1} << blocks));
 }
+// Returns the set of all blocks from `first` to `last`.
 constexpr BlockSet BlockRange(Block first, Block last) {
   return (BlockSet{2} << last) - (BlockSet{1} << first);
 }

@@ -13,7 +13,8 @@ namespace {
 using Kind = TileComputationKind;
 using Mode = ConvWeightMode;
 
-// Returns whether the engine can compute several pixels at once.
+// Returns whether the convolution engine can compute several neighbouring pixels of this kind of
+// step at once.
 bool CanCombinePixels(const TileCtx& step) {
   return step.kind == Kind::Conv || step.kind == Kind::TransposedConv;
 }
@@ -23,8 +24,9 @@ NNSize GetStride(const TileCtx& step) {
   return step.kind == Kind::TransposedConv ? NNSize{1, 1} : step.stride;
 }
 
-// The engine has 16 lanes. Returns how many outputs each of them computes at once.
-uint32_t GetOutputsPerLane(Mode mode) {
+// Returns how many results each of the convolution engine's 16 lanes computes at once. This depends
+// on `mode`, the layout of the filter. A result is one output channel of one pixel.
+uint32_t GetResultsPerLane(Mode mode) {
   switch (mode) {
     case Mode::Wgt1OC:
     case Mode::WgtOC4:
@@ -35,6 +37,22 @@ uint32_t GetOutputsPerLane(Mode mode) {
     default:
       return 4;
   }
+}
+
+// Returns how many rows of the convolution buffer the input of a fully connected layer takes.
+// `packs` is the number of packs for each image of the batch.
+uint64_t GetInputRowsOfFullyConnected(uint64_t packs, uint32_t batch) {
+  constexpr uint32_t kPacksPerRow = 16;
+  constexpr uint64_t kMaxBatch = 8;  // that the engine computes at once
+  const uint64_t imagesAtOnce = std::min(llvm::PowerOf2Ceil(batch), kMaxBatch);
+  return DivideCeil(packs * imagesAtOnce, kPacksPerRow);
+}
+
+// Returns how many images, or tensors, the convolution buffer holds at a time: two tensors for a
+// concatenated input, and one image more than the filter needs for a 3-D convolution.
+uint32_t CountPlanes(const TileCtx& step) {
+  if (IsConv3D(step.kind)) return step.filterDepth + 1;
+  return step.IsConcatenated() ? 2 : 1;
 }
 
 }  // namespace
@@ -57,6 +75,9 @@ NNSize GetEffectiveStride(const TileCtx& step, Mode mode) {
   return {stride.width * columns, stride.height * (mode == Mode::WgtOC4 ? 2 : 1)};
 }
 
+// Returns how many output channels all 16 lanes of the convolution engine compute together at once.
+// This is called a set of outputs. In the modes WgtOC4 and WgtOC8, the engine computes several
+// neighbouring pixels at once, and therefore fewer channels.
 uint32_t GetOutputsPerSet(Mode mode) {
   switch (mode) {
     case Mode::WgtOC4:
@@ -86,38 +107,47 @@ uint64_t CBFormulaV2::CountTaps() const {
          std::max(step.kernel.width, stride.width);
 }
 
-// Returns the channels of a part of the input that the filter must have weights for: leading
-// channels that share a pack with the first one count, too.
+// Leading channels that share a pack with the first channel of the input need weights, too.
 uint32_t CBFormulaV2::CountChannels(uint32_t part, uint32_t pack) const {
   const TileCtx::Channels& channels = step.parts[part];
   return channels.count + (hasLeadingChannels ? channels.leading % pack : 0);
 }
 
+// Returns in how many packs the channels of an input pixel are stored. A pack has 4 bytes, or 16
+// for a fully connected layer. If the input consists of two tensors, both get as much room as the
+// one with more packs.
 uint32_t CBFormulaV2::CountInputPacks() const {
   const uint32_t packBytes = step.kind == Kind::FullyConnected ? 16 : 4;
-  const uint32_t pack = packBytes / (Are8Bit() ? 1 : 2);
-  uint32_t most = 0;
+  const uint32_t channelsPerPack = packBytes / (Are8Bit() ? 1 : 2);
+  uint32_t mostPacks = 0;
   for (const TileCtx::Channels& part : step.parts) {
     const uint32_t leading = hasLeadingChannels ? part.leading : 0;
-    most = std::max<uint32_t>(most, DivideCeil(uint64_t{part.count} + leading, pack));
+    const uint64_t packs = DivideCeil(uint64_t{part.count} + leading, channelsPerPack);
+    mostPacks = std::max<uint32_t>(mostPacks, packs);
   }
-  return most;
+  return mostPacks;
 }
 
+// Returns in how many packs the weights of an output are stored for each tap of the filter. A pack
+// has the weights for a few input channels.
 uint64_t CBFormulaV2::CountFilterPacks() const {
   const uint32_t packBytes = mode == Mode::WgtDynamicConv ? 16 : 4;
-  const uint32_t pack = packBytes / (Are8Bit() ? 1 : 2);
-  const uint64_t firstPacks = DivideCeil(CountChannels(0, pack), pack);
-  if (mode == Mode::WgtDynamicConv) return firstPacks;
-  return (firstPacks + DivideCeil(CountChannels(1, pack), pack)) * step.filterDepth;
+  const uint32_t channelsPerPack = packBytes / (Are8Bit() ? 1 : 2);
+  const auto countPacks = [&](uint32_t part) {
+    return DivideCeil(CountChannels(part, channelsPerPack), channelsPerPack);
+  };
+  if (mode == Mode::WgtDynamicConv) return countPacks(0);
+  return (countPacks(0) + countPacks(1)) * step.filterDepth;
 }
 
+// Returns how many rows of the convolution buffer the weights take for a set of outputs, which the
+// engine computes at once.
 uint64_t CBFormulaV2::GetRowsPerSet() const {
-  // A row has 16 bytes for each lane: four packs, which are shared by the outputs of the lane.
-  const uint64_t rows =
-      step.kind == Kind::FullyConnected
-          ? CountFilterPacks()
-          : DivideCeil(CountFilterPacks() * CountTaps(), 4 / GetOutputsPerLane(mode));
+  // A row has 16 bytes for each lane: four packs, which the results of the lane share.
+  const uint32_t packsPerResult = 4 / GetResultsPerLane(mode);
+  const uint64_t rows = step.kind == Kind::FullyConnected
+                            ? CountFilterPacks()
+                            : DivideCeil(CountFilterPacks() * CountTaps(), packsPerResult);
   return IsHybrid() ? DivideCeil(rows, 2) : rows;
 }
 
@@ -127,54 +157,62 @@ uint64_t CBFormulaV2::GetEntryOCSet() const {
   return 2 * (IsHybrid() ? DivideCeil(quarters, 2) : quarters);
 }
 
+// A compressed filter leaves out its most frequent value. Its weights have a header with a bit for
+// each of them, which tells whether the weight is there.
 uint64_t CBFormulaV2::GetHeaderRowsPerSet() const {
   if (!step.hasCompressedFilter) return 0;
   constexpr uint32_t kHeaderBitsPerRow = 128;  // of each lane
-  const uint32_t pack = Are8Bit() ? 4 : 2;
-  const uint64_t inputs = AlignTo(CountChannels(0, pack), pack);
-  const uint64_t weights = GetOutputsPerLane(mode) * inputs * CountTaps();
-  // There is a bit for each weight, or for each byte of 16-bit integer weights.
+  const uint32_t channelsPerPack = Are8Bit() ? 4 : 2;
+  const uint64_t inputs = AlignTo(CountChannels(0, channelsPerPack), channelsPerPack);
+  const uint64_t weights = GetResultsPerLane(mode) * inputs * CountTaps();
+  // If both input and weights are 16-bit integers, there is a bit for each byte.
   const bool hasBitPerByte = step.inputType == qir::DataType::Int16Symmetric &&
                              step.filterType == qir::DataType::Int16Symmetric;
   return DivideCeil(weights * (hasBitPerByte ? 2 : 1), kHeaderBitsPerRow);
 }
 
+// Returns how many rows an input tile takes in the convolution buffer, the memory on the chip from
+// which the convolution engine reads. `tileH` and `tileW` are the height and the width of the tile.
+// A pixel consists of packs, which hold a few channels each.
 uint64_t CBFormulaV2::GetRowCbAct(uint32_t tileH, uint32_t tileW) const {
-  const uint64_t packs = CountInputPacks();
-  if (step.kind == Kind::FullyConnected) {
-    constexpr uint32_t kPacksPerRow = 16;
-    constexpr uint64_t kMaxBatch = 8;  // that the engine computes at once
-    return DivideCeil(packs * std::min(llvm::PowerOf2Ceil(step.batch), kMaxBatch), kPacksPerRow);
-  }
+  const uint64_t packs = CountInputPacks();  // of each pixel
+  if (step.kind == Kind::FullyConnected) return GetInputRowsOfFullyConnected(packs, step.batch);
 
-  // The tile is divided into blocks, in each of which 8 x 8 windows begin. A row holds one pack of
-  // 8 x 8 pixels, so that a block takes stride.width * stride.height rows for each pack.
-  constexpr uint32_t kBlockSide = 8;
+  // Divide the tile into blocks. In each block begin 8 x 8 windows, which lie a stride apart.
+  constexpr uint32_t kWindows = 8;  // along each axis
   const NNSize stride = GetEffectiveStride(step, mode);
-  const uint64_t blocks =
-      DivideCeil(tileW, kBlockSide * stride.width) * DivideCeil(tileH, kBlockSide * stride.height);
+  const uint32_t blockWidth = kWindows * stride.width, blockHeight = kWindows * stride.height;
+  const uint64_t blocks = DivideCeil(tileW, blockWidth) * DivideCeil(tileH, blockHeight);
 
-  // A 3-D convolution loads the next image of its input beside those that its filter needs.
-  const uint32_t planes = IsConv3D(step.kind)     ? step.filterDepth + 1
-                          : step.IsConcatenated() ? 2
-                                                  : 1;
-  return blocks * stride.width * stride.height * packs * planes;
+  // A row of the buffer holds one pack for each of 8 x 8 pixels. So for each pack of its pixels, a
+  // block takes as many rows as there are pixels in a stride.
+  const uint64_t rowsPerPack = uint64_t{stride.width} * stride.height;
+  return blocks * rowsPerPack * packs * CountPlanes(step);
 }
 
+// Returns how many rows the weights for `outputs` output channels take in the convolution buffer,
+// the memory on the chip from which the convolution engine reads. The engine computes the outputs
+// in sets: those of a set at the same time, and one set after the other.
 uint64_t CBFormulaV2::GetRowCbWgt(uint32_t outputs) const {
   if (step.kind == Kind::FullyConnected) {
-    // Weights go through a ring, which is somewhat larger than one set of outputs.
-    constexpr uint32_t kSpareRows = 15, kRowsOfOtherModes = 32;
-    return mode == Mode::WgtFCBatch1248 ? GetRowsPerSet() + GetHeaderRowsPerSet() + kSpareRows
-                                        : kRowsOfOtherModes;
+    // All weights pass through a ring. In most modes, it always has the same size.
+    constexpr uint32_t kFixedRingRows = 32;
+    if (mode != Mode::WgtFCBatch1248) return kFixedRingRows;
+    // Here, it is somewhat larger than the weights for one set of outputs.
+    constexpr uint32_t kSpareRows = 15;
+    return GetRowsPerSet() + GetHeaderRowsPerSet() + kSpareRows;
   }
 
+  // A filter has a weight for each tap, that is, for each position in its window.
   const uint64_t taps = uint64_t{step.kernel.width} * step.kernel.height;
-  const uint64_t groups = DivideCeil(outputs, 16);
+  const uint64_t groups = DivideCeil(outputs, 16);  // an output for each lane
   if (IsDepthwise(step.kind)) {
-    const uint64_t quartersPerGroup = mode == Mode::WgtDynamicDW ? taps : GetEntryOCSet();
-    return DivideCeil(groups * quartersPerGroup, 4);
+    // The filters of 16 outputs don't fill whole rows, so they are counted in quarters of a row.
+    const uint64_t quarterRowsPerGroup = mode == Mode::WgtDynamicDW ? taps : GetEntryOCSet();
+    return DivideCeil(groups * quarterRowsPerGroup, 4);
   }
+
+  // A filter that the network computes isn't rearranged for these sets.
   if (mode == Mode::WgtDynamicConv) return CountFilterPacks() * groups * taps;
   return (GetRowsPerSet() + GetHeaderRowsPerSet()) * DivideCeil(outputs, GetOutputsPerSet(mode));
 }

@@ -3,13 +3,13 @@
 #include "proprietary/backends/zuna/v3/TileCfg.h"
 #include "proprietary/backends/zuna/v3/dialect/Modes.h"
 
-// The convolution buffer holds the tile of the input that the convolution engine works on, and the
-// part of the filter that this tile needs. It has 2,048 rows of 256 bytes. The functions here tell
-// how many rows each of them takes.
+// The convolution buffer is memory on ZUNA's chip, from which the convolution engine reads. It
+// holds a tile of the input and the part of the filter that this tile needs. The functions here
+// compute how many of its 2,048 rows each of them takes. A row has 256 bytes.
 //
 // In a row, input channels lie in packs of 4 bytes. In inputs of fully connected layers, and in
 // filters that the network computes, a pack has 16 bytes. The engine computes several output
-// channels at once, which are called a set here. How many these are depends on the weight mode.
+// channels at once, which are called a set here. Their number depends on the weight mode.
 
 namespace quiren::zuna::V3_0 {
 
@@ -18,16 +18,18 @@ using mlir::zuna::V3_0::ConvWeightMode;
 inline constexpr uint32_t kCBRows = 2048;
 inline constexpr uint32_t kCBRowBytes = 256;
 
-// Return whether a step can run in the weight modes WgtOC4 and WgtOC8, which compute several
-// neighbouring pixels at once. WgtOC4 computes 2 x 2 pixels of an output with at most 4 channels,
-// WgtOC8 computes 2 pixels of a row of an output with 8, 24, 40 or 56 channels.
+// Return whether a step can run in the weight mode WgtOC4 (the first function) or WgtOC8 (the
+// second one). These modes compute several neighbouring pixels at once, for outputs with few
+// channels: WgtOC4 computes 2 x 2 pixels if there are at most 4 channels, WgtOC8 computes 2 pixels
+// of a row if there are 8, 24, 40 or 56.
 bool MatchCBCtxPattern(const TileCtx& step);
 bool MatchCBCtxPattern2(const TileCtx& step);
 
-// Returns how far the groups of pixels that are computed at once lie apart in the input, in columns
-// and rows.
+// Returns the stride from one group of pixels that are computed at once to the next, in columns and
+// rows of the input. This is the stride of the step, or 1 for a transposed convolution, multiplied
+// by the number of columns and rows in a group.
 NNSize GetEffectiveStride(const TileCtx& step, ConvWeightMode mode);
-// Returns the number of output channels in a set.
+// Returns how many output channels the engine computes at once, which are called a set.
 uint32_t GetOutputsPerSet(ConvWeightMode mode);
 // Returns the weight mode in which every step of this kind can run.
 ConvWeightMode GetDefaultWeightMode(const TileCtx& step);
@@ -38,33 +40,43 @@ inline uint32_t CountSlices(const TileCtx& step) {
                                                           : 1;
 }
 
+// Computes the rows that a step takes in the convolution buffer.
 struct CBFormulaV2 {
-  // Returns the rows for an input tile of this size, or for the only tile of a fully connected
-  // layer.
+  // Returns how many rows of the convolution buffer an input tile of this size takes. The rows
+  // of a fully connected layer don't depend on the size.
   uint64_t GetRowCbAct(uint32_t tileH, uint32_t tileW) const;
-  // Returns the rows for the filters of this many output channels.
+  // Returns how many rows the weights for this many output channels take. For a fully connected
+  // layer, returns the size of the ring through which all weights pass.
   uint64_t GetRowCbWgt(uint32_t outputs) const;
 
-  // What the rows are computed from.
-  uint32_t CountInputPacks() const;   // of the longer part, if the input consists of two tensors
-  uint64_t CountFilterPacks() const;  // packs of input channels in the filter of one output
+  // Returns the packs of channels that a pixel of the input has. If the input consists of two
+  // tensors, this is the larger of their numbers.
+  uint32_t CountInputPacks() const;
+  // Returns how many packs of weights the filter of one output has at each position of its window.
+  uint64_t CountFilterPacks() const;
+  // Returns how many rows the weights for a set of outputs take.
   uint64_t GetRowsPerSet() const;
-  uint64_t GetEntryOCSet() const;        // quarters of a row for 16 outputs of a depthwise filter
-  uint64_t GetHeaderRowsPerSet() const;  // tell which weights a compressed filter leaves out
+  // Returns how many quarters of a row the weights for 16 outputs of a depthwise filter take.
+  uint64_t GetEntryOCSet() const;
+  // Returns how many rows a set needs for the bits that say which weights a compressed filter
+  // leaves out.
+  uint64_t GetHeaderRowsPerSet() const;
 
   const TileCtx& step;
   ConvWeightMode mode = ConvWeightMode::Wgt1OC;
-  // Whether the tile includes the channels before the first one, see TileCtx::Channels. It takes
-  // less room without them, but then the input must begin with a whole piece of 16 bytes, and is
-  // copied if it doesn't.
+  // Whether the tile includes the leading channels, which lie before the input in the same piece of
+  // 16 bytes (see TileCtx::Channels). Without them, the tile takes less room. But then the input
+  // must begin with a whole piece, and is copied beforehand if it doesn't.
   bool hasLeadingChannels = true;
 
  private:
-  bool Are8Bit() const;   // both input and filter
-  bool IsHybrid() const;  // 8-bit filter for wider data
-  // Returns the number of positions in the filter's window. A window that is smaller than the
-  // effective stride is filled up to it.
+  bool Are8Bit() const;   // whether both the input and the filter are
+  bool IsHybrid() const;  // whether the filter is 8-bit, and the input has wider numbers
+  // Returns the taps of the filter, that is, the positions in its window. A window that is smaller
+  // than the effective stride is filled up to it.
   uint64_t CountTaps() const;
+  // Returns the channels that the filter must have weights for, in the first or second tensor of
+  // the input. `pack` is the number of channels in a pack.
   uint32_t CountChannels(uint32_t part, uint32_t pack) const;
 };
 

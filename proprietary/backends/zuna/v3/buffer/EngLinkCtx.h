@@ -10,72 +10,79 @@
 #include "proprietary/backends/zuna/v3/buffer/Blocks.h"
 #include "proprietary/backends/zuna/v3/dialect/Modes.h"
 
-// A link hands the tiles that one engine writes to the engines that read them, through the share
-// buffer. All of these engines must support the block in which the data lies there (see Blocks.h),
-// and the order in which the blocks of a tile are walked, its walker.
+// A connection passes the tiles that one engine writes to the engines that read them. The tiles lie
+// in the share buffer, divided into blocks. All engines of a connection must support this kind of
+// block (see Blocks.h), and the order in which they go through the blocks of a tile, its walker.
 
 namespace quiren::zuna::V3_0 {
 
-// A set of walkers, with a bit for each BlkWalkerMode. Fully connected layers have a walker of
-// their own, kWalksFully. Only the element-wise engine and the store can read their results, and
-// for these it is the same as CXY.
+// A set of walkers, with a bit for each BlkWalkerMode. kWalksFully is an extra one for the results
+// of fully connected layers, which only the element-wise engine and the store engine can read.
+// Commands hold CXY in its place.
 using WalkerSet = uint8_t;
 enum : WalkerSet { kWalksCXY = 1, kWalksXYC = 2, kWalksXCY = 4, kWalksFully = 8, kWalksAll = 7 };
 
-// A tensor that the shuffler keeps on the chip for a later step. That step reads the part of it
-// that begins at row `top` and column `left`.
+// A tensor that the shuffler engine keeps, because a later step reads it again. That step reads the
+// part of the tensor that begins at row `top` and column `left`.
 struct KeptTensor {
   const TileCfg* reader = nullptr;  // the tiles of the later step
   uint32_t top = 0, left = 0;
 };
 
+// A connection, with what is known about the engines at its ends.
 struct EngLinkCtx {
-  // How many channels must lie side by side if the data goes to memory: 4, 16, or 0 for either.
+  // The channel mode that the data needs if it goes to memory: the channels of a pixel are filled
+  // up to a multiple of 4 or 16. It is 0 if both are possible.
   uint32_t blockCModeRequirement = 0;
-  // Whether the element-wise engine may take the data from the convolution without the share
-  // buffer.
+  // Whether the element-wise engine may take the data from the convolution directly, without the
+  // share buffer.
   bool mayBeDirect = false;
 
-  // The step of the engine that writes, and its tiles.
+  // The step that the writing engine belongs to, and its tiles.
   const TileCtx* step = nullptr;
   const TileCfg* cfg = nullptr;
-  const mlir::zuna::V3_0::ConvWeightMode* weightMode = nullptr;  // only if it is a convolution
-  const TileCfg* readerCfg = nullptr;        // the tiles of the convolution that reads, if any
-  llvm::SmallVector<EngLinkCtx*, 2> inputs;  // earlier links, which the engine that writes reads
+  const mlir::zuna::V3_0::ConvWeightMode* weightMode = nullptr;  // only if a convolution writes
+  const TileCfg* readerCfg = nullptr;  // the tiles of the convolution that reads, if there is one
+  // The connections from which the writing engine gets its input.
+  llvm::SmallVector<EngLinkCtx*, 2> inputs;
 
-  std::optional<KeptTensor> kept;
+  std::optional<KeptTensor> kept;  // set if a later step reads the data again
 
   SBCtx sb;
 
-  // What all engines of the link support. The sets for readers are narrowed further, to what suits
-  // the layouts that SelectLayouts has chosen for later links.
-  BlockSet blocks = 0, blocksForReaders = 0;
-  WalkerSet walkers = 0, walkersForReaders = 0;
-  bool isRead = false;  // by a later link
+  // The blocks and walkers that all engines of the connection support.
+  BlockSet blocks = 0;
+  WalkerSet walkers = 0;
+  // Those of them that also suit what SelectLayouts has chosen for later connections.
+  BlockSet blocksForReaders = 0;
+  WalkerSet walkersForReaders = 0;
+  bool isRead = false;  // whether another connection has this one among its `inputs`
 };
 
-// All links of a group of steps, in the order in which data flows. Links point to each other.
-using EngLinks = std::list<EngLinkCtx>;
+// All connections of steps that are computed together, in the order in which data flows. This is a
+// list because connections point to each other.
+using ConnectionList = std::list<EngLinkCtx>;
 
-// Sets `link.blockCModeRequirement`. A link that a resize reads or writes gets 16 instead of 4 if
-// the resize shrinks the height to less than 2/5.
-void SetBlockCModeRequirement(EngLinkCtx& link, uint32_t value);
+// Sets `connection.blockCModeRequirement` to `value`. It becomes 16 instead of 4 if a resize reads
+// or writes the connection and shrinks the height to less than 2/5.
+void SetBlockCModeRequirement(EngLinkCtx& connection, uint32_t value);
 
-// Return what all engines of the link support, or 0 if there is nothing. `incoming` is what is
-// possible for the data that the writing engine reads.
-BlockSet BlockCandidates(const EngLinkCtx& link, BlockSet incoming);
-WalkerSet AllowedWalkerModes(const EngLinkCtx& link, WalkerSet incoming);
-// Returns the blocks that the writing engine can read in order to write the block chosen for
-// `link`.
-BlockSet GetSourceBlocks(const EngLinkCtx& link);
+// Return the blocks, or walkers, that all engines of the connection support. `incoming` are those
+// that are possible for the data that the writing engine reads.
+BlockSet BlockCandidates(const EngLinkCtx& connection, BlockSet incoming);
+WalkerSet AllowedWalkerModes(const EngLinkCtx& connection, WalkerSet incoming);
+// Returns the blocks from which the writing engine can read its input if it writes the block that
+// was chosen for `connection`.
+BlockSet GetSourceBlocks(const EngLinkCtx& connection);
 
-// Finds out what is possible for each link, from the first to the last. Returns false if nothing is
-// possible for one of them, or if its description contradicts itself.
-bool SetUpLinks(EngLinks& links);
-// Returns whether each tile of a kept tensor contains what the same tile of the later step reads.
-bool HoldsKeptTensor(const EngLinkCtx& link);
-// Chooses a block and a walker for each link, from the last to the first, so that the data takes
-// little room. Returns false if there is no choice for one of them.
-bool SelectLayouts(EngLinks& links);
+// Sets the possible blocks and walkers of each connection. Returns false if there are none for one
+// of the connections, or if its description contradicts itself.
+bool SetUpConnections(ConnectionList& connections);
+// Returns whether each tile of a kept tensor contains the part that the later step reads for its
+// own tile with the same number.
+bool HoldsKeptTensor(const EngLinkCtx& connection);
+// Chooses a block and a walker for each connection, so that its data takes little room. Returns
+// false if nothing is left to choose from for one of the connections.
+bool SelectLayouts(ConnectionList& connections);
 
 }  // namespace quiren::zuna::V3_0

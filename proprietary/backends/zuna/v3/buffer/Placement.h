@@ -9,36 +9,38 @@
 #include "proprietary/backends/zuna/v3/buffer/CBFormulaV2.h"
 #include "proprietary/backends/zuna/v3/buffer/EngLinkCtx.h"
 
-// Finds places for the data of layers in the three buffers on the chip: the convolution buffer, the
-// configuration buffers, which hold tables, and the share buffer. The tiles of the layers are
-// given.
+// Finds places for the data of layers in the buffers on ZUNA's chip: the convolution buffer, which
+// the convolution engine reads, the configuration buffers, which hold tables, and the share buffer,
+// through which engines pass data to each other. The search for tiles asks this for each size that
+// it tries.
 
 namespace quiren::zuna::V3_0 {
 
-// How the tiles of an input, or of a filter, share the convolution buffer. The numbers are those of
-// traces.
+// How the tiles of an input, or of a filter, share the convolution buffer. The first two modes are
+// for several layers that are computed together, the others for a single layer.
 enum class CBMode : uint8_t {
-  CrossLayerPingPong = 1,  // several layers use two halves in turn
-  WeightNoReload = 3,      // several layers have a place each, and their filters stay there
-  PingPong = 5,            // a tile is loaded into one half while the engine reads the other half
-  Ring = 7,                // data is loaded continuously, over what the engine has read
-  Ping = 8                 // a tile is loaded once the engine has read the one before
+  CrossLayerPingPong = 1,  // the inputs of all layers take turns in the same two places
+  WeightNoReload = 3,      // the filter of each layer has a place of its own, and stays there
+  PingPong = 5,            // the tiles take turns in two places
+  Ring = 7,                // the data goes through a ring, where it replaces what has been read
+  Ping = 8                 // all tiles use the same place, one after the other
 };
+// The mode for the input (the activations) and the one for the filter (the weights).
 struct ActAndWgtPlacements {
   bool operator==(const ActAndWgtPlacements&) const = default;
 
   CBMode activations = CBMode::Ping, weights = CBMode::Ping;
 };
-// Returns all modes that these steps can use, the fastest first.
+// Returns all modes in which these steps can use the convolution buffer, in the order in which they
+// should be tried. Returns none if no step uses it.
 llvm::SmallVector<ActAndWgtPlacements, 4> GetPlacements(llvm::ArrayRef<TileCtx> steps);
-// Returns into how many places the mode puts an input or a filter.
+// Returns how many places an input or a filter needs in this mode.
 uint32_t GetNumOfMemoryRequests(CBMode mode);
 
 // Where a step has its data in the convolution buffer, in rows.
 struct CBPlace {
-  // The two places that tiles take in turn. They are the same one if all tiles of the step go to
-  // one place, as with CBMode::Ping. For a ring, `first` is the whole ring and `second` its last
-  // row.
+  // The two places that tiles take in turn. Both are the same if all tiles of the step go to one
+  // place, as with CBMode::Ping. For a ring, `first` is the whole ring and `second` its last row.
   struct Halves {
     bool operator==(const Halves&) const = default;
 
@@ -48,43 +50,47 @@ struct CBPlace {
   uint32_t planeRows = 0;  // for each tensor of a concatenation, or each image of a 3-D convolution
   uint32_t sliceRows = 0;  // for each filter of a transposed convolution
 };
+// How the search for places in the convolution buffer ended.
 struct CBResult {
   ActAndWgtPlacements placements;
   bool dropsLeadingChannels = false;  // see CBFormulaV2::hasLeadingChannels
 };
-// Finds places for all steps that use the convolution buffer, and writes them to `places`, which
-// has an element for each step. Tries `placements` in their order, or all that GetPlacements
-// returns if there are none. Returns std::nullopt if nothing fits.
+// Finds a place for each step that uses the convolution buffer, and writes it to the step's element
+// of `places`. Tries the modes of `placements` in their order, or all that GetPlacements returns if
+// `placements` is empty. Returns std::nullopt if it finds none in which the steps fit.
 std::optional<CBResult> PlaceConvolutions(llvm::ArrayRef<TileCtx> steps,
                                           llvm::ArrayRef<TileCfg> cfgs,
                                           llvm::ArrayRef<ConvWeightMode> weightModes,
                                           llvm::ArrayRef<ActAndWgtPlacements> placements,
                                           llvm::MutableArrayRef<CBPlace> places);
 
-// Tables have one or several values for each output channel. There is a configuration buffer for
-// each kind: the slopes of PReLU, second operands of the element-wise engine, and the parameters of
-// convolutions.
+// The kinds of tables that engines read: the slopes of PReLU, second operands of the element-wise
+// engine, and the parameters of convolutions. A table has one or several values for each output
+// channel, or a single value for all. Each kind has a configuration buffer of its own.
 enum class TableKind : uint8_t { Slopes, Operands, Convolution };
+// A table that needs a place.
 struct TableRequest {
-  const TileCfg* cfg = nullptr;
-  uint32_t rows = 1;      // values for each channel
-  bool isScalar = false;  // there is one value for all channels
+  const TileCfg* cfg = nullptr;  // the tiles of the layer that the table is for
+  uint32_t rows = 1;             // values for each channel
+  bool isScalar = false;         // there is one value for all channels
 };
-// Where a table begins, in units of 16 bytes. The addresses of slopes begin at 64, behind those of
-// second operands.
+// Where a table begins, in units of 16 bytes. The addresses of slopes begin with 64, behind the
+// addresses of second operands.
 struct TablePlace {
   bool operator==(const TablePlace&) const = default;
 
-  uint8_t first = 0, second = 0;  // differ only if `isPingPong`
-  bool isPingPong = false;  // each tile loads its part of the table, into the two places in turn
+  uint8_t first = 0, second = 0;  // the same address, unless `isPingPong` is set
+  // Whether each tile loads only its own part of the table, into the two places in turn.
+  bool isPingPong = false;
 };
-using TableRequests = std::array<llvm::SmallVector<TableRequest, 4>, 3>;  // by kind
+// Tables and their places, by TableKind.
+using TableRequests = std::array<llvm::SmallVector<TableRequest, 4>, 3>;
 using TablePlaces = std::array<llvm::SmallVector<TablePlace, 4>, 3>;
-// Returns false if the tables don't fit.
+// Finds a place for each table. Returns false if they don't fit.
 bool PlaceTables(const TableRequests& requests, TablePlaces& places);
 
-// Finds places in the share buffer for all links, in units of 4 KB. Their layouts must be chosen,
-// see SelectLayouts. Returns false if the links don't fit.
-bool PlaceLinks(const EngLinks& links, llvm::SmallVectorImpl<UnitRange>& places);
+// Finds a place in the share buffer for each connection, in units of 4 KB. SelectLayouts must have
+// chosen their layouts before. Returns false if the connections don't fit.
+bool PlaceConnections(const ConnectionList& connections, llvm::SmallVectorImpl<UnitRange>& places);
 
 }  // namespace quiren::zuna::V3_0

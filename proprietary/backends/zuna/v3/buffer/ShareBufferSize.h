@@ -2,32 +2,35 @@
 
 #include "proprietary/backends/zuna/v3/SBCtx.h"
 
-// Computes how much of the share buffer a link between engines needs, in bytes. Each engine of the
-// link needs room for a part of the tile that depends on its way of walking through the blocks. The
-// link needs as much as the engine that needs the most.
+// Computes how many bytes of the share buffer a connection between engines needs. The buffer
+// usually doesn't hold a whole tile, but only the blocks that an engine works on at a time. Their
+// number depends on the engine, on the kind of the blocks and on their order. The connection gets
+// as much room as the most demanding of its engines needs.
 
 namespace quiren::zuna::V3_0 {
 
 inline constexpr uint64_t kShareBufferSize = 65536;
-inline constexpr uint64_t kNoSize = UINT64_MAX;  // the engines can't work like that
+inline constexpr uint64_t kNoSize = UINT64_MAX;  // one of the engines can't use the layout
 
-// How data lies in the share buffer.
+// The layout of data in the share buffer.
 struct BlockLayout {
   TileSize tile;
-  uint8_t block = 0;
-  BlkWalkerMode walkerMode = BlkWalkerMode::CXY;
+  uint8_t block = 0;                              // a Block (see Blocks.h)
+  BlkWalkerMode walkerMode = BlkWalkerMode::CXY;  // the order of the blocks
 };
 
-// For a valid link, with another layout than its own.
+// Returns how many bytes of the share buffer a connection needs if its data has this layout. The
+// connection must be valid.
 uint64_t GetShareBufferSize(const SBCtx& context, const BlockLayout& layout);
-// For the link's own layout. Returns kNoSize if the link is invalid, and logs its description. Uses
-// `context.cachedSize` if it is known.
+// Returns how many bytes of the share buffer a connection needs with the layout that was chosen for
+// it. If the connection is invalid, logs its description and returns kNoSize.
 uint64_t GetShareBufferSize(const SBCtx& context);
-// For a valid link with its own layout, but as if `producer` had written the data.
+// Returns how many bytes of the share buffer a connection would need if `producer` wrote its data.
+// The connection must be valid.
 uint64_t GetShareBufferSize(const SBCtx& context, Engine producer, const EngineData& producerData);
 
-// Returns the smallest size that a resize can read from and that isn't below `size`: 4, 8, 16 or 32
-// KB. Returns kNoSize if `size` is larger.
+// Returns `size` rounded up to a size from which a resize can read: 4, 8, 16 or 32 KB. Returns
+// kNoSize if `size` is larger.
 uint64_t RoundForResize(uint64_t size);
 
 }  // namespace quiren::zuna::V3_0

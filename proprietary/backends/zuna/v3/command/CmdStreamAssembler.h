@@ -10,10 +10,12 @@ namespace quiren::zuna::V3_0 {
 
 class CmdStreamAssembler;
 
-// Commands for one engine, which become a packet of the stream. quiren/proprietary/zuna3/Commands.h
-// describes the parts of a stream.
+// Collects commands for one engine. Together they become a packet: a part of the command stream
+// that begins with a header word. quiren/proprietary/zuna3/Commands.h describes the parts of a
+// stream.
 class EngineCmdGroup {
  public:
+  // Adds a command, and returns it so that its fields can be set.
   template <typename Command>
   OpBuilder<Command>& Add() {
     auto builder = std::make_unique<OpBuilder<Command>>();
@@ -36,24 +38,25 @@ class EngineCmdGroup {
   std::vector<std::unique_ptr<OpBuilderBase>> builders_;
 };
 
-// Builds the program of one core, a stream of commands. A batch is open until EndBatch is called.
-// Errors are logged, and afterwards IsSound returns false.
+// Builds the program of one core, a stream of commands. The stream consists of batches, one for
+// each flow. A batch is open, so that packets can be added to it, until EndBatch is called. Logs
+// errors. After an error, IsSound returns false.
 class CmdStreamAssembler {
  public:
-  // The group must not outlive the assembler.
+  // Returns an empty group of commands for `engine`. It must not outlive the assembler.
   EngineCmdGroup NewGroup(zuna3::Engine engine) { return {engine, *this}; }
   // Appends the open batch to the stream, and opens the next one.
   void EndBatch();
 
-  // Returns the number of batches that have ended, which is also the index of the open one.
+  // Returns the number of batches in the stream, which is also the index of the open batch.
   uint32_t NumBatches() const { return numBatches_; }
-  // Returns whether there are commands that aren't in the stream before EndBatch is called.
+  // Returns whether the open batch has commands. They only get into the stream with EndBatch.
   bool HasOpenBatch() const { return !batch_.empty(); }
   bool IsSound() const { return isSound_; }
 
   const std::vector<uint32_t>& Words() const { return words_; }
-  // Addresses that must be filled in once buffers have their places. `mOffset` counts bytes from
-  // the start of the stream.
+  // Returns the places in the stream where addresses must be filled in when buffers have got their
+  // memory. `mOffset` counts bytes from the start of the stream.
   const std::vector<dla::Binding>& Bindings() const { return bindings_; }
 
  private:

@@ -10,17 +10,19 @@
 
 namespace quiren::zuna::V3_0 {
 
-// A command whose fields are being set. Fields that nobody sets are 0, except for the opcode.
+// A command of ZUNA 3.0 while its fields are being set. All fields are 0 at first, except for the
+// opcode.
 class OpBuilderBase {
  public:
   virtual ~OpBuilderBase() = default;
 
   const zuna3::CommandInfo& Info() const { return info_; }
   std::span<const uint32_t> Words() const { return {words_.data(), info_.words}; }
-  // Addresses that must be filled in once buffers have their places. `mOffset` counts bytes from
-  // the start of the command.
+  // Returns the fields where addresses must be filled in when buffers have got their memory.
+  // `mOffset` counts bytes from the start of the command.
   const std::vector<dla::Binding>& Bindings() const { return bindings_; }
-  // Returns false if a value was too large for its field, or an address too far from its object.
+  // Returns false if a value was too large for its field, or if an address was too far from the
+  // beginning of its buffer.
   bool IsSound() const { return isSound_; }
 
  protected:
@@ -40,6 +42,7 @@ class OpBuilderBase {
   bool isSound_ = true;
 };
 
+// Builds one kind of command. Only the fields of this kind can be set.
 template <typename Command>
 class OpBuilder final : public OpBuilderBase {
  public:
@@ -47,15 +50,15 @@ class OpBuilder final : public OpBuilderBase {
 
   OpBuilder() : OpBuilderBase(CommandOf(Field{})) {}
 
-  // Logs an error if the value is too large for the field. Then the command isn't sound.
+  // Sets the field. If the value is too large for it, logs an error, and IsSound returns false.
   template <typename Value>
   OpBuilder& Set(Field field, Value value) {
     static_assert(std::is_integral_v<Value> || std::is_enum_v<Value>);
     SetField(zuna3::InfoOf(field), static_cast<int64_t>(value));
     return *this;
   }
-  // Once buffers have their places, the field gets the address that lies `addend` bytes behind the
-  // start of the object.
+  // Requests an address for the field: the one that lies `addend` bytes behind the start of the
+  // buffer `objectId`. It is filled in when the buffer has got its memory.
   OpBuilder& SetAddress(Field field, uint64_t objectId, int64_t addend = 0) {
     BindField(zuna3::InfoOf(field), objectId, addend);
     return *this;

@@ -4,7 +4,8 @@
 #include "proprietary/backends/zuna/v3/conversion/Lowerings.h"
 #include "qir/LayerQueries.h"
 
-// Layers with weights. All of them become the same chain of operations, which Convolve creates.
+// Converts layers with weights. All of them become the same chain of operations, which
+// CreateConvolutionFlow creates.
 
 namespace quiren::zuna::V3_0 {
 namespace {
@@ -13,89 +14,125 @@ using mlir::TypeAttr;
 using qir::DataType;
 using qir::Shape;
 
-// If the input of the convolution is a concatenation whose two parts the engine can read itself,
-// returns these parts. Otherwise returns std::nullopt.
+// Returns the operation that computes `input` if it concatenates the channels of two tensors that
+// have a single image. Returns null otherwise.
+mlir::qir::ConcatLayerOp FindConcatOfTwo(Value input) {
+  auto concat = input.getDefiningOp<mlir::qir::ConcatLayerOp>();
+  if (!concat || concat->getNumOperands() != 2 || concat.getAxis() != kChannels) return nullptr;
+  const Shape& shape = GetValueShape(input);
+  return shape.GetRank() == 4 && shape[kBatch] == 1 ? concat : nullptr;
+}
+
+// If the input of the convolution is a concatenation of two tensors, the engine may be able to read
+// both of them, so that they needn't be concatenated in memory. Returns these tensors then. Returns
+// std::nullopt if there is no such input, if the engine can't do that, or if the options don't
+// allow it.
 std::optional<std::pair<Value, Value>> FindFusableConcat(const LoweringContext& context,
                                                          const Convolution& convolution) {
   const ConversionOptions& options = context.options;
   if (!options.enableConcatFusion || !options.fitsConvolutionBuffer) return std::nullopt;
   const Value input = context.source->getOperand(kInput);
-  auto concat = input.getDefiningOp<mlir::qir::ConcatLayerOp>();
-  if (!concat || concat->getNumOperands() != 2 || concat.getAxis() != kChannels ||
-      (options.concatFusionNeedsSingleUse && !input.hasOneUse())) {
-    return std::nullopt;
-  }
+  if (options.concatFusionNeedsSingleUse && !input.hasOneUse()) return std::nullopt;
+  mlir::qir::ConcatLayerOp concat = FindConcatOfTwo(input);
+  if (!concat) return std::nullopt;
 
-  // The engine reads one image, whose parts have the same scale. It reads words of four bytes,
-  // which the channels of the first part must fill.
-  constexpr uint32_t kWordBytes = 4;
+  // The engine reads words of four bytes, which the channels of the first part must fill.
   const Shape &both = GetValueShape(input), &filter = convolution.filterType.getShape();
   const Shape &first = GetValueShape(concat->getOperand(0)),
               &second = GetValueShape(concat->getOperand(1));
-  if (both.GetRank() != 4 || both[kBatch] != 1 ||
-      first[kChannels] % (kWordBytes / GetElementByteSize(first.type)) != 0 ||
-      (IsFloat(both.type) && filter.IsQuantized()) ||
-      (first.IsQuantized() && !(first.quant == second.quant && first.quant == both.quant)) ||
-      !options.fitsConvolutionBuffer(both, filter, convolution.stride)) {
-    return std::nullopt;
-  }
+  constexpr uint32_t kWordBytes = 4;
+  const bool fillsWords = first[kChannels] % (kWordBytes / GetElementByteSize(first.type)) == 0;
+
+  // Both parts must have the scale and the zero point of the whole tensor. The engine can't combine
+  // two parts in half precision with a quantized filter.
+  const bool haveSameScale =
+      !first.IsQuantized() || (first.quant == second.quant && first.quant == both.quant);
+  const bool isHybrid = IsFloat(both.type) && filter.IsQuantized();
+  if (!fillsWords || isHybrid || !haveSameScale) return std::nullopt;
+  if (!options.fitsConvolutionBuffer(both, filter, convolution.stride)) return std::nullopt;
+
+  // The operands of `concat` are results of layers. Return the tensors that have replaced them.
   return std::pair(context.rewriter.getRemappedValue(concat->getOperand(0)),
                    context.rewriter.getRemappedValue(concat->getOperand(1)));
 }
 
-// Tables with one value for each output of a convolution, as `zuna.cfld_conv_tables` takes them.
-// Each can be null.
+// The tables of a convolution, with one value for each output. Each can be null.
 struct ChannelTables {
-  Value add, mul, rquMul, rquShift;
+  Value add;               // numbers that are added to the sums
+  Value mul;               // zero points of the filter
+  Value rquMul, rquShift;  // multipliers and shifts, by which the sums are rescaled
 };
 
-ChannelTables MakeChannelTables(LoweringContext& context, const Convolution& convolution) {
-  const Shape& input = GetValueShape(convolution.input);
-  const Shape &filter = convolution.filterType.getShape(), &result = convolution.result.getShape();
+// Creates a constant with the numbers that the engine adds to the sums of a convolution, one for
+// each output. They contain the bias, and account for the zero point of the input. Returns null if
+// there is neither, so that the convolution needs no addends.
+Value MakeAddends(LoweringContext& context, const Convolution& convolution) {
+  const DataType inputDataType = GetValueShape(convolution.input).type;
   const ConstantOperand& bias = convolution.bias;
+  const bool hasBias =
+      AnyNonZero(bias.shape.type, bias.data.getBytes().data(), bias.shape.GetNumElements());
+  if (!IsAsymmetric(inputDataType) && !hasBias) return nullptr;
+
+  // When the compiled network is loaded, the addends are computed from these types.
   const auto inputType =
       TypeAttr::get(mlir::cast<ShapeType>(convolution.input.getType()).NormalizeTo4D());
   const auto filterType = TypeAttr::get(convolution.filterType);
   const auto resultType = TypeAttr::get(convolution.result);
-  const auto getTable = [&](DataType type) { return context.GetType({type, {result[kChannels]}}); };
+  const DataType addendType = IsFloat(inputDataType) ? DataType::Float32 : DataType::Int32;
+  const ShapeType type = context.GetType({addendType, {convolution.result.getShape()[kChannels]}});
 
-  // The addends are needed for a bias other than 0, and to account for the zero point of the input.
+  // What makes up for the zero point of the input depends on the weights. So the constant gets
+  // them, unless the network computes them.
+  const bool isComputed = !convolution.weights;  // the network computes the filter
+  if (isComputed) {
+    return context.Create<ConvAddOp>(type, convolution.mode, bias.data, filterType, inputType,
+                                     resultType);
+  }
+  return context.Create<ConvAddConstOp>(type, convolution.mode, convolution.weights, bias.data,
+                                        filterType, inputType, resultType);
+}
+
+// Creates the tables that the convolution needs: constants from which the engine takes a value for
+// each output, such as its bias. Those that it doesn't need stay null.
+ChannelTables MakeChannelTables(LoweringContext& context, const Convolution& convolution) {
   ChannelTables tables;
-  if (IsAsymmetric(input.type) ||
-      AnyNonZero(bias.shape.type, bias.data.getBytes().data(), bias.shape.GetNumElements())) {
-    const ShapeType type = getTable(IsFloat(input.type) ? DataType::Float32 : DataType::Int32);
-    if (convolution.weights) {
-      tables.add = context.Create<ConvAddConstOp>(type, convolution.mode, convolution.weights,
-                                                  bias.data, filterType, inputType, resultType);
-    } else {
-      tables.add = context.Create<ConvAddOp>(type, convolution.mode, bias.data, filterType,
-                                             inputType, resultType);
-    }
-  }
+  tables.add = MakeAddends(context, convolution);
 
-  // The zero point and the factor of a filter stand in the convolution's command, unless each
-  // output has its own.
-  if (filter.IsPerChannelQuantized()) {
-    const auto biasType = TypeAttr::get(context.GetType(bias.shape));
-    tables.mul =
-        context.Create<ConvMulConstOp>(getTable(DataType::UInt8), convolution.mode, filterType);
-    tables.rquMul = context.Create<ConvRquMulConstOp>(getTable(DataType::Int32), inputType,
-                                                      filterType, biasType, resultType);
-    tables.rquShift = context.Create<ConvRquShiftConstOp>(getTable(DataType::UInt8), inputType,
-                                                          filterType, biasType, resultType);
-  }
+  // Normally, the zero point of the filter and the factor for the sums are in the convolution's
+  // command. Only if each output has its own, they need tables.
+  if (!convolution.filterType.getShape().IsPerChannelQuantized()) return tables;
+  const auto inputType =
+      TypeAttr::get(mlir::cast<ShapeType>(convolution.input.getType()).NormalizeTo4D());
+  const auto filterType = TypeAttr::get(convolution.filterType);
+  const auto biasType = TypeAttr::get(context.GetType(convolution.bias.shape));
+  const auto resultType = TypeAttr::get(convolution.result);
+  const uint32_t outputs = convolution.result.getShape()[kChannels];
+  const ShapeType bytes = context.GetType({DataType::UInt8, {outputs}});
+  const ShapeType integers = context.GetType({DataType::Int32, {outputs}});
+
+  // Each constant only remembers the types. Its values are computed from them when the compiled
+  // network is loaded.
+  tables.mul = context.Create<ConvMulConstOp>(bytes, convolution.mode, filterType);
+  tables.rquMul =
+      context.Create<ConvRquMulConstOp>(integers, inputType, filterType, biasType, resultType);
+  tables.rquShift =
+      context.Create<ConvRquShiftConstOp>(bytes, inputType, filterType, biasType, resultType);
   return tables;
 }
 
-// Creates the operations that load the convolution's ChannelTables. Returns null if it needs none.
+// Creates the operations that load the convolution's tables onto the chip. They have a value for
+// each output, such as its bias. Returns null if the convolution needs none.
 Value LoadChannelTables(LoweringContext& context, const Convolution& convolution) {
   const ChannelTables tables = MakeChannelTables(context, convolution);
   if (!tables.add && !tables.mul) return nullptr;
+
+  // The loader must know how many values a table has.
   uint32_t outputs = convolution.result.getShape()[kChannels];
   if (convolution.mode == ConvMode::TnpsConv &&
       IsAsymmetric(GetValueShape(convolution.input).type)) {
-    // The table of addends has a row for each phase (see PhaseFilters.h). Each row is filled up to
-    // a multiple of 16 outputs.
+    // A transposed convolution has several filters, one for each pixel of its stride (see
+    // PhaseFilters.h). If the input has a zero point, each filter needs other addends. So the table
+    // has a row for each, which is filled up to a multiple of 16 outputs.
     outputs = AlignTo(outputs, 16) * convolution.stride.width * convolution.stride.height;
   }
   auto configuration = context.Create<CfldCfgOp>(context.GetUI32Attr(outputs));
@@ -109,12 +146,13 @@ uint32_t GetFcBatch(uint32_t rows) {
   return rows <= 4 ? 4 : 8;
 }
 
-// Returns a convolution with the layer's operands, and all other parameters at their defaults.
-// Returns std::nullopt if the network computes the bias.
+// Returns a convolution with the input, the filter, the bias and the result of the layer. The
+// callers, which convert a kind of layer each, then set the other parameters, such as the stride.
+// Returns std::nullopt if the bias isn't constant.
 std::optional<Convolution> ReadOperands(const LoweringContext& context) {
   const auto bias = context.GetConstant(kBias);
   if (!bias) return std::nullopt;
-  const auto weights = context.GetConstant(kFilter);
+  const auto weights = context.GetConstant(kFilter);  // std::nullopt if the network computes them
   Convolution convolution;
   convolution.result = context.GetResultType();
   convolution.input = context.operands[kInput];
@@ -130,7 +168,7 @@ LogicalResult ReplaceByConvolution(LoweringContext& context, const Convolution& 
   return result ? context.Replace(result) : mlir::failure();
 }
 
-// Sets stride, dilation and padding.
+// Sets the stride, the dilation and the padding of the convolution.
 void SetWindow(Convolution& convolution, NNSize stride, NNSize dilation, const NNPadding& padding) {
   const Shape& filter = convolution.filterType.getShape();
   // The pixels that a window spans, with the gaps of the dilation.
@@ -143,6 +181,7 @@ void SetWindow(Convolution& convolution, NNSize stride, NNSize dilation, const N
                                     convolution.result.getShape(), window, stride, padding);
 }
 
+// Converts a 2-D convolution.
 template <typename Layer, ConvMode mode, ConvWeightMode weightMode>
 LogicalResult LowerConvolution2D(Layer layer, LoweringContext& context) {
   auto convolution = ReadOperands(context);
@@ -153,8 +192,10 @@ LogicalResult LowerConvolution2D(Layer layer, LoweringContext& context) {
   return ReplaceByConvolution(context, *convolution);
 }
 
-// To the engine, a 3-D input is a batch of images, one for each position along the depth axis. Its
-// filter likewise has a 2-D filter for each position.
+// Converts a 3-D convolution into operations of the convolution engine. To the engine, its input is
+// a batch of images, one for each position along the depth axis, and its filter consists of a 2-D
+// filter for each position. Fails if the engine can't compute it, for example because of a stride
+// along the depth.
 LogicalResult LowerConvolution3D(mlir::qir::Conv3DLayerOp layer, LoweringContext& context) {
   auto convolution = ReadOperands(context);
   const Shape &input = GetValueShape(layer->getOperand(kInput)),
@@ -170,6 +211,7 @@ LogicalResult LowerConvolution3D(mlir::qir::Conv3DLayerOp layer, LoweringContext
   const uint32_t depths[] = {input[kDepth], filter[kDepth], padding.front, padding.back};
   if (*llvm::max_element(depths) > kMaxDepth) return mlir::failure();
 
+  // The height and the width work as in a 2-D convolution.
   convolution->mode = ConvMode::Conv3D;
   convolution->conv3DInfo =
       Conv3DInfo::get(context.GetContext(), depths[0], depths[1], depths[2], depths[3]);
@@ -179,24 +221,29 @@ LogicalResult LowerConvolution3D(mlir::qir::Conv3DLayerOp layer, LoweringContext
   return ReplaceByConvolution(context, *convolution);
 }
 
-// To the engine, each row of the input is an image of one pixel.
+// Converts a fully connected layer into operations of the convolution engine. To the engine, each
+// row of its input is an image with a single pixel.
 LogicalResult LowerFullyConnected(LoweringContext& context) {
   auto convolution = ReadOperands(context);
   if (!convolution) return mlir::failure();
   const ShapeType result = convolution->result;
   const Shape &filter = GetValueShape(context.source->getOperand(kFilter)),
               &input = GetValueShape(convolution->input);
+
+  // Find out how many rows the input has, and check that the extents match.
   if (filter.GetRank() != 2 || filter[0] != result.getShape()[kChannels]) return mlir::failure();
-  const uint32_t outputs = filter[0], inputs = filter[1],
-                 rows = result.getShape().GetNumElements() / outputs;
+  const uint32_t outputs = filter[0], inputs = filter[1];
+  const uint32_t rows = result.getShape().GetNumElements() / outputs;
   if (uint64_t{rows} * inputs != input.GetNumElements64()) return mlir::failure();
+  // Returns the type of a batch with an image for each row, which is a single pixel.
   const auto toPixels = [&](Shape type, uint32_t channels) {
     type.SetDimensions({rows, 1, 1, channels});
     return context.GetType(type);
   };
 
-  // The engine needs a filter with four extents. A constant has them already, unless other kinds of
-  // layers read it as well (see LowerConstant). Then this layer gets a constant of its own.
+  // The engine needs a filter with the extents {outputs, 1, 1, inputs}. A constant filter normally
+  // has them already. If other kinds of layers read it, too, it has others (see LowerConstant), and
+  // this layer gets a constant of its own.
   convolution->filterType = context.GetType(filter).ToFullyConnected4D();
   if (convolution->filter.getType() != convolution->filterType) {
     convolution->filter =
@@ -204,6 +251,8 @@ LogicalResult LowerFullyConnected(LoweringContext& context) {
             ? context.Create<ConstTensorOp>(convolution->filterType, convolution->weights)
             : Reshape(context, convolution->filterType, convolution->filter);
   }
+
+  // Compute the convolution, and give the result the shape that the layer's result has.
   convolution->mode = ConvMode::Fc;
   convolution->weightMode = ConvWeightMode::WgtFCBatch1248;
   convolution->input = Reshape(context, toPixels(input, inputs), convolution->input);
@@ -212,22 +261,26 @@ LogicalResult LowerFullyConnected(LoweringContext& context) {
   return context.Replace(Reshape(context, result, LowerConvolution(context, *convolution)));
 }
 
-// A transposed or dilated convolution computes its result in parts, whose pixels the store engine
-// writes apart from each other. Returns the distance of neighbouring pixels of a part, and
-// std::nullopt for any other convolution.
+// A transposed or dilated convolution computes its result in several parts, and the store engine
+// writes the pixels of each part between those of the others. Returns the distance between
+// neighbouring pixels of a part. Returns std::nullopt for any other convolution.
 std::optional<NNSize> GetSpread(const Convolution& convolution) {
   if (convolution.mode == ConvMode::TnpsConv) return convolution.stride;
   if (convolution.dilationRate == NNSize{1, 1}) return std::nullopt;
   return convolution.dilationRate;
 }
 
-// Creates the flow of a convolution, and returns its result.
-Value Convolve(LoweringContext& context, Convolution convolution) {
+// Creates a flow for the convolution: a chain of operations that load its input, filter and tables,
+// compute, and store the result. The tables have values for each output, such as its bias. Returns
+// the result.
+Value CreateConvolutionFlow(LoweringContext& context, Convolution convolution) {
+  // Begin the flow, which context.Store ends.
   const auto concat =
       convolution.mode == ConvMode::Conv ? FindFusableConcat(context, convolution) : std::nullopt;
   context.StartLayerBlock();
 
-  // Load the tables, the input and the filter.
+  // Load the tables, the input and the filter. If the input is a concatenation of two tensors, the
+  // engine may be able to read both, without concatenating them in memory.
   if (concat) {
     convolution.input = context.rewriter.create<FusedConcatOp>(
         context.source->getOperand(kInput).getLoc(), convolution.input.getType(), concat->first,
@@ -252,15 +305,16 @@ Value Convolve(LoweringContext& context, Convolution convolution) {
   const AccumulatorBits accumulator = ComputeAccumulatorExtraBits(
       inputType.getShape(), filter, result, context.options.preferLargeAcc);
   EngineParams params(context);
-  params.Add(notes::Acc40BitShiftLength, accumulator.extraBits);
+  params.Add(annotations::Acc40BitShiftLength, accumulator.extraBits);
   if (convolution.mode == ConvMode::Fc) {
-    params.Add(notes::FcBatch, GetFcBatch(result[kBatch]));
+    params.Add(annotations::FcBatch, GetFcBatch(result[kBatch]));
   } else if (convolution.mode == ConvMode::Dw) {
-    params.Add(notes::DwMultiplier, result[kChannels] / inputType.getShape()[kChannels]);
+    params.Add(annotations::DwMultiplier, result[kChannels] / inputType.getShape()[kChannels]);
   }
   AddAttributes(engine, params.get());
 
-  // Store the result.
+  // Store the result. For some convolutions, the store engine writes pixels apart from each other,
+  // with `spread` as their distance.
   auto store = context.Store(convolution.result, context.Create<ConvToSbOp>(engine));
   const auto spread = GetSpread(convolution);
   if (!spread) return store;
@@ -270,6 +324,9 @@ Value Convolve(LoweringContext& context, Convolution convolution) {
 
 }  // namespace
 
+// Creates the operations that load the operands of a convolution, compute it, and store its result.
+// Transposed and dilated convolutions need such a chain of operations for each image of the batch.
+// Returns null if the engine doesn't support the convolution.
 Value LowerConvolution(LoweringContext& context, Convolution convolution) {
   // Along an axis where the filter has a single tap, dilation changes nothing.
   const Shape& filter = convolution.filterType.getShape();
@@ -280,15 +337,16 @@ Value LowerConvolution(LoweringContext& context, Convolution convolution) {
   const bool isDilated = convolution.dilationRate != NNSize{1, 1};
   if (isDilated && convolution.stride != NNSize{1, 1}) return nullptr;
 
-  // The store engine can only write pixels apart from each other if there is one image. So the
-  // images of a batch are computed one by one, but those of a 3-D convolution belong together.
-  if (!GetSpread(convolution)) return Convolve(context, convolution);
+  // If the store engine has to write pixels apart from each other, it can only write one image at a
+  // time. So the images of a batch are computed one by one. This isn't possible for a 3-D
+  // convolution, whose images belong together.
+  if (!GetSpread(convolution)) return CreateConvolutionFlow(context, convolution);
   if (convolution.mode == ConvMode::Conv3D) return nullptr;
   return LowerImages(context, convolution.result, convolution.input,
                      [&](ShapeType result, Value image) {
                        convolution.result = result;
                        convolution.input = image;
-                       return Convolve(context, convolution);
+                       return CreateConvolutionFlow(context, convolution);
                      });
 }
 

@@ -1,19 +1,20 @@
 #include "proprietary/backends/zuna/v3/LayerChecks.h"
 #include "proprietary/backends/zuna/v3/conversion/Lowerings.h"
 
-// Arithmetic on one tensor, on two tensors, or on a tensor and one value for each of its channels.
+// Converts arithmetic on one tensor, on two tensors, or on a tensor and a value for each of its
+// channels.
 
 namespace quiren::zuna::V3_0 {
 namespace {
 
 using qir::Dimensions;
 
-// Which factors bring the stored integers of the operands to the scale of the result.
+// How the engine brings quantized numbers to the scale of the result.
 enum class Scaling {
-  kSum,      // one for each operand
-  kProduct,  // one, with the scales of both operands
-  kSquare,   // one, with the square of the first operand's scale
-  kFirst     // one, with the first operand's scale
+  kSum,      // each operand has a factor of its own
+  kProduct,  // there is one factor, for the product of both operands' scales
+  kSquare,   // there is one factor, for the square of the first operand's scale
+  kFirst     // there is one factor, for the first operand's scale
 };
 
 struct Arithmetic {
@@ -21,6 +22,9 @@ struct Arithmetic {
   Scaling scaling = Scaling::kFirst;
 };
 
+// Returns the factors and the zero points that the element-wise engine needs for quantized numbers,
+// as annotations for its operation. The factors bring the numbers to the scale of the result.
+// `scaling` tells how they follow from the scales of the operands.
 EngineParams MakeRequantParams(const LoweringContext& context, Scaling scaling) {
   const qir::Shape& result = GetValueShape(context.source->getResult(0));
   const qir::Shape& first = GetValueShape(context.operands[0]);
@@ -30,33 +34,39 @@ EngineParams MakeRequantParams(const LoweringContext& context, Scaling scaling) 
     return params.AddRequant(result, first,
                              first.GetScale() * first.GetScale() / result.GetScale());
   }
+
+  // A product has one factor for both operands. A sum has one for each of them.
   const qir::Shape& second = GetValueShape(context.operands[1]);
   if (scaling == Scaling::kProduct) {
     params.AddRequant(result, first, first.GetScale() * second.GetScale() / result.GetScale());
   } else {
     params.AddRequant(result, first)
-        .Add(notes::realMultiplier2, second.GetScale() / result.GetScale());
+        .Add(annotations::realMultiplier2, second.GetScale() / result.GetScale());
   }
-  return params.Add(notes::input2Offset, second.GetZeroPoint());
+  return params.Add(annotations::input2Offset, second.GetZeroPoint());
 }
 
-// Creates the operations that load the second tensor. If the engine has to repeat its only channel,
-// adds this to `params`. If it has to repeat its only image, the loader gets a note.
+// Creates the operations that load the second operand of an element-wise layer. It can have a
+// single channel or a single image, which the engine must repeat to match the first operand.
+// `first` is the operation that loads the first one. `params` are the annotations for the engine's
+// operation.
 SbToEweAct2Op LoadSecond(LoweringContext& context, SbldAct1Op first, EngineParams& params) {
   const qir::Shape &a = GetValueShape(first.getInput()), &b = GetValueShape(context.operands[1]);
   auto second = context.Create<SbldAct2Op>(first.getCfg(), context.operands[1]);
   if (IsChannelBroadcast(a, b)) {
     second.setEnableCBroadcastAttr(context.rewriter.getUnitAttr());
+    // In memory, fill up the pixels of the first operand to whole lines of 16 bytes, if possible.
+    // The second operand must lie there without gaps between its pixels.
     SuggestBufferCMode(first, kDefaultCMode);
     RequireBufferCMode(second, 1);
-    params.Add(notes::enableCBroadcast);
+    params.Add(annotations::enableCBroadcast);
   }
-  if (IsBatchBroadcast(a, b)) SetMark(second, notes::enableNBroadcast);
+  if (IsBatchBroadcast(a, b)) SetFlag(second, annotations::enableNBroadcast);
   return context.Create<SbToEweAct2Op>(second);
 }
 
-// Returns whether the engine can broadcast the second tensor to the first one. It can only repeat a
-// single channel or a single image.
+// Returns whether the extents of both operands match. The second one can also have a single channel
+// or a single image, which the engine then repeats.
 bool CanBroadcast(const Dimensions& first, const Dimensions& second) {
   const Dimensions a = NormalizeTo4D(first), b = NormalizeTo4D(second);
   return a[kRows] == b[kRows] && a[kColumns] == b[kColumns] &&
@@ -69,28 +79,35 @@ bool HasChannelValues(const Dimensions& first, const Dimensions& second) {
   return values == 1 || (values == first.Back() && values == second.Back());
 }
 
-// Replaces the layer by a flow that computes it. `isChannelWise` tells whether the second operand
-// has one value for each channel, or one for all: such an operand is loaded as a table.
+// Returns whether the engine can compute with the extents of the layer's operands.
+bool DoExtentsMatch(const LoweringContext& context, bool isChannelWise) {
+  if (context.operands.size() < 2) return true;
+  const qir::Shape& first = GetValueShape(context.operands[0]);
+  const qir::Shape& second = GetValueShape(context.operands[1]);
+  return isChannelWise ? HasChannelValues(first, second) : CanBroadcast(first, second);
+}
+
+// Replaces an element-wise layer, such as a sum of two tensors, by a flow: operations that load its
+// operands, compute, and store the result. With `isChannelWise`, the second operand has one value
+// for each channel, or one for all, and is loaded as a table. Fails if the extents of the operands
+// don't match.
 LogicalResult LowerToArithmetic(LoweringContext& context, const Arithmetic& arithmetic,
                                 bool isChannelWise) {
+  if (!DoExtentsMatch(context, isChannelWise)) return mlir::failure();
   const ShapeType type = context.GetResultType();
   const qir::Shape& result = type.getShape();
   const Value input = context.operands[0];
-  if (context.operands.size() > 1) {
-    const qir::Shape &first = GetValueShape(input), &second = GetValueShape(context.operands[1]);
-    if (!(isChannelWise ? HasChannelValues(first, second) : CanBroadcast(first, second))) {
-      return mlir::failure();
-    }
-  }
 
   const auto inputType = context.GetDataType(GetValueShape(input));
-  EngineParams params(context);
-  // A requantisation also has a factor if its result has half precision.
+  EngineParams params(context);  // annotations for the engine's operation
+
+  // Integers need factors that convert them to the scale of the result. A requantization always has
+  // one, even if its result is a float.
   if (IsInteger(result.type) || mlir::isa<mlir::qir::RequantizeLayerOp>(context.source)) {
     params = MakeRequantParams(context, arithmetic.scaling);
   }
 
-  context.StartLayerBlock();
+  context.StartLayerBlock();  // begins the flow, which context.Store ends
 
   // Load the operands: values for each channel as a table, tensors into the share buffer.
   Value second;
@@ -115,7 +132,8 @@ LogicalResult LowerToArithmetic(LoweringContext& context, const Arithmetic& arit
   return context.Replace(context.Store(type, context.Create<EweToSbOp>(engine))->getResults());
 }
 
-// Both functions return the lowering for a kind of layer.
+// Return a lowering, which converts a layer, for operations on whole tensors (the first function)
+// and for operations with a value for each channel (the second one).
 Lowering ElementWise(ElwMode mode, Scaling scaling = Scaling::kFirst) {
   return [=](LoweringContext& context) {
     return LowerToArithmetic(context, {mode, scaling}, /*isChannelWise=*/false);
@@ -129,6 +147,9 @@ Lowering ChannelWise(ElwMode mode, Scaling scaling = Scaling::kFirst) {
 
 }  // namespace
 
+// Registers, for each kind of element-wise layer, the function that converts such a layer into
+// operations of the element-wise engine. kSum, kProduct and kSquare tell how quantized numbers get
+// the scale of the result: each operand of a sum has a factor of its own, for example.
 void AddElementWiseLowerings(LoweringTable& table) {
   using namespace mlir::qir;
   using enum ElwMode;
@@ -144,6 +165,7 @@ void AddElementWiseLowerings(LoweringTable& table) {
   table.Add<SquareLayerOp>(ElementWise(ELW_Sqr, kSquare));
   table.Add<RequantizeLayerOp>(ElementWise(None));
 
+  // Operations on a tensor and a value for each of its channels.
   table.Add<ChannelWiseAddLayerOp>(ChannelWise(ELW_Add, kSum));
   table.Add<ChannelWiseMulLayerOp>(ChannelWise(ELW_Mul, kProduct));
   table.Add<ChannelWiseSubLayerOp>(ChannelWise(ELW_Sub12, kSum));

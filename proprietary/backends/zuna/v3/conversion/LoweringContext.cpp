@@ -2,18 +2,20 @@
 
 namespace quiren::zuna::V3_0 {
 
-// Both functions create a terminator in the middle of a block. Until SplitIntoFlows splits the
-// block there, it only marks where a flow begins or ends.
+// This function and the next one create a terminator in the middle of a block, to mark where a flow
+// begins or ends. SplitIntoFlows later divides the block there.
 void LoweringContext::StartLayerBlock() { Create<BranchOp>(rewriter.getInsertionBlock()); }
 
 void LoweringContext::EndLayerBlock() {
   mlir::Block* block = rewriter.getInsertionBlock();
   auto flow = Create<FlowIndicatorOp>(uint8_t{0}, block, block);
-  for (const Note& note : {notes::BranchId, notes::FusionHead}) {
-    if (mlir::Attribute value = source->getAttr(note)) flow->setAttr(note, value);
+  for (const Annotation& annotation : {annotations::BranchId, annotations::FusionHead}) {
+    if (mlir::Attribute value = source->getAttr(annotation)) flow->setAttr(annotation, value);
   }
 }
 
+// Creates the operations that load a tensor from memory into the share buffer, where engines read
+// it: one that configures the loader, and one that loads.
 SbldAct1Op LoweringContext::Load(Value tensor) {
   auto configuration = Create<SbldCfgOp>();
   return Create<SbldAct1Op>(configuration, tensor);
@@ -25,6 +27,8 @@ SteOp LoweringContext::Store(ShapeType result, Value sharedBuffer) {
   return store;
 }
 
+// Returns an operand of the layer with its type and its bytes, if it is a constant with enough
+// bytes.
 std::optional<ConstantOperand> LoweringContext::GetConstant(uint32_t operand) const {
   if (operand >= source->getNumOperands()) return std::nullopt;
   auto constant = source->getOperand(operand).getDefiningOp<mlir::qir::ConstOp>();
@@ -43,6 +47,7 @@ mlir::IntegerAttr LoweringContext::GetUnsignedAttr(uint32_t bits, uint32_t value
   return rewriter.getIntegerAttr(rewriter.getIntegerType(bits, /*isSigned=*/false), value);
 }
 
+// Sets these attributes on an operation, in addition to those that it has.
 void AddAttributes(mlir::Operation* operation, ArrayRef<mlir::NamedAttribute> attributes) {
   if (attributes.empty()) return;
   mlir::NamedAttrList list(operation->getAttrDictionary());
@@ -53,18 +58,18 @@ void AddAttributes(mlir::Operation* operation, ArrayRef<mlir::NamedAttribute> at
 }
 
 void RequireBufferCMode(mlir::Operation* operation, uint32_t mode) {
-  SetNotes(operation, {{notes::BufferCModeRequirement, mode}});
+  SetAnnotations(operation, {{annotations::BufferCModeRequirement, mode}});
 }
 
 void SuggestBufferCMode(mlir::Operation* operation, uint32_t mode) {
-  SetNotes(operation, {{notes::BufferCModeSuggestion, mode}});
+  SetAnnotations(operation, {{annotations::BufferCModeSuggestion, mode}});
 }
 
 EngineParams& EngineParams::AddRequant(const qir::Shape& result, const qir::Shape& input,
                                        float factor) {
-  return Add(notes::realMultiplier1, factor)
-      .Add(notes::input1Offset, input.GetZeroPoint())
-      .Add(notes::outputOffset, result.GetZeroPoint());
+  return Add(annotations::realMultiplier1, factor)
+      .Add(annotations::input1Offset, input.GetZeroPoint())
+      .Add(annotations::outputOffset, result.GetZeroPoint());
 }
 
 }  // namespace quiren::zuna::V3_0

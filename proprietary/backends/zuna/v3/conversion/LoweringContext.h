@@ -1,11 +1,12 @@
 #pragma once
 
 #include "proprietary/backends/zuna/v3/conversion/QIRToZUNAPass.h"
-#include "proprietary/backends/zuna/v3/dialect/Notes.h"
+#include "proprietary/backends/zuna/v3/dialect/Annotations.h"
 #include "proprietary/backends/zuna/v3/dialect/Ops.h"
 #include "qir/mlir/Ops.h"
 
-// Helpers for lowerings. A lowering is a function that converts one kind of layer.
+// Helps to write lowerings. A lowering is a function that converts one kind of layer to operations
+// of ZUNA's engines.
 
 namespace quiren::zuna::V3_0 {
 
@@ -52,7 +53,7 @@ class LoweringContext {
     return rewriter.create<Op>(source->getLoc(), std::forward<Arguments>(arguments)...);
   }
 
-  // Begin and end a flow: the operations in between run together on one core.
+  // Begin and end a flow. All operations that are created in between run together on one core.
   void StartLayerBlock();
   void EndLayerBlock();
   // Creates the operations that load a tensor from memory into the share buffer.
@@ -60,13 +61,15 @@ class LoweringContext {
   // Creates the operation that stores a tensor of the share buffer in memory, and ends the flow.
   SteOp Store(ShapeType result, Value sharedBuffer);
 
-  // Replaces the layer's results by `results`, and returns success. Each lowering ends with this.
+  // Replaces the layer's results by `results`, and returns success. Each lowering that succeeds
+  // ends with this.
   LogicalResult Replace(ValueRange results) {
     rewriter.replaceOp(source, results);
     return mlir::success();
   }
 
-  // Returns std::nullopt if the layer has no such operand, or the network computes it.
+  // Returns the constant that the layer has as its operand number `operand`. Returns std::nullopt
+  // if there is no such operand, if the network computes it, or if it has too few bytes.
   std::optional<ConstantOperand> GetConstant(uint32_t operand) const;
   // Returns the type of the layer's result in its NHWC view.
   ShapeType GetResultType() const;
@@ -79,8 +82,9 @@ class LoweringContext {
   mlir::IntegerAttr GetUnsignedAttr(uint32_t bits, uint32_t value);
   mlir::MLIRContext* GetContext() const { return source->getContext(); }
 
-  // The layer. Its own operands are still results of layers: use them to find out ranks, uses, and
-  // the layers that made them. `operands` are the tensors that replace them after the conversion.
+  // The layer that is being converted. The operands of `source` are still results of other layers:
+  // use them to find out ranks, uses, and the layers that compute them. `operands` are the tensors
+  // that take their place.
   mlir::Operation* const source;
   const ArrayRef<Value> operands;
   mlir::ConversionPatternRewriter& rewriter;
@@ -90,25 +94,25 @@ class LoweringContext {
 // Sets these attributes on an operation, in addition to those that it has.
 void AddAttributes(mlir::Operation* operation, ArrayRef<mlir::NamedAttribute> attributes);
 
-// Both functions leave a note on the operation: which channel mode the buffers of its tensors must
-// have, or should have. dialect/BufferPitch.h explains channel modes.
+// Annotate the operation with the channel mode that the buffers of its tensors must have (the first
+// function) or should have (the second one). dialect/BufferPitch.h explains channel modes.
 void RequireBufferCMode(mlir::Operation* operation, uint32_t mode);
 void SuggestBufferCMode(mlir::Operation* operation, uint32_t mode);
 
-// Collects notes for an operation of an engine, which its encoder will read.
+// Collects annotations for an operation of an engine, which its encoder will read.
 class EngineParams {
  public:
   explicit EngineParams(const LoweringContext& context) : builder_(context.GetContext()) {}
 
-  EngineParams& Add(const MarkNote& mark) { return Add(mark, builder_.getUnitAttr()); }
-  EngineParams& Add(const RealNote& note, float value) {
-    return Add(note, builder_.getF32FloatAttr(value));
+  EngineParams& Add(const FlagAnnotation& flag) { return Add(flag, builder_.getUnitAttr()); }
+  EngineParams& Add(const RealAnnotation& annotation, float value) {
+    return Add(annotation, builder_.getF32FloatAttr(value));
   }
-  EngineParams& Add(const IntegerNote& note, int64_t value) {
-    return Add(note, MakeNote(builder_.getContext(), note, value));
+  EngineParams& Add(const IntegerAnnotation& annotation, int64_t value) {
+    return Add(annotation, MakeAnnotationAttribute(builder_.getContext(), annotation, value));
   }
-  // Adds what the engine needs to turn stored integers of `input` into those of `result`: the
-  // factor between them, which follows from their scales unless it is given, and both zero points.
+  // Adds what the engine needs to convert quantized integers of `input` to those of `result`: a
+  // factor, and both zero points. If no factor is given, it follows from the scales.
   EngineParams& AddRequant(const qir::Shape& result, const qir::Shape& input, float factor);
   EngineParams& AddRequant(const qir::Shape& result, const qir::Shape& input) {
     return AddRequant(result, input, input.GetScale() / result.GetScale());
@@ -117,8 +121,8 @@ class EngineParams {
   ArrayRef<mlir::NamedAttribute> get() const { return attributes_; }
 
  private:
-  EngineParams& Add(const Note& note, mlir::Attribute value) {
-    attributes_.push_back(builder_.getNamedAttr(note, value));
+  EngineParams& Add(const Annotation& annotation, mlir::Attribute value) {
+    attributes_.push_back(builder_.getNamedAttr(annotation, value));
     return *this;
   }
 

@@ -12,8 +12,9 @@ namespace quiren::zuna::V3_0 {
 // created.
 using Lowering = std::function<LogicalResult(LoweringContext&)>;
 
-// The lowerings by the name of their layer. Each conversion of a module copies them, so a lowering
-// may have a state, in which it keeps what several layers of a module share.
+// The lowerings by the name of their layer. Each conversion of a module uses its own copies of
+// them. So a lowering can be an object with a state, in which it keeps what several layers of the
+// module share.
 class LoweringTable {
  public:
   template <typename Layer>
@@ -28,7 +29,7 @@ class LoweringTable {
     }));
   }
 
-  // Returns null for a layer without a lowering.
+  // Returns the function that converts the layer with this name, or null if there is none.
   const Lowering* Find(llvm::StringRef layer) const {
     const auto found = lowerings_.find(layer);
     return found == lowerings_.end() ? nullptr : &found->second;
@@ -51,8 +52,8 @@ void AddSynchronizationLowerings(LoweringTable& table);
 // Each of the next four functions creates operations that compute a tensor of the type `result`,
 // and returns it.
 
-// Returns the part of `tensor` that begins at `offset`. `multiplier` leaves out rows, images or
-// columns: see ScalePitch.
+// Selects the part of `tensor` that begins at `offset`. `multiplier` can leave out rows, columns or
+// images (see ScalePitch).
 Value LoadView(LoweringContext& context, ShapeType result, Value tensor, const NNTesseract& offset,
                const NNMultiplier& multiplier = {1, 1, 1});
 // Concatenates tensors along an axis of their NHWC view.
@@ -66,8 +67,9 @@ Value LowerImages(LoweringContext& context, ShapeType result, Value tensor,
 // too many channels or rows.
 Value Reshape(LoweringContext& context, ShapeType result, Value tensor);
 
-// Returns the padding of a convolution or pool as the engines need it. On the right and at the
-// bottom, a layer may have more padding than its last windows reach: the rest is cut off.
+// Returns the padding of a convolution or pool as the engines need it. `from` and `to` are the
+// extents of its input and its result. On the right and at the bottom, a layer can have more
+// padding than its last windows reach. The engines need it without this rest.
 NNPadding TrimPadding(const qir::Dimensions& from, const qir::Dimensions& to, NNSize window,
                       NNSize stride, const NNPadding& padding);
 
@@ -88,8 +90,9 @@ struct Convolution {
   NNPadding padding;
   Conv3DInfo conv3DInfo;
 };
-// Creates the flow that computes a convolution, and returns its result. Returns null if the engine
-// doesn't support it: a convolution with a stride and a dilation, or a dilated 3-D one.
+// Creates the flow that computes a convolution, or a flow for each image, and returns the result.
+// Returns null if the engine doesn't support it: a convolution with a stride and a dilation, or a
+// dilated 3-D one.
 Value LowerConvolution(LoweringContext& context, Convolution convolution);
 
 }  // namespace quiren::zuna::V3_0

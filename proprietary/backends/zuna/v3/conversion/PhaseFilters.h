@@ -3,12 +3,13 @@
 #include "qir/Parameters.h"
 #include "qir/Shape.h"
 
-// Filters of transposed convolutions.
+// Rewrites the filters of transposed convolutions.
 //
 // A transposed convolution with stride 2, for example, computes 2 x 2 pixels for each pixel of the
-// input. Each of these four pixels, the phases, depends on other taps of the filter. So the pixels
-// of one phase are the result of a plain convolution that has only these taps. ZUNA 3.0 computes
-// all phases in one plain convolution with four times as many outputs, whose filter is made here.
+// input. The positions in this square are its four phases. Each phase depends on other taps of the
+// filter, so its pixels are the result of a plain convolution with only these taps. ZUNA 3.0
+// computes all phases in one plain convolution, which has four times as many outputs. The functions
+// here create the filter for it.
 
 namespace quiren::zuna::V3_0 {
 

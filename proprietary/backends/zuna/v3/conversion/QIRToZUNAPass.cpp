@@ -8,7 +8,8 @@
 namespace quiren::zuna::V3_0 {
 namespace {
 
-// Returns whether a tensor has an NHWC view without dynamic extents, and at least one element.
+// Returns whether a tensor has an NHWC view without dynamic extents, at least one element, and a
+// type that has a size, unlike Raw.
 bool IsSupportedTensor(mlir::Type type) {
   const qir::Shape& shape = mlir::cast<ShapeType>(type).getShape();
   const auto dims = TryNormalizeTo4D(shape);
@@ -52,6 +53,8 @@ class QIRToZUNAPass : public mlir::PassWrapper<QIRToZUNAPass, mlir::OperationPas
   const ConversionOptions options_;
 };
 
+// Returns a table of the functions that convert layers into operations for ZUNA's engines, one for
+// each kind of layer that can be converted.
 const LoweringTable& GetLowerings() {
   static const LoweringTable table = [] {
     LoweringTable lowerings;
@@ -76,6 +79,8 @@ bool HasLowering(qir::LayerKind kind) {
   return GetLowerings().Find(name += GetLayerKindName(kind));
 }
 
+// Adds MLIR patterns that convert the layers of the module into operations for ZUNA's engines.
+// There is one for each kind of layer, which calls the function from GetLowerings that converts it.
 void PopulateQIRToZUNAPatterns(mlir::RewritePatternSet& patterns, mlir::ModuleOp module,
                                const ConversionOptions& options) {
   const auto shared = std::make_shared<const ConversionOptions>(options);
@@ -90,8 +95,10 @@ void PopulateQIRToZUNAPatterns(mlir::RewritePatternSet& patterns, mlir::ModuleOp
   });
 }
 
-// Goes from the end of the block to its beginning. Each split moves all operations behind it to a
-// new block, so this way no operation moves twice.
+// A flow is a chain of operations that ZUNA's engines run together. So far, all flows are in the
+// function's only block. Gives each flow a block of its own. Terminators in the middle of the block
+// mark where to divide it. Goes from the end to the beginning: each split moves all operations
+// behind it, so this way no operation moves twice.
 void SplitIntoFlows(mlir::func::FuncOp function) {
   if (function.isExternal()) return;
   mlir::Block& entry = function.front();
@@ -100,7 +107,7 @@ void SplitIntoFlows(mlir::func::FuncOp function) {
     previous = previous->getPrevNode();
     if (!marker->hasTrait<mlir::OpTrait::IsTerminator>()) continue;
 
-    // If a flow begins right after another one, the end of the first one is enough.
+    // If a flow begins right behind another one, two terminators follow each other. One is enough.
     if (mlir::isa<BranchOp>(marker) && previous && mlir::isa<FlowIndicatorOp>(previous)) {
       marker->erase();
       continue;
@@ -115,6 +122,8 @@ void SplitIntoFlows(mlir::func::FuncOp function) {
   }
 }
 
+// Converts all layers, that is, all operations of the `qir` dialect. Fails if one of them can't be
+// converted.
 LogicalResult ConvertQIRToZUNA(mlir::ModuleOp module, const ConversionOptions& options) {
   mlir::MLIRContext* context = module.getContext();
   mlir::ConversionTarget target(*context);

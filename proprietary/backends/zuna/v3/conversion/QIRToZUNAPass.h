@@ -16,17 +16,17 @@
 namespace quiren::zuna::V3_0 {
 
 struct ConversionOptions {
-  // Reserves one more bit for sums of 16-bit products that need fewer than 32 bits. This changes
-  // nothing, since all sums have at least 32 bits.
+  // Whether to reserve one more bit for sums of 16-bit products that need fewer than 32 bits. This
+  // has no effect, because the engine has at least 32 bits for each sum anyway.
   bool preferLargeAcc = false;
 
-  // Lets a convolution read both parts of a concatenated input itself, so that nothing has to
-  // concatenate them in memory.
+  // Whether a convolution can read both parts of a concatenated input, so that they needn't be
+  // concatenated in memory.
   bool enableConcatFusion = false;
-  // ... only if no other layer reads the concatenated tensor.
+  // Whether that is only allowed if no other layer reads the concatenated tensor.
   bool concatFusionNeedsSingleUse = true;
-  // ... only if this function returns true. `input` has the channels of both parts. If the function
-  // is empty, convolutions never read two parts.
+  // Returns whether such a convolution fits into the convolution buffer. `input` has the channels
+  // of both parts. If this function is empty, convolutions never read two parts.
   std::function<bool(const qir::Shape& input, const qir::Shape& filter, NNSize stride)>
       fitsConvolutionBuffer = nullptr;
 };
@@ -41,9 +41,9 @@ mlir::LogicalResult ConvertQIRToZUNA(mlir::ModuleOp module, const ConversionOpti
 
 std::unique_ptr<mlir::Pass> CreateQIRToZUNAPass(const ConversionOptions& options);
 
-// The two steps of ConvertQIRToZUNA, for callers with a conversion of their own. The patterns put
-// all flows into one block, each between a `zuna.br` and a `zuna.flow_indicator`. SplitIntoFlows
-// then gives each flow its own block.
+// The two halves of ConvertQIRToZUNA, for callers with a conversion of their own. The patterns
+// create all flows in one block, each between a `zuna.br` and a `zuna.flow_indicator`.
+// SplitIntoFlows then gives each flow a block of its own.
 void PopulateQIRToZUNAPatterns(mlir::RewritePatternSet& patterns, mlir::ModuleOp module,
                                const ConversionOptions& options);
 void SplitIntoFlows(mlir::func::FuncOp function);

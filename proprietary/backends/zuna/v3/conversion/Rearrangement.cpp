@@ -1,9 +1,9 @@
 #include "proprietary/backends/zuna/Transpose.h"
 #include "proprietary/backends/zuna/v3/conversion/Lowerings.h"
 
-// Layers that only move elements: reshapes, transposes, and depth to space and back. If the
-// elements already lie in memory as the result needs them, the layer becomes a view. Otherwise a
-// flow loads the tensor, and the store engine writes it in another order.
+// Converts layers that only move elements: reshapes, transposes, and depth to space and back. If
+// the elements already lie in memory as the result needs them, the layer becomes a view. Otherwise
+// a flow loads the tensor, and the store engine writes it in another order.
 
 namespace quiren::zuna::V3_0 {
 namespace {
@@ -25,9 +25,9 @@ ShapeType SwapWithNextAxis(LoweringContext& context, Value tensor, uint32_t axis
   return context.GetType(shape);
 }
 
-// Creates a flow that copies the tensor and gives it the shape `result`. If the result of the flow
-// is then used by a store view, the store engine works in groups: it takes as many elements as
-// `result` has, in their order, writes them as one group, and goes on with the next group.
+// Creates a flow that copies the tensor and gives it the shape `result`. For a store view, which
+// tells how to rearrange the elements, `result` can be the shape of only a part of them, which is
+// called a group. The store engine then writes the tensor group by group, each as the view says.
 Value StoreReshaped(LoweringContext& context, ShapeType result, Value tensor) {
   context.StartLayerBlock();
   auto store = context.Create<SteReshapeOp>(
@@ -36,23 +36,28 @@ Value StoreReshaped(LoweringContext& context, ShapeType result, Value tensor) {
   return store;
 }
 
-// Returns whether the elements of both shapes lie in memory in the same way, with any channel mode
-// that the buffer may get (see dialect/BufferPitch.h).
+// Returns whether the elements of both shapes lie in memory in the same way, so that a reshape
+// needn't move them. In memory, there can be gaps behind pixels and rows, and the channel mode of
+// the buffer decides how large they are. It isn't known yet, so the result must be right for any
+// mode.
 bool HasSameLayout(const Shape& from, const Shape& to) {
   if (from.dims() == to.dims()) return true;
 
-  // If all pixels take whole lines of 16 bytes, there are no gaps.
+  // There are no gaps in memory if the pixels of both shapes fill whole lines of 16 bytes.
   const uint32_t lineElements = kLineBytes / GetDataTypeSize(to.type), channels = to[kChannels];
   if (from[kChannels] % lineElements == 0 && channels % lineElements == 0) return true;
-  // Otherwise there are gaps behind each pixel, which must be the same.
+  // Otherwise there are gaps behind the pixels, which must be equally large.
   if (from[kChannels] != channels) return false;
 
   // With up to four channels, several pixels can share a line: each takes the room of four
   // channels, or of one if it has only one. Then there may be a gap behind each row, unless rows
   // take whole lines.
+  if (channels > 4) return true;
   const uint32_t pixelElements = channels == 1 ? 1 : 4;
-  return channels > 4 || (pixelElements * from[kColumns] % lineElements == 0 &&
-                          pixelElements * to[kColumns] % lineElements == 0);
+  const auto rowsFillLines = [&](const Shape& shape) {
+    return pixelElements * shape[kColumns] % lineElements == 0;
+  };
+  return rowsFillLines(from) && rowsFillLines(to);
 }
 
 LogicalResult LowerReshape(LoweringContext& context) {
@@ -60,12 +65,11 @@ LogicalResult LowerReshape(LoweringContext& context) {
   return result ? context.Replace(result) : mlir::failure();
 }
 
-// Each image of a batch has its own flow, since the store engine can't leave a gap between images
-// while it writes groups.
+// Converts space to depth, which makes one pixel of each block of pixels. Each image of a batch
+// gets its own flow: a chain of operations that load it, and store it in another order.
 LogicalResult LowerSpaceToDepth(mlir::qir::SpaceToDepthLayerOp layer, LoweringContext& context) {
-  // A group is a row of blocks, which becomes one row of the result. The engine gets the rows of
-  // pixels one after the other, and writes the pixels of each row into the blocks to which they
-  // belong.
+  // The store engine writes the pixels group by group, and a view tells how to arrange each group.
+  // Here, a group is a row of blocks, which becomes one row of the result.
   const auto lower = [&](ShapeType type, Value image) -> Value {
     const Shape& result = type.getShape();
     const uint32_t block = layer.getBlockSize();
@@ -78,9 +82,10 @@ LogicalResult LowerSpaceToDepth(mlir::qir::SpaceToDepthLayerOp layer, LoweringCo
   return context.Replace(LowerImages(context, context.GetResultType(), context.operands[0], lower));
 }
 
-// Depth to space turns each pixel of the input into a block of pixels. Returns the channel mode
-// that the result's buffer needs so that one flow can store a whole image: there must be no gaps
-// between the pixels of a row. Returns std::nullopt if there are always gaps.
+// Depth to space makes a block of pixels of each pixel. One store can write a whole image like that
+// if there are no gaps in memory between the pixels of a row. The channel mode of a buffer decides
+// how large the gaps are. Returns a mode with which the result's buffer has none, or std::nullopt
+// if there is no such mode.
 std::optional<uint32_t> GetDepthToSpaceCMode(mlir::Operation* layer, const Shape& result) {
   // The caller of the network gets a dense tensor. But if anything else reads the result as well,
   // even only to copy it to a second output, the buffer can't be dense.
@@ -95,7 +100,8 @@ std::optional<uint32_t> GetDepthToSpaceCMode(mlir::Operation* layer, const Shape
   return std::nullopt;
 }
 
-// Creates one flow for a whole image. A group is a row of the input, which becomes `block` rows of
+// Creates one flow that does depth to space for a whole image. The store engine takes the pixels in
+// groups (see StoreReshaped). Here, a group is a row of the input, which becomes `block` rows of
 // the result.
 Value StoreBlockRows(LoweringContext& context, ShapeType type, Value image, uint32_t block) {
   const Shape &from = GetValueShape(image), &result = type.getShape();
@@ -107,14 +113,18 @@ Value StoreBlockRows(LoweringContext& context, ShapeType type, Value image, uint
       context.GetUI32Attr(result[kColumns] * result[kChannels]), context.rewriter.getUnitAttr());
 }
 
-// Creates a flow for each row of the input. A group is a pixel, which becomes a block of the
-// result.
+// Converts depth to space, which makes a block of pixels of each pixel, into operations that store
+// one row of the input after another. The store engine writes the pixels group by group, and a view
+// tells how to arrange each group. Here, a group is a single pixel, which becomes a block of the
+// result. `block` is the height and the width of the block.
 Value StoreBlocks(LoweringContext& context, ShapeType type, Value image, uint32_t block) {
   const Shape &from = GetValueShape(image), &result = type.getShape();
   const ShapeType row = ReplaceExtents(context, from, {1, 1, from[kColumns], from[kChannels]});
   const ShapeType group = ReplaceExtents(context, result, {1, block, block, result[kChannels]});
   const ShapeType blockRow =
       ReplaceExtents(context, result, {1, block, result[kColumns], result[kChannels]});
+
+  // Each row of the input becomes a row of blocks. Put these below each other.
   llvm::SmallVector<Value, 16> parts;
   for (uint32_t h = 0; h < from[kRows]; ++h) {
     const Value pixels = LoadView(context, row, image, {0, h, 0, 0});
@@ -124,6 +134,8 @@ Value StoreBlocks(LoweringContext& context, ShapeType type, Value image, uint32_
   return Concatenate(context, type, parts, qir::Dimensions::H);
 }
 
+// Converts depth to space, which makes a block of pixels of each pixel. Prefers one flow for each
+// image. If this isn't possible, creates one for each row.
 LogicalResult LowerDepthToSpace(mlir::qir::DepthToSpaceLayerOp layer, LoweringContext& context) {
   const ShapeType type = context.GetResultType();
   const auto mode = GetDepthToSpaceCMode(layer, type.getShape());
@@ -136,7 +148,7 @@ LogicalResult LowerDepthToSpace(mlir::qir::DepthToSpaceLayerOp layer, LoweringCo
   return context.Replace(LowerImages(context, type, context.operands[0], lower));
 }
 
-// A view can exchange rows and columns.
+// Creates a view that exchanges rows and columns, without moving elements.
 Value SwapRowsAndColumns(LoweringContext& context, Value tensor) {
   auto view = context.Create<TensorLoadViewOp>(SwapWithNextAxis(context, tensor, kRows), tensor,
                                                NNMultiplier{}, NNTesseract{},
@@ -145,6 +157,8 @@ Value SwapRowsAndColumns(LoweringContext& context, Value tensor) {
   return view;
 }
 
+// Converts a transpose to views and an operation of the transposer engine. A view can exchange rows
+// and columns without moving any data. The engine exchanges columns and channels.
 LogicalResult LowerTranspose(LoweringContext& context) {
   // The permutation must be constant, and have each axis once.
   enum Operand : uint32_t { kTensor, kPermutation };
@@ -156,22 +170,62 @@ LogicalResult LowerTranspose(LoweringContext& context) {
     if (axes[i] != int32_t(i)) return mlir::failure();
   }
 
-  // Up to three steps, each of which exchanges two neighbouring axes (see zuna/Transpose.h).
-  const auto steps = GetPermutationCode(permutation);
-  if (!steps) return mlir::failure();
+  // Any supported permutation consists of up to three exchanges of neighbouring axes (see
+  // zuna/Transpose.h).
+  const auto exchanges = GetPermutationCode(permutation);
+  if (!exchanges) return mlir::failure();
+
+  // Apply the exchanges one after the other. Only that of columns and channels needs a flow, a
+  // chain of operations that load the tensor, transpose it and store it.
   Value tensor = context.operands[kTensor];
-  if (*steps & kSwapsRowsFirst) tensor = SwapRowsAndColumns(context, tensor);
-  if (*steps & kSwapsChannels) {
+  if (*exchanges & kSwapsRowsFirst) tensor = SwapRowsAndColumns(context, tensor);
+  if (*exchanges & kSwapsChannels) {
     const ShapeType swapped = SwapWithNextAxis(context, tensor, kColumns);
     context.StartLayerBlock();
     tensor = context.Store(swapped, context.Create<TnpsOp>(context.Load(tensor)));
   }
-  if (*steps & kSwapsRowsLast) tensor = SwapRowsAndColumns(context, tensor);
+  if (*exchanges & kSwapsRowsLast) tensor = SwapRowsAndColumns(context, tensor);
   return context.Replace(tensor);
 }
 
 }  // namespace
 
+// Copies a batch of images into one with another number of images, which has the type `result`. The
+// store engine can only reshape one image, or turn a batch into a batch of the same size. So a view
+// changes to which image the rows belong, either before or after the copy. Views move no data.
+// Returns nullptr if the rows can't be divided like that.
+static Value ReshapeBatch(LoweringContext& context, const Shape& from, ShapeType result,
+                          Value tensor) {
+  const Shape& to = result.getShape();
+  const uint32_t inputRows = from[kBatch] * from[kRows], resultRows = to[kBatch] * to[kRows];
+  const auto canSplit = [](uint32_t rows, uint32_t images) {
+    return rows % images == 0 && rows / images <= UINT16_MAX;  // 16 bits for the rows of an image
+  };
+  // Returns the type that the tensor has if its `rows` rows are divided among `images` images.
+  const auto splitRows = [&](const Shape& shape, uint32_t rows, uint32_t images) {
+    return ReplaceExtents(context, shape,
+                          {images, rows / images, shape[kColumns], shape[kChannels]});
+  };
+  const auto view = [&](ShapeType type, Value value) -> Value {
+    return context.Create<ReshapeLoadViewOp>(type, value);
+  };
+
+  // First try to give the input as many images as the result has.
+  if (canSplit(inputRows, to[kBatch])) {
+    return StoreReshaped(context, result, view(splitRows(from, inputRows, to[kBatch]), tensor));
+  }
+  // Then try to store as many images as the input has, and to divide them like the result.
+  if (canSplit(resultRows, from[kBatch])) {
+    return view(result, StoreReshaped(context, splitRows(to, resultRows, from[kBatch]), tensor));
+  }
+  // As a last resort, make the input a single image.
+  if (!canSplit(inputRows, 1)) return nullptr;
+  return StoreReshaped(context, result, view(splitRows(from, inputRows, 1), tensor));
+}
+
+// Gives a tensor other extents, while its elements keep their order. If the elements also stay
+// where they are in memory, a view of the tensor is enough. Otherwise, the store engine has to copy
+// the tensor. Returns nullptr if the engine can't do that.
 Value Reshape(LoweringContext& context, ShapeType result, Value tensor) {
   const auto view = [&](ShapeType type, Value value) -> Value {
     return context.Create<ReshapeLoadViewOp>(type, value);
@@ -192,30 +246,9 @@ Value Reshape(LoweringContext& context, ShapeType result, Value tensor) {
   }
 
   // The engine can only reshape one image, or turn a batch into a batch of the same size.
-  if (from[kBatch] == 1 || from[kBatch] == to[kBatch]) {
-    return StoreReshaped(context, result, tensor);
-  }
-
-  // Otherwise first give the input the batch of the result, or the result that of the input. This
-  // needs no copy, as it only changes to which image the rows belong. The engine has 16 bits for
-  // the rows of an image.
-  const uint32_t rows = from[kBatch] * from[kRows], newRows = to[kBatch] * to[kRows];
-  const auto canSplit = [](uint32_t allRows, uint32_t images) {
-    return allRows % images == 0 && allRows / images <= UINT16_MAX;
-  };
-  const auto splitRows = [&](const Shape& shape, uint32_t allRows, uint32_t images) {
-    return ReplaceExtents(context, shape,
-                          {images, allRows / images, shape[kColumns], shape[kChannels]});
-  };
-  if (canSplit(rows, to[kBatch])) {
-    return StoreReshaped(context, result, view(splitRows(from, rows, to[kBatch]), tensor));
-  }
-  if (canSplit(newRows, from[kBatch])) {
-    return view(result, StoreReshaped(context, splitRows(to, newRows, from[kBatch]), tensor));
-  }
-  // As a last resort, make the input a single image.
-  if (!canSplit(rows, 1)) return nullptr;
-  return StoreReshaped(context, result, view(splitRows(from, rows, 1), tensor));
+  const bool canStoreAtOnce = from[kBatch] == 1 || from[kBatch] == to[kBatch];
+  return canStoreAtOnce ? StoreReshaped(context, result, tensor)
+                        : ReshapeBatch(context, from, result, tensor);
 }
 
 void AddRearrangementLowerings(LoweringTable& table) {

@@ -10,27 +10,27 @@ namespace mlir::zuna::V3_0 {
 // Engines read and write memory in lines of 16 bytes.
 inline constexpr int kLineBytes = 16;
 
-// The channel mode (`cMode`) of a buffer tells how much memory a pixel takes: room for its
-// channels, rounded up to a multiple of this number. With 4, for example, a pixel of 3 channels
-// takes as much as one of 4. Rows always take whole lines. Two modes are special:
-inline constexpr uint32_t kDefaultCMode = 16;    // pixels take whole lines, too
+// The channel mode (`cMode`) of a buffer tells how much memory a pixel takes there: its number of
+// channels is rounded up to a multiple of the mode. In mode 4, for example, a pixel with 3 channels
+// takes as much as one with 4. Rows are rounded up to whole lines. These two modes are special:
+inline constexpr uint32_t kDefaultCMode = 16;    // pixels are rounded up to whole lines, too
 inline constexpr uint32_t kDenseCMode = 0x8000;  // neither pixels nor rows are rounded up
 
-// Where the elements of a tensor lie in a buffer. Element (n, h, w, c) is number
+// Tells where in its buffer each element of a tensor lies. Element (n, h, w, c) is number
 //
 //   base + n * pitchN + h * pitchH + w * pitchW + c
 //
 // of the buffer's elements, unless `interleaved` is set.
 struct BufferPitch {
-  // What the buffer holds: a tensor, or what the shuffler (HSFL) keeps of each tile. That is its
-  // right edge, its bottom edge, or the part that a later operation reads.
+  // What the buffer holds: a tensor, or a part of a tile that the shuffler (HSFL) keeps for later.
+  // That is the right edge, the bottom edge, or the part that a later operation reads.
   enum Kind : uint32_t { kTensor = 1, kRightHistory = 4, kBottomHistory = 5, kMiddleHistory = 6 };
 
-  // The store engine brings the elements into another order while it writes them. It reads the
-  // pitches in its own way then: Buffers.cpp tells how for each view that sets this.
+  // Whether the store engine brings the elements into another order while it writes them. Then the
+  // pitches have another meaning, which Buffers.cpp explains for each view that sets this.
   bool interleaved = false;
   uint32_t kind = kTensor;
-  Value value = {};  // the tensor to which the whole buffer belongs
+  Value value = {};  // the tensor that takes the whole buffer
   int64_t base = 0;
   int64_t pitchW = 0;
   int64_t pitchH = 0;
@@ -47,11 +47,11 @@ void InitTablePitch(BufferPitch& pitch, Value table, uint64_t size);
 // Returns how many bytes a tensor of this shape takes in a buffer with this channel mode.
 uint64_t GetBufferBytes(const quiren::qir::Shape& shape, uint32_t cMode);
 
-// Makes `pitch` begin at the element that has the position `offset` now.
+// Moves the beginning of the tensor that `pitch` describes to its element at the position `offset`.
 void AddOffset(BufferPitch& pitch, const quiren::NNTesseract& offset);
-// Multiplies the pitches, so that only every second row, for example, is part of the tensor. The
-// names in `factors` are misleading: `width` is for rows (pitchH), `height` for the batch (pitchN)
-// and `channel` for columns (pitchW).
+// Multiplies the pitches. With a factor of 2 for rows, for example, only every second row of the
+// buffer belongs to the tensor. The names in `factors` are misleading: `width` is for rows
+// (pitchH), `height` for the batch (pitchN) and `channel` for columns (pitchW).
 void ScalePitch(BufferPitch& pitch, const quiren::NNMultiplier& factors);
 
 }  // namespace mlir::zuna::V3_0

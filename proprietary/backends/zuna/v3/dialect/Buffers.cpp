@@ -2,20 +2,27 @@
 #include "common/Log.h"
 #include "proprietary/backends/zuna/v3/dialect/Queries.h"
 
-// Where tensors lie in memory: the methods of operations with the DramBufferInterface, which own a
-// buffer, and with the TensorViewInterface, which show a part of it in another way.
+// Tells where tensors lie in memory. These are the methods of operations that own a buffer, by the
+// DramBufferInterface, and of views, by the TensorViewInterface. A view is an operation whose
+// result lies in the same memory as its input, or the other way round.
 
 namespace mlir::zuna::V3_0 {
 namespace {
 
 using quiren::qir::Dimensions;
 
+// Describes how a tensor lies in a buffer of its own: sets `pitch` to the distances between
+// neighbouring pixels, rows and images, as numbers of elements. The channel mode `cMode` decides to
+// how many channels pixels are filled up, and whether rows are filled up, too.
 void InitPitch(BufferPitch& pitch, const quiren::qir::Shape& shape, uint32_t cMode) {
   const Dimensions dims = quiren::qir::NormalizeTo4D(shape.dims());
   pitch.base = 0;
   pitch.elemBytes = quiren::qir::GetDataTypeSize(shape.type);
   pitch.dense = cMode == kDenseCMode;
   pitch.pitchW = dims[Dimensions::C];
+
+  // A dense buffer has no gaps. In others, each row is filled up to whole lines of 16 bytes, the
+  // units in which engines access memory. In the default channel mode, each pixel is, too.
   if (pitch.dense) {
     pitch.pitchH = pitch.pitchW * dims[Dimensions::W];
   } else {
@@ -26,8 +33,9 @@ void InitPitch(BufferPitch& pitch, const quiren::qir::Shape& shape, uint32_t cMo
   pitch.pitchN = pitch.pitchNCopy = pitch.pitchH * dims[Dimensions::H];
 }
 
-// Returns the pitches of columns, rows and images with which the network's caller sees an input or
-// output of this shape.
+// Returns the pitches of an input or output of the network, in this order: from column to column,
+// from row to row, and from image to image. The caller of the network uses them to read or write
+// it.
 Dimensions GetIOPitches(const quiren::qir::Shape& shape, DramBufferInterface buffer) {
   BufferPitch pitch;
   InitPitch(pitch, shape, buffer.getBufferCMode());
@@ -35,8 +43,8 @@ Dimensions GetIOPitches(const quiren::qir::Shape& shape, DramBufferInterface buf
           static_cast<uint32_t>(pitch.pitchN)};
 }
 
-// Makes `pitch` describe the part of a tensor that a load or store view shows. `HWTnps` exchanges
-// rows and columns.
+// Makes `pitch` describe the part of a tensor that a load or store view selects. If the view has
+// the attribute `HWTnps`, it also exchanges rows and columns.
 template <typename View>
 void ApplyWindow(View view, BufferPitch& pitch) {
   AddOffset(pitch, view.getOffsets());
@@ -64,6 +72,10 @@ uint64_t GetBufferBytes(const quiren::qir::Shape& shape, uint32_t cMode) {
          static_cast<uint64_t>(pitch.pitchN) * pitch.elemBytes;
 }
 
+// Changes `pitch`, which describes where a tensor lies in its buffer, to describe the part of the
+// tensor that begins at the position `offset`. Some buffers only hold the right or the bottom edge
+// of each tile, which the shuffler engine keeps for later tiles. For them, only the offset along
+// one axis counts.
 void AddOffset(BufferPitch& pitch, const quiren::NNTesseract& offset) {
   switch (pitch.kind) {
     case BufferPitch::kRightHistory:  // the buffer holds all rows of the tensor, but few columns
@@ -89,7 +101,7 @@ void ScalePitch(BufferPitch& pitch, const quiren::NNMultiplier& factors) {
 namespace detail {
 
 uint32_t GetBufferCMode(Operation* op) {
-  const int64_t mode = GetIntAttr(op, notes::BufferCMode);
+  const int64_t mode = GetIntAttr(op, annotations::BufferCMode);
   return mode ? static_cast<uint32_t>(mode) : kDefaultCMode;
 }
 
@@ -125,14 +137,20 @@ void CbldWtOp::applyViewTransform(BufferPitch&) { quiren::LogFatal("unexpect del
 Value TensorLoadViewOp::getSource() { return getInput(); }
 void TensorLoadViewOp::applyViewTransform(BufferPitch& pitch) { ApplyWindow(*this, pitch); }
 
+// The result of a reshape lies in the same memory as its input. With the attribute
+// `DelegateActualTensor`, the reshape also owns the buffer of its input.
 Value ReshapeLoadViewOp::getSource() { return getInput(); }
 bool ReshapeLoadViewOp::isViewOf(Value value) {
   return value == getResult() || (getDelegateActualTensor() && value == getInput());
 }
+// `pitch` describes where the elements of the input lie in memory. A reshape doesn't move them.
+// Changes `pitch` to describe the same elements with the axes of the result.
 void ReshapeLoadViewOp::applyViewTransform(BufferPitch& pitch) {
   const BufferPitch source = pitch;
   const Dimensions from = quiren::qir::NormalizeTo4D(qir::GetValueShape(getInput()).dims());
   const Dimensions to = quiren::qir::NormalizeTo4D(qir::GetValueShape(getResult()).dims());
+
+  // Begin with the pitches that the result would have in a buffer of its own.
   InitPitch(pitch, qir::GetValueShape(getResult()), WalkToInterfaceOp(getInput()).getBufferCMode());
   pitch.base = source.base;
 
@@ -150,16 +168,17 @@ void ReshapeLoadViewOp::applyViewTransform(BufferPitch& pitch) {
 bool TensorStoreViewOp::isViewOf(Value value) { return value == getInput(); }
 void TensorStoreViewOp::applyViewTransform(BufferPitch& pitch) { ApplyWindow(*this, pitch); }
 
-// Searches the users of `value` for this operation, not the operation's inputs for `value`: a batch
-// can be merged from thousands of images, but each image has few users.
+// Searches the users of `value` for this operation. The other way round, searching the operation's
+// inputs for `value`, takes longer: a batch can be merged from thousands of images, but each image
+// has few users.
 bool TensorMergeOp::isViewOf(Value value) {
   return value != getResult() && llvm::is_contained(value.getUsers(), getOperation());
 }
 // The inputs are store views, which describe their part of the merged tensor already.
 void TensorMergeOp::applyViewTransform(BufferPitch&) {}
 
-// The views from here on set `interleaved`: the store engine writes the elements in another order
-// than it gets them.
+// All views from here on set `interleaved`: the store engine brings the elements into another order
+// while it writes them.
 //
 // For depth to space and space to depth, it gets the elements in groups. Element (h, w, c) of group
 // g is number

@@ -18,7 +18,8 @@ struct AttributeList {};
 using ModeAttrs = AttributeList<TileWalkModeAttr, BlkWalkModeAttr, ActLutModeAttr, ConvModeAttr,
                                 ConvWeightModeAttr, ActiModeAttr, ElwModeAttr, PoolModeAttr>;
 
-// Returns the attribute that `keyword` stands for, such as "ConvMode_Dw", or null if there is none.
+// Returns the attribute that `keyword` stands for, or null if there is none. The keyword consists
+// of the name of an enumeration and of a value, such as "ConvMode_Dw".
 template <typename... Attrs>
 Attribute ParseMode(MLIRContext* context, StringRef keyword, AttributeList<Attrs...>) {
   Attribute result;
@@ -29,10 +30,13 @@ Attribute ParseMode(MLIRContext* context, StringRef keyword, AttributeList<Attrs
     if (auto mode = Attr::Symbolize(name)) result = Attr::get(context, *mode);
     return true;
   };
+
+  // Try the attributes one after the other, until the prefix of one matches.
   (parse(Attrs()) || ...);
   return result;
 }
 
+// Prints a mode as the keyword that ParseMode reads.
 template <typename... Attrs>
 void PrintMode(Attribute attribute, DialectAsmPrinter& printer, AttributeList<Attrs...>) {
   auto print = [&](auto mode) {
@@ -60,6 +64,8 @@ struct NodeTypeStorage : TypeStorage {
 
 }  // namespace detail
 
+// Returns whether the attribute is a Conv3DInfo, which describes a 3-D convolution along its depth
+// axis: a dictionary with these four fields, and no others. MLIR's casts to Conv3DInfo ask this.
 bool Conv3DInfo::classof(Attribute attribute) {
   const DictionaryAttr fields = llvm::dyn_cast<DictionaryAttr>(attribute);
   return fields && fields.size() == 4 &&
@@ -70,6 +76,9 @@ bool Conv3DInfo::classof(Attribute attribute) {
                         return field && field.getType().isUnsignedInteger(kDepthBits);
                       });
 }
+
+// Returns the attribute that describes a 3-D convolution along its depth axis. It is a dictionary
+// with an unsigned integer for each parameter of this function.
 Conv3DInfo Conv3DInfo::get(MLIRContext* context, uint32_t inputDepth, uint32_t filterDepth,
                            uint32_t padFront, uint32_t padBack) {
   const auto type = IntegerType::get(context, kDepthBits, IntegerType::Unsigned);
@@ -94,6 +103,9 @@ ZUNADialect::ZUNADialect(MLIRContext* context)
   initialize();
 }
 
+// Reads the type of a value that one engine passes to another inside of the accelerator, such as
+// "node.ConvResult". MLIR calls this when it reads a module from text. Returns a null type if there
+// is no such type.
 Type ZUNADialect::parseType(DialectAsmParser& parser) const {
   const llvm::SMLoc location = parser.getCurrentLocation();
   StringRef keyword;

@@ -49,7 +49,7 @@ namespace detail {
 struct NodeTypeStorage;
 }
 
-// The type of a value that one engine hands to another inside of the accelerator. MLIR's messages
+// The type of a value that one engine passes to another inside of the accelerator. MLIR's messages
 // call it a "ZUNA hardware node". Tensors in memory have the type qir::ShapeType instead.
 class NodeType : public Type::TypeBase<NodeType, Type, detail::NodeTypeStorage> {
  public:
@@ -58,6 +58,7 @@ class NodeType : public Type::TypeBase<NodeType, Type, detail::NodeTypeStorage> 
   static NodeType get(MLIRContext* context, NodeKind kind);
   NodeKind getKind() const;
 };
+// Returns whether `type` is a NodeType of this kind.
 inline bool IsNode(Type type, NodeKind kind) {
   auto node = dyn_cast<NodeType>(type);
   return node && node.getKind() == kind;

@@ -13,6 +13,8 @@ void ZUNADialect::initialize() {
       >();
 }
 
+// Describes a new operation that loads the input of a convolution. Where the convolution pads this
+// input, it takes the zero point, which is the integer that stands for 0.
 void CbldActOp::build(OpBuilder& builder, OperationState& state, Value cfg, Value input) {
   const quiren::qir::Shape& shape = qir::GetValueShape(input);
   const int32_t zeroPoint = quiren::qir::IsAsymmetric(shape.type) ? shape.GetZeroPoint() : 0;

@@ -3,14 +3,14 @@
 //
 // The engines have the names of the accelerator's commands:
 //
-//   SBLD  loads tensors into the share buffer, through which engines hand tensors to each other
+//   SBLD  loads tensors into the share buffer, through which engines pass tensors to each other
 //   CBLD  loads the input and the filter of a convolution into the convolution buffer
 //   CFLD  loads tables of constants
 //   CONV  computes convolutions
 //   EWE   computes element-wise operations and activations
 //   POOL  pools and resizes
 //   TNPS  exchanges columns and channels
-//   HSFL  the shuffler: keeps parts of a tile in memory for later tiles
+//   HSFL  keeps parts of a tile in memory for later tiles; it is called the shuffler
 //   STE   stores results in memory
 //
 // An operation such as `zuna.SBLD_CFG` configures an engine. Most operations that use its result,
@@ -32,7 +32,7 @@ class ZUNA_Op<string mnemonic, list<Trait> traits = []> : Op<ZUNA_Dialect, mnemo
 
 //===-- Values and attributes --===//
 
-// The type of a value that one engine hands to another inside of the accelerator.
+// The type of a value that one engine passes to another inside of the accelerator.
 class ZUNA_Node<string kind>
     : Type<CPred<"::mlir::zuna::V3_0::IsNode($_self, ::mlir::zuna::V3_0::NodeKind::" # kind # ")">,
            "ZUNA hardware node", "::mlir::zuna::V3_0::NodeType"> {
@@ -268,7 +268,7 @@ def ZUNA_CfldConvTablesOp : ZUNA_Op<"cfld_conv_tables",
 
 //===-- Engines --===//
 
-// Hands a value from one engine to another, or changes it without further operands.
+// An operation with a single operand: passes a value from one engine to another, or changes it.
 class ZUNA_MoveOp<string mnemonic, ZUNA_Node from, ZUNA_Node to, list<Trait> traits>
     : ZUNA_Op<mnemonic, traits> {
   let arguments = (ins from:$input);

@@ -12,11 +12,13 @@ bool StandsBefore(Operation* a, Operation* b) {
   // MLIR doesn't number blocks. Search forwards from both blocks at once, since they are mostly
   // close to each other: `a` comes first if the search from its block finds the block of `b`, or if
   // the other search reaches the end.
-  Region* region = a->getParentRegion();
-  for (auto fromA = a->getBlock()->getIterator(), fromB = b->getBlock()->getIterator();;) {
-    if (fromA == region->end() || &*fromA == b->getBlock()) return fromA != region->end();
-    if (fromB == region->end() || &*fromB == a->getBlock()) return fromB == region->end();
-    ++fromA, ++fromB;
+  const auto end = a->getParentRegion()->end();
+  auto fromA = a->getBlock()->getIterator(), fromB = b->getBlock()->getIterator();
+  for (;; ++fromA, ++fromB) {
+    if (fromA == end) return false;
+    if (&*fromA == b->getBlock()) return true;
+    if (fromB == end) return true;
+    if (&*fromB == a->getBlock()) return false;
   }
 }
 
@@ -35,7 +37,7 @@ Operation* GetProducer(Operation* op) {
   return op && op->getNumOperands() ? op->getOperand(0).getDefiningOp() : nullptr;
 }
 
-// Returns `op` if it tells where the tensor `value` lies, or null.
+// Returns `op` as a view if it tells where the tensor `value` lies in memory, or null.
 TensorViewInterface GetViewOf(Operation* op, Value value) {
   auto view = dyn_cast_or_null<TensorViewInterface>(op);
   return view && view.isViewOf(value) ? view : TensorViewInterface();
@@ -65,8 +67,9 @@ uint32_t CountViews(Value value, uint32_t most, Condition&& condition) {
   return count;
 }
 
-// Returns the operation of type `Op` directly behind or before the one that uses a table, or null.
-// Both are computed in the same pass of the element-wise engine.
+// Returns the operation that the element-wise engine computes in the same pass as the one that uses
+// the table of `tableLoader`. Returns null if there is none of the type `Op`. A pass has one or two
+// operations.
 template <typename Op>
 Op FindNeighbour(Operation* tableLoader) {
   Operation* user = GetFirstUser(tableLoader);
@@ -75,7 +78,8 @@ Op FindNeighbour(Operation* tableLoader) {
   return dyn_cast_or_null<Op>(GetProducer(user));
 }
 
-// Returns null for a null value, too: optional operands have none.
+// Returns the operation that computes `value` if it has the type `Loader`, or else null. `value`
+// can be null, since some operands are optional.
 template <typename Loader>
 Loader GetLoader(Value value) {
   return value ? value.getDefiningOp<Loader>() : Loader();
@@ -97,6 +101,9 @@ uint8_t GetCoreId(Operation* op) {
       "be encoded.");
 }
 
+// Returns the id of the layer for which an operation was created, or std::nullopt if it wasn't
+// created for a layer. Also writes the name of the layer to `name`. The location of the operation,
+// by which MLIR says where an operation comes from, holds both.
 std::optional<uint32_t> ParseLayerLocation(Operation* op, std::string* name) {
   const Location location = op->getLoc();
   // The importer puts two names into the location: the layer's id and its name. MLIR keeps only one
@@ -137,6 +144,9 @@ SmallVector<Operation*, 4> detail::GetCfgConsumers(Operation* op) {
 
 bool IsTensor(Value value) { return isa<qir::ShapeType>(value.getType()); }
 
+// Returns the operation that owns the memory in which the tensor `value` lies, or null. The tensor
+// can be a view: then this function follows the views, from one to the next, until an operation
+// owns the memory that they show. Appends the views to `views`.
 DramBufferInterface WalkToInterfaceOp(Value value, SmallVectorImpl<TensorViewInterface>* views) {
   while (auto view = FindView(value)) {
     const Value source = view.getSource();
@@ -145,7 +155,7 @@ DramBufferInterface WalkToInterfaceOp(Value value, SmallVectorImpl<TensorViewInt
     if (views) views->push_back(view);
     value = source;
   }
-  // No view: the tensor has its buffer from the operation that makes it.
+  // The tensor is no view, so the operation that computes it owns its buffer.
   return dyn_cast_or_null<DramBufferInterface>(value.getDefiningOp());
 }
 
@@ -171,12 +181,14 @@ BufferPitch GetInputPitch(Operation* loader) {
 
 BufferPitch GetSlicePitch(Operation* loader) {
   BufferPitch pitch = GetInputPitch(loader);
-  if (auto begin = loader->getAttrOfType<qir::NNTesseractAttr>(notes::SliceBeginSizes)) {
+  if (auto begin = loader->getAttrOfType<qir::NNTesseractAttr>(annotations::SliceBeginSizes)) {
     AddOffset(pitch, begin.getRecord());
   }
   return pitch;
 }
 
+// Returns where in memory a part of a tile lies that `shuffler` keeps. This is an operation of the
+// shuffler engine, which keeps such parts because later tiles or operations read them again.
 BufferPitch GetHistoryPitch(Operation* shuffler) {
   auto buffer = dyn_cast<DramBufferInterface>(shuffler);
   if (!buffer) detail::FailMissingMethod(shuffler, __func__);
@@ -188,10 +200,15 @@ BufferPitch GetHistoryPitch(Operation* shuffler) {
   return pitch;
 }
 
+// Returns how many channels lie before a tensor in its first line of 16 bytes, since engines read
+// memory in whole lines. In buffers with channel mode 4, a line holds several pixels. There, the
+// first number only counts channels of the tensor's first pixel, and the second number counts the
+// whole pixels before that.
 std::pair<uint32_t, uint32_t> SplitLineOffset(const BufferPitch& pitch) {
+  constexpr uint32_t kNarrowCMode = 4;  // pixels take the room of 4 channels
   const uint32_t offset = static_cast<uint64_t>(pitch.base) % (kLineBytes / pitch.elemBytes);
-  if (WalkToInterfaceOp(pitch.value).getBufferCMode() != 4) return {offset, 0};
-  return {offset % 4, offset / 4};
+  if (WalkToInterfaceOp(pitch.value).getBufferCMode() != kNarrowCMode) return {offset, 0};
+  return {offset % kNarrowCMode, offset / kNarrowCMode};
 }
 
 uint32_t CountTensorViews(Value value, uint32_t most) {
@@ -204,10 +221,12 @@ uint32_t CountTensorHolders(Value value, uint32_t most) {
 
 //===-- Convolutions --===//
 
+// Returns the convolution that uses `op`, which is a constant, a table or a loader, or null if
+// there is none. Other operations can stand between the two.
 ConvOp GetConvolution(Operation* op) {
   while ((op = GetFirstUser(op))) {
     if (auto convolution = dyn_cast<ConvOp>(op)) return convolution;
-    // Only these operations can stand between a constant and its convolution.
+    // Only these operations can stand between `op` and its convolution.
     if (!isa<CbldActOp, CbldFuseOp, CbldWtOp, CfldConvTablesOp, FusedCbActOp, ReshapeLoadViewOp,
              TensorLoadViewOp>(op)) {
       break;
@@ -292,7 +311,12 @@ CfldBnOp FindElementwiseBatchNorm(Operation* op) {
   return elementWise ? GetLoader<CfldBnOp>(elementWise.getAct2()) : CfldBnOp();
 }
 
+// Returns the activation and the arithmetic operation that the element-wise engine computes in the
+// pass that `op` ends. They can have either order. If the pass has only one of them, the other one
+// is null.
 std::pair<EweActiOp, EweElwOp> FindEwePair(Operation* op) {
+  // `last` computes the result of the pass. If the pass has two operations, `before` is the first
+  // one.
   Operation* last = GetProducer(op);
   Operation* before = GetProducer(last);
   if (auto activation = dyn_cast_or_null<EweActiOp>(last)) {
@@ -317,7 +341,7 @@ EweToSbOp FindEweToSbThroughSte(Operation* op) {
 
 float GetActivationAlpha(Operation* op) {
   Operation* activation = GetSecondUser(op);
-  auto alpha = activation ? activation->getAttrOfType<FloatAttr>(notes::alpha) : FloatAttr();
+  auto alpha = activation ? activation->getAttrOfType<FloatAttr>(annotations::alpha) : FloatAttr();
   return alpha ? static_cast<float>(alpha.getValueAsDouble()) : 1.0f;
 }
 

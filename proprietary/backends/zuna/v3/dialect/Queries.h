@@ -4,31 +4,32 @@
 #include <string>
 #include <utility>
 
-#include "proprietary/backends/zuna/v3/dialect/Notes.h"
+#include "proprietary/backends/zuna/v3/dialect/Annotations.h"
 #include "proprietary/backends/zuna/v3/dialect/Ops.h"
 
-// Questions about operations that only their neighbours can answer: which convolution uses this
-// loader, where does this tensor lie in memory?
+// Questions about an operation that need a look at its neighbours, such as: which convolution uses
+// this loader, and where in memory does this tensor lie?
 //
-// Where several operations use a value, "first user" means the first in the order of the function.
+// If several operations use a value, "first user" means the one that comes first in the function.
 
 namespace mlir::zuna::V3_0 {
 
 //===-- Operations --===//
 
-// Returns the operation that ends the block if it is a flow, or null for any other block.
+// A flow is a block with the operations of ZUNA's engines for a layer, or for several layers
+// together. Returns the operation that ends the block if it is a flow, or null for any other block.
 FlowIndicatorOp GetFlow(Block& block);
-// Returns the core that executes the operation. An operation outside of a flow names its core
-// itself.
+// Returns the core that executes the operation. All operations of a flow run on the same core.
+// Operations outside of flows have an attribute for their core.
 uint8_t GetCoreId(Operation* op);
 
 // Returns the id of the layer that the operation was made for, and sets `name` to the layer's name.
-// Both come from the operation's location: returns std::nullopt if it holds no layer.
+// Both are stored in the operation's location. Returns std::nullopt if they aren't.
 std::optional<uint32_t> ParseLayerLocation(Operation* op, std::string* name = nullptr);
 
-// Returns null if no operation uses a result of `op`.
+// Returns the first operation that uses a result of `op`, or null if there is none.
 Operation* GetFirstUser(Operation* op);
-// Returns the first user of the first user, or null.
+// Returns the first user of the first user of `op`, or null if there is none.
 Operation* GetSecondUser(Operation* op);
 // Returns the users of `op` that satisfy `condition`, in the order of the function. Only these are
 // sorted, since a result can have thousands of users.
@@ -36,44 +37,48 @@ SmallVector<Operation*, 4> GetUsersInOrder(Operation* op, function_ref<bool(Oper
 
 //===-- Where tensors lie in memory --===//
 
-// Returns false for a value that one engine hands to another inside of the accelerator.
+// Returns whether the value is a tensor in memory. Otherwise it is a value that one engine passes
+// to another inside of the accelerator.
 bool IsTensor(Value value);
-// Returns the operation that owns the memory in which the tensor `value` lies, or null. `views`
-// gets the views that lead from the tensor to this owner, in this order.
+// Returns the operation that owns the memory in which the tensor `value` lies, or null. Views, such
+// as slices, can lead from the tensor to this owner. They are appended to `views` in this order.
 DramBufferInterface WalkToInterfaceOp(Value value,
                                       SmallVectorImpl<TensorViewInterface>* views = nullptr);
 // Returns the value that stands for the whole buffer of `op`: the source of a view, or else the
 // first result.
 Value GetBufferRoot(Operation* op);
-// Describes where the tensor `value` lies. `pitch.kind` must be set before.
+// Sets `pitch` so that it describes where the tensor `value` lies. `pitch.kind` must be set before.
 void GetPitch(Value value, BufferPitch& pitch);
-// Returns where the tensor lies that the loader reads.
+// Returns where in memory the tensor lies that a loader reads.
 BufferPitch GetInputPitch(Operation* loader);
-// Returns the same, but begins behind the elements that the note SliceBeginSizes leaves out.
+// A loader can read only a part of its tensor. Its annotation SliceBeginSizes says how many
+// elements it leaves out before that. Returns where in memory this part lies.
 BufferPitch GetSlicePitch(Operation* loader);
 // Returns where a `zuna.HSFL_R`, `zuna.HSFL_B` or `zuna.HSFL_M` keeps its part of a tile.
 BufferPitch GetHistoryPitch(Operation* shuffler);
 
-// Memory is read in lines of 16 bytes, and a tensor that is a part of another one may begin inside
-// of a line. Returns how many channels lie before it in its first line and, if the buffer has
-// channel mode 4, how many whole pixels.
+// Engines read memory in lines of 16 bytes. A tensor that is a part of another one may begin inside
+// of a line. Returns how many channels lie before it in this line. The second number is for buffers
+// with channel mode 4, whose lines hold several pixels: how many whole pixels lie before it.
 std::pair<uint32_t, uint32_t> SplitLineOffset(const BufferPitch& pitch);
 
-// Returns how many operations tell where the tensor `value` lies, but at most `most`: thousands of
-// operations can use a tensor, and callers only ask whether there are one or two.
+// Returns how many operations tell where the tensor `value` lies. Stops counting at `most`, because
+// thousands of operations can use a tensor, and callers only ask whether there are one or two.
 uint32_t CountTensorViews(Value value, uint32_t most);
-// Counts only the operations that would own the tensor's memory. In the end there must be one.
+// Returns how many of these operations own the tensor's memory, but at most `most`. In a finished
+// module there is at most one.
 uint32_t CountTensorHolders(Value value, uint32_t most);
 
 //===-- Convolutions --===//
 
-// Returns the convolution that uses a loader, a filter or a table, or null.
+// Returns the convolution that uses `op`, which is a loader, a filter or a table. Returns null if
+// there is none.
 ConvOp GetConvolution(Operation* op);
-// Returns the stride of this convolution, but 1 if it is transposed: then the layout of the filter
-// accounts for the stride.
+// Returns the stride of the convolution that uses `op`, but 1 if it is transposed: then the layout
+// of the filter accounts for the stride.
 quiren::NNSize GetConsumerStride(Operation* op);
 
-// The depths are 1 unless the convolution is a 3-D one.
+// Return the depth of the input, or of the filter. It is 1 unless the convolution is a 3-D one.
 uint8_t GetInputDepth(ConvOp convolution);
 uint8_t GetFilterDepth(ConvOp convolution);
 uint16_t GetDepthPadding(ConvOp convolution);  // low byte: in front; high byte: behind
@@ -87,7 +92,7 @@ uint32_t GetActAlignment(ConvOp convolution);
 
 // Returns whether the network computes the filter.
 bool IsWeightNonConstant(CbldWtOp loader);
-// Returns whether a filter of this convolution can be compressed.
+// Returns whether filters can be compressed for this kind of convolution.
 bool HasCompressibleWeightMode(CbldWtOp loader);
 // Returns the filter if the pass FilterRepacking has laid it out for the engine, or null.
 RepackWeightOp GetSparseRepack(CbldWtOp loader);
@@ -111,10 +116,10 @@ CfldBnOp FindElementwiseBatchNorm(Operation* op);
 // Returns the activation and the operation of the pass that a `zuna.EWE_TO_SB` ends. Either is null
 // if the pass doesn't have it.
 std::pair<EweActiOp, EweElwOp> FindEwePair(Operation* op);
-// Returns the beginning of the pass to which `op` belongs, or null.
+// Returns the operation that begins the pass to which `op` belongs, or null.
 SbToEweAct1Op FindSbToEweAct1(Operation* op);
-// Given the `zuna.SB_TO_EWE_ACT1` of a pass, returns the end of an earlier pass whose result was
-// stored in memory and is now this pass's input, or null.
+// Given the `zuna.SB_TO_EWE_ACT1` of a pass whose input was computed by an earlier pass and stored
+// in memory, returns the operation that ends that earlier pass. Returns null for any other input.
 EweToSbOp FindEweToSbThroughSte(Operation* op);
 // Returns the coefficient of the activation that reads a `zuna.act_lut_const`, or 1 if it has none.
 float GetActivationAlpha(Operation* op);

@@ -14,73 +14,86 @@ bool BufferAnalysis::Analyze(Block& flow) {
   return wantsCopy;
 }
 
-SmallVector<BufferAnalysis::Record> BufferAnalysis::Collect(ValueRange values) const {
-  SmallVector<Record> records;
+SmallVector<BufferAnalysis::Origin> BufferAnalysis::GetOrigins(ValueRange values) const {
+  SmallVector<Origin> origins;
   for (Value value : values) {
-    const auto found = records_.find(value);
-    if (found != records_.end()) records.append(found->second.begin(), found->second.end());
+    const auto found = origins_.find(value);
+    if (found != origins_.end()) origins.append(found->second.begin(), found->second.end());
   }
-  return records;
+  return origins;
 }
 
 bool BufferAnalysis::IsShifted(Value value) const {
-  return llvm::any_of(Collect(value), [](const Record& record) {
-    return record.exempt != 0 || record.requirement->Positions() != 0;
+  return llvm::any_of(GetOrigins(value), [](const Origin& origin) {
+    return origin.ignored != 0 || origin.tensor->Positions() != 0;
   });
 }
 
-bool BufferAnalysis::Declare(Value result, OpOperand& operand, uint8_t channel, uint8_t pixel) {
-  requirements_.push_back(std::make_unique<Requirement>());
-  Requirement* const requirement = requirements_.back().get();
-  *requirement = {&operand, channel, pixel, 0};
-  records_[result].push_back({requirement, 0});
+bool BufferAnalysis::DeclareLoaded(Value result, OpOperand& operand, uint8_t channel,
+                                   uint8_t pixel) {
+  loadedTensors_.push_back(std::make_unique<LoadedTensor>());
+  LoadedTensor* const tensor = loadedTensors_.back().get();
+  *tensor = {&operand, channel, pixel, 0};
+  origins_[result].push_back({tensor, 0});
   return mode_ == kAlways && RequireAligned(result, kAny);
 }
 
-void BufferAnalysis::DeclareAligned(Value result) { records_[result].push_back({&aligned_, 0}); }
+void BufferAnalysis::DeclareAligned(Value result) { origins_[result].push_back({&aligned_, 0}); }
 
-void BufferAnalysis::Link(ValueRange inputs, Value result, bool movesPixels) {
-  for (Record record : Collect(inputs)) {
-    record.exempt = movesPixels ? kPixel : 0;
-    records_[result].push_back(record);
+void BufferAnalysis::InheritPosition(ValueRange inputs, Value result, bool movesPixels) {
+  for (Origin origin : GetOrigins(inputs)) {
+    origin.ignored = movesPixels ? kPixel : 0;
+    origins_[result].push_back(origin);
   }
 }
 
-bool BufferAnalysis::Request(ArrayRef<Record> records, uint8_t positions) {
+bool BufferAnalysis::RequestCopies(ArrayRef<Origin> origins, uint8_t positions) {
   bool wantsCopy = false;
-  for (const Record& record : records) {
-    const uint8_t shifted = record.requirement->Positions() & positions & ~record.exempt;
-    record.requirement->requested |= shifted;
-    wantsCopy |= shifted != 0;
+  for (const Origin& origin : origins) {
+    const uint8_t unreadable = origin.tensor->Positions() & positions & ~origin.ignored;
+    origin.tensor->unreadable |= unreadable;
+    wantsCopy |= unreadable != 0;
   }
   return wantsCopy;
 }
 
 bool BufferAnalysis::RequireAligned(ValueRange values, Position position) {
-  return Request(Collect(values), position);
+  return RequestCopies(GetOrigins(values), position);
 }
 
-bool BufferAnalysis::RequireEqual(ValueRange values) {
-  const SmallVector<Record> records = Collect(values);
-  // Returns whether not all records have the same number of channels, or pixels, before them.
-  const auto differs = [&](Position position, uint8_t Requirement::*count) {
-    const auto get = [&](const Record& record) {
-      // A tensor that will be copied begins a line.
-      const bool counts = !((record.exempt | record.requirement->requested) & position);
-      return counts ? record.requirement->*count : 0;
-    };
-    return llvm::any_of(records, [&](const Record& r) { return get(r) != get(records.front()); });
+// Memory consists of lines of 16 bytes, and a tensor can begin anywhere in a line: behind some
+// channels, or behind some pixels. Tensors from which engines compute a result together must begin
+// at the same position. If they don't, asks for copies, which begin at the start of a line, and
+// returns true.
+bool BufferAnalysis::RequireSamePosition(ValueRange values) {
+  // The values were computed from these tensors, which loaders have read from memory.
+  const SmallVector<Origin> origins = GetOrigins(values);
+  // Returns how many channels, or pixels, lie before the tensor in its first line.
+  const auto getCount = [](const Origin& origin, Position position) -> uint32_t {
+    const bool willBeCopied = origin.tensor->unreadable & position;
+    const bool isIgnored = origin.ignored & position;
+    if (willBeCopied || isIgnored) return 0;
+    return position == kChannel ? origin.tensor->channel : origin.tensor->pixel;
   };
-  const uint8_t positions = (differs(kChannel, &Requirement::channel) ? kChannel : 0) |
-                            (differs(kPixel, &Requirement::pixel) ? kPixel : 0);
-  return Request(records, positions);
+
+  // Find out whether the numbers of channels differ, and whether those of pixels do.
+  uint8_t differences = 0;
+  for (const Position position : {kChannel, kPixel}) {
+    for (const Origin& origin : origins) {
+      if (getCount(origin, position) != getCount(origins.front(), position)) {
+        differences |= position;
+      }
+    }
+  }
+  return RequestCopies(origins, differences);
 }
 
-// --- What each operation declares and needs: handleBufferCModeRequirement ---
+//===-- What each operation tells the analysis --===//
 
+// Declares the tensor that a loader reads. `pitch` tells where it lies in memory.
 static bool DeclareTensor(Operation* loader, const BufferPitch& pitch, BufferAnalysis& analysis) {
   const auto [channel, pixel] = SplitLineOffset(pitch);
-  return analysis.Declare(loader->getResult(0), loader->getOpOperand(1), channel, pixel);
+  return analysis.DeclareLoaded(loader->getResult(0), loader->getOpOperand(1), channel, pixel);
 }
 
 bool SbldAct1Op::handleBufferCModeRequirement(BufferAnalysis& analysis) {
@@ -94,8 +107,8 @@ bool CfldBnOp::handleBufferCModeRequirement(BufferAnalysis& analysis) {
   constexpr int64_t kTableLineBytes = 128;
   const BufferPitch pitch = GetInputPitch(*this);
   const uint8_t begin = pitch.base * pitch.elemBytes % kTableLineBytes;
-  const bool isDeclared = analysis.Declare(getResult(), (*this)->getOpOperand(1), begin, 0);
-  return analysis.RequireAligned(getResult(), BufferAnalysis::kChannel) || isDeclared;
+  const bool wantsCopy = analysis.DeclareLoaded(getResult(), (*this)->getOpOperand(1), begin, 0);
+  return analysis.RequireAligned(getResult(), BufferAnalysis::kChannel) || wantsCopy;
 }
 
 bool CbldActOp::handleBufferCModeRequirement(BufferAnalysis& analysis) {
@@ -103,9 +116,9 @@ bool CbldActOp::handleBufferCModeRequirement(BufferAnalysis& analysis) {
   // The loader's command has a whole address, not just the number of a line. So it doesn't matter
   // how many pixels lie before the tensor.
   const uint8_t channel = SplitLineOffset(GetInputPitch(*this)).first;
-  const bool isDeclared = analysis.Declare(getResult(), (*this)->getOpOperand(1), channel, 0);
-  if (!GetConvolution(*this)->hasAttr(notes::CannotHaveInvalidC)) return isDeclared;
-  return analysis.RequireAligned(getResult(), BufferAnalysis::kChannel) || isDeclared;
+  const bool wantsCopy = analysis.DeclareLoaded(getResult(), (*this)->getOpOperand(1), channel, 0);
+  if (!GetConvolution(*this)->hasAttr(annotations::CannotHaveInvalidC)) return wantsCopy;
+  return analysis.RequireAligned(getResult(), BufferAnalysis::kChannel) || wantsCopy;
 }
 bool CbldFuseOp::handleBufferCModeRequirement(BufferAnalysis& analysis) {
   return analysis.RequireAligned(getInput(), BufferAnalysis::kAny);
@@ -120,55 +133,56 @@ bool ConvToSbOp::handleBufferCModeRequirement(BufferAnalysis& analysis) {
 
 bool PoolOp::handleBufferCModeRequirement(BufferAnalysis& analysis) {
   const bool wantsCopy = analysis.RequireAligned(getInput(), BufferAnalysis::kPixel);
-  analysis.Link(getInput(), getResult());
+  analysis.InheritPosition(getInput(), getResult());
   return wantsCopy;
 }
 bool ResizeOp::handleBufferCModeRequirement(BufferAnalysis& analysis) {
   const bool wantsCopy = analysis.RequireAligned(getInput(), BufferAnalysis::kChannel);
-  analysis.Link(getInput(), getResult(), /*movesPixels=*/true);
+  analysis.InheritPosition(getInput(), getResult(), /*movesPixels=*/true);
   return wantsCopy;
 }
 bool TnpsOp::handleBufferCModeRequirement(BufferAnalysis& analysis) {
   const bool wantsCopy = analysis.RequireAligned(getInput(), BufferAnalysis::kAny);
-  analysis.Link(getInput(), getResult());
+  analysis.InheritPosition(getInput(), getResult());
   return wantsCopy;
 }
 
+// For operations that can read their input at any position, and write their result at the same one.
 template <typename Op>
-static bool LinkInput(Op op, BufferAnalysis& analysis) {
-  analysis.Link(op->getOperand(0), op->getResult(0));
+static bool InheritFromInput(Op op, BufferAnalysis& analysis) {
+  analysis.InheritPosition(op->getOperand(0), op->getResult(0));
   return false;
 }
 bool SbToEweAct1Op::handleBufferCModeRequirement(BufferAnalysis& analysis) {
-  return LinkInput(*this, analysis);
+  return InheritFromInput(*this, analysis);
 }
 bool SbToEweAct2Op::handleBufferCModeRequirement(BufferAnalysis& analysis) {
-  return LinkInput(*this, analysis);
+  return InheritFromInput(*this, analysis);
 }
 bool EweActiOp::handleBufferCModeRequirement(BufferAnalysis& analysis) {
-  return LinkInput(*this, analysis);
+  return InheritFromInput(*this, analysis);
 }
 bool EweToSbOp::handleBufferCModeRequirement(BufferAnalysis& analysis) {
-  return LinkInput(*this, analysis);
+  return InheritFromInput(*this, analysis);
 }
 bool EweElwOp::handleBufferCModeRequirement(BufferAnalysis& analysis) {
   const bool readsTable = getAct2() && getAct2().getDefiningOp<CfldBnOp>();
   if (readsTable) {
-    analysis.Link(getAct1(), getResult());
+    analysis.InheritPosition(getAct1(), getResult());
     return analysis.RequireAligned(getAct1(), BufferAnalysis::kChannel);
   }
-  analysis.Link((*this)->getOperands(), getResult());
-  return analysis.RequireEqual((*this)->getOperands());
+  analysis.InheritPosition((*this)->getOperands(), getResult());
+  return analysis.RequireSamePosition((*this)->getOperands());
 }
 
 bool HsflCfgOp::handleBufferCModeRequirement(BufferAnalysis& analysis) {
   return analysis.RequireAligned(getInput(), BufferAnalysis::kAny);
 }
 bool SteOp::handleBufferCModeRequirement(BufferAnalysis& analysis) {
-  return analysis.RequireEqual(getInput());
+  return analysis.RequireSamePosition(getInput());
 }
 bool SteReshapeOp::handleBufferCModeRequirement(BufferAnalysis& analysis) {
-  return analysis.RequireEqual(getInput());
+  return analysis.RequireSamePosition(getInput());
 }
 
 }  // namespace mlir::zuna::V3_0

@@ -11,11 +11,12 @@ namespace mlir::zuna::V3_0 {
 //
 // Memory and the share buffer consist of lines of 16 bytes. A tensor that is a part of another
 // tensor may begin inside of a line: behind some channels and, if lines hold several pixels, behind
-// some pixels. It keeps this position on its way from engine to engine. Some engines don't mind.
-// Others need a tensor that begins a line, or two tensors that begin at the same position.
+// some pixels. It keeps this position on its way from engine to engine. To some engines, the
+// position doesn't matter. Others need a tensor that begins a line, or two tensors with the same
+// position.
 //
-// Operations that load a tensor declare where it begins. Operations that can't go on with such a
-// tensor ask for a copy, which begins a line.
+// Operations that load a tensor declare its position. Operations that can't read a tensor at its
+// position ask for a copy of the loaded tensor. The copy begins a line.
 class BufferAnalysis {
  public:
   enum Mode : uint32_t {
@@ -25,14 +26,15 @@ class BufferAnalysis {
   // What lies before a tensor in its first line.
   enum Position : uint8_t { kChannel = 1, kPixel = 2, kAny = kChannel | kPixel };
 
-  // A tensor that a loader reads from memory.
-  struct Requirement {
-    OpOperand* operand = nullptr;    // of the loader
-    uint8_t channel = 0, pixel = 0;  // how many of them lie before the tensor in its line
-    uint8_t requested = 0;           // which of these positions an engine can't go on with
+  // A tensor that a loader reads from memory, with its position: the number of channels and of
+  // pixels that lie before it in its first line.
+  struct LoadedTensor {
+    OpOperand* operand = nullptr;  // of the loader
+    uint8_t channel = 0, pixel = 0;
+    uint8_t unreadable = 0;  // the Positions for which an engine has asked for a copy
 
     uint8_t Positions() const { return (channel ? kChannel : 0) | (pixel ? kPixel : 0); }
-    bool NeedsCopy() const { return requested != 0; }
+    bool NeedsCopy() const { return unreadable != 0; }
   };
 
   explicit BufferAnalysis(Mode mode) : mode_(mode) {}
@@ -41,41 +43,43 @@ class BufferAnalysis {
   // of them asked for a copy.
   bool Analyze(Block& flow);
 
-  const std::vector<std::unique_ptr<Requirement>>& Requirements() const { return requirements_; }
+  const std::vector<std::unique_ptr<LoadedTensor>>& LoadedTensors() const { return loadedTensors_; }
   // Returns whether the value may begin inside of a line.
   bool IsShifted(Value value) const;
 
-  // --- For operations. A function that returns a bool returns whether it asked for a copy ---
+  // The functions below are for operations. Those that return a bool return whether they asked for
+  // a copy.
 
-  // Declares `result`, the tensor that a loader reads as `operand`. `channel` channels and `pixel`
+  // Declares `result`, a tensor that a loader reads as `operand`. `channel` channels and `pixel`
   // pixels lie before it in its first line.
-  bool Declare(Value result, OpOperand& operand, uint8_t channel, uint8_t pixel);
+  bool DeclareLoaded(Value result, OpOperand& operand, uint8_t channel, uint8_t pixel);
   // Declares a result that begins a line.
   void DeclareAligned(Value result);
-  // Declares a result that begins at the same position as the inputs. With `movesPixels`, pixels
-  // get new places, so that only the channels before the input still matter.
-  void Link(ValueRange inputs, Value result, bool movesPixels = false);
-  // Asks for copies of tensors that have such a `position` before them.
+  // Declares a result that has the same position as the inputs. With `movesPixels`, the engine
+  // gives pixels new places, so that only the channels before the inputs still matter.
+  void InheritPosition(ValueRange inputs, Value result, bool movesPixels = false);
+  // Asks for copies of all values that have channels, or pixels, before them in their first line.
+  // `position` tells which of them an engine can't read.
   bool RequireAligned(ValueRange values, Position position);
-  // Asks for copies unless all loaded tensors from which the values come begin at the same
-  // position.
-  bool RequireEqual(ValueRange values);
+  // Asks for copies unless all values have the same position.
+  bool RequireSamePosition(ValueRange values);
 
  private:
   // A loaded tensor from which a value was computed.
-  struct Record {
-    Requirement* requirement;
-    uint8_t exempt;  // positions that don't matter any more for this value
+  struct Origin {
+    LoadedTensor* tensor;
+    uint8_t ignored;  // Positions that don't matter any more for this value
   };
-  // Returns the records of all these values.
-  SmallVector<Record> Collect(ValueRange values) const;
-  // Asks for copies of the tensors that have one of `positions` before them.
-  static bool Request(ArrayRef<Record> records, uint8_t positions);
+  // Returns the loaded tensors from which these values were computed.
+  SmallVector<Origin> GetOrigins(ValueRange values) const;
+  // Asks for copies of the tensors that have channels or pixels before them, as `positions` says.
+  // Returns whether there are any.
+  static bool RequestCopies(ArrayRef<Origin> origins, uint8_t positions);
 
   const Mode mode_;
-  std::vector<std::unique_ptr<Requirement>> requirements_;
-  DenseMap<Value, SmallVector<Record, 2>> records_;
-  Requirement aligned_;  // stands for all values that begin a line
+  std::vector<std::unique_ptr<LoadedTensor>> loadedTensors_;
+  DenseMap<Value, SmallVector<Origin, 2>> origins_;
+  LoadedTensor aligned_;  // stands for all values that begin a line
 };
 
 }  // namespace mlir::zuna::V3_0

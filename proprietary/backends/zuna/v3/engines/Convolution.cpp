@@ -6,8 +6,8 @@
 #include "proprietary/backends/zuna/weights/ConvolutionTables.h"
 
 // The command of the convolution engine, CONV_CFG. Its `dde_` fields tell how the engine reads the
-// input and the filter, `conv_` fields how it sums up the products, and `rqu_` fields how it turns
-// the sums into the result.
+// input and the filter, its `conv_` fields how it sums up the products, and its `rqu_` fields how
+// it converts the sums to the result.
 
 namespace mlir::zuna::V3_0 {
 
@@ -42,16 +42,18 @@ class ConvolutionEncoder {
 
  private:
   void Set(CONV_CFG::Field field, int64_t value) { cfg_.Set(field, value); }
-  int64_t Get(const IntegerNote& note) const { return GetIntAttr(op_, note); }
+  int64_t Get(const IntegerAnnotation& annotation) const { return GetIntAttr(op_, annotation); }
 
-  // Which kind of convolution it is, with its stride.
+  // Tells the convolution engine which kind of convolution it computes, with which stride or
+  // dilation, and the type of the input. Fields with the prefix `dde_` say how the engine reads the
+  // input and the filter.
   void SetKind() {
     const ConvMode mode = op_.getMode();
-    const uint32_t multiplier = Get(notes::DwMultiplier);
+    const uint32_t multiplier = Get(annotations::DwMultiplier);
     ConvolutionFunction function = ConvolutionFunction::kPlain;
     if (mode == ConvMode::Fc) {
       function = ConvolutionFunction::kFullyConnected;
-      Set(CONV_CFG::dde_fc_mode, llvm::Log2_32(Get(notes::FcBatch)));
+      Set(CONV_CFG::dde_fc_mode, llvm::Log2_32(Get(annotations::FcBatch)));
     } else if (mode == ConvMode::Dw && multiplier <= 1) {
       function = ConvolutionFunction::kDepthwise;
     } else if (mode == ConvMode::Dw) {
@@ -61,6 +63,7 @@ class ConvolutionEncoder {
     cfg_.Set(CONV_CFG::dde_func, function);
     Set(CONV_CFG::dde_deconv_en, mode == ConvMode::TnpsConv);
 
+    // The fields for the stride hold the dilation if there is one: no convolution has both.
     const NNSize steps = GetSteps(op_);
     Set(CONV_CFG::dde_dilated_en, IsDilated(op_));
     Set(CONV_CFG::dde_stride_w, steps.width);
@@ -69,8 +72,11 @@ class ConvolutionEncoder {
     Set(CONV_CFG::dde_dynamic_quant_enable, isHybrid_);
   }
 
+  // Describes the filter to the convolution engine: its extents, its layout, whether the network
+  // computes it, and whether it is compressed.
   void SetFilter() {
     using quiren::qir::Dimensions;
+    // The layout of the filter, which depends on how many outputs the engine computes at once.
     const ConvWeightMode mode = filterLoader_.getWeightMode();
     Set(CONV_CFG::dde_wt_w, filter_[Dimensions::W]);
     Set(CONV_CFG::dde_wt_h, filter_[Dimensions::H]);
@@ -78,6 +84,8 @@ class ConvolutionEncoder {
     Set(CONV_CFG::dde_conv_weight_mode, GetWeightModeCode(mode));
     Set(CONV_CFG::dde_ob_c_2XACC, UsesTwoAccumulators(mode));
     Set(CONV_CFG::dde_dynamic_wt_en, isComputed_);
+
+    // A compressed filter lacks its most frequent value, so the engine must know this value.
     const bool isSparse = HasSparseWeight(filterLoader_);
     if (isSparse) {
       Set(CONV_CFG::dde_wt_compress, 1);
@@ -96,20 +104,31 @@ class ConvolutionEncoder {
            mode == ConvWeightMode::WgtFCActZeroSkip;
   }
 
-  // Returns whether the engine can skip zeros of the input, which makes it faster.
-  bool CanSkipZeros(bool isSparse) {
-    // It can't with these layouts of the filter, with a compressed filter that leaves out another
-    // value than 0, or with an input that has a zero point.
-    const ConvWeightMode mode = filterLoader_.getWeightMode();
-    if ((isSparse && SparseValue(filterLoader_) != 0) || quiren::zuna::IsAsym8Bit(input_.type) ||
-        mode == ConvWeightMode::Wgt4OC || mode == ConvWeightMode::WgtDynamicConv ||
-        mode == ConvWeightMode::WgtDynamicDW || mode == ConvWeightMode::WgtFCBatch1248 ||
-        mode == ConvWeightMode::WgtFCActZeroSkip) {
-      return false;
+  // Returns whether the engine can skip zeros of the input if the filter has this layout.
+  static bool CanSkipZerosWith(ConvWeightMode mode) {
+    switch (mode) {
+      case ConvWeightMode::Wgt4OC:
+      case ConvWeightMode::WgtDynamicConv:
+      case ConvWeightMode::WgtDynamicDW:
+      case ConvWeightMode::WgtFCBatch1248:
+      case ConvWeightMode::WgtFCActZeroSkip:
+        return false;
+      default:
+        return true;
     }
+  }
 
-    // The window must not be too large for its step. If the engine computes several pixels at once,
-    // their windows count as one.
+  // Returns whether the convolution engine can skip zeros of the input instead of multiplying them.
+  // `isSparse` tells whether the filter is compressed: then its most frequent value is left out.
+  bool CanSkipZeros(bool isSparse) {
+    const ConvWeightMode mode = filterLoader_.getWeightMode();
+    const bool lacksOtherValue = isSparse && SparseValue(filterLoader_) != 0;
+    const bool hasZeroPoint = quiren::zuna::IsAsym8Bit(input_.type);  // another number stands for 0
+    if (!CanSkipZerosWith(mode) || lacksOtherValue || hasZeroPoint) return false;
+
+    // The window must not be too large in comparison with the stride. If the engine computes
+    // several neighbouring pixels at once, their windows count as a single one, which covers all of
+    // them. `steps` is the distance between two such windows.
     using quiren::qir::Dimensions;
     const NNSize pixels = GetPixelsAtOnce(mode), &stride = op_.getStride();
     const NNSize steps = {stride.width * pixels.width, stride.height * pixels.height};
@@ -127,71 +146,97 @@ class ConvolutionEncoder {
     return false;
   }
 
-  // Where input and filter lie in the convolution buffer, and how their tiles share it.
+  // Tells the engine where the input and the filter lie in the convolution buffer, the memory on
+  // the chip from which it reads both, and how their tiles share this buffer. The search for tiles
+  // has left these places as annotations, which `Get` and `SetFromAttrs` read.
   void SetBuffers() {
     constexpr uint32_t kLayersOf3D = 2;
-    const int64_t actMode = Get(notes::ActWorkMode), filterMode = Get(notes::WgtWorkMode);
+    // How the tiles of the input, and those of the filter, share the buffer.
+    const int64_t actMode = Get(annotations::ActWorkMode),
+                  filterMode = Get(annotations::WgtWorkMode);
     Set(CONV_CFG::dde_acti_buf_ctrl_mode,
         op_.getMode() == ConvMode::Conv3D ? kLayersOf3D : GetBufferMode(actMode));
     Set(CONV_CFG::dde_wt_buf_ctrl_mode, GetBufferMode(filterMode));
 
     // The engine reads whole lines of 16 bytes, with the channels that lie before the input.
     const uint32_t leadingChannels = GetActAlignment(op_);
-    const bool isRing = op_->hasAttr(notes::DlfCbRing);
+    const bool isRing = op_->hasAttr(annotations::DlfCbRing);
     Set(CONV_CFG::dde_front_invalid_c_size, leadingChannels);
-    Set(CONV_CFG::dde_tile_ic, leadingChannels + Get(notes::TileIC));
-    Set(CONV_CFG::dde_cb_act1_start, Get(isRing ? notes::ActCbShift : notes::Act1Start));
+    Set(CONV_CFG::dde_tile_ic, leadingChannels + Get(annotations::TileIC));
+
+    // Set the places of the input and of the filter, and whether they may be loaded early.
+    Set(CONV_CFG::dde_cb_act1_start,
+        Get(isRing ? annotations::ActCbShift : annotations::Act1Start));
     Set(CONV_CFG::dde_early_start_enable_a,
         (op_.getMode() != ConvMode::Fc || isRing) && !isHybrid_);
-    Set(CONV_CFG::dde_early_start_enable_w, filterLoader_->hasAttr(notes::WgtEarlyStart));
+    Set(CONV_CFG::dde_early_start_enable_w, filterLoader_->hasAttr(annotations::WgtEarlyStart));
     SetFromAttrs(cfg_, op_,
-                 {{CONV_CFG::dde_blk_walker_mode, notes::BlkWalkerMode},
-                  {CONV_CFG::dde_cb_act0_start, notes::Act0Start},
-                  {CONV_CFG::dde_cb_wt0_start, notes::Wt0Start},
-                  {CONV_CFG::dde_cb_wt1_start, notes::Wt1Start},
-                  {CONV_CFG::dde_wt_cb_shift, notes::WtCbShift},
-                  {CONV_CFG::dde_tile_ic_1, notes::TileIC1}});
-    for (size_t i = 0; i < std::size(notes::kBlocks); ++i) {
-      Set(static_cast<CONV_CFG::Field>(CONV_CFG::dde_blk_0_cfg + i), Get(notes::kBlocks[i]));
+                 {{CONV_CFG::dde_blk_walker_mode, annotations::BlkWalkerMode},
+                  {CONV_CFG::dde_cb_act0_start, annotations::Act0Start},
+                  {CONV_CFG::dde_cb_wt0_start, annotations::Wt0Start},
+                  {CONV_CFG::dde_cb_wt1_start, annotations::Wt1Start},
+                  {CONV_CFG::dde_wt_cb_shift, annotations::WtCbShift},
+                  {CONV_CFG::dde_tile_ic_1, annotations::TileIC1}});
+
+    // Set the shapes of the blocks in which data lies in the share buffer, the memory between
+    // engines.
+    for (size_t i = 0; i < std::size(annotations::kBlocks); ++i) {
+      Set(static_cast<CONV_CFG::Field>(CONV_CFG::dde_blk_0_cfg + i), Get(annotations::kBlocks[i]));
     }
   }
 
-  // The tables that CFLD loads, with one value for each output.
+  // Tells the convolution engine where it finds its tables on the chip. They have a value for each
+  // output, such as its bias. Also sets the signals between this engine and CFLD, which loads the
+  // tables from memory.
   void SetTables() {
     auto tables =
         op_.getTables() ? op_.getTables().getDefiningOp<CfldConvTablesOp>() : CfldConvTablesOp();
-    if (!tables) return;
+    if (!tables) return;  // not every convolution needs tables
+
+    // With PingPongMode, each tile loads its own part of a table, into one of two places in turn.
     Set(CONV_CFG::conv_bias_en, bool(tables.getAdd()));
-    Set(CONV_CFG::conv_buf_ctrl_mode, !tables.getCfgOp()->hasAttr(notes::PingPongMode));
+    Set(CONV_CFG::conv_buf_ctrl_mode, !tables.getCfgOp()->hasAttr(annotations::PingPongMode));
     SetFromAttrs(cfg_, tables,
-                 {{CONV_CFG::conv_const_sram_startptr_0, notes::SramPtr0},
-                  {CONV_CFG::conv_const_sram_startptr_1, notes::SramPtr1}});
+                 {{CONV_CFG::conv_const_sram_startptr_0, annotations::SramPtr0},
+                  {CONV_CFG::conv_const_sram_startptr_1, annotations::SramPtr1}});
     SetFromAttrs(cfg_, op_,
-                 {{CONV_CFG::dde_wait_cfld_conv, notes::cfld_conv.wait},
-                  {CONV_CFG::rqu_wakeup_conv_cfld, notes::conv_cfld.wakeup}});
-    // A transposed convolution has a row of addends for each of its filters, filled up to a
-    // multiple of 16 outputs.
-    if (tables.getAdd() && tables.getAdd().getDefiningOp<ConvAddConstOp>() &&
-        op_.getMode() == ConvMode::TnpsConv && quiren::zuna::IsAsym8Bit(input_.type)) {
+                 {{CONV_CFG::dde_wait_cfld_conv, annotations::cfld_conv.wait},
+                  {CONV_CFG::rqu_wakeup_conv_cfld, annotations::conv_cfld.wakeup}});
+
+    // A transposed convolution has several filters. If its input has a zero point, the table of
+    // addends has a row for each of them, filled up to a multiple of 16 outputs. Set the distance
+    // between these rows.
+    const bool hasConstantAddends =
+        tables.getAdd() && tables.getAdd().getDefiningOp<ConvAddConstOp>();
+    if (hasConstantAddends && op_.getMode() == ConvMode::TnpsConv &&
+        quiren::zuna::IsAsym8Bit(input_.type)) {
       const uint64_t outputs = qir::GetValueShape(tables.getAdd()).GetNumElements();
       constexpr uint32_t kOutputsOfUnit = 64;  // of the field
       Set(CONV_CFG::conv_const_sram_shift, quiren::AlignTo(outputs, 16) / kOutputsOfUnit);
     }
   }
 
-  // How products are summed up. Sums of 16-bit products are shifted to fit into 32 bits.
+  // Tells the convolution engine how to sum up the products of inputs and weights, and how to
+  // account for their zero points.
   void SetSums() {
     Set(CONV_CFG::conv_gcu_tc_en, quiren::qir::IsSignedInteger(input_.type) || isHybrid_);
     Set(CONV_CFG::conv_acc_sat_en, 1);
-    if (const int64_t shift = Get(notes::Acc40BitShiftLength)) {
+
+    // Sums of 16-bit products can need up to 40 bits. Then they are shifted to the right so that
+    // they fit into 32 bits.
+    if (const int64_t shift = Get(annotations::Acc40BitShiftLength)) {
       Set(CONV_CFG::conv_acc40b_en, 1);
       Set(CONV_CFG::conv_acc40b_shift, shift - 1);
     }
+
+    // The zero point of the filter is in the command, or in a table if each output has a scale of
+    // its own.
     if (filter_.IsPerChannelQuantized()) {
       Set(CONV_CFG::conv_rqu_const_channelwise_en, 1);
     } else if (filter_.IsQuantized()) {
       Set(CONV_CFG::conv_quant_mul_const, filter_.GetZeroPoint());
     }
+
     // The table of addends accounts for the input's zero point. This isn't possible if the network
     // computes the filter: then the engine has to do it.
     if (isComputed_ && quiren::zuna::IsAsym8Bit(input_.type)) {
@@ -200,7 +245,9 @@ class ConvolutionEncoder {
     }
   }
 
-  // The factor between the sums and the result. Floats need none, unless the filter is quantised.
+  // Tells the convolution engine by which factor to convert its sums to the scale of the result.
+  // The factor has a multiplier, a shift to the right and, where floats are involved, an exponent.
+  // A convolution from floats to floats needs none, unless its filter is quantized.
   void SetRescaling() {
     using quiren::qir::IsFloat;
     if (IsFloat(input_.type) && IsFloat(output_.type) && !isHybrid_) return;
@@ -210,32 +257,37 @@ class ConvolutionEncoder {
     Set(CONV_CFG::rqu_fp_exp_bias, factor.exponent);
     Set(CONV_CFG::rqu_add_const, factor.zeroPoint);
     if (filter_.IsPerChannelQuantized()) return;  // tables have the multipliers and shifts
+    // The sums may already have been shifted to fit into 32 bits (see SetSums).
     Set(CONV_CFG::rqu_mul_const, factor.multiplier);
-    Set(CONV_CFG::rqu_shift_const, factor.shift - Get(notes::Acc40BitShiftLength));
+    Set(CONV_CFG::rqu_shift_const, factor.shift - Get(annotations::Acc40BitShiftLength));
   }
 
-  // The type of the result, and where the engine writes it.
+  // Tells the convolution engine the type of its result, and to which banks of the share buffer,
+  // the memory between engines, to write it.
   void SetResult() {
     Set(CONV_CFG::rqu_data_out_type, GetTypeCode(output_.type));
     Set(CONV_CFG::rqu_out_tc_en, HasSign(output_.type));
     if (filterLoader_.getWeightMode() == ConvWeightMode::WgtOC8) {
       const uint32_t elementSize = quiren::zuna::GetElementByteSize(output_.type);
-      Set(CONV_CFG::rqu_c_pitch_in_sb_blk, (Get(notes::TileOC) + 15) / 16 * elementSize);
+      Set(CONV_CFG::rqu_c_pitch_in_sb_blk, (Get(annotations::TileOC) + 15) / 16 * elementSize);
     }
 
+    // The operation behind the convolution stands for the move to the share buffer. Normally, its
+    // annotations tell the banks.
     auto mover = dyn_cast_or_null<ConvToSbOp>(GetFirstUser(op_));
     if (!mover) return;
     Operation* writer = mover;
-    if (mover->hasAttr(notes::IsDirectLink)) {
-      // The element-wise engine takes the result at once, and writes its own to the share buffer.
+    if (mover->hasAttr(annotations::IsDirectLink)) {
+      // The element-wise engine takes the result directly. So the banks of the share buffer are
+      // those that the element-wise engine writes.
       Set(CONV_CFG::rqu_direct2ewe, 1);
       while (!isa<EweToSbOp>(writer)) writer = GetFirstUser(writer);
     }
     Set(CONV_CFG::rqu_wsbuf_mode, 1);
     SetFromAttrs(cfg_, writer,
-                 {{CONV_CFG::rqu_wsbuf_startaddr, notes::WSBufStartAddr},
-                  {CONV_CFG::rqu_wsbuf_endaddr, notes::WSBufEndAddr},
-                  {CONV_CFG::rqu_wsbuf_consumer, notes::WSBufConsumers}});
+                 {{CONV_CFG::rqu_wsbuf_startaddr, annotations::WSBufStartAddr},
+                  {CONV_CFG::rqu_wsbuf_endaddr, annotations::WSBufEndAddr},
+                  {CONV_CFG::rqu_wsbuf_consumer, annotations::WSBufConsumers}});
   }
 
   ConvOp op_;

@@ -19,8 +19,11 @@ uint32_t GetInputMode(quiren::qir::DataType input, quiren::qir::DataType filter)
   return inputCode;
 }
 
+// Returns the number by which commands tell the layout of a filter. It mainly says how many outputs
+// each lane of the convolution engine computes at a time. The engine has 16 lanes, which work side
+// by side.
 uint32_t GetWeightModeCode(ConvWeightMode mode) {
-  enum : uint32_t { kOneOutput, kTwoOutputs, kFourOutputs, kDepthwise };  // of a lane at a time
+  enum : uint32_t { kOneOutput, kTwoOutputs, kFourOutputs, kDepthwise };
   switch (mode) {
     case ConvWeightMode::Wgt2OC:
       return kTwoOutputs;
@@ -36,7 +39,7 @@ uint32_t GetWeightModeCode(ConvWeightMode mode) {
 }
 
 uint32_t GetBufferMode(int64_t workMode) {
-  // Only these two modes have another number in commands than in notes.
+  // These two modes have other numbers in commands than in annotations.
   constexpr int64_t kOneTileAtATime = 3, kLayersOf3D = 4;
   if (workMode == kOneTileAtATime) return 0;
   return workMode == kLayersOf3D ? 3 : workMode;
@@ -46,6 +49,9 @@ quiren::NNSize GetSteps(ConvOp convolution) {
   return IsDilated(convolution) ? convolution.getDilationRate() : convolution.getStride();
 }
 
+// Reports an error on `op` if the engines don't support the stride or the dilation of the
+// convolution: 1, 2, 4 or 8, and 3 for a stride. `horizontal` is the word for the width in the
+// message, because the texts for the two engines differ in it.
 LogicalResult CheckSteps(ConvOp convolution, Operation* op, StringRef horizontal) {
   const bool isDilated = IsDilated(convolution);
   const auto check = [&](uint32_t step, StringRef direction) -> LogicalResult {
@@ -55,6 +61,8 @@ LogicalResult CheckSteps(ConvOp convolution, Operation* op, StringRef horizontal
     return op->emitError(isDilated ? "dilated rate " : "stride ")
            << direction << " '" << step << "' is unsupported.";
   };
+
+  // Check both before returning, so that each gets its message.
   const quiren::NNSize steps = GetSteps(convolution);
   const LogicalResult width = check(steps.width, horizontal);
   const LogicalResult height = check(steps.height, "height");

@@ -2,7 +2,8 @@
 
 #include "proprietary/backends/zuna/v3/engines/Encoders.h"
 
-// Values of fields that the commands of a convolution and of its loader have in common.
+// A convolution has commands for two engines: for the loader of its input and filter, and for the
+// convolution engine. These functions compute the fields that both commands have.
 
 namespace mlir::zuna::V3_0 {
 
@@ -10,18 +11,20 @@ namespace mlir::zuna::V3_0 {
 // the filter.
 quiren::NNSize GetPixelsAtOnce(ConvWeightMode mode);
 
-// Returns the DataFormat of the input. 16-bit data with an Int8 filter has a format of its own.
+// Returns the number that stands for the input's type, a quiren::zuna3::DataFormat. 16-bit inputs
+// have another number if the filter has symmetric 8-bit weights.
 uint32_t GetInputMode(quiren::qir::DataType input, quiren::qir::DataType filter);
-// Returns the number that stands for the filter's layout in commands.
+// Returns the number by which commands tell the layout of the filter.
 uint32_t GetWeightModeCode(ConvWeightMode mode);
-// Returns the number that stands for the note ActWorkMode or WgtWorkMode in commands.
+// Returns the number by which commands tell how tiles share the convolution buffer. `workMode` is
+// the value of the annotation ActWorkMode or WgtWorkMode.
 uint32_t GetBufferMode(int64_t workMode);
 
-// Returns the dilation of a dilated convolution, and the stride of any other. Commands have the
+// Returns the dilation of a dilated convolution, and the stride of any other one. Commands have the
 // same fields for both.
 quiren::NNSize GetSteps(ConvOp convolution);
-// Fails if the engines don't support this stride or dilation, with an error on `op`. `horizontal`
-// is the word for the width in the error's text, in which engines differ.
+// Reports an error on `op` and fails if the engines don't support this stride or dilation.
+// `horizontal` is the word for the width in the error's text.
 LogicalResult CheckSteps(ConvOp convolution, Operation* op, StringRef horizontal);
 
 }  // namespace mlir::zuna::V3_0

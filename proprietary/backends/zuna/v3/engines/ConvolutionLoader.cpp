@@ -1,9 +1,10 @@
 #include "proprietary/backends/zuna/v3/engines/ConvolutionFields.h"
 #include "proprietary/backends/zuna/v3/engines/WeightSize.h"
 
-// The commands of CBLD, which loads the input and the filter of a convolution into the convolution
-// buffer. The input comes from memory, from the share buffer, or from both. If it comes from the
-// share buffer, the edges of earlier tiles come from memory, where the shuffler has kept them.
+// The commands of CBLD, the engine that loads the input and the filter of a convolution into the
+// convolution buffer. The input comes from memory, from the share buffer (where another engine has
+// written it), or from both. If it comes from the share buffer, each tile may also need the edges
+// of earlier tiles. They come from memory, where the shuffler engine has kept them.
 
 namespace mlir::zuna::V3_0 {
 
@@ -16,15 +17,20 @@ class ConvolutionLoaderEncoder {
   ConvolutionLoaderEncoder(CbldCfgOp op, EngineCmdGroup& group)
       : op_(op), group_(group), cfg_(group.Add<CBLD_CFG>()) {}
 
+  // Encodes the configuration of the loader that brings the input and the filter of a convolution
+  // to the chip, and all operations that use this configuration. Fails if one of them can't be
+  // encoded.
   LogicalResult Encode() {
-    const int64_t actMode = GetIntAttr(op_, notes::ActWorkMode);
-    const int64_t filterMode = GetIntAttr(op_, notes::WgtWorkMode);
+    // Tell how the tiles of the input, and those of the filter, share the convolution buffer.
+    const int64_t actMode = GetIntAttr(op_, annotations::ActWorkMode);
+    const int64_t filterMode = GetIntAttr(op_, annotations::WgtWorkMode);
     Set(CBLD_CFG::cbld_dde_a_tr_dist, actMode == 0);
     Set(CBLD_CFG::cbld_dde_w_tr_dist, filterMode == 0);
     Set(CBLD_CFG::acti_buf_ctrl_mode, GetBufferMode(actMode));
     Set(CBLD_CFG::wt_buf_ctrl_mode, GetBufferMode(filterMode));
     Set(CBLD_CFG::cb_row_cnt, 8);  // always the same, and only for scheduling
 
+    // Go on after an error, to report further ones, too.
     LogicalResult result = success();
     for (Operation* user : detail::GetCfgConsumers(op_)) {
       if (failed(EncodeUser(user))) result = failure();
@@ -36,12 +42,16 @@ class ConvolutionLoaderEncoder {
  private:
   void Set(CBLD_CFG::Field field, int64_t value) { cfg_.Set(field, value); }
 
-  // Encodes an operation that uses the configuration. Each is one more command, except for a
-  // `zuna.CBLD_FUSE`, which only sets fields of the configuration.
+  // Encodes one of the operations that use this configuration of a convolution's loader. Each says
+  // what to load: the input, the filter, or the edge of an earlier tile. It becomes a command of
+  // its own, except for a `zuna.CBLD_FUSE`, which only sets fields of the configuration.
   LogicalResult EncodeUser(Operation* user) {
     if (auto input = dyn_cast<CbldActOp>(user)) return AddInput(input);
     if (auto input = dyn_cast<CbldFuseOp>(user)) return SetSharedInput(input);
     if (auto filter = dyn_cast<CbldWtOp>(user)) return AddFilter(filter);
+
+    // The shuffler engine has kept the right columns (HsflROp) or the bottom rows (HsflBOp) of
+    // earlier tiles, which this tile needs, too.
     if (auto columns = dyn_cast<CbldLhOp>(user)) {
       keptColumns_ = true;
       auto shuffler = columns.getInput().getDefiningOp<HsflROp>();
@@ -56,9 +66,12 @@ class ConvolutionLoaderEncoder {
     return success();
   }
 
-  // Sets the fields that don't depend on where the input comes from.
+  // Sets the fields for a convolution's input that don't depend on where it comes from: stride,
+  // padding, channels, and the places in the convolution buffer. Fails if the engine doesn't
+  // support the stride or the dilation.
   LogicalResult SetInput(Operation* loader, ConvOp convolution, int16_t paddingValue) {
-    // From one window to the next; if several pixels are computed at once, between groups of them.
+    // The fields for the stride tell how far the windows lie apart. If the engine computes several
+    // pixels at once, they tell it for groups of windows.
     quiren::NNSize steps = convolution.getDilationRate();
     if (!IsDilated(convolution)) {
       const quiren::NNSize pixels = GetPixelsAtOnce(GetProducerWeightMode(convolution));
@@ -69,34 +82,43 @@ class ConvolutionLoaderEncoder {
     Set(CBLD_CFG::stride_y, steps.height);
     SetPadding(cfg_, convolution.getPadding());
     Set(CBLD_CFG::pad_value, paddingValue);
-    Set(CBLD_CFG::tile_ic, GetIntAttr(convolution, notes::TileIC) + GetActAlignment(convolution));
+
+    // Memory is read in lines of 16 bytes. So the loader also brings the channels that lie before
+    // the input in its first line.
+    Set(CBLD_CFG::tile_ic,
+        GetIntAttr(convolution, annotations::TileIC) + GetActAlignment(convolution));
     SetFromAttrs(cfg_, convolution,
-                 {{CBLD_CFG::act0_start, notes::Act0Start},
-                  {CBLD_CFG::act1_start, notes::Act1Start},
-                  {CBLD_CFG::act_cb_shift, notes::ActCbShift}});
+                 {{CBLD_CFG::act0_start, annotations::Act0Start},
+                  {CBLD_CFG::act1_start, annotations::Act1Start},
+                  {CBLD_CFG::act_cb_shift, annotations::ActCbShift}});
     return CheckSteps(convolution, loader, "width");
   }
 
-  // Loads the input, or one part of a concatenated input, from memory.
+  // Adds the command that loads the input of a convolution, or one part of a concatenated input,
+  // from memory.
   LogicalResult AddInput(CbldActOp loader) {
     readsMemory_ = true;
     ConvOp convolution = GetConvolution(loader);
     const bool isFullyConnected = convolution.getMode() == ConvMode::Fc;
 
+    // Tell where the input begins, and how far its columns, rows and images lie apart.
     const BufferPitch pitch = GetInputPitch(loader);
     Set(CBLD_CFG::pitch_c, pitch.pitchW);
-    Set(CBLD_CFG::wait_ste_cbld_act, GetIntAttr(loader, notes::ste_cbld_act.wait));
+    Set(CBLD_CFG::wait_ste_cbld_act, GetIntAttr(loader, annotations::ste_cbld_act.wait));
     auto& command = group_.Add<CBLD_ACT>();
     SetAddress(command, CBLD_ACT::baddr, pitch);
     command.Set(CBLD_ACT::baddr_3_0, GetBytesInLine(pitch));
     command.Set(CBLD_ACT::pitch_w, pitch.pitchH);
     command.Set(CBLD_ACT::pitch_h, isFullyConnected ? pitch.pitchN : ToLines(pitch, pitch.pitchN));
-    command.Set(CBLD_ACT::tile_ic_1, GetIntAttr(convolution, notes::TileIC1));
+    command.Set(CBLD_ACT::tile_ic_1, GetIntAttr(convolution, annotations::TileIC1));
+    // The buffer is no ring, for which these fields hold the highest address.
     command.Set(CBLD_ACT::ring_start, ~0u).Set(CBLD_ACT::ring_end, ~0u);
 
+    // Fully connected layers and 3-D convolutions need further fields: the number of rows that are
+    // computed at once, or the depths of input, filter and padding.
     if (isFullyConnected) {
       Set(CBLD_CFG::fc_en, 1);
-      Set(CBLD_CFG::fc_md, llvm::Log2_32(GetIntAttr(convolution, notes::FcBatch)));
+      Set(CBLD_CFG::fc_md, llvm::Log2_32(GetIntAttr(convolution, annotations::FcBatch)));
     } else if (convolution.getMode() == ConvMode::Conv3D) {
       const uint16_t padding = GetDepthPadding(convolution);
       Set(CBLD_CFG::conv3d_en, 1);
@@ -108,7 +130,9 @@ class ConvolutionLoaderEncoder {
     return SetInput(loader, convolution, loader.getPaddingValue());
   }
 
-  // Takes the input, or one part of a concatenated input, from the share buffer.
+  // Lets the loader take the input of a convolution, or one part of a concatenated input, from the
+  // share buffer, where another engine has written it. This isn't possible for fully connected
+  // layers and 3-D convolutions.
   LogicalResult SetSharedInput(CbldFuseOp loader) {
     readsSharedBuffer_ = true;
     ConvOp convolution = GetConvolution(loader);
@@ -116,7 +140,9 @@ class ConvolutionLoaderEncoder {
       return ReportNoEncoder(loader);
     }
     SetReadBanks(cfg_, loader);
-    if (loader->hasAttr(notes::FuseConcatEn)) {
+
+    // If the input has another part in memory, remember which one is in the share buffer.
+    if (loader->hasAttr(annotations::FuseConcatEn)) {
       Set(CBLD_CFG::fuse_concat_en, 1);
       auto both = dyn_cast_or_null<FusedCbActOp>(GetFirstUser(loader));
       isSecondPart_ = both && both.getSecond() == loader.getResult();
@@ -124,6 +150,28 @@ class ConvolutionLoaderEncoder {
     return SetInput(loader, convolution, loader.getPaddingValue());
   }
 
+  // Sets the fields of the configuration that depend on the filter. `isComputed` tells whether the
+  // network computes the filter, instead of having it as a constant. `isHybrid` tells whether the
+  // input has half precision, and the filter 8 bits.
+  void SetFilterFields(CbldWtOp loader, ConvOp convolution, bool isComputed, bool isHybrid) {
+    const ConvMode mode = convolution.getMode();
+    enum : uint32_t { kPacked = 1, kComputedPlain, kComputedOther };
+    uint32_t source = kPacked;
+    if (isComputed) source = mode == ConvMode::Conv ? kComputedPlain : kComputedOther;
+    Set(CBLD_CFG::wt_src, source);
+    Set(CBLD_CFG::wt_compress, HasSparseWeight(loader));
+    Set(CBLD_CFG::wait_ste_cbld_wt, GetIntAttr(loader, annotations::ste_cbld_wt.wait));
+
+    // Tell whether the filter and the input may be loaded early.
+    const bool canLoadInputEarly =
+        mode != ConvMode::Fc || convolution->hasAttr(annotations::DlfCbRing);
+    Set(CBLD_CFG::wt_early_start_en, loader->hasAttr(annotations::WgtEarlyStart));
+    Set(CBLD_CFG::find_max_en, isHybrid);
+    Set(CBLD_CFG::act_early_start_en, !isHybrid && canLoadInputEarly);
+  }
+
+  // Adds the command that loads the filter of a convolution from memory. Fails if there is no
+  // layout for this filter.
   LogicalResult AddFilter(CbldWtOp loader) {
     using quiren::qir::Dimensions;
     ConvOp convolution = GetConvolution(loader);
@@ -131,17 +179,9 @@ class ConvolutionLoaderEncoder {
     const quiren::qir::Shape& input = convolution.getActShape().getShape();
     const bool isComputed = IsWeightNonConstant(loader);
     const bool isHybrid = quiren::zuna::V3_0::IsHybridFloatConv(input.type, filter.type);
-    enum : uint32_t { kPacked = 1, kComputedPlain, kComputedOther };
-    Set(CBLD_CFG::wt_src, !isComputed                               ? kPacked
-                          : convolution.getMode() == ConvMode::Conv ? kComputedPlain
-                                                                    : kComputedOther);
-    Set(CBLD_CFG::wt_compress, HasSparseWeight(loader));
-    Set(CBLD_CFG::wait_ste_cbld_wt, GetIntAttr(loader, notes::ste_cbld_wt.wait));
-    Set(CBLD_CFG::wt_early_start_en, loader->hasAttr(notes::WgtEarlyStart));
-    Set(CBLD_CFG::find_max_en, isHybrid);
-    Set(CBLD_CFG::act_early_start_en, !isHybrid && (convolution.getMode() != ConvMode::Fc ||
-                                                    convolution->hasAttr(notes::DlfCbRing)));
+    SetFilterFields(loader, convolution, isComputed, isHybrid);
 
+    // Tell where the filter lies in memory, and how much of it is loaded at once.
     auto& command = group_.Add<CBLD_WT>();
     BufferPitch pitch;
     GetPitch(loader.getInput(), pitch);
@@ -149,15 +189,18 @@ class ConvolutionLoaderEncoder {
     const WeightSize size = GetWeightSize(loader);
     if (size.bankPitch == 0 && !isComputed) return loader->emitError("no layout holds this filter");
     command.Set(CBLD_WT::wt_bank_pitch, size.bankPitch);
-    command.Set(CBLD_WT::wt_psize, size.atOnce);
+    command.Set(CBLD_WT::wt_psize, size.linesPerLoad);
+
+    // Describe its layout and its extents, and tell where it goes in the convolution buffer.
     command.Set(CBLD_WT::conv_weight_mode, GetWeightModeCode(loader.getWeightMode()));
     command.Set(CBLD_WT::it_mode, GetInputMode(input.type, filter.type));
     command.Set(CBLD_WT::wt_c, filter[Dimensions::C]);
     const uint32_t outputs = filter[0];
     command.Set(CBLD_WT::wt_oc, outputs / GetFilterForm(loader).slices);
     command.Set(CBLD_WT::wt_f_size, filter[Dimensions::H] * filter[Dimensions::W]);
-    SetFromAttrs(command, convolution,
-                 {{CBLD_WT::wt0_start, notes::Wt0Start}, {CBLD_WT::wt1_start, notes::Wt1Start}});
+    SetFromAttrs(
+        command, convolution,
+        {{CBLD_WT::wt0_start, annotations::Wt0Start}, {CBLD_WT::wt1_start, annotations::Wt1Start}});
     return success();
   }
 
@@ -172,11 +215,13 @@ class ConvolutionLoaderEncoder {
     SetAddress(command, Command::baddr, pitch, step * (kept - size));
     command.Set(sizeField, size).Set(Command::pitch_w, pitch.pitchH);
     command.Set(Command::fifo_size, shuffler.getFifoSize());
-    SetFromAttrs(command, shuffler, {{Command::init_offset, notes::FifoInitOffset}});
+    SetFromAttrs(command, shuffler, {{Command::init_offset, annotations::FifoInitOffset}});
     if (!historyPitch_) historyPitch_ = pitch.pitchW;
   }
 
-  // Tells where the input comes from, after all other operations have been encoded.
+  // Sets the fields that tell where a convolution's input comes from: from memory, from the share
+  // buffer (where another engine has written it), or from both. This is known when all operations
+  // of the loader have been encoded.
   void SetSources() {
     // af_src is 0 for memory, and 1 for the share buffer. If the input has a part from each, the
     // field tells where the second part comes from.
@@ -187,8 +232,9 @@ class ConvolutionLoaderEncoder {
     Set(CBLD_CFG::ae_src, isFromMemory ? 1 : 2 * keptColumns_ + keptRows_);
     if (isFromMemory) return;
 
+    // The loader may have to wait until the shuffler engine has written the edges to memory.
     Set(CBLD_CFG::wait_hsfl_cbld,
-        HasAnyMark(op_, {notes::hsfl_r_cbld.wait, notes::hsfl_b_cbld.wait}));
+        HasAnySignal(op_, {annotations::hsfl_r_cbld.wait, annotations::hsfl_b_cbld.wait}));
     if (historyPitch_ && !readsMemory_) Set(CBLD_CFG::pitch_c, *historyPitch_);
   }
 

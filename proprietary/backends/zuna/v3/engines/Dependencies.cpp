@@ -1,18 +1,18 @@
 #include "proprietary/backends/zuna/v3/dialect/Queries.h"
 #include "proprietary/backends/zuna/v3/engines/DependencyAnalysis.h"
 
-// What each operation tells the analysis: analyzeDependency. A loader or the shuffler waits and
-// wakes with its configuration operation (getCfgOp), since that one's command has the fields for
-// signals.
+// Each operation tells the dependency analysis for which engines it waits, and which ones wait for
+// it. The shuffler and some loaders pass their configuration operation (getCfgOp) to the analysis
+// instead of themselves, because there the encoders look for these signals.
 
 namespace mlir::zuna::V3_0 {
 namespace {
 
-// Returns whether the next tile lies to the right, not below: then the shuffler keeps columns for
-// it, not rows.
+// Returns whether the next tile lies to the right of a tile, not below it. Then the shuffler keeps
+// columns of a tile for the next one, not rows.
 bool WalksXBeforeY(Operation* op) {
   const auto mode =
-      static_cast<TileWalkMode>(GetIntAttr(&op->getBlock()->back(), notes::TileWalkerMode));
+      static_cast<TileWalkMode>(GetIntAttr(&op->getBlock()->back(), annotations::TileWalkerMode));
   return mode == TileWalkMode::XYBC || mode == TileWalkMode::BCXY;
 }
 
@@ -20,11 +20,12 @@ bool WalksXBeforeY(Operation* op) {
 
 void FlowIndicatorOp::analyzeDependency(DependencyAnalysis& analysis) { analysis.EndFlow(*this); }
 
-// --- Loaders wait until the store engine has written what they read ---
+//===-- Loaders wait until the store engine has written what they read --===//
 
+// Lets the loaders that read a tensor wait until the store engine has written it.
 static void AddStore(Operation* store, DependencyAnalysis& analysis) {
-  for (const Channel& channel :
-       {notes::ste_cbld_act, notes::ste_cbld_wt, notes::ste_sbld, notes::ste_cfld}) {
+  for (const Channel& channel : {annotations::ste_cbld_act, annotations::ste_cbld_wt,
+                                 annotations::ste_sbld, annotations::ste_cfld}) {
     analysis.AddPendingProducer(store, store->getResult(0), channel);
   }
 }
@@ -32,68 +33,77 @@ void SteOp::analyzeDependency(DependencyAnalysis& analysis) { AddStore(*this, an
 void SteReshapeOp::analyzeDependency(DependencyAnalysis& analysis) { AddStore(*this, analysis); }
 
 void CbldActOp::analyzeDependency(DependencyAnalysis& analysis) {
-  analysis.WaitForProducers(*this, getInput(), notes::ste_cbld_act);
+  analysis.WaitForProducers(*this, getInput(), annotations::ste_cbld_act);
 }
 void CbldWtOp::analyzeDependency(DependencyAnalysis& analysis) {
-  analysis.WaitForProducers(*this, getInput(), notes::ste_cbld_wt);
+  analysis.WaitForProducers(*this, getInput(), annotations::ste_cbld_wt);
 }
 void SbldCfgOp::analyzeDependency(DependencyAnalysis& analysis) {
   SmallVector<Value, 2> inputs;
   for (Operation* user : getCfgConsumers()) {
     if (isa<SbldAct1Op, SbldAct2Op>(user)) inputs.push_back(user->getOperand(1));
   }
-  analysis.WaitForProducers(*this, inputs, notes::ste_sbld);
+  analysis.WaitForProducers(*this, inputs, annotations::ste_sbld);
 }
 
-// --- Engines wait for tables of constants, and the loader until a table has been read ---
+//===-- Engines wait for tables, and the loader of tables until a table has been read --===//
 
-// One pass of the element-wise engine can use two tables: factors (CFLD_BN) and slopes
-// (CFLD_PRELU). They are loaded one after the other, and share one signal in each direction: the
-// first loader waits for the release of the place, and the second one wakes the engine. `other` is
-// the loader of the second table, or null.
+// Adds the signals between the loader of a table and the element-wise engine. One pass of this
+// engine can use two tables, factors (CFLD_BN) and slopes (CFLD_PRELU), which are loaded one after
+// the other. They share a signal in each direction: the first loader waits until the places are
+// free, and the second one wakes the engine. `other` is the loader of the other table, or null if
+// there is only one.
 static void AddConstants(Operation* loader, Operation* other, DependencyAnalysis& analysis) {
   const Value table = loader->getResult(0);
   if (!other || other->isBeforeInBlock(loader)) {
-    analysis.AddPendingProducer(loader, table, notes::cfld_ewe_const);
+    analysis.AddPendingProducer(loader, table, annotations::cfld_ewe_const);
   }
   if (!other || loader->isBeforeInBlock(other)) {
-    analysis.OpenReleaseChannel(loader, table, notes::ewe_cfld_const);
+    analysis.OpenReleaseChannel(loader, table, annotations::ewe_cfld_const);
   }
 }
-// Lets `user` wait for the table of `loader`, and release its place.
+// Lets `user`, an operation of the element-wise engine, wait for the table of `loader`, and release
+// the table's place afterwards.
 static void UseConstants(Operation* user, Operation* loader, Operation* other,
                          DependencyAnalysis& analysis) {
   const Value table = loader->getResult(0);
-  analysis.WaitForProducers(user, table, notes::cfld_ewe_const);
+  analysis.WaitForProducers(user, table, annotations::cfld_ewe_const);
   if (!other || loader->isBeforeInBlock(other)) {
-    analysis.CloseReleaseChannel(user, table, notes::ewe_cfld_const);
+    analysis.CloseReleaseChannel(user, table, annotations::ewe_cfld_const);
   }
 }
 
+// Tells the analysis for which engines this loader must wait, and which ones wait for it. It loads
+// factors: a table that is the second operand of an element-wise operation, with a value for each
+// channel, or one for all.
 void CfldBnOp::analyzeDependency(DependencyAnalysis& analysis) {
+  // Add the signals between this loader and the element-wise engine. The same pass of the engine
+  // may also need the slopes of a PReLU, which share these signals.
   AddConstants(*this, FindActivationPrelu(*this), analysis);
 
-  // The network may have computed the factors. Then the configuration waits for the tensors of all
-  // its loaders at once, which the first loader arranges.
-  SmallVector<Value, 2> inputs;
+  // The network may have computed the factors. Then the loader must wait until they are stored. All
+  // loaders of factors with the same configuration wait together, so only the first of them calls
+  // WaitForProducers.
+  SmallVector<CfldBnOp, 2> loaders;
   for (Operation* user : cast<CfgProducerInterface>(getCfgOp()).getCfgConsumers()) {
-    if (!isa<CfldBnOp>(user)) continue;
-    const bool isFirst = inputs.empty();
-    if (isFirst && user != *this) return;
-    inputs.push_back(user->getOperand(1));
+    if (auto loader = dyn_cast<CfldBnOp>(user)) loaders.push_back(loader);
   }
-  analysis.WaitForProducers(getCfgOp(), inputs, notes::ste_cfld);
+  if (loaders.front() != *this) return;
+
+  SmallVector<Value, 2> inputs;
+  for (CfldBnOp loader : loaders) inputs.push_back(loader.getInput());
+  analysis.WaitForProducers(getCfgOp(), inputs, annotations::ste_cfld);
 }
 void CfldPreluOp::analyzeDependency(DependencyAnalysis& analysis) {
   AddConstants(*this, FindElementwiseBatchNorm(*this), analysis);
 }
 void CfldActLutOp::analyzeDependency(DependencyAnalysis& analysis) {
-  analysis.AddPendingProducer(*this, getResult(), notes::cfld_ewe_lut);
-  analysis.OpenReleaseChannel(*this, getResult(), notes::ewe_cfld_lut);
+  analysis.AddPendingProducer(*this, getResult(), annotations::cfld_ewe_lut);
+  analysis.OpenReleaseChannel(*this, getResult(), annotations::ewe_cfld_lut);
 }
 void CfldConvTablesOp::analyzeDependency(DependencyAnalysis& analysis) {
-  analysis.AddPendingProducer(*this, getResult(), notes::cfld_conv);
-  analysis.OpenReleaseChannel(*this, getResult(), notes::conv_cfld);
+  analysis.AddPendingProducer(*this, getResult(), annotations::cfld_conv);
+  analysis.OpenReleaseChannel(*this, getResult(), annotations::conv_cfld);
 }
 
 void EweElwOp::analyzeDependency(DependencyAnalysis& analysis) {
@@ -102,56 +112,58 @@ void EweElwOp::analyzeDependency(DependencyAnalysis& analysis) {
 }
 void EweActiOp::analyzeDependency(DependencyAnalysis& analysis) {
   if (getLut()) {
-    analysis.WaitForProducers(*this, getLut(), notes::cfld_ewe_lut);
-    analysis.CloseReleaseChannel(*this, getLut(), notes::ewe_cfld_lut);
+    analysis.WaitForProducers(*this, getLut(), annotations::cfld_ewe_lut);
+    analysis.CloseReleaseChannel(*this, getLut(), annotations::ewe_cfld_lut);
   }
   auto slopes = getSlope() ? getSlope().getDefiningOp<CfldPreluOp>() : CfldPreluOp();
   if (slopes) UseConstants(*this, slopes, FindElementwiseBatchNorm(slopes), analysis);
 }
 void ConvOp::analyzeDependency(DependencyAnalysis& analysis) {
   if (!getTables()) return;
-  analysis.WaitForProducers(*this, getTables(), notes::cfld_conv);
-  analysis.CloseReleaseChannel(*this, getTables(), notes::conv_cfld);
+  analysis.WaitForProducers(*this, getTables(), annotations::cfld_conv);
+  analysis.CloseReleaseChannel(*this, getTables(), annotations::conv_cfld);
 }
 
-// --- The shuffler, and the loaders of what it keeps, wait for each other ---
+//===-- The shuffler and the loaders of what it keeps wait for each other --===//
 
 void HsflROp::analyzeDependency(DependencyAnalysis& analysis) {
   if (!WalksXBeforeY(*this)) return;
-  analysis.OpenReleaseChannel(getCfgOp(), getResult(), notes::sbld_hsfl_r);
-  analysis.OpenWakeChannel(getCfgOp(), getResult(), notes::hsfl_r_sbld);
-  analysis.OpenWakeChannel(getCfgOp(), getResult(), notes::hsfl_r_cbld);
+  analysis.OpenReleaseChannel(getCfgOp(), getResult(), annotations::sbld_hsfl_r);
+  analysis.OpenWakeChannel(getCfgOp(), getResult(), annotations::hsfl_r_sbld);
+  analysis.OpenWakeChannel(getCfgOp(), getResult(), annotations::hsfl_r_cbld);
 }
 void HsflBOp::analyzeDependency(DependencyAnalysis& analysis) {
   if (WalksXBeforeY(*this)) return;
-  analysis.OpenReleaseChannel(getCfgOp(), getResult(), notes::sbld_hsfl_b);
-  analysis.OpenWakeChannel(getCfgOp(), getResult(), notes::hsfl_b_sbld);
-  analysis.OpenWakeChannel(getCfgOp(), getResult(), notes::hsfl_b_cbld);
+  analysis.OpenReleaseChannel(getCfgOp(), getResult(), annotations::sbld_hsfl_b);
+  analysis.OpenWakeChannel(getCfgOp(), getResult(), annotations::hsfl_b_sbld);
+  analysis.OpenWakeChannel(getCfgOp(), getResult(), annotations::hsfl_b_cbld);
 }
 void HsflMOp::analyzeDependency(DependencyAnalysis& analysis) {
-  analysis.AddPendingProducer(getCfgOp(), getResult(), notes::hsfl_m_sbld);
-  analysis.OpenReleaseChannel(getCfgOp(), getResult(), notes::sbld_hsfl_mid);
+  analysis.AddPendingProducer(getCfgOp(), getResult(), annotations::hsfl_m_sbld);
+  analysis.OpenReleaseChannel(getCfgOp(), getResult(), annotations::sbld_hsfl_mid);
 }
 
 void SbldLhOp::analyzeDependency(DependencyAnalysis& analysis) {
   if (!WalksXBeforeY(*this)) return;
-  analysis.CloseReleaseChannel(getCfgOp(), getInput(), notes::sbld_hsfl_r);
-  analysis.CloseWakeChannel(getCfgOp(), getInput(), notes::hsfl_r_sbld);
+  analysis.CloseReleaseChannel(getCfgOp(), getInput(), annotations::sbld_hsfl_r);
+  analysis.CloseWakeChannel(getCfgOp(), getInput(), annotations::hsfl_r_sbld);
 }
 void SbldThOp::analyzeDependency(DependencyAnalysis& analysis) {
   if (WalksXBeforeY(*this)) return;
-  analysis.CloseReleaseChannel(getCfgOp(), getInput(), notes::sbld_hsfl_b);
-  analysis.CloseWakeChannel(getCfgOp(), getInput(), notes::hsfl_b_sbld);
+  analysis.CloseReleaseChannel(getCfgOp(), getInput(), annotations::sbld_hsfl_b);
+  analysis.CloseWakeChannel(getCfgOp(), getInput(), annotations::hsfl_b_sbld);
 }
 void SbldMhOp::analyzeDependency(DependencyAnalysis& analysis) {
-  analysis.WaitForProducers(getCfgOp(), getInput(), notes::hsfl_m_sbld);
-  analysis.CloseReleaseChannel(getCfgOp(), getInput(), notes::sbld_hsfl_mid);
+  analysis.WaitForProducers(getCfgOp(), getInput(), annotations::hsfl_m_sbld);
+  analysis.CloseReleaseChannel(getCfgOp(), getInput(), annotations::sbld_hsfl_mid);
 }
 void CbldLhOp::analyzeDependency(DependencyAnalysis& analysis) {
-  if (WalksXBeforeY(*this)) analysis.CloseWakeChannel(getCfgOp(), getInput(), notes::hsfl_r_cbld);
+  if (WalksXBeforeY(*this))
+    analysis.CloseWakeChannel(getCfgOp(), getInput(), annotations::hsfl_r_cbld);
 }
 void CbldThOp::analyzeDependency(DependencyAnalysis& analysis) {
-  if (!WalksXBeforeY(*this)) analysis.CloseWakeChannel(getCfgOp(), getInput(), notes::hsfl_b_cbld);
+  if (!WalksXBeforeY(*this))
+    analysis.CloseWakeChannel(getCfgOp(), getInput(), annotations::hsfl_b_cbld);
 }
 
 }  // namespace mlir::zuna::V3_0

@@ -5,20 +5,25 @@
 namespace mlir::zuna::V3_0 {
 namespace {
 
-constexpr uint32_t kMaxSignals = 15;  // that a channel holds at once
-// How many producers may be left for which no operation has waited. One less than signals, since a
-// flow may also wait for a signal from before.
+// The most signals that a channel can hold until another engine takes them.
+constexpr uint32_t kMaxSignals = 15;
+// At most so many producers on a channel may be left for which no operation has waited yet, since
+// each of them may still have to give a signal.
 constexpr size_t kMaxPending = kMaxSignals - 1;
-constexpr size_t kMaxWakes = 12;  // signals of the shuffler on one channel in a flow
+// The most signals that the shuffler can give on one channel in a flow.
+constexpr size_t kMaxWakes = 12;
 
-// Returns how many releases a channel can have in a flow. The shuffler's command has less room to
-// count them. Constants that stay on the chip take one release, however many there are.
+// Some channels tell an engine that a place has been read, so that it can be filled again. Returns
+// for how many places of a flow such a channel can have a signal each. There is no limit for
+// constants: they usually stay in their places until the flow ends, and then a single signal is
+// enough for all.
 size_t GetMaxReleases(const Channel& channel) {
-  if (channel == notes::conv_cfld || channel == notes::ewe_cfld_const) return SIZE_MAX;
+  if (channel == annotations::conv_cfld || channel == annotations::ewe_cfld_const) return SIZE_MAX;
   return channel.name.starts_with("sbld_hsfl_") ? 7 : kMaxSignals;
 }
 
-// Returns the tensor in memory of which `value` shows a part.
+// Returns the tensor in whose memory `value` lies. If `value` is a part of a larger tensor, this is
+// the larger one.
 Value GetStoredTensor(Value value) {
   while (auto view = value.getDefiningOp<TensorViewInterface>()) {
     if (!view.isViewOf(value) || view.getSource() == value) break;
@@ -29,91 +34,118 @@ Value GetStoredTensor(Value value) {
 
 // Lets `producer` give a signal, for which `consumer` waits.
 void AddEventPair(Operation* producer, Operation* consumer, const Channel& channel) {
-  SetNotes(producer, {{channel.wakeup, 1}});
-  SetNotes(consumer, {{channel.wait, 1}});
+  SetAnnotations(producer, {{channel.wakeup, 1}});
+  SetAnnotations(consumer, {{channel.wait, 1}});
 }
 
 }  // namespace
 
-// --- From producer to consumer ---
+//===-- Waiting for tensors and tables --===//
 
 DependencyAnalysis::Producers& DependencyAnalysis::GetProducers(const Channel& channel,
                                                                 Operation* op) {
   return producers_[{channel, GetCoreId(op)}];
 }
 
+// Remembers that `producer` can give a signal to another engine when it has written `result`.
+// Whether it does is decided when an operation wants to wait for it. `channel` says from which
+// engine to which other one the signal goes.
 void DependencyAnalysis::AddPendingProducer(Operation* producer, Value result,
                                             const Channel& channel) {
   Producers& producers = GetProducers(channel, producer);
   const size_t position = producers.operations.size();
   producers.operations.push_back(producer);
   producers.ofValue[result].push_back(position);
-  // If the result becomes a part of a larger tensor, this tensor has several producers. It is
-  // complete when the last of them has finished.
+
+  // If the result becomes a part of a larger tensor, the producer also writes that one. A reader of
+  // the larger tensor must wait for all producers of its parts.
   SmallVector<TensorViewInterface> views;
   if (IsTensor(result)) WalkToInterfaceOp(result, &views);
   for (TensorViewInterface view : views) producers.ofValue[view.getSource()].push_back(position);
 }
 
+// Lets `consumer`, which reads `values`, wait until they have been written by another engine.
+// `channel` says which engine gives the signal, and which one waits. The operations that write are
+// called producers. They finish in their order, so it is enough to wait for the last one.
 void DependencyAnalysis::WaitForProducers(Operation* consumer, ValueRange values,
                                           const Channel& channel) {
+  // The producers that can give signals on this channel. An earlier consumer has already waited for
+  // those before `firstPending`.
   Producers& producers = GetProducers(channel, consumer);
-  // A loader can't wait for a store of its own flow: it loads the flow's next tiles before that
-  // store has written the first one. `end` is behind the last producer for which the consumer can
-  // wait.
+
+  // Find the end of those producers for which the consumer can wait. A loader can't wait for a
+  // store of its own flow, because it loads the flow's next tiles before that store has written the
+  // first one.
   const bool isFromStore = channel.name.starts_with("ste_");
   const auto canWaitFor = [&](size_t position) {
     return !isFromStore || producers.operations[position]->getBlock() != consumer->getBlock();
   };
-  size_t end = producers.operations.size();
-  while (end > producers.firstPending && !canWaitFor(end - 1)) --end;
+  size_t waitableEnd = producers.operations.size();
+  while (waitableEnd > producers.firstPending && !canWaitFor(waitableEnd - 1)) --waitableEnd;
 
-  // Find the last producer of these values. The consumer only waits for this one, since producers
-  // finish in their order. `needed` is the position behind it.
-  size_t needed = 0;
+  // Find the last one of them that writes one of the values. `neededEnd` is the position behind it,
+  // or 0 if there is none.
+  size_t neededEnd = 0;
   for (Value value : values) {
     const auto found = producers.ofValue.find(GetStoredTensor(value));
     if (found == producers.ofValue.end()) continue;
-    const auto behind = llvm::lower_bound(found->second, end);
-    if (behind != found->second.begin()) needed = std::max(needed, *std::prev(behind) + 1);
+    const SmallVector<size_t, 1>& positions = found->second;  // in ascending order
+    const auto behind = llvm::lower_bound(positions, waitableEnd);
+    const bool hasProducer = behind != positions.begin();
+    if (hasProducer) neededEnd = std::max(neededEnd, *std::prev(behind) + 1);
   }
-  const bool hasWaited = needed <= producers.firstPending;
-  if (hasWaited) return;
+  const bool hasAlreadyWaited = neededEnd <= producers.firstPending;
+  if (hasAlreadyWaited) return;
 
-  // If the channel may soon have too many signals, wait for as many producers as possible.
-  if (producers.operations.size() - producers.firstPending > kMaxPending) needed = end;
-  AddEventPair(producers.operations[needed - 1], consumer, channel);
-  producers.firstPending = needed;
+  // If the producers that are left may give too many signals for the channel, wait for all of them
+  // that the consumer can wait for.
+  const size_t pending = producers.operations.size() - producers.firstPending;
+  if (pending > kMaxPending) neededEnd = waitableEnd;
+  AddEventPair(producers.operations[neededEnd - 1], consumer, channel);
+  producers.firstPending = neededEnd;
 }
 
-// --- Within a flow ---
+//===-- Waiting with every tile of a flow --===//
 
 void DependencyAnalysis::OpenWakeChannel(Operation* waker, Value value, const Channel& channel) {
   wakes_[channel].push_back({waker, nullptr, value});
 }
 
+// Lets `waiter` wait for the operation that has opened the channel with the same value.
 void DependencyAnalysis::CloseWakeChannel(Operation* waiter, Value value, const Channel& channel) {
   SmallVector<Pair, 4>& pairs = wakes_[channel];
   auto* const found = llvm::find_if(pairs, [&](const Pair& pair) { return pair.value == value; });
   if (found == pairs.end()) return;
   found->waiter = waiter;
-  // Drop earlier signals for which no operation waits. Otherwise this waiter would get one of them.
+  // Drop earlier signals for which no operation waits. A channel keeps signals in their order, so
+  // `waiter` would take one of them.
   pairs.erase(std::remove_if(pairs.begin(), found, [](const Pair& pair) { return !pair.waiter; }),
               found);
 }
 
+// A place on the chip, such as that of a table, can only be filled again when the engine that reads
+// it has finished. Lets `waiter`, which puts `value` there, wait for that. The operation that reads
+// the place calls CloseReleaseChannel later.
 void DependencyAnalysis::OpenReleaseChannel(Operation* waiter, Value value,
                                             const Channel& channel) {
   ReleaseChannel& releases = releases_[channel];
   if (releases.isFull) return;
-  if (releases.pairs.size() >= GetMaxReleases(channel)) {
-    // From now on, the first pair stands for all: CloseReleaseChannel only changes its waker.
+  const bool hasRoom = releases.pairs.size() < GetMaxReleases(channel);
+  if (!hasRoom) {
+    // There are too many places for a signal each. A single signal must do for all: the last
+    // operation that reads a place gives it, and the first one that fills a place waits for it. So
+    // only the first pair stays, with its waiter. Further calls add no pairs, and
+    // CloseReleaseChannel replaces the waker of this one each time.
     releases.isFull = true;
     releases.pairs.truncate(1);
+    return;
   }
   releases.pairs.push_back({nullptr, waiter, value});
 }
 
+// A place on the chip, such as that of a table, can only be filled again when the engine that reads
+// it has finished. Lets `waker`, which reads `value` there, give a signal then. The operation that
+// fills the place has called OpenReleaseChannel, and waits for this signal.
 void DependencyAnalysis::CloseReleaseChannel(Operation* waker, Value value,
                                              const Channel& channel) {
   ReleaseChannel& releases = releases_[channel];
@@ -123,48 +155,56 @@ void DependencyAnalysis::CloseReleaseChannel(Operation* waker, Value value,
   }
   if (found == releases.pairs.end()) return;
   found->waker = waker;
-  // A place that is filled after this one, but was read before it, needs no release of its own: the
-  // engine that fills both has waited for this release by then.
-  releases.pairs.erase(std::remove_if(found + 1, releases.pairs.end(),
-                                      [](const Pair& pair) { return pair.waker != nullptr; }),
+
+  // Some places are filled after this one, but have been read before it. They need no signal of
+  // their own: when the engine fills them, it has already waited for the signal of this place.
+  const auto wasReadBefore = [](const Pair& pair) { return pair.waker != nullptr; };
+  releases.pairs.erase(std::remove_if(found + 1, releases.pairs.end(), wasReadBefore),
                        releases.pairs.end());
 }
 
-// With `reloads`, the places are filled again for each tile, and each has its own release.
-// Otherwise they are filled once, and the last reader releases all of them.
+// Places on the chip, such as those of tables, can only be filled again when they have been read.
+// Annotates the operations that read them with the signals that they give then, and those that fill
+// them with the signals for which they wait. With `reloads`, the places are filled again for each
+// tile, and each has a signal of its own. Otherwise they are filled once, and one signal is enough
+// for all of them.
 void DependencyAnalysis::MarkReleases(const Channel& channel, SmallVectorImpl<Pair>& pairs,
                                       bool reloads) {
   llvm::erase_if(pairs, [](const Pair& pair) { return !pair.waker; });
   if (pairs.empty()) return;
-  const auto add = [&](Operation* waker, Operation* waiter) {
+  const auto addRelease = [&](Operation* waker, Operation* waiter) {
     AddEventPair(waker, waiter, channel);
     releasedBy_[{channel, waiter}] = waker;
   };
   if (reloads) {
-    for (const Pair& pair : pairs) add(pair.waker, pair.waiter);
+    for (const Pair& pair : pairs) addRelease(pair.waker, pair.waiter);
   } else {
-    add(pairs.back().waker, pairs.front().waiter);
+    // The last operation that reads a place lets the first one go on that fills one.
+    addRelease(pairs.back().waker, pairs.front().waiter);
   }
   const uint64_t count = reloads ? std::min<size_t>(pairs.size(), kMaxSignals) : 1;
-  for (const Pair& pair : pairs) SetNotes(pair.waiter, {{channel.count, count}});
+  for (const Pair& pair : pairs) SetAnnotations(pair.waiter, {{channel.count, count}});
 }
 
+// Writes the annotations by which loaders wait for what the shuffler keeps of earlier tiles.
 void DependencyAnalysis::MarkWakes(const Channel& channel, SmallVectorImpl<Pair>& pairs) {
   llvm::erase_if(pairs, [](const Pair& pair) { return !pair.waiter; });
   if (pairs.size() > kMaxWakes) {
-    // These are too many signals for the channel. A single one is enough: the first operation that
-    // waits gets it from the last one that wakes.
+    // The channel has no room for so many signals. A single one is enough: the last operation that
+    // wakes gives it to the first one that waits.
     AddEventPair(pairs.back().waker, pairs.front().waiter, channel);
   } else {
     for (const Pair& pair : pairs) AddEventPair(pair.waker, pair.waiter, channel);
   }
 }
 
+// Turns the pairs of operations that were collected in this flow into annotations.
 void DependencyAnalysis::EndFlow(FlowIndicatorOp flow) {
   for (auto& [channel, releases] : releases_) {
-    // Constants usually stay on the chip for all tiles, and are released after the last tile.
-    const bool stays = channel == notes::conv_cfld || channel == notes::ewe_cfld_const;
-    MarkReleases(channel, releases.pairs, !stays || flow->hasAttr(notes::UseConstReload));
+    // Constants usually stay on the chip for all tiles, and their places are released after the
+    // last one.
+    const bool stays = channel == annotations::conv_cfld || channel == annotations::ewe_cfld_const;
+    MarkReleases(channel, releases.pairs, !stays || flow->hasAttr(annotations::UseConstReload));
   }
   for (auto& [channel, pairs] : wakes_) MarkWakes(channel, pairs);
   releases_.clear();

@@ -3,54 +3,59 @@
 #include <map>
 #include <vector>
 
-#include "proprietary/backends/zuna/v3/dialect/Notes.h"
+#include "proprietary/backends/zuna/v3/dialect/Annotations.h"
 #include "proprietary/backends/zuna/v3/dialect/Ops.h"
 
 namespace mlir::zuna::V3_0 {
 
 // Decides which engines of a core wait for each other.
 //
-// The engines of a core work at the same time. Each executes its own commands in their order, and
-// gives signals to the others. A channel carries signals from one engine to another: `ste_sbld`,
-// for example, from the store engine to the loader of the share buffer. A command that waits takes
-// the next signal of the channel, whichever command gave it. So there must be as many commands that
-// wait as commands that give a signal, in the same order. A channel holds up to 15 signals.
+// The engines of a core work at the same time. Each of them executes its own commands in their
+// order, and gives signals to the others. A channel carries the signals from one engine to another:
+// the channel `ste_sbld`, for example, leads from the store engine to the loader of the share
+// buffer. A command that waits takes the next signal of the channel, whichever command gave it. So
+// there must be as many commands that wait as commands that give a signal, in the same order. A
+// channel holds up to 15 signals.
 //
 // The operations of a core are analysed flow by flow, the `zuna.flow_indicator` of each flow last.
-// The results are the channels' notes on the operations, which encoders read.
+// The results are the channels' annotations on the operations, which encoders read.
 class DependencyAnalysis {
  public:
-  // --- A reader waits until another operation has made a tensor or a table ---
+  // With the next two functions, an operation waits until another one has computed or loaded what
+  // it reads.
 
-  // Lets later operations wait until `producer` has made `result`.
+  // Lets later operations wait until `producer` has written `result`, a tensor or a table.
   void AddPendingProducer(Operation* producer, Value result, const Channel& channel);
-  // Lets `consumer` wait until all these values are there, unless an earlier wait ensures it.
+  // Lets `consumer` wait until all these values have been written, unless an operation before it
+  // has already waited for them. A loader doesn't wait for stores of its own flow.
   void WaitForProducers(Operation* consumer, ValueRange values, const Channel& channel);
 
-  // --- Engines wait for each other with every tile of a flow ---
-  //
+  // With the functions below, engines wait for each other within a flow, mostly with every tile.
   // The two operations at the ends of a channel call one function each, with the same `value`. The
-  // operation that comes first in the flow opens the channel, the other one closes it.
+  // one that comes first in the flow calls `Open…`, the other one `Close…`.
 
-  // The loader of what the shuffler has kept (`waiter`) waits until it is there.
+  // Lets `waiter`, which loads what the shuffler engine has kept of earlier tiles, wait until
+  // `waker` has written it.
   void OpenWakeChannel(Operation* waker, Value value, const Channel& channel);
   void CloseWakeChannel(Operation* waiter, Value value, const Channel& channel);
-  // An operation that fills a place (`waiter`) waits until another operation has read what the
-  // place holds, and so has released it. Places hold tables on the chip, or what the shuffler keeps
-  // in memory.
+  // Lets `waiter`, which fills a place, wait until `waker` has read what the place still holds, and
+  // so has released it. Such places hold tables on the chip, or what the shuffler keeps in memory.
   void OpenReleaseChannel(Operation* waiter, Value value, const Channel& channel);
   void CloseReleaseChannel(Operation* waker, Value value, const Channel& channel);
 
-  // Writes the notes for all channels that were opened and closed in this flow.
+  // Writes the annotations for all channels that were opened and closed in this flow. The encoders
+  // make signals of them.
   void EndFlow(FlowIndicatorOp flow);
-  // Removes the notes by which `waiter` waits for a release, and by which it would get the signal.
+  // Removes the annotation by which `waiter` waits for the release of a place, and the one by which
+  // another operation gives the signal for it.
   void DropRelease(Operation* waiter, const Channel& channel);
 
  private:
   // The operations that can give signals on a channel, in their order.
   struct Producers {
     std::vector<Operation*> operations;
-    DenseMap<Value, SmallVector<size_t, 1>> ofValue;  // which of `operations` make a value
+    // For each value, the indexes of the `operations` that write it.
+    DenseMap<Value, SmallVector<size_t, 1>> ofValue;
     size_t firstPending = 0;  // a consumer has already waited for the operations before this one
   };
   struct Pair {
@@ -60,8 +65,8 @@ class DependencyAnalysis {
   };
   struct ReleaseChannel {
     SmallVector<Pair, 4> pairs;
-    // There are more releases than the channel has room for. Then a single one stands for all: the
-    // first operation that fills a place waits for the last one that reads.
+    // Whether there are more releases than the channel has room for. Then a single one stands for
+    // all of them: the first operation that fills a place waits for the last one that reads.
     bool isFull = false;
   };
 
@@ -71,7 +76,7 @@ class DependencyAnalysis {
   void MarkWakes(const Channel& channel, SmallVectorImpl<Pair>& pairs);
 
   std::map<std::pair<Channel, uint8_t>, Producers> producers_;  // by channel and core
-  // Of the current flow.
+  // Which operations of the current flow wait for each other, by channel.
   std::map<Channel, SmallVector<Pair, 4>> wakes_;
   std::map<Channel, ReleaseChannel> releases_;
   // The operation that releases a place, by channel and by the operation that waits for it.

@@ -5,12 +5,12 @@
 #include "proprietary/backends/zuna/v3/engines/Encoders.h"
 #include "qir/Float16.h"
 
-// The commands of the element-wise engine. In one pass it computes an operation on one or two
-// tensors (zuna.EWE_ELW), an activation (zuna.EWE_ACTI), or one after the other.
+// The commands of the element-wise engine. In one pass, it computes an operation on one or two
+// tensors (zuna.EWE_ELW), an activation function (zuna.EWE_ACTI), or one after the other.
 //
 // To bring integers to the scale of the result, the engine multiplies them and shifts the product
-// to the right. Its command has only five bits for the shift, so the engine always shifts by some
-// more bits: the hidden shift.
+// to the right. A part of the shift is built into the engine: the hidden shift. The command only
+// holds the rest, in five bits.
 
 namespace mlir::zuna::V3_0 {
 
@@ -21,22 +21,24 @@ using quiren::zuna::V3_0::GetElwMultiplierAndShifts;
 
 namespace {
 
-// Returns the zero points of the operands (one or two) and of the result, in this order. Returns an
-// empty vector for floats, and if `op` is null.
+// Returns the zero points of an operation: those of its one or two operands, and then that of its
+// result. Returns an empty vector for floats, or if `op` is null.
 SmallVector<int64_t, 3> GetOffsets(Operation* op) {
   SmallVector<int64_t, 3> offsets;
-  for (const IntegerNote& note : {notes::input1Offset, notes::input2Offset, notes::outputOffset}) {
-    if (op && op->hasAttr(note)) offsets.push_back(GetIntAttr(op, note));
+  for (const IntegerAnnotation& annotation :
+       {annotations::input1Offset, annotations::input2Offset, annotations::outputOffset}) {
+    if (op && op->hasAttr(annotation)) offsets.push_back(GetIntAttr(op, annotation));
   }
   return offsets;
 }
-std::optional<float> GetFloat(Operation* op, const RealNote& note) {
-  auto attribute = op->getAttrOfType<FloatAttr>(note);
+// Returns the value of the annotation, or std::nullopt if the operation hasn't got it.
+std::optional<float> GetFloat(Operation* op, const RealAnnotation& annotation) {
+  auto attribute = op->getAttrOfType<FloatAttr>(annotation);
   return attribute ? std::optional<float>(attribute.getValueAsDouble()) : std::nullopt;
 }
 
-// Both functions return std::nullopt for a mode that the engine doesn't have. Most modes have the
-// number that the command uses.
+// Return the function by which the command tells this mode, or std::nullopt if the engine doesn't
+// have it. Most modes and functions have the same numbers.
 std::optional<ElementWiseFunction> GetFunction(ElwMode mode) {
   if (mode == ElwMode::None) return ElementWiseFunction::kNone;
   // No layer is converted to the BN_ modes or LN_Sub, and ElementWiseFunction doesn't have them.
@@ -74,8 +76,11 @@ class ElementWiseEncoder {
  private:
   void Set(EWE_CFG::Field field, int64_t value) { cfg_.Set(field, value); }
 
-  // What comes in, what goes out, and in which order it is computed.
+  // Tells the element-wise engine where to read and to write, and the type of the result. The
+  // engine can compute an operation, such as a sum, and an activation function in one pass. So this
+  // also tells which of them comes first.
   void SetFlow() {
+    // The type of the result is that of the last one of them.
     const auto type = op_.getInput().getDefiningOp<EweElwOp>()
                           ? operation_.getResultDataType().getDataType()
                           : activation_.getResultDataType().getDataType();
@@ -85,44 +90,51 @@ class ElementWiseEncoder {
 
     // The first operand comes from the share buffer, or from the convolution engine directly.
     auto mover = source_.getInput().getDefiningOp<ConvToSbOp>();
-    Set(EWE_CFG::rqu_acti_link, mover && mover->hasAttr(notes::IsDirectLink));
+    Set(EWE_CFG::rqu_acti_link, mover && mover->hasAttr(annotations::IsDirectLink));
 
+    // Set the banks of the share buffer, the memory between engines.
     SetWrittenBanks(cfg_, op_);
     Set(EWE_CFG::act1_rsbuf_mode, 1);
     SetFromAttrs(cfg_, source_,
-                 {{EWE_CFG::act1_rsbuf_startaddr, notes::RSBufStartAddr},
-                  {EWE_CFG::act1_rsbuf_endaddr, notes::RSBufEndAddr}});
+                 {{EWE_CFG::act1_rsbuf_startaddr, annotations::RSBufStartAddr},
+                  {EWE_CFG::act1_rsbuf_endaddr, annotations::RSBufEndAddr}});
 
-    Set(EWE_CFG::wait_cfld_ewe_const, IsMarked(notes::cfld_ewe_const.wait));
-    Set(EWE_CFG::wakeup_ewe_cfld_const, IsMarked(notes::ewe_cfld_const.wakeup));
-    Set(EWE_CFG::cfld_buf_ctrl_mode, 1);
+    // Set the signals between this engine and CFLD, the loader of its tables.
+    Set(EWE_CFG::wait_cfld_ewe_const, HasSignal(annotations::cfld_ewe_const.wait));
+    Set(EWE_CFG::wakeup_ewe_cfld_const, HasSignal(annotations::ewe_cfld_const.wakeup));
+    Set(EWE_CFG::cfld_buf_ctrl_mode, 1);  // is changed later if there are tables in two halves
   }
-  // Returns whether the operation or the activation has the note.
-  bool IsMarked(const IntegerNote& mark) const {
-    return (operation_ && HasAnyMark(operation_, {mark})) ||
-           (activation_ && HasAnyMark(activation_, {mark}));
+  // Returns whether the operation or the activation has this signal.
+  bool HasSignal(const IntegerAnnotation& signal) const {
+    return (operation_ && HasAnySignal(operation_, {signal})) ||
+           (activation_ && HasAnySignal(activation_, {signal}));
   }
-  // Tells the engine whether a table takes its whole place on the chip, or one half of it while the
-  // other half is filled. Fails if the operation's table and the activation's table differ in this,
-  // since the command has one field for both.
+  // Sets how the table of `loader` uses its place on the chip. It either takes the whole place, or
+  // its parts for single tiles take turns in two halves. Fails if the tables of the operation and
+  // of the activation differ in this, since the command has only one field for both.
   LogicalResult SetTableMode(CfgConsumerInterface loader) {
-    const bool isPingPong = loader.getCfgOp()->hasAttr(notes::PingPongMode);
+    const bool isPingPong = loader.getCfgOp()->hasAttr(annotations::PingPongMode);
     if (isPingPong_.value_or(isPingPong) != isPingPong) return failure();
     isPingPong_ = isPingPong;
     Set(EWE_CFG::cfld_buf_ctrl_mode, !isPingPong);
     return success();
   }
 
-  // --- Operation ---
+  //===-- Operation --===//
 
+  // Sets the fields for an element-wise operation, such as a sum of two tensors. Fails if the
+  // engine doesn't have this operation, or can't get the second operand.
   LogicalResult EncodeOperation() {
     const std::optional<ElementWiseFunction> function = GetFunction(operation_.getMode());
     if (!function || failed(SetSecondTensor())) return failure();
     cfg_.Set(EWE_CFG::ewe_func, *function);
-    if (const std::optional<float> factor = GetFloat(operation_, notes::realMultiplier1)) {
+
+    // For quantized numbers, there are factors that bring the operands to the scale of the result.
+    if (const std::optional<float> factor = GetFloat(operation_, annotations::realMultiplier1)) {
       Set(EWE_CFG::ewe_requant_en, 1);
-      ComputeFactors(*factor, GetFloat(operation_, notes::realMultiplier2));
+      ComputeFactors(*factor, GetFloat(operation_, annotations::realMultiplier2));
     }
+    // ComputeFactors may have decided that the engine gets the operands in the other order.
     if (isExchanged_) {
       Set(EWE_CFG::large_scale_for_2nd_tensor, 1);
       // a - b with exchanged operands is the other subtraction.
@@ -135,8 +147,9 @@ class ElementWiseEncoder {
     return success();
   }
 
-  // Sets where the second operand comes from, if there is one: a table that has a value for each
-  // channel, or the share buffer.
+  // Tells the element-wise engine where the second operand comes from, if there is one: from a
+  // table that has a value for each channel, or from the share buffer, the memory between engines.
+  // Also tells whether the engine must repeat its only channel or pixel.
   LogicalResult SetSecondTensor() {
     if (!operation_.getAct2()) return success();
     Operation* const producer = operation_.getAct2().getDefiningOp();
@@ -144,26 +157,30 @@ class ElementWiseEncoder {
       cfg_.Set(EWE_CFG::broadcast_mode, Broadcast::kTable);
       Set(EWE_CFG::bn_1ch_en, qir::GetValueShape(table.getInput()).GetNumElements() == 1);
       SetFromAttrs(cfg_, producer,
-                   {{EWE_CFG::bn_const_sram_startptr_0, notes::SramPtr0},
-                    {EWE_CFG::bn_const_sram_startptr_1, notes::SramPtr1}});
+                   {{EWE_CFG::bn_const_sram_startptr_0, annotations::SramPtr0},
+                    {EWE_CFG::bn_const_sram_startptr_1, annotations::SramPtr1}});
       return SetTableMode(table);
     }
+
+    // The operand comes from the share buffer.
     if (!isa<SbToEweAct2Op>(producer)) return failure();
-    if (operation_->hasAttr(notes::enableCBroadcast)) {
+    if (operation_->hasAttr(annotations::enableCBroadcast)) {
       cfg_.Set(EWE_CFG::broadcast_mode, Broadcast::kChannel);
       Set(EWE_CFG::broadcast_sb_hl_switch, 1);
-    } else if (operation_->hasAttr(notes::enableXYBroadcast)) {
+    } else if (operation_->hasAttr(annotations::enableXYBroadcast)) {
       cfg_.Set(EWE_CFG::broadcast_mode, Broadcast::kPixel);
     }
     Set(EWE_CFG::act2_rsbuf_mode, 1);
     SetFromAttrs(cfg_, producer,
-                 {{EWE_CFG::act2_rsbuf_startaddr, notes::RSBufStartAddr},
-                  {EWE_CFG::act2_rsbuf_endaddr, notes::RSBufEndAddr}});
+                 {{EWE_CFG::act2_rsbuf_startaddr, annotations::RSBufStartAddr},
+                  {EWE_CFG::act2_rsbuf_endaddr, annotations::RSBufEndAddr}});
     return success();
   }
 
-  // Computes the multipliers and shifts of the operands. `second` is the factor of the second
-  // operand of a sum or difference, and std::nullopt for any other operation.
+  // Converts the factors that bring the operands to the scale of the result to multipliers and
+  // shifts. The engine always shifts by some bits, the hidden shift, and FitShift returns what the
+  // command must say beyond that. Only sums and differences have a factor for the second operand.
+  // For any other operation, `second` is std::nullopt.
   void ComputeFactors(float first, std::optional<float> second) {
     const auto type = operation_.getResultDataType().getDataType();
     const bool isProduct = IsMultiplyingElwMode(operation_.getMode());
@@ -174,77 +191,91 @@ class ElementWiseEncoder {
       return;
     }
 
-    // The engine shifts the sum by the shift of its first operand, and the second operand by some
-    // more bits before that. So the operand with the smaller shift has to come first.
+    // The engine shifts the second operand, adds it to the first one, and then shifts the sum. So
+    // the second operand is shifted further, and the operand with the smaller shift must come
+    // first.
     QuantizedMultiplier b = GetElwMultiplierAndShifts(type, *second, isProduct);
     isExchanged_ = a.shift > b.shift;
     if (isExchanged_) std::swap(a, b);
+
+    // The shift of the first operand is that of the sum. The second operand only needs the rest of
+    // its own shift before.
     first_ = a.FitShift(hiddenShift);
-    second_ = QuantizedMultiplier{b.multiplier, b.shift - first_.shift - hiddenShift}.FitShift(0);
+    const int32_t shiftOfSum = first_.shift + hiddenShift;
+    second_ = QuantizedMultiplier{b.multiplier, b.shift - shiftOfSum}.FitShift(/*hiddenShift=*/0);
   }
 
-  // --- Activation ---
+  //===-- Activation --===//
 
+  // Sets the fields for an activation function, such as a ReLU, and adds the commands with its
+  // parameters. Fails if the element-wise engine can't compute it.
   LogicalResult EncodeActivation() {
     const std::optional<ActivationFunction> function = GetFunction(activation_.getMode());
     const bool lacksTable = activation_.getMode() == ActiMode::HardSwish && !activation_.getLut();
     if (!function || lacksTable) return failure();
     cfg_.Set(EWE_CFG::acti_func, *function);
-    Set(EWE_CFG::acti_requant_en, activation_->hasAttr(notes::EnableActRqu));
+    Set(EWE_CFG::acti_requant_en, activation_->hasAttr(annotations::EnableActRqu));
 
-    // Whether the activation, not the operation, changes the type.
+    // Tell whether the activation changes the type.
     const auto from = activation_.getAct1DataType().getDataType(),
                to = activation_.getResultDataType().getDataType();
     Set(EWE_CFG::type_conv_in_acti,
         GetTypeCode(from) != GetTypeCode(to) ||
             quiren::qir::IsSignedInteger(from) != quiren::qir::IsSignedInteger(to));
 
+    // Tell which lookup table to use, and set the signals between this engine and its loader.
     if (activation_.getLut()) {
-      SetFromAttrs(cfg_, activation_.getLut().getDefiningOp(),
-                   {{EWE_CFG::lut_sel_0, notes::LutSel0}, {EWE_CFG::lut_sel_1, notes::LutSel1}});
+      SetFromAttrs(
+          cfg_, activation_.getLut().getDefiningOp(),
+          {{EWE_CFG::lut_sel_0, annotations::LutSel0}, {EWE_CFG::lut_sel_1, annotations::LutSel1}});
       SetFromAttrs(cfg_, activation_,
-                   {{EWE_CFG::wait_cfld_ewe_lut, notes::cfld_ewe_lut.wait},
-                    {EWE_CFG::wakeup_ewe_cfld_lut, notes::ewe_cfld_lut.wakeup}});
+                   {{EWE_CFG::wait_cfld_ewe_lut, annotations::cfld_ewe_lut.wait},
+                    {EWE_CFG::wakeup_ewe_cfld_lut, annotations::ewe_cfld_lut.wakeup}});
     }
-    if (activation_->hasAttr(notes::realMax)) AddBounds();
+
+    if (activation_->hasAttr(annotations::realMax)) AddBounds();
     return AddSlopes();
   }
 
-  // Adds the bounds to which the activation clamps its input.
+  // Adds the command with the bounds to which an activation clamps its input, as a ReLU6 does to
+  // the range from 0 to 6.
   void AddBounds() {
     const auto type = activation_.getAct1DataType().getDataType();
     const SmallVector<int64_t, 3> offsets = GetOffsets(activation_);
-    // Returns the bound as the input stores numbers: in half precision, or quantised.
-    const auto toCode = [&](const RealNote& note) -> int64_t {
-      const float bound = *GetFloat(activation_, note);
+    // Returns the bound in the type of the input: in half precision, or quantized.
+    const auto toCode = [&](const RealAnnotation& annotation) -> int64_t {
+      const float bound = *GetFloat(activation_, annotation);
       const bool isFloat = offsets.empty();
       if (isFloat) return static_cast<int16_t>(quiren::Float16::FromFloat(bound));
 
-      const float steps = std::round(bound / *GetFloat(activation_, notes::input1Scale));
+      // Divide by the scale, add the zero point, and limit the result to 8 or 16 bits.
+      const float steps = std::round(bound / *GetFloat(activation_, annotations::input1Scale));
       const int64_t code = quiren::SaturatingCast<int32_t>(steps) + offsets.front();
       if (quiren::qir::IsUnsignedInteger(type)) return std::clamp<int64_t>(code, 0, UINT8_MAX);
       if (quiren::zuna::Is8Bit(type)) return std::clamp<int64_t>(code, INT8_MIN, INT8_MAX);
       return std::clamp<int64_t>(code, INT16_MIN, INT16_MAX);
     };
     group_.Add<EWE_ACT_RELU>()
-        .Set(EWE_ACT_RELU::acti_relu_max, toCode(notes::realMax))
-        .Set(EWE_ACT_RELU::acti_relu_min, toCode(notes::realMin));
+        .Set(EWE_ACT_RELU::acti_relu_max, toCode(annotations::realMax))
+        .Set(EWE_ACT_RELU::acti_relu_min, toCode(annotations::realMin));
   }
 
-  // Adds EWE_ACT_PRELU if the activation needs it: factors for numbers above and below 0, and a
-  // zero point.
+  // Adds the command EWE_ACT_PRELU if the activation needs it. It tells the element-wise engine the
+  // factors for positive and for negative numbers, and the zero point of the result.
   LogicalResult AddSlopes() {
-    const std::optional<float> positive = GetFloat(activation_, notes::realMultiplier1);
-    const std::optional<float> negative = GetFloat(activation_, notes::realMultiplier2);
-    const std::optional<float> alpha = GetFloat(activation_, notes::alpha);
-    const bool hasFloatSlope = activation_->hasAttr(notes::negMulConst);
-    // An activation before an operation on integers hands on numbers with the zero point of the
-    // operation's operand.
+    const std::optional<float> positive = GetFloat(activation_, annotations::realMultiplier1);
+    const std::optional<float> negative = GetFloat(activation_, annotations::realMultiplier2);
+    const std::optional<float> alpha = GetFloat(activation_, annotations::alpha);
+    const bool hasFloatSlope = activation_->hasAttr(annotations::negMulConst);
+    // If an operation on integers follows, the activation must give its result the zero point of
+    // that operation's operand.
     const bool isBeforeOperation = activatesFirst_ && operation_ && !GetOffsets(operation_).empty();
     if (!positive && !alpha && !hasFloatSlope && !activation_.getSlope() && !isBeforeOperation) {
       return success();
     }
 
+    // Set the factors. For integers, each consists of a multiplier and a shift to the right. The
+    // engine always shifts by some bits, the hidden shift, and the command holds the rest.
     auto& command = group_.Add<EWE_ACT_PRELU>();
     const int32_t hiddenShift =
         GetElwHWHiddenShift(activation_.getResultDataType().getDataType(), /*isProduct=*/false)
@@ -259,52 +290,60 @@ class ElementWiseEncoder {
       command.Set(EWE_ACT_PRELU::neg_mul_const, factor.multiplier);
       command.Set(EWE_ACT_PRELU::neg_shift_const, factor.shift);
     } else if (hasFloatSlope) {
-      command.Set(EWE_ACT_PRELU::neg_mul_const, GetIntAttr(activation_, notes::negMulConst));
+      command.Set(EWE_ACT_PRELU::neg_mul_const, GetIntAttr(activation_, annotations::negMulConst));
     } else if (alpha) {
       command.Set(EWE_ACT_PRELU::neg_mul_const, quiren::Float16::FromFloat(*alpha));
     }
 
+    // Set the zero point.
     if (isBeforeOperation) {
       command.Set(EWE_ACT_PRELU::acti_prelu_zp, GetFirstOffset());
     } else if (const auto offsets = GetOffsets(activation_); !offsets.empty()) {
       command.Set(EWE_ACT_PRELU::acti_prelu_zp, offsets.back());
     }
 
+    // If each channel has a slope of its own, tell where the table of slopes is.
     if (!activation_.getSlope()) return success();
     auto table = activation_.getSlope().getDefiningOp<CfldPreluOp>();
     Set(EWE_CFG::prelu_const_channelwise_en, 1);
     SetFromAttrs(command, table,
-                 {{EWE_ACT_PRELU::sram_startptr_0, notes::SramPtr0},
-                  {EWE_ACT_PRELU::sram_startptr_1, notes::SramPtr1}});
+                 {{EWE_ACT_PRELU::sram_startptr_0, annotations::SramPtr0},
+                  {EWE_ACT_PRELU::sram_startptr_1, annotations::SramPtr1}});
     return SetTableMode(table);
   }
 
-  // --- Operation and activation together ---
+  //===-- Operation and activation together --===//
 
   // Returns the zero point of the operand that the engine takes as the first one.
-  int64_t GetFirstOffset() const { return GetOffsets(operation_)[isExchanged_]; }
+  int64_t GetFirstOffset() const { return GetOffsets(operation_)[isExchanged_ ? 1 : 0]; }
 
-  // Adds EWE_REQUANT for integers: the factors of the operation, and the zero points.
+  // Adds the command EWE_REQUANT if there are integers. The element-wise engine can compute an
+  // operation and an activation function in one pass. The command has the factors and zero points
+  // of the operation. If the activation comes first, it also has the zero point of its input.
   void AddRescaling() {
     const SmallVector<int64_t, 3> offsets = GetOffsets(operation_);
     const SmallVector<int64_t, 3> activationOffsets = GetOffsets(activation_);
     if (offsets.empty() && (!activatesFirst_ || activationOffsets.empty())) return;
 
-    // act1_add_const is the zero point of what comes in, whichever is computed first.
+    // act1_add_const is the zero point of the pass's input, which is that of the operation or of
+    // the activation, whichever comes first.
     auto& command = group_.Add<EWE_REQUANT>();
     if (!activatesFirst_) {
       command.Set(EWE_REQUANT::act1_add_const, GetFirstOffset());
     } else if (!activationOffsets.empty()) {
       command.Set(EWE_REQUANT::act1_add_const, activationOffsets.front());
     }
-    if (offsets.empty()) return;
+    if (offsets.empty()) return;  // there is no operation, or one on floats
 
+    // Set the factors, which bring the operands to the scale of the result, and the zero points.
     command.Set(EWE_REQUANT::act1_mul_const, first_.multiplier);
     command.Set(EWE_REQUANT::act1_shift_const, first_.shift);
     command.Set(EWE_REQUANT::act2_mul_const, second_.multiplier);
     command.Set(EWE_REQUANT::act2_shift_const, second_.shift);
     const bool hasSecondOperand = offsets.size() > 2;
-    if (hasSecondOperand) command.Set(EWE_REQUANT::act2_add_const, offsets[!isExchanged_]);
+    if (hasSecondOperand) {
+      command.Set(EWE_REQUANT::act2_add_const, offsets[isExchanged_ ? 0 : 1]);
+    }
     command.Set(EWE_REQUANT::add_out_const, offsets.back());
   }
 
@@ -315,7 +354,7 @@ class ElementWiseEncoder {
   EweElwOp operation_;    // null if the pass has none
   SbToEweAct1Op source_;  // the beginning of the pass
   bool activatesFirst_ = false;
-  bool isExchanged_ = false;  // the engine takes the second operand as the first one
+  bool isExchanged_ = false;  // whether the engine gets the second operand as its first one
   // Whether each table takes only half of its place on the chip. std::nullopt if there are none.
   std::optional<bool> isPingPong_;
   QuantizedMultiplier first_, second_;  // the factors of the operands, in the engine's order

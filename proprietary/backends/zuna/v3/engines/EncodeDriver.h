@@ -9,23 +9,23 @@
 #include "qir/serialization/ObjectDeclTable.h"
 #include "qir/serialization/OpOriginMap.h"
 
-// Turns a module into the programs of the accelerator's cores. Its tiles, buffers and dependencies
-// must be settled.
+// Converts a module of `zuna` operations to the programs of the accelerator's cores. Earlier passes
+// must have chosen tiles, buffers and signals.
 
 namespace mlir::zuna::V3_0 {
 
-// Gives each buffer an object id, by which commands refer to it until it has an address. The id
-// becomes the note `objectId` of the operation that defines the tensor. Calls `getId` for each
-// buffer without this note, in the order of the module. Signals between cores are numbered in the
-// same order.
+// Gives each buffer of the module an object id, by which commands refer to it until it has an
+// address. The id becomes the annotation `objectId` of the operation that defines the tensor. Calls
+// `getId` for each buffer without this annotation, in the order of the module. Also numbers the
+// signals between cores.
 using ObjectIdFunction = llvm::function_ref<uint64_t(DramBufferInterface owner)>;
 void AssignObjectIds(ModuleOp module, ObjectIdFunction getId);
 
-// Appends the commands of each flow to the program of its core, as one batch. Unless `origins` is
+// Appends the commands of each flow to the program of its core, as one batch. If `origins` isn't
 // null, it gets the layers that each batch computes.
 //
-// Fails if an operation can't be encoded, with an error on this operation, or if the commands don't
-// fit into a program, which is logged.
+// Fails, for instance, if an operation can't be encoded, with an error on this operation, or if the
+// commands don't fit into a program, which is logged.
 LogicalResult EncodeModule(ModuleOp module,
                            MutableArrayRef<quiren::zuna::V3_0::CmdStreamAssembler> cores,
                            quiren::platforms::OpOriginMap* origins = nullptr);

@@ -8,10 +8,10 @@
 #include "proprietary/backends/zuna/v3/dialect/Queries.h"
 
 // Functions that the encoders of several engines share. An encoder is the method `encode` of an
-// operation. It turns the operation into commands, with the decisions of earlier stages, which
-// stand on operations as notes (see dialect/Notes.def).
+// operation, which turns the operation into commands. It also reads annotations, by which earlier
+// stages of the compiler have told their decisions (see dialect/Annotations.def).
 //
-// The fields of commands have the names of quiren/proprietary/zuna3/Commands.def.
+// Commands and their fields have the names of quiren/proprietary/zuna3/Commands.def.
 
 namespace mlir::zuna::V3_0 {
 
@@ -25,24 +25,27 @@ using CommandBuilder = quiren::zuna::V3_0::OpBuilder<Command>;
 // Reports that `op`, or its mode, has no encoder, and returns a failure.
 LogicalResult ReportNoEncoder(Operation* op);
 
-// Returns the quiren::zuna3::DataFormat of the type. For a type that ZUNA 3.0 doesn't support,
-// returns a number that is too large for any field, so that the command can't be written.
+// Returns the number by which commands tell the type, a quiren::zuna3::DataFormat. For a type that
+// ZUNA 3.0 doesn't support, returns a number that is too large for any field, so that setting it
+// fails.
 uint32_t GetTypeCode(quiren::qir::DataType type);
-// Returns the value of a field for a type's sign: false for unsigned integers, and true also for
-// floats.
+// Returns the value of a field that tells whether a type has a sign: false only for unsigned
+// integers.
 inline bool HasSign(quiren::qir::DataType type) { return !quiren::qir::IsUnsignedInteger(type); }
 
-// Sets each field to the value of its note on `op`.
+// Sets each field to the value of its annotation on `op`.
 template <typename Command>
-void SetFromAttrs(CommandBuilder<Command>& command, Operation* op,
-                  std::initializer_list<std::pair<typename Command::Field, IntegerNote>> fields) {
-  for (const auto& [field, note] : fields) command.Set(field, GetIntAttr(op, note));
+void SetFromAttrs(
+    CommandBuilder<Command>& command, Operation* op,
+    std::initializer_list<std::pair<typename Command::Field, IntegerAnnotation>> fields) {
+  for (const auto& [field, annotation] : fields) command.Set(field, GetIntAttr(op, annotation));
 }
 
-// Returns whether `op` has one of these notes with a value other than 0. The dependency analysis
-// writes such notes on operations that wait for a signal or give one.
-inline bool HasAnyMark(Operation* op, std::initializer_list<IntegerNote> marks) {
-  return llvm::any_of(marks, [&](const IntegerNote& mark) { return GetIntAttr(op, mark) != 0; });
+// Returns whether one of these annotations of `op` is set. They say for which signals the operation
+// waits, and which ones it gives to other engines.
+inline bool HasAnySignal(Operation* op, std::initializer_list<IntegerAnnotation> signals) {
+  return llvm::any_of(signals,
+                      [&](const IntegerAnnotation& signal) { return GetIntAttr(op, signal) != 0; });
 }
 
 // Sets the fields for the banks of the share buffer from which an engine reads its input.
@@ -50,21 +53,21 @@ template <typename Command>
 void SetReadBanks(CommandBuilder<Command>& command, Operation* reader) {
   command.Set(Command::rsbuf_mode, 1);
   SetFromAttrs(command, reader,
-               {{Command::rsbuf_startaddr, notes::RSBufStartAddr},
-                {Command::rsbuf_endaddr, notes::RSBufEndAddr}});
+               {{Command::rsbuf_startaddr, annotations::RSBufStartAddr},
+                {Command::rsbuf_endaddr, annotations::RSBufEndAddr}});
 }
 // Sets the fields for the banks of the share buffer to which an engine writes its result.
 template <typename Command>
 void SetWrittenBanks(CommandBuilder<Command>& command, Operation* writer) {
   command.Set(Command::wsbuf_mode, 1);
   SetFromAttrs(command, writer,
-               {{Command::wsbuf_startaddr, notes::WSBufStartAddr},
-                {Command::wsbuf_endaddr, notes::WSBufEndAddr},
-                {Command::wsbuf_consumer, notes::WSBufConsumers}});
+               {{Command::wsbuf_startaddr, annotations::WSBufStartAddr},
+                {Command::wsbuf_endaddr, annotations::WSBufEndAddr},
+                {Command::wsbuf_consumer, annotations::WSBufConsumers}});
 }
 
-// Sets the fields for the padding of a convolution or pool. The padding is negative where the last
-// window ends inside of the image. Engines need 0 there.
+// Sets the fields for the padding of a convolution or pool. A padding that is negative as a 16-bit
+// number becomes 0.
 template <typename Command>
 void SetPadding(CommandBuilder<Command>& command, const quiren::NNPadding& padding) {
   const auto set = [&](typename Command::Field field, uint32_t extent) {
@@ -76,28 +79,30 @@ void SetPadding(CommandBuilder<Command>& command, const quiren::NNPadding& paddi
   set(Command::pad_bottom, padding.bottom);
 }
 
-// Returns the id that AssignObjectIds has given to the operation's buffer or signal.
+// Returns the id of the operation's buffer or signal, which AssignObjectIds has chosen.
 uint64_t GetObjectId(Operation* op);
 
-// Sets the field to the address of an element. `element` is its distance from the first element
-// that `pitch` describes.
+// Sets the field to the address of an element of a tensor. `pitch` tells where the tensor lies, and
+// `element` is the position of the element, counted from the tensor's first one.
 template <typename Command>
 void SetAddress(CommandBuilder<Command>& command, typename Command::Field field,
                 const BufferPitch& pitch, int64_t element = 0) {
   command.SetAddress(field, GetObjectId(pitch.value.getDefiningOp()),
                      (pitch.base + element) * pitch.elemBytes);
 }
-// Returns how many bytes of its line lie before the first element.
+// Memory is read in lines of 16 bytes. Returns how many bytes lie before the tensor in its first
+// line.
 inline uint32_t GetBytesInLine(const BufferPitch& pitch) {
   return pitch.base * pitch.elemBytes % kLineBytes;
 }
-// Converts a pitch from elements to lines of 16 bytes, which some fields count.
+// Converts a pitch from elements to lines of 16 bytes, since some fields need it like that.
 inline int64_t ToLines(const BufferPitch& pitch, int64_t elements) {
   return elements * pitch.elemBytes / kLineBytes;
 }
 
-// Sets the fields for a tensor that a `zuna.HSFL_M` keeps. Its buffer has two halves, so that one
-// can be read while the other is written.
+// Sets the fields for a tensor that the shuffler engine keeps for a later operation
+// (`zuna.HSFL_M`). Its buffer has two halves, so that one can be read while the other one is
+// written.
 template <typename Command>
 CommandBuilder<Command>& SetKeptTensor(CommandBuilder<Command>& command, Operation* shuffler) {
   const BufferPitch pitch = GetHistoryPitch(shuffler);
@@ -107,8 +112,9 @@ CommandBuilder<Command>& SetKeptTensor(CommandBuilder<Command>& command, Operati
   return command.Set(Command::pitch_w, pitch.pitchH);
 }
 
-// Sets the eight fields from `first` on to the numbers of the operations' signals. For an operation
-// with the note `hseId`, this is the number. Other numbers are chosen when the network is loaded.
+// Sets the eight fields from `first` on to the numbers of these operations' signals. The annotation
+// `hseId` of an operation tells the number. If an operation hasn't got this annotation, the number
+// is chosen when the compiled network is loaded.
 inline constexpr size_t kMaxSignalsOfCommand = 8;
 template <typename Command>
 void SetSignals(CommandBuilder<Command>& command, typename Command::Field first,
@@ -117,8 +123,8 @@ void SetSignals(CommandBuilder<Command>& command, typename Command::Field first,
     const auto field = static_cast<typename Command::Field>(first + i);
     if (i >= signals.size()) {
       command.Set(field, quiren::zuna3::kNoSignal);
-    } else if (signals[i]->hasAttr(notes::hseId)) {
-      command.Set(field, GetIntAttr(signals[i], notes::hseId));
+    } else if (signals[i]->hasAttr(annotations::hseId)) {
+      command.Set(field, GetIntAttr(signals[i], annotations::hseId));
     } else {
       command.SetAddress(field, GetObjectId(signals[i]));
     }

@@ -1,7 +1,8 @@
 #include "proprietary/backends/zuna/v3/engines/Encoders.h"
 
-// The commands of the shuffler (HSFL), which keeps parts of a tile in memory: the right or the
-// bottom edge for later tiles, or the part that a later operation of the same flow reads.
+// The commands of HSFL, the shuffler engine, which keeps parts of a tile in memory: the right or
+// the bottom edge for later tiles, or the middle part that a later operation of the same flow
+// reads.
 
 namespace mlir::zuna::V3_0 {
 
@@ -9,40 +10,48 @@ using namespace quiren::zuna3;
 
 namespace {
 
-// Returns the value of a `…_cnt_dist` field, which tells how many signals a channel may hold.
+// Returns the value of a field with the ending `…_cnt_dist`. The field stands for a number of
+// signals between two engines, `count`, and holds 2 * count - 1, or 0 if there are none.
 int64_t EncodeCount(int64_t count) { return count ? 2 * count - 1 : 0; }
 
-// Adds a command that keeps an edge.
+// Adds a command that keeps an edge of each tile, for the tile beside it or below it.
 template <typename Command, typename Op>
 CommandBuilder<Command>& AddStrip(EngineCmdGroup& group, Op op) {
   const BufferPitch pitch = GetHistoryPitch(op);
   auto& command = group.Add<Command>();
   SetAddress(command, Command::start_addr, pitch);
-  SetFromAttrs(command, op, {{Command::init_offset, notes::FifoInitOffset}});
+  SetFromAttrs(command, op, {{Command::init_offset, annotations::FifoInitOffset}});
   return command.Set(Command::fifo_size, op.getFifoSize()).Set(Command::pitch_w, pitch.pitchH);
 }
 
 }  // namespace
 
+// Encodes a configuration of the shuffler, the engine that keeps parts of tiles in memory for later
+// tiles or operations. Also encodes the operations that use this configuration: each of them keeps
+// the right edge, the bottom edge or the middle part of a tile.
 LogicalResult HsflCfgOp::encode(CmdStreamAssembler& assembler) {
+  // Set where the engine reads the tile, and the signals between it and the loaders.
   EngineCmdGroup group = assembler.NewGroup(Engine::HSFL);
   auto& cfg = group.Add<HSFL_CFG>();
   SetReadBanks(cfg, *this);
   SetFromAttrs(cfg, *this,
-               {{HSFL_CFG::wait_sbld_hsfl_mid, notes::sbld_hsfl_mid.wait},
-                {HSFL_CFG::wakeup_hsfl_m_sbld, notes::hsfl_m_sbld.wakeup}});
+               {{HSFL_CFG::wait_sbld_hsfl_mid, annotations::sbld_hsfl_mid.wait},
+                {HSFL_CFG::wakeup_hsfl_m_sbld, annotations::hsfl_m_sbld.wakeup}});
   cfg.Set(HSFL_CFG::wait_sbld_hsfl_rb,
-          HasAnyMark(*this, {notes::sbld_hsfl_r.wait, notes::sbld_hsfl_b.wait}));
+          HasAnySignal(*this, {annotations::sbld_hsfl_r.wait, annotations::sbld_hsfl_b.wait}));
   cfg.Set(HSFL_CFG::wakeup_hsfl_rb_sbld,
-          HasAnyMark(*this, {notes::hsfl_r_sbld.wakeup, notes::hsfl_b_sbld.wakeup}));
+          HasAnySignal(*this, {annotations::hsfl_r_sbld.wakeup, annotations::hsfl_b_sbld.wakeup}));
   cfg.Set(HSFL_CFG::wakeup_hsfl_cbld,
-          HasAnyMark(*this, {notes::hsfl_r_cbld.wakeup, notes::hsfl_b_cbld.wakeup}));
-  // A flow has signals for the right edges or for the bottom edges, never for both.
-  const int64_t rightCount = GetIntAttr(*this, notes::sbld_hsfl_r.count);
+          HasAnySignal(*this, {annotations::hsfl_r_cbld.wakeup, annotations::hsfl_b_cbld.wakeup}));
+  // Only one of these two counts is set: the one for right edges if the next tile lies to the
+  // right, or the one for bottom edges if it lies below.
+  const int64_t rightCount = GetIntAttr(*this, annotations::sbld_hsfl_r.count);
   cfg.Set(HSFL_CFG::hist_rb_cnt_dist,
-          EncodeCount(rightCount ? rightCount : GetIntAttr(*this, notes::sbld_hsfl_b.count)));
-  cfg.Set(HSFL_CFG::hist_m_cnt_dist, EncodeCount(GetIntAttr(*this, notes::sbld_hsfl_mid.count)));
+          EncodeCount(rightCount ? rightCount : GetIntAttr(*this, annotations::sbld_hsfl_b.count)));
+  cfg.Set(HSFL_CFG::hist_m_cnt_dist,
+          EncodeCount(GetIntAttr(*this, annotations::sbld_hsfl_mid.count)));
 
+  // Add a command for each part.
   LogicalResult result = success();
   for (Operation* user : detail::GetCfgConsumers(*this)) {
     if (auto right = dyn_cast<HsflROp>(user)) {

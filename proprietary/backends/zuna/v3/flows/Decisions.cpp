@@ -17,8 +17,8 @@ using Kind = quiren::zuna::V3_0::TileComputationKind;
 
 namespace {
 
-// Returns the code that commands use for a block, the unit in which a tensor lies in the share
-// buffer. Blocks of different engines can have the same code.
+// Returns the number by which commands tell the kind of blocks in which a tensor lies in the share
+// buffer. Different kinds can have the same number.
 uint32_t GetBlockCode(uint8_t block) {
   constexpr uint8_t kCodes[] = {0, 0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 2, 3, 0, 1, 2, 3,
                                 0, 1, 0, 1, 2, 3, 0, 1, 2, 3, 0, 1,  2,  3, 4, 0, 1, 2};
@@ -26,14 +26,14 @@ uint32_t GetBlockCode(uint8_t block) {
   return kCodes[block];
 }
 
-// Returns how many channels of a pixel must lie side by side in memory if the tensor lies in these
-// blocks on the chip: 1, 4 or 16.
+// Returns the channel mode that a tensor needs in memory if it lies in these blocks on the chip: 1,
+// 4 or 16. The number of channels of each pixel is rounded up to a multiple of it.
 uint32_t GetChannelMode(uint8_t block) {
   const uint32_t channels = quiren::zuna::V3_0::GetBlockInfo(block).c;
   return channels == 1 || channels == 4 ? channels : kDefaultCMode;
 }
 
-// Returns the bits by which a command tells the engines that read a link.
+// Returns the bits by which a command tells which engines read the data that it writes.
 uint32_t GetConsumerCode(uint8_t consumers) {
   using namespace quiren::zuna::V3_0;  // NOLINT: seven engines
   const auto reads = [&](uint8_t engines) { return (consumers & engines) != 0; };
@@ -41,45 +41,51 @@ uint32_t GetConsumerCode(uint8_t consumers) {
          reads(kTnps) << 4 | reads(kHsfl) << 5 | reads(kAenc) << 6;
 }
 
-// Returns how many bytes all tiles together load from memory. Tiles can go through a whole image
-// before they go on to the next channels, or the other way round. The smaller of both numbers
-// counts, and a warning is logged if the tiles were given the other order.
+// Returns how many bytes all tiles together load from memory. This depends on whether the tiles go
+// through a whole image before they go on to the next channels, or the other way round. Returns the
+// numbers for the order that loads less, and logs a warning if the tiles have the other order.
 const TileCfg::Traffic& SelectReload(const TileCfg& cfg) {
+  // The orders XYBC and YXBC, which come first in the enumeration, go through the whole image
+  // first.
   const bool walksImageFirst = cfg.mode <= quiren::zuna::TileWalkMode::YXBC;
-  const uint64_t imageFirstBytes = cfg.picturesFirst.total();
-  const uint64_t channelsFirstBytes = cfg.channelsFirst.total();
-  if (walksImageFirst ? channelsFirstBytes < imageFirstBytes
-                      : imageFirstBytes < channelsFirstBytes) {
+  const uint64_t imageFirstBytes = cfg.imageFirstTraffic.total();
+  const uint64_t channelsFirstBytes = cfg.channelsFirstTraffic.total();
+  const bool isOtherOrderBetter =
+      walksImageFirst ? channelsFirstBytes < imageFirstBytes : imageFirstBytes < channelsFirstBytes;
+  if (isOtherOrderBetter) {
     quiren::LogWarning("The reload size is not matched with TileWalkerMode");
   }
-  return imageFirstBytes > channelsFirstBytes ? cfg.channelsFirst : cfg.picturesFirst;
+  return imageFirstBytes > channelsFirstBytes ? cfg.channelsFirstTraffic : cfg.imageFirstTraffic;
 }
 
+// Annotates a loader with the bytes that it reads for all tiles together.
 void WriteReload(Operation* loader, uint64_t bytes) {
-  if (bytes != 0) SetNotes(loader, {{notes::Reload, bytes}});
+  if (bytes != 0) SetAnnotations(loader, {{annotations::Reload, bytes}});
 }
 
 //===-- Loaders and the convolution --===//
 
-// Writes where the second tile of the input begins, and how far it is from one tile to the next
-// after that.
+// Annotates where the second tile of the input begins, and the distance from each further tile to
+// the next one.
 void WriteSteps(Operation* op, const TileCfg& cfg) {
-  SetNotes(op, {{notes::StepX, cfg.input.step.w},
-                {notes::StepY, cfg.input.step.h},
-                {notes::FirstStepX, cfg.input.secondStart.w},
-                {notes::FirstStepY, cfg.input.secondStart.h}});
+  SetAnnotations(op, {{annotations::StepX, cfg.input.step.w},
+                      {annotations::StepY, cfg.input.step.h},
+                      {annotations::FirstStepX, cfg.input.secondStart.w},
+                      {annotations::FirstStepY, cfg.input.secondStart.h}});
 }
 
-// How tiles share the convolution buffer, as the notes ActWorkMode and WgtWorkMode tell it.
+// How tiles share the convolution buffer. These are the values of the annotations ActWorkMode, for
+// the input, and WgtWorkMode, for the filter.
 enum WorkMode : uint8_t {
-  kInTurns = 0,  // tiles take turns in two halves, or stay where they are
-  kRing = 2,     // what has been read makes room for what follows
+  kInTurns = 0,  // tiles use two places in turn, or there is room for all data
+  kRing = 2,     // data is loaded continuously, over what has already been read
   kOneTile = 3,  // there is room for one tile at a time
   kConv3D = 4
 };
 struct WorkModes {
   uint8_t activations, weights;
 };
+// Returns how the tiles of a step share the convolution buffer, as the search has decided it.
 WorkModes GetWorkModes(const TileContext& context, size_t step) {
   const auto [activations, weights] = context.cb.placements;
   return {static_cast<uint8_t>(IsConv3D(context.steps[step].kind) ? kConv3D
@@ -91,46 +97,66 @@ WorkModes GetWorkModes(const TileContext& context, size_t step) {
 }
 void WriteWorkModes(Operation* op, const TileContext& context, size_t step) {
   const WorkModes modes = GetWorkModes(context, step);
-  SetNotes(op, {{notes::ActWorkMode, modes.activations}, {notes::WgtWorkMode, modes.weights}});
+  SetAnnotations(op, {{annotations::ActWorkMode, modes.activations},
+                      {annotations::WgtWorkMode, modes.weights}});
 }
 
+// Annotates a convolution with the places of its input and its filter in the convolution buffer,
+// and with the channels of its tiles.
 void WriteConvolution(ConvOp convolution, const TileContext& context, size_t index) {
   const TileCtx& step = context.steps[index];
   const CBPlace& place = context.cbPlaces[index];
   const TileSeries& output = context.cfgs[index].output;
-  // If other channels lie before the tensor's first one in the same 16 bytes, the encoder adds
-  // their number. It knows them from the tensor's address.
+  // The engine also reads channels that lie before the input in the same 16 bytes. The annotation
+  // leaves them out: the encoder adds their number, which follows from the address of the input.
   const uint32_t channels = step.parts[0].count;
+
+  // Successive tiles of the input can take turns in two places, Act0 and Act1, and so can those of
+  // the filter.
   WriteWorkModes(convolution, context, index);
-  SetNotes(convolution, {{notes::Act0Start, place.activations.first.begin},
-                         {notes::Act1Start, place.activations.second.begin},
-                         {notes::ActCbShift, place.planeRows},
-                         {notes::Wt0Start, place.weights.first.begin},
-                         {notes::Wt1Start, place.weights.second.begin},
-                         {notes::WtCbShift, place.sliceRows},
-                         {notes::TileIC, channels},
-                         {notes::TileIC1, step.IsConcatenated() ? step.parts[1].count : channels},
-                         {notes::TileOC, std::max(output.first.c, output.next.c)}});
-  if (context.cb.dropsLeadingChannels) SetMark(convolution, notes::CannotHaveInvalidC);
+  SetAnnotations(convolution,
+                 {{annotations::Act0Start, place.activations.first.begin},
+                  {annotations::Act1Start, place.activations.second.begin},
+                  {annotations::ActCbShift, place.planeRows},
+                  {annotations::Wt0Start, place.weights.first.begin},
+                  {annotations::Wt1Start, place.weights.second.begin},
+                  {annotations::WtCbShift, place.sliceRows},
+                  {annotations::TileIC, channels},
+                  {annotations::TileIC1, step.IsConcatenated() ? step.parts[1].count : channels},
+                  {annotations::TileOC, std::max(output.first.c, output.next.c)}});
+
+  // In this case, the places have no room for the channels before the input. So the input must
+  // begin at a multiple of 16 bytes.
+  if (context.cb.dropsLeadingChannels) SetFlag(convolution, annotations::CannotHaveInvalidC);
 }
 
+// Annotates the loader of a filter with the weight mode, which decides about the filter's layout,
+// and with the output channels of each tile.
 void WriteFilter(CbldWtOp loader, const TileContext& context, size_t index) {
   const TileSeries& output = context.cfgs[index].output;
   const ConvWeightMode mode = context.weightModes[index];
   loader.setWeightModeAttr(ConvWeightModeAttr::get(loader.getContext(), mode));
-  SetNotes(loader, {{notes::TileC, output.next.c}, {notes::FirstTileC, output.first.c}});
+  SetAnnotations(loader,
+                 {{annotations::TileC, output.next.c}, {annotations::FirstTileC, output.first.c}});
   WriteReload(loader, SelectReload(context.cfgs[index]).weights);
 
-  // The loader of the convolution's input has the same configuration.
+  // Annotate the loader of the convolution's input, too. It is found by the configuration, which
+  // both loaders share.
   for (Operation* user : loader.getCfg().getUsers()) {
     if (!isa<CbldActOp>(user)) continue;
     WriteReload(user, SelectReload(context.cfgs[index]).activations);
+
+    // In this weight mode, the engine computes a fully connected layer for 1, 2, 4 or 8 rows at
+    // once. It needs the input in the default channel mode, in which each pixel fills whole lines
+    // of 16 bytes.
     if (mode == ConvWeightMode::WgtFCBatch1248) {
-      SetNotes(user, {{notes::BufferCModeRequirement, kDefaultCMode}});
+      SetAnnotations(user, {{annotations::BufferCModeRequirement, kDefaultCMode}});
     }
   }
 }
 
+// Annotates a configuration of the loader for the share buffer with the places of the tiles, and
+// the operations that use it with the bytes that they read.
 void WriteLoader(SbldCfgOp op, const TileCfg& cfg) {
   WriteSteps(op, cfg);
   for (Operation* user : op->getUsers()) {
@@ -138,112 +164,144 @@ void WriteLoader(SbldCfgOp op, const TileCfg& cfg) {
   }
 }
 
-// Writes the scale to a resize that reads the result of another flow. The pooling engine then
-// computes by itself which input pixels it reads for each output pixel. By the scale it knows how
-// many output columns and rows lie before the input's last one. The notes `outputExtendW` and
-// `outputExtendH` tell it how many follow.
+// Annotates a resize that reads the result of another layer from the chip. Normally, the loader of
+// its input tells which pixels to read. Without this loader, the pooling engine computes them from
+// the scale. The annotations `outputExtendW` and `outputExtendH` tell it how many columns and rows
+// of the result lie at the last pixel of the input or behind it.
 void WriteResize(ResizeOp resize) {
+  // The operand `bilinear` tells the resize which pixels of its input to read. Some resizes have
+  // none.
   auto positions =
       resize.getBilinear() ? resize.getBilinear().getDefiningOp<SbldBlOp>() : SbldBlOp();
   if (!positions) return;
-  const auto countFollowing = [](FloatAttr scale, uint32_t input, uint32_t output) {
+
+  // Returns how many columns, or rows, of the result lie at the last one of the input or behind it.
+  // `scale` is the distance, in the input, between neighbouring columns of the result.
+  const auto countAtEnd = [](FloatAttr scale, uint32_t input, uint32_t output) {
     constexpr uint32_t kFractionBits = 23;
+
+    // EncodePoolRecip returns the scale as an integer with 23 fractional bits, which fits into the
+    // 32 bits of `low`.
     const uint64_t fixedPointScale =
         quiren::zuna::V3_0::EncodePoolRecip(scale.getValueAsDouble()).low;
-    return fixedPointScale <= 1
-               ? output
-               : output - quiren::DivideCeil(uint64_t{input - 1} << kFractionBits, fixedPointScale);
+    if (fixedPointScale <= 1) return uint64_t{output};
+
+    // Column i of the result lies at i * scale. Count the columns before the last one of the input.
+    const uint64_t inputEnd = uint64_t{input - 1} << kFractionBits;
+    const uint64_t resultsBeforeEnd = quiren::DivideCeil(inputEnd, fixedPointScale);
+    return output - resultsBeforeEnd;
   };
+
   const quiren::NNSize input = positions.getInputHW(), output = positions.getOutputHW();
-  resize->setAttr(notes::scaleFactorX, positions.getScaleFactorXFPAttr());
-  resize->setAttr(notes::scaleFactorY, positions.getScaleFactorYFPAttr());
-  SetNotes(resize, {{notes::outputExtendW,
-                     countFollowing(positions.getScaleFactorXFPAttr(), input.width, output.width)},
-                    {notes::outputExtendH, countFollowing(positions.getScaleFactorYFPAttr(),
-                                                          input.height, output.height)}});
+  resize->setAttr(annotations::scaleFactorX, positions.getScaleFactorXFPAttr());
+  resize->setAttr(annotations::scaleFactorY, positions.getScaleFactorYFPAttr());
+  SetAnnotations(resize, {{annotations::outputExtendW, countAtEnd(positions.getScaleFactorXFPAttr(),
+                                                                  input.width, output.width)},
+                          {annotations::outputExtendH, countAtEnd(positions.getScaleFactorYFPAttr(),
+                                                                  input.height, output.height)}});
 }
 
-// Writes to the loaders of tables where the tables lie on the chip.
+// Annotates the loaders of tables with the places of these tables on the chip.
 void WriteTables(const TileContext& context, const Delegation& delegation) {
   for (size_t kind = 0; kind < delegation.tables.size(); ++kind) {
+    // A table normally has one place, and both addresses are the same. If each tile loads its own
+    // part of the table, the parts take turns in two places.
     for (const auto& [loader, place] :
          llvm::zip(delegation.tables[kind], context.tablePlaces[kind])) {
-      SetNotes(loader, {{notes::SramPtr0, place.first}, {notes::SramPtr1, place.second}});
-      if (place.isPingPong) SetMark(loader->getOperand(0).getDefiningOp(), notes::PingPongMode);
+      SetAnnotations(loader,
+                     {{annotations::SramPtr0, place.first}, {annotations::SramPtr1, place.second}});
+      if (place.isPingPong)
+        SetFlag(loader->getOperand(0).getDefiningOp(), annotations::PingPongMode);
     }
   }
 }
 
 //===-- Share buffer --===//
 
-// The banks of 4 KB that a link takes.
+// The banks of the share buffer that a connection takes, with 4 KB each.
 struct Banks {
   uint32_t first, last;
 };
 
-// Writes in which blocks the link's data lies, and in which order they are walked. The command has
-// 18 fields for blocks, which all get the same one.
+// Annotates the kind of blocks in which the connection's data lies, and their order. The command
+// has 18 fields for blocks, which all get the same value.
 void WriteBlocks(Operation* holder, const SBCtx& sb) {
-  SmallVector<NoteValue, 19> values;
-  for (const IntegerNote& block : notes::kBlocks) values.push_back({block, GetBlockCode(sb.block)});
-  values.push_back({notes::BlkWalkerMode, static_cast<uint64_t>(sb.walkerMode)});
-  SetNotes(holder, values);
+  SmallVector<AnnotationValue, 19> values;
+  for (const IntegerAnnotation& block : annotations::kBlocks)
+    values.push_back({block, GetBlockCode(sb.block)});
+  values.push_back({annotations::BlkWalkerMode, static_cast<uint64_t>(sb.walkerMode)});
+  SetAnnotations(holder, values);
 }
 
-// Writes to the operation that fills a link where the link lies and which engines read it.
+// Annotates an operation that writes to the share buffer with the banks that it may use, and with
+// the engines that read them.
 void WriteWriter(Operation* writer, const SBCtx& sb, const Banks& banks) {
   const uint32_t consumers = GetConsumerCode(sb.consumers);
   const uint32_t channelMode = GetChannelMode(sb.block);
+
   if (isa<SbldAct1Op, SbldAct2Op>(writer)) {
-    // Both loaders have the same configuration, whose command tells where they write.
+    // The configuration of a loader tells where to write. The loaders of an operation's first and
+    // second operand share one configuration.
     Operation* const cfg = writer->getOperand(0).getDefiningOp();
     auto second = dyn_cast<SbldAct2Op>(writer);
-    SetNotes(writer, {{notes::BufferCModeRequirement,
-                       second && second.getEnableCBroadcast() ? 1 : channelMode}});
+
+    // In memory, the tensor needs a channel mode that suits its blocks on the chip. A second
+    // operand with a single channel, which serves all channels of the first one, needs mode 1.
+    SetAnnotations(writer, {{annotations::BufferCModeRequirement,
+                             second && second.getEnableCBroadcast() ? 1 : channelMode}});
     if (second) {
-      SetNotes(cfg, {{notes::WSBufStartAddr2, banks.first},
-                     {notes::WSBufEndAddr2, banks.last},
-                     {notes::WSBufConsumers2, consumers}});
+      SetAnnotations(cfg, {{annotations::WSBufStartAddr2, banks.first},
+                           {annotations::WSBufEndAddr2, banks.last},
+                           {annotations::WSBufConsumers2, consumers}});
     } else {
-      SetNotes(cfg, {{notes::WSBufStartAddr1, banks.first},
-                     {notes::WSBufEndAddr1, banks.last},
-                     {notes::WSBufConsumers1, consumers}});
+      SetAnnotations(cfg, {{annotations::WSBufStartAddr1, banks.first},
+                           {annotations::WSBufEndAddr1, banks.last},
+                           {annotations::WSBufConsumers1, consumers}});
     }
     return WriteBlocks(cfg, sb);
   }
-  SetNotes(writer, {{notes::WSBufStartAddr, banks.first},
-                    {notes::WSBufEndAddr, banks.last},
-                    {notes::WSBufConsumers, consumers}});
+
+  // All other writers are engines, which have only one result. For a convolution, the command of
+  // the convolution itself tells the blocks.
+  SetAnnotations(writer, {{annotations::WSBufStartAddr, banks.first},
+                          {annotations::WSBufEndAddr, banks.last},
+                          {annotations::WSBufConsumers, consumers}});
   if (isa<ConvToSbOp>(writer)) {
-    if (sb.isDirectLink) SetMark(writer, notes::IsDirectLink);
+    if (sb.isDirectLink) SetFlag(writer, annotations::IsDirectLink);
     WriteBlocks(writer->getOperand(0).getDefiningOp(), sb);
   } else if (isa<PoolOp>(writer)) {
-    SetNotes(writer, {{notes::PoolOutBlock, GetBlockCode(sb.block)}});
+    SetAnnotations(writer, {{annotations::PoolOutBlock, GetBlockCode(sb.block)}});
   }
 }
 
-// Writes to an operation that reads a link where the link lies.
+// Annotates an operation that reads the share buffer with the banks where its data lies.
 void WriteReader(Operation* reader, const SBCtx& sb, const Banks& banks) {
-  SetNotes(reader, {{notes::RSBufStartAddr, banks.first},
-                    {notes::RSBufEndAddr, banks.last},
-                    {notes::BlkWalkerMode, static_cast<uint64_t>(sb.walkerMode)}});
-  if (!reader->hasAttr(notes::EnableReshapeForOutput)) {
-    SetNotes(reader, {{notes::BufferCModeRequirement, GetChannelMode(sb.block)}});
+  SetAnnotations(reader, {{annotations::RSBufStartAddr, banks.first},
+                          {annotations::RSBufEndAddr, banks.last},
+                          {annotations::BlkWalkerMode, static_cast<uint64_t>(sb.walkerMode)}});
+  if (!reader->hasAttr(annotations::EnableReshapeForOutput)) {
+    SetAnnotations(reader, {{annotations::BufferCModeRequirement, GetChannelMode(sb.block)}});
   }
 }
 
-void WriteLinks(const TileContext& context, const Delegation& delegation) {
+// Annotates all operations that write or read the share buffer, the memory between engines, with
+// the banks in which their data lies.
+void WriteConnections(const TileContext& context, const Delegation& delegation) {
+  // Find out which banks each connection takes. A connection is data that one engine passes to
+  // others.
   llvm::DenseMap<const EngLinkCtx*, Banks> banks;
-  auto place = context.linkPlaces.begin();
-  for (const EngLinkCtx& link : context.links) {
-    banks[&link] = {place->begin, place->end - 1};
+  auto place = context.connectionPlaces.begin();
+  for (const EngLinkCtx& connection : context.connections) {
+    banks[&connection] = {place->begin, place->end - 1};
     ++place;
   }
-  for (const auto& [writer, link] : delegation.writers) {
-    WriteWriter(writer, link->sb, banks.lookup(link));
+
+  // Tell the operations at both ends of the connections.
+  for (const auto& [writer, connection] : delegation.writers) {
+    WriteWriter(writer, connection->sb, banks.lookup(connection));
   }
-  for (const auto& [reader, link] : delegation.readers) {
-    WriteReader(reader, link->sb, banks.lookup(link));
+  for (const auto& [reader, connection] : delegation.readers) {
+    WriteReader(reader, connection->sb, banks.lookup(connection));
   }
 }
 
@@ -252,11 +310,14 @@ void WriteLinks(const TileContext& context, const Delegation& delegation) {
 struct ImageSize {
   uint32_t h, w;
 };
-// Returns how many rows and columns of its input a layer reads. Windows may leave out the last ones
-// if the stride is greater than 1.
+// Returns how many rows and columns of its input a layer reads, without padding. If the stride is
+// greater than 1, the windows may not reach the last ones.
 ImageSize GetReadSize(const TileCtx& step) {
+  // `padding` is the sum of the padding on both sides.
   const auto getExtent = [&](uint32_t output, uint32_t kernel, uint32_t stride, uint32_t dilation,
                              uint32_t padding, uint32_t input) -> uint32_t {
+    // Count what all windows together cover, and leave out the padding. Dilated convolutions count
+    // as if their stride were 1.
     switch (step.kind) {
       case Kind::Conv:
       case Kind::Depthwise:
@@ -277,15 +338,20 @@ ImageSize GetReadSize(const TileCtx& step) {
                     padding.left + padding.right, step.input.w)};
 }
 
+// What a flow reads and writes in memory.
 struct FlowTensors {
   Value input;         // the flow's first operand
   Value stored;        // its result
   ConvOp convolution;  // the convolution that reads `input`, or nullptr
   bool isResize = false;
 };
+
+// Returns which tensors a flow, a chain of operations for the engines, loads and stores.
 FlowTensors FindFlowTensors(Block& block) {
   FlowTensors tensors;
   for (Operation& op : block) {
+    // `zuna.CBLD_ACT` loads the input of a convolution, `zuna.SBLD_ACT1` the first operand of other
+    // operations. `zuna.SBLD_BL` tells a resize which pixels to read.
     if (isa<CbldActOp, SbldAct1Op>(op)) {
       tensors.input = op.getOperand(1);
       tensors.convolution = GetConvolution(&op);
@@ -298,9 +364,10 @@ FlowTensors FindFlowTensors(Block& block) {
   return tensors;
 }
 
-// Writes the extents and the tiles of the joined flow to its `zuna.flow_indicator`. They are those
-// of the tensor that the first flow loads. If that flow is a resize, they are those of its result.
-// If it is a convolution, only the channels are those of its result.
+// Annotates the joined flow, that is, the `zuna.flow_indicator` at its end, with its extents and
+// its tiles. Normally, these are the extents and tiles of the tensor that the first flow loads. If
+// the first flow is a resize, they are those of its result. If it is a convolution, the rows and
+// columns are those of its input, and the channels are those of its result.
 void WriteFlow(const TileContext& context, const Delegation& delegation) {
   using quiren::qir::Dimensions;
   const TileCtx& step = context.steps[0];
@@ -310,8 +377,8 @@ void WriteFlow(const TileContext& context, const Delegation& delegation) {
   const auto [input, stored, convolution, isResize] = FindFlowTensors(*block);
   const quiren::qir::Shape& shape = GetImageShape(input);
 
-  // A convolution is cut by the channels of its result, since each of them needs all input
-  // channels.
+  // The tiles of a convolution have different channels of its result, but all channels of its
+  // input.
   const TileSeries& tiles = isResize ? cfg.output : cfg.input;
   const TileSeries& channels = isResize || convolution ? cfg.output : cfg.input;
   ImageSize size = GetReadSize(step);
@@ -319,43 +386,54 @@ void WriteFlow(const TileContext& context, const Delegation& delegation) {
   uint32_t numChannels = step.input.c;
   if (isResize || convolution) numChannels = qir::GetValueShape(stored).Back();
 
+  // The images of a 3-D input have a depth, and `shape` counts each layer of it as an image.
   const bool isFullyConnected = step.kind == Kind::FullyConnected;
   const uint32_t numImages = shape[Dimensions::N];
   const uint32_t depth = convolution ? GetInputDepth(convolution) : 1;
   const auto type = quiren::zuna::GetDataClass(shape.type);
-  // The note has two bits here, as the field of the flow's command.
-  constexpr IntegerNote kWalkerMode(notes::BlkWalkerMode, /*width=*/2);
-  SetNotes(flow, {{notes::ActN, numImages / depth},
-                  {notes::ActH, size.h},
-                  {notes::ActW, size.w},
-                  {notes::ActC, numChannels},
-                  {notes::TileN, isFullyConnected ? step.batch : 1},
-                  {notes::TileH, tiles.next.h},
-                  {notes::TileW, tiles.next.w},
-                  {notes::TileC, channels.next.c},
-                  {notes::FirstTileH, tiles.first.h},
-                  {notes::FirstTileW, tiles.first.w},
-                  {notes::FirstTileC, channels.first.c},
-                  {notes::StepX, tiles.step.w},
-                  {notes::StepY, tiles.step.h},
-                  {notes::FirstStepX, tiles.secondStart.w},
-                  {notes::FirstStepY, tiles.secondStart.h},
-                  {kWalkerMode, static_cast<uint64_t>(context.links.front().sb.walkerMode)},
-                  {notes::TileWalkerMode, static_cast<uint64_t>(cfg.mode)},
-                  {notes::PadLeft, step.padding.left},
-                  {notes::PadRight, step.padding.right},
-                  {notes::PadTop, step.padding.top},
-                  {notes::PadBottom, step.padding.bottom},
-                  {notes::DataType, type ? static_cast<uint64_t>(*type) : 0},
-                  {notes::DataTcEn, !quiren::qir::IsUnsignedInteger(shape.type)}});
-  if (context.ReloadsTables()) SetMark(flow, notes::UseConstReload);
+  // On a flow, this annotation has two bits, like the field of the command.
+  constexpr IntegerAnnotation kWalkerMode(annotations::BlkWalkerMode, /*width=*/2);
+
+  // `Act` is the tensor, as far as it is read, `Tile` the size of a tile, and `FirstTile` that of
+  // the first one. `FirstStep` tells where the second tile begins, and `Step` how far each further
+  // tile is from the next one.
+  SetAnnotations(flow,
+                 {{annotations::ActN, numImages / depth},
+                  {annotations::ActH, size.h},
+                  {annotations::ActW, size.w},
+                  {annotations::ActC, numChannels},
+                  {annotations::TileN, isFullyConnected ? step.batch : 1},
+                  {annotations::TileH, tiles.next.h},
+                  {annotations::TileW, tiles.next.w},
+                  {annotations::TileC, channels.next.c},
+                  {annotations::FirstTileH, tiles.first.h},
+                  {annotations::FirstTileW, tiles.first.w},
+                  {annotations::FirstTileC, channels.first.c},
+                  {annotations::StepX, tiles.step.w},
+                  {annotations::StepY, tiles.step.h},
+                  {annotations::FirstStepX, tiles.secondStart.w},
+                  {annotations::FirstStepY, tiles.secondStart.h},
+                  {kWalkerMode, static_cast<uint64_t>(context.connections.front().sb.walkerMode)},
+                  {annotations::TileWalkerMode, static_cast<uint64_t>(cfg.mode)},
+                  {annotations::PadLeft, step.padding.left},
+                  {annotations::PadRight, step.padding.right},
+                  {annotations::PadTop, step.padding.top},
+                  {annotations::PadBottom, step.padding.bottom},
+                  {annotations::DataType, type ? static_cast<uint64_t>(*type) : 0},
+                  {annotations::DataTcEn, !quiren::qir::IsUnsignedInteger(shape.type)}});
+  if (context.ReloadsTables()) SetFlag(flow, annotations::UseConstReload);
 }
 
 }  // namespace
 
+// Writes what the search for tiles has decided to the operations, as annotations for later passes.
+// The search has found tiles for several layers that are computed together. The operations of a
+// layer form a flow, and flow `i` is step `i` of the search.
 void WriteDecisions(const TileContext& context, const Delegation& delegation) {
   for (size_t i = 0; i < delegation.flows.size(); ++i) {
     for (Operation& op : *delegation.flows[i]) {
+      // `zuna.SBLD_CFG` configures the loader for the share buffer, and `zuna.CBLD_CFG` the loaders
+      // for the convolution buffer.
       if (auto loader = dyn_cast<SbldCfgOp>(op)) {
         WriteLoader(loader, context.cfgs[i]);
       } else if (isa<CbldCfgOp>(op)) {
@@ -365,12 +443,12 @@ void WriteDecisions(const TileContext& context, const Delegation& delegation) {
       } else if (auto convolution = dyn_cast<ConvOp>(op)) {
         WriteConvolution(convolution, context, i);
       } else if (auto resize = dyn_cast<ResizeOp>(op); resize && i > 0) {
-        WriteResize(resize);  // the first flow reads memory, and its loader has the scale
+        WriteResize(resize);  // in the first flow, the loader tells which pixels to read
       }
     }
   }
   WriteTables(context, delegation);
-  WriteLinks(context, delegation);
+  WriteConnections(context, delegation);
   WriteFlow(context, delegation);
 }
 

@@ -2,17 +2,18 @@
 
 #include "proprietary/backends/zuna/v3/flows/Delegation.h"
 
-// The two steps of CommitTiles, in their order.
+// The two halves of CommitTiles, which applies the result of a search for tiles to the module.
 
 namespace mlir::zuna::V3_0 {
 
-// Writes the tiles and the places on the chip to the operations, as the attributes ("notes") of
-// dialect/Notes.def. Most of them have the name of the command's field that the encoders make of
-// them.
+// Annotates the operations with their tiles and with the places of their data on the chip, for the
+// encoders. dialect/Annotations.def lists these annotations. Most of them are named after the field
+// of a command that gets their value.
 void WriteDecisions(const TileContext& context, const Delegation& delegation);
 
-// Moves the operations of all flows into the first flow's block. Removes the loaders of tensors
-// that are on the chip already, and the stores of tensors that nothing else reads.
+// Makes one flow of all flows that are computed together, by moving their operations into the first
+// one's block. Removes the loaders of tensors that are already on the chip, and the stores of
+// tensors that nothing reads from memory any more.
 void JoinFlows(const TileContext& context, const Delegation& delegation);
 
 }  // namespace mlir::zuna::V3_0

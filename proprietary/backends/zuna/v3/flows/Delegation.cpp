@@ -21,59 +21,72 @@ bool Delegation::IsBeingStored(Value tensor) {
 }
 
 void Delegation::ReplaceLoader(Operation* loader, Store& store) {
-  links[loader] = store.link;
+  connections[loader] = store.connection;
   replacedLoaders.emplace_back(loader, store.op->getOperand(0));
   CountReplacedUse(store);
 }
 
+// Lets the shuffler engine keep a tensor that a layer has computed, until a later layer needs it as
+// a second operand. Then `loader` needn't read it from memory.
 void Delegation::KeepForSecondOperand(SbldAct2Op loader, Store& store,
                                       const quiren::zuna::V3_0::KeptTensor& tensor) {
   keptTensors.emplace_back(loader, store.op);
-  store.link->kept = tensor;
-  store.link->sb.consumers |= quiren::zuna::V3_0::kHsfl;
+  store.connection->kept = tensor;
+  store.connection->sb.consumers |= quiren::zuna::V3_0::kHsfl;
   CountReplacedUse(store);
 }
 
+// Counts an operation that would load a stored tensor, but gets it on the chip instead, because its
+// layer is computed together with the one that stores the tensor. When all operations that use the
+// tensor do so, the store engine no longer has to write it to memory.
 void Delegation::CountReplacedUse(Store& store) {
   ++store.numReplacedUses;
   const auto uses = store.op->getResult(0).getUses();
   const auto numUses = static_cast<uint32_t>(std::distance(uses.begin(), uses.end()));
   if (store.numReplacedUses != numUses) return;
 
-  auto& sb = store.link->sb;
+  // Nothing reads the tensor from memory any more. Take the store engine out of the list of engines
+  // that read it from the share buffer.
+  auto& sb = store.connection->sb;
   sb.isFused = true;
   sb.consumers &= ~quiren::zuna::V3_0::kSte;
   llvm::erase_if(sb.consumerData,
                  [](const EngineData& data) { return std::holds_alternative<SteData>(data); });
 }
 
-EngLinkCtx* Delegation::FindLink(Value sharedBuffer) const {
-  return links.lookup(sharedBuffer.getDefiningOp());
+EngLinkCtx* Delegation::FindConnection(Value sharedBuffer) const {
+  return connections.lookup(sharedBuffer.getDefiningOp());
 }
 
+// Describes to the search for tiles that `reader`, an operation of `engine`, reads the data at
+// `sharedBuffer`. It lies in the share buffer, through which engines pass on their results. Returns
+// the description of this data, or nullptr if there is none.
 EngLinkCtx* Delegation::AddReader(Value sharedBuffer, Operation* reader, Engine engine,
                                   const EngineData& data) {
-  EngLinkCtx* link = FindLink(sharedBuffer);
-  if (!link) return nullptr;
-  link->sb.consumers |= engine;
-  if (!std::holds_alternative<std::monostate>(data)) link->sb.consumerData.push_back(data);
-  readers.emplace_back(reader, link);
-  return link;
+  EngLinkCtx* connection = FindConnection(sharedBuffer);
+  if (!connection) return nullptr;
+  connection->sb.consumers |= engine;
+  if (!std::holds_alternative<std::monostate>(data)) connection->sb.consumerData.push_back(data);
+  readers.emplace_back(reader, connection);
+  return connection;
 }
 
+// Describes to the search for tiles that `writer`, an operation of `engine`, writes its result to
+// the share buffer, where other engines read it. Such a result is called a connection. `inputs` are
+// the connections that `writer` reads itself.
 EngLinkCtx& Delegation::AddWriter(TileContext& context, Operation* writer, Engine engine,
                                   const EngineData& data,
                                   std::initializer_list<EngLinkCtx*> inputs) {
-  EngLinkCtx& link = context.AddLink();
-  link.sb.producer = engine;
-  link.sb.producerData = data;
+  EngLinkCtx& connection = context.AddConnection();
+  connection.sb.producer = engine;
+  connection.sb.producerData = data;
   for (EngLinkCtx* input : inputs) {
-    if (input) link.inputs.push_back(input);
+    if (input) connection.inputs.push_back(input);
   }
-  if (!link.inputs.empty()) link.sb.is16Bit = link.inputs[0]->sb.is16Bit;
-  links[writer] = &link;
-  writers.emplace_back(writer, &link);
-  return link;
+  if (!connection.inputs.empty()) connection.sb.is16Bit = connection.inputs[0]->sb.is16Bit;
+  connections[writer] = &connection;
+  writers.emplace_back(writer, &connection);
+  return connection;
 }
 
 }  // namespace mlir::zuna::V3_0

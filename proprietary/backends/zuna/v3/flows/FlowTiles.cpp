@@ -4,6 +4,10 @@
 
 namespace quiren::zuna::V3_0 {
 
+// Adds a flow, which is a block with the operations for a layer, to those that are to be computed
+// together, tile by tile. The operations describe themselves to the search for tiles, which calls a
+// flow a step. Returns StepStatus::Joined, or why the flow can't be computed together with those
+// before it.
 StepStatus PushStep(FlowTiles& tiles, mlir::Block& flow) {
   const StepStatus status = tiles.context.AddStep();
   if (status != StepStatus::Joined) return status;

@@ -3,7 +3,8 @@
 #include "proprietary/backends/zuna/v3/flows/Delegation.h"
 #include "proprietary/backends/zuna/v3/tiling/TileSearch.h"
 
-// Finds tiles in which several flows are computed together, and writes them to the operations:
+// Finds tiles in which several flows are computed together, and applies them to the module. A flow
+// is a block with the operations of ZUNA's engines for a layer.
 //
 //   FlowTiles tiles;
 //   if (PushStep(tiles, flow) == StepStatus::Joined && DoTile(tiles.context)) CommitTiles(tiles);
@@ -21,14 +22,14 @@ struct FlowTiles {
   mlir::zuna::V3_0::Delegation delegation;  // knows the operations that `context` describes
 };
 
-// Adds a flow, which is a block that ends with a `zuna.flow_indicator`, to those that are tiled
-// together. Returns StepStatus::Joined, or why that is impossible. StepStatus::StoredTwice means
-// that the flow can join if the next one does. After any other failure, `tiles` must be reset
+// Adds a flow to those that are computed together. Returns StepStatus::Joined, or why that is
+// impossible. StepStatus::StoredTwice means that the results of two flows would have to be stored:
+// the flow can only join if the next one joins, too. After any other failure, `tiles` must be reset
 // before it is used again.
 StepStatus PushStep(FlowTiles& tiles, mlir::Block& flow);
 
-// Writes the tiles and the places on the chip to the operations, as attributes that the encoders
-// read. Moves the operations of all flows into the first flow's block.
+// Annotates the operations with their tiles and with the places of their data on the chip, and
+// makes one flow of all flows.
 void CommitTiles(const FlowTiles& tiles);
 
 }  // namespace quiren::zuna::V3_0

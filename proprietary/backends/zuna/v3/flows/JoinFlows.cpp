@@ -11,14 +11,16 @@ namespace {
 
 using Walk = quiren::zuna::TileWalkMode;
 
-// Copies the notes of an operation to `to`, which takes its place. Notes that `to` has stay.
-void CopyNotes(Operation* from, Operation* to) {
-  for (const NamedAttribute& note : from->getAttrs()) {
-    if (!to->hasAttr(note.getName())) to->setAttr(note.getName(), note.getValue());
+// Copies the annotations of an operation to `to`, which takes its place. Doesn't change those that
+// `to` already has.
+void CopyAnnotations(Operation* from, Operation* to) {
+  for (const NamedAttribute& annotation : from->getAttrs()) {
+    if (!to->hasAttr(annotation.getName()))
+      to->setAttr(annotation.getName(), annotation.getValue());
   }
 }
 
-// Removes the operation if it has no users, and then the operations that only it has used.
+// Removes an operation that has no users, together with the operations that only it has used.
 void EraseUnused(Operation* op) {
   if (!op || !op->use_empty()) return;
   SmallVector<Value, 4> operands(op->getOperands());
@@ -30,23 +32,28 @@ void EraseUnused(Operation* op) {
   }
 }
 
-// The windows of a convolution reach beyond the edges of a tile, into tiles before it. So the
-// shuffler copies the last rows and columns of each tile to memory, and `loaders` bring them back
-// for later tiles.
+// The windows of a convolution can reach beyond the edges of a tile, into earlier tiles. If the
+// tiles lie in the share buffer, the shuffler engine copies the last rows and columns of each tile
+// to memory, and the convolution loads them again for later tiles. This class creates the
+// operations for that.
 class History {
  public:
+  // Creates the operations if tiles need rows or columns of earlier ones. `loader` has loaded the
+  // convolution's input until now, `sharedBuffer` is this input in the share buffer, and `cfg` has
+  // the convolution's tiles.
   History(OpBuilder& builder, CbldActOp loader, Value sharedBuffer, const TileCfg& cfg)
       : builder_(builder), loader_(loader), channels_(cfg.input.first.c) {
     const uint32_t keptColumns = cfg.counts.w > 1 ? cfg.history.w : 0;
     const uint32_t keptRows = cfg.counts.h > 1 ? cfg.history.h : 0;
     if (keptColumns == 0 && keptRows == 0) return;
     shuffler_ = builder.create<HsflCfgOp>(loader.getLoc(), sharedBuffer);
-    CopyNotes(loader, shuffler_);
+    CopyAnnotations(loader, shuffler_);
     shuffler_->removeAttr(loader.getPaddingValueAttrName());
 
-    // The next tile lies either on the right of a tile or below it. It needs the edge on that side
-    // at once, so there must be room for the edges of two tiles. The other edge is needed after a
-    // whole row or column of tiles, so there must be room for the edges of all of them.
+    // If the next tile lies to the right, it needs the right edge of this tile at once, so the
+    // buffer for right edges has room for two. The bottom edges are needed only when the whole row
+    // of tiles has been computed, so their buffer has room for all of them. If the next tile lies
+    // below, it is the other way round.
     const bool goesRight = cfg.mode == Walk::XYBC || cfg.mode == Walk::BCXY;
     const auto getLengthOfAll = [](uint32_t first, uint32_t next, uint32_t count, uint32_t kept) {
       return first + kept + std::max(first, next) + (count - 1) * next;
@@ -54,31 +61,41 @@ class History {
     const TileSeries& in = cfg.input;
     const uint32_t height = std::max(in.first.h, in.next.h) + keptRows;
     const uint32_t width = std::max(in.first.w, in.next.w) + keptColumns;
+
+    // Keep the right edge of each tile.
     if (keptColumns != 0) {
-      const uint32_t length = goesRight
-                                  ? 2 * keptColumns
-                                  : getLengthOfAll(in.first.h, in.next.h, cfg.counts.h, keptRows);
-      auto kept = goesRight ? KeepEdges<HsflROp>(height, length, keptColumns, length)
-                            : KeepEdges<HsflROp>(length, keptColumns, keptColumns, length);
+      Value kept;
+      if (goesRight) {
+        const uint32_t columns = 2 * keptColumns;
+        kept = KeepEdges<HsflROp>(height, columns, keptColumns, /*length=*/columns);
+      } else {
+        const uint32_t rows = getLengthOfAll(in.first.h, in.next.h, cfg.counts.h, keptRows);
+        kept = KeepEdges<HsflROp>(rows, keptColumns, keptColumns, /*length=*/rows);
+      }
       loaders.push_back(
           builder.create<CbldLhOp>(loader.getLoc(), loader.getCfg(), kept, keptColumns));
     }
+
+    // Keep the bottom edge of each tile.
     if (keptRows != 0) {
-      const uint32_t length = goesRight
-                                  ? getLengthOfAll(in.first.w, in.next.w, cfg.counts.w, keptColumns)
-                                  : 2 * keptRows;
-      auto kept = goesRight ? KeepEdges<HsflBOp>(keptRows, length, keptRows, length)
-                            : KeepEdges<HsflBOp>(length, width, keptRows, length);
+      Value kept;
+      if (goesRight) {
+        const uint32_t columns = getLengthOfAll(in.first.w, in.next.w, cfg.counts.w, keptColumns);
+        kept = KeepEdges<HsflBOp>(keptRows, columns, keptRows, /*length=*/columns);
+      } else {
+        const uint32_t rows = 2 * keptRows;
+        kept = KeepEdges<HsflBOp>(rows, width, keptRows, /*length=*/rows);
+      }
       loaders.push_back(builder.create<CbldThOp>(loader.getLoc(), loader.getCfg(), kept, keptRows));
     }
   }
 
-  SmallVector<Value, 2> loaders;
+  SmallVector<Value, 2> loaders;  // the results of the operations that load the edges
 
  private:
-  // Creates the operation of the shuffler that keeps edges of `edgeSize` rows or columns in a
-  // buffer of `height` rows and `width` columns. The buffer is used as a ring of `length` rows or
-  // columns. Returns the buffer.
+  // Creates an operation of the shuffler that keeps the last `edgeSize` rows or columns of each
+  // tile. It writes them to a buffer of `height` rows and `width` columns, which it uses as a ring
+  // of `length` rows or columns. Returns the buffer.
   template <typename Shuffler>
   Value KeepEdges(uint32_t height, uint32_t width, uint32_t edgeSize, uint32_t length) {
     const quiren::qir::Shape& tensor = qir::GetValueShape(loader_.getInput());
@@ -101,11 +118,16 @@ void ReplaceConvolutionInput(CbldActOp loader, Value sharedBuffer, const TileCfg
   OpBuilder builder(loader);
   const Location location = loader.getLoc();
   const History history(builder, loader, sharedBuffer, cfg);
+
+  // `fused` reads the share buffer, and the edges of earlier tiles that are kept in memory.
   auto fused = builder.create<CbldFuseOp>(location, loader.getCfg(), sharedBuffer, history.loaders,
                                           loader.getPaddingValue());
-  CopyNotes(loader, fused);
+  CopyAnnotations(loader, fused);
   Value replacement = fused;
+
+  // Load the part of a concatenation that isn't in the share buffer.
   if (auto concat = loader.getInput().getDefiningOp<FusedConcatOp>()) {
+    // A part is in the share buffer if the operation that would store it in memory reads it there.
     const auto isInShareBuffer = [&](Value part) {
       Operation* const store = part.getDefiningOp();
       return isa_and_nonnull<HSESyncInterface>(store) && store->getOperand(0) == sharedBuffer;
@@ -113,8 +135,11 @@ void ReplaceConvolutionInput(CbldActOp loader, Value sharedBuffer, const TileCfg
     const bool isFirst = isInShareBuffer(concat.getFirst());
     auto other = builder.create<CbldActOp>(location, loader.getCfg(),
                                            isFirst ? concat.getSecond() : concat.getFirst());
-    if (Attribute reload = loader->getAttr(notes::Reload)) other->setAttr(notes::Reload, reload);
-    SetMark(fused, notes::FuseConcatEn);
+    if (Attribute reload = loader->getAttr(annotations::Reload))
+      other->setAttr(annotations::Reload, reload);
+    SetFlag(fused, annotations::FuseConcatEn);
+
+    // Let the convolution read both parts in their old order.
     replacement =
         builder.create<FusedCbActOp>(location, isFirst ? fused.getResult() : other.getResult(),
                                      isFirst ? other.getResult() : fused.getResult());
@@ -122,108 +147,124 @@ void ReplaceConvolutionInput(CbldActOp loader, Value sharedBuffer, const TileCfg
   loader.getResult().replaceAllUsesWith(replacement);
 }
 
-// Lets the shuffler keep a tensor that an earlier flow has made, and the element-wise engine read
-// it as its second operand. `link` is where the flow has written the tensor.
-void ReplaceSecondOperand(SbldAct2Op loader, Operation* store, const EngLinkCtx& link) {
-  const quiren::zuna::V3_0::KeptTensor& kept = *link.kept;
-  const TileSeries &made = link.cfg->output, &read = kept.reader->input;
+// Lets an element-wise operation read its second operand from what the shuffler engine has kept. An
+// earlier flow computes this tensor. `store` would write it to memory, and `loader` would read it
+// there. Instead, the shuffler keeps a part of each tile in a buffer of its own until the operation
+// needs it. `connection` is the tensor's way through the share buffer.
+void ReplaceSecondOperand(SbldAct2Op loader, Operation* store, const EngLinkCtx& connection) {
+  const quiren::zuna::V3_0::KeptTensor& kept = *connection.kept;
+  const TileSeries &written = connection.cfg->output, &read = kept.reader->input;
 
-  // Tiles can be larger where they are made than where they are read. The shuffler is told which
-  // part of the first tile to keep, and which part of all following tiles.
-  const auto getPartOfNextTiles = [&](uint32_t quiren::zuna::TileSize::*axis, uint32_t offset) {
+  // The tiles that are written can be larger than those that are read. So the shuffler must be told
+  // which part of a tile to keep. Returns where this part begins and ends in each further tile,
+  // along an axis. In the first tile, it begins at `offset`.
+  const auto getPartOfNextTiles = [&](uint32_t quiren::zuna::TileSize::* axis, uint32_t offset) {
     if (kept.reader->counts.*axis == 1) return std::pair(offset, offset + read.first.*axis);
-    const uint32_t begin = offset + read.secondStart.*axis - made.secondStart.*axis;
+    const uint32_t begin = offset + read.secondStart.*axis - written.secondStart.*axis;
     return std::pair(begin, begin + read.next.*axis);
   };
   const auto [left, right] = getPartOfNextTiles(&quiren::zuna::TileSize::w, kept.left);
   const auto [top, bottom] = getPartOfNextTiles(&quiren::zuna::TileSize::h, kept.top);
 
-  // There must be room for two tiles: while one is read, the next one is written.
+  // If there are several tiles, the buffer must have room for two: while one is read, the next one
+  // is written.
   quiren::qir::Shape room = qir::GetValueShape(store->getResult(0));
   if (kept.reader->counts.h * kept.reader->counts.w > 1) {
     room[quiren::qir::Dimensions::H] =
-        std::max(room[quiren::qir::Dimensions::H], 2 * link.sb.tile.h);
+        std::max(room[quiren::qir::Dimensions::H], 2 * connection.sb.tile.h);
   }
 
   OpBuilder builder(store);
   auto cfg = builder.create<HsflCfgOp>(store->getLoc(), store->getOperand(0));
-  CopyNotes(store, cfg);
+  CopyAnnotations(store, cfg);
+  // The numbers are the edges of the kept part: left, top, right and bottom, first those in the
+  // first tile, and then those in all other tiles.
   auto tensor = builder.create<HsflMOp>(
       store->getLoc(), qir::ShapeType::get(store->getContext(), room), cfg, kept.left, kept.top,
       kept.left + read.first.w, kept.top + read.first.h, left, top, right, bottom);
   builder.setInsertionPoint(loader);
   auto replacement =
       builder.create<SbldMhOp>(loader.getLoc(), loader.getCfg(), tensor, ValueRange());
-  CopyNotes(loader, replacement);
-  replacement->removeAttr(notes::Reload);
+  CopyAnnotations(loader, replacement);
+  replacement->removeAttr(annotations::Reload);
   loader.getResult().replaceAllUsesWith(replacement);
 }
 
-// Replaces a table with one value for each channel by the result of a pool in the share buffer. The
-// result has a single pixel, which the element-wise engine uses for the whole image.
+// Lets the element-wise engine read a value for each channel from the share buffer, not from a
+// table. A global pool has computed these values. Its result has a single pixel, which serves the
+// whole image.
 void ReplaceTable(CfldBnOp values, Value sharedBuffer) {
   OpBuilder builder(values);
   auto tensor = builder.create<SbToEweAct2Op>(values.getLoc(), sharedBuffer);
-  CopyNotes(values, tensor);
+  CopyAnnotations(values, tensor);
   for (Operation* op : {GetFirstUser(values), sharedBuffer.getDefiningOp()}) {
-    SetMark(op, notes::enableXYBroadcast);
+    SetFlag(op, annotations::enableXYBroadcast);
   }
   values.getResult().replaceAllUsesWith(tensor);
 }
 
-// Where two flows share a pass of the element-wise engine, the later flow may load a second
-// operand. Lets the loader of the pass's first operand and this one use the same configuration,
-// since one command loads both.
+// Lets the loaders of both operands of the element-wise engine use the same configuration, since
+// one command configures both. This is necessary if two layers share a pass of this engine, the
+// earlier one loads the first operand, and the later one loads the second operand.
 void JoinLoaders(SbToEweAct1Op start, EweToSbOp earlier) {
+  // Find the loader of the second operand. `user` is the later layer's operation. Only an
+  // arithmetic operation has a second operand, which it may also read from a table.
   Operation* const user = GetFirstUser(start);
   auto operation = dyn_cast<EweElwOp>(user);
   auto second = operation && operation.getAct2()
                     ? operation.getAct2().getDefiningOp<SbToEweAct2Op>()
                     : SbToEweAct2Op();
   auto secondLoader = second ? second.getInput().getDefiningOp<SbldAct2Op>() : SbldAct2Op();
+
+  // Find the loader of the first operand, which the earlier layer's part of the pass reads.
   auto firstLoader = FindSbToEweAct1(earlier).getInput().getDefiningOp<SbldAct1Op>();
   if (!secondLoader || !firstLoader) return;
+
+  // Use the first loader's configuration for both.
   Operation* const cfg = secondLoader.getCfg().getDefiningOp();
-  CopyNotes(cfg, firstLoader.getCfg().getDefiningOp());
+  CopyAnnotations(cfg, firstLoader.getCfg().getDefiningOp());
   cfg->getResult(0).replaceAllUsesWith(firstLoader.getCfg());
 }
 
-// Removes the operations that tell resizes which input pixels they read, where WriteResize has
-// written the scale to the resize itself.
+// Removes the operations that tell resizes which pixels to read. They aren't needed if WriteResize
+// has annotated the resize with its scale.
 void RemovePositions(Block* block) {
   for (auto resize : block->getOps<ResizeOp>()) {
-    if (!resize->hasAttr(notes::scaleFactorX)) continue;
+    if (!resize->hasAttr(annotations::scaleFactorX)) continue;
     Operation* const positions = resize.getBilinear().getDefiningOp();
     resize.getBilinearMutable().clear();
     EraseUnused(positions);
   }
 }
 
-// Gives the lookup tables of activations places on the chip. The element-wise engine has room for
-// two tables, so more than two must be loaded again and again. With an odd number of tables, the
-// second place of a table is the other one.
+// Chooses a place on the chip for each lookup table of an activation function. There are two
+// places, so more than two tables must be loaded again for each tile. The command of a table has
+// two fields for its place. They name the same place if the number of tables is even, and different
+// ones if it is odd.
 void SelectLookupTables(Block* block) {
   constexpr size_t kNumPlaces = 2;
   const auto tables = llvm::to_vector<4>(block->getOps<CfldActLutOp>());
-  const bool swapsPlaces = tables.size() % kNumPlaces != 0;
+  const bool hasOddCount = tables.size() % kNumPlaces != 0;
   for (size_t i = 0; i < tables.size(); ++i) {
     const bool place = i % kNumPlaces;
-    SetNotes(tables[i], {{notes::LutSel0, place}, {notes::LutSel1, swapsPlaces ? !place : place}});
+    SetAnnotations(tables[i], {{annotations::LutSel0, place},
+                               {annotations::LutSel1, hasOddCount ? !place : place}});
   }
-  if (tables.size() > kNumPlaces) SetMark(block->getTerminator(), notes::UseLutReload);
+  if (tables.size() > kNumPlaces) SetFlag(block->getTerminator(), annotations::UseLutReload);
 }
 
-// Moves the operations of all blocks into the first one.
+// Makes a single flow of several by moving the operations of all blocks into the first one.
 void JoinBlocks(ArrayRef<Block*> blocks) {
   Block* const first = blocks.front();
   Operation* const flow = first->getTerminator();
   Operation* const last = blocks.back()->getTerminator();
 
-  // The branch of the graph, by which a core is chosen, is that of the first flow that has one.
+  // A flow can have the number of a branch of the graph, which decides on which core the flow runs.
+  // The joined flow gets the number of the first flow that has one.
   for (Block* block : blocks) {
-    Attribute branch = block->getTerminator()->getAttr(notes::BranchId);
+    Attribute branch = block->getTerminator()->getAttr(annotations::BranchId);
     if (!branch) continue;
-    flow->setAttr(notes::BranchId, branch);
+    flow->setAttr(annotations::BranchId, branch);
     break;
   }
   flow->setLoc(last->getLoc());
@@ -234,15 +275,19 @@ void JoinBlocks(ArrayRef<Block*> blocks) {
     first->getOperations().splice(flow->getIterator(), block->getOperations(), block->begin(),
                                   std::prev(block->end()));
   }
-  // A terminator refers to the next block, so all of them go before the first block does.
+  // A terminator refers to the next block. So erase all terminators before erasing any block.
   for (Block* block : blocks.drop_front()) block->getTerminator()->erase();
   for (Block* block : blocks.drop_front()) block->erase();
 }
 
 }  // namespace
 
+// Makes one flow of several flows that are computed together, tile by tile. A flow is the chain of
+// operations for a layer. Where a flow would load what an earlier one has stored, it reads the
+// share buffer instead, or what the shuffler engine has kept.
 void JoinFlows(const TileContext& context, const Delegation& delegation) {
-  // The tiles of each loader's flow, which can't be found any more when all have the same block.
+  // Remember the tiles of each loader's flow. They can't be found any more when all flows have the
+  // same block.
   const auto findStep = [&](Operation* op) {
     return llvm::find(delegation.flows, op->getBlock()) - delegation.flows.begin();
   };
@@ -256,7 +301,7 @@ void JoinFlows(const TileContext& context, const Delegation& delegation) {
     JoinLoaders(cast<SbToEweAct1Op>(start), cast<EweToSbOp>(earlier));
   }
 
-  // Read the share buffer instead of memory.
+  // Let engines read the share buffer instead of memory.
   for (const auto& [entry, cfg] : llvm::zip(delegation.replacedLoaders, cfgs)) {
     auto [loader, value] = entry;
     if (auto input = dyn_cast<CbldActOp>(loader)) {
@@ -269,7 +314,7 @@ void JoinFlows(const TileContext& context, const Delegation& delegation) {
   }
   for (const auto& [loader, store] : delegation.keptTensors) {
     ReplaceSecondOperand(loader, store,
-                         *delegation.links.lookup(store->getOperand(0).getDefiningOp()));
+                         *delegation.connections.lookup(store->getOperand(0).getDefiningOp()));
   }
 
   // Remove the operations that nothing uses any more.

@@ -6,8 +6,9 @@
 
 namespace quiren::zuna::V3_0 {
 
-// Estimates how long tiled layers take on ZUNA 3.0. Its engines hand results to each other, so that
-// several layers can run as a group. Within a group, transfers take no time.
+// Estimates how long tiled layers take on ZUNA 3.0. Its engines pass results to each other, so that
+// several layers can run as a group. Tensors that only the group reads stay on the chip, and
+// transferring them takes no time.
 class CostModel : public graphite::CostModel {
  public:
   explicit CostModel(const CompilerOptions& options) : options_(options), memory_(options) {}
@@ -17,12 +18,13 @@ class CostModel : public graphite::CostModel {
   uint32_t GetFusionLength(const qir::Layer& first) const override;
 
  private:
-  // Where a layer stands in its group. The number of the group is 0 for a layer that runs alone.
+  // The position of a layer in its group. For a layer that runs alone, the number of the group is
+  // 0.
   struct Place {
     uint32_t group;
     bool isFirst, isLast;
   };
-  // Sets `places_`.
+  // Divides the layers into groups, and writes the result to `places_`.
   void FindGroups(std::span<const graphite::LayerWork> layers);
   // Returns whether a layer outside of the group of `layer` reads its result.
   bool IsReadElsewhere(size_t layer, const graphite::LayerWork& work) const;

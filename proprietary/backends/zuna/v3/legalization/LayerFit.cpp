@@ -8,7 +8,7 @@
 namespace quiren::zuna::V3_0 {
 namespace {
 
-// A text of all values that are added to it.
+// Collects the properties of a layer as bytes in a text.
 class Description {
  public:
   template <typename T>
@@ -29,19 +29,23 @@ class Description {
     Add(shape.quant.HasVaryingOffsets());
   }
 
+  // Adds what decides whether the accelerator can run the layer with its operand `i`. This is
+  // mainly its shape. Of a constant, the values only matter if they are a parameter, such as axes.
+  // Of a convolution's bias, it only matters whether there are other values than 0.
   void AddOperand(const qir::Layer& layer, uint32_t i) {
     const qir::Tensor* operand = layer.GetInput(i);
     if (!operand) return Add(uint8_t{0xFF});  // differs from IsConstant() below
     Add(operand->IsConstant());
     Add(operand->shape);
-    // Which earlier operands are the same tensor.
+    // Add which earlier operands are the same tensor.
     for (uint32_t j = 0; j < i; ++j) Add(layer.GetInput(j) == operand);
+
     const qir::Constant* constant = AsConstant(operand);
     if (!constant) return;
     if (layer.Is<qir::ConvolutionBase>()) {
       constexpr uint32_t kBias = 2;
       if (i == kBias) Add(qir::HasNonZeroData(*constant));
-    } else if (SaysWhatToDo(layer, *constant) && constant->data) {
+    } else if (IsParameter(layer, *constant) && constant->data) {
       AddAll(llvm::StringRef(static_cast<const char*>(constant->data), constant->size));
     }
   }
@@ -49,9 +53,9 @@ class Description {
   std::string text;
 
  private:
-  // Returns whether a constant operand says what the layer does, such as axes or boxes, instead of
-  // being data that it computes with.
-  static bool SaysWhatToDo(const qir::Layer& layer, const qir::Constant& constant) {
+  // Returns whether a constant operand is a parameter of the layer, such as axes or boxes.
+  // Otherwise it is data with which the layer computes.
+  static bool IsParameter(const qir::Layer& layer, const qir::Constant& constant) {
     return constant.shape.type == qir::DataType::Int32 || layer.Is<qir::CropAndResizeLayer>();
   }
 
@@ -64,17 +68,23 @@ class Description {
 
 }  // namespace
 
+// Returns a text with everything about a layer that decides whether it can be compiled. If two
+// layers get the same text, either both of them can be compiled, or neither. So the result for one
+// of them, which takes long to find out, is remembered under this text.
 std::string DescribeForFit(const qir::Layer& layer) {
   Description description;
   description.Add(layer.GetKind());
+
+  // Add the parameters that this kind of layer has, such as strides.
   qir::Dispatch(layer, [&](const auto& concrete) {
     std::apply([&](const auto&... parameters) { (description.Add(parameters), ...); },
                qir::GetParameters(concrete));
   });
-  // Where a part of an image lies in the whole image, if a planner has cut it into parts.
+  // If a planner has cut a resized image into parts, add where this part lies in the whole image.
   if (const auto* part = layer.annotations.Find(qir::kResizeParameter)) {
     for (const auto* place : part->elements) description.Add(place->number);
   }
+
   for (uint32_t i = 0; i < layer.GetNumInputs(); ++i) description.AddOperand(layer, i);
   for (const qir::OpResult& result : layer.GetOutputs()) description.Add(result.shape);
   return std::move(description.text);

@@ -9,20 +9,21 @@
 
 namespace quiren::zuna::V3_0 {
 
-// Tries to compile a layer for ZUNA 3.0. Returns an empty text if that succeeds, else the reason
-// why it doesn't, which must be a string constant.
+// A function that tries to compile a layer for ZUNA 3.0. It returns an empty text if that succeeds.
+// Otherwise it returns the reason, which must be a string constant.
 using FitCheck = std::function<std::string_view(const qir::Layer&)>;
 
-// The answers of earlier trials, which take long. Most layers of a network are like others in it,
-// and each is tried by the support checker first and then by the passes.
+// The results of earlier trials. A trial takes long, and would often be repeated: a network can
+// have many layers that are alike, and both the support checker and the passes try layers.
 using FitCache = AnswerCache<std::string, std::string_view>;
 
-// Returns the key of a layer for the cache: everything that the outcome of a trial depends on.
-// These are its kind, parameters, extents and types, and constants such as axes, but neither
-// weights nor scales.
+// Returns the key of a layer for the cache, which is a text of all that decides about the result of
+// a trial: its kind, its parameters, extents and types, and constants such as axes. The values of
+// weights and scales don't matter.
 std::string DescribeForFit(const qir::Layer& layer);
 
-// A trial that looks up its answers in a cache. The cache must outlive it.
+// Tries to compile a layer, unless the cache already knows the result. The cache must outlive this
+// object.
 class LayerFit {
  public:
   LayerFit(FitCheck check, FitCache& cache) : check_(std::move(check)), cache_(&cache) {}

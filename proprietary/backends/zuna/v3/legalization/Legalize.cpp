@@ -22,6 +22,8 @@ using qir::Layer;
 using qir::Shape;
 using qir::Tensor;
 
+// Replaces a layer by others if ZUNA 3.0 can't run it as it is, or if the others suit the engines
+// better.
 class LayerLegalizer : public LegalizationVisitor {
  public:
   using LegalizationVisitor::LegalizationVisitor;
@@ -42,31 +44,41 @@ class LayerLegalizer : public LegalizationVisitor {
   }
   void VisitCastLayer(const qir::CastLayer& layer) override {
     if (IsFloat(layer.GetInput(0)->shape.type) && IsFloat(layer.GetOutput()->shape.type)) {
-      AddZeros(*this, layer);
+      ConvertByAddingZero(*this, layer);
     }
   }
 
+  // Replaces a convolution by other layers if it doesn't suit the engine as it is, or doesn't fit
+  // on the chip. Leaves it unchanged if no replacement is found.
   void VisitConv2DLayer(const qir::Conv2DLayer& layer) override {
     const Shape &input = layer.GetInput(0)->shape, &result = layer.GetOutput()->shape;
     if (SkipPixelsBeforehand(*this, layer) || SplitUnsupportedDilation(layer)) return;
     if (result.IsDynamic() || Fits(layer)) return;
+
+    // The layer doesn't fit on the chip. Split its dilation, or else its input channels.
     if (layer.dilationRate != kOne && SplitDilated(*this, layer)) return;
-    // Splitting the input channels would round the sums of all parts, which loses too much
-    // precision for quantized types.
+    // Splitting the input channels rounds the sum of each part. Quantized types can lose much
+    // accuracy by that, so the option `aggressive` must allow it.
     if (input.IsQuantized() && !options.aggressive) return;
+
+    // Find out how many input channels fit at once.
     const uint32_t alignment = layer.HasDynamicWeight() ? 32 : 16;
     const uint32_t fitting = FindInputChannels(*this, layer, alignment);
     const uint32_t channels = std::min(fitting, GetMaxInputChannels(input.type));
     if (channels != 0 && channels < input.Back()) SplitInputChannels(*this, layer, channels);
   }
 
+  // Replaces a depthwise convolution, in which each output channel depends on one input channel, by
+  // other layers if it doesn't suit the engine as it is, or doesn't fit on the chip.
   void VisitDepthwiseConv2DLayer(const qir::DepthwiseConv2DLayer& layer) override {
-    if (MakePlain(*this, layer) || SplitUnsupportedDilation(layer)) return;
+    if (ReplaceByPlainConvolution(*this, layer) || SplitUnsupportedDilation(layer)) return;
     if (layer.HasDynamicWeight() || Fits(layer)) return;
+
+    // The layer doesn't fit on the chip. Find out how many channels fit at once.
     const uint32_t allChannels = layer.GetInput(0)->shape.Back();
     const uint32_t channels =
         GetDepthMultiplier(layer) == 1 ? FindInputChannels(*this, layer, /*alignment=*/16) : 0;
-    // Splits the dilation or the channels, whichever makes fewer layers.
+    // Split either the dilation or the channels, whichever gives fewer layers.
     const uint32_t parts = channels == 0 ? UINT32_MAX : DivideCeil(allChannels, channels);
     if (parts > CountPhases(layer) && SplitDilated(*this, layer)) return;
     if (channels != 0 && channels < allChannels) SplitChannels(*this, layer, channels);
@@ -94,49 +106,42 @@ class LayerLegalizer : public LegalizationVisitor {
            ConvolutionAxis(layer, qir::Dimensions::W).GetPhaseCount();
   }
 
-  // Replaces a transposed convolution by a plain convolution for each phase, if that takes fewer
-  // commands. The engine computes transposed convolutions image by image, but plain ones for the
-  // whole batch.
+  // Replaces a transposed convolution by plain convolutions, one for each phase, if there are fewer
+  // phases than images. The engines compute a transposed convolution image by image, but a plain
+  // one for the whole batch at once.
   bool SplitPhases(const qir::TransposeConv2DLayer& layer) {
     const Shape& result = layer.GetOutput()->shape;
     if (result.IsDynamic() || result[0] <= layer.stride.width * layer.stride.height) return false;
+
+    // Bring the layer into the form that can be divided into phases. A phase consists of results
+    // that lie whole strides apart.
     qir::LayerList whole;
     qir::GraphBuilder builder(context, whole, layer.origin);
     const auto& variant = *CreateTransposeConv2DVariant(builder, layer);
     if (!CanDecomposeTransposeConv2DVariant(variant)) return false;
     qir::LayerList phases = DecomposeTransposeConv2DVariant(context, variant);
+
+    // Only use the new layers if all of them fit on the chip.
     if (phases.empty() || !llvm::all_of(phases, questions.fitsBuffers)) return false;
     expansion->layers.SpliceAll(expansion->layers.end(), phases);
     return true;
   }
 
-  // Replaces a transposed convolution that doesn't fit by several ones with fewer outputs each.
+  // Replaces a transposed convolution that doesn't fit on the chip by several ones with fewer
+  // output channels each.
   bool SplitOutputs(const qir::TransposeConv2DLayer& layer) {
     const qir::Constant *filter = AsConstant(layer.GetInput(1)),
                         *bias = AsConstant(layer.GetInput(2));
     const Shape& result = layer.GetOutput()->shape;
     if (!filter || !bias || result.IsDynamic()) return false;
 
-    // Outputs are on the last axis of the result, but on the first one of filter and bias.
-    const auto fits = [&](uint32_t outputs) {
-      const auto cut = [&](const Tensor* like, size_t axis) {
-        Shape shape(like->shape.type, like->shape, like->shape.ForChannels(0, outputs));
-        shape[axis] = outputs;
-        return shape;
-      };
-      qir::LayerList layers;
-      qir::GraphBuilder builder(context, layers);
-      const auto* part =
-          AddTransposeConv2D(builder, layer, cut(layer.GetOutput(), 3), layer.GetInput(0),
-                             context.CreateConstant(cut(filter, 0), filter->data),
-                             context.CreateConstant(cut(bias, 0), bias->data))
-              ->GetProducer();
-      return Fits(*CreateTransposeConv2DVariant(builder, *part->As<qir::TransposeConv2DLayer>()));
-    };
     const uint32_t allOutputs = result[3];
+    const auto fits = [&](uint32_t outputs) {
+      return FitsWithOutputs(layer, *filter, *bias, outputs);
+    };
     if (fits(allOutputs)) return false;
 
-    // Searches for the most outputs that fit.
+    // Search for the largest number of outputs that fits.
     uint32_t maxOutputs = 0, tooMany = allOutputs;
     while (tooMany > maxOutputs + 1) {
       const uint32_t middle = maxOutputs + (tooMany - maxOutputs) / 2;
@@ -144,24 +149,48 @@ class LayerLegalizer : public LegalizationVisitor {
     }
     if (maxOutputs == 0) return false;
 
+    // Compute `maxOutputs` outputs at a time, and concatenate the results along their channels.
     qir::GraphBuilder builder = Builder();
     std::vector<Tensor*> parts;
     for (uint32_t first = 0; first < allOutputs; first += maxOutputs) {
       const uint32_t count = std::min(maxOutputs, allOutputs - first);
-      const auto cut = [&](const qir::Constant* whole) {
-        Shape part(whole->shape.type, whole->shape, whole->shape.ForChannels(first, count));
-        part[0] = count;
-        const uint64_t outputBytes = whole->shape.GetByteSize() / whole->shape[0];
-        const char* data = static_cast<const char*>(whole->data) + first * outputBytes;
-        return context.CreateConstant(part, data);
-      };
-      Shape part(result.type, result, result.ForChannels(first, count));
-      part[3] = count;
-      parts.push_back(
-          AddTransposeConv2D(builder, layer, part, layer.GetInput(0), cut(filter), cut(bias)));
+      parts.push_back(AddTransposeConv2D(builder, layer, CutShape(result, /*axis=*/3, first, count),
+                                         layer.GetInput(0), CutConstant(*filter, first, count),
+                                         CutConstant(*bias, first, count)));
     }
     builder.Create<qir::ConcatLayer>(result, parts, 3u);
     return true;
+  }
+
+  // Returns whether a transposed convolution fits on the chip if it computes only its first
+  // `outputs` output channels.
+  bool FitsWithOutputs(const qir::TransposeConv2DLayer& layer, const qir::Constant& filter,
+                       const qir::Constant& bias, uint32_t outputs) {
+    qir::LayerList layers;
+    qir::GraphBuilder builder(context, layers);
+    const auto* part =
+        AddTransposeConv2D(builder, layer,
+                           CutShape(layer.GetOutput()->shape, /*axis=*/3, /*first=*/0, outputs),
+                           layer.GetInput(0), CutConstant(filter, /*first=*/0, outputs),
+                           CutConstant(bias, /*first=*/0, outputs))
+            ->GetProducer();
+    return Fits(*CreateTransposeConv2DVariant(builder, *part->As<qir::TransposeConv2DLayer>()));
+  }
+
+  // Returns the shape that a tensor has for `count` output channels, from `first` on. `axis` is the
+  // axis of the output channels.
+  static Shape CutShape(const Shape& whole, size_t axis, uint32_t first, uint32_t count) {
+    Shape part(whole.type, whole, whole.ForChannels(first, count));
+    part[axis] = count;
+    return part;
+  }
+
+  // Returns the part of a filter or bias for `count` output channels, from `first` on. They are on
+  // its first axis.
+  Tensor* CutConstant(const qir::Constant& whole, uint32_t first, uint32_t count) {
+    const uint64_t outputBytes = whole.shape.GetByteSize() / whole.shape[0];
+    return context.CreateConstant(CutShape(whole.shape, /*axis=*/0, first, count),
+                                  static_cast<const char*>(whole.data) + first * outputBytes);
   }
 
   // Creates a transposed convolution like `layer` with other operands.
@@ -175,18 +204,23 @@ class LayerLegalizer : public LegalizationVisitor {
 
 }  // namespace
 
+// Returns whether ZUNA 3.0 has operations to which the layer can be converted. For pools, slices
+// and custom layers, this depends on their parameters.
 bool HasConversion(const Layer& layer) {
   if (!HasLowering(layer.GetKind())) return false;
   if (const auto* custom = layer.As<qir::BackendCustomLayer>()) {
     return IsCustomPoolingLayer(*custom);
   }
+
+  // The window of a pool must have a size that the engine supports.
   if (const auto* pool = layer.As<qir::Pool2DBase>()) {
     return IsSupportedGlobalPool2D(*pool, PoolWindowLimits) ||
            IsSupportedPool2DWindow(*pool, PoolWindowLimits);
   }
+  // Slices must have constant positions.
   return !layer.Is<qir::SliceLayer, qir::StridedSliceLayer>() ||
          llvm::all_of(layer.GetInputs().drop_front(),
-                      [](const qir::InputLink& link) { return AsConstant(link.Get()); });
+                      [](const qir::InputLink& input) { return AsConstant(input.Get()); });
 }
 
 BufferQuestions MakeBufferQuestions(const LayerFit& fit) {
@@ -198,6 +232,10 @@ BufferQuestions MakeBufferQuestions(const LayerFit& fit) {
               }};
 }
 
+// Returns the layers by which `layer` should be replaced on ZUNA 3.0, or an empty expansion if it
+// should stay as it is. Some of the new layers may have to be replaced as well, so this goes on
+// until none of them does. Returns std::nullopt if one of the resulting layers can't be converted
+// to operations of ZUNA's engines.
 std::optional<qir::Expansion> Legalize(qir::Context& context, Layer& layer,
                                        const CompilerOptions& options,
                                        const BufferQuestions& questions) {
@@ -214,6 +252,8 @@ bool HasLargePadding(const NNPadding& padding) {
   return std::max({padding.top, padding.right, padding.bottom, padding.left}) > kMaxPadding;
 }
 
+// Returns whether the convolution engine should compute a dilated convolution by itself, without
+// rewriting it as several plain convolutions.
 bool IsDilationSupported(const qir::Conv2DBase& layer) {
   constexpr uint32_t kMaxRate = 8;
   const auto isSupported = [](uint32_t rate) {
@@ -222,8 +262,8 @@ bool IsDilationSupported(const qir::Conv2DBase& layer) {
   if (!isSupported(layer.dilationRate.width) || !isSupported(layer.dilationRate.height)) {
     return false;
   }
-  // The engine computes dilated convolutions image by image. For a larger batch, plain convolutions
-  // for each phase are better if possible, since they compute the whole batch at once.
+  // The engine computes dilated convolutions image by image, but plain ones for the whole batch at
+  // once. So plain ones are better if there are several images, and if the layer can be rewritten.
   return layer.GetInput(0)->shape[qir::Dimensions::N] == 1 ||
          !IsSWDilatedConvSupported(layer, compiler::TargetId::ZUNA_3_0);
 }

@@ -8,28 +8,30 @@
 
 namespace quiren::zuna::V3_0 {
 
-// Returns the answers of ZUNA 3.0 to what rewrites ask.
+// Several ZUNA generations share the functions that replace layers by others. Returns what these
+// functions need to ask about ZUNA 3.0, for instance whether a layer fits on the chip.
 BufferQuestions MakeBufferQuestions(const LayerFit& fit);
 
-// Returns the layers that must take the place of `layer` so that ZUNA 3.0 can run it. There are
-// none if it can run as it is. Returns std::nullopt if it can't run at all. New layers, tensors and
-// constants belong to `context`. `layer` itself isn't changed.
+// Returns the layers by which `layer` should be replaced on ZUNA 3.0. Returns an empty expansion if
+// it should stay as it is, and std::nullopt if there is no way to convert it to operations of the
+// engines. New layers, tensors and constants belong to `context`. `layer` itself isn't changed.
 std::optional<qir::Expansion> Legalize(qir::Context& context, qir::Layer& layer,
                                        const CompilerOptions& options,
                                        const BufferQuestions& questions);
 
-// Returns whether the compiler can convert the layer into operations of engines.
+// Returns whether the compiler can convert the layer to operations of ZUNA's engines.
 bool HasConversion(const qir::Layer& layer);
 
-// Returns whether the padding of a side is too large for its field in commands.
+// Returns whether the padding of one of the sides is too large for its field in commands.
 bool HasLargePadding(const NNPadding& padding);
 
-// Returns whether the engine computes the dilation of a convolution itself. If not, the layer is
-// replaced by a plain convolution for each phase of the dilation.
+// Returns whether the engine should compute the dilation of a convolution itself. If not, the layer
+// is replaced by plain convolutions, one for each phase of the dilation, if that is possible.
 bool IsDilationSupported(const qir::Conv2DBase& layer);
 
-// Returns the smallest and the largest window that the pooling engine supports: the number of its
-// elements if it covers the whole image (`global`), else its height and width.
+// Returns the smallest and the largest size of a window that the pooling engine supports. If
+// `global` is true, the window covers the whole image, and its size is the number of its pixels.
+// Otherwise, the limits apply to its height and to its width.
 std::pair<uint32_t, uint32_t> PoolWindowLimits(bool global, const qir::Layer& layer);
 
 // Returns how many input channels a convolution can have.

@@ -8,21 +8,22 @@
 
 namespace quiren::zuna::V3_0 {
 
-// Moves layers that only rearrange data, so that they come after element-wise ones. On ZUNA 3.0,
-// DepthToSpace is such a layer, too.
+// Moves layers that only rearrange data behind element-wise layers. On ZUNA 3.0, this also applies
+// to DepthToSpace.
 struct SinkMemoryOpPass : qir::SinkMemoryOpPass {
   bool IsMemoryOp(const qir::Layer& layer) const override {
     return layer.Is<qir::DepthToSpaceLayer>() || qir::SinkMemoryOpPass::IsMemoryOp(layer);
   }
 };
 
-// Adds layers that rescale operands and results where the accelerator can't do that while it
-// computes.
+// Adds layers that rescale operands and results if the accelerator can't rescale them while it
+// computes a layer.
 struct RequantizationPass : qir::Pass {
   bool Run(qir::Graph& graph) override;
 };
 
-// Replaces layers that have no conversion by layers that have one.
+// Replaces layers as Legalize says, for instance those that can't be converted to operations of
+// ZUNA's engines.
 struct CanonicalizeGraphPass : qir::Pass {
   CanonicalizeGraphPass(const CompilerOptions& compilerOptions, const BufferQuestions& asked)
       : options(compilerOptions), questions(asked) {}
@@ -32,8 +33,8 @@ struct CanonicalizeGraphPass : qir::Pass {
   const BufferQuestions questions;
 };
 
-// Replaces convolutions whose window covers the whole image by fully connected layers, which are
-// faster.
+// Replaces convolutions whose window covers the whole image by fully connected layers, if these fit
+// on the chip.
 struct FCLikeConv2DToFCPass : qir::Pass {
   explicit FCLikeConv2DToFCPass(const BufferQuestions& asked) : questions(asked) {}
   bool Run(qir::Graph& graph) override;

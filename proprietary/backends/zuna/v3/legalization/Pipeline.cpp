@@ -12,39 +12,54 @@ namespace {
 using compiler::ConstantFoldingPass;
 constexpr auto kTarget = compiler::TargetId::ZUNA_3_0;
 
-// An earlier pass numbers the branches of a graph. They run in this order.
-bool IsEarlierBranch(const qir::Layer& a, const qir::Layer& b) {
+// Returns whether `a` should run after `b` if both could run next. An earlier pass has numbered the
+// branches of the graph, and layers of the branch with the higher number run first.
+bool RunsAfter(const qir::Layer& a, const qir::Layer& b) {
   const auto *first = a.annotations.Find("BranchId"), *second = b.annotations.Find("BranchId");
   return first && second && first->integer < second->integer;
 }
 
 }  // namespace
 
+// Returns the passes that prepare a graph, so that each of its layers can be converted to
+// operations of the engines.
 qir::PassPipeline MakeQirPipeline(const CompilerOptions& options, const LayerFit& fit) {
   const BufferQuestions questions = MakeBufferQuestions(fit);
+  // SimplifyGraphPass only keeps a change if ZUNA 3.0 can run all layers of the simpler graph.
   const auto fitsAll = [fit](llvm::ArrayRef<const qir::Layer*>, const qir::Graph& simpler) {
     return llvm::all_of(simpler, [&](const qir::Layer& layer) { return fit(layer).empty(); });
   };
   qir::PassPipeline pipeline{.name = "ZUNA QIR Passes", .passes = {}};
+
+  // Reorder and replace layers so that the engines can compute them. Rescaling gets layers of its
+  // own where an engine can't do it.
   pipeline.Add<SinkMemoryOpPass>();
   pipeline.Add<qir::MergeRequantizeIntoEwePass>();
   pipeline.Add<RequantizationPass>();
   pipeline.Add<CanonicalizeGraphPass>(options, questions);
   pipeline.Add<FCLikeConv2DToFCPass>(questions);
   pipeline.Add<ConstantFoldingPass>();
+
+  // Conversions between integers and floats also get layers of their own where an engine can't do
+  // them.
   pipeline.Add<qir::QuantizationPass>(kTarget);
   pipeline.Add<qir::DequantizationPass>(kTarget);
   pipeline.Add<RequantizationPass>();
-  // The passes above also add layers that have no conversion.
+  // The passes above can add layers. Some of these may need to be replaced, too.
   pipeline.Add<CanonicalizeGraphPass>(options, questions);
   pipeline.Add<ConstantFoldingPass>();
   if (options.deadCodeElimination) pipeline.Add<qir::DeadCodeEliminationPass>();
+
+  // Let the graph suit the engines better: reshape flat images, remove layers that aren't needed,
+  // and let convolutions do the conversions behind them.
   pipeline.Add<qir::ReshapeHeightAndWidthPass>(
       [](const qir::Layer& layer) { return IsGlobalPooling(layer, PoolWindowLimits); });
   pipeline.Add<SinkMemoryOpPass>();
   pipeline.Add<qir::SimplifyGraphPass>(fitsAll);
   pipeline.Add<qir::MergeQuantizationRelatedOpsIntoConvPass>(kTarget, MakeOutputStage(kTarget));
-  pipeline.Add<qir::LinearizeGraphPass>(IsEarlierBranch);
+
+  // Choose the order of the layers, and finally adapt constant filters and outputs.
+  pipeline.Add<qir::LinearizeGraphPass>(RunsAfter);
   pipeline.Add<qir::PostponeConversionsPass>();
   pipeline.Add<qir::LegalizeWeightPass>();
   pipeline.Add<qir::LegalizeGraphPass<qir::LoadLayer>>();

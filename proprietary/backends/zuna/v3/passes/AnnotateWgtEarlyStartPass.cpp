@@ -7,34 +7,42 @@ namespace {
 
 using namespace mlir::zuna::V3_0;
 
-// Returns whether the flow's filters should be loaded early. They should if there are several, if
-// the flow has a fully connected layer, or if it has a convolution whose image is cut into tiles,
-// and all of these come before the next channels.
+// Returns whether a flow's filters should be loaded before the flow begins. They should if there
+// are several filters, or if there is a fully connected layer. They should also if there is a
+// convolution whose image is cut into tiles, and the tiles go through the whole image before they
+// go on to the next channels.
 bool LoadsManyWeights(FlowIndicatorOp flow, llvm::ArrayRef<CbldWtOp> loaders) {
   if (loaders.size() > 1) return true;
   const bool isImageCut =
-      GetIntAttr(flow, notes::TileH) != 0 || GetIntAttr(flow, notes::TileW) != 0;
+      GetIntAttr(flow, annotations::TileH) != 0 || GetIntAttr(flow, annotations::TileW) != 0;
   const bool walksImageFirst =
-      GetIntAttr(flow, notes::TileWalkerMode) <= static_cast<int64_t>(TileWalkMode::YXBC);
+      GetIntAttr(flow, annotations::TileWalkerMode) <= static_cast<int64_t>(TileWalkMode::YXBC);
   return llvm::any_of(loaders, [&](CbldWtOp loader) {
     const ConvMode mode = GetConvolution(loader).getMode();
     return mode == ConvMode::Fc || (mode == ConvMode::Conv && isImageCut && walksImageFirst);
   });
 }
 
+// Annotates the loaders of filters that may be loaded before their flow begins, so that the
+// convolution needn't wait for them. A flow is a block with the operations of a layer, or of
+// several layers that are computed together.
 mlir::LogicalResult AnnotateEarlyStart(mlir::func::FuncOp function) {
   for (mlir::Block& block : function) {
     FlowIndicatorOp flow = GetFlow(block);
     if (!flow) continue;
+
+    // Find the loaders of the filters that this flow uses.
     llvm::SmallVector<CbldWtOp, 4> loaders;
     for (auto loader : block.getOps<CbldWtOp>()) {
       mlir::Operation* const user = GetFirstUser(loader);
       if (user && user->getBlock() == &block) loaders.push_back(loader);
     }
     if (!LoadsManyWeights(flow, loaders)) continue;
+
+    // Depthwise filters, and filters that the network computes, aren't loaded early.
     for (CbldWtOp loader : loaders) {
       if (GetConvolution(loader).getMode() != ConvMode::Dw && !IsWeightNonConstant(loader)) {
-        SetMark(loader, notes::WgtEarlyStart);
+        SetFlag(loader, annotations::WgtEarlyStart);
       }
     }
   }

@@ -2,20 +2,20 @@
 
 #include <mlir/IR/Operation.h>
 
-// The channel mode of a buffer in memory, its note "BufferCMode", says to a multiple of how many
-// channels each pixel is filled up. The blocks in which engines take a tensor have a channel mode,
-// too. See proprietary/backends/zuna/v3/dialect/BufferPitch.h.
+// Each buffer in memory has a channel mode: the number of channels of a pixel is rounded up to a
+// multiple of it. The annotation "BufferCMode" tells it. The blocks in which engines read and write
+// tensors have a channel mode, too. See proprietary/backends/zuna/v3/dialect/BufferPitch.h.
 
 namespace quiren::zuna::V3_0 {
 
-// Tensors of at most 4 channels have this mode. Most others have kDefaultCMode, which is 16.
+// The mode for tensors of at most 4 channels. Most others have kDefaultCMode, which is 16.
 inline constexpr uint32_t kNarrowCMode = 4;
 
-// The operand of a loader that is the tensor which it loads. Operand 0 is its configuration.
+// The index of the operand that is the tensor which a loader loads. Operand 0 is its configuration.
 inline constexpr unsigned kLoaderInput = 1;
 
-// Returns the channel mode that the buffer of a loader's tensor has for the loader. It can differ
-// from the buffer's own mode if the loader reads the buffer through a view.
+// Returns the channel mode with which a loader sees the buffer of its tensor. It can differ from
+// the buffer's own mode if the loader reads a view of the buffer.
 uint32_t GetBufferCModeForLoaderView(mlir::Operation* loader);
 
 }  // namespace quiren::zuna::V3_0

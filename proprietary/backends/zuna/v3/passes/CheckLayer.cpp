@@ -8,8 +8,8 @@
 namespace quiren::zuna::V3_0 {
 namespace {
 
-// Replaces the arguments of the function by inputs of a graph, so that an operation owns the memory
-// of each.
+// Replaces the arguments of the function by `zuna.input_tensor` operations, which own the memory of
+// these tensors.
 void ReplaceArguments(mlir::func::FuncOp function) {
   mlir::OpBuilder builder(&function.getBody());
   for (mlir::BlockArgument argument : function.getArguments()) {
@@ -23,13 +23,17 @@ void ReplaceArguments(mlir::func::FuncOp function) {
 
 }  // namespace
 
+// Returns why the accelerator can't run the layer, or an empty text if it can. To find out,
+// converts the layer to flows, that is, to blocks of operations for ZUNA's engines, and searches
+// for tiles in which each flow fits on the chip.
 std::string_view CheckLayer(mlir::MLIRContext& context, const qir::Layer& layer) {
-  // Conversions report an error if they can't convert the layer. Here this isn't one, so nothing is
-  // logged.
+  // The conversion reports an error if it can't convert the layer. Here, that is an answer and not
+  // an error, so it isn't logged.
   const mlir::ScopedDiagnosticHandler ignoreErrors(&context, [](mlir::Diagnostic&) {});
   auto module = qir::ImportLayer(context, layer);
   if (!module || failed(ConvertQIRToZUNA(*module, {}))) return "cannot convert to legal operation";
 
+  // Search for tiles of each flow by itself. The first ones that fit are enough.
   FlowTiles tiles({.maxSteps = 1});
   for (auto function : module->getOps<mlir::func::FuncOp>()) {
     ReplaceArguments(function);

@@ -4,7 +4,9 @@
 namespace quiren::zuna::V3_0 {
 namespace {
 
-mlir::LogicalResult MergeConstants(mlir::func::FuncOp function) {
+// Moves all constants, such as filters and tables, to the function's first block. There they stand
+// before all flows, which are the blocks with operations for the accelerator's engines.
+mlir::LogicalResult MoveConstantsToFirstBlock(mlir::func::FuncOp function) {
   mlir::Operation* const endOfFirstBlock = function.front().getTerminator();
   for (mlir::Block& block : llvm::drop_begin(function)) {
     for (mlir::Operation& op : llvm::make_early_inc_range(block)) {
@@ -20,7 +22,8 @@ mlir::LogicalResult MergeConstants(mlir::func::FuncOp function) {
 }  // namespace
 
 std::unique_ptr<mlir::Pass> CreateConstantMergePass() {
-  return std::make_unique<FunctionPass>("(anonymous namespace)::ConstantMergePass", MergeConstants);
+  return std::make_unique<FunctionPass>("(anonymous namespace)::ConstantMergePass",
+                                        MoveConstantsToFirstBlock);
 }
 
 }  // namespace quiren::zuna::V3_0

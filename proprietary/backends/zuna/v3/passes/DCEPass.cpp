@@ -12,12 +12,14 @@ using mlir::zuna::V3_0::MemoryKind;
 bool MustStay(Operation* op) {
   auto buffer = mlir::dyn_cast<DramBufferInterface>(op);
   return (buffer && buffer.getMemoryKind() == MemoryKind::kOutput) ||
-         op->hasTrait<mlir::OpTrait::IsTerminator>() || op->hasAttr(notes::IsVolatile);
+         op->hasTrait<mlir::OpTrait::IsTerminator>() || op->hasAttr(annotations::IsVolatile);
 }
 
+// Removes operations whose results nothing uses, unless they must stay, and blocks that become
+// empty.
 mlir::LogicalResult EliminateDeadCode(mlir::func::FuncOp function) {
-  // Begin with the last operation, so that unused users of an operation have gone before it is
-  // looked at.
+  // Go from the last operation to the first one, so that the unused users of an operation are
+  // removed before the operation itself.
   for (mlir::Block& block : llvm::reverse(function)) {
     for (Operation& op : llvm::make_early_inc_range(llvm::reverse(block))) {
       if (op.use_empty() && !MustStay(&op)) op.erase();

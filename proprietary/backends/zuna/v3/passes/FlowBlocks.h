@@ -4,27 +4,29 @@
 
 #include "proprietary/backends/zuna/v3/dialect/Queries.h"
 
-// A function is a single chain of blocks, which run in the order in which they stand. A block that
-// ends with a `zuna.flow_indicator` is a flow: all its operations run on one core, as one batch of
-// commands. The blocks between flows are plain: they end with a `zuna.br`, and their operations
-// only describe tensors, or let a core wait for signals.
+// A function consists of blocks, which run one after the other. A block that ends with a
+// `zuna.flow_indicator` is a flow: its operations run on ZUNA's engines, as one batch of commands
+// for one core. All other blocks are called plain. Their operations only describe tensors, or let a
+// core wait for signals. They end with a `zuna.br`, except for the function's last block, which
+// ends with a `func.return`.
 
 namespace quiren::zuna::V3_0 {
 
 using mlir::zuna::V3_0::GetFlow;
-namespace notes = mlir::zuna::V3_0::notes;
+namespace annotations = mlir::zuna::V3_0::annotations;
 
-// Moves `first` and all operations after it to a new block, and lets the old block branch to that
-// one. Returns the new block.
+// Moves `first` and all operations behind it to a new block, and lets the old block continue with
+// that one. Returns the new block.
 mlir::Block& SplitFlowBlock(mlir::Operation& first);
 
-// Removes all blocks without operations but their terminator. The function's first block stays.
+// Removes all blocks that consist of nothing but a terminator, except for the function's first and
+// last block.
 void CleanUpBlocks(mlir::func::FuncOp function);
 
-// Lets an operation read a copy of its operand, and returns the operation that owns the copy's
-// memory. Inserts a flow that makes the copy before the operation, or before the operation's own
-// flow. Tensors with too many channels for one flow are copied by several. Returns
-// nullptr and reports an error on the operation if the operand is made in the operation's own flow.
+// Lets an operation read a copy of its operand. Inserts a flow for the copy before the operation,
+// or before the operation's own flow. If the tensor has too many channels for one flow, several
+// flows copy its parts. Returns the operation that owns the copy's memory. If the operation's own
+// flow computes the operand, reports an error and returns nullptr.
 mlir::Operation* InsertDMAFlow(mlir::OpOperand& operand);
 
 }  // namespace quiren::zuna::V3_0

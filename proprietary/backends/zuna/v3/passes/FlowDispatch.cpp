@@ -7,9 +7,10 @@
 namespace quiren::zuna::V3_0 {
 namespace {
 
-// The time that the search assumes for each flow, and for results that go from one core to another.
-// Only their ratio decides which candidate is the fittest. But other numbers of the same ratio let
-// the search draw other survivors, so that it may find another result.
+// The time that the search assumes for each flow, and for a result that goes from one core to
+// another. Which candidate is the fittest depends only on the ratio of these times. Nevertheless,
+// other times with the same ratio can change the result, because the search also takes candidates
+// by chance.
 constexpr uint32_t kFlowTime = 4;
 constexpr uint32_t kTransferTime = 10;
 
@@ -21,6 +22,7 @@ constexpr int kPartnersPerCandidate = 3, kChildrenPerPair = 2;
 // Fitness and probabilities are multiplied with this where the search needs integers.
 constexpr uint64_t kFixedPointOne = 1 << 20;
 
+// A possible solution of the search.
 struct DispatchCandidate {
   std::vector<uint32_t> order;  // in which the flows run
   FlowCores cores;
@@ -37,6 +39,8 @@ class GeneticSearch {
   GeneticSearch(const Precedence& flows, const std::vector<uint32_t>& freeFlows, uint32_t numCores)
       : flows_(flows), freeFlows_(freeFlows), numCores_(numCores) {}
 
+  // Searches for a core for each flow, so that all flows together finish early. Begins with
+  // `cores`. In each generation, some candidates survive and get children, and a few are changed.
   FlowCores Run(const FlowCores& cores, const DispatchSearch& search) {
     const uint32_t count = std::clamp(search.population, 1u, kMaxCandidates);
     const uint32_t numSurvivors = std::clamp(search.population / 2, 1u, count);
@@ -75,6 +79,15 @@ class GeneticSearch {
     return value % limit;
   }
 
+  // Returns a random index. The probability of each index is proportional to its weight. `sum` is
+  // the sum of all weights.
+  size_t DrawByWeight(const std::vector<uint64_t>& weights, uint64_t sum) {
+    uint64_t rest = Draw(sum);
+    size_t index = 0;
+    for (; rest >= weights[index]; ++index) rest -= weights[index];
+    return index;
+  }
+
   // Computes the fitness of all candidates, and returns a copy of the fittest one.
   DispatchCandidate Score(Population& population) {
     for (DispatchCandidate& candidate : population) {
@@ -86,6 +99,7 @@ class GeneticSearch {
   // Returns `count` of the candidates: the fittest one, and others by chance. The probability of
   // each is proportional to its fitness.
   Population SelectSurvivors(Population population, size_t count) {
+    // Each weight is at least 1, so that every candidate has a chance.
     std::vector<uint64_t> weights;
     uint64_t sum = 0;
     for (const DispatchCandidate& candidate : population) {
@@ -96,19 +110,21 @@ class GeneticSearch {
         std::max_element(population.begin(), population.end(), IsLessFit) - population.begin();
 
     Population survivors;
-    for (size_t chosen = fittest;;) {
+    const auto take = [&](size_t chosen) {
       survivors.push_back(std::move(population[chosen]));
-      sum -= std::exchange(weights[chosen], 0);
-      if (survivors.size() == count) return survivors;
-      uint64_t rest = Draw(sum);
-      for (chosen = 0; rest >= weights[chosen]; ++chosen) rest -= weights[chosen];
-    }
+      sum -= std::exchange(weights[chosen], 0);  // so that it isn't taken again
+    };
+    take(fittest);
+    while (survivors.size() < count) take(DrawByWeight(weights, sum));
+    return survivors;
   }
 
   // Adds children of the fitter half of the candidates. Their partners can be any candidates.
   void AddChildren(Population& population) {
     std::sort(population.begin(), population.end(), IsLessFit);
     const size_t count = population.size();
+
+    // The fittest candidates are now the last ones.
     for (size_t i = count - 1; i > count / 2; --i) {
       for (int j = 0; j < kPartnersPerCandidate; ++j) {
         const size_t partner = Draw(count);
@@ -137,23 +153,19 @@ class GeneticSearch {
   void MutateCandidate(DispatchCandidate& candidate) {
     const FlowCores before = candidate.cores;
     for (uint32_t flow : freeFlows_) {
-      std::vector<bool> isPossible(numCores_);
+      std::vector<bool> hasNeighbour(numCores_);  // by core
       for (const auto* neighbours : {&flows_.GetPredecessors(flow), &flows_.GetSuccessors(flow)}) {
-        for (uint32_t neighbour : *neighbours) isPossible[before[neighbour]] = true;
+        for (uint32_t neighbour : *neighbours) hasNeighbour[before[neighbour]] = true;
       }
-      size_t count = std::count(isPossible.begin(), isPossible.end(), true);
-      if (count == 0) {
-        isPossible.flip();
-        count = numCores_;
-      }
+      const bool isAlone =
+          std::find(hasNeighbour.begin(), hasNeighbour.end(), true) == hasNeighbour.end();
 
       // Take one of the possible cores by chance.
-      size_t numSkipped = Draw(count);
-      for (uint8_t core = 0;; ++core) {
-        if (!isPossible[core] || numSkipped-- != 0) continue;
-        candidate.cores[flow] = core;
-        break;
+      std::vector<uint8_t> possibleCores;
+      for (uint32_t core = 0; core < numCores_; ++core) {
+        if (isAlone || hasNeighbour[core]) possibleCores.push_back(core);
       }
+      candidate.cores[flow] = possibleCores[Draw(possibleCores.size())];
     }
   }
 
@@ -165,21 +177,30 @@ class GeneticSearch {
 
 }  // namespace
 
+// Rates a choice of cores for flows: the less time they take, and the less the cores are idle, the
+// higher is the score. A flow is a block of operations that run on one core. Simulates when each
+// flow begins and ends. A flow waits until its core is free, and until the flows whose results it
+// reads are done.
 double ScoreCandidate(const Precedence& flows, const std::vector<uint32_t>& order,
                       const FlowCores& cores, uint32_t numCores) {
-  // When each core is done with the flows that it has run so far, and when each flow is done.
-  std::vector<uint32_t> coreEnds(numCores), flowEnds(order.size());
-  uint32_t idleTime = 0;  // of all cores
+  std::vector<uint32_t> coreEnds(numCores);      // when each core is done with its flows so far
+  std::vector<uint32_t> flowEnds(order.size());  // when each flow is done
+  uint32_t idleTime = 0;                         // of all cores
   for (uint32_t flow : order) {
     uint32_t& coreEnd = coreEnds[cores[flow]];
+
+    // Find out when the core is free, and all results that the flow reads have arrived.
     uint32_t start = coreEnd;
     for (uint32_t before : flows.GetPredecessors(flow)) {
       const uint32_t transferTime = cores[before] == cores[flow] ? 0 : kTransferTime;
       start = std::max(start, flowEnds[before] + transferTime);
     }
+
     idleTime += start - coreEnd;
     coreEnd = flowEnds[flow] = start + kFlowTime;
   }
+
+  // Cores that are done early are idle until the last one is done, too.
   const uint32_t totalTime = *std::max_element(coreEnds.begin(), coreEnds.end());
   for (uint32_t coreEnd : coreEnds) idleTime += totalTime - coreEnd;
   return 1000.0 / (totalTime + idleTime);

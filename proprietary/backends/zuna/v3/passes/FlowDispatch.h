@@ -5,16 +5,17 @@
 
 #include "proprietary/backends/zuna/v3/passes/FlowGraph.h"
 
-// A genetic search for the cores that should run the flows of a function, so that all flows are
-// done early. It finds the same cores each time, since its random numbers always begin alike.
+// Searches for a core for each flow of a function, so that all flows together finish early. This is
+// a genetic search: it changes and combines candidates by chance, and prefers the better ones. Its
+// random numbers always begin in the same way, so it always finds the same cores.
 
 namespace quiren::zuna::V3_0 {
 
 using FlowCores = std::vector<uint8_t>;  // the core of each flow
 
 struct DispatchSearch {
-  uint32_t population = 100;  // candidates at the beginning; the search takes 1 to 10,000
-  uint32_t generations = 0;   // 0 for no search; the search takes at most 1,000
+  uint32_t population = 100;  // candidates at the beginning, limited to a number from 1 to 10,000
+  uint32_t generations = 0;   // limited to 1,000; 0 stands for no search
 };
 
 // Returns how good it is to run the flows in this order on these cores: 1000 / (the time until all

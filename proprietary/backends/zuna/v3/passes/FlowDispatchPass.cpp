@@ -8,33 +8,42 @@ namespace {
 
 using namespace mlir::zuna::V3_0;
 
-// Returns the first choice of cores. Flows get the cores in turn, but a chain of flows stays on one
-// core: each flow of it reads only the result of the one before, and no other flow reads that. If
-// the graph has given a flow the number of a branch, that number determines the core.
+// Returns a core for each flow, which is a block of operations that run together. A search then
+// improves this choice. Flows get the cores in turn, but a chain of flows stays on one core. In a
+// chain, each flow reads only the result of the previous one, and no other flow reads this result.
+// If the graph has given a flow the number of a branch, this number decides about the core instead.
 FlowCores ChooseCores(const FlowGraph& graph, uint32_t numCores) {
   FlowCores cores(graph.flows.size());
-  std::vector<uint32_t> coresInTurn(graph.flows.size());
+  uint32_t coreInTurn = 0;
   for (uint32_t i = 0; i < cores.size(); ++i) {
     const auto& before = graph.order.GetPredecessors(i);
     const bool continuesChain = i > 0 && before.size() == 1 && before[0] == i - 1 &&
                                 graph.order.GetSuccessors(i - 1).size() == 1;
-    if (i > 0) coresInTurn[i] = (coresInTurn[i - 1] + !continuesChain) % numCores;
+    if (i > 0 && !continuesChain) coreInTurn = (coreInTurn + 1) % numCores;
 
     FlowIndicatorOp flow = GetFlow(*graph.flows[i]);
-    // The number of a branch can be negative.
-    const int64_t branch = GetIntAttr(flow, notes::BranchId) % int64_t{numCores};
-    cores[i] = flow->hasAttr(notes::BranchId) ? (branch + numCores) % numCores : coresInTurn[i];
+    if (flow->hasAttr(annotations::BranchId)) {
+      const int64_t branch = GetIntAttr(flow, annotations::BranchId) % int64_t{numCores};
+      cores[i] = (branch + numCores) % numCores;  // the number of a branch can be negative
+    } else {
+      cores[i] = coreInTurn;
+    }
   }
   return cores;
 }
 
+// Chooses a core for each flow, which is a block of operations that run together. Begins with a
+// simple choice, which a search then improves. If the graph has given a flow the number of a
+// branch, this number decides about the core, and the search doesn't change it.
 void SetCores(const FlowGraph& graph, uint32_t numCores, const DispatchSearch& search) {
   std::vector<uint32_t> freeFlows;  // whose core no branch determines
   for (uint32_t i = 0; i < graph.flows.size(); ++i) {
-    if (!graph.flows[i]->back().hasAttr(notes::BranchId)) freeFlows.push_back(i);
+    if (!graph.flows[i]->back().hasAttr(annotations::BranchId)) freeFlows.push_back(i);
   }
+
   const FlowCores cores =
       ImproveDispatch(graph.order, ChooseCores(graph, numCores), freeFlows, numCores, search);
+
   for (const auto& [block, core] : llvm::zip(graph.flows, cores)) {
     FlowIndicatorOp flow = GetFlow(*block);
     mlir::Builder builder(flow->getContext());
@@ -45,6 +54,8 @@ void SetCores(const FlowGraph& graph, uint32_t numCores, const DispatchSearch& s
 // Puts the flows into the order in which they become ready.
 mlir::LogicalResult ReorderFlows(mlir::func::FuncOp function, const FlowGraph& graph) {
   const auto order = graph.order.Sort([](size_t /*numReady*/) { return 0; });
+
+  // Demand that each flow comes after the one before it in `order`.
   std::vector<BlockPair> pairs;
   for (size_t i = 1; i < order.size(); ++i) {
     pairs.emplace_back(graph.flows[order[i - 1]], graph.flows[order[i]]);
@@ -52,17 +63,18 @@ mlir::LogicalResult ReorderFlows(mlir::func::FuncOp function, const FlowGraph& g
   return ReorderFlowBlocks(function, pairs);
 }
 
-// Marks the last flow of each core, with which the core's program ends.
+// Annotates the last flow of each core, with which the core's program ends.
 void MarkLastFlows(mlir::func::FuncOp function, uint32_t numCores) {
-  std::vector<bool> hasMark(numCores);
+  std::vector<bool> hasLastFlow(numCores);
   for (mlir::Block& block : llvm::reverse(function)) {
     FlowIndicatorOp flow = GetFlow(block);
-    if (!flow || hasMark.at(flow.getCoreId())) continue;
-    hasMark[flow.getCoreId()] = true;
-    flow->setAttr(notes::IsLastFlow, mlir::BoolAttr::get(flow->getContext(), true));
+    if (!flow || hasLastFlow.at(flow.getCoreId())) continue;
+    hasLastFlow[flow.getCoreId()] = true;
+    flow->setAttr(annotations::IsLastFlow, mlir::BoolAttr::get(flow->getContext(), true));
   }
 }
 
+// Chooses a core for each flow. With `reorders`, also changes the order of the flows.
 mlir::LogicalResult DispatchFlows(mlir::func::FuncOp function, uint32_t numCores,
                                   const DispatchSearch& search, bool reorders) {
   if (numCores > 1) {

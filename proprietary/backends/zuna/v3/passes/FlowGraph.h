@@ -4,11 +4,12 @@
 
 #include <vector>
 
-// Which flows of a function must run before which others.
+// Finds out which flows of a function must run before which others.
 
 namespace quiren::zuna::V3_0 {
 
-// A graph whose nodes are numbered from 0. An edge says that one node must come before another.
+// A graph whose nodes have the numbers from 0 on. An edge says that one node must come before
+// another.
 class Precedence {
  public:
   using Numbers = llvm::SmallVector<uint32_t, 4>;  // ascending, each once
@@ -20,18 +21,18 @@ class Precedence {
   const Numbers& GetSuccessors(uint32_t number) const { return successors_[number]; }
   size_t size() const { return predecessors_.size(); }
 
-  // Returns all nodes in an order in which each comes after its predecessors. Nodes whose
-  // predecessors have all been placed are ready. `choose` gets the number of ready nodes and
-  // returns the position of the one that comes next, where position 0 has been ready for the
-  // longest time. Nodes that wait for a cycle are missing in the result.
+  // Returns all nodes in an order in which each node comes after its predecessors. Often, several
+  // nodes could come next. Then `choose` gets their number, and returns the position of the one
+  // that is taken. Position 0 is the one that has been possible for the longest time. If the graph
+  // has a cycle, its nodes are missing in the result, and so are those that must come after it.
   std::vector<uint32_t> Sort(llvm::function_ref<size_t(size_t numReady)> choose) const;
 
  private:
   std::vector<Numbers> predecessors_, successors_;
 };
 
-// The flows of a function. A flow comes after all flows whose results it reads, directly or through
-// views in the plain blocks between them.
+// The flows of a function, and the order in which they must run: each flow comes after those whose
+// results it reads. It may read them directly, or by views between the flows.
 struct FlowGraph {
   explicit FlowGraph(mlir::func::FuncOp function);
 
@@ -39,9 +40,9 @@ struct FlowGraph {
   Precedence order;
 };
 
-// Reorders the blocks of a function so that each flow comes after the flows whose results it reads,
-// and the first block of each pair before the second one. Flows keep their blocks. Fails and
-// reports an error on the function if there is no such order.
+// Reorders the blocks of a function. Afterwards, the first block of each pair comes before the
+// second one, and each flow still comes after those whose results it reads. Flows keep their
+// blocks. Fails and reports an error on the function if there is no such order.
 using BlockPair = std::pair<mlir::Block*, mlir::Block*>;
 mlir::LogicalResult ReorderFlowBlocks(mlir::func::FuncOp function, llvm::ArrayRef<BlockPair> pairs);
 

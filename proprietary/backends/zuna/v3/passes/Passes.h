@@ -6,9 +6,9 @@
 
 #include "proprietary/backends/zuna/v3/passes/FlowDispatch.h"
 
-// The passes over flows, each in a file of its own, in the order in which they first run.
-// FlowBlocks.h says what a flow is. `level` is the optimisation level from 0 to 3, the compiler
-// option "opt".
+// The passes over flows, each in a file of its own, in the order in which they first run. A flow is
+// a block whose operations run on the engines of one core. FlowBlocks.h says more about them.
+// `level` is the optimisation level from 0 to 3, which is the compiler option "opt".
 
 namespace quiren::zuna::V3_0 {
 
@@ -16,61 +16,68 @@ namespace quiren::zuna::V3_0 {
 // that an operation owns the memory of each tensor.
 std::unique_ptr<mlir::Pass> CreateLegalizeZUNAPass();
 
-// Removes operations that no output needs, and empty blocks. Runs after each pass that may leave
-// some.
+// Removes operations whose results nothing uses, and empty blocks. Runs after the passes that may
+// leave some.
 std::unique_ptr<mlir::Pass> CreateDCEPass();
 
 // Moves operations that only describe tensors to the block before the first flow that uses them. If
-// very many operations use a tensor, they get a view of it in common.
+// very many operations read a tensor, lets them read a view of it, which makes later passes faster.
 std::unique_ptr<mlir::Pass> CreateBlockSchedulingPass();
 
-// Gives each tensor a buffer in memory, and each buffer a channel mode (see ChannelModes.h).
-// Inserts copies of tensors that must lie in several buffers. Runs again after flows have been
-// joined: then `isSecondRun` is true, and buffers that have a mode keep it.
+// Gives each tensor a buffer in memory, and each buffer a channel mode: the channels of each pixel
+// are filled up to a multiple of it. Inserts copies of tensors that must lie in several buffers.
+// This pass runs again after flows have been joined. Then `isSecondRun` is true, and buffers that
+// have a channel mode keep it.
 std::unique_ptr<mlir::Pass> CreateBufferMaterializationPass(uint32_t level, bool isSecondRun);
 
-// Marks the filters that are stored compressed: those that become smaller by it, or all if the
-// caller has said that the network is pruned.
+// Annotates the constant filters that will be stored compressed: those that compression makes much
+// smaller. If `isPruned` is true, the user has said that most weights of the network are zero, and
+// the others are compressed, too. Filters stay as they are if their layout can't be compressed, or
+// if there would be no tiles for their flow.
 std::unique_ptr<mlir::Pass> CreateFilterAnalysisPass(bool isPruned);
 
-// Joins successive flows where that is faster, so that their results needn't go through memory.
-// Afterwards all flows have tiles.
+// Joins successive flows to one flow where that seems to pay, since the results between them then
+// needn't go through memory. Afterwards, all flows have tiles: the parts of a tensor that are
+// computed one after the other if the chip's buffers can't hold all of it.
 std::unique_ptr<mlir::Pass> CreateDLFPass(uint32_t level);
 
 // Lets joined flows load their tables of constants with fewer commands.
 std::unique_ptr<mlir::Pass> CreateCfldCfgPostProcessingPass();
 
-// Finds tiles for each flow that has none, which is one without the note "FirstTileC". Later passes
-// insert such flows to copy tensors.
+// Finds tiles for each flow that has none yet. Such flows are inserted to copy tensors, after the
+// other flows have got their tiles.
 std::unique_ptr<mlir::Pass> CreateTilingPass();
 
 // Inserts copies of tensors that an engine can't read because of their channel mode or their
 // position in memory.
 std::unique_ptr<mlir::Pass> CreateFlowIOLegalizationPass(uint32_t level);
 
-// Marks the filters that may be loaded before their flow begins.
+// Annotates the filters that may be loaded before their flow begins.
 std::unique_ptr<mlir::Pass> CreateAnnotateWgtEarlyStartPass();
 
-// Writes filters in the order in which the accelerator reads them, some of them compressed.
+// Reorders the weights of each filter as the accelerator reads them, and compresses the filters
+// that are annotated for it.
 std::unique_ptr<mlir::Pass> CreateFilterRepackingPass();
 
 // Moves all constants to the function's first block.
 std::unique_ptr<mlir::Pass> CreateConstantMergePass();
 
-// Chooses a core for each flow. If `reorders` is true, also puts the flows into the order in which
-// they become ready, that is, in which the flows whose results they read are done.
+// Chooses a core for each flow. If `reorders` is true, also changes the order of the flows: a flow
+// becomes ready once all flows whose results it reads are done, and flows that become ready earlier
+// come first.
 std::unique_ptr<mlir::Pass> CreateFlowDispatchPass(uint32_t cores, const DispatchSearch& search,
                                                    bool reorders);
 
-// Lets a core wait until other cores have made the results that it reads. If `hasBarriers` is true,
-// the cores also wait for each other after each layer on which all of them work.
+// Lets a core wait until other cores have computed the tensors that it reads. If `hasBarriers` is
+// true, the cores also wait for each other after each layer on which all of them work.
 std::unique_ptr<mlir::Pass> CreateInsertHSEOperationsPass(uint32_t cores, bool hasBarriers);
 
-// Lets the engines of a core wait for each other's results.
+// Lets the engines within a core wait for each other's results.
 std::unique_ptr<mlir::Pass> CreateDependencyAnalysisPass();
 
-// Lets a flow wait until the flow before it on the same core is done, if the two divide the share
-// buffer among their engines in different ways.
+// Lets a flow wait until the flow before it on the same core is done, if the two flows divide the
+// share buffer among the engines in different ways. The share buffer is the memory on the chip
+// through which engines pass on their results.
 std::unique_ptr<mlir::Pass> CreateWaitFlowAnalysisPass(uint32_t cores);
 
 }  // namespace quiren::zuna::V3_0

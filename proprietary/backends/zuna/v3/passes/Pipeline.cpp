@@ -14,6 +14,7 @@
 namespace quiren::zuna::V3_0 {
 namespace {
 
+// Returns the settings for the conversion of layers into flows that follow from the user's options.
 ConversionOptions GetConversionOptions(const CompilerOptions& options) {
   ConversionOptions conversion;
   conversion.preferLargeAcc = options.parsed.Get<uint8_t>("prefer-large-acc").value_or(0) != 0;
@@ -22,6 +23,8 @@ ConversionOptions GetConversionOptions(const CompilerOptions& options) {
   return conversion;
 }
 
+// Returns how long to search for a good distribution of flows among the cores. Two compiler options
+// say so. Without "ga-generation-num", there is only a search if the user wants to save bandwidth.
 DispatchSearch GetDispatchSearch(const CompilerOptions& options) {
   DispatchSearch search;
   search.population = options.parsed.Get<uint32_t>("ga-population-num").value_or(search.population);
@@ -33,7 +36,8 @@ DispatchSearch GetDispatchSearch(const CompilerOptions& options) {
   return search;
 }
 
-// Logs how many flows do nothing but copy a tensor, for the compiler option "report-dummy-dma".
+// Logs how many flows there are, and how many of them only copy a tensor. The compiler option
+// "report-dummy-dma" asks for this.
 void ReportCopies(mlir::ModuleOp module) {
   using namespace mlir::zuna::V3_0;
   uint32_t numFlows = 0, numCopies = 0;
@@ -48,12 +52,15 @@ void ReportCopies(mlir::ModuleOp module) {
 
 }  // namespace
 
+// Adds the passes that turn the layers of a network into flows. A flow is a block with operations
+// for ZUNA's engines, and runs on one core. Afterwards each flow has a core and tiles that fit on
+// the chip, and each tensor has a buffer, but no address yet. `cores` is the number of cores.
 void AddPasses(mlir::PassManager& manager, const CompilerOptions& options, uint32_t cores) {
   const uint32_t level = options.optimizationLevel;
   const bool savesBandwidth = options.optimizeForBandwidth;
   const bool isPruned = options.parsed.Given("zuna-wt-pruned");
 
-  // Layers become flows.
+  // Layers become flows, that is, blocks whose operations run on ZUNA's engines.
   manager.addPass(CreateQIRToZUNAPass(GetConversionOptions(options)));
   auto& conversion = manager.nest<mlir::func::FuncOp>();
   conversion.addPass(CreateLegalizeZUNAPass());
@@ -67,7 +74,8 @@ void AddPasses(mlir::PassManager& manager, const CompilerOptions& options, uint3
   tiling.addPass(CreateDCEPass());
   tiling.addPass(CreateBufferMaterializationPass(level, /*isSecondRun=*/false));
 
-  // Flows are joined and get tiles. The flows that later passes insert are tiled by themselves.
+  // Flows are joined and get tiles. Some passes then insert flows that copy tensors. The tiling
+  // pass finds tiles for those, too.
   tiling.addPass(CreateFilterAnalysisPass(isPruned));
   tiling.addPass(CreateDLFPass(level));
   tiling.addPass(CreateCfldCfgPostProcessingPass());
@@ -97,15 +105,20 @@ void AddPasses(mlir::PassManager& manager, const CompilerOptions& options, uint3
   dispatch.addPass(CreateWaitFlowAnalysisPass(cores));
 }
 
+// Imports the graph as an MLIR module, and runs all passes on it that turn its layers into
+// operations for ZUNA's engines. Returns nullptr if that fails.
 mlir::OwningOpRef<mlir::ModuleOp> MakeFlows(mlir::MLIRContext& context, const qir::Graph& graph,
                                             const CompilerOptions& options, uint32_t cores) {
+  // Write the errors that MLIR reports to the log.
   const mlir::ScopedDiagnosticHandler handler(&context, [](mlir::Diagnostic& diagnostic) {
     if (diagnostic.getSeverity() == mlir::DiagnosticSeverity::Error) {
       LogError("{}", diagnostic.str());
     }
   });
+
   auto module = qir::ImportModule(context, graph);
   if (!module) return nullptr;
+
   mlir::PassManager manager(&context);
   // The module is verified once, below, and not after each pass. The tests do that.
   manager.enableVerifier(false);

@@ -11,12 +11,14 @@ struct CompilerOptions;
 
 namespace quiren::zuna::V3_0 {
 
-// Adds the passes that turn a module of layers into flows which can be encoded: with tiles,
-// buffers, and a core for each of them. `cores` is the number of cores.
+// Adds the passes that turn a module of layers into flows, which are blocks whose operations run on
+// ZUNA's engines. Afterwards each flow has tiles, buffers and a core, so that its commands can be
+// written. `cores` is the number of cores.
 void AddPasses(mlir::PassManager& manager, const CompilerOptions& options, uint32_t cores);
 
-// Imports a graph and runs these passes. Returns nullptr and logs an error if a layer can't be
-// imported or a pass fails. `context` must know the `zuna` dialect, as after LoadZunaDialects.
+// Imports a graph as an MLIR module, and runs the passes of AddPasses on it. Returns nullptr and
+// logs an error if a layer can't be imported or a pass fails. `context` must know the `zuna`
+// dialect, for which there is LoadZunaDialects.
 mlir::OwningOpRef<mlir::ModuleOp> MakeFlows(mlir::MLIRContext& context, const qir::Graph& graph,
                                             const CompilerOptions& options, uint32_t cores);
 

@@ -4,11 +4,12 @@
 
 namespace quiren::zuna::V3_0 {
 
-// Finds tiles in which `flows` are computed together, and joins the flows to a single one. Fails
-// and logs an error if there are no such tiles. If `linksInFlow` is true, the element-wise engine
-// may take the results of a convolution directly, without the share buffer. `tiles` may have been
-// used before.
+// Joins successive flows to a single one, and finds tiles for it: parts of the tensors that fit in
+// the chip's buffers, and that go through all operations before the next part begins. Fails and
+// logs an error if there are no such tiles. If `mayBypassBuffer` is true, the element-wise engine
+// may take the results of a convolution directly, without the share buffer. What `tiles` held
+// before is lost.
 mlir::LogicalResult TileGroup(FlowTiles& tiles, llvm::ArrayRef<mlir::Block*> flows,
-                              bool linksInFlow);
+                              bool mayBypassBuffer);
 
 }  // namespace quiren::zuna::V3_0

@@ -7,9 +7,11 @@
 #include "proprietary/backends/zuna/v3/passes/FlowBlocks.h"
 #include "proprietary/backends/zuna/v3/passes/FunctionPass.h"
 
-// Successive flows of a core use the same share buffer. Usually a flow begins while the one before
-// it still runs. That is only possible if the same engines write to the same banks of the share
-// buffer. Otherwise the flow must wait, and its command names the engine that it waits for.
+// The share buffer is the memory on the chip through which the engines of a core pass on their
+// results. Its 16 banks are divided among the engines, and each flow may divide them in another
+// way. A flow can begin while the one before it on the same core still runs, but only if both
+// divide the banks in the same way. Otherwise the flow must wait, and its command names the engine
+// that it waits for.
 
 namespace quiren::zuna::V3_0 {
 namespace {
@@ -26,7 +28,7 @@ enum Writer : uint8_t {
   kConv = 4,
   kLoader = 5,
   kTnps = 6,
-  kResize = kPool | 8  // the pooling engine, which uses the buffer in another way for resizes
+  kResize = kPool | 8  // the same engine, but a resize and a pool count as different writers
 };
 constexpr uint8_t kEngineNumberMask = 7;
 
@@ -41,11 +43,13 @@ std::optional<Writer> GetWriter(Operation* op) {
       .Default([](auto) { return std::nullopt; });
 }
 
-// Which engine a flow lets write to each bank of the share buffer.
+// Says which engine writes to each bank of the share buffer during a flow.
 struct Layout {
-  // Gives an engine the banks from `start` to `end`, if the operation has these notes. Returns
-  // false if the share buffer has no such banks.
-  bool AssignBanks(Operation* op, const IntegerNote& start, const IntegerNote& end, Writer writer) {
+  // Reads the first and last bank that an engine writes to from the annotations `start` and `end`
+  // of an operation, and notes the engine for these banks. Does nothing if the operation lacks the
+  // annotation `end`. Returns false if the share buffer has no such banks.
+  bool AssignBanks(Operation* op, const IntegerAnnotation& start, const IntegerAnnotation& end,
+                   Writer writer) {
     if (!op->hasAttr(end)) return true;
     lastWriter = writer;
     const int64_t first = GetIntAttr(op, start);
@@ -62,34 +66,53 @@ struct Layout {
   std::array<Writer, kNumBanks> writers = {};  // by bank
 };
 
+// Returns which engine writes to each bank of the share buffer during a flow, as the annotations of
+// the flow's operations say. Reports an error and returns std::nullopt if one of them is wrong.
+std::optional<Layout> ReadLayout(mlir::Block& flow) {
+  Layout layout;
+  for (Operation& op : flow) {
+    const auto writer = GetWriter(&op);
+    if (!writer && op.hasAttr(annotations::WSBufEndAddr)) {
+      LogError("Unknown op type");
+      return std::nullopt;
+    }
+
+    // The configuration of the loader has annotations of its own for the banks into which it
+    // loads a first and a second operand.
+    const bool areBanksValid =
+        layout.AssignBanks(&op, annotations::WSBufStartAddr, annotations::WSBufEndAddr,
+                           writer.value_or(kNone)) &&
+        layout.AssignBanks(&op, annotations::WSBufStartAddr1, annotations::WSBufEndAddr1,
+                           kLoader) &&
+        layout.AssignBanks(&op, annotations::WSBufStartAddr2, annotations::WSBufEndAddr2, kLoader);
+    if (!areBanksValid) {
+      op.emitError("writes behind the share buffer");
+      return std::nullopt;
+    }
+  }
+  return layout;
+}
+
+// Annotates the flows that must wait until the previous flow on their core is done. A flow is a
+// block of operations that run together on one core. It can begin while the previous one still
+// runs, but only if the same engines write to the same banks of the share buffer.
 mlir::LogicalResult AnalyzeWaits(mlir::func::FuncOp function, uint32_t cores) {
   std::vector<Layout> layouts(cores);  // of the last flow of each core
   for (mlir::Block& block : function) {
     FlowIndicatorOp flow = GetFlow(block);
     if (!flow) continue;
-    Layout layout;
-    for (Operation& op : block) {
-      const auto writer = GetWriter(&op);
-      if (!writer && op.hasAttr(notes::WSBufEndAddr)) {
-        LogError("Unknown op type");
-        return mlir::failure();
-      }
-      // The second and third pair of notes are those of loaders, for the first and second operand.
-      if (!layout.AssignBanks(&op, notes::WSBufStartAddr, notes::WSBufEndAddr,
-                              writer.value_or(kNone)) ||
-          !layout.AssignBanks(&op, notes::WSBufStartAddr1, notes::WSBufEndAddr1, kLoader) ||
-          !layout.AssignBanks(&op, notes::WSBufStartAddr2, notes::WSBufEndAddr2, kLoader)) {
-        return op.emitError("writes behind the share buffer");
-      }
-    }
+    const std::optional<Layout> layout = ReadLayout(block);
+    if (!layout) return mlir::failure();
 
+    // The first flow of a core has nothing to wait for.
     Layout& earlier = layouts.at(flow.getCoreId());
-    if (earlier.lastWriter != kNone && earlier.writers != layout.writers) {
-      SetMark(flow, notes::WaitPrevFlowDone);
-      SetNotes(flow,
-               {{notes::WaitPrevFlowEngineId, uint64_t{earlier.lastWriter} & kEngineNumberMask}});
+    const bool hasEarlierFlow = earlier.lastWriter != kNone;
+    if (hasEarlierFlow && earlier.writers != layout->writers) {
+      SetFlag(flow, annotations::WaitPrevFlowDone);
+      SetAnnotations(flow, {{annotations::WaitPrevFlowEngineId,
+                             uint64_t{earlier.lastWriter} & kEngineNumberMask}});
     }
-    earlier = layout;
+    earlier = *layout;
   }
   return mlir::success();
 }

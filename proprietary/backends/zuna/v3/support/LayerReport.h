@@ -5,9 +5,9 @@
 
 namespace quiren::zuna::V3_0 {
 
-// Returns whether the extents of all operands and results fit into the fields of commands. Calls
-// `reject` with a message for each one that doesn't.
-bool CountsExtents(
+// Returns whether the extents of all operands and results are small enough for the fields of
+// commands. Calls `reject` with a message for each operand or result that is too large.
+bool HasSupportedExtents(
     const qir::Layer& layer,
     llvm::function_ref<void(const std::string&)> reject = [](const auto&) {});
 
@@ -21,19 +21,21 @@ class LayerReport final : public zuna::LayerReport {
         fit_(layerFit),
         questions_(bufferQuestions) {}
 
-  // Checks what all layers must keep, whatever their kind: types, ranks and extents. Comes before
-  // the rules in Rules.h.
+  // Checks the rules for all kinds of layers: those for types, ranks, quantization and extents.
+  // Must be called before the rules of Rules.h.
   void CheckOperands();
-  // Tries to convert the layers that this one becomes. Comes last, since it takes long.
+  // Tries to compile the layer, or the layers by which the compiler replaces it. Call this last,
+  // since it takes long.
   void CheckFit();
 
-  // Rejects the layer if the element-wise engine can't rescale a sum or a product by this factor.
+  // Rejects the layer if the element-wise engine can't multiply its result by `factor`. `isProduct`
+  // tells whether the result is a product of two tensors.
   void NeedFactor(float factor, bool isProduct = false);
   // Rejects the layer if the input has more channels than the convolution engine can read.
   void NeedInputChannels(const qir::ConvolutionBase& convolution);
 
  private:
-  // Returns the layers that the compiler replaces `expanded` by, see Legalize.
+  // Returns the layers by which the compiler replaces `expanded`, see Legalize.
   std::optional<qir::Expansion> Expand(qir::Context& context, qir::Layer& expanded) const override;
   void CheckTypes();
 

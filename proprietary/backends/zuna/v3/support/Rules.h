@@ -2,9 +2,10 @@
 
 #include "proprietary/backends/zuna/v3/support/LayerReport.h"
 
-// Rules that only layers of one kind, or of a family, must keep. Of several functions that take a
-// layer, the one for the most derived type is called. It only runs if LayerReport::CheckOperands
-// has found nothing, and rejects the layer if a rule is broken.
+// The rules that decide whether ZUNA 3.0 can run a layer, for single kinds of layers and for
+// families of kinds. Each function records in `report` which rules the layer breaks. If several
+// functions accept a layer, the one for the most derived type is called. They are only called for
+// layers that LayerReport::CheckOperands hasn't rejected.
 
 namespace quiren::zuna::V3_0 {
 

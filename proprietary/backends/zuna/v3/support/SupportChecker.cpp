@@ -11,18 +11,25 @@ SupportChecker::SupportChecker(const CompilerOptions& compilerOptions,
       fit_(std::move(layerFit)),
       questions_(MakeBufferQuestions(fit_)) {}
 
+// Decides whether ZUNA 3.0 can run the layer, so that the compiler may give it to this accelerator.
+// Records the reasons if it can't. The quick checks come first, since the last one tries to compile
+// the layer.
 void SupportChecker::VisitLayer(const qir::Layer& layer) {
   const auto& table = GetOperationSupportTable(compiler::TargetId::ZUNA_3_0);
+  // A kind of layer without any supported type can't run on ZUNA 3.0 at all. The base class rejects
+  // it.
   if (table.typeMasks[static_cast<size_t>(layer.GetKind())] == 0) {
     return quiren::SupportChecker::VisitLayer(layer);
   }
+
+  // Check the rules for all layers, and then those for this kind of layer.
   LayerReport report(*this, options, fit_, questions_, layer);
   report.CheckOperands();
   qir::Dispatch(layer, [&](const auto& concrete) {
     if (report.IsSupported()) Check(concrete, report);
   });
   if (layer.Is<qir::DequantizeLayer, qir::RequantizeLayer>()) {
-    report.Need(!report.in.IsPerChannelQuantized(), "Per channel quantization is unsupported");
+    report.Need(!report.input.IsPerChannelQuantized(), "Per channel quantization is unsupported");
   }
   if (report.IsSupported()) report.CheckFit();
 }

@@ -5,8 +5,8 @@
 
 namespace quiren::zuna::V3_0 {
 
-// Tells which layers ZUNA 3.0 can run. The compiler may give any of these to the accelerator, and
-// fails as a whole if one of them can't be compiled after all. So the answer must be right.
+// Tells which layers ZUNA 3.0 can run. The compiler relies on that: if a layer is accepted here but
+// can't be compiled later, the whole compilation fails.
 class SupportChecker : public quiren::SupportChecker {
  public:
   SupportChecker(const CompilerOptions& compilerOptions, const qir::Graph& checkedGraph,

@@ -12,20 +12,22 @@
 
 namespace quiren::zuna::V3_0 {
 
-// Gives each buffer of a module the id of an object in memory. Buffers of inputs and outputs get
-// the id of their tensor in `operands`. If two would get the same id, the second one gets a new id,
-// which is also written to `operands`.
+// Gives each buffer of a module the id of a memory object. Buffers for inputs and outputs of the
+// graph get the id that their tensor has in `operands`. If two buffers would get the same id, the
+// second one gets a new one, which is also written to `operands`.
 void NumberBuffers(mlir::ModuleOp module, qir::Context& context, dla::IOOpndToTensorMap& operands);
 
-// The objects that flows read and write, and the order in which the flows run.
+// The memory objects that flows read and write, and the order in which the flows run.
 struct BufferPlan {
   dla::ObjectDeclTable objects;
   OrderGraph order;  // has a sequence for each core
 };
-// Returns std::nullopt and logs an error if a constant can't be written.
+// Returns the plan for a module that runs on so many cores. Returns std::nullopt and logs an error
+// if one of its constants has an unsupported type.
 std::optional<BufferPlan> PlanBuffers(mlir::ModuleOp module, uint32_t cores);
 
-// Gives each object a place in memory. Objects that aren't needed at the same time can share one.
+// Finds a place in memory for each object. Objects that aren't needed at the same time can share a
+// place.
 dla::MemoryMap PlaceBuffers(const BufferPlan& plan, const CompilerOptions& options);
 
 }  // namespace quiren::zuna::V3_0

@@ -33,12 +33,13 @@ std::unique_ptr<mlir::MLIRContext> MakeContext() {
   return context;
 }
 
-// Returns the trial whether a layer can be converted. Its answers are kept for all compilations of
-// the process. Trials have an MLIR context of their own, since a context never frees what was
-// created in it.
+// Returns an object that tries to compile single layers, to find out whether ZUNA 3.0 can run them.
+// All compilations of the process share the results, which `cache` keeps. The trials have an MLIR
+// context of their own, because a context never frees what was created in it.
 LayerFit MakeLayerFit() {
   static FitCache cache;
-  // The context is created for the first layer without a known answer. Copies of `check` share it.
+  // The context is only created for the first layer that has to be tried. Copies of `check` share
+  // it.
   const auto context = std::make_shared<std::unique_ptr<mlir::MLIRContext>>();
   const auto check = [context](const qir::Layer& layer) {
     if (!*context) *context = MakeContext();
@@ -47,14 +48,15 @@ LayerFit MakeLayerFit() {
   return LayerFit(check, cache);
 }
 
-// Returns the number of cores to compile for. Cores signal each other by semaphores, and each pair
-// of cores needs one in each direction. The chip has 32 of them, some of which belong to other
-// accelerators.
+// Returns for how many cores to compile. Cores give each other signals by semaphores, and each pair
+// of cores needs one in each direction. The chip has 32 semaphores, some of which other
+// accelerators use, so that there are enough for 5 cores.
 uint32_t CountCores(const CompilerOptions& options, const qir::Graph& graph, bool isPacked) {
   constexpr uint32_t kMaxCores = 5;
   if (options.zunaCores > kMaxCores) LogWarning("ZUNA 3.0 uses {} cores", kMaxCores);
-  // Networks of a pack run side by side. These, and networks that signal other accelerators, number
-  // the semaphores themselves, so that none are left for cores.
+  // No semaphores are left for the cores if the graph itself chooses their numbers. It does so if
+  // it exchanges signals with other accelerators, or if it belongs to a pack of networks that run
+  // side by side.
   const bool hasSignals = llvm::any_of(
       graph, [](const qir::Layer& layer) { return layer.Is<qir::WaitLayer, qir::WakeLayer>(); });
   return isPacked || hasSignals ? 1 : std::clamp<uint32_t>(options.zunaCores, 1, kMaxCores);
@@ -79,17 +81,22 @@ compiler::SupportOverview ZunaBackend::GetSupportOverview() const {
   return GetOperationSupportTable(GetKind());
 }
 
+// Compiles a part of a network for ZUNA 3.0. The result has a program of commands for each core,
+// and a description of the memory that they need. Returns nullptr if that fails.
 compiler::Task ZunaBackend::Compile(qir::Graph& graph, Device& device) {
+  // Replace layers that the engines can't compute by others.
   const std::optional<uint32_t> packId = GetPackId(graph);
   auto timer = StartTimer("QIR Pipeline", "Run QIR Pipeline");
   if (!RunQirPipeline(graph).ok) return nullptr;
 
+  // Convert the layers into flows: chains of operations for ZUNA's engines.
   timer = StartTimer("MLIR Pipeline", "Run MLIR Pipeline");
   const uint32_t numCores = CountCores(options, graph, packId.has_value());
   const std::unique_ptr<mlir::MLIRContext> context = MakeContext();
   const auto module = MakeFlows(*context, graph, options, numCores);
   if (!module) return nullptr;
 
+  // Turn the operations into commands.
   timer = StartTimer("Encode", "Encode Instructions");
   dla::IOOpndToTensorMap operands = dla::BuildIOOpndToTensorMap(graph);
   NumberBuffers(*module, graph.GetContext(), operands);
@@ -97,12 +104,15 @@ compiler::Task ZunaBackend::Compile(qir::Graph& graph, Device& device) {
   platforms::OpOriginMap origins;
   if (failed(EncodeModule(*module, cores, options.debugInfo ? &origins : nullptr))) return nullptr;
 
+  // Find a place in memory for each buffer.
   timer = StartTimer("GenMemoryMap", "Generate MemoryMap");
   const auto plan = PlanBuffers(*module, numCores);
   if (!plan) return nullptr;
   dla::MemoryMap map = PlaceBuffers(*plan, options);
   timer.Stop();
 
+  // Write the programs to memory. The addresses of buffers are filled in later, at the places that
+  // the bindings tell.
   MemoryManager& manager = device.GetMemoryManager();
   std::vector<Program> programs;
   for (const CmdStreamAssembler& core : cores) {

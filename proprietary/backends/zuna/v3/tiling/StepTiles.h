@@ -2,36 +2,38 @@
 
 #include "proprietary/backends/zuna/v3/tiling/TileContext.h"
 
-// Several steps are computed together in tiles of the last step's output. The functions here find
-// out what each step must make and read for these tiles, from the last step back to the first.
+// Several steps can be computed together, tile by tile. The tiles are parts of the last step's
+// output. The functions here find out which part of its own output each earlier step must compute
+// for such a tile, and which part of its input it reads.
 
 namespace quiren::zuna::V3_0 {
 
-// Along which axes the output of the last step can be cut into tiles.
+// Whether the output of the last step can be cut into tiles along each axis.
 struct TilingFlags {
   bool w = true, h = true, c = true;
 };
 TilingFlags GetTilingFlags(const TileContext& context, ConvWeightMode weightMode);
 
-// Returns the history of each step, see RBHistoryType. With `keepsHistory`, tiles take over all
-// rows and columns that neighbouring windows share, where the engine can do that. Otherwise the
-// step before computes them again. The first step has no history, and always reads them again.
+// Returns the history of each step: how many rows and columns of its input a tile gets from the
+// previous tile. With `keepsHistory`, these are all that the windows of both tiles need, if the
+// engine can keep them. Otherwise the previous step computes them again. The first step has no
+// history, because it always reads them from memory again.
 llvm::SmallVector<RBHistoryType, 4> GetHistories(const TileContext& context);
 
 // Returns the tiles of the last step if the first tile of its output has the size `first`, or
-// std::nullopt if the step can't be cut like that.
+// std::nullopt if the step can't be computed in such tiles.
 std::optional<TileCfg> MakeTileCfg(const TileCtx& step, const TileSize& first,
                                    const TilingFlags& flags, const RBHistoryType& history);
-// Sets `context.cfgs` of all steps but the last, whose tiles must be there. Returns false if one of
-// the steps can't be cut like that.
+// Sets the tiles of all other steps, in `context.cfgs`. They follow from those of the last step,
+// which must already be set. Returns false if one of the steps can't be computed in its tiles.
 bool DeriveTileCfgs(TileContext& context, llvm::ArrayRef<RBHistoryType> histories);
-// Returns whether the engines can compute these tiles. Each must be larger than its history. For
-// most layers with a window, only the first tile may begin with padding and only the last one may
-// end with it, and the last one must have a whole window.
+// Returns whether the engines can compute a step in these tiles. Each tile must be larger than its
+// history. For most layers with a window, only the first tile may begin with padding, only the last
+// one may end with it, and the last one must contain a whole window.
 bool IsTileCfgRealisable(const TileCtx& step, const TileCfg& cfg);
 
-// Computes how much each step reads from memory, and sets the order of tiles in which that is the
-// least, of those that all steps support.
+// Computes how much each step reads from memory, which depends on the order of the tiles. Sets the
+// order in which all steps together read the least, if they support it.
 void ChooseWalkMode(TileContext& context);
 
 }  // namespace quiren::zuna::V3_0

@@ -3,22 +3,23 @@
 #include "proprietary/backends/zuna/v3/tiling/TileContext.h"
 #include "qir/Shape.h"
 
-// Searches for tiles of all steps of a context, and for places on the chip for all data that these
-// tiles need.
+// Searches for tiles in which all steps of a TileContext can be computed together, and for places
+// on the chip for all data that these tiles need.
 
 namespace quiren::zuna::V3_0 {
 
-// Finds good tiles. Returns false if there are none, or if the steps run faster apart than
+// Finds good tiles. Returns false if there are none, or if the steps are faster apart than
 // together. Otherwise `context` holds all decisions.
 bool DoTile(TileContext& context);
 
-// Finds tiles for a single step that need as little room as possible: the convolution buffer holds
-// one tile at a time. With `firstFit`, takes the first tiles that fit, otherwise those that read
-// the least from memory. Returns false if none fit.
+// Finds tiles for a single step that take little room: except for 3-D convolutions, the convolution
+// buffer holds one tile at a time. With `firstFit`, takes the first tiles that fit. Otherwise takes
+// those that read the least from memory. Returns false if no tiles fit.
 bool MinimalTileSearch(TileContext& context, bool firstFit);
 
-// Finds places for everything that the tiles in `context.cfgs` need. Tries `placements` in their
-// order, or all possible ones if there are none. Returns false if something doesn't fit.
+// Finds places on the chip for all data that the tiles in `context.cfgs` need. Tries `placements`
+// in their order, or all possible ones if `placements` is empty. Returns false if something doesn't
+// fit.
 bool Allocate(TileContext& context, std::optional<ConvWeightMode> weightMode,
               llvm::ArrayRef<ActAndWgtPlacements> placements);
 

@@ -8,19 +8,21 @@
 
 namespace quiren::zuna::V3_0 {
 
-// Compression leaves out single items: half-precision numbers of a filter of floats, otherwise
-// bytes.
+// A filter is compressed by leaving out its most frequent value, item by item. Returns the bytes of
+// an item: 2 for half-precision numbers, and 1 for integers, even if a weight has 16 bits.
 inline uint32_t GetItemSize(qir::DataType filter) { return qir::IsFloat(filter) ? 2 : 1; }
 
 struct FrequentItem {
   uint16_t value = 0;
-  uint32_t count = 0;
+  uint32_t count = 0;  // how often the value occurs
 };
-// If several items are equally frequent, returns the one that reaches this number first.
+// Returns the value that occurs most often in `bytes`. If several values occur equally often,
+// returns the one whose last item comes before those of the others.
 FrequentItem FindMostFrequentItem(llvm::ArrayRef<uint8_t> bytes, uint32_t itemSize);
 
-// A filter as a shaper writes it: sixteen lanes, one behind the other. Each lane consists of
-// groups, with the weights for the outputs that are computed at once.
+// A filter in the layout for the convolution engine. The engine has sixteen lanes, and the parts of
+// the lanes lie one behind the other. Each part consists of groups, with the weights for the
+// outputs that are computed at once.
 struct LaneGroups {
   llvm::ArrayRef<uint8_t> bytes;
   size_t groupBytes = 0;      // of one lane
@@ -31,7 +33,7 @@ struct LaneGroups {
 inline void FillItems(uint8_t* begin, const uint8_t* end, uint16_t value, uint32_t itemSize) {
   for (; begin != end; begin += itemSize) std::memcpy(begin, &value, itemSize);
 }
-// Returns the filter without all items that have the value `leftOut`.
+// Returns the filter without the items that have the value `leftOut`.
 CompressedFilter CompressLanes(const LaneGroups& lanes, const FilterTiles& tiles, uint16_t leftOut,
                                uint32_t itemSize);
 

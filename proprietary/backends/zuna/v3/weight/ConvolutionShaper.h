@@ -5,13 +5,13 @@
 
 namespace quiren::zuna::V3_0 {
 
-// How the lanes share the output channels of a filter. The lanes compute groups of `groupOutputs`
-// outputs, of which each lane computes `laneOutputs`. If these are fewer than all lanes can
-// compute, other lanes compute the same outputs of neighbouring pixels.
+// How the sixteen lanes of the convolution engine share its work. Together, they compute a group of
+// `groupOutputs` output channels at once, of which each lane computes `laneOutputs`. If a group has
+// too few outputs for all lanes, the other lanes compute the same outputs for neighbouring pixels.
 struct LaneScheme {
-  // Returns the number of lanes that compute different outputs.
+  // Returns how many lanes compute different outputs of the same pixel.
   uint32_t GetNumDifferentLanes() const { return groupOutputs / laneOutputs; }
-  // Returns the index of output `i` of a lane in its group.
+  // Returns which output of the group a lane computes as its output `i`.
   uint32_t GetOutput(uint32_t lane, uint32_t i) const {
     return laneOutputs == 4 ? lane % 4 * 16 + lane / 4 * 4 + i
                             : lane % GetNumDifferentLanes() + i * GetNumDifferentLanes();
@@ -22,12 +22,14 @@ struct LaneScheme {
   NNSize pixels = {1, 1};  // that are computed at once
 };
 
+// What ConvolutionShaper must know to lay out a filter.
 struct ConvolutionLayout {
-  // Returns how far the groups of pixels that are computed at once lie apart in the input.
+  // Returns the distance, in pixels of the input, from one group of pixels that are computed at
+  // once to the next.
   NNSize GetStep() const {
     return {stride.width * lanes.pixels.width, stride.height * lanes.pixels.height};
   }
-  uint32_t GetNumGroups() const;
+  uint32_t GetNumGroups() const;  // of outputs
   uint32_t GetUnitRows() const { return (unitBytes + kLaneRow - 1) / kLaneRow; }
 
   qir::Shape type;
@@ -37,13 +39,14 @@ struct ConvolutionLayout {
   uint32_t leadingChannels = 0;  // channels in the first pack before those of the filter
   uint32_t phases = 1;           // filters of a transposed convolution
   uint32_t depth = 1;            // of a 3-D filter
-  uint64_t unitBytes = 0;
+  uint64_t unitBytes = 0;        // what a lane needs for a group of outputs
   bool isCompressible = true;
 };
 
 // Writes plain, fully connected, transposed and 3-D filters. What a lane needs for a group of
-// outputs is called a unit. It consists of packs of `kPack` input channels. A pack has its weights
-// tap by tap, and a tap has them output by output.
+// outputs is called a unit. A unit consists of packs, which have `kPack` input channels each. The
+// weights of a pack are ordered by their taps, which are the positions in the filter's window, and
+// those of a tap by their outputs.
 template <uint32_t kWeightSize, uint32_t kPack>
 class ConvolutionShaper : public FilterShaperBase {
  public:

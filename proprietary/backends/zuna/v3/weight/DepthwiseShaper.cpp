@@ -11,6 +11,9 @@ uint32_t DepthwiseShaper::GetTapsPerStep() const {
   return layout_.reads16BitData && GetWeightSize(layout_.type.type) == 1 ? 8 : 4;
 }
 
+// Returns how many rows the filter takes in memory. A row has 16 bytes for each lane of the engine.
+// Four steps share a row, and in each step the engine computes some taps, which are positions in
+// the filter's window, for 16 channels, or for 8 of them if the data has 16 bits.
 uint32_t DepthwiseShaper::GetNumRows() const {
   const FilterExtents& filter = layout_.filter;
   const uint64_t taps = uint64_t{std::max(filter.width, layout_.stride.width)} *
@@ -20,41 +23,53 @@ uint32_t DepthwiseShaper::GetNumRows() const {
   return DivideCeil(steps, 4);
 }
 
+// Writes the weights of a depthwise filter in the order in which the convolution engine reads them.
+// A step is what the engine computes at once: a few taps (positions in the window) of 16 channels,
+// or of 8 channels if the data has 16 bits.
 void DepthwiseShaper::Write(const void* weights, uint8_t* destination) const {
   const FilterExtents& filter = layout_.filter;
   const WeightBytes bytes(weights, layout_.type);
   const std::vector<Tap> taps = OrderTaps(filter, layout_.stride);
-  const uint32_t size = GetWeightSize(layout_.type.type), rows = GetNumRows();
+  const uint32_t weightSize = GetWeightSize(layout_.type.type), rowsPerLane = GetNumRows();
   const uint32_t channelsPerPass = 4 / GetNumPasses();  // of each lane
 
-  // Writes the weights of four taps of a channel, or padding where there are none.
-  const auto writeTaps = [&](uint32_t channel, size_t firstTap, uint8_t* target) {
+  // Writes the weights of four taps of a channel, or padding where the filter has none.
+  const auto writeFourTaps = [&](uint32_t channel, size_t firstTap, uint8_t* target) {
     const uint16_t padding = GetPadding(layout_.type, channel, filter.outputs);
-    for (size_t i = firstTap; i < firstTap + 4; ++i, target += size) {
+    for (size_t i = firstTap; i < firstTap + 4; ++i, target += weightSize) {
       const bool isThere = channel < filter.outputs && i < taps.size() &&
                            taps[i].x < filter.width && taps[i].y < filter.height;
       const size_t position = isThere ? size_t{taps[i].y} * filter.width + taps[i].x : 0;
-      const uint8_t* weight = bytes.data() + (position * filter.outputs + channel) * size;
+      const uint8_t* weight = bytes.data() + (position * filter.outputs + channel) * weightSize;
       if (!isThere) weight = reinterpret_cast<const uint8_t*>(&padding);
       target[0] = weight[0];
-      if (size == 2) target[1] = weight[1];
+      if (weightSize == 2) target[1] = weight[1];
+    }
+  };
+
+  // Writes the weights of a step. The 16 channels are divided among four lanes. Four successive
+  // steps share a row of all 16 lanes.
+  const auto writeStep = [&](uint32_t step, uint32_t firstChannel, size_t firstTap) {
+    for (uint32_t quarter = 0; quarter < 4; ++quarter) {
+      const size_t lane = quarter * 4 + step % 4;
+      uint8_t* target = destination + (lane * rowsPerLane + step / 4) * kLaneRow;
+      const uint32_t channel = firstChannel + quarter * 4;
+      for (size_t tap = firstTap; tap < firstTap + GetTapsPerStep(); tap += 4) {
+        for (uint32_t i = 0; i < channelsPerPass; ++i, target += 4 * weightSize) {
+          writeFourTaps(channel + i, tap, target);
+        }
+      }
     }
   };
 
   std::memset(destination, 0, GetSizeInBytes());
+
+  // For 16 channels at a time, the engine goes through all taps, in one pass or in two.
   uint32_t step = 0;
-  for (uint32_t block = 0; block < filter.outputs; block += 16) {
+  for (uint32_t firstChannel = 0; firstChannel < filter.outputs; firstChannel += 16) {
     for (uint32_t pass = 0; pass < GetNumPasses(); ++pass) {
-      for (size_t firstTap = 0; firstTap < taps.size(); firstTap += GetTapsPerStep(), ++step) {
-        for (uint32_t quarter = 0; quarter < 4; ++quarter) {  // of the 16 channels
-          const size_t lane = quarter * 4 + step % 4;
-          uint8_t* target = destination + (lane * rows + step / 4) * kLaneRow;
-          for (size_t tap = firstTap; tap < firstTap + GetTapsPerStep(); tap += 4) {
-            for (uint32_t i = 0; i < channelsPerPass; ++i, target += 4 * size) {
-              writeTaps(block + quarter * 4 + pass * channelsPerPass + i, tap, target);
-            }
-          }
-        }
+      for (size_t firstTap = 0; firstTap < taps.size(); firstTap += GetTapsPerStep()) {
+        writeStep(step++, firstChannel + pass * channelsPerPass, firstTap);
       }
     }
   }

@@ -5,6 +5,7 @@
 
 namespace quiren::zuna::V3_0 {
 
+// What DepthwiseShaper must know to lay out a filter.
 struct DepthwiseLayout {
   qir::Shape type;
   FilterExtents filter;  // has as many outputs as inputs
@@ -12,8 +13,10 @@ struct DepthwiseLayout {
   bool reads16BitData = false;
 };
 
-// The engine computes a depthwise convolution in steps of four or eight taps for 16 channels. The
-// weights of a step take a row of every fourth lane, so that four steps share a row.
+// Writes the filters of depthwise convolutions. The engine goes through 16 channels in steps of
+// four or eight taps, which are positions in the filter's window. The weights of a step lie in four
+// of the sixteen lanes, in one row of each. Four steps that follow each other use different lanes,
+// and share the row.
 class DepthwiseShaper : public FilterShaperBase {
  public:
   explicit DepthwiseShaper(const DepthwiseLayout& layout) : layout_(layout) {}
@@ -23,8 +26,9 @@ class DepthwiseShaper : public FilterShaperBase {
   void Write(const void* weights, uint8_t* destination) const override;
 
  private:
-  // Each of the four lanes of a step has four channels. 16-bit data is read for two of them at a
-  // time, hence in two passes.
+  // Returns how often the engine goes through the taps for 16 channels. Four lanes share these
+  // channels. With 16-bit data, a lane computes only two of its four channels at a time, so the
+  // engine needs two passes.
   uint32_t GetNumPasses() const { return layout_.reads16BitData ? 2 : 1; }
   uint32_t GetTapsPerStep() const;
 

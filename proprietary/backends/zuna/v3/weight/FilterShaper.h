@@ -9,9 +9,10 @@
 #include "qir/Parameters.h"
 #include "qir/Shape.h"
 
-// The convolution engine has sixteen lanes, each of which computes some of the outputs. A lane
-// reads 16 bytes of the filter at a time, and all lanes together read a row of 256 bytes. A shaper
-// brings the weights of a filter into the order in which the lanes read them.
+// The convolution engine of ZUNA 3.0 consists of sixteen lanes, which each compute some of the
+// outputs. A lane reads 16 bytes of the filter at a time, and all lanes together read a row of 256
+// bytes. The weights must lie in memory in the order in which the lanes read them. A shaper is an
+// object that brings them into this order.
 
 namespace quiren::zuna::V3_0 {
 
@@ -24,23 +25,26 @@ struct FilterForm {
   // How many filters one tensor holds. A transposed convolution has one for each phase, that is for
   // each pixel of its stride, and a 3-D convolution has one for each layer of its depth.
   uint32_t slices = 1;
-  uint8_t leadingChannels = 0;  // that the engine reads before the first channel of the input
+  // Channels that the engine reads before those of the input, since it reads whole pieces of 16
+  // bytes.
+  uint8_t leadingChannels = 0;
 
   bool operator==(const FilterForm&) const = default;
 };
 
-// The tiles of output channels in which the convolution runs. A compressed filter is cut in the
-// same way, so that each tile can be loaded by itself.
+// The tiles of output channels that the convolution computes one after the other. A compressed
+// filter is cut in the same way, so that the weights of each tile can be loaded by themselves.
 struct FilterTiles {
   uint32_t tileC = 0;       // output channels of each tile but the first
   uint32_t firstTileC = 0;  // output channels of the first tile
   bool pruned = false;      // leave out zeros, even if another value is more frequent
 };
 
+// A filter without one of its values, usually the most frequent one.
 struct CompressedFilter {
   std::vector<uint8_t> bytes;
   uint16_t leftOut = 0;    // the value that `bytes` lacks: a byte, or a half-precision number
-  uint32_t tileRows = 0;   // rows that each tile takes, which the largest one needs
+  uint32_t tileRows = 0;   // rows of each tile; all tiles take as many as the largest one needs
   uint32_t totalRows = 0;  // rows of all tiles
 };
 
@@ -54,8 +58,8 @@ class FilterShaperBase {
   virtual uint32_t GetRowsPerGroup() const = 0;
   uint64_t GetSizeInBytes() const { return uint64_t{GetNumRows()} * 256; }
 
-  // Writes GetSizeInBytes() bytes to `destination`. `weights` are those of the whole filter, in its
-  // own type.
+  // Writes the filter in its new order to `destination`, which must have room for GetSizeInBytes()
+  // bytes. `weights` are those of the whole filter, with the type that it has in the graph.
   virtual void Write(const void* weights, uint8_t* destination) const = 0;
   // Returns the filter without its most frequent value, or without zeros if `tiles.pruned` is set.
   // Returns std::nullopt if the layout can't be compressed.

@@ -11,7 +11,7 @@ namespace quiren::zuna::V3_0 {
 inline constexpr uint32_t kLanes = 16;
 inline constexpr uint32_t kLaneRow = 16;  // bytes that a lane reads at a time
 
-// The extents of a filter: its outputs are those of the convolution.
+// The extents of a filter. Inputs and outputs are channels of the convolution's input and output.
 struct FilterExtents {
   uint32_t outputs = 0;
   uint32_t height = 1;
@@ -19,12 +19,12 @@ struct FilterExtents {
   uint32_t inputs = 0;
 };
 
-// Returns the bytes of a weight on the accelerator, which knows neither 32-bit floats nor 32-bit
-// integers. Returns 0 for types that filters can't have.
+// Returns the bytes of a weight on the accelerator: 1 or 2, since it can't compute with 32-bit
+// numbers. Returns 0 for types that filters can't have.
 uint32_t GetWeightSize(qir::DataType type);
 
-// The weights of a filter in a type that the accelerator knows: 32-bit floats become half
-// precision, and 32-bit integers lose their upper half.
+// The weights of a filter in a type that the accelerator can compute with: 32-bit floats are
+// converted to half precision, and 32-bit integers lose their upper 16 bits.
 class WeightBytes {
  public:
   WeightBytes(const void* weights, const qir::Shape& filter);
@@ -35,18 +35,19 @@ class WeightBytes {
   const uint8_t* data_;
 };
 
-// Returns the value that fills the places of an output where there is no weight: the zero point of
-// the filter for this output, or 0 if the filter isn't quantized. Outputs that the filter doesn't
-// have get the first zero point.
+// Returns the value for places where the layout of a filter needs a weight but the filter has none.
+// It stands for 0: the zero point of the filter for this output, or 0 if the filter isn't
+// quantized. If `output` isn't one of the filter's `outputs`, this is the first zero point.
 uint16_t GetPadding(const qir::Shape& filter, uint32_t output, uint32_t outputs);
 
-// A tap is a position in the window of a filter. OrderTaps returns all taps in the order in which
-// the accelerator needs them: first all taps that lie whole steps apart from `first`, then those
-// that lie whole steps apart from the next one, and so on. A window smaller than a step is filled
-// up, so that some taps may lie outside the filter.
+// A tap is a position in the window of a filter.
 struct Tap {
   uint32_t x = 0, y = 0;
 };
+// Returns all taps in the order in which the convolution engine needs them. `step` is the distance
+// from one window to the next. First come the taps that lie whole steps away from `first`, then
+// those that lie whole steps away from the tap beside it, and so on. If the window is smaller than
+// a step, it is filled up to that size, so that some taps lie outside of the filter.
 std::vector<Tap> OrderTaps(const FilterExtents& filter, NNSize step, Tap first = {});
 
 }  // namespace quiren::zuna::V3_0

@@ -1,6 +1,6 @@
 // The interface of the ArmNN wrapper, a library of the platform that computes networks on the GPU:
-// the records that describe tensors and operations, and the library's functions. None of the
-// records is ever stored.
+// the records that describe tensors and operations, and the library's functions. The records are
+// only passed in calls. No file contains them.
 #pragma once
 
 #include <cstdint>
@@ -8,7 +8,7 @@
 
 namespace quiren::gpu {
 
-// The values of all enumerations here are defined by ArmNN.
+// ArmNN defines the values of all enumerations in this file.
 enum class ArmnnDataType : int32_t {
   kNone = -1,  // the wrapper has no such type
   kFloat16 = 0,
@@ -150,8 +150,8 @@ struct ArmnnUnaryParams {
 struct ArmnnStridedSliceParams {
   const int32_t* begin;
   uint32_t beginCount;
-  // Can't be relied on where the stride is negative. The shape of the output always tells how many
-  // elements the slice has.
+  // A negative `end` can be wrong. The shape of the output always tells how many elements the slice
+  // has.
   const int32_t* end;
   uint32_t endCount;
   const int32_t* stride;
@@ -244,8 +244,8 @@ void armnn_destroy(ArmnnNetwork* network);
 uint32_t armnn_add_input(ArmnnNetwork* network, ArmnnOperand tensor, const uint32_t* bindingId);
 uint32_t armnn_add_output(ArmnnNetwork* network, ArmnnOperand tensor, const uint32_t* bindingId);
 
-// Compile and run a network. They are called in this order and return 0 on failure. `data` holds
-// the bytes of a tensor and must exist until the network is unloaded.
+// The next six functions compile and run a network, and are called in this order. They return 0 on
+// failure. `data` holds the bytes of a tensor, and must exist until the network is unloaded.
 uint32_t armnn_optimize(ArmnnNetwork* network, bool relaxFp32);
 uint32_t armnn_load_network(ArmnnNetwork* network);
 uint32_t armnn_set_input(ArmnnNetwork* network, uint32_t bindingId, std::vector<uint8_t>* data);

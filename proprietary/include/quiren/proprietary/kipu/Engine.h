@@ -20,7 +20,7 @@ static_assert(sizeof(EngineMemoryRecord) == 36);
 
 // X(result, name, arguments...) for each entry point.
 //
-// `context` is that of the accelerator system's engine, or null. Functions that return int32_t
+// `context` is that of Kolvex's engine, or null. Functions that return int32_t
 // return 0 on success, those that return a record return null on failure.
 //
 // cmm_alloc expects kEngineAllocationValues as its last two arguments. cmm_import maps the first

@@ -414,7 +414,7 @@ class MemoryController {
   ~MemoryController() = default;
 };
 
-// What the compiler tells an operation about its surroundings. The operation owns this object.
+// What the compiler tells an operation about the network around it. The operation owns this object.
 struct OperationContext {
   MemoryController* memory = nullptr;
   uint32_t index = 0;  // of the layer in the network
@@ -427,8 +427,8 @@ struct OperationContext {
 struct OpInfo {
   uint32_t fusionClass = 0;  // 1: element by element; 2: a sliding window; 0: always runs alone
   KipuOpDesc description;
-  // Whether it pays off to copy whole inputs and outputs of the operation to memory on the chip,
-  // and whether that holds for constants, too.
+  // Whether the compiler should copy whole inputs and outputs of the operation to memory on the
+  // chip, and whether it should do the same with constants.
   bool keepsIOInL1 = true;
   bool preloadsConstants = true;
 };
@@ -533,8 +533,8 @@ class Operation {
   virtual void Prepare() = 0;
   virtual const OpInfo* GetOpInfo() = 0;
   virtual const OpTilingInfo* GetTileInfo() = 0;
-  // The extents that the buffers of the inputs must have to hold tiles of these shapes. The shapes
-  // include the border.
+  // Returns the extents that the buffers of the inputs must have to hold tiles of these shapes,
+  // which include the border.
   virtual std::vector<Shape> GetInputPitches(const std::vector<Shape>& paddedShapes) = 0;
   virtual std::vector<TileRegion> GetOutputShapeOffset(const std::vector<TileRegion>& inputs) = 0;
   virtual std::vector<Shape> GetOutputPitches(const std::vector<Shape>& shapes) = 0;
@@ -553,11 +553,12 @@ class Operation {
   ~Operation() = default;
 };
 
-// Owns an object of the other side of this interface, together with the function that releases it.
+// Owns an object that comes from the other side of this interface, and knows the function that
+// releases it.
 template <class T>
 using Handle = std::unique_ptr<T, void (*)(T*)>;
 
-// An operation that a library has.
+// Names an operation that a library supports.
 struct KipuOpListEntry {
   uint32_t type = 0;             // an op::Type
   std::string name, secondName;  // only for op::kNamed
@@ -574,7 +575,7 @@ void CreateKipuOp(uint32_t type, std::string name, const KipuOpDesc& description
                   std::function<void*(size_t)> allocate);
 // May write to `reason` why an operation isn't supported.
 bool IsSupportedOp(const KipuOpDesc& description, std::string* reason);
-// Whether the operation can apply `activation`, a FusedActivation, to its results.
+// Returns true if the operation can apply `activation`, a FusedActivation, to its results.
 bool IsActivationSupported(const KipuOpDesc& description, uint32_t activation);
 bool IsDynamicShapeSupported(const KipuOpDesc& description);
 }

@@ -1,4 +1,4 @@
-// The interface of the kernel driver's library for the first accelerator system. There a small
+// The interface of the kernel driver's library for the first generation of Kolvex. There a small
 // processor on the chip, the MicroP, gets one image (see MicroPImage.h) with the commands of all
 // accelerators. It starts each accelerator when its inputs are ready, without help from the CPU.
 #pragma once
@@ -9,8 +9,8 @@
 
 namespace quiren::kolvex {
 
-// A buffer for an image. The library allocates a larger record, and keeps data of its own behind
-// these fields.
+// A buffer for an image, which holds the commands of all accelerators. The library allocates a
+// larger record, and keeps data of its own behind these fields.
 struct InstanceBuffer {
   uint32_t unused0[2] = {};
   alignas(8) void* hostAddress = nullptr;
@@ -20,15 +20,15 @@ struct InstanceBuffer {
 static_assert(sizeof(InstanceBuffer) == 24);
 
 // The order of the functions is fixed: it has to match the virtual function table of the library's
-// own class, where the destructor has the first two entries. The number of an unused function is
-// its entry.
+// own class, where the destructor has the first two entries. The names of unused functions end with
+// the number of their entry.
 class Instance {
  public:
   virtual ~Instance() = default;
-  // Returns when the MicroP has worked through the image. 0 is a failure.
+  // Runs the commands of an image, and returns when the MicroP has finished. Returns 0 on failure.
   virtual uint32_t Run(InstanceBuffer* image) = 0;
   virtual void Unused3() = 0;
-  // Returns null if there is no memory.
+  // Returns a new buffer for an image, or null if there is no memory.
   virtual InstanceBuffer* Alloc(uint32_t size, uint32_t alignment) = 0;
   virtual void Unused5() = 0;
   virtual void Unused6() = 0;

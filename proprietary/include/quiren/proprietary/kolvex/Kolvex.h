@@ -15,8 +15,8 @@ using Handle = uint32_t;
 
 enum class DeviceType : uint32_t { kZuna = 2, kVpu = 3, kEdma = 4, kKipu = 6 };
 
-// The VLM is memory on the chip, which all accelerators can reach, but not the CPU.
-enum class MemoryType : uint32_t { kPlain, kVlm };
+// L1 is memory on the chip, which all accelerators can reach, but not the CPU.
+enum class MemoryType : uint32_t { kPlain, kL1 };
 enum MemoryFlag : uint64_t { kCacheable = 1 << 0, kAlwaysSet = 1 << 1 };
 enum class MemoryInfo : uint32_t { kSize, kDeviceAddress };
 enum class Direction : uint32_t { kNone, kToDevice, kFromDevice };
@@ -35,10 +35,10 @@ enum class SubCommandParameter : uint32_t {
   kBoostValue = 0,
   kExecutionTime = 1,
   kSuggestedTime = 2,
-  kVlmUsage = 3,  // bytes
-  // A number. Each context has its own contents in the VLM, so that only sub-commands of the same
-  // context can exchange data there.
-  kVlmContext = 5,
+  kL1Usage = 3,  // bytes
+  // The number of a context. Each context has its own contents in L1, so sub-commands can only
+  // exchange data there if they have the same context.
+  kL1Context = 5,
   kSustainedSpeed = 6,  // 1 if many inferences follow each other
   kMinBoostValue = 7,
   kMaxBoostValue = 8,

@@ -1,5 +1,5 @@
-// The contents of a sub-command's first buffer: a record that describes the code in its other
-// buffers. Each accelerator has a record of its own.
+// The contents of the first buffer of a sub-command for ZUNA or EDMA: a record that describes the
+// code in its other buffers.
 #pragma once
 
 #include <cstdint>
@@ -33,7 +33,8 @@ static_assert(sizeof(EdmaMetadata) == 21);
 // counters' values. The accelerator writes the last two.
 struct Zuna3Metadata {
   uint32_t unused0[2] = {};
-  // The positions of these three among the sub-command's buffers, or 0 without counters.
+  // The positions of the three buffers for performance counters among the sub-command's buffers, or
+  // 0 without counters.
   uint32_t counterConfig = 0;
   uint32_t counterHeader = 0;
   uint32_t counterOutput = 0;

@@ -42,7 +42,7 @@ enum class NeonDataType : uint32_t {
   NONE = 20000,  // The library doesn't have the tensor's type, or the operand is absent.
 };
 
-// In place of an operation's number of inputs: it takes any number.
+// Stands for the number of inputs of an operation that takes any number of them.
 inline constexpr uint32_t kAnyCount = ~0u;
 
 // Calls X(name, code, number of inputs, number of outputs) for every operation, in the order of the
@@ -133,7 +133,7 @@ inline constexpr NeonOperationInfo kNeonOperations[] = {
 
 static_assert(std::ranges::is_sorted(kNeonOperations, {}, &NeonOperationInfo::code));
 
-// Returns the operation's row of the table, or nullptr for an unknown code.
+// Returns the operation's entry in kNeonOperations, or nullptr for an unknown code.
 constexpr const NeonOperationInfo* FindNeonOperation(NeonOperationCode code) {
   const auto* row = std::lower_bound(
       std::begin(kNeonOperations), std::end(kNeonOperations), code,
@@ -245,16 +245,17 @@ struct NeonDriver;  // A handle of the library, which alone knows its content.
 
 }  // namespace quiren::neon
 
-// The library's functions. Those that return an int return 0 after a failure. Wrong arguments lead
-// to a failure and a log message. Several threads may use a handle at once, but only one at a time
-// may use a prepared model.
+// The library's functions. If they return an int, 0 stands for a failure. Wrong arguments lead to a
+// failure and a log message. Several threads may use a handle at once, but only one at a time may
+// use a prepared model.
 #define QUIREN_NEON_ENTRY extern "C" __attribute__((visibility("default")))
 
 QUIREN_NEON_ENTRY quiren::neon::NeonDriver* NeonDriverCreate();
 // Also frees the models that were prepared with the handle.
 QUIREN_NEON_ENTRY void NeonDriverDelete(quiren::neon::NeonDriver* driver);
 
-// Returns whether the library has a kernel for the operation on operands of these data types.
+// Returns 1 if the library has a kernel for the operation on operands of these data types, and 0 if
+// not.
 QUIREN_NEON_ENTRY int NeonIsSupport(quiren::neon::NeonDriver* driver, uint32_t inputCount,
                                     const quiren::neon::NeonTensorDesc* inputs,
                                     uint32_t outputCount,
@@ -283,7 +284,8 @@ QUIREN_NEON_ENTRY int NeonExecuteUidPrepareModel(quiren::neon::NeonDriver* drive
 QUIREN_NEON_ENTRY int NeonSetProfiler(quiren::neon::NeonDriver* driver, uint32_t modelId,
                                       double* times, uint32_t count);
 
-// Returns whether the library can read a command buffer that begins with the eight bytes of
-// `dlaVersion`, and sets `libraryVersion` to the bytes that it expects.
+// `dlaVersion` holds the first eight bytes of a command buffer. Returns 1 if the library can read a
+// buffer that begins like that, and 0 if not. Sets `libraryVersion` to the bytes that the library
+// expects.
 QUIREN_NEON_ENTRY int NeonValidateCompatibility(quiren::neon::NeonDriver* driver,
                                                 uint64_t dlaVersion, uint64_t* libraryVersion);

@@ -3,8 +3,8 @@
 #include <cstdint>
 #include <span>
 
-// The program that the QVM, the system's own interpreter, runs. It has a node record for each
-// layer, in the order in which they run:
+// The program that the QVM, the system's own interpreter, runs. It consists of node records, in the
+// order in which they run. Each computes a layer:
 //
 //   Node, or a structure derived from it | OperandSlot for each output | OperandSlot for each input
 //
@@ -24,7 +24,7 @@ enum class NodeKind : uint16_t {
   kIdentity = 9,
 };
 
-// What `param` holds for kCast and kRelayout.
+// The values of Node::param for kCast and kRelayout.
 enum class Conversion : uint16_t { kNone = 0, kFloat32ToFloat16 = 1, kFloat16ToFloat32 = 2 };
 
 // The record of a node. Some kinds have a derived structure with more fields.

@@ -44,7 +44,7 @@ struct ScaleAndOffset {
   int32_t offset = 0;
 };
 
-// 1 for each axis that a reduction runs over, else 0.
+// The axes that a reduction runs over: 1 for each of them, and 0 for all others.
 struct AxisFlags {
   uint8_t d = 0, w = 0, h = 0, n = 0;
 };

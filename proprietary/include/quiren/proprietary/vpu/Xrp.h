@@ -14,8 +14,8 @@ namespace quiren::vpu::xrp {
 using Status = uint32_t;    // 0 for success, else an error code that DescribeStatus() explains
 using Instance = uint32_t;  // a handle from XRP_Create, or 0 when there is none
 
-// What to synchronise a buffer for: so that the host sees what the DSP wrote, or the DSP what the
-// host wrote.
+// Tells why a buffer is synchronised: so that the host sees what the DSP has written, or so that
+// the DSP sees what the host has written.
 enum class Direction : uint32_t { kFromDevice = 1, kToDevice = 2 };
 
 struct CreateConfig {
@@ -144,7 +144,8 @@ struct CommandBuffers {
   BufferDesc output;
 };
 
-// The library implements this class, so that the order of its virtual methods must stay as it is.
+// A connection to the driver. The library implements this class, so the order of its virtual
+// methods must stay as it is.
 class Device {
  public:
   virtual ~Device() = default;
@@ -170,7 +171,7 @@ class Device {
 }  // namespace v2
 
 extern "C" {
-// The argument is always 1.
+// Create and delete the object by which devices of VPU version 2 use the driver. `one` is always 1.
 __attribute__((visibility("default"))) v2::Device* createXrpInstanceInternal(uint32_t one);
 __attribute__((visibility("default"))) void deleteXrpInstanceInternal(v2::Device* device);
 }

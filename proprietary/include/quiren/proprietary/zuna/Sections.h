@@ -26,7 +26,7 @@ struct BandwidthHint {
   QUIREN_STORED(mValue)
 };
 
-// Parameters, each of which has a key. The same key means something else in another section.
+// Parameters of a network, by keys. What a key means depends on the section.
 struct DirectCoupleInfo {
   // Keys of mWords in kDirectCoupleSection. Networks with the same pack group run side by side. 0
   // is no group.
@@ -42,13 +42,14 @@ struct DirectCoupleInfo {
   QUIREN_STORED(mWords, mBytes, mTexts)
 };
 
-// What the device must know to divide commands that were compiled for one core among several.
+// What the device needs to know to divide a program that was compiled for one core among several
+// cores.
 struct MultiCoreSchedule {
-  // How many bytes of a tensor are transferred.
+  // How many bytes of a tensor all commands together transfer.
   struct Transfer {
-    uint64_t mFirst = 0;   // read
-    uint64_t mSecond = 0;  // written
-    QUIREN_STORED(mFirst, mSecond)
+    uint64_t mBytesRead = 0;
+    uint64_t mBytesWritten = 0;
+    QUIREN_STORED(mBytesRead, mBytesWritten)
   };
   struct TensorTransfers {
     std::map<uint64_t, Transfer> mTransfers;  // by the tensor's id
@@ -61,12 +62,11 @@ struct MultiCoreSchedule {
   uint8_t flag = 0;
   TensorTransfers tensorTransfers = {};
   std::map<uint64_t, uint8_t> placementProperties = {};
-  // A string for each command, with a byte for each command: 1 if the first one writes what the
-  // second one reads.
+  // dependencyRows[i][j] is 1 if command j reads a result of command i, and otherwise 0.
   std::vector<std::string> dependencyRows = {};
   std::map<uint64_t, uint32_t> keyedWords = {};
   std::vector<std::vector<uint32_t>> wordLists = {};
-  // The commands, by their position, before which the program may be divided.
+  // The positions of the commands before which the program may be divided among cores.
   std::vector<uint32_t> splitPoints = {};
   QUIREN_STORED(value, flag, tensorTransfers, placementProperties, dependencyRows, keyedWords,
                 wordLists, splitPoints)

@@ -46,9 +46,10 @@ constexpr const FieldInfo& InfoOf(Field field) { return kFields[static_cast<uint
 // address.
 constexpr uint32_t ByteOffset(Field field) { return InfoOf(field).word * 4u; }
 
-// The enumerations are the values of fields.
+// The enumerations below list the values that fields can have.
 
-// What the convolution reads: nothing, the command's input, or the result of the command before.
+// What the convolution of a command reads: the command's input, or the result of the command before
+// it. With kNone, there is no convolution.
 enum class ConvolutionSource : uint8_t { kNone, kInput, kCommandBefore };
 enum class DataClass : uint8_t { kSymmetric8, k16, kAsymmetric8, kHalf };
 enum class Convolution : uint8_t {
@@ -82,8 +83,10 @@ enum class Activation : uint8_t {
   kSigmoid,  // also hard-swish, with another lookup table
   kTanh,
   kExp,
-  kClamp,     // for the layer ReLU1
-  kClampToo,  // for all other clamps; does the same
+  // Both clamps limit values to the range from `low` to `high`. The compiler uses kClampReLU1 for
+  // ReLU1 layers, and kClampReLU6 for all others, with any limits.
+  kClampReLU1,
+  kClampReLU6,
   kReLU,
   kPReLU,
   kElu,

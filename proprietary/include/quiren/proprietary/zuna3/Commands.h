@@ -160,7 +160,7 @@ enum class DataFormat : uint8_t {
   k16,
   kAsymmetric8,
   kHalf,
-  kHalfToo = 5,      // same as kHalf
+  kHalfAlias = 5,    // another code for kHalf
   k16With8BitFilter  // only in fields named dde_it_mode or it_mode
 };
 enum class ConvolutionFunction : uint8_t {
@@ -194,8 +194,8 @@ enum class ActivationFunction : uint8_t {
   kSigmoid,  // also hard-swish, with another lookup table
   kTanh,
   kExp,
-  kClamp,
-  kClampToo,
+  kClampReLU1,  // does the same as kClampReLU6: the limits are in EWE_ACT_RELU
+  kClampReLU6,
   kReLU,
   kPReLU,
   kElu,
@@ -210,7 +210,7 @@ enum class PoolFunction : uint8_t {
   kSmallest,
   kBilinear,
   kNearest,                 // takes the nearest pixel
-  kNearestBefore,           // takes the pixel before the position
+  kNearestBefore,           // takes the pixel at the position or before it
   kReciprocalSum = 10,      // 1 / sum
   kReciprocalRootMean = 15  // 1 / sqrt(mean)
 };

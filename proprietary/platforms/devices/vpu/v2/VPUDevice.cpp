@@ -18,6 +18,8 @@ VPUMemoryManager& VPUDevice::GetManager() const {
   return static_cast<VPUMemoryManager&>(GetMemoryManager());
 }
 
+// Runs `records` as a command by which the DSP tells what its library of operations can do. The DSP
+// writes its answer to `answer`, or into the records. `name` is for the log.
 bool VPUDevice::Ask(std::string_view name, std::span<quiren::vpu::CommandRecord> records,
                     std::span<uint8_t> answer) {
   constexpr uint64_t kCommand = 0;  // a number that no result's command has
@@ -27,6 +29,8 @@ bool VPUDevice::Ask(std::string_view name, std::span<quiren::vpu::CommandRecord>
                               fmt::format("Failed to create internal command for {}", name))) {
     return false;
   }
+
+  // The command has a buffer for the records, and one for the answer.
   const xrp::v2::CommandBuffers buffers =
       device->GetCommandBuffers(records.size_bytes(), answer.size());
   if (!buffers.parameters.hostAddress || !buffers.output.hostAddress) return false;
@@ -40,6 +44,7 @@ bool VPUDevice::Ask(std::string_view name, std::span<quiren::vpu::CommandRecord>
     return false;
   }
 
+  // The DSP has written its answer to one of these two buffers.
   std::memcpy(records.data(), buffers.parameters.hostAddress, records.size_bytes());
   std::memcpy(answer.data(), buffers.output.hostAddress, answer.size());
   return true;
@@ -54,6 +59,8 @@ bool VPUDevice::CheckLibrary(const quiren::vpu::VPUCompiledOptions* options,
       {"../proprietary/platforms/devices/vpu/linux/2.x/VPUAllocator", " xrpStatus = 0", ask});
 }
 
+// Makes the driver library prepare a command that runs the code of `result`. Code for one or two
+// cores is supported.
 bool VPUDevice::PrepareCommand(const dla::CompiledResult& result) {
   const uint64_t command = GetCommandId(result);
   xrp::v2::Device* device = GetManager().GetInstance();
@@ -64,17 +71,22 @@ bool VPUDevice::PrepareCommand(const dla::CompiledResult& result) {
     LogError("VPUMemoryManager::PrepareCommands failed");
     return false;
   }
+
+  // The result has code for each core that it uses.
   const size_t cores = result.mCodeInfoTable.size();
   if (cores == 1 || cores == 2) return true;
   LogError("VPUMemoryManager::SetDualVPUInfo with error numReqs = {}", cores);
   return false;
 }
 
+// Runs the command that PrepareCommand has prepared. It uses two cores if the result has code for
+// them, unless the caller prefers a fast single answer.
 bool VPUDevice::RunCommand(const dla::CompiledResult& result, xrp::RunInfo& run) {
-  constexpr uint8_t kSingleAnswer = 1;  // a value of QuirenPreference
+  constexpr uint8_t kFastSingleAnswer = 1;  // QUIREN_PREFER_FAST_SINGLE_ANSWER of the C interface
   const uint64_t command = GetCommandId(result);
   run.multiCore = result.mCodeInfoTable.size() == 2 &&
-                  GetSettings().runtime->GetQoSInfo().Preference != kSingleAnswer;
+                  GetSettings().runtime->GetQoSInfo().Preference != kFastSingleAnswer;
+
   xrp::v2::Device& device = *GetManager().GetInstance();
   const xrp::Status status = device.RunCommand(command, &run);
   const uint32_t code = device.GetCommandResult(command);

@@ -5,7 +5,8 @@
 
 namespace quiren::platforms::vpu::V2_0 {
 
-// The VPU with the second generation of its driver library, whose functions are those of an object.
+// The device for version 2 of the VPU. Its driver library is used through an object,
+// xrp::v2::Device.
 class VPUDevice : public VPUDeviceBase {
  public:
   VPUDevice(const RuntimeSettings* settings, XrpInstance instance, LayerPatcher patcher);
@@ -22,7 +23,7 @@ class VPUDevice : public VPUDeviceBase {
 
  private:
   VPUMemoryManager& GetManager() const;
-  // See DspConnection::ask.
+  // Asks the DSP about its library of operations. DspConnection::ask describes the parameters.
   bool Ask(std::string_view name, std::span<quiren::vpu::CommandRecord> records,
            std::span<uint8_t> answer);
 };

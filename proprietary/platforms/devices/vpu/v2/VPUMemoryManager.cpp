@@ -16,12 +16,15 @@ bool CheckStatus(xrp::Status status, std::string_view source, std::string_view f
   return false;
 }
 
+// Opens version 2 of the VPU, the chip's vision DSP. Its driver library has a function that creates
+// an object, through which everything else is done, and a function that deletes this object.
 XrpInstance OpenXrpInstance() {
   const auto createInstance = reinterpret_cast<decltype(&xrp::createXrpInstanceInternal)>(
       LoadXrpSymbol("createXrpInstanceInternal"));
   const auto deleteInstance = reinterpret_cast<decltype(&xrp::deleteXrpInstanceInternal)>(
       LoadXrpSymbol("deleteXrpInstanceInternal"));
   if (createInstance && deleteInstance) {
+    // The last owner of the instance deletes it.
     const XrpInstance instance(createInstance(1), [deleteInstance](xrp::v2::Device* created) {
       if (created) deleteInstance(created);
     });
@@ -35,7 +38,8 @@ XrpInstance OpenXrpInstance() {
 
 namespace {
 
-// A buffer of the driver library, which always knows where its memory is.
+// A buffer that the driver library has allocated. Whenever the buffer moves to other memory, the
+// library must be told, because it knows the buffer only by a number.
 class Buffer : public VPUBuffer {
  public:
   Buffer(xrp::v2::Device& device, uint64_t handle, dla::BufferType type)
@@ -64,6 +68,7 @@ class Buffer : public VPUBuffer {
     return true;
   }
 
+  // Makes the buffer use memory of the caller, a range of a file, which the CPU finds at `host`.
   bool Import(uint8_t* host, const IoBufferDescriptor& file) override {
     if (size_ != 0 && file.length != size_) {
       LogWarning("frontendBufSize {} != requiredBufSize {}, buffer[{}].", file.length, size_,
@@ -80,6 +85,7 @@ class Buffer : public VPUBuffer {
                         "Failed to create reused xrp buffer");
   }
 
+  // Makes the buffer use the memory of another accelerator's buffer, which the CPU finds at `host`.
   bool UseMemoryOf(uint8_t* host, const kolvex::KolvexTransit& other) override {
     if (!UpdateMemory(BufferKind::kMapped,
                       {.size = other.size,
@@ -109,7 +115,7 @@ class Buffer : public VPUBuffer {
     return CheckStatus(answer.status, "VPUBuffer", failure, where);
   }
 
-  // Tells the library where the buffer's memory is from now on. Logs `failure` if that fails.
+  // Tells the library that the buffer is in `memory` from now on. Logs `failure` if that fails.
   bool UpdateMemory(BufferKind kind, xrp::v2::BufferDesc memory, std::string_view failure,
                     std::source_location where = std::source_location::current()) {
     memory.id = id_;

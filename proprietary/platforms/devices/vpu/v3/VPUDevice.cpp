@@ -8,8 +8,9 @@
 namespace quiren::platforms::vpu::V3_0 {
 namespace {
 
-// Returns the buffers of a result for the driver library. Records refer to a buffer by its handle,
-// so that is its position in the list.
+// Returns a list of the result's buffers for the driver library. Command records refer to a buffer
+// by its position in this list. They contain the buffer's handle, so each buffer is at the position
+// of its handle.
 std::vector<xrp::BufferDesc> DescribeBuffers(const dla::MemoryMap& map, MemoryManager& manager) {
   std::vector<xrp::BufferDesc> buffers;
   for (const dla::BufferRecord& buffer : map.mBufferMap) {
@@ -19,6 +20,21 @@ std::vector<xrp::BufferDesc> DescribeBuffers(const dla::MemoryMap& map, MemoryMa
                               .deviceAddress = manager.GetDeviceAddress(buffer.handle)};
   }
   return buffers;
+}
+
+// Allocates the output buffer of a command, where the DSP writes how the command has ended. Returns
+// nullptr and logs an error if that fails.
+XrpMemory AllocateOutput(const XrpDevice& device, uint64_t command, uint32_t size) {
+  constexpr uint64_t kNoBuffer = ~uint64_t{0};  // in the log: the output is no buffer of the result
+  XrpMemory output = device.Allocate(size, kNoBuffer);
+  if (!output || !output->hostAddress || output->size < size) {
+    LogError("Failed to allocate the output buffer of command {}", command);
+    return nullptr;
+  }
+  std::memset(output->hostAddress, 0, size);
+  const xrp::Outcome unknown;  // stands for a command that hasn't ended successfully
+  std::memcpy(output->hostAddress, &unknown, sizeof(unknown));
+  return output;
 }
 
 }  // namespace
@@ -48,40 +64,37 @@ bool VPUDevice::CheckLibrary(const quiren::vpu::VPUCompiledOptions* options,
       {"../proprietary/platforms/devices/vpu/linux/3.x/XrpDevice", " xrp status = success", ask});
 }
 
+// Makes the driver library prepare a command that runs the code of `result`, on one or two cores.
+// The command needs an output buffer, where the DSP writes how it has ended.
 bool VPUDevice::PrepareCommand(const dla::CompiledResult& result) {
-  constexpr uint64_t kNoBuffer = ~uint64_t{0};  // the output isn't one of the result's buffers
   const uint64_t command = GetCommandId(result);
   const dla::BufferRecord& code = result.GetCodeBuffer(0);
   const auto codeSize = static_cast<uint32_t>(code.targetSize);
 
-  // The DSP writes into the output how the command has ended and, if there is room, the cycles of
-  // each operation.
+  // If there is room, the DSP also writes how many cycles each operation took.
   uint32_t outputSize = sizeof(xrp::Outcome);
   if (IsPerOpProfileEnabled()) {
     outputSize += codeSize / sizeof(quiren::vpu::CommandRecord) * sizeof(uint32_t);
   }
-  XrpMemory output = GetXrpDevice().Allocate(outputSize, kNoBuffer);
-  if (!output || !output->hostAddress || output->size < outputSize) {
-    LogError("Failed to allocate the output buffer of command {}", command);
-    return false;
-  }
-  std::memset(output->hostAddress, 0, outputSize);
-  const xrp::Outcome unknown;
-  std::memcpy(output->hostAddress, &unknown, sizeof(unknown));
+  XrpMemory output = AllocateOutput(GetXrpDevice(), command, outputSize);
+  if (!output) return false;
 
   const bool isPrepared = GetXrpDevice().PrepareCommand(
       command, {.id = GetManager().GetLibraryId(code.handle), .size = codeSize},
       {.id = output->id, .size = outputSize}, DescribeBuffers(result.mMemoryMap, GetManager()));
-  // The new command has replaced an earlier one with this number, whose output is freed here.
+  // If an earlier command had the same number, this frees the output buffer of that command.
   outputs_[command] = std::move(output);
   if (!isPrepared) return false;
 
+  // The result has code for each core that it uses.
   const size_t cores = result.mCodeInfoTable.size();
   if (cores <= 2) return cores == 1 || GetXrpDevice().HintMultiCore(command);
   LogError("Invalid numReqs = {}", cores);
   return false;
 }
 
+// Runs the command that PrepareCommand has prepared. Returns false and logs an error if either the
+// driver library or the DSP itself reports that it has failed.
 bool VPUDevice::RunCommand(const dla::CompiledResult& result, xrp::RunInfo& run) {
   const uint64_t command = GetCommandId(result);
   uint32_t deviceStatus = kFunctionMissing;  // logged if the DSP's own status can't be read
@@ -100,6 +113,9 @@ std::span<const uint8_t> VPUDevice::GetStatus(const dla::CompiledResult& result)
   return {static_cast<const uint8_t*>(output->hostAddress), output->size};
 }
 
+// Returns the requests, one for each core, that make the DSP run the result's command. Kolvex's
+// kernel driver gets them if it runs the VPU together with other accelerators. Returns nothing and
+// logs an error if the driver library doesn't have a request for each core.
 std::vector<std::span<const uint8_t>> VPUDevice::GetPreparedRequests(
     const dla::CompiledResult& result) {
   std::vector<xrp::PreparedRequest> requests(result.mCodeInfoTable.size());
@@ -108,6 +124,8 @@ std::vector<std::span<const uint8_t>> VPUDevice::GetPreparedRequests(
     LogError("GetPreparedRequests fail");
     return {};
   }
+
+  // The library numbers the requests. A wrong number means that it has fewer than there are cores.
   std::vector<std::span<const uint8_t>> spans;
   for (const xrp::PreparedRequest& request : requests) {
     if (request.index != spans.size()) {

@@ -7,10 +7,10 @@
 
 namespace quiren::platforms::vpu::V3_0 {
 
-// The VPU with the third generation of its driver library, which has plain functions.
+// The device for version 3 of the VPU. Its driver library has plain functions, see XrpDevice.
 class VPUDevice : public VPUDeviceBase {
  public:
-  // The library allocates memory in `session`, that of the accelerator system.
+  // `session` is that of Kolvex, in which the driver library allocates memory.
   VPUDevice(const RuntimeSettings* settings, const XrpLibrary& library,
             std::shared_ptr<kolvex::KolvexSession> session, LayerPatcher patcher);
 
@@ -29,7 +29,7 @@ class VPUDevice : public VPUDeviceBase {
   VPUMemoryManager& GetManager() const;
   const XrpDevice& GetXrpDevice() const;
 
-  std::map<uint64_t, XrpMemory> outputs_;  // the output buffer of each command, by its number
+  std::map<uint64_t, XrpMemory> outputs_;  // by command number: the command's output buffer
 };
 
 }  // namespace quiren::platforms::vpu::V3_0

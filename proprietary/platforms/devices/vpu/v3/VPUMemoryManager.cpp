@@ -19,7 +19,7 @@ class VPUMemoryManager::Buffer : public VPUBuffer {
   uint64_t GetLibraryId() const override { return own_ ? own_->id : xrp::BufferDesc().id; }
   uint64_t GetDeviceAddress() const override { return deviceAddress_; }
 
-  // Returns whether the buffer gets its memory from a pool, and has none of its own.
+  // Returns whether the buffer lies in a pool, that is, in memory that several buffers share.
   bool IsInPool() const {
     return GetType() == dla::BufferType::kTemporary || GetType() == dla::BufferType::kStatic;
   }
@@ -28,8 +28,8 @@ class VPUMemoryManager::Buffer : public VPUBuffer {
     deviceAddress_ = deviceAddress;
   }
 
-  // Allocates the buffer's first memory. No command refers to the buffer yet, so the library
-  // needn't be told.
+  // Allocates the buffer's first memory. No command refers to the buffer yet, so there is no need
+  // to tell the driver library where it is, as MoveTo does.
   bool Allocate() {
     own_ = AllocateMemory(size_);
     if (own_) SetAddress(own_->hostAddress, own_->deviceAddress);
@@ -48,6 +48,8 @@ class VPUMemoryManager::Buffer : public VPUBuffer {
     return true;
   }
 
+  // Makes the buffer use memory of the caller, which is a range of a file. The CPU finds it at
+  // `host`, or where the library has mapped it if `host` is nullptr.
   bool Import(uint8_t* host, const IoBufferDescriptor& file) override {
     xrp::BufferDesc answer = {.kind = kShared};
     if (device_.Call<&XrpLibrary::XRP_ImportBuffer>(static_cast<uint32_t>(file.fd), file.offset,
@@ -97,7 +99,8 @@ class VPUMemoryManager::Buffer : public VPUBuffer {
     return nullptr;
   }
 
-  // Moves the buffer to other memory. Commands that are already prepared will use that, too.
+  // Moves the buffer to other memory. The driver library makes commands that are already prepared
+  // use that memory, too.
   bool MoveTo(const xrp::BufferDesc& memory, void* host) {
     const xrp::BufferDesc bound = {.kind = memory.kind,
                                    .id = GetHandle(),
@@ -112,8 +115,8 @@ class VPUMemoryManager::Buffer : public VPUBuffer {
   }
 
   const XrpDevice& device_;
-  XrpMemory own_;       // empty in a pool, and for a buffer in another accelerator's memory
-  XrpMemory imported_;  // a caller's shared memory
+  XrpMemory own_;       // null if the buffer lies in a pool, or in another accelerator's memory
+  XrpMemory imported_;  // memory of the caller
   uint64_t deviceAddress_ = 0;
 };
 
@@ -135,14 +138,18 @@ std::unique_ptr<VPUBuffer> VPUMemoryManager::MakeBuffer(uint64_t handle, dla::Bu
   return buffer;
 }
 
+// Allocates one pool for all buffers for constants and intermediate tensors that were requested
+// since the last call, and gives each of them a piece of the pool.
 bool VPUMemoryManager::FinalizeAllocation() {
   constexpr uint32_t kPage = 4096;
   const std::lock_guard lock(GetMutex());
   const std::vector<Buffer*> buffers = std::exchange(pending_, {});
 
+  // Each buffer takes whole pages of the pool.
   uint64_t total = 0;
   for (const Buffer* buffer : buffers) total += AlignTo(buffer->GetSize(), kPage);
   if (total == 0) return true;
+
   XrpMemory pool;
   if (std::in_range<uint32_t>(total)) pool = device_->Allocate(total, pools_.size());
   if (!pool || pool->size < total) {
@@ -150,6 +157,7 @@ bool VPUMemoryManager::FinalizeAllocation() {
     return false;
   }
 
+  // Give each buffer its piece of the pool.
   uint64_t offset = 0;
   for (Buffer* buffer : buffers) {
     buffer->SetAddress(static_cast<uint8_t*>(pool->hostAddress) + offset,

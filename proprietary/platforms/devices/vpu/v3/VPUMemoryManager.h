@@ -8,8 +8,9 @@
 
 namespace quiren::platforms::vpu::V3_0 {
 
-// Each input, output and code buffer has memory of its own, while temporary buffers and constants
-// lie in pools. Command records refer to a buffer by its handle.
+// Manages the buffers for version 3 of the VPU. Each buffer for an input, an output or code has
+// memory of its own, while buffers for constants and intermediate tensors lie in pools. Command
+// records refer to a buffer by its handle.
 class VPUMemoryManager : public VPUMemoryManagerBase {
  public:
   VPUMemoryManager(const RuntimeSettings* settings, std::unique_ptr<XrpDevice> device);
@@ -17,8 +18,8 @@ class VPUMemoryManager : public VPUMemoryManagerBase {
 
   const XrpDevice& GetXrpDevice() const { return *device_; }
 
-  // Allocates one pool for all temporary buffers and constants that were requested since the last
-  // call.
+  // Allocates one pool for all buffers for constants and intermediate tensors that were requested
+  // since the last call.
   bool FinalizeAllocation() override;
 
  protected:
@@ -29,7 +30,7 @@ class VPUMemoryManager : public VPUMemoryManagerBase {
   class Buffer;
 
   const std::unique_ptr<XrpDevice> device_;
-  // Both are guarded by GetMutex().
+  // GetMutex() guards `pools_` and `pending_`.
   std::vector<XrpMemory> pools_;
   std::vector<Buffer*> pending_;  // buffers that FinalizeAllocation places in the next pool
 };

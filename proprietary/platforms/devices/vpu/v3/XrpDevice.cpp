@@ -8,6 +8,9 @@
 
 namespace quiren::platforms::vpu::V3_0 {
 
+// Opens the driver library of the VPU, and looks up its functions. XrpEntryPoints.def lists
+// functions that Quiren calls as CALLED, and all others as UNUSED. Each function that the
+// library lacks is logged.
 XrpLibrary::XrpLibrary() {
   constexpr char kName[] = "libvelnoraxrp_v2.vyk.so";
   const util::DynamicLibrary library(kName);
@@ -29,6 +32,8 @@ void FreeXrpMemory::operator()(xrp::BufferDesc* memory) const {
              freed.kind, freed.id, freed.size);
 }
 
+// Opens an instance of the driver library, which allocates its memory in a session with Kolvex's
+// kernel driver. If that fails, `instance_` stays 0, and all later calls fail.
 XrpDevice::XrpDevice(const XrpLibrary& library, std::shared_ptr<kolvex::KolvexSession> session)
     : session_(std::move(session)), library_(library) {
   if (!library_.XRP_Create.function) return;  // XrpLibrary has logged that
@@ -52,6 +57,8 @@ XrpMemory XrpDevice::Allocate(uint32_t size, uint64_t handle) const {
   return XrpMemory(new xrp::BufferDesc(memory), {this, handle});
 }
 
+// Makes the driver library prepare a command, so that it can run any number of times. `input` is
+// the buffer with its command records, and `output` that where the DSP writes how a run has ended.
 bool XrpDevice::PrepareCommand(uint64_t command, const xrp::BufferDesc& input,
                                const xrp::BufferDesc& output,
                                std::span<const xrp::BufferDesc> buffers) const {
@@ -74,6 +81,8 @@ bool XrpDevice::HintMultiCore(uint64_t command) const {
   return false;
 }
 
+// Runs `records` as a command by which the DSP tells what its library of operations can do. The DSP
+// writes its answer to `answer`, or into the records.
 bool XrpDevice::Ask(std::span<quiren::vpu::CommandRecord> records,
                     std::span<uint8_t> answer) const {
   constexpr uint64_t kCommand = 0;  // a number that no result's command has
@@ -88,6 +97,7 @@ bool XrpDevice::Ask(std::span<quiren::vpu::CommandRecord> records,
     return false;
   }
 
+  // The DSP has written its answer to one of these two buffers.
   std::memcpy(records.data(), input->hostAddress, records.size_bytes());
   std::memcpy(answer.data(), output->hostAddress, answer.size());
   return true;

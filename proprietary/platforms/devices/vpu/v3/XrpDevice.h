@@ -13,8 +13,8 @@ namespace quiren::platforms::vpu::V3_0 {
 
 namespace xrp = quiren::vpu::xrp;
 
-// The functions of the driver library, under the same names. One that the library lacks returns
-// kNotSupported.
+// The functions of the VPU's driver library, as members of the same names. A function that the
+// library lacks can be called, too, but only returns kNotSupported.
 struct XrpLibrary {
   template <class Function>
   struct Entry;
@@ -26,7 +26,7 @@ struct XrpLibrary {
     xrp::Status (*function)(Args...) = nullptr;
   };
 
-  // Loads the library. Logs each function that it lacks.
+  // Opens the library. Logs each function that it lacks.
   XrpLibrary();
 
 #define CALLED(name, ...) Entry<decltype(quiren::vpu::xrp::name)> name;
@@ -40,11 +40,10 @@ struct FreeXrpMemory {
   const XrpDevice* device = nullptr;
   uint64_t handle = 0;  // of the buffer that the memory is for, for the log
 };
-// Memory of the driver library, which is freed at the end. It is null if there was none.
+// Memory that the driver library has allocated, and that is freed when the pointer is destroyed.
 using XrpMemory = std::unique_ptr<xrp::BufferDesc, FreeXrpMemory>;
 
-// An open instance of the driver library. If it couldn't be opened, all functions fail and log an
-// error.
+// An open instance of the VPU's driver library. If it couldn't be opened, all functions fail.
 class XrpDevice {
  public:
   XrpDevice(const XrpLibrary& library, std::shared_ptr<kolvex::KolvexSession> session);
@@ -53,26 +52,27 @@ class XrpDevice {
   XrpDevice& operator=(const XrpDevice&) = delete;
 
   // Calls a function of the library with the instance as its first argument.
-  template <auto XrpLibrary::*function, class... Args>
+  template <auto XrpLibrary::* function, class... Args>
   xrp::Status Call(Args... args) const {
     return instance_ == 0 ? kNotSupported : (library_.*function)(instance_, args...);
   }
 
-  // Allocates memory for the buffer with this handle.
+  // Allocates memory for the buffer with this handle, or returns nullptr if that fails.
   XrpMemory Allocate(uint32_t size, uint64_t handle) const;
 
-  // Prepares a command: `input` has its records, `output` gets the DSP's status, and the records
-  // refer to `buffers` by their position.
+  // Prepares the command with this number, so that it can run any number of times. `input` is the
+  // buffer with its command records. They refer to the `buffers` by their positions. The DSP writes
+  // to `output` how a run has ended.
   bool PrepareCommand(uint64_t command, const xrp::BufferDesc& input, const xrp::BufferDesc& output,
                       std::span<const xrp::BufferDesc> buffers) const;
   // Tells the library to run the command on two cores.
   bool HintMultiCore(uint64_t command) const;
 
-  // See DspConnection::ask.
+  // Asks the DSP about its library of operations. DspConnection::ask describes the parameters.
   bool Ask(std::span<quiren::vpu::CommandRecord> records, std::span<uint8_t> answer) const;
 
  private:
-  const std::shared_ptr<kolvex::KolvexSession> session_;  // which the instance uses
+  const std::shared_ptr<kolvex::KolvexSession> session_;  // the instance uses it
   const XrpLibrary library_;
   xrp::Instance instance_ = 0;
 };

@@ -12,7 +12,8 @@ using testing::Pair;
 
 class Edma2TransferTest : public GraphTest {
  protected:
-  // From one number of channels a pixel to another.
+  // Writes the descriptors that copy a tensor and change the number of channels that a pixel takes
+  // in memory from `read` to `written`.
   bool Write(DataType from, DataType to, const qir::Dimensions& dims, uint32_t read,
              uint32_t written) {
     const auto pitch = [&](uint32_t channels) { return qir::Pitch{dims[2], dims[1], channels}; };
@@ -26,7 +27,7 @@ class Edma2TransferTest : public GraphTest {
     return writer->Write(*result->GetProducer()->As<qir::RelayoutLayer>());
   }
 
-  // Where in their objects the descriptors begin to read and write.
+  // Returns for each descriptor at which byte of its objects it begins to read and to write.
   std::vector<std::pair<int32_t, int32_t>> GetOffsets() const {
     std::vector<std::pair<int32_t, int32_t>> offsets(writer->descriptors.size());
     for (const dla::Binding& binding : writer->bindings.mBindings) {
@@ -41,7 +42,7 @@ class Edma2TransferTest : public GraphTest {
   std::optional<edma::V2_0::TransferWriter> writer;
 };
 
-TEST_F(Edma2TransferTest, WritesWords) {
+TEST_F(Edma2TransferTest, WritesAllWordsOfADescriptor) {
   ASSERT_TRUE(Write(DataType::Float32, DataType::Float16, {1, 4, 5, 3}, 3, 4));
   ASSERT_EQ(writer->descriptors.size(), 1u);
   EXPECT_THAT(writer->descriptors[0].words,
@@ -53,7 +54,7 @@ TEST_F(Edma2TransferTest, WritesWords) {
                           0x10000042, 0x01090004, 0, 0, 0, 0, 0, 0));
 }
 
-TEST_F(Edma2TransferTest, ChoosesFormats) {
+TEST_F(Edma2TransferTest, ChoosesTheFormatsThatSuitTheCopy) {
   using enum Format;
   constexpr uint32_t kOpen = qir::kDynamic;
   constexpr auto kHalf = DataType::Float16, kFloat = DataType::Float32, kByte = DataType::UInt8;
@@ -84,7 +85,7 @@ TEST_F(Edma2TransferTest, ChoosesFormats) {
   }
 }
 
-TEST_F(Edma2TransferTest, CutsWhatIsTooLarge) {
+TEST_F(Edma2TransferTest, CutsACopyThatIsTooLargeForADescriptor) {
   ASSERT_TRUE(Write(DataType::Float32, DataType::Float16, {1, 1, 1, 20000}, 20000, 20000));
   EXPECT_THAT(GetOffsets(), ElementsAre(Pair(0, 0), Pair(4 * 16383, 2 * 16383)));
   EXPECT_EQ(writer->descriptors[1].Get(Field::DespSrcXSizeM1), 4u * (20000 - 16383) - 1);
@@ -100,7 +101,7 @@ TEST_F(Edma2TransferTest, CutsWhatIsTooLarge) {
   EXPECT_THAT(GetOffsets(), ElementsAre());
 }
 
-TEST_F(Edma2TransferTest, RefusesWhatTheEngineCant) {
+TEST_F(Edma2TransferTest, RefusesCopiesThatTheEngineCantDo) {
   EXPECT_FALSE(Write(DataType::UInt8, DataType::Float16, {1, 4, 5, 3}, 3, 4));
   EXPECT_FALSE(Write(DataType::UInt8, DataType::UInt8, {qir::kDynamic, 65536, 1, 1}, 1, 4));
   EXPECT_FALSE(

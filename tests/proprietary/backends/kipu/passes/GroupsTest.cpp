@@ -13,7 +13,8 @@ namespace {
 using testing::Contains;
 using testing::HasSubstr;
 
-// Layers with operations of a class that the test chooses.
+// Groups layers that run together. The class of a layer's operation, which the test chooses,
+// decides which layers it may join.
 class KipuGroupsTest : public test::GraphTest {
  protected:
   ~KipuGroupsTest() override {
@@ -34,7 +35,7 @@ class KipuGroupsTest : public test::GraphTest {
     return inputs.size() == 1 ? Add<qir::ReLULayer>(inputs) : Add<qir::ElementWiseAddLayer>(inputs);
   }
 
-  // "0 | 1 2", or "no"
+  // Returns the groups of layers, such as "0 | 1 2", or "no" on failure.
   std::string Run() {
     const auto groups = test::GroupOperations(graph, operations);
     if (!groups) return "no";
@@ -59,7 +60,7 @@ class KipuAutomaticGroupsTest : public KipuGroupsTest {
   KipuAutomaticGroupsTest() { host::SetSystemProperty("debug.quiren.kipu.KIPUAutoFusion", "1"); }
 };
 
-TEST_F(KipuAutomaticGroupsTest, WhatOthersReadEndsAGroup) {
+TEST_F(KipuAutomaticGroupsTest, AResultWithSeveralReadersEndsAGroup) {
   qir::Tensor *a = AddLayer(kWindow, {input}), *b = AddLayer(kWindow, {a}),
               *c = AddLayer(kWindow, {b});
   AddOutput(b);
@@ -92,7 +93,7 @@ TEST_F(KipuGroupsTest, ByDefaultEachLayerIsAlone) {
   EXPECT_EQ(Run(), "0 | 1");
 }
 
-TEST_F(KipuGroupsTest, AFileSaysWhichLayersRunAsOne) {
+TEST_F(KipuGroupsTest, AFileCanSayWhichLayersRunTogether) {
   host::SetSystemProperty("debug.quiren.kipu.KIPUNDFByConfig", "1");
   host::SetSystemProperty("debug.quiren.kipu.KIPUOpFusionPath", path);
   const std::string header = "OP fusion index,OP list\n";

@@ -16,7 +16,7 @@ using platforms::kipu_dev::KIPUMemoryMgr;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
-// Takes the place of the tile jobs.
+// Requests memory, in place of the pass that cuts the network into tiles.
 struct AskForMemoryPass : qir::Pass {
   explicit AskForMemoryPass(std::function<void(MemCtrl&)> function) : ask(std::move(function)) {}
   bool Run(qir::Graph&) override {
@@ -26,7 +26,7 @@ struct AskForMemoryPass : qir::Pass {
   std::function<void(MemCtrl&)> ask;
 };
 
-// Every tensor between two layers, as large as it is.
+// Requests memory for each tensor between two layers.
 void AskForTensors(MemCtrl& memory) {
   const NetworkInfo& network = memory.GetNetwork();
   for (uint32_t layer = 0; layer < network.GetLayerCount(); ++layer) {
@@ -59,7 +59,7 @@ class KipuPipelineTest : public testing::Test {
     return qir::PassManager::Run(pipeline, g.graph);
   }
 
-  // A quantised network that tells pictures apart.
+  // A quantised network that tells images apart.
   void AddNetwork() {
     using namespace qir;  // NOLINT: all of it is about layers
     const auto name = [&](uint32_t operation, const char* text) {
@@ -91,7 +91,8 @@ class KipuPipelineTest : public testing::Test {
   KIPUMemoryMgr manager{nullptr, nullptr};
 };
 
-// The text of a file; numbers of tensors and requests, which differ from run to run, are "#".
+// Reads a file, and replaces the ids of tensors and requests with "#", because they differ from run
+// to run.
 std::string ReadWithoutIds(const std::string& path) {
   std::ostringstream text;
   text << std::ifstream(path).rdbuf();
@@ -163,11 +164,11 @@ TEST_F(KipuPipelineTest, ARequestWithoutAPlaceFailsTheCompilation) {
   EXPECT_EQ(manager.CountDeviceBuffers(), 0);
 }
 
-TEST_F(KipuPipelineTest, PartsOfABufferAreCarvedFromTheWholeOne) {
+TEST_F(KipuPipelineTest, RequestsInTheSameBufferArePartsOfIt) {
   AddNetwork();
   std::vector<Id> ids;
   const qir::PassRunResult result = Run([&](MemCtrl& memory) {
-    // Two one after the other, in the same buffer.
+    // These requests aren't needed at the same time, so they share a buffer.
     for (const int32_t layer : {0, 1}) {
       ids.push_back(memory.CreateMemoryRequest(1024, layer, layer, kDramOnly, kReadWrite, "x", 8));
     }

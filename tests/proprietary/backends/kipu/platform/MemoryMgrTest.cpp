@@ -21,7 +21,7 @@ using testing::ElementsAre;
 
 class KIPUMemoryMgrTest : public testing::Test {
  protected:
-  // Each byte tells which block of 4096 bytes it is in.
+  // Makes a file in which each byte tells which block of 4096 bytes it is in.
   static int MakeFile(uint32_t blocks) {
     const int fd = memfd_create("memory", 0);
     for (uint32_t i = 0; i < blocks; ++i) {
@@ -44,7 +44,7 @@ class KIPUMemoryMgrTest : public testing::Test {
   KIPUMemoryMgr manager{nullptr, KIPUEngineBinding::Open(nullptr)};
 };
 
-TEST_F(KIPUMemoryMgrTest, ACallersFileIsSeenFromItsOffsetOn) {
+TEST_F(KIPUMemoryMgrTest, ACallersFileIsUsedFromItsOffsetOn) {
   const util::FileDescriptor file(MakeFile(2));
   const uint64_t buffer = Allocate(4096, BufferType::kInput);
   const uint8_t* own = manager.GetHostPtr(buffer);
@@ -58,7 +58,7 @@ TEST_F(KIPUMemoryMgrTest, ACallersFileIsSeenFromItsOffsetOn) {
   ASSERT_TRUE(seen);
   EXPECT_EQ(std::count(seen, seen + 4096, 2), 4096);
 
-  // More than the file has: the runtime copies, and nothing of the file is touched.
+  // If the caller names more bytes than the file has, the file isn't used at all.
   ASSERT_TRUE(Import(buffer, file.Get(), 4096, 4097));
   EXPECT_FALSE(manager.IsION(buffer));
   std::memset(manager.GetHostPtr(buffer), 9, 4096);
@@ -67,7 +67,7 @@ TEST_F(KIPUMemoryMgrTest, ACallersFileIsSeenFromItsOffsetOn) {
   EXPECT_EQ(byte, 2);
 }
 
-TEST_F(KIPUMemoryMgrTest, ACallersFileIsLeftAloneByTheNextCaller) {
+TEST_F(KIPUMemoryMgrTest, TheNextCallerDoesntChangeTheFileOfTheLastOne) {
   const util::FileDescriptor first(MakeFile(1)), third(MakeFile(1));
   const uint64_t buffer = Allocate(4096, BufferType::kOutput);
   int moves = 0;
@@ -90,7 +90,7 @@ TEST_F(KIPUMemoryMgrTest, ACallersFileIsLeftAloneByTheNextCaller) {
   EXPECT_EQ(read(third), 13);
   EXPECT_EQ(moves, 3);
 
-  // A descriptor of an unknown kind. What it leads to isn't used.
+  // A descriptor of an unknown kind is ignored.
   IoBufferDescriptor unknown;
   unknown.kind = 3;
   ASSERT_TRUE(manager.HintFrontendBuffer(buffer, plain, &unknown, sizeof(unknown)));
@@ -98,7 +98,7 @@ TEST_F(KIPUMemoryMgrTest, ACallersFileIsLeftAloneByTheNextCaller) {
   EXPECT_EQ(read(third), 13);
 }
 
-TEST_F(KIPUMemoryMgrTest, ABufferCanLieWhereAnotherAcceleratorHasIt) {
+TEST_F(KIPUMemoryMgrTest, ABufferCanUseMemoryOfAnotherAccelerator) {
   const uint64_t buffer = Allocate(16, BufferType::kInput);
   char memory[16];
   kolvex::KolvexTransit other;
@@ -112,7 +112,7 @@ TEST_F(KIPUMemoryMgrTest, ABufferCanLieWhereAnotherAcceleratorHasIt) {
   EXPECT_TRUE(manager.SyncBuffer(buffer) && manager.InvalidateBuffer(buffer));
 }
 
-TEST_F(KIPUMemoryMgrTest, WhatCantBeHadHasNoHandle) {
+TEST_F(KIPUMemoryMgrTest, FailedAllocationsReturnNoHandle) {
   host::TakeLogRecords();
   EXPECT_EQ(Allocate(1, BufferType::kTemporary), dla::kNoHandle);
   EXPECT_EQ(Allocate(uint64_t{1} << 32, BufferType::kInput), dla::kNoHandle);

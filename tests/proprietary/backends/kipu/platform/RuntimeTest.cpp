@@ -16,7 +16,8 @@ namespace {
 
 constexpr char kLibrary[] = "libkipu_runtime_pub.vyk.so";
 
-// The next two run where this folder comes before that of the stand-ins.
+// The next two tests only run in processes that find no runtime library, or one without entry
+// points. CallsFailWithoutTheLibraryOrTheEntryPoint starts them.
 class KipuRuntimeProcess : public testing::Test {
  protected:
   std::string TakeErrors() { return testing::internal::GetCapturedStderr(); }
@@ -45,7 +46,7 @@ TEST_F(KipuRuntimeProcess, DISABLED_WithoutEntryPoint) {
   }
 }
 
-TEST(KipuRuntime, WhatIsMissingIsAFailure) {
+TEST(KipuRuntime, CallsFailWithoutTheLibraryOrTheEntryPoint) {
   if (!test::ReplacedLibrary::kWorks) GTEST_SKIP();
   {
     const test::ReplacedLibrary missing(kLibrary);
@@ -85,7 +86,7 @@ TEST(KipuRuntime, BuffersKnowTheirNamesAndParents) {
   EXPECT_EQ(GetParentName(MakeMemoryObject(MemoryObject::kDram, 4096, whole)), "");
   EXPECT_EQ(GetBufferOffset(part), 256);
 
-  // The same bytes, seen through both.
+  // What is written to the part must also be seen in the whole buffer.
   void* mapped = MapCLBuffer(*config, part, 1024);
   ASSERT_TRUE(mapped);
   std::memset(mapped, 7, 1024);

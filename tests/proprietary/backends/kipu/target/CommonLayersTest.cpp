@@ -11,9 +11,9 @@ class KipuCommonLayersTest : public AcceleratorTest {
   }
 };
 
-TEST_F(KipuCommonLayersTest, AllButOneRunTogether) {
+TEST_F(KipuCommonLayersTest, AllButNearestResizeRunTogether) {
   AddCommonLayers(AddInput(qir::Dimensions{4, 4, 6, 8}));
-  // The KIPU's operation has no word for the nearest element.
+  // The KIPU can't resize to the nearest element.
   for (qir::OutputLayer* output : std::vector(graph.outputs.begin(), graph.outputs.end())) {
     qir::Layer* layer = output->GetInput(0)->GetProducer();
     const auto* resize = layer->As<qir::ResizeLayer>();

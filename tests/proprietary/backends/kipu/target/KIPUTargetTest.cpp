@@ -20,7 +20,7 @@ using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
-// Another function in the place of one of the runtime's, until the end of the scope.
+// Replaces a function of the KIPU's runtime until the end of the scope.
 template <const auto& kEntryPoint>
 struct Redirection {
   using Function = typename std::remove_reference_t<decltype(kEntryPoint)>::Function;
@@ -45,7 +45,7 @@ class KIPUTargetTest : public testing::Test {
     host::TakeLogRecords();
   }
 
-  // Two convolutions and a pool.
+  // Adds two convolutions and a pool.
   static void AddNetwork(test::ZunaGraph& network) {
     qir::Tensor* x = network.AddInput({1, 16, 16, 3});
     x = network.Convolve<qir::Conv2DLayer>(x, 8, {.padding = {1, 1, 1, 1}});
@@ -66,8 +66,9 @@ class KIPUTargetTest : public testing::Test {
     return target->Compile(graph, *runtime.GetOrCreateDevice(TargetId::KIPU)).TakeResult();
   }
 
-  // The device lists a KIPU, but no network can be compiled for it.
-  void RunOnTheProcessor() {
+  // Runs a network where the device configuration lists a KIPU that can't be used. The CPU takes
+  // over.
+  void RunOnTheCpu() {
     const test::Machine machine(R"({"devices": {"KIPU": {}, "NEON": {}}})");
     RegisterAll();
     test::ZunaGraph network(qir::DataType::Float32, TargetId::ZUNA_2_0);
@@ -116,7 +117,7 @@ TEST_F(KIPUTargetTest, BuffersHaveNamesInTheSection) {
   }
 }
 
-TEST_F(KIPUTargetTest, OnlyTheCodeOfAResultStaysBehind) {
+TEST_F(KIPUTargetTest, CompilationsReleaseAllBuffersExceptTheCode) {
   const auto runtime = Runtime::CreateDefault();
   KIPUMemoryMgr& manager = GetManager(*runtime);
   const auto compile = [&] {
@@ -137,7 +138,7 @@ TEST_F(KIPUTargetTest, OnlyTheCodeOfAResultStaysBehind) {
     EXPECT_FALSE(compile());
     EXPECT_THAT(host::TakeLogTexts(), Contains("ERROR: finalizeVYK() fail ! err=-5"));
   }
-  // The question how large the pattern is, and that for its bytes.
+  // The runtime is asked for the size of the pattern, and then for its bytes. Either can fail.
   static uint32_t failing;
   for (const uint32_t question : {0, 1}) {
     failing = question;
@@ -162,10 +163,10 @@ TEST_F(KIPUTargetTest, OnlyTheCodeOfAResultStaysBehind) {
   EXPECT_EQ(manager.CountCodeBuffers(), 1);
 }
 
-TEST_F(KIPUTargetTest, WithoutTheRuntimeOthersDoTheWork) {
+TEST_F(KIPUTargetTest, WithoutTheRuntimeTheCpuTakesOver) {
   const Redirection<clGetPlatformIDs> missing(
       [](uint32_t, ClPlatform**, uint32_t*) -> Status { return kInvalidOperation; });
-  RunOnTheProcessor();
+  RunOnTheCpu();
   EXPECT_THAT(host::TakeLogTexts(),
               testing::IsSupersetOf(
                   {"ERROR: [OpenCL Initialize] No platforms found. Check OpenCL installation!",
@@ -173,11 +174,11 @@ TEST_F(KIPUTargetTest, WithoutTheRuntimeOthersDoTheWork) {
 }
 
 TEST_F(KIPUTargetTest, DISABLED_InASecondProcess) {
-  RunOnTheProcessor();
+  RunOnTheCpu();
   EXPECT_THAT(host::TakeLogTexts(), Contains("ERROR: Fail to create target: KIPU"));
 }
 
-TEST_F(KIPUTargetTest, WithoutWhatPlaysPatternsOthersDoTheWork) {
+TEST_F(KIPUTargetTest, WithoutTheLibrariesThatPlayPatternsTheCpuTakesOver) {
   if (!test::ReplacedLibrary::kWorks) GTEST_SKIP();
   for (const char* name : {"libkipu_pattern_pub.vyk.so", "libkipu_engine_pub.vyk.so"}) {
     const test::ReplacedLibrary missing(name);
@@ -185,7 +186,7 @@ TEST_F(KIPUTargetTest, WithoutWhatPlaysPatternsOthersDoTheWork) {
   }
 }
 
-TEST_F(KIPUTargetTest, AMemoryThatIsntToldMakesNoTarget) {
+TEST_F(KIPUTargetTest, WithoutTheSizesOfItsMemoryThereIsNoTarget) {
   static uint32_t missing;
   const Redirection<clGetDeviceInfo> refusing(
       [](ClDevice* device, uint32_t item, size_t size, void* value, size_t* sizeOut) -> Status {
@@ -223,7 +224,8 @@ TEST_F(KIPUTargetTest, PlansAgainWhenTheRuntimeTakesMuchOfL1) {
   EXPECT_EQ(GetManager(*runtime).CountDeviceBuffers(), 0);
 }
 
-// A job keeps the event that others wait for until the pattern is read.
+// Commands refer to the events of others until the pattern is read, so these must not be released
+// before.
 TEST_F(KIPUTargetTest, EventsOfJobsLiveUntilThePatternIsRead) {
   static int released, releasedEarly;
   released = 0;
@@ -245,7 +247,8 @@ TEST_F(KIPUTargetTest, EventsOfJobsLiveUntilThePatternIsRead) {
   EXPECT_GT(released, 0);
 }
 
-// Waits and wakes of a neighbour that works at the same time.
+// Another accelerator works at the same time. The KIPU waits for its semaphores first, and wakes it
+// last.
 TEST_F(KIPUTargetTest, SemaphoresKeepTheOrderOfCommands) {
   struct Call {
     uint32_t property;

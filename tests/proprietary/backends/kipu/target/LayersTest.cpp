@@ -10,7 +10,7 @@ namespace {
 
 using namespace zuna_layers;  // NOLINT: all of it makes layers
 
-// Of two operands in the graph's type.
+// Adds a comparison of two inputs that have the graph's type.
 template <typename T>
 Tensor* Compare(ZunaGraph& g) {
   return g.Add<T>({DataType::Boolean, {2, 3, 5, 7}},
@@ -28,7 +28,7 @@ Tensor* OfPositives(ZunaGraph& g) {
   return g.Add<T>({g.Add<qir::ExpLayer>({g.AddInput({2, 13, 7, 5})})});
 }
 
-// Left, top, right and bottom of two.
+// Makes two boxes, each with its left, top, right and bottom edge.
 Tensor* MakeBoxes(ZunaGraph& g) {
   return g.MakeConstant(g.Type({2, 4}, 8),
                         [](size_t i) { return (i % 4 < 2 ? 1 : 6) + i * 0.25f; });
@@ -40,7 +40,7 @@ Tensor* AddScaledIntegers(ZunaGraph& g, float scale) {
       plain, {g.AddInput(plain), g.AddInput({plain.type, plain, scale})});
 }
 
-// What the table for ZUNA doesn't have, and windows of odd extents.
+// Layers that the table for ZUNA doesn't have, and windows of odd extents.
 const ZunaLayer kOthers[] = {
     {"Conv2D 5 x 3, stride 2 x 3, padding 2 1 0 1",
      [](auto& g) {
@@ -52,9 +52,7 @@ const ZunaLayer kOthers[] = {
                                          {2, 4, {1, 2}, {1, 0, 2, 3}, {2, 3}});
      }},
     {"Conv2D 1 x 1, stride 3, of 19 rows",
-     [](auto& g) {
-       return Convolve<qir::Conv2DLayer>(g, {1, 19, 19, 4}, 5, {1, 1, {3, 3}});
-     }},
+     [](auto& g) { return Convolve<qir::Conv2DLayer>(g, {1, 19, 19, 4}, 5, {1, 1, {3, 3}}); }},
     {"DepthwiseConv2D 3 x 5, stride 2",
      [](auto& g) {
        return Convolve<qir::DepthwiseConv2DLayer>(g, {1, 21, 15, 6}, 6,
@@ -83,10 +81,7 @@ const ZunaLayer kOthers[] = {
     {"ReLU6", Map<qir::ReLU6Layer>},
     {"Sigmoid", Map<qir::SigmoidLayer>},
     {"Tanh", Map<qir::TanhLayer>},
-    {"Exp",
-     [](auto& g) {
-       return Make<qir::ExpLayer>(g, {2, 13, 7, 5}, {2, 13, 7, 5});
-     }},
+    {"Exp", [](auto& g) { return Make<qir::ExpLayer>(g, {2, 13, 7, 5}, {2, 13, 7, 5}); }},
     {"Neg", Map<qir::NegLayer>},
     {"Abs", Map<qir::AbsLayer>},
     {"Floor", Map<qir::FloorLayer>},
@@ -106,9 +101,7 @@ const ZunaLayer kOthers[] = {
                                              {g.MakeConstant({13, 7, 5})});
      }},
     {"Min of equal extents",
-     [](auto& g) {
-       return Combine<qir::ElementWiseMinLayer>(g, {3, 11, 7}, {3, 11, 7}, 1);
-     }},
+     [](auto& g) { return Combine<qir::ElementWiseMinLayer>(g, {3, 11, 7}, {3, 11, 7}, 1); }},
     {"Div of equal extents",
      [](auto& g) -> Tensor* {
        if (IsQuantized(g.type)) return nullptr;  // by 0, too
@@ -218,7 +211,8 @@ const ZunaLayer kOthers[] = {
 constexpr DataType kTypes[] = {DataType::UInt8Asymmetric, DataType::Int8Asymmetric,
                                DataType::Float32, DataType::Float16};
 
-// A layer whose tensors have types of their own: each just holds its numbers, or cuts off some.
+// A network of one layer whose tensors have different types. Each type just holds the tensor's
+// numbers, or cuts off some.
 class RetypedNetwork : public RandomZunaNetwork {
  public:
   RetypedNetwork(const ZunaLayer& layer, uint32_t seed)
@@ -240,7 +234,7 @@ class RetypedNetwork : public RandomZunaNetwork {
     for (qir::Layer& each : graph) {
       if (!each.Is<qir::OutputLayer>()) SetTypes(each);
     }
-    // An activation that can join it.
+    // Sometimes add an activation, which can join the layer.
     AddOutput(result->shape.type == type && draw_(0, 1) ? Add<qir::ReLULayer>({result}) : result);
   }
 
@@ -253,7 +247,8 @@ class RetypedNetwork : public RandomZunaNetwork {
   bool AreTypesTaken(const qir::Layer& layer) const {
     return qir::ValidateLayer(layer) && KipuNetwork::TakesLayer(graph, layer);
   }
-  // In finer or coarser steps than the numbers need, in another type, or no longer quantised.
+  // Draws a type that isn't the usual one for these numbers: with a smaller or larger scale,
+  // another type, or not quantised.
   qir::Shape DrawOddType(const qir::Shape& given, const GraphRunner::Values& numbers) {
     const qir::Shape usual = FitType(given, numbers);
     if (draw_(0, 2) == 0) return {DataType::Float32, given};
@@ -287,13 +282,13 @@ class RetypedNetwork : public RandomZunaNetwork {
     (draw_(0, 1) &&
      setAll([&](size_t i) { return DrawOddType(given[i], numbers_.Get(*layer.GetOutput(i))); })) ||
         setAll([&](size_t i) { return FitType(given[i], numbers_.Get(*layer.GetOutput(i))); }) ||
-        // It only moves numbers,
+        // Some layers only move numbers, so their results need the scale of the input.
         setAll([&](size_t i) {
           qir::Shape shape = given[i];
           shape.quant = layer.GetInput(0)->shape.quant;
           return shape;
         }) ||
-        // or knows the range of its results.
+        // Others have a result whose range is known beforehand.
         setAll([&](size_t i) { return given[i]; });
     numbers_.Compute(layer);
   }
@@ -308,7 +303,8 @@ class KipuLayersTest : public testing::Test {
         : ZunaGraph(type, compiler::TargetId::ZUNA_2_1), result(layer.add(*this)) {}
     Tensor* result;
   };
-  // Without the one whose biases don't fit its weights: ZUNA refuses it.
+  // Leaves out the layer whose biases don't fit its weights. It is only in the table because ZUNA
+  // refuses it.
   template <class Visit>
   static void ForEachLayer(const Visit& visit) {
     for (const llvm::ArrayRef<ZunaLayer> table :
@@ -333,7 +329,7 @@ class KipuLayersTest : public testing::Test {
     return reasons;
   }
 
-  // How far the KIPU's numbers are off, in parts of what they may be.
+  // Returns how far the KIPU's results are off, in steps of the result's type.
   static float RunAndCompare(ZunaGraph& network) {
     const NetworkExample example(network.graph);
     const auto computed = KipuNetwork::Run(example, network);
@@ -358,7 +354,7 @@ class KipuLayersTest : public testing::Test {
   const Machine machine_{kKipuMachine};
 };
 
-TEST_F(KipuLayersTest, WhatIsTakenRuns) {
+TEST_F(KipuLayersTest, SupportedLayersGiveRightNumbers) {
   uint32_t count = 0;
   ForEachLayer([&](const ZunaLayer& layer) {
     for (const DataType type : kTypes) {
@@ -374,7 +370,7 @@ TEST_F(KipuLayersTest, WhatIsTakenRuns) {
         ++count;
         EXPECT_LE(RunAndCompare(network), layer.steps * 1.01f);
 
-        // With an activation that may join it.
+        // Runs the layer once more with an activation behind it, which may be fused with the layer.
         for (const bool isReLU : {true, false}) {
           Network fused(layer, type);
           Tensor* x = fused.result;
@@ -391,8 +387,8 @@ TEST_F(KipuLayersTest, WhatIsTakenRuns) {
   EXPECT_GT(count, 400u);
 }
 
-// QUIREN_RANDOM_LAYERS says how many of each.
-TEST_F(KipuLayersTest, WhatIsTakenRunsInTypesOfItsOwn) {
+// QUIREN_RANDOM_LAYERS says how many networks there are for each layer.
+TEST_F(KipuLayersTest, SupportedLayersGiveRightNumbersInMixedTypes) {
   const char* given = std::getenv("QUIREN_RANDOM_LAYERS");
   const uint32_t seeds = given ? std::atoi(given) : 4;
   uint32_t count = 0, taken = 0;
@@ -412,7 +408,7 @@ TEST_F(KipuLayersTest, WhatIsTakenRunsInTypesOfItsOwn) {
   EXPECT_GT(taken, count / 4);
 }
 
-TEST_F(KipuLayersTest, WhatIsRefusedHasAReason) {
+TEST_F(KipuLayersTest, UnsupportedLayersHaveAReason) {
   std::ostringstream text;
   ForEachLayer([&](const ZunaLayer& layer) {
     std::vector<std::pair<std::string, std::string>> lines;  // types, reason

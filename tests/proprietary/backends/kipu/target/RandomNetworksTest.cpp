@@ -8,7 +8,7 @@ namespace {
 
 using Results = KipuNetwork::Results;
 
-// Environment variables while something else is tried.
+// Sets environment variables, and removes them when it is destroyed.
 class Settings {
  public:
   using List = std::vector<std::pair<std::string, std::string>>;
@@ -23,7 +23,7 @@ class Settings {
   List list_;
 };
 
-// What changes where, when and in which pieces things are computed, but no number.
+// Settings that change where, when and in which tiles a network is computed, but not its results.
 const Settings::List kVariants[] = {
     {{"VYKNN_KIPU_INIT_TILE_SIZE", "256"}, {"VYKNN_KIPU_MAX_AT_LOOP", "1"}},
     {{"VYKNN_KIPU_L1_MEM_HEURISTIC", "0"}, {"VYKNN_KIPU_L2_MEM_SIZE", "0"}},
@@ -45,7 +45,8 @@ class RandomNetworksTest : public testing::Test {
  protected:
   RandomNetworksTest() { RegisterAll(); }
 
-  // The same tiles, out of the files that a developer gets.
+  // Compiles once and lets the compiler write its tiles to files. Then compiles again with these
+  // files.
   static Results RunFromDump(const NetworkExample& example, uint32_t seed) {
     const std::string folder = testing::TempDir() + "kipu-tiles-" + std::to_string(getpid()) + "/";
     std::filesystem::create_directory(folder);
@@ -64,7 +65,8 @@ class RandomNetworksTest : public testing::Test {
     return results;
   }
 
-  // Stored, restored, and between other inferences.
+  // Stores the compiled network, restores it, and runs it before and after an inference with other
+  // inputs.
   static Results RunRestored(const NetworkExample& example, uint32_t seed) {
     RandomZunaNetwork network = KipuNetwork::MakeRandom(seed);
     auto runtime = KipuNetwork::Compile(network);
@@ -81,7 +83,7 @@ class RandomNetworksTest : public testing::Test {
     return third.value_or(Results());
   }
 
-  // By a command of the accelerator system.
+  // Runs the network on a device where Kolvex drives the KIPU.
   Results RunInSystem(const NetworkExample& example, uint32_t seed) {
     machine_.emplace(kKipuInSystem);
     RegisterAll();
@@ -109,7 +111,7 @@ class RandomNetworksTest : public testing::Test {
     return tolerances;
   }
 
-  // How far the results are off, in parts of what they may be.
+  // Returns how far the results are off, as a part of what is tolerated.
   static float Compare(const Results& expected, const Results& computed,
                        const std::vector<float>& tolerances) {
     if (computed.size() != expected.size()) return INFINITY;
@@ -127,7 +129,8 @@ class RandomNetworksTest : public testing::Test {
   std::optional<Machine> machine_{kKipuMachine};
 };
 
-// QUIREN_RANDOM_NETWORKS says how many, QUIREN_FIRST where to begin.
+// QUIREN_RANDOM_NETWORKS says how many networks there are, and QUIREN_FIRST is the number of the
+// first one.
 struct Seeds {
   explicit Seeds(uint32_t usual) : count(Read("QUIREN_RANDOM_NETWORKS", usual)) {}
 
@@ -141,7 +144,7 @@ struct Seeds {
   }
 };
 
-TEST_F(RandomNetworksTest, GiveTheNumbersOfThePlainKernelsHoweverTheyAreCut) {
+TEST_F(RandomNetworksTest, GiveRightNumbersHoweverTheyAreCut) {
   const Seeds seeds(300);
   uint32_t taken = 0;
   for (uint32_t seed = seeds.first; seed < seeds.first + seeds.count; ++seed) {
@@ -166,17 +169,17 @@ TEST_F(RandomNetworksTest, GiveTheNumbersOfThePlainKernelsHoweverTheyAreCut) {
   EXPECT_GT(taken, seeds.count / 2);
 }
 
-class KipuAndProcessorTest : public RandomNetworksTest,
-                             public testing::WithParamInterface<const char*> {};
-// In a system, parts read each other's memory.
-INSTANTIATE_TEST_SUITE_P(Machines, KipuAndProcessorTest,
+class KipuAndCpuTest : public RandomNetworksTest,
+                       public testing::WithParamInterface<const char*> {};
+// With Kolvex, the accelerators read each other's memory.
+INSTANTIATE_TEST_SUITE_P(Machines, KipuAndCpuTest,
                          testing::Values(R"({"devices": {"KIPU": {}, "NEON": {}}})",
                                          R"({"global": {"kolvex_present": true,
                                                         "kolvex_version": 2000000},
                                              "devices": {"KIPU": {}, "NEON": {}}})"),
                          [](const auto& info) { return info.index == 0 ? "Alone" : "InSystem"; });
 
-TEST_P(KipuAndProcessorTest, ShareTheWork) {
+TEST_P(KipuAndCpuTest, ShareTheWork) {
   const Machine both(GetParam());
   RegisterAll();
   CompilerOptions options;

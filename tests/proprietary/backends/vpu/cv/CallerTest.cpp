@@ -8,7 +8,7 @@
 #include "tests/support/CvExamples.h"
 #include "tests/support/CvNetwork.h"
 
-// What a caller sees of operations on pictures.
+// What a caller sees of operations on images.
 
 namespace quiren::vpu {
 namespace {
@@ -16,15 +16,15 @@ namespace {
 using test::CvExample;
 using test::Elements;
 
-// Something to see for each input of an example.
-std::vector<Elements> MakePictures(const std::string& tensors) {
+// Makes an image, points or a matrix for each input of an example.
+std::vector<Elements> MakeImages(const std::string& tensors) {
   qir::Context context;
   std::vector<Elements> inputs;
   for (const qir::Tensor* tensor :
        test::ParseTensors(context, tensors.substr(0, tensors.find("->")))) {
     const uint32_t size = tensor->shape.GetNumElements();
     if (tensor->shape.type == qir::DataType::Float32) {
-      // Points, or the matrix that changes nothing.
+      // An example has 100 points. Otherwise, the input is a matrix, here one that changes nothing.
       std::vector<float> values(size);
       if (size == 200) {
         for (uint32_t i = 0; i < size; ++i) values[i] = 100 + i;
@@ -42,23 +42,24 @@ std::vector<Elements> MakePictures(const std::string& tensors) {
   return inputs;
 }
 
-TEST(CvCallerTest, EachOperationRunsOnAPicture) {
+TEST(CvCallerTest, EachOperationRunsOnAnImage) {
   for (const CvExample& example : test::kCvExamples) {
     SCOPED_TRACE(example.name);
     const auto run = [&] {
       return test::RunCv(example.name, example.tensors, example.parameters,
-                         MakePictures(example.tensors));
+                         MakeImages(example.tensors));
     };
     const auto outputs = run();
     ASSERT_FALSE(outputs.empty());
     EXPECT_THAT(outputs[0].bytes, testing::Contains(testing::Ne(outputs[0].bytes[0])));
-    // Layer by layer
+    // The results stay the same if the debugger runs the network layer by layer.
     const test::Variable debugger("VYKNN_ENABLE_DEBUGGER", "1");
     EXPECT_TRUE(run()[0].bytes == outputs[0].bytes);
   }
 }
 
-// The text of an example for a square picture in place of one with 640 x 480 pixels.
+// Changes the text of an example, so that it is about a square image in place of one with 640 x 480
+// pixels.
 std::string Shrink(const std::string& text, uint32_t size) {
   const std::map<std::string, uint32_t> kExtents = {
       {"640", size},           {"480", size},           {"641", size + 1},
@@ -80,21 +81,22 @@ std::string Shrink(const std::string& text, uint32_t size) {
   return result;
 }
 
-TEST(CvCallerTest, WhateverIsTakenRunsOnTinyPictures) {
+TEST(CvCallerTest, SupportedOperationsRunOnTinyImages) {
   uint32_t count = 0;
   for (const uint32_t size : {1, 2, 3, 8}) {
     for (const CvExample& example : test::kCvExamples) {
       SCOPED_TRACE(fmt::format("{} {}", example.name, size));
       const std::string tensors = Shrink(example.tensors, size);
       const std::string parameters = Shrink(example.parameters, size);
-      count += !test::RunCv(example.name, tensors, parameters, MakePictures(tensors)).empty();
+      count += !test::RunCv(example.name, tensors, parameters, MakeImages(tensors)).empty();
     }
   }
   EXPECT_GT(count, 90u);
 }
 
-// Tells ten classes of pictures with 16 x 12 pixels apart. Answers the operand with their scores.
-uint32_t AddClassifier(test::CvNetwork& network, uint32_t picture) {
+// Adds layers that tell ten classes of images with 16 x 12 pixels apart. Returns the operand with
+// the score of each class.
+uint32_t AddClassifier(test::CvNetwork& network, uint32_t image) {
   std::mt19937 random(5);
   const auto addWeights = [&](const char* tensor, uint32_t count) {
     std::vector<uint8_t> weights(count);
@@ -107,7 +109,7 @@ uint32_t AddClassifier(test::CvNetwork& network, uint32_t picture) {
   const auto numbers = network.AddTensors("i32[]{0} i32[]{1}");
   const uint32_t none = numbers[0], one = numbers[1];  // also for SAME padding
   network.Add(QUIREN_CONV_2D,
-              {picture, addWeights("u8a[8,3,3,3]*0.002+128", 216), biases[0], one, one, one, none},
+              {image, addWeights("u8a[8,3,3,3]*0.002+128", 216), biases[0], one, one, one, none},
               tensors[0]);
   network.Add(QUIREN_FULLY_CONNECTED,
               {tensors[0], addWeights("u8a[10,1536]*0.001+128", 15360), biases[1], none},
@@ -119,7 +121,7 @@ size_t FindClass(const Elements& scores) {
   return std::max_element(scores.bytes.begin(), scores.bytes.end()) - scores.bytes.begin();
 }
 
-TEST(CvCallerTest, ACameraPictureIsRecognised) {
+TEST(CvCallerTest, ACameraImageIsClassified) {
   const test::CvMachine machine;
   test::CvNetwork onDsp;
   const auto planes = onDsp.AddTensors("u8a[1,48,64,1] u8a[1,24,64,1]");

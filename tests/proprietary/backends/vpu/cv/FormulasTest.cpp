@@ -6,7 +6,7 @@
 
 #include "tests/support/CvNetwork.h"
 
-// Operations on small pictures, alone in a network on the simulated vision DSP, against numbers
+// Operations on small images, alone in a network on the simulated vision DSP, against numbers
 // worked out by hand or formulas.
 
 namespace quiren::vpu {
@@ -19,7 +19,7 @@ using Bytes = std::vector<uint8_t>;
 using Shorts = std::vector<int16_t>;
 using Ints = std::vector<int32_t>;
 
-// What most operations ask for; `more` comes last and wins.
+// Returns the parameters that most operations ask for. Those in `more` win, because they come last.
 std::string Describe(uint32_t width, uint32_t height, const std::string& more) {
   return fmt::format(
       R"("width": {0}, "height": {1}, "src_width": {0}, "src_height": {1}, "src_step": {0},
@@ -30,8 +30,8 @@ std::string Describe(uint32_t width, uint32_t height, const std::string& more) {
 
 template <typename T>
 std::vector<T> Compute(const char* name, const std::string& tensors, const std::string& parameters,
-                       const std::vector<Elements>& pictures, uint32_t output = 0) {
-  const auto outputs = test::RunCv(name, tensors, parameters, pictures);
+                       const std::vector<Elements>& images, uint32_t output = 0) {
+  const auto outputs = test::RunCv(name, tensors, parameters, images);
   EXPECT_GT(outputs.size(), output);
   return output < outputs.size() ? outputs[output].As<T>() : std::vector<T>();
 }
@@ -39,12 +39,12 @@ std::vector<T> Compute(const char* name, const std::string& tensors, const std::
 const std::string kFive = "u8a[1,5,5,1] -> u8a[1,5,5,1]";
 
 Bytes MakeDot(uint8_t background, uint8_t dot) {
-  Bytes picture(25, background);
-  picture[12] = dot;
-  return picture;
+  Bytes image(25, background);
+  image[12] = dot;
+  return image;
 }
 
-TEST(CvFormulasTest, FiltersOfADot) {
+TEST(CvFormulasTest, FiltersSpreadADot) {
   EXPECT_THAT(
       Compute<uint8_t>("qcv_GaussianBlur", kFive,
                        Describe(5, 5, R"("ksize_width": 3, "ksize_height": 3)"), {MakeDot(0, 255)}),
@@ -60,7 +60,7 @@ TEST(CvFormulasTest, FiltersOfADot) {
                                 1, 9, 9, 9, 1,  //
                                 1, 9, 9, 9, 1,  //
                                 1, 1, 1, 1, 1}));
-  // Behind a constant border everything is 0.
+  // Pixels at the edge become 0, the value of the constant border.
   EXPECT_THAT(Compute<uint8_t>("qcv_Erode", kFive, Describe(5, 5, kernel + R"(, "border_type": 0)"),
                                {MakeDot(5, 9)}),
               ElementsAreArray({0, 0, 0, 0, 0,  //
@@ -81,8 +81,8 @@ TEST(CvFormulasTest, FiltersOfADot) {
             202);
 }
 
-// What leaves a plain picture as it is, with numbers that bytes don't have.
-TEST(CvFormulasTest, PicturesOf16Bits) {
+// Operations that leave an image of one colour as it is, with numbers that need 16 bits.
+TEST(CvFormulasTest, FiltersKeepPlainImagesOf16Bits) {
   const std::string window = R"("ksize_width": 5, "ksize_height": 5, )";
   const struct {
     const char* name;
@@ -113,14 +113,14 @@ TEST(CvFormulasTest, PicturesOf16Bits) {
       ElementsAre(500, 32767));
 }
 
-TEST(CvFormulasTest, DerivativesOfASlope) {
-  Bytes picture(25);
-  for (uint32_t i = 0; i < 25; ++i) picture[i] = 3 * (i % 5) + 7 * (i / 5);
+TEST(CvFormulasTest, SobelFindsTheSlope) {
+  Bytes image(25);
+  for (uint32_t i = 0; i < 25; ++i) image[i] = 3 * (i % 5) + 7 * (i / 5);
   const std::string tensors = "u8a[1,5,5,1] -> i16s[1,5,5,1]x2";
   const std::string parameters = Describe(5, 5, R"("dst_depth": 3, "ksize": 3)");
-  // Twice the slope, times weights that add up to 4.
-  EXPECT_EQ(Compute<int16_t>("qcv_Sobel", tensors, parameters, {picture}, 0)[12], 24);
-  EXPECT_EQ(Compute<int16_t>("qcv_Sobel", tensors, parameters, {picture}, 1)[12], 56);
+  // The result is twice the slope of the image, times weights that add up to 4.
+  EXPECT_EQ(Compute<int16_t>("qcv_Sobel", tensors, parameters, {image}, 0)[12], 24);
+  EXPECT_EQ(Compute<int16_t>("qcv_Sobel", tensors, parameters, {image}, 1)[12], 56);
 }
 
 TEST(CvFormulasTest, CannyDrawsAThinLine) {
@@ -129,9 +129,9 @@ TEST(CvFormulasTest, CannyDrawsAThinLine) {
   const Shorts wide(bytes.begin(), bytes.end());
   const std::string parameters =
       R"("lowThreshold": 50, "highThreshold": 100, "ksize": 3, "L2gradient": false, "src_depth": )";
-  const auto draw = [&](const char* type, const char* depth, const Elements& picture) {
+  const auto draw = [&](const char* type, const char* depth, const Elements& image) {
     return Compute<uint8_t>("qcv_Canny", type + std::string("[1,8,8,1] -> u8a[1,8,8,1]"),
-                            Describe(8, 8, parameters + depth), {picture});
+                            Describe(8, 8, parameters + depth), {image});
   };
   const Bytes edges = draw("u8a", "0", bytes);
   ASSERT_EQ(edges.size(), 64u);
@@ -143,18 +143,18 @@ TEST(CvFormulasTest, CannyDrawsAThinLine) {
   EXPECT_EQ(draw("i16s", "3", wide), edges);
 }
 
-TEST(CvFormulasTest, CornersStandOut) {
-  Bytes picture(256);
-  for (uint32_t i = 0; i < 256; ++i) picture[i] = i % 16 >= 8 && i / 16 >= 8 ? 255 : 0;
+TEST(CvFormulasTest, CornerHarrisFindsTheCorner) {
+  Bytes image(256);
+  for (uint32_t i = 0; i < 256; ++i) image[i] = i % 16 >= 8 && i / 16 >= 8 ? 255 : 0;
   const auto response = Compute<int32_t>(
       "qcv_CornerHarris", "u8a[1,16,16,1] -> i32[1,16,16,1]",
-      Describe(16, 16, R"("dst_depth": 4, "blockSize": 3, "ksize": 3, "k": 0.04)"), {picture});
+      Describe(16, 16, R"("dst_depth": 4, "blockSize": 3, "ksize": 3, "k": 0.04)"), {image});
   const auto largest = std::max_element(response.begin(), response.end()) - response.begin();
   EXPECT_NEAR(largest % 16, 7.5, 1);
   EXPECT_NEAR(largest / 16, 7.5, 1);
   EXPECT_LT(response[12 * 16 + 8], 0) << "an edge";
   EXPECT_EQ(response[3 * 16 + 3], 0);
-  // A plain picture has none, whatever the numbers.
+  // An image of one colour has no corners, however large `k` is.
   EXPECT_THAT(
       Compute<int32_t>("qcv_CornerHarris", "u8a[1,5,5,1] -> i32[1,5,5,1]",
                        Describe(5, 5, R"("dst_depth": 4, "blockSize": 3, "ksize": 3, "k": 1e300)"),
@@ -162,9 +162,9 @@ TEST(CvFormulasTest, CornersStandOut) {
       testing::Each(0));
 }
 
-TEST(CvFormulasTest, Differences) {
+TEST(CvFormulasTest, DifferencesStayInTheirRange) {
   const std::string parameters = Describe(2, 1, R"("any": 0)");
-  // The first picture is a constant.
+  // The first image is a constant.
   EXPECT_THAT(Compute<uint8_t>("qcv_Absdiff", "u8a[1,1,2,1]{10,30} u8a[1,1,2,1] -> u8a[1,1,2,1]",
                                parameters, {Bytes{20, 5}}),
               ElementsAre(10, 25));
@@ -176,8 +176,8 @@ TEST(CvFormulasTest, Differences) {
               ElementsAre(-10, 255));
 }
 
-TEST(CvFormulasTest, Counts) {
-  const Bytes picture{1, 2, 3, 4, 5, 6, 7, 8};
+TEST(CvFormulasTest, HistogramsSumsAndLabelsAreRight) {
+  const Bytes image{1, 2, 3, 4, 5, 6, 7, 8};
   const auto histogram = Compute<int32_t>(
       "qcv_CalcHist", "u8a[1,2,2,1] -> i32[1,1,256,1]",
       Describe(2, 2, R"("dst_depth": 4, "channel": 0, "dim": 1, "histSize": 256, "lowerBound": 0,
@@ -188,17 +188,17 @@ TEST(CvFormulasTest, Counts) {
   EXPECT_THAT(Compute<int32_t>("qcv_Integral", "u8a[1,2,4,1] -> i32[1,3,5,1]",
                                Describe(4, 2, R"("sdepth": 4, "sum_step": 5, "sum_flag": true,
                                      "sqsum_flag": false, "tilted_flag": false)"),
-                               {picture}),
+                               {image}),
               ElementsAre(0, 0, 0, 0, 0, 0, 1, 3, 6, 10, 0, 6, 14, 24, 36));
   EXPECT_THAT(Compute<int32_t>("qcv_CellBasedSum", "u8a[1,2,4,1] -> i32[1,1,2,1]",
                                Describe(4, 2, R"("sum_depth": 4, "sum_step": 2, "cell_width": 2,
                                              "cell_height": 2)"),
-                               {picture}),
+                               {image}),
               ElementsAre(14, 22));
   EXPECT_THAT(Compute<int32_t>("qcv_CellBasedSum", "u8a[1,2,4,1] -> i32[1,2,1,1]",
                                Describe(4, 2, R"("sum_depth": 4, "sum_step": 1, "cell_width": 4,
                                              "cell_height": 1)"),
-                               {picture}),
+                               {image}),
               ElementsAre(10, 26));
   const auto label = [](const char* connectivity) {
     return Compute<uint16_t>(
@@ -214,7 +214,7 @@ TEST(CvFormulasTest, Counts) {
       ElementsAre(0, 0, 101));
 }
 
-TEST(CvFormulasTest, Sizes) {
+TEST(CvFormulasTest, ResizedRowsAreInterpolated) {
   EXPECT_THAT(Compute<uint8_t>("qcv_Resize", "u8a[1,1,2,1] -> u8a[1,1,4,1]",
                                Describe(2, 1, R"("dst_width": 4, "dst_height": 1, "dst_step": 4,
                                              "interpolation": 1)"),
@@ -225,7 +225,7 @@ TEST(CvFormulasTest, Sizes) {
                                              "cn": 2, "interpolation": 1, "align_corners": false)"),
                                {Bytes{0, 7, 100, 7}}),
               ElementsAre(0, 7, 50, 7, 100, 7, 100, 7));
-  // Behind each row, there is room for other things.
+  // Rows can lie further apart in memory than they are long.
   const auto padded =
       Compute<uint8_t>("qcv_UVResize", "u8a[1,2,4,2] -> u8a[1,2,6,2]",
                        Describe(2, 2, R"("src_step": 4, "dst_width": 4, "dst_height": 2,
@@ -236,7 +236,7 @@ TEST(CvFormulasTest, Sizes) {
   EXPECT_THAT(Bytes(padded.begin(), padded.begin() + 8), ElementsAre(0, 7, 50, 7, 100, 7, 100, 7));
   EXPECT_THAT(Bytes(padded.begin() + 12, padded.begin() + 20),
               ElementsAre(100, 5, 50, 5, 0, 5, 0, 5));
-  // 1 4 6 4 1 over the pixels 0, 2 and 4 of a row whose border is repeated.
+  // The weights 1 4 6 4 1 over the pixels 0, 2 and 4 of a row whose border is repeated.
   EXPECT_THAT(
       Compute<uint8_t>("qcv_PyrDown", "u8a[1,1,5,1] -> u8a[1,1,3,1]",
                        Describe(5, 1, R"("dst_step": 3, "ksize": 5)"), {Bytes{0, 0, 160, 0, 0}}),
@@ -246,28 +246,29 @@ TEST(CvFormulasTest, Sizes) {
               80);
 }
 
-TEST(CvFormulasTest, Warps) {
-  const Bytes picture{1, 2, 3, 4, 5, 6};
+TEST(CvFormulasTest, RotationsAndWarpsMovePixels) {
+  const Bytes image{1, 2, 3, 4, 5, 6};
   EXPECT_THAT(Compute<uint8_t>("qcv_RotateImage", "u8a[1,2,3,1] -> u8a[1,3,2,1]",
-                               Describe(3, 2, R"("dst_step": 2, "rotate_code": 0)"), {picture}),
+                               Describe(3, 2, R"("dst_step": 2, "rotate_code": 0)"), {image}),
               ElementsAre(4, 1, 5, 2, 6, 3));
   const std::string parameters =
       Describe(3, 2, R"("dst_width": 3, "dst_height": 2, "interpolation": 1, "borderType": 0,
                         "borderValueC1": 9)");
   EXPECT_THAT(Compute<uint8_t>("qcv_WarpAffine", "u8a[1,2,3,1] f32[1,2,3,1] -> u8a[1,2,3,1]",
-                               parameters, {picture, std::vector<float>{1, 0, 2, 0, 1, 0}}),
+                               parameters, {image, std::vector<float>{1, 0, 2, 0, 1, 0}}),
               ElementsAre(9, 9, 1, 9, 9, 4));
-  // The same, with the matrix as a constant: 0x3F800000 is 1, 0x40000000 is 2.
+  // Does the same with a constant matrix. It is written as the bits of floats: 1065353216 is 1.0,
+  // and 1073741824 is 2.0.
   EXPECT_THAT(
       Compute<uint8_t>("qcv_WarpPerspective",
                        "u8a[1,2,3,1] f32[1,3,3,1]{1065353216,0,1073741824,0,1065353216,0,0,0,"
                        "1065353216} -> u8a[1,2,3,1]",
-                       parameters, {picture}),
+                       parameters, {image}),
       ElementsAre(9, 9, 1, 9, 9, 4));
 }
 
-// Of one colour, to YUV and back.
-TEST(CvFormulasTest, Colors) {
+// Converts an image of one colour to YUV and back.
+TEST(CvFormulasTest, ColorsSurviveTheWayThroughYuv) {
   const struct {
     const char *toYuv, *toRgb, *planes;
     int32_t firstMode, secondMode, channels;
@@ -285,74 +286,74 @@ TEST(CvFormulasTest, Colors) {
       return Describe(4, 4, fmt::format(R"("cvtMode": {}, "rgbCn": {})", mode, test.channels));
     };
     const Bytes color{200, 90, 30, 255};
-    Bytes picture;
+    Bytes image;
     for (uint32_t i = 0; i < 16; ++i) {
-      picture.insert(picture.end(), color.begin(), color.begin() + test.channels);
+      image.insert(image.end(), color.begin(), color.begin() + test.channels);
     }
     const auto yuv =
-        test::RunCv(test.toYuv, rgb + " -> " + test.planes, describe(test.firstMode), {picture});
+        test::RunCv(test.toYuv, rgb + " -> " + test.planes, describe(test.firstMode), {image});
     ASSERT_FALSE(yuv.empty());
     const auto back =
         Compute<uint8_t>(test.toRgb, test.planes + (" -> " + rgb), describe(test.secondMode), yuv);
-    for (size_t i = 0; i < back.size(); ++i) EXPECT_NEAR(back[i], picture[i], 2);
+    for (size_t i = 0; i < back.size(); ++i) EXPECT_NEAR(back[i], image[i], 2);
   }
 }
 
-// Rows that lie further apart than they are long: a light row above a darker one.
-TEST(CvFormulasTest, ColorsInWiderRows) {
+// The same with rows that lie further apart than they are long: a light row above a darker one.
+TEST(CvFormulasTest, ColorsInWiderRowsSurviveTheWayThroughYuv) {
   const std::string rgb = "u8a[1,2,8,3]", planes = "u8a[1,2,6,1] u8a[1,1,6,1]";
   const auto describe = [](int32_t mode, uint32_t from, uint32_t to) {
     return Describe(4, 2,
                     fmt::format(R"("cvtMode": {}, "rgbCn": 3, "src_step": {}, "dst_step": {})",
                                 mode, from, to));
   };
-  Bytes picture;
+  Bytes image;
   for (uint32_t i = 0; i < 16; ++i) {
     const Bytes color = i % 8 >= 4 ? Bytes{1, 2, 3}
                         : i < 8    ? Bytes{200, 90, 30}
                                    : Bytes{190, 80, 20};
-    picture.insert(picture.end(), color.begin(), color.end());
+    image.insert(image.end(), color.begin(), color.end());
   }
   const auto yuv =
-      test::RunCv("qcv_RGB2YUV420sp", rgb + " -> " + planes, describe(2, 8, 6), {picture});
+      test::RunCv("qcv_RGB2YUV420sp", rgb + " -> " + planes, describe(2, 8, 6), {image});
   ASSERT_FALSE(yuv.empty());
   EXPECT_NEAR(yuv[0].bytes[0] - yuv[0].bytes[9], 9, 1);
   const auto back =
       Compute<uint8_t>("qcv_YUV420sp2RGB", planes + " -> " + rgb, describe(6, 6, 8), yuv);
   for (size_t i = 0; i < back.size(); ++i) {
     if (i / 3 % 8 >= 4) continue;
-    EXPECT_NEAR(back[i], picture[i], 2) << i;
+    EXPECT_NEAR(back[i], image[i], 2) << i;
   }
 }
 
-// With exact weights, on a picture of noise and an edge.
-TEST(CvFormulasTest, BilateralFilter) {
+// Compares with the formula of the filter, on an image of noise and an edge.
+TEST(CvFormulasTest, BilateralFilterMatchesTheFormula) {
   constexpr int32_t kSize = 24;
   const auto run = [&]<typename T>(int32_t diameter, float color, float space, T range,
                                    const char* type, const char* depth, float tolerance) {
     SCOPED_TRACE(fmt::format("{} {} {}", diameter, color, depth));
     std::mt19937 random(3);
-    std::vector<T> picture(kSize * kSize);
+    std::vector<T> image(kSize * kSize);
     for (int32_t i = 0; i < kSize * kSize; ++i) {
-      picture[i] = range * (i % kSize < 12 ? 0.3 : 0.6) + random() % (range / 8);
+      image[i] = range * (i % kSize < 12 ? 0.3 : 0.6) + random() % (range / 8);
     }
     const auto result = Compute<T>(
         "qcv_BilateralFilter", fmt::format("{0}[1,24,24,1] -> {0}[1,24,24,1]", type),
         Describe(kSize, kSize,
                  fmt::format(R"("diameter": {}, "sigma_color": {}, "sigma_space": {}, "depth": {})",
                              diameter, color, space, depth)),
-        {picture});
+        {image});
     ASSERT_FALSE(result.empty());
     const int32_t radius = diameter / 2;
     for (int32_t y = 0; y < kSize; ++y) {
       for (int32_t x = 0; x < kSize; ++x) {
-        const double middle = picture[y * kSize + x];
+        const double middle = image[y * kSize + x];
         double sum = 0, weights = 0;
         for (int32_t v = -radius; v <= radius; ++v) {
           for (int32_t u = -radius; u <= radius; ++u) {
             if (u * u + v * v > radius * radius) continue;
             const double value =
-                picture[std::clamp(y + v, 0, kSize - 1) * kSize + std::clamp(x + u, 0, kSize - 1)];
+                image[std::clamp(y + v, 0, kSize - 1) * kSize + std::clamp(x + u, 0, kSize - 1)];
             const double weight =
                 std::exp(-0.5 * ((u * u + v * v) / (space * space) +
                                  (value - middle) * (value - middle) / (color * color)));
@@ -372,18 +373,18 @@ TEST(CvFormulasTest, BilateralFilter) {
   }
 }
 
-TEST(CvFormulasTest, PointsAreFollowed) {
+TEST(CvFormulasTest, OpticalFlowFollowsPoints) {
   constexpr int32_t kSize = 128, kLevels = 3;
-  // The same smooth picture, moved, at every level.
+  // Draws a smooth image that is moved by (dx, dy), in the size of a level of the pyramid.
   const auto draw = [](double dx, double dy, int32_t level) {
     const int32_t size = kSize >> level, step = 1 << level;
-    Bytes picture(size * size);
+    Bytes image(size * size);
     for (int32_t i = 0; i < size * size; ++i) {
       const double x = i % size * step - dx, y = double(i / size) * step - dy;
-      picture[i] = std::lround(128 + 50 * std::sin(x * 0.11 + 0.3 * std::sin(y * 0.07)) +
-                               50 * std::cos(y * 0.13 + 0.4 * std::sin(x * 0.05)));
+      image[i] = std::lround(128 + 50 * std::sin(x * 0.11 + 0.3 * std::sin(y * 0.07)) +
+                             50 * std::cos(y * 0.13 + 0.4 * std::sin(x * 0.05)));
     }
-    return picture;
+    return image;
   };
   std::vector<Elements> inputs;
   for (int32_t i = 0; i < kLevels; ++i) inputs.push_back(draw(0, 0, i));

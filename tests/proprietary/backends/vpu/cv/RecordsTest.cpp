@@ -33,8 +33,8 @@ std::string Dump(const CommandRecord& record) {
   return text.str();
 }
 
-TEST(CvRecordsTest, EveryByte) {
-  // W, H, w and h stand for 640, 480, 320 and 240.
+TEST(CvRecordsTest, EachByteOfTheExamplesIsRight) {
+  // The expected bytes of each record. W, H, w and h stand for 640, 480, 320 and 240.
   const std::map<std::string, std::string> kRecords = {
       {"qcv_GaussianBlur", "18000000 W H W W 01 01 01 03"},
       {"qcv_MedianBlur", "17000000 W H W W 01 01 00"},
@@ -96,7 +96,7 @@ TEST(CvRecordsTest, EveryByte) {
   }
 }
 
-TEST(CvRecordsTest, Dump) {
+TEST(CvRecordsTest, DumpsShowTheFieldsOfTheOperation) {
   EXPECT_THAT(Dump(Plan(test::FindCvExample("qcv_CalcOpticalFlowPyrLK")).record), HasSubstr(R"(
 CV OP type: 20
 Bank size: {70000, 65536}
@@ -133,8 +133,8 @@ Unset outputs)"));
   }
 }
 
-// Not in the order in which the fields lie.
-TEST(CvRecordsTest, FieldsInDumps) {
+// Dumps list the fields of a record in an order that tools know, which isn't the one in memory.
+TEST(CvRecordsTest, DumpsHaveAnOrderOfTheirOwn) {
   const std::string size = "structSize width height ", pitches = size + "srcPitch dstPitch ";
   const std::string pyramid =
       "structSize srcWidth srcHeight srcPitch dstPitch elemSize cn kernelType borderType ";
@@ -200,14 +200,14 @@ TEST(CvRecordsTest, FieldsInDumps) {
   EXPECT_EQ(seen.size(), kFields.size());
 }
 
-TEST(CvRecordsTest, WeightsOfTheBilateralFilter) {
+TEST(CvRecordsTest, TablesOfTheBilateralFilterHaveItsWeights) {
   const auto bytes = MakeRangeTable(1, 10);
   EXPECT_THAT((std::vector<int>{bytes[0], bytes[1], bytes[5], bytes[12], bytes[63]}),
               ElementsAre(1024, 945, 139, 0, 0));
   const auto wide = MakeRangeTable(2, 1000);
   EXPECT_THAT((std::vector<int>{wide[0], wide[1], wide[20], wide[62], wide[63]}),
               ElementsAre(905, 32682, 11492, 1, 0));
-  // Of what 16 bits hold, the most.
+  // Weights that are too large become the largest number of 16 bits.
   EXPECT_EQ(static_cast<uint16_t>(MakeRangeTable(2, 10)[0]), 65535);
   const auto places = MakeSpaceTable(5, 1);
   EXPECT_THAT(std::vector<int>(places.begin() + 5, places.begin() + 15),
@@ -217,8 +217,9 @@ TEST(CvRecordsTest, WeightsOfTheBilateralFilter) {
   EXPECT_THAT(MakeSpaceTable(9, 0), testing::Each(0));
 }
 
-// The result lies right behind the rows that are read for it.
-TEST(CvRecordsTest, TilesOfResizedChromaHoldWhatTheyRead) {
+// A tile's buffer must hold all rows that are read for it, because the result lies right behind
+// them.
+TEST(CvRecordsTest, TilesOfUvResizeHoldTheRowsThatTheyRead) {
   const test::CvExample& example = test::FindCvExample("qcv_UVResize");
   for (const auto& [source, result] : std::initializer_list<std::pair<uint32_t, uint32_t>>{
            {240, 120}, {110, 10}, {120, 240}, {400, 1}}) {
@@ -244,7 +245,7 @@ TEST(CvRecordsTest, TilesOfResizedChromaHoldWhatTheyRead) {
   }
 }
 
-// The checks refuse such layers before.
+// The checks before a compilation refuse such layers, so only this test gets so far with them.
 TEST(CvRecordsTest, FailuresAreLogged) {
   const struct {
     const char *name, *changes, *line;

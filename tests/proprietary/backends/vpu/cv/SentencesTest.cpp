@@ -6,7 +6,8 @@
 #include "tests/support/CvExamples.h"
 #include "tests/support/CvNetwork.h"
 
-// What is said against operations on pictures. Callers look for these sentences.
+// The messages that say why the DSP can't run an operation on images. Callers look for these
+// sentences.
 
 namespace quiren::vpu {
 namespace {
@@ -32,14 +33,14 @@ std::string FindError(const std::string& name, const std::string& changes,
                      "{" + example.parameters + (changes.empty() ? "" : ", ") + changes + "}");
 }
 
-TEST(CvSentencesTest, NothingIsSaidAgainstTheExamples) {
+TEST(CvSentencesTest, ExamplesAreAccepted) {
   const test::CvMachine machine;
   for (const CvExample& example : test::kCvExamples) {
     EXPECT_EQ(FindError(example.name, ""), "") << example.name;
   }
 }
 
-TEST(CvSentencesTest, Parameters) {
+TEST(CvSentencesTest, WrongParametersAreNamed) {
   const test::CvMachine machine;
   const std::string steps = R"("src_step": 1, "dst_step": 2, )";
   const std::string windows = "Unsupported kernel size: 7x7. Unsupported opencv border type: 0. ";
@@ -195,8 +196,8 @@ TEST(CvSentencesTest, Parameters) {
   }
 }
 
-// Two pixels of Int8 in place of each tensor.
-TEST(CvSentencesTest, EveryTensorIsWrong) {
+// Each tensor is replaced by two pixels of Int8, which no operation takes.
+TEST(CvSentencesTest, AllWrongTensorsAreNamed) {
   const test::CvMachine machine;
   const auto input = [](const char* extents, uint32_t i = 0) {
     return fmt::format("Dimensions of input[{}] should be <1 x {}>. ", i, extents);
@@ -281,7 +282,7 @@ TEST(CvSentencesTest, EveryTensorIsWrong) {
   }
 }
 
-TEST(CvSentencesTest, OneTensorTooMany) {
+TEST(CvSentencesTest, ATensorTooManyIsRefused) {
   const test::CvMachine machine;
   for (const CvExample& example : test::kCvExamples) {
     SCOPED_TRACE(example.name);
@@ -294,38 +295,37 @@ TEST(CvSentencesTest, OneTensorTooMany) {
   }
 }
 
-TEST(CvSentencesTest, Tensors) {
+TEST(CvSentencesTest, ASingleWrongTensorIsNamed) {
   const test::CvMachine machine;
-  const std::string picture = "u8a[1,480,640,1]", matrix = "f32[1,2,3,1]";
+  const std::string image = "u8a[1,480,640,1]", matrix = "f32[1,2,3,1]";
   const struct {
     const char* name;
     std::string tensors;
     const char *changes, *error;
   } kCases[] = {
-      {"qcv_Absdiff", picture + " " + picture + " " + picture + " -> u8a[1,480,1,1]", "",
+      {"qcv_Absdiff", image + " " + image + " " + image + " -> u8a[1,480,1,1]", "",
        "Should have 2 inputs, but get numInputs: 3. "
        "Dimensions of output[0] should be <1 x 480 x 640 x 1>. "},
-      {"qcv_Absdiff", picture + " " + picture + " -> i16s[1,480,640,1]", R"("src1_step": 1280)",
+      {"qcv_Absdiff", image + " " + image + " -> i16s[1,480,640,1]", R"("src1_step": 1280)",
        "src1_step: 1280 should be equal to width: 640. "
        "I/O tensor dataType combination is not supported. "},
-      {"qcv_Absdiff", picture + " -> " + picture, "",
-       "Should have 2 inputs, but get numInputs: 1. "},
-      {"qcv_GaussianBlur", picture + " -> i8a[1,480,640,1]", "",
+      {"qcv_Absdiff", image + " -> " + image, "", "Should have 2 inputs, but get numInputs: 1. "},
+      {"qcv_GaussianBlur", image + " -> i8a[1,480,640,1]", "",
        "I/O tensor dataType does not match current depth:0 "},
-      {"qcv_GaussianBlur", picture + "x2 -> " + picture + "x2", "",
+      {"qcv_GaussianBlur", image + "x2 -> " + image + "x2", "",
        "Should have 1 input, numInputs(): 2. Should have 1 output, numOutputs(): 2. "},
-      {"qcv_Sobel", picture + " -> i16s[1,480,640,1]", R"("src_depth": 3)",
+      {"qcv_Sobel", image + " -> i16s[1,480,640,1]", R"("src_depth": 3)",
        "Should have 2 outputs, numOutputs(): 1. "
        "Input tensor dataType should be same as json: 21 "},
-      {"qcv_Sobel", picture + " -> i16s[1,480,640,1] " + picture, "",
+      {"qcv_Sobel", image + " -> i16s[1,480,640,1] " + image, "",
        "Output tensor dataType should be same as json: 21 "},
-      {"qcv_ConnectedComponent", picture + " -> " + picture, "",
+      {"qcv_ConnectedComponent", image + " -> " + image, "",
        "Output tensor dataType does not match current dst_depth:2 "},
-      {"qcv_CornerHarris", picture + " -> " + picture, "",
+      {"qcv_CornerHarris", image + " -> " + image, "",
        "Output tensor dataType: 21 should correspond to dst_depth: 4. "},
-      {"qcv_WarpPerspective", picture + " f16[1,2,3,1] -> u8a[1,240,320,1]", "",
+      {"qcv_WarpPerspective", image + " f16[1,2,3,1] -> u8a[1,240,320,1]", "",
        "Mask dataType should be Floa32. Dimensions of input[1] should be <1 x 3 x 3 x 1>. "},
-      {"qcv_CellBasedSum", picture + " -> i32[1,60,80,1]", R"("cell_width": 0)",
+      {"qcv_CellBasedSum", image + " -> i32[1,60,80,1]", R"("cell_width": 0)",
        "Dimensions of output[0] should be <1 x 60 x 0 x 1>. "},
       {"qcv_CellBasedSum", "u8a[1,481,641,1] -> i32[1,60,80,1]",
        R"("width": 641, "height": 481, "src_step": 641)",
@@ -335,18 +335,18 @@ TEST(CvSentencesTest, Tensors) {
        R"("width": 642, "height": 482, "src_step": 642)",
        "(width - 1): 641 should be divisble by cell_width: 8. "
        "(height - 1): 481 should be divisble by cell_height: 8. "},
-      {"qcv_CalcHist", picture + " -> i32[1,2,128,1]", R"("dim": 2, "histSize": 128)",
+      {"qcv_CalcHist", image + " -> i32[1,2,128,1]", R"("dim": 2, "histSize": 128)",
        "Unsupported dim: 2. Unsupported histSize: 128. "},
       {"qcv_Threshold", "i16s[1,480,640,1] -> i16s[1,480,640,1]", R"("depth": 3, "maxval": 255)",
        "maxval: 255 should be equal to maximum value of S16: 32767. "},
-      {"qcv_CornerHarris", picture + " -> i16s[1,480,640,1]",
+      {"qcv_CornerHarris", image + " -> i16s[1,480,640,1]",
        R"("dst_depth": 3, "ksize": 5, "blockSize": 7)",
        "Unsupported ksize: 5 for srcDepth: 0, dstDepth: 3. "
        "Unsupported blockSize: 7 for srcDepth: 0, dstDepth: 3. "},
       {"qcv_CornerHarris", "i16s[1,480,640,1] -> i16s[1,480,640,1]",
        R"("src_depth": 3, "dst_depth": 3, "ksize": 9)",
        "Unsupported opencv dstDepth: 3 for srcDepth: 3. "},
-      {"qcv_Sobel", picture + " -> " + picture + "x2", R"("dst_depth": 0)",
+      {"qcv_Sobel", image + " -> " + image + "x2", R"("dst_depth": 0)",
        "Unsupported opencv dst_depth type: 0. "},
       {"qcv_RotateImage", test::kSameSize, R"("rotate_code": 1)",
        "dst_step: 480 should be equal to src_width: 640 for code: 1. "},
@@ -356,34 +356,34 @@ TEST(CvSentencesTest, Tensors) {
       {"qcv_UVResize", "u8a[1,240,321,17] -> u8a[1,120,161,17]",
        R"("src_step": 321, "dst_step": 161, "cn": 17)",
        "src_step % 2 != 0 : 321. dst_step % 2 != 0 : 161. Unsupported channel number: 17. "},
-      {"qcv_RGB2YUV420p", "u8a[1,480,640,4] -> " + picture + " u8a[1,240,320,1]x2", R"("rgbCn": 4)",
+      {"qcv_RGB2YUV420p", "u8a[1,480,640,4] -> " + image + " u8a[1,240,320,1]x2", R"("rgbCn": 4)",
        "Unsupported number of channels: 4. "},
-      {"qcv_RGB2YUV420sp", "u8a[?,1,480,640,4] -> " + picture + " u8a[1,240,640,1]", "",
+      {"qcv_RGB2YUV420sp", "u8a[?,1,480,640,4] -> " + image + " u8a[1,240,640,1]", "",
        "Channel of input[0] should be 4. Width of input[0] should be 640. "
        "Height of input[0] should be at least 480. "},
-      // Rows that are read must be there.
+      // The tensor must have all rows of the image.
       {"qcv_YUV420sp2RGB", "u8a[1,479,640,1] u8a[1,239,640,1] -> u8a[1,480,640,4]", "",
        "Height of input[0] should be at least 480. Height of input[1] should be at least 240. "},
-      {"qcv_RGB2YUV420p", "u8a[1,480,640,3] -> " + picture + " u8a[1,240,320,1]", "",
+      {"qcv_RGB2YUV420p", "u8a[1,480,640,3] -> " + image + " u8a[1,240,320,1]", "",
        "Should have 3 output, but get numOutputs: 2. "},
-      {"qcv_ConnectedComponent", picture + " -> u16a[1,480,640,1]", R"("src_depth": -1)",
+      {"qcv_ConnectedComponent", image + " -> u16a[1,480,640,1]", R"("src_depth": -1)",
        "Input tensor dataType does not match current src_depth:4294967295 "},
-      // The tensors that are there are looked at.
+      // If the number of inputs is wrong, those that exist are checked nevertheless.
       {"qcv_CalcOpticalFlowPyrLK",
-       "u8a[1,480,639,1] u8a[1,240,320,1] " + picture +
+       "u8a[1,480,639,1] u8a[1,240,320,1] " + image +
            " i16s[1,240,320,1] f32[1,1,1,200] -> f32[1,1,1,200] u8a[1,1,1,100]",
        "",
        "The number of inputs should be: 6, numInputs: 5. "
        "Input tensor dataType does not match current depth:0 "
        "Dimensions of input[0] should be <1 x 480 x 640 x 1>. "},
-      // No number from the parameters leads behind the inputs.
-      {"qcv_CalcOpticalFlowPyrLK", picture + "x3 -> f32[1,1,1,200] u8a[1,1,1,100]",
+      // A wrong number of levels doesn't make the check read behind the inputs.
+      {"qcv_CalcOpticalFlowPyrLK", image + "x3 -> f32[1,1,1,200] u8a[1,1,1,100]",
        R"("num_pryLevels": 1e99)",
        "The number of inputs should be: 4294967296, numInputs: 3. "
        "Dimensions of input[1] should be <1 x 240 x 320 x 1>. "
        "Dimensions of input[2] should be <1 x 120 x 160 x 1>. "},
       {"qcv_CalcOpticalFlowPyrLK",
-       picture + " " + picture + " u8a[1,1,1,200] " + picture + " -> f32[1,1,1,200] u8a[1,1,1,100]",
+       image + " " + image + " u8a[1,1,1,200] " + image + " -> f32[1,1,1,200] u8a[1,1,1,100]",
        R"("num_pryLevels": 1)", "Elements of points should have 4 bytes: UInt8. "},
   };
   for (const auto& test : kCases) {
@@ -391,7 +391,7 @@ TEST(CvSentencesTest, Tensors) {
   }
 }
 
-TEST(CvSentencesTest, OneChannel) {
+TEST(CvSentencesTest, ASecondChannelIsRefused) {
   const test::CvMachine machine;
   for (const CvExample& example : test::kCvExamples) {
     const std::string name = example.name;
@@ -411,7 +411,7 @@ TEST(CvSentencesTest, TilesMustFit) {
             "ResizeBilinear: TileSetup fails. ");
 }
 
-TEST(CvSentencesTest, ParametersThatCantBeRead) {
+TEST(CvSentencesTest, UnreadableParametersAreRefused) {
   const std::string tensors = FindCvExample("qcv_Threshold").tensors;
   const auto findError = [&](const std::string& name, const std::string& parameters) {
     host::TakeLogTexts();

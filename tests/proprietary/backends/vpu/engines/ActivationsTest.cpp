@@ -9,7 +9,7 @@ namespace {
 
 using test::PlanVpuCommand;
 
-TEST(VpuActivationsTest, ReluBounds) {
+TEST(VpuActivationsTest, ReluRecordsHaveQuantisedBounds) {
   const auto plan = []<typename Layer>(std::type_identity<Layer>, const std::string& quant) {
     const std::string type = "u8a[1,8,8,16]" + quant;
     const auto command = PlanVpuCommand<Layer>(type + " -> " + type);
@@ -30,8 +30,9 @@ TEST(VpuActivationsTest, ReluBounds) {
   EXPECT_EQ(plan(relu6, "*0.02352941+0"), (Fields{3, 0, 255}));
 }
 
-// Extents, and the tile that is made of them with 1024 + 128 bytes.
-TEST(VpuActivationsTest, TilesShrinkFromTheOutside) {
+// To fit in a bank of 1152 bytes, tiles first get fewer rows, then fewer columns, then fewer
+// channels.
+TEST(VpuActivationsTest, TilesShrinkFromTheOutermostDimension) {
   struct Case {
     std::string extents;
     Dims3 tile;
@@ -57,8 +58,8 @@ TEST(VpuActivationsTest, TilesShrinkFromTheOutside) {
       "ReluBase: TileSetup fails.");
 }
 
-TEST(VpuActivationsTest, Logistic) {
-  // 2^-20
+TEST(VpuActivationsTest, LogisticRecordsHaveFactorsAndRange) {
+  // The input's scale is 2^-20.
   const auto command = PlanVpuCommand<qir::SigmoidLayer>(
       "u8a[2,8,8,16]*0.00000095367431640625+3 -> u8a[2,8,8,16]*0.00390625");
   EXPECT_EQ(command.failure, "");
@@ -74,7 +75,7 @@ TEST(VpuActivationsTest, Logistic) {
             "Tanh: QuantizeMultiplierGreaterThanOne on input fail.");
 }
 
-TEST(VpuActivationsTest, HardSwish) {
+TEST(VpuActivationsTest, HardSwishFactorsFit16Bits) {
   // Both factors are just below a power of two: 16 bits can't hold what they round to.
   const auto command = PlanVpuCommand<qir::HardSwishLayer>(
       "u8a[1,8,8,16]*0.01171874+1 -> u8a[1,8,8,16]*0.01171875+2");
@@ -88,7 +89,7 @@ TEST(VpuActivationsTest, HardSwish) {
   EXPECT_EQ(params.memTileSize, 1024u);
 }
 
-TEST(VpuActivationsTest, WhatHasNoCommand) {
+TEST(VpuActivationsTest, UnsupportedLayersHaveNoCommand) {
   EXPECT_EQ(PlanVpuCommand<qir::ClipLayer>("u8a[4] -> u8a[4]").failure, "unsupported operation");
   EXPECT_EQ(PlanVpuCommand<qir::ReLULayer>("u8a[?,4] -> u8a[?,4]").failure,
             "Dynamic shape not supported.");

@@ -32,14 +32,14 @@ TEST(VpuConcatenationTest, OnlyOtherQuantisationsAreRescaled) {
             "Concat kernelSetup: failed re-quantization setup");
 }
 
-TEST(VpuConcatenationTest, Pack) {
+TEST(VpuConcatenationTest, PackJoinsAlongANewDimension) {
   const auto params = PlanVpuCommand<PackLayer>("u8a[5,4]x3 -> u8a[3,5,4]").Get<ConcatParams>();
   EXPECT_EQ(params.axis, 2);
   EXPECT_THAT(ToVector(params.input), testing::Each(1));
   EXPECT_THAT(ToVector(params.output), testing::ElementsAre(4, 5, 3, 1));
 }
 
-TEST(VpuConcatenationTest, Pad) {
+TEST(VpuConcatenationTest, PadRecordsHaveAmountsAndValue) {
   const std::string text = "u8a[7,8]*1+9 i32[2,2]{1,2,3,4}";
   const auto command = PlanVpuCommand<PadLayer>(text + " _ -> u8a[10,15]*1+9");
   EXPECT_EQ(command.failure, "");
@@ -57,7 +57,7 @@ TEST(VpuConcatenationTest, Pad) {
             "Concat kernelSetup: extents or paddings are too large");
 }
 
-TEST(VpuConcatenationTest, Reshape) {
+TEST(VpuConcatenationTest, ReshapeCopiesItsInput) {
   const auto command = PlanVpuCommand<ReshapeLayer>("u8a[3,4,5]*1+7 -> u8a[60]*1+7");
   EXPECT_EQ(command.record.opType, OpType::RESHAPE);
   const auto params = command.Get<ConcatParams>();

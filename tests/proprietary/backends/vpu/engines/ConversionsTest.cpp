@@ -8,7 +8,7 @@ namespace {
 using namespace qir;
 using test::PlanVpuCommand;
 
-TEST(VpuConversionsTest, Requantize) {
+TEST(VpuConversionsTest, RequantizeOperationDependsOnTheTypes) {
   struct Case {
     std::string text;
     OpType expected;
@@ -30,7 +30,7 @@ TEST(VpuConversionsTest, Requantize) {
             "TypeConvert: Input data type is invalid.");
 }
 
-TEST(VpuConversionsTest, Quantize) {
+TEST(VpuConversionsTest, QuantizeTilesFitTheMemory) {
   const auto plan = [](const std::string& extents, const LocalMemory& memory) {
     return PlanVpuCommand<QuantizeLayer>("f16[" + extents + "] -> u8a[" + extents + "]*0.5+3", {},
                                          memory)
@@ -50,7 +50,7 @@ TEST(VpuConversionsTest, Quantize) {
   EXPECT_EQ(cut.doubleBuf, 1);
 }
 
-TEST(VpuConversionsTest, Cast) {
+TEST(VpuConversionsTest, CastTilesFitTheMemory) {
   const auto plan = [](const std::string& text) {
     return PlanVpuCommand<CastLayer>(text, {}, LocalMemory(2048, 4096, true)).Get<CastParams>();
   };

@@ -12,14 +12,13 @@ namespace {
 using testing::ElementsAre;
 
 // The command of a convolution, and what the DSP reads of its filter and bias. Weights count up
-// from 100 to 159 again and again, biases from 1000; the filter's zero point is 120, the
-// picture's 3.
+// from 100 to 159 again and again, biases from 1000; the filter's zero point is 120, the image's 3.
 template <typename Layer>
 struct Planned {
   // Extents are without batch; the filter as the graph has it. `kernel` takes the place of the one
   // that was chosen.
-  Planned(const std::string& picture, std::vector<uint32_t> filterExtents,
-          const std::string& result, uint32_t channels, const std::function<void(Layer&)>& set = {},
+  Planned(const std::string& image, std::vector<uint32_t> filterExtents, const std::string& result,
+          uint32_t channels, const std::function<void(Layer&)>& set = {},
           std::optional<ConvKernel> kernel = {}) {
     qir::Context context;
     qir::GraphBuilder builder(*context.GetModule().AddGraph());
@@ -30,7 +29,7 @@ struct Planned {
     };
     const qir::Dimensions dims(filterExtents);
     const auto tensors =
-        test::ParseTensors(context, fmt::format("u8a[1,{}]*0.1+3 u8a[1,{}]", picture, result));
+        test::ParseTensors(context, fmt::format("u8a[1,{}]*0.1+3 u8a[1,{}]", image, result));
     Layer& layer = *builder.Create<Layer>(
         {tensors[1]->shape},
         {tensors[0], makeConstant({qir::DataType::UInt8Asymmetric, dims, 0.5f, 120}, 100, 60),
@@ -64,9 +63,9 @@ ConvKernel GetKernelOf(const CommandRecord& record) {
   return GetKernel(record.Get<ConvParams>().flags);
 }
 
-TEST(VpuConvolutionTest, KernelsAndTiles) {
+TEST(VpuConvolutionTest, KernelAndTileDependOnTheExtents) {
   struct Case {
-    std::string picture;
+    std::string image;
     std::vector<uint32_t> filter;
     std::string result;
     uint32_t stride;
@@ -74,28 +73,28 @@ TEST(VpuConvolutionTest, KernelsAndTiles) {
     Dims3 tile;
   };
   for (const Case& c : std::vector<Case>{
-           // All of the result in one tile.
+           // The whole result fits in one tile.
            {"8,8,16", {70, 1, 1, 16}, "8,8,70", 1, ConvKernel::kSharedRows, {70, 8, 8}},
            {"58,58,64", {64, 3, 3, 64}, "56,56,64", 1, ConvKernel::kSharedRows, {64, 56, 3}},
            {"16,16,256", {256, 3, 3, 256}, "14,14,256", 1, ConvKernel::kWideTiles, {64, 14, 2}},
            {"9,9,3", {8, 3, 3, 3}, "4,4,8", 2, ConvKernel::kFirstLayer, {8, 4, 4}},
-           // Three rows of the picture for each of the result leave room for no more columns.
+           // Three rows of the image for each of the result leave room for no more columns.
            {"16,46,439", {30, 3, 3, 439}, "14,44,30", 1, ConvKernel::kSharedRows, {30, 12, 1}},
-           // A single pixel is nothing for the fast kernels.
+           // The fast kernels don't compute single pixels.
            {"1,1,64", {100, 1, 1, 64}, "1,1,100", 1, ConvKernel::kPixel, {100, 1, 1}}}) {
-    const Planned<qir::Conv2DLayer> planned(c.picture, c.filter, c.result, c.filter[0],
-                                            [&](qir::Conv2DLayer& layer) {
-                                              layer.stride = {c.stride, c.stride};
-                                            });
-    EXPECT_EQ(planned.failure, "") << c.picture;
+    const Planned<qir::Conv2DLayer> planned(
+        c.image, c.filter, c.result, c.filter[0],
+        [&](qir::Conv2DLayer& layer) { layer.stride = {c.stride, c.stride}; });
+    EXPECT_EQ(planned.failure, "") << c.image;
     EXPECT_EQ(planned.record.opType, OpType::CONV2D);
-    EXPECT_EQ(GetKernelOf(planned.record), c.kernel) << c.picture;
-    EXPECT_EQ(planned.record.Get<ConvParams>().tile, c.tile) << c.picture;
+    EXPECT_EQ(GetKernelOf(planned.record), c.kernel) << c.image;
+    EXPECT_EQ(planned.record.Get<ConvParams>().tile, c.tile) << c.image;
   }
 }
 
-// Each channel c has its weights in a row, w of them, which begins with number c * w.
-TEST(VpuConvolutionTest, FilterLayouts) {
+// In the graph, the weights of a channel lie one after the other. Each kernel of the DSP wants them
+// in another order.
+TEST(VpuConvolutionTest, EachKernelHasItsFilterLayout) {
   using Conv = Planned<qir::Conv2DLayer>;
   const Conv wide("8,8,16", {70, 1, 1, 16}, "8,8,70", 70, {}, ConvKernel::kWideTiles);
   ASSERT_EQ(wide.filter.size(), 2 * 16 * 64);
@@ -122,19 +121,17 @@ TEST(VpuConvolutionTest, FilterLayouts) {
   EXPECT_EQ(depthwise.filter[3], 0);
   EXPECT_EQ(depthwise.filter[64], 103);
 
-  const Conv dilated("8,8,2", {2, 1, 2, 2}, "8,6,2", 2, [](auto& layer) {
-    layer.dilationRate = {2, 2};
-  });
+  const Conv dilated("8,8,2", {2, 1, 2, 2}, "8,6,2", 2,
+                     [](auto& layer) { layer.dilationRate = {2, 2}; });
   EXPECT_EQ(dilated.record.opType, OpType::DICONV2D);
   EXPECT_THAT(dilated.filter, ElementsAre(100, 104, 102, 106, 101, 105, 103, 107));
 }
 
-// Turned around; each of the four pixels between which the picture's lie meets one weight.
-TEST(VpuConvolutionTest, TransposedFilter) {
+// The window is turned around. With a stride of 2, each pixel of the result depends on one of the
+// four weights only.
+TEST(VpuConvolutionTest, TransposedFiltersAreTurnedAround) {
   const Planned<qir::TransposeConv2DLayer> planned("2,2,1", {1, 2, 2, 1}, "4,4,1", 1,
-                                                   [](auto& layer) {
-                                                     layer.stride = {2, 2};
-                                                   });
+                                                   [](auto& layer) { layer.stride = {2, 2}; });
   EXPECT_EQ(planned.failure, "");
   ASSERT_EQ(planned.filter.size(), 4 + 4 * 4);
   EXPECT_THAT(std::vector(planned.filter.begin(), planned.filter.begin() + 4),
@@ -144,18 +141,16 @@ TEST(VpuConvolutionTest, TransposedFilter) {
   EXPECT_THAT(corrections, ElementsAre(60, 57, 54, 51));
 }
 
-// Trying all tiles would take an hour.
-TEST(VpuConvolutionTest, LargePicturesHaveTilesForTransposedConvolutions) {
+// With so large an image, trying all tiles would take an hour.
+TEST(VpuConvolutionTest, TilesOfLargeTransposedConvolutionsAreFoundQuickly) {
   const Planned<qir::TransposeConv2DLayer> planned("16000,16000,2", {8, 2, 2, 2}, "32000,32000,8",
-                                                   8, [](auto& layer) {
-                                                     layer.stride = {2, 2};
-                                                   });
+                                                   8, [](auto& layer) { layer.stride = {2, 2}; });
   EXPECT_EQ(planned.failure, "");
-  // The fewest tiles: with all that belongs to it, one leaves 112 bytes of the memory.
+  // The tile that was found leaves only 112 bytes of the memory free.
   EXPECT_EQ(planned.record.Get<DeconvParams>().tile, (Dims3{8, 84, 116}));
 }
 
-// The fast kernels add up in 24 bits.
+// The fast kernels add up in 24 bits, so they can't be used if sums could be larger.
 TEST(VpuConvolutionTest, LargeSumsNeedTheGeneralKernel) {
   const auto getKernel = [](uint32_t depth) {
     qir::Context context;
@@ -178,10 +173,10 @@ TEST(VpuConvolutionTest, LargeSumsNeedTheGeneralKernel) {
   EXPECT_EQ(getKernel(512), ConvKernel::kGeneral);
 }
 
-TEST(VpuConvolutionTest, WhatHasNoTileIsRefused) {
-  const auto refuse = [](const char* picture, std::vector<uint32_t> filter, const char* result,
+TEST(VpuConvolutionTest, ConvolutionsWithoutATileAreRefused) {
+  const auto refuse = [](const char* image, std::vector<uint32_t> filter, const char* result,
                          uint32_t dilation) {
-    return Planned<qir::Conv2DLayer>(picture, filter, result, filter[0],
+    return Planned<qir::Conv2DLayer>(image, filter, result, filter[0],
                                      [&](auto& layer) {
                                        layer.dilationRate = {dilation, dilation};
                                        layer.padding = {dilation, dilation, dilation, dilation};

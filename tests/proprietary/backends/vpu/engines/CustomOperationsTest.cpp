@@ -28,7 +28,7 @@ TEST(VpuCustomOperationsTest, ThePluginWritesItsParameters) {
   EXPECT_THAT(std::vector(words.begin() + 7, words.end()), Each(0));
 }
 
-TEST(VpuCustomOperationsTest, AndNothingBehindThem) {
+TEST(VpuCustomOperationsTest, ThePluginWritesNothingBehindItsParameters) {
   test::UseTestPlugins();
   const auto command = PlanVpuCommand<qir::BackendCustomLayer>("u8a[] -> u8a[4]", Named("full"));
   ASSERT_EQ(command.failure, "");
@@ -36,7 +36,7 @@ TEST(VpuCustomOperationsTest, AndNothingBehindThem) {
   EXPECT_THAT(command.record.inputIndexes, Each(kUnsetIndex));
 }
 
-TEST(VpuCustomOperationsTest, Failures) {
+TEST(VpuCustomOperationsTest, FailuresOfThePluginAreReported) {
   test::UseTestPlugins();
   EXPECT_EQ(PlanVpuCommand<qir::BackendCustomLayer>("u8a[4] -> u8a[4]", Named("conv")).failure,
             "Custom OP KernelSetup callback returned an error.");

@@ -8,7 +8,7 @@ namespace {
 using namespace qir;
 using test::PlanVpuCommand;
 
-TEST(VpuDetectionEnginesTest, Thresholds) {
+TEST(VpuDetectionEnginesTest, BoxNmsRecordsHaveThresholds) {
   const auto planAt = [](float threshold, const std::string& type, const std::string& boxes) {
     const auto set = [=](BoxNmsLimitLayer& layer) {
       layer.scoreThreshold = threshold;
@@ -38,13 +38,13 @@ TEST(VpuDetectionEnginesTest, Thresholds) {
   EXPECT_EQ(halves.scoreThreshold, 0);
   EXPECT_EQ(halves.IoUThreshold, 0);
   EXPECT_EQ(float{halves.F32_scoreThreshold}, 0.4f);
-  // No score can be that high.
+  // The largest 8-bit score is below this threshold.
   EXPECT_EQ(planAt(0.7f, "f16", "f16").failure, "");
   EXPECT_EQ(planAt(0.7f, "u8a", "u16a").failure,
             "BoxNmsLimit: scoreThreshold (0.7) is above all scores.");
 }
 
-TEST(VpuDetectionEnginesTest, Heatmaps) {
+TEST(VpuDetectionEnginesTest, HeatmapTilesFitTheMemory) {
   const auto plan = [](uint32_t boxes, uint32_t points, const LocalMemory& memory) {
     return PlanVpuCommand<HeatmapMaxKeyLayer>(
                fmt::format("u8a[{0},56,56,{1}] u16a[{0},4] -> u8a[{0},{1}] u16a[{0},{1},2]", boxes,
@@ -56,14 +56,15 @@ TEST(VpuDetectionEnginesTest, Heatmaps) {
   EXPECT_EQ(whole.oneByHeatmapSizeShift, 20);
   EXPECT_EQ(whole.oneByHeatmapSizeScale, 18725);
   EXPECT_EQ(whole.inTile, (Dims4{17, 56, 56, 1}));
-  // Maps of 3136 bytes: some boxes, or some points of one.
+  // Each map has 3136 bytes, and five fit. A tile has all maps of some boxes, or some maps of one
+  // box.
   const LocalMemory memory(4096, 64 + 5 * 3136, true);
   EXPECT_EQ(plan(9, 2, memory).inTile, (Dims4{2, 56, 56, 2}));
   EXPECT_EQ(plan(9, 8, memory).inTile, (Dims4{5, 56, 56, 1}));
   EXPECT_EQ(plan(9, 8, memory).outTile, (Dims4{2, 5, 1, 1}));
 }
 
-TEST(VpuDetectionEnginesTest, Proposals) {
+TEST(VpuDetectionEnginesTest, ProposalRecordsLimitTheNumberOfBoxes) {
   const auto plan = [](int32_t count) {
     return PlanVpuCommand<GenerateProposalsLayer>(
         "u8a[1,10,10,9] u8a[1,10,10,36]*0.5 i16s[9,4]*0.125 u16a[1,2]*0.125 -> "
@@ -86,7 +87,7 @@ TEST(VpuDetectionEnginesTest, Proposals) {
             "GenerateProposals: TileSetup fails.");
 }
 
-TEST(VpuDetectionEnginesTest, Crops) {
+TEST(VpuDetectionEnginesTest, CropTilesFitTheMemory) {
   const auto plan = [](const LocalMemory& memory) {
     return PlanVpuCommand<CropAndResizeLayer>("u8a[1,20,20,32] u16a[3,4] i32[3] -> u8a[3,7,7,32]",
                                               {}, memory);
@@ -97,7 +98,8 @@ TEST(VpuDetectionEnginesTest, Crops) {
   EXPECT_EQ(params.oneByPooledWidthShift, 17);
   EXPECT_EQ(params.oneByPooledWidthScale, 18725);
   EXPECT_EQ(params.banksInfo.banksMode, kSplitBanks);
-  // 3 * 64 bytes for the boxes, 12544 for the samples, 320 in reserve, and 400 a channel.
+  // The larger bank holds 3 * 64 bytes for the boxes, 12544 for the samples, 320 in reserve, and
+  // 400 for each channel.
   const auto cut = plan(LocalMemory(12544 + 192 + 320 + 4000, 2048, true));
   EXPECT_EQ(cut.Get<FirstRoiAlignParams>().inTile, (Dims3{10, 20, 20}));
   EXPECT_EQ(plan(LocalMemory(4096, 4096, true)).failure, "CropAndResize: TileSetup fails.");

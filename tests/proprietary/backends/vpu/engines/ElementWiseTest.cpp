@@ -8,11 +8,11 @@ namespace {
 using namespace qir;
 using test::PlanVpuCommand;
 
-TEST(VpuElementWiseTest, Factors) {
+TEST(VpuElementWiseTest, RecordsHaveAFactorForEachOperand) {
   const std::string text = "u8a[1,4]*0.5+3 u8a[1,4]*0.25+4 -> u8a[1,4]*1+5";
   const auto sum = PlanVpuCommand<ElementWiseAddLayer>(text).Get<ElementwiseParams>();
   EXPECT_EQ(sum.type, 1);
-  // 0.5, 0.25 and 2^-20
+  // The factors are 0.5, 0.25 and 2^-20.
   EXPECT_THAT((std::vector{sum.multiplierInpA, sum.multiplierInpB, sum.multiplierOut}),
               testing::Each(1 << 30));
   EXPECT_THAT((std::vector{sum.shiftInpA, sum.shiftInpB, sum.shiftOut}),
@@ -34,7 +34,7 @@ TEST(VpuElementWiseTest, Factors) {
             "Elementwise : EWSUB_U8, failed output parameter initialization");
 }
 
-TEST(VpuElementWiseTest, OtherTypes) {
+TEST(VpuElementWiseTest, HalfPrecisionAndInt32HaveTheirOwnOperations) {
   const auto halves =
       PlanVpuCommand<ElementWiseMulLayer>("f16[4] f16[4] -> f16[4]").Get<ElementwiseParams>();
   EXPECT_EQ(halves.type, 7);
@@ -48,15 +48,15 @@ TEST(VpuElementWiseTest, OtherTypes) {
             "ElementWise : Unsupported data type!");
 }
 
-TEST(VpuElementWiseTest, LongRowsFitNoTile) {
+TEST(VpuElementWiseTest, TilesFitTheMemory) {
   const LocalMemory memory(2048, 2048, false);
   const auto command = PlanVpuCommand<ElementWiseMaxLayer>(
       "u8a[1,9,9,32] u8a[1,1,1,32] -> u8a[1,9,9,32]", {}, memory);
-  // 2048 - 192 bytes, of which a row takes 3 * 9 * 32 and 32
+  // Of the 2048 bytes, 192 stay free. A row takes 3 * 9 * 32 + 32 bytes, so two fit.
   EXPECT_EQ(command.Get<ElementwiseParams>().outpTile, (Dims3{32, 9, 2}));
 }
 
-TEST(VpuComparisonTest, Codes) {
+TEST(VpuComparisonTest, CodesTellTheOperationAndARepeatedOperand) {
   const auto getCode = []<typename Layer>(std::type_identity<Layer>, const std::string& second) {
     const auto command = PlanVpuCommand<Layer>("u8a[1,8,8,16] u8a" + second + " -> bool[1,8,8,16]");
     EXPECT_EQ(command.failure, "");
@@ -69,7 +69,7 @@ TEST(VpuComparisonTest, Codes) {
             "ElementWise Compare : Unsupported data type!");
 }
 
-TEST(VpuComparisonTest, Tiles) {
+TEST(VpuComparisonTest, TilesFitTheMemory) {
   struct Case {
     std::string second;
     Dims3 tile, secondTile;

@@ -11,7 +11,7 @@ namespace {
 
 using namespace qir;
 
-// The last line of the log after a command couldn't be built.
+// Tries to build a command that the DSP doesn't have, and returns the last line of the log.
 template <typename T>
 std::string Fail(const std::string& text, const std::function<void(T&)>& set = {},
                  const LocalMemory& memory = test::kVpuMemory) {

@@ -9,7 +9,7 @@ using namespace qir;
 using test::PlanVpuCommand;
 using test::ToVector;
 
-TEST(VpuMovementsTest, Blocks) {
+TEST(VpuMovementsTest, BlockSizesMustBePositive) {
   const auto toSpace =
       PlanVpuCommand<BatchToSpaceLayer>("u8a[6,1,1,3] i32{3,2} i32[2,2]{0,0,0,0} -> u8a[1,3,2,3]")
           .Get<BatchNSpaceParams>();
@@ -26,7 +26,7 @@ TEST(VpuMovementsTest, Blocks) {
   EXPECT_EQ(toDepth(0).failure, "DepthToSpace: TileSetup fails.");
 }
 
-// Half of 1024 bytes
+// Tiles have half of 1024 bytes, because two buffers take turns.
 TEST(VpuMovementsTest, ShuffleKeepsItsAxisWhole) {
   const auto plan = [](const std::string& extents, uint32_t axis) {
     const std::string type = "u8a[" + extents + "]";
@@ -45,7 +45,7 @@ TEST(VpuMovementsTest, ShuffleKeepsItsAxisWhole) {
   EXPECT_EQ(plan("2,1024", 1).failure, "ChannelShuffle: TileSetup failed.");
 }
 
-TEST(VpuMovementsTest, Fill) {
+TEST(VpuMovementsTest, FillTilesFitTheMemory) {
   const auto plan = [](bool isContiguous) {
     return PlanVpuCommand<FillLayer>("i32{1,1,1,1} f32{1} -> f32[2,8,8,8]", {},
                                      LocalMemory(2048, 1024 + 64, isContiguous))
@@ -56,7 +56,7 @@ TEST(VpuMovementsTest, Fill) {
   EXPECT_EQ(plan(false).banksInfo.banksMode, kSplitBanks);
 }
 
-TEST(VpuMovementsTest, Gather) {
+TEST(VpuMovementsTest, GatherTilesKeepTheAxisWhole) {
   const auto plan = [](const std::string& extents, uint32_t axis, uint32_t bank) {
     return PlanVpuCommand<GatherLayer>(
         "u8a[" + extents + "] i32{1,0,2} -> u8a[1]", [=](GatherLayer& layer) { layer.axis = axis; },
@@ -68,18 +68,18 @@ TEST(VpuMovementsTest, Gather) {
   EXPECT_EQ(whole.tile, (Dims3{16, 8, 4}));
   EXPECT_EQ(whole.indexSize, 3 * 128u);
   EXPECT_EQ(whole.doubleBuf, 0);
-  // Half of 512 bytes, in lines of 4
+  // Tiles have half of 512 bytes, and hold whole lines of 4 elements along the axis.
   const auto cut = plan("4,8,16", 0, 512).Get<GatherParams>();
   EXPECT_EQ(cut.tile, (Dims3{8, 8, 4}));
   EXPECT_EQ(cut.totTiles, 2u);
   EXPECT_EQ(cut.tileIndexSize, 3 * 64u);
-  // A single channel, and not all of its columns
+  // A tile has a single channel here, and not all of its columns.
   EXPECT_EQ(plan("4,100,16", 0, 512).Get<GatherParams>().tile, (Dims3{1, 64, 4}));
   EXPECT_EQ(plan("1024,2", 0, 512).failure, "Gather: TileSetup fails.");
   EXPECT_EQ(plan("1,1,1,4", 0, 512).failure, "Gather: Invalid axis = 3. Gather: TileSetup fails.");
 }
 
-TEST(VpuMovementsTest, Slices) {
+TEST(VpuMovementsTest, SlicesStayInsideOfTheirInput) {
   using testing::ElementsAre;
   const auto params = PlanVpuCommand<StridedSliceLayer>("u8a[9,12] i32{4,1} i32{-2,5} -> u8a[3,2]")
                           .Get<SliceParams>();
@@ -100,7 +100,7 @@ TEST(VpuMovementsTest, Slices) {
   EXPECT_EQ(getFailure("3", "0"), "SliceBase: begin 3 and stride 0 lead outside axis 0");
 }
 
-TEST(VpuMovementsTest, Split) {
+TEST(VpuMovementsTest, SplitRecordsHaveAxisAndExtents) {
   const auto params =
       PlanVpuCommand<SplitLayer>("u8a[1,1,12,4] -> u8a[1,1,4,4]x3", [](SplitLayer& layer) {
         layer.axis = 2;
@@ -111,7 +111,7 @@ TEST(VpuMovementsTest, Split) {
   EXPECT_THAT(ToVector(params.output), testing::ElementsAre(4, 4, 4, 0, 0, 0));
 }
 
-TEST(VpuMovementsTest, Tile) {
+TEST(VpuMovementsTest, RepeatedTensorsAreCutIntoTiles) {
   const auto plan = [](const std::string& extents) {
     return PlanVpuCommand<TileLayer>("u8a[" + extents + "] i32{1,1,1,1} -> u8a[" + extents + "]",
                                      {}, LocalMemory(2500, 4096, true));
@@ -125,13 +125,13 @@ TEST(VpuMovementsTest, Tile) {
   EXPECT_EQ(plan("1,1,251,10").failure, "Tile: TileSetup fails.");
 }
 
-TEST(VpuMovementsTest, Transpose) {
+TEST(VpuMovementsTest, TransposeTilesFitTheMemory) {
   const auto params = PlanVpuCommand<TransposeLayer>("u8a[2,160,200] i32{0,2,1} -> u8a[2,200,160]")
                           .Get<TransposeParams>();
   EXPECT_THAT(ToVector(params.order), testing::ElementsAre(1, 0, 2, 3));
   EXPECT_EQ(params.tile, (Dims4{200, 160, 2, 1}));  // 64000 bytes
   EXPECT_EQ(params.memTileSize, 64000u);
-  // 50456 bytes for each of two buffers
+  // Each of the two buffers has room for 50456 bytes.
   const auto cut = PlanVpuCommand<TransposeLayer>("u8a[64001,1] i32{1,0} -> u8a[1,64001]")
                        .Get<TransposeParams>();
   EXPECT_EQ(cut.tile, (Dims4{1, 50456, 1, 1}));

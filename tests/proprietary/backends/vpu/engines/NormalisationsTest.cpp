@@ -9,7 +9,7 @@ using namespace qir;
 using test::PlanVpuCommand;
 
 TEST(VpuNormalisationsTest, L2NormNeedsItsAxisInOneTile) {
-  // Two tiles of 1024 bytes
+  // The bank has room for two tiles of 1024 bytes.
   const LocalMemory memory(128 + 2048, 4096, true);
   const auto plan = [&](const std::string& extents, int axis) {
     const std::string type = "u8a[" + extents + "]";
@@ -29,7 +29,7 @@ TEST(VpuNormalisationsTest, L2NormNeedsItsAxisInOneTile) {
   EXPECT_EQ(plan("2,4,4,16", 1).failure, "");
 }
 
-TEST(VpuNormalisationsTest, InstanceNorm) {
+TEST(VpuNormalisationsTest, InstanceNormTilesFitTheMemory) {
   const auto plan = [](const std::string& extents, uint32_t bank) {
     const std::string type = "f16[" + extents + "]";
     const auto command = PlanVpuCommand<InstanceNormLayer>(
@@ -50,7 +50,7 @@ TEST(VpuNormalisationsTest, InstanceNorm) {
   EXPECT_EQ(partial.doubleBuf, 1);
 }
 
-TEST(VpuNormalisationsTest, LayerNorm) {
+TEST(VpuNormalisationsTest, LayerNormTilesKeepNormalisedAxesWhole) {
   const auto plan = [](const std::string& extents, int32_t normAxis, int32_t paramsAxis,
                        uint32_t bank) {
     const std::string type = "f16[" + extents + "]";
@@ -64,7 +64,7 @@ TEST(VpuNormalisationsTest, LayerNorm) {
   const auto whole = plan("1,4,4,16", -3, -1, 1024).Get<LayerNormParams>();
   EXPECT_EQ(whole.tileSize, 512u);
   EXPECT_EQ(whole.beginNormAxis, -3);
-  // 32 bytes a pixel, as gamma
+  // A pixel takes 32 bytes, and so does gamma, the factors by which each pixel is multiplied.
   const uint32_t bank = 32 + 192 + 512;
   EXPECT_EQ(plan("1,8,8,16", -2, -1, bank).Get<LayerNormParams>().tile, (Dims3{16, 8, 2}));
   EXPECT_EQ(plan("1,2,64,16", -1, -1, bank).Get<LayerNormParams>().tile, (Dims3{16, 16, 1}));

@@ -5,7 +5,7 @@
 namespace quiren::vpu {
 namespace {
 
-TEST(VpuPlanTilesTest, BatchToSpace) {
+TEST(VpuPlanTilesTest, BatchToSpaceTilesFitTheBank) {
   BatchNSpaceParams params;
   params.opType = 1;
   params.input = {8, 5, 6, 4};
@@ -14,7 +14,8 @@ TEST(VpuPlanTilesTest, BatchToSpace) {
   EXPECT_EQ(params.memTileSize, 960u);
   EXPECT_EQ(params.inTile, (Dims4{8, 5, 6, 4}));
   EXPECT_EQ(params.outTile, (Dims4{8, 10, 12, 1}));
-  // 4 rows of 160 bytes, and no more than one column of one channel.
+  // First, there is room for 4 rows of 160 bytes, and then for no more than one column of one
+  // channel.
   ASSERT_TRUE(PlanTiles(params, 128 + 640));
   EXPECT_EQ(params.inTile, (Dims4{8, 5, 4, 4}));
   ASSERT_TRUE(PlanTiles(params, 128));
@@ -22,7 +23,7 @@ TEST(VpuPlanTilesTest, BatchToSpace) {
   EXPECT_FALSE(PlanTiles(params, 63));
 }
 
-TEST(VpuPlanTilesTest, SpaceToBatchCountsPadding) {
+TEST(VpuPlanTilesTest, SpaceToBatchTilesIncludePadding) {
   BatchNSpaceParams params;
   params.input = {8, 5, 6, 1};
   params.blockSizeW = 3, params.blockSizeH = 2;
@@ -34,7 +35,7 @@ TEST(VpuPlanTilesTest, SpaceToBatchCountsPadding) {
   EXPECT_EQ(params.inTile, (Dims4{8, 6, 2, 1}));
 }
 
-TEST(VpuPlanTilesTest, DepthToSpace) {
+TEST(VpuPlanTilesTest, DepthToSpaceTilesFitTheBank) {
   DepthNSpaceParams params;
   params.opType = 1;
   params.input = {16, 4, 4};
@@ -48,7 +49,7 @@ TEST(VpuPlanTilesTest, DepthToSpace) {
   EXPECT_EQ(params.inTile, (Dims3{16, 4, 2}));
 }
 
-TEST(VpuPlanTilesTest, ElementWise) {
+TEST(VpuPlanTilesTest, ElementWiseTilesFitBothBanks) {
   ElementwiseParams params;
   params.inputA = {16, 8, 8};
   params.inputB = {16, 1, 1};
@@ -58,7 +59,7 @@ TEST(VpuPlanTilesTest, ElementWise) {
   ASSERT_TRUE(PlanTiles(params, LocalMemory(1088, 1024, true)));
   EXPECT_EQ(params.outpTile, (Dims3{16, 8, 8}));
   EXPECT_EQ(params.memTileSize, 1024u + 1024 + 64);
-  // 192 bytes in reserve, and 272 for each row.
+  // The bank keeps 192 bytes in reserve, and has 272 for each row.
   ASSERT_TRUE(PlanTiles(params, LocalMemory(1024, 1024, true)));
   EXPECT_EQ(params.outpTile, (Dims3{16, 8, 3}));
   EXPECT_EQ(params.memTileSize, 384u + 64 + 384);
@@ -68,7 +69,7 @@ TEST(VpuPlanTilesTest, ElementWise) {
   EXPECT_EQ(params.memTileSize, 256u + 64 + 2 * 256);
 }
 
-TEST(VpuPlanTilesTest, Conversions) {
+TEST(VpuPlanTilesTest, ConversionTilesFitTheBanks) {
   DequantizeParams dequantize;
   dequantize.input = {10, 10, 10, 1};
   dequantize.outEleSize = 2;
@@ -89,19 +90,19 @@ TEST(VpuPlanTilesTest, Conversions) {
   EXPECT_EQ(convert.tileNumber, 3u);
 }
 
-TEST(VpuPlanTilesTest, Softmax) {
+TEST(VpuPlanTilesTest, SoftMaxJoinsAsManyImagesAsFit) {
   uint32_t total;
   EXPECT_EQ(CheckMemoryBudget(true, 100, 1280, total),
             "totalSizeWithDB = 1280, exceeds memory budget = 1280");
   EXPECT_EQ(CheckMemoryBudget(true, 100, 1281, total), "");
   EXPECT_EQ(total, 1280u);
-  EXPECT_EQ(FoldBatch(10, 12, 64, 4096, 0.1), 6u);
-  EXPECT_EQ(FoldBatch(10, 12, 64, 1024 + 512, 0.1), 3u);
-  EXPECT_EQ(FoldBatch(30000, 12, 64, 4096, 0.1), 2u);
-  EXPECT_EQ(FoldBatch(10, 7, 64, 1536, 0.2), 1u);
+  EXPECT_EQ(CountJoinedImages(10, 12, 64, 4096, 0.1), 6u);
+  EXPECT_EQ(CountJoinedImages(10, 12, 64, 1024 + 512, 0.1), 3u);
+  EXPECT_EQ(CountJoinedImages(30000, 12, 64, 4096, 0.1), 2u);
+  EXPECT_EQ(CountJoinedImages(10, 7, 64, 1536, 0.2), 1u);
 }
 
-TEST(VpuPlanTilesTest, BilinearRows) {
+TEST(VpuPlanTilesTest, BilinearTilesFitTheBank) {
   FirstResizeParams params;
   params.inputH = 4, params.inputW = 6, params.inputC = 100;
   params.outputH = 8, params.outputW = 12;
@@ -111,9 +112,9 @@ TEST(VpuPlanTilesTest, BilinearRows) {
   for (const Case& item : std::initializer_list<Case>{
            {3008 + 9600, 100, 8, 6 * 5 * 100, 3008 + 9600},
            {3008 + 9600 - 1, 100, 7, 6 * 5 * 100, 3008 + 8448},
-           // Not even one row of 100.
+           // With all 100 channels, not even one row fits.
            {3007, 64, 1, 6 * 3 * 64, 1152 + 768},
-           // One channel, with a border around it.
+           // A single channel is read with a border around it.
            {192, 1, 8, 8 * 6, 64 + 128},
            {128, 1, 5, 8 * 5, 64 + 64},
        }) {

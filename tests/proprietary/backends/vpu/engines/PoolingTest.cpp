@@ -22,7 +22,7 @@ test::VpuCommand PlanPool(const std::string& text, const Window& window,
   return PlanVpuCommand<Layer>(text, set, memory);
 }
 
-TEST(VpuPoolingTest, WhereWindowsLie) {
+TEST(VpuPoolingTest, RecordsHaveTheStrideAndOffsetsOfWindows) {
   struct Case {
     std::string text;
     Window window;
@@ -32,9 +32,10 @@ TEST(VpuPoolingTest, WhereWindowsLie) {
   for (const Case& c : std::vector<Case>{
            {"u8a[1,7,7,4] -> u8a[1,7,7,4]", {{3, 3}, {1, 1}, {1, 1, 1, 1}}, {1, 0, 0}},
            {"u8a[1,7,7,4] -> u8a[1,5,5,4]", {{3, 3}, {1, 1}, {}}, {1, 1, 1}},
-           // Of a column, as sound and movements are. With a stride of 1 it wouldn't be padded
+           // Sound is an image with a single column. With a stride of 1, the DSP would ignore the
+           // padding.
            {"u8a[1,4,1,4] -> u8a[1,1,1,4]", {{1, 4}, {1, 6}, {.top = 1}}, {6, 0, 1}},
-           // One window for the whole picture
+           // One window covers the whole image.
            {pixel, {{7, 7}, {7, 7}, {}}, {1, 0, 0}},
            {pixel, {{7, 7}, {700, 700}, {}}, {1, 0, 0}},
            {pixel, {{7, 7}, {2, 2}, {}}, {2, 3, 3}},
@@ -50,7 +51,7 @@ TEST(VpuPoolingTest, WhereWindowsLie) {
             "Pooling: window, stride or padding is too large");
 }
 
-TEST(VpuPoolingTest, Rescales) {
+TEST(VpuPoolingTest, ResultsWithAnotherScaleAreRescaled) {
   const auto command =
       PlanPool<MaxPool2DLayer>("u8a[1,8,8,4]*0.5+1 -> u8a[1,4,4,4]*0.25+2", {{2, 2}, {2, 2}, {}});
   const auto params = command.Get<PoolParams>();
@@ -64,7 +65,7 @@ TEST(VpuPoolingTest, Rescales) {
 }
 
 // What windows cover must fit the larger bank, results the smaller one.
-TEST(VpuPoolingTest, Tiles) {
+TEST(VpuPoolingTest, TilesFitBothBanks) {
   const Window window{{3, 3}, {1, 1}, {1, 1, 1, 1}};
   const std::string text = "u8a[1,16,16,16] -> u8a[1,16,16,16]";
   const auto plan = [&](uint32_t smaller, uint32_t larger) {

@@ -10,7 +10,7 @@ namespace {
 using namespace qir;
 using test::PlanVpuCommand;
 
-TEST(VpuPowersTest, Squares) {
+TEST(VpuPowersTest, SquaresAreElementWiseProducts) {
   const auto bytes = PlanVpuCommand<SquareLayer>("u8a[1,8,8,16]*0.1+3 -> u8a[1,8,8,16]*0.05+7");
   EXPECT_EQ(bytes.failure, "");
   EXPECT_EQ(bytes.record.opType, OpType::ELEWISE);
@@ -32,7 +32,7 @@ TEST(VpuPowersTest, Squares) {
             "PowAsSquare: Unsupported data type!");
 }
 
-TEST(VpuPowersTest, Roots) {
+TEST(VpuPowersTest, RootsHaveFactorsAndTiles) {
   const auto bytes = PlanVpuCommand<SqrtLayer>("u8a[4]*0.25 -> u8a[4]*0.125");
   EXPECT_EQ(bytes.record.opType, OpType::XFL_SQRT_QUANT);
   EXPECT_EQ(bytes.Get<TensorArithmeticQuantParams>().type, 3);

@@ -18,8 +18,9 @@ test::VpuCommand PlanLstm(uint32_t batch, const std::string& biasScale,
                                           {}, memory);
 }
 
-TEST(VpuLstmTest, Factor) {
-  // 2^-14, 2^-12 and 2^-10: to the left, and negative for what is below 1.
+TEST(VpuLstmTest, RecordsHaveTheFactorOfTheSums) {
+  // The scales are 2^-14, 2^-12 and 2^-10. Shifts go to the left, so factors below 1 have negative
+  // ones.
   for (const auto& [scale, shift] :
        {std::pair("0.00006103515625", -1), std::pair("0.000244140625", 1),
         std::pair("0.0009765625", 3)}) {
@@ -34,20 +35,21 @@ TEST(VpuLstmTest, Factor) {
   }
 }
 
-TEST(VpuLstmTest, Tiles) {
+TEST(VpuLstmTest, TilesFitTheMemory) {
   const auto plan = [](uint32_t batch, uint32_t bank) {
     return PlanLstm(batch, "1", LocalMemory(bank, 2 * bank, true)).Get<LstmParams>();
   };
-  // 64 + 64 + 1536 + 256 + 64
+  // The buffers of a single tile have 64 + 64 + 1536 + 256 + 64 = 1984 bytes.
   EXPECT_EQ(plan(1, 1984).tile, (Dims4{16, 1, 1, 1}));
   EXPECT_EQ(plan(1, 1984).memTileSize, 1984u);
-  // Beside these, 128 + 64 + 64 + 64 with two buffers: a cell less saves 96 bytes of weights.
+  // Several tiles need 128 + 64 + 64 + 64 bytes more for second buffers. Each cell less saves 96
+  // bytes of weights.
   EXPECT_EQ(plan(1, 1983).tile, (Dims4{12, 1, 1, 1}));
   EXPECT_EQ(plan(2, 4096).tile, (Dims4{16, 1, 1, 2}));
   EXPECT_EQ(PlanLstm(1, "1", LocalMemory(64, 64, true)).failure, "QLSTM: TileSetup fails.");
 }
 
-// 2 pictures, 5 inputs, 32 cells, 3 outputs.
+// An LSTM with a batch of 2, 5 inputs, 32 cells and 3 outputs.
 test::VpuCommand PlanFullLstm(const std::function<void(QLSTMV2Layer&)>& set = {},
                               const std::string& cellScale = "0.00048828125",
                               const LocalMemory& memory = test::kVpuMemory,
@@ -68,7 +70,7 @@ test::VpuCommand PlanFullLstm(const std::function<void(QLSTMV2Layer&)>& set = {}
       memory);
 }
 
-TEST(VpuFullLstmTest, Factors) {
+TEST(VpuFullLstmTest, RecordsHaveAFactorForEachSum) {
   const auto command = PlanFullLstm([](QLSTMV2Layer& layer) {
     layer.cellClip = 100;
     layer.projectionClip = 3;
@@ -92,7 +94,7 @@ TEST(VpuFullLstmTest, Factors) {
             "QuantFullLSTM: Quantize for inputToCell scale failed.");
 }
 
-TEST(VpuFullLstmTest, CoupledGates) {
+TEST(VpuFullLstmTest, CoupledGatesNeedNoInputWeights) {
   const auto params =
       PlanFullLstm({}, "0.00048828125", test::kVpuMemory, true).Get<QuantLstmParams>();
   EXPECT_EQ(params.useCifg, 1);
@@ -111,7 +113,7 @@ TEST(VpuFullLstmTest, StagesFitTheMemory) {
   EXPECT_EQ(whole.computeGateBatch, 2u);
   EXPECT_EQ(whole.computeStateBatch, 2u);
   EXPECT_EQ(whole.computeProjectionOutput, 3u);
-  // 1152 bytes for all cells, 160 for one picture.
+  // All cells would need 1152 bytes.
   const auto cut = plan(1100).Get<QuantLstmParams>();
   EXPECT_EQ(cut.computeBiasnumUnits, 16u);
   EXPECT_EQ(cut.computeGatenumUnits, 11u);

@@ -8,7 +8,7 @@ namespace {
 using namespace qir;
 using test::PlanVpuCommand;
 
-TEST(VpuReductionsTest, Mean) {
+TEST(VpuReductionsTest, MeanRecordsHaveAxesAndExtents) {
   struct Case {
     std::string extents, axes;
     Dims4 output;
@@ -18,7 +18,7 @@ TEST(VpuReductionsTest, Mean) {
                                          {"5,7,7,64", "1,-1,2", {1, 1, 1, 5}, 7, 5},
                                          {"7,64", "-1", {1, 7, 1, 1}, 1, 1},
                                          {"1,1,7,64", "1,2", {64, 1, 1, 1}, 2, 1},
-                                         // Nothing changes
+                                         // An axis of one element
                                          {"2,1,7,64", "1", {64, 7, 1, 2}, 4, 1},
                                          {"2,2,2,2", "0,1,2,3", {1, 1, 1, 1}, 15, 1}}) {
     const auto command =
@@ -37,8 +37,8 @@ TEST(VpuReductionsTest, Mean) {
             "Mean: Axis cannot be null.");
 }
 
-// 1024 bytes and what is kept free; sums take 64 bytes.
-TEST(VpuReductionsTest, MeanTiles) {
+// The bank has 1024 bytes for tiles, 64 for sums, and 192 that are kept free.
+TEST(VpuReductionsTest, MeanTilesFitTheMemory) {
   struct Case {
     std::string axes;
     Dims4 tile, outTile;
@@ -61,7 +61,7 @@ TEST(VpuReductionsTest, MeanTiles) {
             "Mean: TileSetup fails.");
 }
 
-TEST(VpuReductionsTest, ArgMinMax) {
+TEST(VpuReductionsTest, ArgMaxTilesKeepTheAxisWhole) {
   const auto plan = [](uint32_t axis, const LocalMemory& memory) {
     const std::function<void(ArgMaxLayer&)> set = [=](ArgMaxLayer& layer) { layer.axis = axis; };
     const auto command = PlanVpuCommand<ArgMaxLayer>("u8a[1,4,4,10] -> i32[1]", set, memory);
@@ -73,16 +73,17 @@ TEST(VpuReductionsTest, ArgMinMax) {
   EXPECT_EQ(whole.type, 1);
   EXPECT_EQ(whole.output, (Dims4{1, 4, 4, 1}));
   EXPECT_EQ(whole.memTileSize, 192u);
-  // Results take 4 bytes: 56 a row along channels, 14 * 4 a pixel along rows.
   const LocalMemory memory(128 + 128, 4096, true);
   EXPECT_EQ(plan(3, memory).tile, (Dims4{10, 4, 4, 1}));
+  // Each of the four pixels in a row takes 14 bytes: ten elements, and a result of 4 bytes. So only
+  // one row fits into this bank.
   const LocalMemory small(191, 4096, true);
   EXPECT_EQ(plan(3, small).tile, (Dims4{10, 4, 1, 1}));
   EXPECT_EQ(PlanVpuCommand<ArgMinLayer>("f32[4] -> i32[1]").failure,
             "ArgMinMax: Unsupported data type.");
 }
 
-TEST(VpuReductionsTest, Largest) {
+TEST(VpuReductionsTest, ReduceMaxRecordsHaveAxes) {
   struct Case {
     std::string extents, axes;
     AxisFlags flags;
@@ -110,8 +111,8 @@ TEST(VpuReductionsTest, Largest) {
             "Reduce: TileSetup fails.");
 }
 
-TEST(VpuReductionsTest, LargestTiles) {
-  // 512 elements for each of two buffers
+TEST(VpuReductionsTest, ReduceMaxTilesFitTheMemory) {
+  // Each of the two buffers has room for 512 elements.
   const auto params = PlanVpuCommand<ReduceMaxLayer>("u8a[2,16,16,8] i32{2} -> u8a[2,16,8]", {},
                                                      LocalMemory(1024 + 128, 4096, true))
                           .Get<ReduceParams>();
@@ -121,7 +122,7 @@ TEST(VpuReductionsTest, LargestTiles) {
   EXPECT_EQ(params.memSize, 512u + 64);
 }
 
-TEST(VpuReductionsTest, TopK) {
+TEST(VpuReductionsTest, TopKTilesKeepTheLastAxisWhole) {
   const auto plan = [](int32_t count) {
     return PlanVpuCommand<TopKLayer>(
         fmt::format("u8a[1,8400,10] i32[]{{{0}}} -> u8a[1,8400,{0}] "
@@ -136,7 +137,7 @@ TEST(VpuReductionsTest, TopK) {
   EXPECT_EQ(params.doubleBuf, 0);
   EXPECT_EQ(params.TotTiles, 1u);
   EXPECT_EQ(plan(1).record.opVersion, 0x102);
-  // As many lines as the larger bank has room for.
+  // A tile has as many lines as the larger bank has room for.
   const auto cut =
       PlanVpuCommand<TopKLayer>("u8a[1,8400,20] i32[]{1} -> u8a[1,8400,1] i32[1,8400,1]");
   EXPECT_EQ(cut.Get<TopKParams>().tile, (Dims3{20, 5222, 1}));

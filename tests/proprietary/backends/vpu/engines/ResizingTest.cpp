@@ -14,7 +14,7 @@ test::VpuCommand PlanResize(const std::string& text, ResizeMode mode, bool isAli
       text, [=](ResizeLayer& layer) { layer.mode = mode, layer.alignCorners = isAligned; }, memory);
 }
 
-TEST(VpuResizingTest, Scales) {
+TEST(VpuResizingTest, NearestScaleDependsOnAlignment) {
   const auto getScale = [](const std::string& text, bool isAligned) {
     return PlanResize(text, ResizeMode::kNearest, isAligned).Get<NearestParams>().fscaleW;
   };
@@ -24,7 +24,7 @@ TEST(VpuResizingTest, Scales) {
   EXPECT_EQ(getScale("u8a[1,4,4,1] -> u8a[1,8,1,1]", true), 4);
 }
 
-TEST(VpuResizingTest, Requantisation) {
+TEST(VpuResizingTest, OnlyOtherQuantisationsAreRescaled) {
   const auto same = PlanResize("u8a[1,4,4,1]*0.5+3 -> u8a[1,8,8,1]*0.5+3", ResizeMode::kNearest)
                         .Get<NearestParams>();
   EXPECT_EQ(same.doRequant, 0);
@@ -37,7 +37,7 @@ TEST(VpuResizingTest, Requantisation) {
   EXPECT_EQ(other.outShift, 20);
 }
 
-TEST(VpuResizingTest, NearestTiles) {
+TEST(VpuResizingTest, NearestTilesHoldTheRowsThatTheyRead) {
   const auto plan = [](const std::string& text, bool isAligned = false) {
     return PlanResize(text, ResizeMode::kNearest, isAligned, LocalMemory(4096, 8192, true))
         .Get<NearestParams>();
@@ -59,7 +59,7 @@ TEST(VpuResizingTest, NearestTiles) {
   EXPECT_EQ(plan("u8a[1,4,8,4] -> u8a[1,8,4,4]").totTiles, 1u);
 }
 
-TEST(VpuResizingTest, BilinearOperations) {
+TEST(VpuResizingTest, BilinearOperationDependsOnAlignmentAndMemory) {
   const std::string text = "u8a[1,100,100,64] -> u8a[1,50,50,64]";
   const auto plain = PlanResize(text, ResizeMode::kBilinear);
   EXPECT_EQ(plain.record.opType, OpType::RESZBILINR);
@@ -73,7 +73,7 @@ TEST(VpuResizingTest, BilinearOperations) {
   EXPECT_EQ(params.tileIn, (Dims3{64, 31, 5}));
 }
 
-TEST(VpuResizingTest, Regions) {
+TEST(VpuResizingTest, RoiAlignRecordsHaveFactorsAndTiles) {
   const auto plan = [](const std::string& map, uint32_t width) {
     return PlanVpuCommand<RoiAlignLayer>(
         fmt::format("u8a[1,{},5]*0.5 u16a[3,4]*0.125 i32[3] -> u8a[3,7,{},5]*0.25", map, width),

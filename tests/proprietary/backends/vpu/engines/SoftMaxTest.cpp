@@ -15,7 +15,7 @@ test::VpuCommand PlanSoftMax(const std::string& type, uint32_t axis, float beta 
   return test::PlanVpuCommand<SoftMaxLayer>(type + " -> " + type, set, memory);
 }
 
-TEST(VpuSoftMaxTest, Factor) {
+TEST(VpuSoftMaxTest, RecordsHaveTheFactorOfTheInput) {
   const auto bytes = PlanSoftMax("u8a[1,4]*0.5", 1, 0.25).Get<SoftmaxParams>();
   EXPECT_EQ(bytes.axis, 1);
   EXPECT_EQ(bytes.input_beta_multiplier, 1 << 30);  // 2^23
@@ -31,7 +31,7 @@ TEST(VpuSoftMaxTest, Factor) {
             " kernelSetup : SoftMax failed re-quantization setup");
 }
 
-// In a bank of 1216 + 2048 bytes.
+// The bank has 1216 bytes for a table and in reserve, and 2048 bytes for tiles.
 TEST(VpuSoftMaxTest, TilesKeepTheAxisWhole) {
   struct Case {
     uint32_t axis;
@@ -50,9 +50,8 @@ TEST(VpuSoftMaxTest, TilesKeepTheAxisWhole) {
               testing::HasSubstr("exceeds memory budget = 3264. SoftMax: TileSetup fails."));
 }
 
-// Eight pictures of 16 rows, side by side where no axis stands in the way, else one below the
-// other.
-TEST(VpuSoftMaxTest, FoldsPictures) {
+// Eight images of 16 rows, side by side where no axis stands in the way, else one below the other.
+TEST(VpuSoftMaxTest, JoinsTheImagesOfABatch) {
   const auto alongChannels = PlanSoftMax("u8a[8,16,4,8]", 3).Get<SoftmaxParams>();
   EXPECT_EQ(alongChannels.input, (Dims3{8, 32, 16}));
   EXPECT_EQ(alongChannels.batch, 1u);

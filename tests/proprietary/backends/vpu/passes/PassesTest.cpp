@@ -16,12 +16,12 @@ Shape SignedBytes(const Dimensions& dims, float scale = 1, int32_t zeroPoint = 0
 
 class VpuPassesTest : public test::GraphTest {
  protected:
-  // "UInt8*0.5+128"
+  // Returns a tensor's type, scale and zero point, such as "UInt8*0.5+128".
   static std::string Describe(const Tensor& tensor) {
     return fmt::format("{}*{:g}+{}", GetBaseTypeName(tensor.shape.type), tensor.shape.GetScale(),
                        tensor.shape.GetZeroPoint());
   }
-  // Every result, in order.
+  // Describes the results of all layers, in order.
   std::string DescribeResults() const {
     std::string text;
     for (const Layer& layer : graph) {
@@ -31,7 +31,8 @@ class VpuPassesTest : public test::GraphTest {
     }
     return text;
   }
-  void MakePiece() {  // the graph isn't the main one
+  // Makes the graph a piece of a larger one: not the first graph of its module.
+  void MakePiece() {
     auto& graphs = graph.module.graphs;
     graphs.emplace_back();
     std::swap(graphs.front(), graphs.back());
@@ -55,10 +56,10 @@ TEST_F(VpuPassesTest, SumsBecomeMeansTimesCount) {
   }
 }
 
-TEST_F(VpuPassesTest, CellsAreSummedUpInTwoSteps) {
+TEST_F(VpuPassesTest, CellSumsBecomeTwoOperations) {
   const auto addCells = [&](const std::string& parameters) {
-    Tensor* picture = AddInput(Bytes({1, 480, 640, 1}));
-    AddOutput(Add<CVCommonLayer>(Shape(DataType::Int32, {1, 60, 80, 1}), {picture},
+    Tensor* image = AddInput(Bytes({1, 480, 640, 1}));
+    AddOutput(Add<CVCommonLayer>(Shape(DataType::Int32, {1, 60, 80, 1}), {image},
                                  std::string("qcv_CellBasedSum"), std::string("vyk"),
                                  std::string("vpu"),
                                  std::vector<uint8_t>(parameters.begin(), parameters.end())));
@@ -86,7 +87,7 @@ TEST_F(VpuPassesTest, CellsAreSummedUpInTwoSteps) {
   EXPECT_FALSE(CVAdaptionPass().Run(graph));
 }
 
-TEST_F(VpuPassesTest, Int8StaysWhereOthersSeeIt) {
+TEST_F(VpuPassesTest, InputsAndOutputsOfAPieceStayInt8) {
   MakePiece();
   Tensor* x = AddInput(SignedBytes({4}, 0.5f, 3));
   Tensor* y = Add<ReLULayer>({x});
@@ -99,7 +100,7 @@ TEST_F(VpuPassesTest, Int8StaysWhereOthersSeeIt) {
   EXPECT_EQ(test::GraphRunner::Run(graph, -60, 60), before);
 }
 
-TEST_F(VpuPassesTest, Int8StaysWhereOthersDefineTheOperation) {
+TEST_F(VpuPassesTest, OperationsThatOthersDefineKeepInt8) {
   MakePiece();
   const int8_t values[] = {-128, 1, 2, 127};
   const auto addCustomLayers = [&](Tensor* x) {
@@ -109,7 +110,7 @@ TEST_F(VpuPassesTest, Int8StaysWhereOthersDefineTheOperation) {
     return Add<BackendCustomLayer>({first->GetOutput(0), first->GetOutput(1)});
   };
   AddOutput(addCustomLayers(AddInput(SignedBytes({4}, 0.5f, 3))));
-  // Among layers that the DSP computes with UInt8.
+  // Now the custom layers are among layers that the DSP computes with UInt8.
   Tensor* y = AddInput(SignedBytes({4}, 0.5f, 3));
   AddOutput(Add<ReLULayer>({addCustomLayers(Add<ReLULayer>({y}))}));
   ASSERT_TRUE(DataTransformPass().Run(graph));
@@ -145,7 +146,7 @@ TEST_F(VpuPassesTest, OnlyFiltersWithManyScalesStayInt8) {
   EXPECT_EQ(Describe(*std::next(graph.begin(), 2)->GetInput(1)), "Int8*0.5+0");
 }
 
-TEST_F(VpuPassesTest, RequantisationsThatChangeNothingGo) {
+TEST_F(VpuPassesTest, RequantisationsThatChangeNothingAreRemoved) {
   Tensor* x = AddInput(Bytes({4}, 0.5f, 1));
   Tensor* same = Add<RequantizeLayer>({x});
   for (const Shape& between : {Bytes({4}, 0.75f, 1), Bytes({4}, 0.25f, 1)}) {
@@ -192,7 +193,8 @@ class VpuFusionTest : public VpuPassesTest {
     return Add<Conv2DLayer>(Bytes(result), {x, filter, bias}, NNSize{1, 1}, NNPadding{padding},
                             NNSize{1, 1});
   }
-  // Composites with their members: "(Conv2DLayer ReLULayer) SigmoidLayer".
+  // Runs the pass, and returns the layers with the members of composites in brackets, such as
+  // "(Conv2DLayer ReLULayer) SigmoidLayer".
   std::string Fuse() {
     EXPECT_TRUE(OperationFusionPass(test::kVpuMemory).Run(graph));
     std::string text;
@@ -226,7 +228,7 @@ TEST_F(VpuFusionTest, ActivationsJoinWhatTheyRead) {
   EXPECT_EQ(relu->GetProducer(), &graph.front());
 }
 
-TEST_F(VpuFusionTest, WhatElseIsNeededStaysApart) {
+TEST_F(VpuFusionTest, ActivationsStayApartWhereTheyCantJoin) {
   Tensor* a = Convolve(x, {1, 4, 4, 8});
   AddOutput(Add<ReLULayer>({a}));
   AddOutput(a);
@@ -235,8 +237,8 @@ TEST_F(VpuFusionTest, WhatElseIsNeededStaysApart) {
   EXPECT_EQ(Fuse(), "Conv2DLayer ReLULayer Conv2DLayer SigmoidLayer Conv2DLayer ReLULayer");
 }
 
-// Around the picture, convolutions pad by themselves; not behind its channels.
-TEST_F(VpuFusionTest, PadsJoinConvolutions) {
+// Convolutions can add a border around the image by themselves, but no channels.
+TEST_F(VpuFusionTest, PadsAroundImagesJoinConvolutions) {
   const auto pad = [&](Tensor* input, const Dimensions& result, std::vector<int32_t> amounts) {
     return Add<PadLayer>(Bytes(result), {input, MakePairs(std::move(amounts))});
   };
@@ -246,7 +248,7 @@ TEST_F(VpuFusionTest, PadsJoinConvolutions) {
   EXPECT_EQ(Fuse(), "Conv2DLayer PadLayer Conv2DLayer");
 }
 
-TEST_F(VpuFusionTest, SoftMaxBetweenReshapes) {
+TEST_F(VpuFusionTest, SoftMaxJoinsReshapesAroundIt) {
   const auto soften = [&](Tensor* input) {
     return Add<SoftMaxLayer>(Bytes({36, 8}, 1.0f / 256), {input}, 1.0f, 1u);
   };

@@ -16,7 +16,7 @@ std::function<void(Layer&)> Walk(NNSize stride, NNSize dilation = {1, 1}) {
   return [=](Layer& layer) { layer.stride = stride, layer.dilationRate = dilation; };
 }
 
-TEST(VpuConvolutionRulesTest, Depthwise) {
+TEST(VpuConvolutionRulesTest, ReasonsAgainstDepthwiseConvolutions) {
   const auto getReasons = [](const std::string& filter, NNSize stride, NNSize dilation) {
     return GetVpuReasons<DepthwiseConv2DLayer>(
         "u8a[1,40,40,2] " + filter + " i32s{1,2} -> u8a[1,8,8,2]",
@@ -39,8 +39,8 @@ TEST(VpuConvolutionRulesTest, Depthwise) {
             "depth multiplier (2)\n");
 }
 
-// The stride along the other axis isn't used.
-TEST(VpuConvolutionRulesTest, PoolsOfRows) {
+// These pools have one window along one of the axes, so the stride along that axis isn't used.
+TEST(VpuConvolutionRulesTest, PoolsOfRowsMayHaveAnyStrideAcrossThem) {
   const auto getReasons = [](const char* text, NNSize window) {
     return GetVpuReasons<AvgPool2DLayer>(
         text, [=](AvgPool2DLayer& layer) { layer.filterShape = layer.stride = window; });
@@ -52,7 +52,7 @@ TEST(VpuConvolutionRulesTest, PoolsOfRows) {
             "stride.width == stride.height invalid stride\n");
 }
 
-TEST(VpuConvolutionRulesTest, Groups) {
+TEST(VpuConvolutionRulesTest, ReasonsAgainstGroupedConvolutions) {
   EXPECT_EQ(GetVpuReasons<GroupConv2DLayer>(
                 "u8a[1,8,8,4] u8a[2,1,1,2]{1,2,3,4} i32s{1,2} -> u8a[1,8,8,2]",
                 Walk<GroupConv2DLayer>({1, 1})),
@@ -63,7 +63,7 @@ TEST(VpuConvolutionRulesTest, Groups) {
             "!qir.IsDilated() cannot be dliated\n");
 }
 
-TEST(VpuConvolutionRulesTest, FullyConnected) {
+TEST(VpuConvolutionRulesTest, ReasonsAgainstFullyConnectedLayers) {
   EXPECT_EQ(GetVpuReasons<FullyConnectedLayer>("u8a[2,3] u8a[2,3] i32s[2] -> u8a[2,2]"), "");
   EXPECT_EQ(
       GetVpuReasons<FullyConnectedLayer>("u8a[2,3] u8a[2,3]{1,2,3,4,5,6} i32s[2] -> u8a[2,2]"),
@@ -73,8 +73,9 @@ TEST(VpuConvolutionRulesTest, FullyConnected) {
             "unsupported data type: Float16\n");
 }
 
-// The windows reach 6 pixels far. The command places them by half of what lies beyond the result.
-TEST(VpuConvolutionRulesTest, Transposed) {
+// The command has no field for the padding. The DSP takes half of what the windows cover beyond the
+// result for each side.
+TEST(VpuConvolutionRulesTest, ReasonsAgainstTransposedConvolutions) {
   const auto getReasons = [](NNSize stride, NNPadding padding) {
     return GetVpuReasons<TransposeConv2DLayer>(
         "u8a[1,2,2,1] u8a[1,4,4,1]{1,2,3,4,5,6,7,8,9,1,2,3,4,5,6,7} i32s{1} -> u8a[1,4,4,1]",

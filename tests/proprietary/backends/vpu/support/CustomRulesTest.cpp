@@ -21,7 +21,7 @@ TEST(VpuCustomRulesTest, TheLayerMustBeForTheDsp) {
             "qir.GetTargetName() == \"vpu\" Not a custom layer for VPU\n");
 }
 
-TEST(VpuCustomRulesTest, Operands) {
+TEST(VpuCustomRulesTest, ReasonsAgainstOperands) {
   EXPECT_EQ(GetReasons("f32[2,2] i32{1,2} f32[] -> f32[4] f32[4] f32[4]"), "");
   EXPECT_EQ(GetReasons("i32{1} -> f32[?]"),
             "VerifyNoDynamicShape(qir) Dynamic shape not supported.\n"
@@ -36,11 +36,11 @@ TEST(VpuCustomRulesTest, ThePluginDecides) {
   EXPECT_EQ(GetReasons("i32[2,2] raw[2] -> f32[4]"), "unsupported data type: Raw\n" + unsupported);
   EXPECT_EQ(GetReasons("f32[2,2] -> f32[4]", "blur"),
             "false unknown custom op (opName: blur, vendorName: acme)\n");
-  // What it can't set up after all isn't compiled.
+  // If the plug-in supports a layer, but then can't make its parameters, the layer isn't compiled.
   EXPECT_EQ(GetReasons("f32[4] -> f32[4]"), "Custom OP KernelSetup callback returned an error.\n");
 }
 
-TEST(VpuCustomRulesTest, OperationsOnPictures) {
+TEST(VpuCustomRulesTest, ReasonsAgainstOperationsOnImages) {
   const test::CvExample& example = test::FindCvExample("qcv_GaussianBlur");
   const auto getReasons = [&](const std::string& tensors, const std::string& vendor) {
     return test::GetVpuReasons<qir::CVCommonLayer>(tensors, [&](qir::CVCommonLayer& layer) {

@@ -15,7 +15,7 @@ constexpr char kNoRequant[] =
     "scale\n";
 constexpr char kConstant[] = "This tensor should be constant\n";
 
-TEST(VpuRulesTest, AllLayers) {
+TEST(VpuRulesTest, ReasonsAgainstAnyLayer) {
   EXPECT_EQ(GetVpuReasons<ReLULayer>("u8a[1,65535] -> u8a[1,65535]"), "");
   EXPECT_EQ(GetVpuReasons<ReLULayer>("u8a[] -> u8a[]"), "");
   EXPECT_EQ(GetVpuReasons<ReLULayer>("u8a[1,65536] -> u8a[1,65536]"),
@@ -28,10 +28,9 @@ TEST(VpuRulesTest, AllLayers) {
             "Scale or zero point is impossible\n");
   // Only filters may have a scale for each channel.
   const float scales[] = {1, 2};
-  EXPECT_EQ(GetVpuReasons<ElementWiseAddLayer>("i8s[3,2] i8s{1,2} -> i8a[3,2]",
-                                               [&](ElementWiseAddLayer& layer) {
-                                                 layer.GetInput(1)->shape.quant = {scales, 0};
-                                               }),
+  EXPECT_EQ(GetVpuReasons<ElementWiseAddLayer>(
+                "i8s[3,2] i8s{1,2} -> i8a[3,2]",
+                [&](ElementWiseAddLayer& layer) { layer.GetInput(1)->shape.quant = {scales, 0}; }),
             "Scale or zero point is impossible\n");
   EXPECT_EQ(GetVpuReasons<ClipLayer>("u8a[1,1,1,?,9] -> u8a[1]"), "unsupported operation\n");
   // Only the product of the inner extents counts.
@@ -41,7 +40,7 @@ TEST(VpuRulesTest, AllLayers) {
             "unsupported data type: Float32\n");
 }
 
-TEST(VpuRulesTest, Activations) {
+TEST(VpuRulesTest, ReasonsAgainstActivations) {
   EXPECT_EQ(GetVpuReasons<ReLU6Layer>("u8a[4]*0.5 -> u8a[4]"), kNoRequant);
   EXPECT_EQ(GetVpuReasons<ReLU6Layer>("f32[4] -> f32[4]"),
             "unsupported data type: Float32\nunsupported data type: Float32\n");
@@ -63,18 +62,18 @@ TEST(VpuRulesTest, Activations) {
             "outputScale.\n");
 }
 
-TEST(VpuRulesTest, SoftMax) {
+TEST(VpuRulesTest, ReasonsAgainstSoftMax) {
   const auto axis = [](uint32_t value, float beta = 1) {
     return [=](SoftMaxLayer& layer) { layer.axis = value, layer.beta = beta; };
   };
-  const std::string picture = "u8a[1,4,4,8]*0.1 -> u8a[1,4,4,8]*0.00390625";
-  EXPECT_EQ(GetVpuReasons<SoftMaxLayer>(picture, axis(0)),
+  const std::string image = "u8a[1,4,4,8]*0.1 -> u8a[1,4,4,8]*0.00390625";
+  EXPECT_EQ(GetVpuReasons<SoftMaxLayer>(image, axis(0)),
             "axis != 0 SoftMax cannot support axis for batch dimension.\n");
-  EXPECT_EQ(GetVpuReasons<SoftMaxLayer>(picture, axis(4)),
+  EXPECT_EQ(GetVpuReasons<SoftMaxLayer>(image, axis(4)),
             "axis < qir.GetShape().GetRank() SoftMax axis should be smaller than rank.\n");
-  EXPECT_EQ(GetVpuReasons<SoftMaxLayer>(picture, axis(1, 0)),
+  EXPECT_EQ(GetVpuReasons<SoftMaxLayer>(image, axis(1, 0)),
             "beta > 0.0f SoftMax beta must be positive.\n");
-  EXPECT_EQ(GetVpuReasons<SoftMaxLayer>(picture, axis(1, 1e-8f)),
+  EXPECT_EQ(GetVpuReasons<SoftMaxLayer>(image, axis(1, 1e-8f)),
             "inputBetaMultiplier > 1 Softmax failed quantization.\n");
   EXPECT_EQ(GetVpuReasons<SoftMaxLayer>("u8a[4] -> u8a[4]*0.0039", axis(0)),
             "output scale (0.0039)\n");
@@ -85,7 +84,7 @@ TEST(VpuRulesTest, SoftMax) {
             "2D or 4D tensor\n");
 }
 
-TEST(VpuRulesTest, Conversions) {
+TEST(VpuRulesTest, ReasonsAgainstConversions) {
   EXPECT_EQ(GetVpuReasons<CastLayer>("i8a[4] -> i32[4]"),
             "unsupported data type: Int8-Asymmetric\n");
   EXPECT_EQ(GetVpuReasons<QuantizeLayer>("f16[?] -> u8a[?]"),
@@ -99,7 +98,7 @@ TEST(VpuRulesTest, Conversions) {
             "unsupported data type: Int16-Symmetric\n");
 }
 
-TEST(VpuRulesTest, Dequantize) {
+TEST(VpuRulesTest, ReasonsAgainstDequantize) {
   EXPECT_EQ(GetVpuReasons<DequantizeLayer>("u8a[4] -> f16[4]"),
             "false VPU does not support Dequantize on this platform\n");
   EXPECT_EQ(GetVpuReasons<DequantizeLayer>("u8a[4] -> f16[4]", {}, TargetId::VPU_FPU), "");
@@ -107,7 +106,7 @@ TEST(VpuRulesTest, Dequantize) {
             "unsupported data type: Float32\n");
 }
 
-TEST(VpuRulesTest, Convolution) {
+TEST(VpuRulesTest, ReasonsAgainstConvolutions) {
   const auto window = [](NNSize stride, NNSize dilation) {
     return [=](Conv2DLayer& layer) { layer.stride = stride, layer.dilationRate = dilation; };
   };
@@ -135,13 +134,13 @@ TEST(VpuRulesTest, Convolution) {
             "qir.GetResult(0)->GetShape().GetRank() == 4 Output rank must be 4D.\n");
 }
 
-TEST(VpuRulesTest, Detection) {
+TEST(VpuRulesTest, ReasonsAgainstBoxes) {
   EXPECT_EQ(GetVpuReasons<BboxTransformLayer>(
                 "u16a[129,4]*0.125 u8a[129,404] i32[129] u16a[65,2] -> u16a[129,404]*0.125"),
             "ROI number (129)\nclass number (101)\n"
             "imageDimsShape.GetSizeOf(0) <= MAX_BATCH_SIZE ImageDims dimension 0 (number of batch) "
             "should be smaller than 64\nimageDims scale (1)\n");
-  // All of them don't fit the memory.
+  // Each number is allowed, but together they need too much memory.
   EXPECT_EQ(GetVpuReasons<BboxTransformLayer>("u16a[128,4]*0.125 u8a[128,400]*0.1 i32[128] "
                                               "u16a[1,2]*0.125 -> u16a[128,400]*0.125"),
             "BboxTransform: TileSetup fails.\n");
@@ -151,8 +150,8 @@ TEST(VpuRulesTest, Detection) {
             "be same as output scale.\n");
 }
 
-// A box has four corners in each class.
-TEST(VpuRulesTest, BoxesForScores) {
+// There is a box for each class, with four coordinates.
+TEST(VpuRulesTest, EachScoreNeedsABox) {
   const auto getReasons = [](const std::string& boxes, int32_t kernel) {
     return GetVpuReasons<BoxNmsLimitLayer>(
         "u8a[4,2]*0.5 " + boxes + "*0.125 i32[4] -> u8a[4]*0.5 u16a[4,4]*0.125 i32[4] i32[4]",
@@ -163,14 +162,14 @@ TEST(VpuRulesTest, BoxesForScores) {
             "soft-NMS kernel (3)\nthere should be a box for each score\n");
 }
 
-TEST(VpuRulesTest, Heatmap) {
+TEST(VpuRulesTest, ReasonsAgainstHeatmaps) {
   EXPECT_EQ(GetVpuReasons<HeatmapMaxKeyLayer>(
                 "u8a[1,4,4,2]*0.5 u16a[1,4]*0.25 -> u8a[1,2]*0.5 u16a[1,2,2]*0.125+1"),
             "boxes scale (0.25)\nkeypoint zeropoint (1)\n");
 }
 
-// What the command has one of must be the same everywhere.
-TEST(VpuRulesTest, Lstm) {
+// The command has one scale and one zero point for all weights, so they must have the same.
+TEST(VpuRulesTest, ReasonsAgainstLstm) {
   const auto getReasons = [](const std::string& lastWeights, const std::string& lastBias) {
     const std::string state = "i16s[1,8]*0.00048828125", output = "u8a[1,8]*0.0078125+128";
     return GetVpuReasons<QLSTMLayer>("u8a[1,4]*0.0078125+128 u8a[8,4]*0.5+9x4 u8a[8,8]*0.5+9x3 " +
@@ -185,7 +184,7 @@ TEST(VpuRulesTest, Lstm) {
             "extents of the operands don't fit each other\n");
 }
 
-TEST(VpuRulesTest, FullLstm) {
+TEST(VpuRulesTest, ReasonsAgainstFullLstm) {
   const auto getReasons = [](const std::string& input, const std::string& output, float gateScale,
                              bool keepsStates) {
     const std::string state = "i16s[1,8]*0.00048828125", other = "i8a[1,8]*0.0078125";
@@ -208,7 +207,7 @@ TEST(VpuRulesTest, FullLstm) {
             "QuantFullLSTM input should not be a constant.\n");
 }
 
-TEST(VpuRulesTest, ElementWise) {
+TEST(VpuRulesTest, ReasonsAgainstElementWiseLayers) {
   constexpr char kByteOperation[] = "false unsupported element-wise quant8 op\n";
   constexpr char kHalfOperation[] = "false unsupported element-wise fp16 op\n";
   constexpr char kHalfType[] = "unsupported data type: Float16\n";
@@ -227,14 +226,14 @@ TEST(VpuRulesTest, ElementWise) {
   EXPECT_EQ(GetVpuReasons<ElementWiseSubLayer>("u8a[4] u8a[4] -> u8a[4]*0.000001"),
             "QuantizeMultiplierSmallerThanOne( realOutputMultiplier, &outputMultiplier, "
             "&outputShift) QuantizeMultiplierSmallerThanOne on output's multiplier fails\n");
-  // Its result gets another scale first.
+  // This is possible because the result gets another scale first, and is converted afterwards.
   EXPECT_EQ(GetVpuReasons<ElementWiseMulLayer>("u8a[4] u8a[4] -> u8a[4]*0.5"), "");
-  // Nothing of it fits the memory.
+  // Not even the smallest tile fits in memory.
   EXPECT_EQ(GetVpuReasons<ElementWiseMaxLayer>("u8a[1,25387,2] u8a[1,25387,1] -> u8a[1,25387,2]"),
             "ElementWise: TileSetup fails.\n");
 }
 
-TEST(VpuRulesTest, Powers) {
+TEST(VpuRulesTest, ReasonsAgainstPowers) {
   const auto getReasons = [](const std::string& type, const std::string& exponent,
                              TargetId::Kind target) {
     return GetVpuReasons<PowLayer>(type + "[4] " + exponent + " -> " + type + "[4]", {}, target);
@@ -247,12 +246,12 @@ TEST(VpuRulesTest, Powers) {
   EXPECT_EQ(getReasons("f16", "f16{14336}", TargetId::VPU_FPU), "");  // 0.5
   EXPECT_EQ(getReasons("i8s", "i8s{2}", TargetId::VPU_FPU),
             "false VPU only supports FP16/Asym Int8/Asym UInt8 in Pow layer.\n");
-  // It would have to be repeated.
+  // The first operand would have to be repeated, which the DSP can't do for powers.
   EXPECT_EQ(GetVpuReasons<PowLayer>("u8a[4] u8a{4,4,4,4,4,4,4,4}*0.5 -> u8a[2,4]"),
             "inputShape.IsSameDim(outputShape) input and output dimensions mismatch\n");
 }
 
-TEST(VpuRulesTest, Normalisations) {
+TEST(VpuRulesTest, ReasonsAgainstNormalisations) {
   constexpr char kBatch[] = "false VPU not support L2NormLayer for axis in batch.\n";
   const auto norm = [](const std::string& extents, const std::string& axes) {
     return GetVpuReasons<L2NormLayer>("u8a[" + extents + "]*0.1 i32" + axes + " -> u8a[" + extents +
@@ -294,19 +293,19 @@ TEST(VpuRulesTest, Normalisations) {
             "nothing can be added to the variance\n");
 }
 
-TEST(VpuRulesTest, Mean) {
+TEST(VpuRulesTest, ReasonsAgainstMean) {
   constexpr char kTooLarge[] =
       "minInSize < bankSizeAvail The shape is too large to fit in local memory.\n";
   EXPECT_EQ(GetVpuReasons<MeanLayer>("u8a[2,7,7,256] i32{0,1,2} -> u8a[256]"), "");
   EXPECT_EQ(GetVpuReasons<MeanLayer>("u8a[1,400,300,1] i32{1,2} -> u8a[1]"), kTooLarge);
-  // 101040 bytes, of which 64 hold a sum
+  // The bank has 101040 bytes, of which 64 hold a sum.
   EXPECT_EQ(GetVpuReasons<MeanLayer>("u8a[2,50464] i32{1,0} -> u8a[1]"), "");
   EXPECT_EQ(GetVpuReasons<MeanLayer>("u8a[2,50488] i32{1,0} -> u8a[1]"), kTooLarge);
   EXPECT_EQ(GetVpuReasons<MeanLayer>("u8a[2,4] i32{2} -> u8a[1]"),
             "false Mean: axis should not be null.\n");
 }
 
-TEST(VpuRulesTest, TwoOperands) {
+TEST(VpuRulesTest, ReasonsAgainstComparisonsAndSelect) {
   EXPECT_EQ(GetVpuReasons<LessLayer>("u8a[1,4,4,3] u8a[1,2,4,3] -> bool[1,4,4,3]"),
             "inputShape1.GetDimensions()[i] == 1 || inputShape2.GetDimensions()[i] == 1 "
             "unsupported input dimensions\n");
@@ -316,7 +315,7 @@ TEST(VpuRulesTest, TwoOperands) {
             "constant\ninputShape.IsSameDim(outputShape) input and output dimensions mismatch\n");
 }
 
-TEST(VpuRulesTest, Movements) {
+TEST(VpuRulesTest, ReasonsAgainstOtherMovements) {
   EXPECT_EQ(GetVpuReasons<BatchToSpaceLayer>("u8a[4,1,1,3] i32[2] i32[2,2]{0,0,0,1} -> "
                                              "u8a[1,2,2,3]"),
             std::string(kConstant) + "noCrops(*qir.GetCrops()) non-zero crops are unsupported\n");
@@ -327,7 +326,7 @@ TEST(VpuRulesTest, Movements) {
   EXPECT_EQ(GetVpuReasons<SumLayer>("u8a[3] i32[1] -> u8a[1]"), kConstant);
 }
 
-TEST(VpuRulesTest, Slices) {
+TEST(VpuRulesTest, ReasonsAgainstSlices) {
   const auto slice = [](const std::string& begin, const std::string& stride, const char* output) {
     return GetVpuReasons<StridedSliceLayer>("u8a[9] i32{" + begin + "} i32{" + stride + "} -> " +
                                             output);
@@ -339,7 +338,7 @@ TEST(VpuRulesTest, Slices) {
   EXPECT_EQ(slice("8", "1", "u8a[2]"), "SliceBase: begin 8 and stride 1 lead outside axis 0\n");
 }
 
-TEST(VpuRulesTest, SplitsAndTiles) {
+TEST(VpuRulesTest, ReasonsAgainstSplitsAndTiles) {
   const auto split = [](const std::string& text, uint32_t axis, bool isEqual = true) {
     return GetVpuReasons<SplitLayer>(
         text, [=](SplitLayer& layer) { layer.axis = axis, layer.equalSize = isEqual; });
@@ -363,7 +362,7 @@ TEST(VpuRulesTest, SplitsAndTiles) {
             "Tile: TileSetup fails.\n");
 }
 
-TEST(VpuRulesTest, GatherPackAndFill) {
+TEST(VpuRulesTest, ReasonsAgainstGatherPackAndFill) {
   const auto gather = [](const std::string& text, uint32_t axis) {
     return GetVpuReasons<GatherLayer>(text, [=](GatherLayer& layer) { layer.axis = axis; });
   };
@@ -389,7 +388,7 @@ TEST(VpuRulesTest, GatherPackAndFill) {
             "value and output should have same zero-point and scale\n");
 }
 
-TEST(VpuRulesTest, Blocks) {
+TEST(VpuRulesTest, ReasonsAgainstBlocks) {
   const auto toDepth = [](const std::string& text, int32_t size) {
     return GetVpuReasons<SpaceToDepthLayer>(
         text, [=](SpaceToDepthLayer& layer) { layer.blockSize = size; });
@@ -402,13 +401,13 @@ TEST(VpuRulesTest, Blocks) {
             "qir.HasConstBlockSize() Dynamice block size not support.\n");
 }
 
-TEST(VpuRulesTest, LargestNumbers) {
-  constexpr char kPictures[] = "false Reducation of N + H + W in 4D input is not supported\n";
+TEST(VpuRulesTest, ReasonsAgainstReduceMaxAndTopK) {
+  constexpr char kWholeImages[] = "false Reducation of N + H + W in 4D input is not supported\n";
   const auto reduce = [](const std::string& extents, const std::string& axes) {
     return GetVpuReasons<ReduceMaxLayer>("u8a[" + extents + "] i32{" + axes + "} -> u8a[1]");
   };
-  EXPECT_EQ(reduce("2,4,4,8", "0,1,2"), kPictures);
-  EXPECT_EQ(reduce("2,2,2,2", "0,1,2,3"), kPictures);
+  EXPECT_EQ(reduce("2,4,4,8", "0,1,2"), kWholeImages);
+  EXPECT_EQ(reduce("2,2,2,2", "0,1,2,3"), kWholeImages);
   EXPECT_EQ(reduce("1,4,4,8", "0,1,2"), "");
   EXPECT_EQ(reduce("4,4,8", "0,1,-1"), "");
   EXPECT_EQ(GetVpuReasons<ReduceAnyLayer>("u8a[2,4] i32{0} -> u8a[4]"),
@@ -423,7 +422,7 @@ TEST(VpuRulesTest, LargestNumbers) {
                 "Invalid K = 5\n");
 }
 
-TEST(VpuRulesTest, ResizeAndRegions) {
+TEST(VpuRulesTest, ReasonsAgainstResizeAndRegions) {
   EXPECT_EQ(GetVpuReasons<ResizeLayer>("u8a[1,4,4,1]*1048576 -> u8a[1,8,8,1]"),
             "QuantizeMultiplierSmallerThanOne( realMultiplier, &outputMultiplier, &outputShift) "
             "ResizeOP: QuantizeMultiplierSmallerThanOne on output's multiplier fails\n");

@@ -40,7 +40,7 @@ class VpuCommandPatcherTest : public testing::Test {
   CommandRecord command;
 };
 
-TEST_F(VpuCommandPatcherTest, ElementWise) {
+TEST_F(VpuCommandPatcherTest, CompletesElementWiseLayers) {
   const auto patch = [&](uint32_t a, uint32_t b) {
     return Patch<ElementWiseAddLayer, ElementwiseParams>(
         "u8a[?,4,4,3] u8a[?,4,4,3] -> u8a[?,4,4,3]", {{a, 4, 4, 3}, {b, 4, 4, 3}});
@@ -53,11 +53,11 @@ TEST_F(VpuCommandPatcherTest, ElementWise) {
   EXPECT_THAT(host::TakeLogTexts(),
               Contains(HasSubstr("ElementWise: Two input batch sizes are not compatible.")));
   EXPECT_FALSE(patch(3, kDynamic));
-  // No engine makes its command, but a file can name it.
+  // The DSP has no such operation, but a stored network can name it.
   EXPECT_FALSE(Patch<ElementWiseRSubLayer>("u8a[?,4] u8a[?,4] -> u8a[?,4]", {{3, 4}, {5, 4}}));
 }
 
-TEST_F(VpuCommandPatcherTest, Boxes) {
+TEST_F(VpuCommandPatcherTest, CompletesLayersForAnyNumberOfBoxes) {
   const auto transform = [&](uint32_t boxes) {
     return Patch<BboxTransformLayer>("u16a[?,4] u8a[?,12] i32[?] u16a[1,2] -> u16a[?,12]",
                                      {{boxes, 4}, {boxes, 12}, {boxes}},
@@ -69,7 +69,8 @@ TEST_F(VpuCommandPatcherTest, Boxes) {
   EXPECT_FALSE(transform(129));
   EXPECT_THAT(host::TakeLogTexts(), Contains(HasSubstr("ROI number has to be within 128")));
 
-  // Finds room for all results, or for as many as fit. An inference doesn't bind the next one.
+  // The command has room for all results, or for as many as fit in memory. The parameters stay from
+  // one call to the next, as they do between inferences.
   BoxNmsParams params{.numClasses = 2, .roiDims = 4, .elemSize = 1};
   const auto select = [&](uint32_t boxes) {
     const bool isPatched =
@@ -88,8 +89,9 @@ TEST_F(VpuCommandPatcherTest, Boxes) {
               Contains(HasSubstr("The input rois number is larger than supported.")));
 }
 
-// What one inference left in the command doesn't bind the next one.
-TEST_F(VpuCommandPatcherTest, HeatmapsForAnyNumberOfBoxes) {
+// The parameters stay from one call to the next, as they do between inferences. Each call must
+// replace the number of boxes.
+TEST_F(VpuCommandPatcherTest, CompletesHeatmapsForAnyNumberOfBoxes) {
   HeatmapParams params{.input = {5, 9, 9, 0}, .output = {2, 5, 0, 1}, .elemSize = 1};
   for (const uint32_t boxes : {3, 8, 2}) {
     ASSERT_TRUE(Patch<HeatmapMaxKeyLayer>("u8a[?,9,9,5] u16a[?,4] -> u8a[?,5] u16a[?,5,2]",
@@ -102,7 +104,7 @@ TEST_F(VpuCommandPatcherTest, HeatmapsForAnyNumberOfBoxes) {
   EXPECT_TRUE(Patch<HeatmapMaxKeyLayer>("u8a u16a[?,4] -> u8a[?,5] u16a[?,5,2]", {{}, {3, 4}}));
 }
 
-TEST_F(VpuCommandPatcherTest, SoftMax) {
+TEST_F(VpuCommandPatcherTest, CompletesSoftMax) {
   const auto patch = [&](uint16_t flags) {
     const SoftmaxParams params{
         .input = {5, 1, 1}, .outTile = {5, 1, 1}, .batch = 1, .batchCount = 3, .batchFlags = flags};
@@ -115,7 +117,7 @@ TEST_F(VpuCommandPatcherTest, SoftMax) {
   EXPECT_EQ(patch(0).doubleBuf, 0);
 }
 
-TEST_F(VpuCommandPatcherTest, Conversions) {
+TEST_F(VpuCommandPatcherTest, CompletesConversions) {
   command.opType = OpType::REQUANT;
   ASSERT_TRUE(Patch<RequantizeLayer>("u8a[?,4] -> u8a[?,4]", {{6, 4}}, RequantParams()));
   EXPECT_EQ(command.Get<RequantParams>().tile, (Dims3{4, 6, 1}));
@@ -129,7 +131,7 @@ TEST_F(VpuCommandPatcherTest, Conversions) {
   EXPECT_EQ(command.Get<DequantizeParams>().TotOutSize, 48u);
 }
 
-TEST_F(VpuCommandPatcherTest, Regions) {
+TEST_F(VpuCommandPatcherTest, CompletesRoiAlignForAnyNumberOfRegions) {
   const auto patch = [&](const RoiAlignParams& params) {
     return Patch<RoiAlignLayer>("u8a[1,9,9,5] u16a[?,4] i32[?] -> u8a[?,7,7,5]",
                                 {{1, 9, 9, 5}, {6, 4}, {6}}, params);
@@ -146,7 +148,7 @@ TEST_F(VpuCommandPatcherTest, Regions) {
   EXPECT_EQ(command.Get<RoiAlignParams>().outTile, (Dims4{5, 7, 7, 6}));
 }
 
-TEST_F(VpuCommandPatcherTest, OtherLayers) {
+TEST_F(VpuCommandPatcherTest, RefusesOtherLayers) {
   EXPECT_FALSE(Patch<ReLULayer>("u8a[?] -> u8a[?]", {{6}}));
   EXPECT_THAT(host::TakeLogTexts(), Contains(HasSubstr("unimplemented ReLULayer")));
 }

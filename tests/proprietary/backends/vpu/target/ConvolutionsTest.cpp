@@ -18,14 +18,16 @@ struct Window {
   NNSize stride = {1, 1};
   NNPadding padding = {};
   NNSize dilation = {1, 1};
-  // Weights are at most so many steps from zero: sums of large ones need another kernel.
+  // The largest weight, as an integer. With large weights, sums can be too large for the fast
+  // kernels.
   int range = 128;
   bool isPerChannel = false;
 };
 
-// Weights and biases are random, and results fill their range.
+// Makes a convolution with random weights and biases. The scale of the result is such that the
+// numbers fill its range.
 template <typename Layer>
-VpuLayer Convolve(Dimensions picture, Dimensions filter, Dimensions result,
+VpuLayer Convolve(Dimensions image, Dimensions filter, Dimensions result,
                   const Window& window = {}) {
   constexpr float kScale = 0.1f, kFilterScale = 0.02f;
   const auto make = [=](GraphBuilder& builder) -> qir::Layer* {
@@ -59,7 +61,7 @@ VpuLayer Convolve(Dimensions picture, Dimensions filter, Dimensions result,
     for (int32_t& bias : biases) bias = std::uniform_int_distribution(-9999, 9999)(random);
     auto* layer = builder.Create<Layer>(
         {Shape(DataType::UInt8Asymmetric, result, outputScale, 128)},
-        {context.CreateTensor(Shape(DataType::UInt8Asymmetric, picture, kScale, 131)),
+        {context.CreateTensor(Shape(DataType::UInt8Asymmetric, image, kScale, 131)),
          context.CreateConstant<uint8_t>(filterShape, weights),
          context.CreateConstant<int32_t>(biasShape, biases)});
     if constexpr (requires { layer->padding; }) {
@@ -70,12 +72,12 @@ VpuLayer Convolve(Dimensions picture, Dimensions filter, Dimensions result,
     layer->DeriveParameters();
     return layer;
   };
-  return {fmt::format("{} {} with {}", GetLayerKindName(Layer::kKind), fmt::join(picture, ","),
+  return {fmt::format("{} {} with {}", GetLayerKindName(Layer::kKind), fmt::join(image, ","),
                       fmt::join(filter, ",")),
           make, 1.01f};  // the plain kernels round their sums
 }
 
-TEST(VpuConvolutionsTest, Plain) {
+TEST(VpuConvolutionsTest, Conv2DGivesRightNumbers) {
   const NNPadding around = {1, 1, 1, 1};
   ExpectVpuRuns({
       Convolve<Conv2DLayer>({1, 8, 8, 16}, {70, 1, 1, 16}, {1, 8, 8, 70}),
@@ -89,13 +91,13 @@ TEST(VpuConvolutionsTest, Plain) {
       Convolve<Conv2DLayer>({1, 16, 16, 256}, {70, 3, 3, 256}, {1, 14, 14, 70}, {.range = 20}),
       // Large sums.
       Convolve<Conv2DLayer>({1, 10, 10, 200}, {66, 3, 3, 200}, {1, 8, 8, 66}),
-      // A single pixel.
+      // The image has a single pixel.
       Convolve<Conv2DLayer>({1, 1, 1, 64}, {100, 1, 1, 64}, {1, 1, 1, 100}),
       Convolve<Conv2DLayer>({1, 9, 9, 8}, {5, 5, 2, 8}, {1, 2, 2, 5}, {.stride = {4, 4}}),
   });
 }
 
-TEST(VpuConvolutionsTest, OfEachChannel) {
+TEST(VpuConvolutionsTest, DepthwiseAndGroupedOnesGiveRightNumbers) {
   const NNPadding around = {1, 1, 1, 1};
   ExpectVpuRuns({
       Convolve<DepthwiseConv2DLayer>({1, 9, 7, 5}, {1, 3, 3, 5}, {1, 9, 7, 5}, {.padding = around}),
@@ -110,7 +112,7 @@ TEST(VpuConvolutionsTest, OfEachChannel) {
   });
 }
 
-TEST(VpuConvolutionsTest, WithDilationAndScalesOfChannels) {
+TEST(VpuConvolutionsTest, DilationAndAScalePerChannelGiveRightNumbers) {
   ExpectVpuRuns({
       Convolve<Conv2DLayer>({1, 20, 20, 7}, {9, 3, 3, 7}, {1, 14, 14, 9}, {.dilation = {3, 3}}),
       Convolve<Conv2DLayer>({1, 33, 33, 64}, {70, 3, 3, 64}, {1, 29, 29, 70}, {.dilation = {2, 2}}),
@@ -122,7 +124,7 @@ TEST(VpuConvolutionsTest, WithDilationAndScalesOfChannels) {
   });
 }
 
-TEST(VpuConvolutionsTest, Transposed) {
+TEST(VpuConvolutionsTest, TransposedOnesGiveRightNumbers) {
   ExpectVpuRuns({
       Convolve<TransposeConv2DLayer>({1, 5, 4, 3}, {4, 2, 2, 3}, {1, 10, 8, 4}, {.stride = {2, 2}}),
       Convolve<TransposeConv2DLayer>({2, 5, 5, 6}, {5, 3, 3, 6}, {2, 9, 9, 5},
@@ -132,15 +134,15 @@ TEST(VpuConvolutionsTest, Transposed) {
   });
 }
 
-TEST(VpuConvolutionsTest, FullyConnected) {
+TEST(VpuConvolutionsTest, FullyConnectedLayersGiveRightNumbers) {
   ExpectVpuRuns({
       Convolve<FullyConnectedLayer>({1, 30}, {7, 30}, {1, 7}),
       Convolve<FullyConnectedLayer>({3, 600}, {130, 600}, {3, 130}),
   });
 }
 
-// Some kernels are made for one or two windows alone, and are taken on wide pictures.
-TEST(VpuConvolutionsTest, KernelsForCertainWindows) {
+// Some kernels are made for one or two windows alone, and are taken on wide images.
+TEST(VpuConvolutionsTest, KernelsForCertainWindowsGiveRightNumbers) {
   std::vector<VpuLayer> layers;
   for (const uint32_t channels : {3, 4}) {
     for (const uint32_t stride : {1, 2, 4}) {
@@ -154,7 +156,7 @@ TEST(VpuConvolutionsTest, KernelsForCertainWindows) {
   ExpectVpuRuns(layers);
 }
 
-// Any window up to 5 x 5, mostly on small pictures.
+// Makes a random convolution of the kind `Layer`, with a window of up to 5 x 5 pixels.
 template <typename Layer>
 VpuLayer Roll(test::Dice& dice) {
   constexpr bool isTransposed = std::is_same_v<Layer, TransposeConv2DLayer>;
@@ -162,8 +164,7 @@ VpuLayer Roll(test::Dice& dice) {
   constexpr bool isGrouped = std::is_same_v<Layer, GroupConv2DLayer>;
   const uint32_t groups = isGrouped ? dice.Roll(2, 4) : 1;
   const uint32_t inputs = dice.Roll(1, 70), outputs = isDepthwise ? inputs : dice.Roll(1, 70);
-  const Dimensions picture = {dice.Roll(1, 2), dice.Roll(1, 40), dice.Roll(1, 130),
-                              groups * inputs};
+  const Dimensions image = {dice.Roll(1, 2), dice.Roll(1, 40), dice.Roll(1, 130), groups * inputs};
   const uint32_t height = dice.Roll(1, 5), width = dice.Roll(0, 1) ? height : dice.Roll(1, 5);
   const uint32_t stride = isTransposed ? dice.Roll(2, 3) : 1 << dice.Roll(0, 2);
   const uint32_t dilation = isTransposed || isGrouped || dice.Roll(0, 2) ? 1 : dice.Roll(2, 3);
@@ -176,11 +177,11 @@ VpuLayer Roll(test::Dice& dice) {
     const uint32_t reach = dilation * (taps - 1) + 1, whole = extent + 2 * padding;
     return whole < reach ? 0 : (whole - reach) / stride + 1;
   };
-  const Dimensions result = {picture[0], count(picture[1], height, rows),
-                             count(picture[2], width, columns), groups * outputs};
+  const Dimensions result = {image[0], count(image[1], height, rows),
+                             count(image[2], width, columns), groups * outputs};
   if (result.GetNumElements() == 0) return Roll<Layer>(dice);
-  return Convolve<Layer>(picture, {isDepthwise ? 1 : groups * outputs, height, width, inputs},
-                         result, window);
+  return Convolve<Layer>(image, {isDepthwise ? 1 : groups * outputs, height, width, inputs}, result,
+                         window);
 }
 
 constexpr test::RandomVpuLayer kKinds[] = {
@@ -192,7 +193,7 @@ constexpr test::RandomVpuLayer kKinds[] = {
 
 class VpuRandomConvolutionsTest : public testing::TestWithParam<test::RandomVpuLayer> {};
 
-TEST_P(VpuRandomConvolutionsTest, WhatIsTakenRuns) { GetParam().ExpectRuns(); }
+TEST_P(VpuRandomConvolutionsTest, SupportedLayersGiveRightNumbers) { GetParam().ExpectRuns(); }
 
 INSTANTIATE_TEST_SUITE_P(, VpuRandomConvolutionsTest, testing::ValuesIn(kKinds),
                          [](const auto& info) { return info.param.name; });

@@ -13,7 +13,7 @@ using namespace qir;
 using test::MakeVpuLayer;
 using test::VpuLayer;
 
-// Boxes in a picture of 100 x 100, as constants.
+// Returns the text for a constant with random boxes in an image of 100 x 100 pixels.
 std::string MakeBoxes(uint32_t rows, uint32_t classes = 1) {
   std::mt19937 random(2);
   std::vector<uint32_t> corners;
@@ -27,11 +27,12 @@ std::string MakeBoxes(uint32_t rows, uint32_t classes = 1) {
   return fmt::format("u16a[{},{}]{{{}}}*0.125", rows, 4 * classes, fmt::join(corners, ","));
 }
 
-// The first half of the boxes belongs to one picture, the other half to the next one.
+// Returns the text for a constant that tells which image each box belongs to: the first half to one
+// image, the other half to the next.
 std::string MakeIndexes(uint32_t rows) {
-  std::vector<uint32_t> pictures(rows);
-  for (uint32_t i = 0; i < rows; ++i) pictures[i] = 2 * i / rows;
-  return fmt::format("i32{{{}}}", fmt::join(pictures, ","));
+  std::vector<uint32_t> images(rows);
+  for (uint32_t i = 0; i < rows; ++i) images[i] = 2 * i / rows;
+  return fmt::format("i32{{{}}}", fmt::join(images, ","));
 }
 
 VpuLayer MakeTransform(uint32_t rows, uint32_t classes) {
@@ -41,7 +42,7 @@ VpuLayer MakeTransform(uint32_t rows, uint32_t classes) {
                   MakeBoxes(rows), rows, 4 * classes, MakeIndexes(rows), rows, 4 * classes));
 }
 
-// At most so many boxes of a picture are left.
+// Makes a layer that selects at most `most` boxes of each image, with scores of at least `lowest`.
 VpuLayer MakeNms(uint32_t rows, uint32_t classes, int32_t kind, int32_t most, float lowest) {
   return MakeVpuLayer<BoxNmsLimitLayer>(
       fmt::format("u8a[{0},{1}]*0.00390625 {2} {3} -> "
@@ -64,7 +65,7 @@ VpuLayer MakeHeatmaps(uint32_t rows, uint32_t extent, uint32_t points) {
       extent, points, MakeBoxes(rows)));
 }
 
-TEST(VpuDetectionTest, Layers) {
+TEST(VpuDetectionTest, LayersGiveRightNumbers) {
   test::ExpectVpuRuns({
       MakeTransform(1, 1),
       MakeTransform(126, 100),
@@ -78,7 +79,7 @@ TEST(VpuDetectionTest, Layers) {
   });
 }
 
-TEST(VpuDetectionTest, FindsMoreBoxesThanBefore) {
+TEST(VpuDetectionTest, ALaterInferenceCanFindMoreBoxes) {
   for (const int generation : {2, 3}) {
     SCOPED_TRACE(generation);
     test::VpuNetwork network(compiler::TargetId::VPU, generation);
@@ -119,13 +120,13 @@ constexpr test::RandomVpuLayer kKinds[] = {
 
 class VpuRandomDetectionTest : public testing::TestWithParam<test::RandomVpuLayer> {};
 
-TEST_P(VpuRandomDetectionTest, WhatIsTakenRuns) { GetParam().ExpectRuns(); }
+TEST_P(VpuRandomDetectionTest, SupportedLayersGiveRightNumbers) { GetParam().ExpectRuns(); }
 
 INSTANTIATE_TEST_SUITE_P(, VpuRandomDetectionTest, testing::ValuesIn(kKinds),
                          [](const auto& info) { return info.param.name; });
 
 // Boxes are random: many are turned inside out.
-TEST(VpuDetectionTest, Halves) {
+TEST(VpuDetectionTest, LayersInHalfPrecisionGiveRightNumbers) {
   const auto select = [](BoxNmsLimitLayer& layer) {
     layer.scoreThreshold = 0.5f;
     layer.maxNumBox = -1;

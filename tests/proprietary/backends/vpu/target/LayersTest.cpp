@@ -11,7 +11,7 @@ using namespace qir;
 using test::ExpectVpuRuns;
 using test::MakeVpuLayer;
 
-TEST(VpuLayersTest, Activations) {
+TEST(VpuLayersTest, ActivationsGiveRightNumbers) {
   ExpectVpuRuns({
       MakeVpuLayer<ReLULayer>("u8a[2,5,7,3]*0.1+100 -> u8a[2,5,7,3]*0.1+100", 0),
       MakeVpuLayer<ReLU1Layer>("u8a[13]*0.1+128 -> u8a[13]*0.1+128", 0),
@@ -19,11 +19,12 @@ TEST(VpuLayersTest, Activations) {
   });
 }
 
-TEST(VpuLayersTest, Powers) {
+TEST(VpuLayersTest, PowersAndRootsGiveRightNumbers) {
   ExpectVpuRuns({
       MakeVpuLayer<SquareLayer>("u8a[2,5,7,3]*0.1+100 -> u8a[2,5,7,3]*0.7+3"),
       MakeVpuLayer<SquareLayer>("u8a[2,3,5,97,101]*0.1+100 -> u8a[2,3,5,97,101]*0.7+3"),
-      // The result gets a coarser scale first.
+      // The DSP needs a larger scale for this result, so the passes add a conversion behind the
+      // layer.
       MakeVpuLayer<PowLayer>("u8a[9,7]*0.1+77 u8a{4}*0.5 -> u8a[9,7]*0.01+3", 2),
       MakeVpuLayer<SqrtLayer>("u8a[2,5,7,3]*0.1 -> u8a[2,5,7,3]*0.02+9"),
       MakeVpuLayer<SqrtLayer>("u8a[1,97,301,5]*0.1 -> u8a[1,97,301,5]*0.02"),
@@ -31,24 +32,26 @@ TEST(VpuLayersTest, Powers) {
   });
 }
 
-// The inputs lie between -8 and 8.
-TEST(VpuLayersTest, ComparisonsOfWholeNumbers) {
+// The inputs lie between -8 and 8, so each of these constants is smaller or larger than all of
+// them.
+TEST(VpuLayersTest, ComparisonsOfInt32GiveRightNumbers) {
   ExpectVpuRuns({
       MakeVpuLayer<LessLayer>("i32[2,5,7,4] i32{-9,9,-1000,70000} -> bool[2,5,7,4]", 0),
       MakeVpuLayer<NotEqualLayer>("i32[1,211,301,4] i32{9} -> bool[1,211,301,4]", 0),
   });
 }
 
-// 1 is the 127th step of one scale, and the 255th of the other.
-TEST(VpuLayersTest, ComparisonsOfEqualNumbers) {
+// The number 1 is stored as 127 with one scale, and as 255 with the other.
+TEST(VpuLayersTest, EqualNumbersWithDifferentScalesAreEqual) {
   ExpectVpuRuns({
       MakeVpuLayer<EqualLayer>(
           "u8a[1,97,101,4]*0.00787401572 u8a{255}*0.00392156886 -> bool[1,97,101,4]", 0),
   });
 }
 
-// Layers that were written for another accelerator, in every type: whatever is taken runs.
-TEST(VpuLayersTest, WhateverIsTakenRuns) {
+// Takes the layers that test another accelerator, in every type. Those that the DSP supports must
+// run there.
+TEST(VpuLayersTest, SupportedLayersGiveRightNumbersInEachType) {
   uint32_t count = 0;
   for (const auto target : {compiler::TargetId::VPU, compiler::TargetId::VPU_FPU}) {
     const test::VpuNetwork network(target);

@@ -9,7 +9,7 @@ using namespace qir;
 using test::ExpectVpuRuns;
 using test::MakeVpuLayer;
 
-TEST(VpuMovementNetworksTest, Parts) {
+TEST(VpuMovementNetworksTest, SlicesAndSplitsGiveRightNumbers) {
   const auto axis = [](uint32_t value) {
     return [=](SplitLayer& layer) { layer.axis = value, layer.equalSize = true; };
   };
@@ -24,7 +24,7 @@ TEST(VpuMovementNetworksTest, Parts) {
   });
 }
 
-TEST(VpuMovementNetworksTest, Rearranged) {
+TEST(VpuMovementNetworksTest, RearrangedTensorsHaveRightNumbers) {
   const auto block = [](auto& layer) { layer.blockSize = 3; };
   const auto axis = [](uint32_t value) { return [=](auto& layer) { layer.axis = value; }; };
   ExpectVpuRuns({
@@ -45,18 +45,19 @@ TEST(VpuMovementNetworksTest, Rearranged) {
   });
 }
 
-TEST(VpuMovementNetworksTest, Largest) {
+TEST(VpuMovementNetworksTest, ReductionsAndTopKGiveRightNumbers) {
   ExpectVpuRuns({
       MakeVpuLayer<ReduceMaxLayer>("u8a[2,5,7,3]*0.1+9 i32{1,-1} -> u8a[2,7]*0.1+9", 0),
       MakeVpuLayer<ReduceAnyLayer>("bool[2,5,7,3] i32{1,-1} -> bool[2,7]", 0),
-      // Gets a conversion behind it.
+      // The result has another scale than the input, so the passes add a conversion behind the
+      // layer.
       MakeVpuLayer<ReduceMinLayer>("u8a[3,400,301]*0.1+9 i32{1} -> u8a[3,301]*0.2"),
       MakeVpuLayer<TopKLayer>("u8a[2,5,30]*0.1+9 i32[]{4} -> u8a[2,5,4]*0.1+9 i32[2,5,4]", 0),
       MakeVpuLayer<TopKLayer>("u8a[1,8400,10] i32[]{1} -> u8a[1,8400,1] i32[1,8400,1]", 0),
   });
 }
 
-TEST(VpuMovementNetworksTest, Chosen) {
+TEST(VpuMovementNetworksTest, PReluAndSelectGiveRightNumbers) {
   ExpectVpuRuns({
       MakeVpuLayer<PReluLayer>("u8a[2,5,7,3]*0.1+99 u8a{0,130,255}*0.01+60 -> u8a[2,5,7,3]*0.1+99"),
       MakeVpuLayer<PReluLayer>("u8a[2,5,7]*0.1+99 u8a{200}*0.01+60 -> u8a[2,5,7]*0.07+50"),
@@ -65,7 +66,7 @@ TEST(VpuMovementNetworksTest, Chosen) {
   });
 }
 
-TEST(VpuMovementNetworksTest, Resized) {
+TEST(VpuMovementNetworksTest, ResizedImagesHaveRightNumbers) {
   std::vector<test::VpuLayer> layers;
   for (const auto mode : {ResizeMode::kNearest, ResizeMode::kBilinear}) {
     for (const bool isAligned : {false, true}) {
@@ -87,19 +88,19 @@ TEST(VpuMovementNetworksTest, Resized) {
   ExpectVpuRuns(layers);
 }
 
-TEST(VpuMovementNetworksTest, Regions) {
+TEST(VpuMovementNetworksTest, RoiAlignGivesRightNumbers) {
   const auto set = [](float ratio, int32_t samples) {
     return [=](RoiAlignLayer& layer) {
       layer.heightRatio = layer.widthRatio = ratio;
       layer.samplingHeight = layer.samplingWidth = samples;
     };
   };
-  // In eighths of a pixel: left, top, right, bottom
+  // Three boxes, each with its left, top, right and bottom edge in eighths of a pixel.
   const std::string regions = " u16a[3,4]{0,0,120,200,40,16,300,90,33,7,35,9}*0.125 i32{0,0,1} ";
   ExpectVpuRuns({
       MakeVpuLayer<RoiAlignLayer>("u8a[2,9,12,5]*0.1+9" + regions + "-> u8a[3,3,4,5]*0.1+9", 1,
                                   set(2, 2)),
-      // A channel at a time, across both banks
+      // A tile has a single channel, which lies in both banks.
       MakeVpuLayer<RoiAlignLayer>("u8a[2,400,500,2]*0.1+9" + regions + "-> u8a[3,7,1,2]*0.13+20", 1,
                                   set(1.5f, 3)),
       MakeVpuLayer<RoiAlignLayer>("u8a[2,50,40,5]*0.1+9" + regions + "-> u8a[3,7,1,5]*0.13+20", 1,
@@ -107,13 +108,14 @@ TEST(VpuMovementNetworksTest, Regions) {
   });
 }
 
-TEST(VpuMovementNetworksTest, Halves) {
+TEST(VpuMovementNetworksTest, LayersInHalfPrecisionGiveRightNumbers) {
   ExpectVpuRuns(
       {
           MakeVpuLayer<TransposeLayer>("f16[5,100,301] i32{1,2,0} -> f16[100,301,5]", 0),
-          // Keeps the order of its elements, but isn't a reshape: the DSP has none for halves.
+          // This transposition doesn't change the order of the elements. But it can't become a
+          // reshape, which the DSP doesn't have in half precision.
           MakeVpuLayer<TransposeLayer>("f16[1,4,1,8] i32{0,2,1,3} -> f16[1,1,4,8]", 0),
-          // Left, top, right, bottom: 1, 2, 9, 6
+          // The edges of the box, left, top, right and bottom, are 1, 2, 9 and 6.
           MakeVpuLayer<RoiAlignLayer>("f16[1,9,12,5] f16[1,4]{15360,16384,18560,17920} i32{0} -> "
                                       "f16[1,3,4,5]",
                                       2,

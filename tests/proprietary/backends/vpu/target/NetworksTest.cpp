@@ -1,8 +1,8 @@
 #include "tests/support/RandomZunaNetwork.h"
 #include "tests/support/VpuNetwork.h"
 
-// Layers behind and beside one another: activations and pads join their neighbours, memory is
-// shared, and conversions between signed and unsigned bytes stay at the ends.
+// Random networks of several layers. In these, activations and pads join their neighbours, tensors
+// share memory, and conversions between Int8 and UInt8 stay at the ends.
 
 namespace quiren::vpu {
 namespace {
@@ -10,10 +10,10 @@ namespace {
 using namespace qir;
 using compiler::TargetId;
 
-// Among the layers are some that ZUNA doesn't know.
+// Random layers, as for ZUNA, and some that only the DSP has.
 class RandomNetwork : public test::RandomZunaNetwork {
  public:
-  // All of it runs on the target.
+  // Only adds layers that run on the target.
   RandomNetwork(uint32_t seed, TargetId::Kind target)
       : RandomZunaNetwork(Empty(), seed, TargetId::ZUNA_2_1, Purpose::kNumbers,
                           test::AskTarget(target)),
@@ -52,7 +52,7 @@ class RandomNetwork : public test::RandomZunaNetwork {
     }
   }
 
-  // Into another type, which may cut off, and back.
+  // Converts a tensor to another type and back. The other type may not hold all numbers.
   Tensor* Convert(Tensor* x) {
     Tensor* other = hasFpu_ && draw_(0, 1)
                         ? Add<DequantizeLayer>(Shape(DataType::Float16, x->shape), {x})
@@ -67,8 +67,9 @@ class RandomNetwork : public test::RandomZunaNetwork {
   const bool hasFpu_;
 };
 
-// QUIREN_RANDOM_NETWORKS says how many, QUIREN_FIRST where to begin.
-TEST(VpuNetworksTest, RandomOnes) {
+// Compares with the plain kernels. QUIREN_RANDOM_NETWORKS says how many networks are made, and
+// QUIREN_FIRST the number of the first one.
+TEST(VpuNetworksTest, RandomNetworksGiveRightNumbers) {
   const char* wanted = std::getenv("QUIREN_RANDOM_NETWORKS");
   const uint32_t count = wanted ? std::atoi(wanted) : 200;
   const char* start = std::getenv("QUIREN_FIRST");
@@ -80,7 +81,7 @@ TEST(VpuNetworksTest, RandomOnes) {
     test::VpuNetwork device(hasHalves || seed / 8 % 2 ? TargetId::VPU_FPU : TargetId::VPU,
                             /*generation=*/2 + seed / 4 % 2);
     device.options.optimizationLevel = seed / 16 % 4;
-    // What the DSP doesn't take is for the CPU.
+    // The CPU runs the layers that the DSP doesn't support.
     if (isShared) device.options.targets.push_back(TargetId::NEON);
     RandomNetwork network(seed, isShared ? TargetId::NEON : device.target);
     if (!network.IsTaken()) continue;

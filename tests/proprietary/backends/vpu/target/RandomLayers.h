@@ -10,7 +10,7 @@ class Dice {
  public:
   explicit Dice(uint32_t seed) : random_(seed) {}
 
-  // Mostly small numbers.
+  // Returns a random number from `low` to `high`. Most are at most `low` + 8.
   uint32_t Roll(uint32_t low, uint32_t high) {
     const uint32_t limit = random_() % 4 == 0 ? high : std::min(high, low + 8);
     return low + random_() % (limit - low + 1);
@@ -43,7 +43,7 @@ inline std::string WriteBytes(const qir::Dimensions& extents, const qir::QuantIn
   return fmt::format("u8a{}*{}+{}", Write(extents), quant.GetScale(), quant.GetZeroPoint());
 }
 
-// Behind the layer, so that it may become part of its command.
+// Adds an activation behind the layer, which may become part of the layer's command.
 inline void AddActivation(VpuNetwork& network, uint32_t kind) {
   qir::OutputLayer& output = *network.graph.outputs[0];
   qir::Tensor* result = output.GetInput(0);
@@ -57,8 +57,8 @@ inline void AddActivation(VpuNetwork& network, uint32_t kind) {
   output.GetInputs()[0].Set(activation->GetOutput());
 }
 
-// The result gets a type for the numbers that it really has, sometimes a narrower one, where a
-// caller may choose it and the DSP takes it.
+// Gives the result a scale and a zero point that suit the numbers that it really has, or sometimes
+// only a part of them. Leaves those of the layer if it isn't valid or not supported with others.
 inline void FitResult(VpuNetwork& network, Dice& dice) {
   if (network.graph.outputs.size() != 1) return;
   qir::Tensor& result = *network.graph.outputs[0]->GetInput(0);

@@ -1,6 +1,6 @@
 #include "tests/proprietary/backends/vpu/target/RandomLayers.h"
 
-// Layers that compute, rolled at random; a few that only run in halves or together.
+// Random layers that compute; and a few that only run in half precision or together with others.
 
 namespace quiren::vpu {
 namespace {
@@ -20,7 +20,7 @@ struct Window {
     const auto pad = [&](uint32_t extent) { return dice.Roll(0, extent - 1); };
     padding = {pad(size.height), pad(size.width), pad(size.height), pad(size.width)};
   }
-  // The extents of what all windows give; 0 when there is none.
+  // Returns the extents of the result. They are 0 if not even one window fits.
   Dimensions Apply(const Dimensions& in, uint32_t channels) const {
     const auto count = [&](uint32_t whole, uint32_t extent) {
       return whole < extent ? 0 : (whole - extent) / stride + 1;
@@ -34,12 +34,13 @@ struct Window {
   NNPadding padding;
 };
 
+// Makes a pool with a random window. Tries again if the window is larger than the image.
 template <typename T>
 VpuLayer RollPool(Dice& dice) {
   const Window window(dice);
   const Dimensions in = dice.RollExtents(4), out = window.Apply(in, in[3]);
   if (out.GetNumElements() == 0) return RollPool<T>(dice);
-  // Where one window lies, any stride will do that leaves no room for another.
+  // With a single window along an axis, any stride will do that leaves no room for another one.
   const auto [top, right, bottom, left] = window.padding;
   NNSize stride{window.stride, window.stride};
   if (out[1] == 1) stride.height = in[1] + top + bottom - window.size.height + dice.Roll(1, 8);
@@ -53,6 +54,8 @@ VpuLayer RollPool(Dice& dice) {
       });
 }
 
+// Makes a layer that computes element by element from two operands. Along some axes, one of them
+// has an extent of 1 and is repeated.
 template <typename T>
 VpuLayer RollTwoOperands(Dice& dice) {
   const Dimensions out = dice.RollExtents(dice.Roll(1, 4));
@@ -86,6 +89,7 @@ VpuLayer RollSoftMax(Dice& dice) {
       1, [=](SoftMaxLayer& layer) { layer.axis = axis, layer.beta = 1; });
 }
 
+// Makes a layer that joins up to six tensors along a random axis.
 VpuLayer RollConcat(Dice& dice) {
   Dimensions out = dice.RollExtents(dice.Roll(1, 4));
   const uint32_t axis = dice.Roll(0, out.GetRank() - 1), count = dice.Roll(1, 6);
@@ -101,6 +105,8 @@ VpuLayer RollConcat(Dice& dice) {
                                    [=](ConcatLayer& layer) { layer.axis = axis; });
 }
 
+// Makes a layer that reduces a random set of axes. Axes are counted from the first or, as
+// negative numbers, from the last one.
 template <typename T>
 VpuLayer RollReduction(Dice& dice) {
   const Dimensions in = dice.RollExtents(dice.Roll(1, 4));
@@ -143,6 +149,8 @@ VpuLayer RollExtreme(Dice& dice) {
                          [=](T& layer) { layer.axis = axis; });
 }
 
+// Makes a layer that adds up to five elements before and behind each axis, with or without a
+// value for them.
 VpuLayer RollPad(Dice& dice) {
   const Dimensions in = dice.RollExtents(dice.Roll(1, 4));
   Dimensions out = in;
@@ -193,7 +201,7 @@ template <typename T>
 VpuLayer RollPower(Dice& dice) {
   const Dimensions extents = dice.RollExtents(dice.Roll(1, 5));
   QuantInfo quantisation = dice.RollQuantisation();
-  // There are no roots of negative numbers.
+  // Negative numbers have no root, so the zero point is 0.
   if (!std::is_same_v<T, SquareLayer>) quantisation = QuantInfo(quantisation.GetScale());
   return MakeVpuLayer<T>(WriteBytes(extents, quantisation) + " -> " +
                          WriteBytes(extents, dice.RollQuantisation()));
@@ -246,13 +254,14 @@ constexpr RandomVpuLayer kKinds[] = {
 
 class VpuRandomLayersTest : public testing::TestWithParam<RandomVpuLayer> {};
 
-TEST_P(VpuRandomLayersTest, WhatIsTakenRuns) { GetParam().ExpectRuns(); }
+TEST_P(VpuRandomLayersTest, SupportedLayersGiveRightNumbers) { GetParam().ExpectRuns(); }
 
 INSTANTIATE_TEST_SUITE_P(, VpuRandomLayersTest, testing::ValuesIn(kKinds),
                          [](const auto& info) { return info.param.name; });
 
-// One command, whose operand and result have other extents than the softmax itself.
-TEST(VpuCompositesTest, SoftMaxBetweenReshapes) {
+// The three layers become one command, whose operand and result have other extents than the softmax
+// itself.
+TEST(VpuCompositesTest, SoftMaxBetweenReshapesGivesRightNumbers) {
   const auto makeShape = [](const Dimensions& extents, float scale, int32_t zeroPoint) {
     return Shape(DataType::UInt8Asymmetric, extents, scale, zeroPoint);
   };
@@ -271,13 +280,13 @@ TEST(VpuCompositesTest, SoftMaxBetweenReshapes) {
   }
 }
 
-TEST(VpuHalvesTest, WhatIsTakenRuns) {
+TEST(VpuHalfPrecisionTest, LayersGiveRightNumbers) {
   const auto axes = [](int32_t normAxis, int32_t paramsAxis) {
     return [=](LayerNormLayer& layer) {
       layer.beginNormAxis = normAxis, layer.beginParamsAxis = paramsAxis;
     };
   };
-  // 1, 2, 0.5 and 0, 1, -1
+  // The factors are 1, 2 and 0.5, and the summands 0, 1 and -1, written as the bits of Float16.
   const std::string norm = "f16[2,5,7,3] f16{15360,16384,14336} f16{0,15360,48128} -> f16[2,5,7,3]";
   test::ExpectVpuRuns(
       {
@@ -298,8 +307,8 @@ TEST(VpuHalvesTest, WhatIsTakenRuns) {
       TargetId::VPU_FPU);
 }
 
-// Of numbers that are squares themselves, since there are none of negative ones.
-TEST(VpuHalvesTest, Roots) {
+// Negative numbers have no roots, so the inputs are squared first.
+TEST(VpuHalfPrecisionTest, RootsGiveRightNumbers) {
   test::VpuNetwork network(TargetId::VPU_FPU);
   const Shape shape(DataType::Float16, {2, 5, 7, 3});
   const auto create = [&]<typename T>(std::type_identity<T>, llvm::ArrayRef<Tensor*> inputs) {

@@ -2,7 +2,7 @@
 
 #include "tests/proprietary/backends/vpu/target/RandomLayers.h"
 
-// Layers that move, resize or select numbers, rolled like those of RandomLayersTest.
+// Random layers that move, resize or select numbers.
 
 namespace quiren::vpu {
 namespace {
@@ -20,6 +20,8 @@ std::string WriteVector(const Numbers& values) {
   return fmt::format("i32{{{}}}", fmt::join(values, ","));
 }
 
+// Makes a layer that copies a random part of a tensor. A StridedSliceLayer also skips elements,
+// or goes backwards.
 template <typename T>
 VpuLayer RollSlice(Dice& dice) {
   const Dimensions in = dice.RollExtents(dice.Roll(1, 4));
@@ -54,6 +56,7 @@ VpuLayer RollSplit(Dice& dice) {
       [=](SplitLayer& layer) { layer.axis = axis, layer.equalSize = true; });
 }
 
+// Makes a layer that puts the axes of a tensor into a random order.
 VpuLayer RollTranspose(Dice& dice) {
   const Dimensions in = dice.RollExtents(dice.Roll(1, 4));
   Numbers order;
@@ -69,6 +72,7 @@ VpuLayer RollTranspose(Dice& dice) {
       0);
 }
 
+// Makes a layer that repeats a tensor up to three times along each axis.
 VpuLayer RollTile(Dice& dice) {
   const Dimensions in = dice.RollExtents(dice.Roll(1, 4));
   Dimensions out = in;
@@ -83,6 +87,8 @@ VpuLayer RollTile(Dice& dice) {
                                  0);
 }
 
+// Makes a layer that moves the pixels of each block to different images of the batch. Begins
+// with the extents of one such image, and computes the operand's from them.
 VpuLayer RollSpaceToBatch(Dice& dice) {
   const Dimensions out = dice.RollExtents(4);
   const uint32_t height = dice.Roll(1, 3), width = dice.Roll(1, 3);
@@ -113,6 +119,8 @@ VpuLayer RollDepth(Dice& dice) {
                          0, [=](T& layer) { layer.blockSize = block; });
 }
 
+// Makes a layer that copies up to 20 elements of an axis, in any order and perhaps several
+// times.
 VpuLayer RollGather(Dice& dice) {
   Dimensions extents = dice.RollExtents(dice.Roll(1, 4));
   const uint32_t axis = dice.Roll(0, extents.GetRank() - 1), count = dice.Roll(1, 20);
@@ -126,6 +134,7 @@ VpuLayer RollGather(Dice& dice) {
       [=](GatherLayer& layer) { layer.axis = axis; });
 }
 
+// Makes a layer that joins tensors of the same extents along a new axis.
 VpuLayer RollPack(Dice& dice) {
   Dimensions extents = dice.RollExtents(dice.Roll(1, 3));
   const uint32_t axis = dice.Roll(0, extents.GetRank()), count = dice.Roll(1, 6);
@@ -171,6 +180,8 @@ VpuLayer RollSelect(Dice& dice) {
                                                WriteBytes(extents, dice.RollQuantisation())));
 }
 
+// Makes a layer that resizes an image to up to 60 x 60 pixels, in one of the ways that the DSP
+// supports.
 VpuLayer RollResize(Dice& dice) {
   const Dimensions in = dice.RollExtents(4);
   const Dimensions out = {in[0], dice.Roll(1, 60), dice.Roll(1, 60), in[3]};
@@ -184,23 +195,25 @@ VpuLayer RollResize(Dice& dice) {
       });
 }
 
+// Makes a layer that resizes up to five random boxes of an image to the same extents. Corners
+// are in eighths of a pixel.
 VpuLayer RollRoiAlign(Dice& dice) {
   const Dimensions in = dice.RollExtents(4);
   const uint32_t count = dice.Roll(1, 5);
   const Dimensions out = {count, dice.Roll(1, 9), dice.Roll(1, 9), in[3]};
   const float ratio = 0.5f * dice.Roll(1, 8);
   const int32_t samples = dice.Roll(1, 4);
-  Numbers corners, pictures;
+  Numbers corners, images;
   for (uint32_t i = 0; i < count; ++i) {
     const uint32_t x = dice.Roll(0, 200), y = dice.Roll(0, 200);
     for (const uint32_t corner : {x, y, x + dice.Roll(0, 300), y + dice.Roll(0, 300)}) {
       corners.push_back(corner);
     }
-    pictures.push_back(dice.Roll(0, in[0] - 1));
+    images.push_back(dice.Roll(0, in[0] - 1));
   }
   return MakeVpuLayer<RoiAlignLayer>(
       fmt::format("{} u16a[{},4]{{{}}}*0.125 {} -> {}", WriteBytes(in, dice.RollQuantisation()),
-                  count, fmt::join(corners, ","), WriteVector(pictures),
+                  count, fmt::join(corners, ","), WriteVector(images),
                   WriteBytes(out, dice.RollQuantisation())),
       1, [=](RoiAlignLayer& layer) {
         layer.heightRatio = layer.widthRatio = ratio;
@@ -228,7 +241,7 @@ constexpr RandomVpuLayer kKinds[] = {
 
 class VpuRandomMovementsTest : public testing::TestWithParam<RandomVpuLayer> {};
 
-TEST_P(VpuRandomMovementsTest, WhatIsTakenRuns) { GetParam().ExpectRuns(); }
+TEST_P(VpuRandomMovementsTest, SupportedLayersGiveRightNumbers) { GetParam().ExpectRuns(); }
 
 INSTANTIATE_TEST_SUITE_P(, VpuRandomMovementsTest, testing::ValuesIn(kKinds),
                          [](const auto& info) { return info.param.name; });

@@ -2,7 +2,7 @@
 
 #include "tests/proprietary/backends/vpu/target/RandomLayers.h"
 
-// Cells of quantised LSTMs, with and without all that they may leave out.
+// Quantised LSTMs, with and without all operands that they may leave out.
 
 namespace quiren::vpu {
 namespace {
@@ -10,7 +10,7 @@ namespace {
 using namespace qir;
 using test::VpuLayer;
 
-// Random numbers up to `limit` steps from zero.
+// Makes a constant with random numbers, which are at most `limit` steps away from zero.
 template <typename T>
 Constant* MakeWeights(Context& context, DataType type, const Dimensions& dims, float scale,
                       int32_t limit, int32_t zeroPoint = 0) {
@@ -22,6 +22,7 @@ Constant* MakeWeights(Context& context, DataType type, const Dimensions& dims, f
   return context.CreateConstant<T>(shape, values);
 }
 
+// Makes an LSTM with the operands of a QLSTMLayer, and random weights.
 VpuLayer MakeLstm(uint32_t batch, uint32_t inputs, uint32_t cells) {
   const auto make = [=](GraphBuilder& builder) -> Layer* {
     Context& context = builder.context;
@@ -47,7 +48,7 @@ VpuLayer MakeLstm(uint32_t batch, uint32_t inputs, uint32_t cells) {
   return {fmt::format("{} x {} to {}", batch, inputs, cells), make};
 }
 
-TEST(VpuRecurrentTest, OneFactor) {
+TEST(VpuRecurrentTest, LstmsGiveRightNumbers) {
   for (const VpuLayer& layer : {MakeLstm(1, 5, 7), MakeLstm(3, 16, 9), MakeLstm(2, 200, 300)}) {
     SCOPED_TRACE(layer.name);
     test::VpuNetwork network(compiler::TargetId::VPU);
@@ -112,7 +113,7 @@ VpuLayer MakeFullLstm(const Cell& cell) {
           make};
 }
 
-TEST(VpuRecurrentTest, FactorsForEachSum) {
+TEST(VpuRecurrentTest, FullLstmsGiveRightNumbers) {
   test::ExpectVpuRuns({
       MakeFullLstm({}),
       MakeFullLstm({.batch = 3, .hasInputGate = false}),
@@ -124,9 +125,10 @@ TEST(VpuRecurrentTest, FactorsForEachSum) {
   });
 }
 
-TEST(VpuRecurrentTest, RandomCells) {
+TEST(VpuRecurrentTest, RandomFullLstmsGiveRightNumbers) {
   const auto roll = [](test::Dice& dice) {
-    // Two cells alike would be normalised by what rounding makes of their difference.
+    // At least three cells: with fewer, normalisation could divide by a difference that only comes
+    // from rounding.
     Cell cell{.batch = dice.Roll(1, 40), .inputs = dice.Roll(1, 200), .cells = dice.Roll(3, 200)};
     cell.outputs = dice.Roll(0, 1) ? cell.cells : dice.Roll(1, 200);
     cell.hasInputGate = dice.Roll(0, 1);

@@ -38,7 +38,7 @@ class VpuBackendTest : public testing::Test {
   std::unique_ptr<Runtime> runtime = Runtime::CreateDefault();
 };
 
-TEST_F(VpuBackendTest, Sections) {
+TEST_F(VpuBackendTest, ResultHasSectionsForOptionsAndVersions) {
   const auto result = Compile();
   ASSERT_TRUE(result);
   ASSERT_EQ(result->mRawSections.size(), 2u);
@@ -65,18 +65,18 @@ TEST_F(VpuBackendTest, DumpsItsCommands) {
   EXPECT_THAT(text, testing::HasSubstr("relu_params->reluMax = 130\n"));
 }
 
-// The device runs such results without asking what the DSP has.
-TEST(VpuPicturesTest, ResultsOfPicturesAloneAreMarked) {
+// The device runs such results without checking the DSP's properties.
+TEST(VpuImagesTest, ResultsWithOnlyImageOperationsAreMarked) {
   for (const bool isAlone : {true, false}) {
     VpuNetwork network(TargetId::VPU);
     const test::Machine machine(R"({"devices": {"VPU": {"attributes": {"cv-support": true}}}})");
     const std::string parameters = "{" + test::kCvExamples[0].parameters + "}";
-    const Shape picture(DataType::UInt8Asymmetric, {1, 480, 640, 1});
-    Tensor* x = network.AddInput(picture);
-    if (!isAlone) x = network.builder.Create<ReLU6Layer>(picture, x)->GetOutput();
+    const Shape image(DataType::UInt8Asymmetric, {1, 480, 640, 1});
+    Tensor* x = network.AddInput(image);
+    if (!isAlone) x = network.builder.Create<ReLU6Layer>(image, x)->GetOutput();
     network.AddOutput(
         network.builder
-            .Create<CVCommonLayer>(picture, x, std::string(test::kCvExamples[0].name),
+            .Create<CVCommonLayer>(image, x, std::string(test::kCvExamples[0].name),
                                    std::string("vyk"), std::string("vpu"),
                                    std::vector<uint8_t>(parameters.begin(), parameters.end()))
             ->GetOutput());
@@ -89,7 +89,7 @@ TEST(VpuPicturesTest, ResultsOfPicturesAloneAreMarked) {
   }
 }
 
-TEST(VpuCoresTest, EachHasAnEntry) {
+TEST(VpuCoresTest, EachCoreHasAnEntry) {
   struct Case {
     const char* wanted;  // null: unset
     bool isDual;
@@ -113,14 +113,15 @@ TEST(VpuCoresTest, EachHasAnEntry) {
   }
 }
 
-TEST_F(VpuBackendTest, ALayerWithoutACommandFailsTheResult) {
+TEST_F(VpuBackendTest, ALayerWithoutACommandFailsTheCompilation) {
   network.AddOutput(
       network.builder.Create<ClipLayer>(kBytes, network.graph.inputs[0], 1.0f, 0.0f)->GetOutput());
   EXPECT_FALSE(Compile());
 }
 
-// What passes between the accelerators keeps the type that the graph gave it.
-TEST(VpuMixedNetworkTest, SymmetricBytesAreDeclaredAsSuch) {
+// Other accelerators may read these tensors, so they keep the type that the graph gave them, even
+// though the DSP computes with UInt8.
+TEST(VpuMixedNetworkTest, SymmetricInt8StaysTheTypeOfInputsAndOutputs) {
   VpuNetwork network(TargetId::VPU);
   const Shape shape(DataType::Int8Symmetric, {2, 5, 7, 3}, 0.05f);
   Tensor* x = network.AddInput(shape);
@@ -159,8 +160,9 @@ TEST(VpuMixedNetworkTest, TheCpuRunsWhatTheDspDoesnt) {
   }
 }
 
-// The rules look at types and attributes: these fit, but no tile does.
-TEST(VpuSupportTest, WhatHasNoTileIsRefused) {
+// The types and attributes of these layers are supported, but not even their smallest tiles fit in
+// memory.
+TEST(VpuSupportTest, LayersWithoutATileAreRefused) {
   const auto getReasons = [](const std::function<void(VpuNetwork&)>& build) {
     VpuNetwork network(TargetId::VPU);
     build(network);

@@ -101,7 +101,7 @@ const struct {
      11447},
 };
 
-TEST(TileCosts, AreEstimatedInNanoseconds) {
+TEST(TileCosts, HaveTheExpectedEstimates) {
   for (const auto& [name, target, type, add, tiles, argument, nanoseconds] : kCosts) {
     SCOPED_TRACE(fmt::format("{}, {}", name, argument));
     ZunaGraph network(type, target);

@@ -29,8 +29,9 @@ std::string Summarise(const qir::Graph& graph) {
   return text;
 }
 
-// Each layer must also give the numbers that it gave before.
-TEST(Legalize, LayerTable) {
+// Compares the new layers with those in LayerTable.txt. They must also give the numbers that the
+// old layer gave.
+TEST(Legalize, GivesTheLayersOfTheTable) {
   test::ExpectLayerTable(QUIREN_TEST_DATA "/LayerTable.txt",
                          [](const test::ZunaLayer& layer, DataType type,
                             TargetId::Kind target) -> std::optional<std::string> {

@@ -81,13 +81,12 @@ TEST_P(PromiseTest, AcceptedLayersRunWithABatchOf256) {
                       return Make<qir::ConcatLayer>(g, {1, 4, 4, 8}, {1, 8, 4, 8},
                                                     {g.AddInput({1, 4, 4, 8})}, 1u);
                     }});
-  layers.push_back({"Tanh", [](auto& g) {
-                      return Make<qir::TanhLayer>(g, {1, 4, 4, 8}, {1, 4, 4, 8});
-                    }});
   layers.push_back(
-      {"Tile of rows", [](auto& g) {
-         return Make<qir::TileLayer>(g, {1, 3, 4, 8}, {1, 15, 4, 8}, {g.MakeInts({1, 5, 1, 1})});
-       }});
+      {"Tanh", [](auto& g) { return Make<qir::TanhLayer>(g, {1, 4, 4, 8}, {1, 4, 4, 8}); }});
+  layers.push_back({"Tile of rows", [](auto& g) {
+                      return Make<qir::TileLayer>(g, {1, 3, 4, 8}, {1, 15, 4, 8},
+                                                  {g.MakeInts({1, 5, 1, 1})});
+                    }});
   const TargetId::Kind target = GetParam().target;
   for (const test::ZunaLayer& row : layers) {
     test::ZunaGraph graph(DataType::Float16, target);

@@ -8,8 +8,8 @@ namespace {
 using compiler::TargetId;
 using qir::DataType;
 
-// Shows which generation runs which layer, and the reasons why the others don't.
-TEST(ZunaSupportChecker, SupportTable) {
+// SupportTable.txt shows which generation runs which layer, and the reasons why the others don't.
+TEST(ZunaSupportChecker, GivesTheVerdictsOfTheTable) {
   test::ExpectLayerTable(
       QUIREN_TEST_DATA "/SupportTable.txt",
       [](const test::ZunaLayer& layer, DataType type,

@@ -7,6 +7,7 @@ namespace {
 
 using qir::DataType;
 
+// ZUNA 3.0 has few formats for data. All types with the same format belong to one data class.
 TEST(LayerChecks, TypesBelongToDataClasses) {
   const struct {
     DataType type;

@@ -28,10 +28,13 @@ std::vector<MemoryRegion> MakeRegions(std::initializer_list<uint32_t> sizes) {
   return regions;
 }
 
+// Returns a request for this many units, which may belong to a group.
 MemoryRequest Request(uint32_t units, std::optional<uint8_t> group = std::nullopt) {
   return {.size = units * kUnitBytes, .alignment = kUnitBytes, .group = group};
 }
 
+// The memory consists of regions, and requests of different groups mustn't share a region. The
+// results are ranges of units.
 TEST(MemoryRequests, EachGroupGetsRegionsOfItsOwn) {
   const auto regions = MakeRegions({4, 8, 4, 8, 8});
   // A group gets the smallest region that holds all of it, and the last one if several are equal.

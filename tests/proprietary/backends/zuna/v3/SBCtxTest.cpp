@@ -73,11 +73,11 @@ TEST(SBCtx, FindsDescriptionsThatContradictThemselves) {
       {"second input from a loader",
        [](SBCtx& c) {
          c.producer = kSbl;
-         c.consumerData[1] = EweData{.broadcastsChannels = true, .isSecondInput = true};
+         c.consumerData[1] = EweData{.broadcastsChannel = true, .isSecondInput = true};
        },
        "", true},
       {"broadcast first input",
-       [](SBCtx& c) { c.consumerData[1] = EweData{.broadcastsChannels = true}; },
+       [](SBCtx& c) { c.consumerData[1] = EweData{.broadcastsChannel = true}; },
        "Broadcasting C only happends on 2nd Ewe input"},
       {"element-wise without input",
        [](SBCtx& c) { c.producer = kEwe, c.producerData = EweData{}; }},
@@ -98,6 +98,8 @@ TEST(SBCtx, FindsDescriptionsThatContradictThemselves) {
   }
 }
 
+// The log shows the parameters of the engines at both ends of a connection, in a form of its own
+// for each engine.
 TEST(SBCtx, PrintsTheDataOfEachEngine) {
   const std::pair<EngineData, const char*> cases[] = {
       {{}, "[[No data]]"},

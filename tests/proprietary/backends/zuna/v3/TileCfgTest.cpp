@@ -18,7 +18,7 @@ using Kind = TileComputationKind;
 
 TileSize Square(uint32_t size, uint32_t channels) { return {size, size, channels}; }
 
-// Returns a layer that makes `output` rows and columns of 16 channels.
+// Returns a layer whose result has `output` rows and columns of 16 channels.
 TileCtx MakeContext(Kind kind, uint32_t kernel, uint32_t stride, uint32_t padding,
                     uint32_t output = 16) {
   return {.kind = kind,
@@ -35,6 +35,9 @@ std::optional<TileCfg> Derive(const TileCtx& context, const TileSize& first, con
   return DeriveTileCfg(context, first, next, /*firstChannels=*/8, /*nextChannels=*/8, history);
 }
 
+// Each case cuts the output of a layer into tiles, and expects the parts of the input that they
+// read: the size of the first one and of the others, where the second one begins, and the distance
+// from tile to tile.
 TEST(TileCfg, EachKindOfLayerKnowsWhatItsTilesRead) {
   TileCtx dilated = MakeContext(Kind::DilatedConv, 3, 1, 1);
   dilated.dilation = {2, 2};

@@ -19,7 +19,7 @@ TEST(ConstantWriterTest, WritesEveryByteEvenInGaps) {
       context.CreateConstant<float>({qir::DataType::Float32, {1, 2, 3, 5}}, numbers);
   // 2 rows of 3 pixels, each with room for 8 half-precision channels, of which 5 are used.
   std::vector<uint16_t> memory(2 * 3 * 8, 0xFFFF), expected(2 * 3 * 8);
-  WriteConstant(constant->shape, *constant, {.pixel = 8, .row = 24, .picture = 48},
+  WriteConstant(constant->shape, *constant, {.pixel = 8, .row = 24, .image = 48},
                 reinterpret_cast<uint8_t*>(memory.data()), memory.size() * sizeof(uint16_t));
   for (size_t i = 0; i < numbers.size(); ++i) {
     expected[i / 5 * 8 + i % 5] = Float16::FromFloat(numbers[i]);

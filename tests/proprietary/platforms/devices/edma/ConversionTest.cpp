@@ -1,4 +1,6 @@
-// Conversions as the compiler orders them, run on the engine and compared with the interpreter.
+// EDMA, the copy engine, converts tensors to the element type and memory layout that the next
+// accelerator needs. These tests compile such conversions as the compiler adds them to a network,
+// run them on the simulated EDMA, and compare the results with those of the QVM, the interpreter.
 
 #include <gmock/gmock.h>
 
@@ -23,6 +25,8 @@ using qir::Dimensions;
 using qir::kDynamic;
 using Bytes = std::vector<uint8_t>;
 
+// Converts a tensor with the dimensions `dims` to another element type. The pitches tell how many
+// columns, rows and channels the tensor has in memory, with the padding around its elements.
 struct Conversion {
   DataType from;
   qir::Pitch read;
@@ -36,7 +40,7 @@ struct Generation {
   const char* version;
 };
 
-// All in one result. Null when that fails.
+// Compiles all conversions to one result. Returns nullptr if that fails.
 std::unique_ptr<dla::CompiledResult> Compile(Runtime& runtime, TargetId::Kind kind,
                                              const std::vector<Conversion>& conversions) {
   qir::Context context;
@@ -53,12 +57,14 @@ std::unique_ptr<dla::CompiledResult> Compile(Runtime& runtime, TargetId::Kind ki
   return job.TakeResult();
 }
 
+// Returns a runtime that is ready to convert tensors on the target `kind`, or nullptr if the
+// conversions don't compile.
 std::unique_ptr<Runtime> Load(TargetId::Kind kind, const std::vector<Conversion>& conversions) {
   auto runtime = Runtime::CreateDefault();
   auto result = Compile(*runtime, kind, conversions);
   if (!result) return nullptr;
   auto network = std::make_unique<dla::CompiledNetwork>();
-  network->mHeader.SetFlags({1, 1});  // inputs and outputs as they lie in memory
+  network->mHeader.SetFlags({1, 1});  // the caller's inputs and outputs have padding, too
   network->mGraphs.push_back(std::make_unique<dla::CompiledGraph>());
   dla::SetIOMapResultIndex(*result, 0);
   network->GetFirstGraph().AddCompiledResult(std::move(result));
@@ -66,8 +72,8 @@ std::unique_ptr<Runtime> Load(TargetId::Kind kind, const std::vector<Conversion>
   return isReady ? std::move(runtime) : nullptr;
 }
 
-// The elements without the padding around them.
-Bytes Pick(const Bytes& memory, const Conversion& conversion) {
+// Returns the elements in a conversion's output buffer, without the padding around them.
+Bytes RemovePadding(const Bytes& memory, const Conversion& conversion) {
   const qir::Pitch& pitch = conversion.written;
   const size_t size = qir::GetDataTypeSize(conversion.to);
   Bytes elements;
@@ -81,41 +87,45 @@ Bytes Pick(const Bytes& memory, const Conversion& conversion) {
   return elements;
 }
 
-// From raw memory with padding. Nothing when it fails.
+// Runs the conversions on inputs with arbitrary bytes, and returns the converted elements, or
+// nothing if the inference fails. Conversions with a dynamic batch get `dynamicBatch` images.
 std::vector<Bytes> Convert(Runtime& runtime, const std::vector<Conversion>& conversions,
-                           uint32_t openBatch = 1) {
+                           uint32_t dynamicBatch = 1) {
   std::vector<Bytes> inputs, outputs;
   for (const auto& [from, read, to, written, dims] : conversions) {
-    const size_t batch = dims[0] == kDynamic ? openBatch : dims[0];
+    const size_t batch = dims[0] == kDynamic ? dynamicBatch : dims[0];
     Bytes& input =
         inputs.emplace_back(batch * read.w * read.h * read.c * qir::GetDataTypeSize(from));
     for (size_t i = 0; i < input.size(); ++i) input[i] = i * 2654435761u >> 13;
     outputs.emplace_back(batch * written.w * written.h * written.c * qir::GetDataTypeSize(to));
     const size_t i = inputs.size() - 1;
     if (dims[0] == kDynamic) {
-      EXPECT_TRUE(runtime.SetInferenceInputShape(i, {openBatch, dims[1], dims[2], dims[3]}));
+      EXPECT_TRUE(runtime.SetInferenceInputShape(i, {dynamicBatch, dims[1], dims[2], dims[3]}));
     }
     EXPECT_TRUE(runtime.SetInferenceInput(i, input.data(), input.size()));
     EXPECT_TRUE(runtime.SetInferenceOutput(i, outputs[i].data(), outputs[i].size()));
   }
   if (!runtime.Inference()) return {};
-  for (size_t i = 0; i < outputs.size(); ++i) outputs[i] = Pick(outputs[i], conversions[i]);
+  for (size_t i = 0; i < outputs.size(); ++i)
+    outputs[i] = RemovePadding(outputs[i], conversions[i]);
   return outputs;
 }
 
+// Runs on a machine with one generation of EDMA.
 class EdmaConversionTest : public testing::TestWithParam<Generation> {
  protected:
+  // Runs the conversions once for each batch size, on EDMA and in the interpreter.
   void ExpectBytesOfTheInterpreter(const std::vector<Conversion>& conversions,
-                                   std::vector<uint32_t> openBatches = {1}) {
-    const auto own = Load(GetParam().kind, conversions);
+                                   std::vector<uint32_t> dynamicBatches = {1}) {
+    const auto edma = Load(GetParam().kind, conversions);
     const auto interpreter = Load(TargetId::QVM, conversions);
-    ASSERT_TRUE(own && interpreter);
-    for (const uint32_t batch : openBatches) {
+    ASSERT_TRUE(edma && interpreter);
+    for (const uint32_t batch : dynamicBatches) {
       const std::vector<Bytes> expected = Convert(*interpreter, conversions, batch);
-      const std::vector<Bytes> answer = Convert(*own, conversions, batch);
-      ASSERT_EQ(answer.size(), conversions.size());
-      for (size_t i = 0; i < answer.size(); ++i) {
-        EXPECT_TRUE(answer[i] == expected[i])
+      const std::vector<Bytes> converted = Convert(*edma, conversions, batch);
+      ASSERT_EQ(converted.size(), conversions.size());
+      for (size_t i = 0; i < converted.size(); ++i) {
+        EXPECT_TRUE(converted[i] == expected[i])
             << conversions[i].dims << " from " << conversions[i].from << " to " << conversions[i].to
             << ", batch " << batch << ", tensor " << i;
       }
@@ -148,10 +158,12 @@ TEST_P(EdmaConversionTest, GivesTheInterpretersBytes) {
       {kByte, {16, 3, 1}, kByte, {16, 3, 4}, {1, 3, 16, 1}},
       {DataType::Int32, {5, 4, 3}, DataType::Int32, {5, 4, 4}, {1, 4, 5, 3}},
   };
+  // Each by itself, then all in one compiled result.
   for (const Conversion& conversion : cases) ExpectBytesOfTheInterpreter({conversion});
   ExpectBytesOfTheInterpreter({std::begin(cases), std::end(cases)});
 }
 
+// Converts 300 random tensors, some of which have padding in memory.
 TEST_P(EdmaConversionTest, ConvertsAnyLayout) {
   std::minstd_rand random;
   const auto choose = [&](std::initializer_list<uint32_t> values) {
@@ -174,7 +186,9 @@ TEST_P(EdmaConversionTest, ConvertsAnyLayout) {
   }
 }
 
-TEST_P(EdmaConversionTest, FitsEveryTensorToItsBatch) {
+// Two tensors have a dynamic batch, whose size changes between inferences. The third one always has
+// two images.
+TEST_P(EdmaConversionTest, ConvertsDynamicBatches) {
   constexpr auto kByte = DataType::UInt8;
   ExpectBytesOfTheInterpreter({{kByte, {7, 5, 3}, kByte, {7, 5, 4}, {kDynamic, 5, 7, 3}},
                                {kByte, {7, 7, 3}, kByte, {7, 7, 4}, {kDynamic, 7, 7, 3}},
@@ -182,6 +196,7 @@ TEST_P(EdmaConversionTest, FitsEveryTensorToItsBatch) {
                               {3, 1, 200, 3});
 }
 
+// EDMA counts the rows of all images together, in 16 bits. So 16 images of 4096 rows are too many.
 TEST_P(EdmaConversionTest, RefusesBatchesWithTooManyRows) {
   const std::vector<Conversion> conversion = {
       {DataType::UInt8, {1, 4096, 1}, DataType::UInt8, {1, 4096, 2}, {kDynamic, 4096, 1, 1}}};
@@ -191,8 +206,10 @@ TEST_P(EdmaConversionTest, RefusesBatchesWithTooManyRows) {
   EXPECT_FALSE(Convert(*runtime, conversion, 15).empty());
 }
 
-// Both of its neighbours wait for their memory, one pads what it writes.
-TEST_P(EdmaConversionTest, StandsOnceBetweenTwoTargets) {
+// The GPU's output has padding, which NEON can't read, so the compiler adds a conversion between
+// the two. It mustn't add one for each of them, even though both wait for their memory when they
+// are compiled.
+TEST_P(EdmaConversionTest, ConvertsOnceBetweenTwoTargets) {
   TestTargets targets;
   TestBackend::Register(targets, TargetId::QVM, {.supports = Only<>()});
   TestBackend::Register(
@@ -226,6 +243,7 @@ TEST_P(EdmaConversionTest, StandsOnceBetweenTwoTargets) {
   EXPECT_THAT(output, testing::ElementsAre(-1, -4, -9, -16, -25, -36));
 }
 
+// For developers, the compiler can print the fields of each command.
 TEST(EdmaCommands, ArePrinted) {
   const EdmaMachine machine("2000000");
   const auto runtime = Runtime::CreateDefault();

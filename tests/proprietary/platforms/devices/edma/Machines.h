@@ -7,7 +7,8 @@
 
 namespace quiren::test {
 
-// A CPU, an accelerator system, the copy engine in this version if any, and others.
+// A machine with a CPU, Kolvex, and `version` of EDMA, the copy engine, or none if the text is
+// empty. `others` lists more devices in JSON, beginning with a comma.
 struct EdmaMachine : Machine {
   explicit EdmaMachine(const std::string& version, const std::string& others = "")
       : Machine(R"({"global": {"kolvex_present": true, "kolvex_version": 2000000},

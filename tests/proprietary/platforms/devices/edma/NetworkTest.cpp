@@ -1,4 +1,5 @@
-// A caller's networks, whose tensors the copy engine converts.
+// Runs networks of the public interface on machines with EDMA, the copy engine. It converts their
+// tensors to the element type and memory layout that the CPU or ZUNA needs.
 
 #include <gmock/gmock.h>
 
@@ -22,11 +23,13 @@ using Bytes = std::vector<uint8_t>;
 
 constexpr char kZuna[] = R"(, "ZUNA": {"version": 2000000})";
 
+// `descriptorBegin` has the first bytes of the command that converts the input of a relaxed network
+// from float to half precision. Such a command has `descriptorSize` bytes.
 struct Generation {
   const char* version;
   const char* name;
-  Bytes code;  // how the first descriptor of a relaxed network begins, from float to half
-  size_t size;
+  Bytes descriptorBegin;
+  size_t descriptorSize;
 };
 
 class EdmaNetworkTest : public testing::TestWithParam<Generation> {
@@ -35,6 +38,8 @@ class EdmaNetworkTest : public testing::TestWithParam<Generation> {
     machine_.reset();
     machine_.emplace(edma, others);
   }
+  // Runs a network that may compute in half precision, and returns its results. `stored` gets the
+  // compiled network.
   static std::vector<float> RunRelaxed(Bytes* stored = nullptr) {
     return CallerNetwork(/*isRelaxed=*/true).Run("", stored);
   }
@@ -48,6 +53,8 @@ INSTANTIATE_TEST_SUITE_P(
                     Generation{"3000000", "EDMA_3_0", {0xA0, 0, 0, 0, 3, 0, 0, 0}, 64}),
     [](const auto& generation) { return std::string(generation.param.name); });
 
+// The network runs in half precision on the CPU. Without EDMA, the interpreter converts its input
+// and output.
 TEST_P(EdmaNetworkTest, ConvertsForTheCpu) {
   UseMachine("");
   const std::vector<float> expected = RunRelaxed();
@@ -60,7 +67,7 @@ TEST_P(EdmaNetworkTest, ConvertsForTheCpu) {
   EXPECT_THAT(host::TakeLogTexts(),
               Contains(HasSubstr("├ " + name + "\n ├ NEON\n └ " + name + "\n")));
 
-  // Another process goes on with it.
+  // A second process restores the stored network, and gets the same results.
   const std::string path = testing::TempDir() + "edma-network" + std::to_string(getpid());
   std::ofstream(path, std::ios::binary)
       .write(reinterpret_cast<const char*>(expected.data()), 4 * expected.size())
@@ -70,7 +77,7 @@ TEST_P(EdmaNetworkTest, ConvertsForTheCpu) {
   std::filesystem::remove(path);
 }
 
-// Runs in a process that the test above starts.
+// Runs in the process that the test above starts.
 TEST(EdmaStoredNetwork, DISABLED_AfterwardsToo) {
   std::ifstream file(std::getenv("QUIREN_TEST_NETWORK"), std::ios::binary);
   std::vector<float> expected(10);
@@ -79,41 +86,44 @@ TEST(EdmaStoredNetwork, DISABLED_AfterwardsToo) {
   EXPECT_EQ(CallerNetwork::RunStored(stored), expected);
 }
 
-TEST(EdmaWithoutASystem, ConvertsNothing) {
+// EDMA can only be reached through Kolvex, which this machine lacks.
+TEST(EdmaWithoutKolvex, ConvertsNothing) {
   const Machine machine(
       R"({"devices": {"NEON": {"version": 1000000}, "EDMA": {"version": 3000000}}})");
-  // Here, the accelerators of earlier machines are still registered.
-  EXPECT_TRUE(PassInSecondProcess("*LeavesItToTheInterpreter"));
+  // In this process, the accelerators of earlier tests' machines are still registered.
+  EXPECT_TRUE(PassInSecondProcess("*LeavesConversionsToTheInterpreter"));
 }
-TEST(EdmaWithoutASystem, DISABLED_LeavesItToTheInterpreter) {
+TEST(EdmaWithoutKolvex, DISABLED_LeavesConversionsToTheInterpreter) {
   const Variable plan("VYKNN_ADAPTER_SHOW_EXEC_PLAN", "1");
   CallerNetwork(/*isRelaxed=*/true).Run("");
   EXPECT_THAT(host::TakeLogTexts(), Contains(HasSubstr("├ QVM\n ├ NEON\n └ QVM\n")));
 }
 
-TEST_P(EdmaNetworkTest, LivesWithDamagedDescriptors) {
+// Changes single bits of the command that EDMA gets for a stored network. Such a network may fail
+// or compute something else, but it mustn't harm the process or later networks.
+TEST_P(EdmaNetworkTest, SurvivesDamagedCommands) {
   UseMachine(GetParam().version);
   Bytes stored;
   const std::vector<float> expected = RunRelaxed(&stored);
-  const auto code = std::ranges::search(stored, GetParam().code).begin();
-  ASSERT_NE(code, stored.end());
-  int noticed = 0;
-  for (size_t i = 0; i < GetParam().size; ++i) {
+  const auto descriptor = std::ranges::search(stored, GetParam().descriptorBegin).begin();
+  ASSERT_NE(descriptor, stored.end());
+  int changedResults = 0;
+  for (size_t i = 0; i < GetParam().descriptorSize; ++i) {
     for (const uint8_t change : {1, 0x80}) {
-      code[i] ^= change;
+      descriptor[i] ^= change;
       const Restored restored(stored);
       std::vector<float> classes;
       const bool runs = restored.result == 0 &&
                         CallerNetwork::TryToCompute(restored.compilation.get(), classes) == 0;
-      noticed += !runs || classes != expected;
-      code[i] ^= change;
+      changedResults += !runs || classes != expected;
+      descriptor[i] ^= change;
     }
   }
-  EXPECT_GT(noticed, 20);
+  EXPECT_GT(changedResults, 20);  // so these bytes really are the command
   EXPECT_EQ(CallerNetwork::RunStored(stored), expected);
 }
 
-// What lies between the two accelerators stays in their memory.
+// Tensors between EDMA and ZUNA stay in the accelerators' memory.
 TEST_P(EdmaNetworkTest, ConvertsForZuna) {
   UseMachine("", kZuna);
   const std::vector<float> expected = RunRelaxed();
@@ -121,15 +131,15 @@ TEST_P(EdmaNetworkTest, ConvertsForZuna) {
   EXPECT_EQ(RunRelaxed(), expected);
 }
 
-// The positive ones of any number of pictures.
-ModelPtr MakeOpenModel() {
+// Returns a model with a ReLU of images, whose number is dynamic.
+ModelPtr MakeDynamicModel() {
   QuirenModel* created = nullptr;
   QuirenModel_create(&created);
   ModelPtr model(created);
   const uint32_t dims[] = {0, 5, 7, 3}, input = 0, output = 1;
-  const QuirenOperandType pictures = {QUIREN_TENSOR_FLOAT32, 4, dims, 0, 0};
-  QuirenModel_addOperand(created, &pictures);
-  QuirenModel_addOperand(created, &pictures);
+  const QuirenOperandType images = {QUIREN_TENSOR_FLOAT32, 4, dims, 0, 0};
+  QuirenModel_addOperand(created, &images);
+  QuirenModel_addOperand(created, &images);
   QuirenModel_addOperation(created, QUIREN_RELU, 1, &input, 1, &output);
   QuirenModel_identifyInputsAndOutputs(created, 1, &input, 1, &output);
   QuirenModel_relaxComputationFloat32toFloat16(created, true);
@@ -137,35 +147,38 @@ ModelPtr MakeOpenModel() {
   return model;
 }
 
-// Empty when that fails.
-std::vector<float> RunOpen(const CompilationPtr& compilation, uint32_t batch) {
-  std::vector<float> values(batch * 105), answer(values.size());
+// Runs the model above with `batch` images, of which every second element is negative. Returns the
+// results, or nothing if the inference fails.
+std::vector<float> RunDynamic(const CompilationPtr& compilation, uint32_t batch) {
+  std::vector<float> values(batch * 5 * 7 * 3), results(values.size());
   for (size_t i = 0; i < values.size(); ++i) values[i] = i % 2 ? 1.0f * (i % 999) : -1;
   const uint32_t dims[] = {batch, 5, 7, 3};
   const QuirenOperandType type = {QUIREN_TENSOR_FLOAT32, 4, dims, 0, 0};
   const ExecutionPtr execution = Start(compilation);
   if (!execution) return {};
   QuirenExecution_setInput(execution.get(), 0, &type, values.data(), 4 * values.size());
-  QuirenExecution_setOutput(execution.get(), 0, nullptr, answer.data(), 4 * answer.size());
-  if (QuirenExecution_compute(execution.get()) != 0) answer.clear();
-  return answer;
+  QuirenExecution_setOutput(execution.get(), 0, nullptr, results.data(), 4 * results.size());
+  if (QuirenExecution_compute(execution.get()) != 0) results.clear();
+  return results;
 }
 
-TEST_P(EdmaNetworkTest, ConvertsOpenBatches) {
+TEST_P(EdmaNetworkTest, ConvertsDynamicBatches) {
   UseMachine(GetParam().version, kZuna);
-  const ModelPtr model = MakeOpenModel();
+  const ModelPtr model = MakeDynamicModel();
   const CompilationPtr compilation = Create(model);
   ASSERT_EQ(QuirenCompilation_finish(compilation.get()), 0);
   for (const uint32_t batch : {3, 1, 40}) {
-    const std::vector<float> answer = RunOpen(compilation, batch);
-    ASSERT_EQ(answer.size(), batch * 105);
-    for (size_t i = 0; i < answer.size(); ++i) ASSERT_EQ(answer[i], i % 2 ? i % 999 : 0) << i;
+    const std::vector<float> results = RunDynamic(compilation, batch);
+    ASSERT_EQ(results.size(), batch * 5 * 7 * 3);
+    for (size_t i = 0; i < results.size(); ++i) ASSERT_EQ(results[i], i % 2 ? i % 999 : 0) << i;
   }
 }
 
-TEST_P(EdmaNetworkTest, LivesWithDamageToOpenNetworks) {
+// Runs a stored network 500 times, each time with another damaged byte. That may fail, but mustn't
+// harm the process or other networks.
+TEST_P(EdmaNetworkTest, SurvivesDamagedDynamicNetworks) {
   UseMachine(GetParam().version, kZuna);
-  const ModelPtr model = MakeOpenModel();
+  const ModelPtr model = MakeDynamicModel();
   const CompilationPtr compilation = Create(model);
   ASSERT_EQ(QuirenCompilation_finish(compilation.get()), 0);
   const Bytes stored = Store(compilation);
@@ -173,22 +186,23 @@ TEST_P(EdmaNetworkTest, LivesWithDamageToOpenNetworks) {
   for (int i = 0; i < 500; ++i) {
     Bytes changed = stored;
     changed[random() % changed.size()] = i % 2 ? random() : 0;
-    RunOpen(Restored(changed).compilation, 3);
+    RunDynamic(Restored(changed).compilation, 3);
   }
-  EXPECT_FALSE(RunOpen(compilation, 3).empty());
+  EXPECT_FALSE(RunDynamic(compilation, 3).empty());
 }
 
-// Only the copy engine takes a slice here.
+// Of this machine's accelerators, only EDMA can compute a slice. The ReLU layers before and after
+// it run on the CPU.
 TEST(EdmaSliceNetwork, RunsBetweenLayersOfTheCpu) {
   const EdmaMachine machine("3000000");
   QuirenModel* created = nullptr;
   QuirenModel_create(&created);
   const ModelPtr model(created);
   const uint32_t whole[] = {1, 3, 2, 2}, part[] = {1, 2, 2, 1}, four = 4;
-  const QuirenOperandType picture = {QUIREN_TENSOR_FLOAT32, 4, whole, 0, 0},
-                          piece = {QUIREN_TENSOR_FLOAT32, 4, part, 0, 0},
-                          place = {QUIREN_TENSOR_INT32, 1, &four, 0, 0};
-  for (const auto* type : {&picture, &picture, &place, &place, &piece, &piece}) {
+  const QuirenOperandType image = {QUIREN_TENSOR_FLOAT32, 4, whole, 0, 0},
+                          slice = {QUIREN_TENSOR_FLOAT32, 4, part, 0, 0},
+                          position = {QUIREN_TENSOR_INT32, 1, &four, 0, 0};
+  for (const auto* type : {&image, &image, &position, &position, &slice, &slice}) {
     ASSERT_EQ(QuirenModel_addOperand(created, type), 0);
   }
   const int32_t begin[] = {0, 1, 0, 1};

@@ -4,6 +4,7 @@
 namespace quiren {
 namespace {
 
+// Runs a network of the public interface on the simulated GPU.
 class GPUNetworkTest : public test::CallerNetworkTest {
  protected:
   GPUNetworkTest() : CallerNetworkTest("GPU", gpu::Register) {}

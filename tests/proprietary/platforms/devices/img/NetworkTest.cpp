@@ -4,6 +4,7 @@
 namespace quiren {
 namespace {
 
+// Runs a network of the public interface on the simulated GPU, through the library of its vendor.
 class IMGNetworkTest : public test::CallerNetworkTest {
  protected:
   IMGNetworkTest() : CallerNetworkTest("IMG", img::Register) {}

@@ -1,4 +1,6 @@
-// Callers' networks on the simulated KIPU, which its player drives, or the accelerator system.
+// Runs networks on the simulated KIPU, the chip's vector processor. On machines with Kolvex, the
+// driver system for accelerators, it runs the KIPU's commands. On others, the KIPU's own library
+// does, which is called the player.
 
 #include <sys/wait.h>
 
@@ -32,6 +34,7 @@ INSTANTIATE_TEST_SUITE_P(Machines, KipuNetworkTest, testing::ValuesIn(kMachines)
 
 TEST_P(KipuNetworkTest, GivesTheSameBytesInAnotherProcess) {
   ExpectSameBytesInAnotherProcess();
+  // Once more with small tiles, and without a search for better ones.
   const Variable size("VYKNN_KIPU_INIT_TILE_SIZE", "256"), search("VYKNN_KIPU_MAX_AT_LOOP", "1");
   ExpectSameBytesInAnotherProcess();
 }
@@ -42,7 +45,8 @@ TEST_P(KipuNetworkTest, WorksInFilesAndBehindFences) {
 TEST_P(KipuNetworkTest, WaitsForAFenceBeforeItCopies) { ExpectToWaitForAFenceBeforeItCopies(); }
 TEST_P(KipuNetworkTest, ManyLeaveNothingBehind) { ExpectNothingToStayBehind(); }
 
-// As a process of its own stores it, with the ids that a fresh one begins with.
+// Compiles a random network in another process, and returns it as stored there. The ids of tensors
+// and buffers begin anew in each process, so several such networks have the same ones.
 Bytes StoreInAnotherProcess(uint32_t seed) {
   const std::string path = testing::TempDir() + "kipu-network-" + std::to_string(getpid());
   const pid_t process = fork();
@@ -64,8 +68,10 @@ Bytes StoreInAnotherProcess(uint32_t seed) {
   return stored;
 }
 
+// One runtime restores several networks, one after another, which use the same ids. Each must run
+// with its own commands, which are stored as a pattern, not with those of the network before.
 TEST_P(KipuNetworkTest, EachOfARuntimesNetworksHasItsOwnPattern) {
-  const uint32_t seeds[] = {1, 5, 1};  // of bytes
+  const uint32_t seeds[] = {1, 5, 1};  // these networks have 8-bit elements
   const auto runtime = Runtime::CreateDefault();
   for (const uint32_t seed : seeds) {
     const Bytes stored = StoreInAnotherProcess(seed);
@@ -78,7 +84,7 @@ TEST_P(KipuNetworkTest, EachOfARuntimesNetworksHasItsOwnPattern) {
   }
 }
 
-// A convolution and a softmax.
+// A network that consists of a convolution and a softmax.
 struct Classifier : ZunaGraph {
   explicit Classifier(qir::DataType elementType = qir::DataType::UInt8Asymmetric)
       : ZunaGraph(elementType, compiler::TargetId::ZUNA_2_0) {
@@ -98,6 +104,8 @@ struct Classifier : ZunaGraph {
   using GraphTest::builder;
 };
 
+// The KIPU's library fails to write the inputs from the CPU's cache to memory, where the KIPU would
+// read them.
 TEST_P(KipuNetworkTest, AnInferenceFailsWhereTheKipuCantSeeItsInputs) {
   Classifier network;
   const NetworkExample example(network.graph);
@@ -110,7 +118,9 @@ TEST_P(KipuNetworkTest, AnInferenceFailsWhereTheKipuCantSeeItsInputs) {
   EXPECT_FALSE(example.Infer(*runtime));
 }
 
-TEST(KipuInSystemTest, TellsTheDriverWhichWayBuffersGo) {
+// Replaces the driver's function that adds a buffer to a command by one that also notes the
+// direction. The KIPU only reads this buffer, which has its commands.
+TEST(KipuWithKolvexTest, TellsTheDriverInWhichDirectionBuffersAreUsed) {
   using kolvex::Direction;
   const Machine machine(kKipuInSystem);
   RegisterAll();
@@ -131,8 +141,9 @@ TEST(KipuInSystemTest, TellsTheDriverWhichWayBuffersGo) {
   EXPECT_THAT(directions, testing::ElementsAre(Direction::kToDevice));
 }
 
-// The processor has something to do between two parts, and the second reads the first one's memory.
-TEST(KipuInSystemTest, APartReadsWhatAnEarlierOneHasWritten) {
+// The KIPU computes the first and the last layers, and the CPU those in between. The last layer
+// also reads a result of the KIPU's first part.
+TEST(KipuWithKolvexTest, APartReadsWhatAnEarlierOneHasWritten) {
   using compiler::TargetId;
   const Machine machine(R"({"global": {"kolvex_present": true, "kolvex_version": 2000000},
                             "devices": {"KIPU": {}, "NEON": {}}})");
@@ -140,7 +151,7 @@ TEST(KipuInSystemTest, APartReadsWhatAnEarlierOneHasWritten) {
   ZunaGraph network(qir::DataType::Float32, TargetId::ZUNA_2_0);
   qir::Tensor* x = network.AddInput({1, 4, 4, 8});
   x = network.Convolve<qir::Conv2DLayer>(x, 8, {.padding = {1, 1, 1, 1}});
-  // The KIPU's operation has no word for the nearest element.
+  // This layer runs on the CPU: the KIPU can't resize to the nearest element.
   qir::Tensor* y = network.Add<qir::ResizeLayer>(network.Type({1, 8, 8, 8}), {x},
                                                  qir::ResizeMode::kNearest, false, false);
   y = network.Pool<qir::MaxPool2DLayer>(y, {3, 3, {2, 2}, {.right = 1, .bottom = 1}});
@@ -169,6 +180,8 @@ TEST_P(KipuNetworkTest, SeveralThreadsCompileAtOnce) {
   for (std::thread& thread : threads) thread.join();
 }
 
+// Changes each byte of the section that has the KIPU's commands in a stored network. Then the
+// network must fail, unless the byte doesn't matter.
 TEST_P(KipuNetworkTest, DamagedSectionsGiveNoWrongNumbers) {
   Classifier network;
   const NetworkExample example(network.graph);
@@ -177,6 +190,7 @@ TEST_P(KipuNetworkTest, DamagedSectionsGiveNoWrongNumbers) {
     const auto runtime = KipuNetwork::Compile(network);
     ASSERT_TRUE(runtime && runtime->WriteCompiledNetwork(stored));
   }
+  // Calls damage(section), then runs the network. Returns std::nullopt if that fails.
   const auto run = [&](const std::function<void(Bytes&)>& damage) -> std::optional<Results> {
     auto changed = CompiledNetworkLoader::Load(stored);
     for (SectionRecord& section : changed->GetFirstGraph().mCompiledResults[0]->mRawSections) {
@@ -197,12 +211,13 @@ TEST_P(KipuNetworkTest, DamagedSectionsGiveNoWrongNumbers) {
       EXPECT_TRUE(!results || results == sound) << i;
     }
   }
-  // Lengths of blocks: nobody needs them.
+  // The bytes that don't matter are the lengths of seven blocks, which nobody reads.
   EXPECT_EQ(harmless, 2 * 7 * sizeof(uint32_t));
   EXPECT_FALSE(run([&](Bytes& bytes) { bytes = ToBytes(kipu::KIPUSection{"1.1", {}}); }));
   EXPECT_FALSE(run([&](Bytes& bytes) { bytes.clear(); }));
 }
 
+// The profiler's report has one line for each layer, with its id and name in the model.
 TEST_P(KipuNetworkTest, ProfilesNameEachLayerOnce) {
   const ProfileLog profile;
   Classifier network;
@@ -216,13 +231,14 @@ TEST_P(KipuNetworkTest, ProfilesNameEachLayerOnce) {
     const size_t first = report.find(layer);
     EXPECT_NE(first, report.npos) << layer << report;
     EXPECT_EQ(report.find(layer, first + 1), report.npos) << report;
-    // In both inferences, and for one.
+    // The line says 2, the number of inferences.
     EXPECT_THAT(report, testing::ContainsRegex(fmt::format(" 2, +[0-9.]+, KIPU [^\n]*{}", layer)));
   }
 }
 
-// An operation on pictures uses a part of each row; its neighbour wants all of them.
-TEST_P(KipuNetworkTest, PicturesWithShortRowsStayWholeForOthers) {
+// An operation on images only uses the first 3 elements of each row, which has 4. Another layer
+// reads the same tensor, and needs all 4.
+TEST_P(KipuNetworkTest, ImagesWithShortRowsStayWholeForOtherLayers) {
   ZunaGraph network(qir::DataType::UInt8Asymmetric, compiler::TargetId::ZUNA_2_0);
   const qir::Shape type(network.type, {2, 4}, 1);
   qir::Tensor *a = network.AddInput(type), *b = network.AddInput(type);
@@ -244,7 +260,8 @@ TEST_P(KipuNetworkTest, PicturesWithShortRowsStayWholeForOthers) {
   EXPECT_EQ(outputs[1], inputs[1]);
 }
 
-// ZUNA and the KIPU, in one command of the accelerator system or each by its own way.
+// Runs on a machine with ZUNA and the KIPU. The second generation of Kolvex runs the commands of
+// both, as one command of its own. With the first one, the KIPU's own library runs the KIPU.
 class KipuBesideZunaTest : public testing::TestWithParam<int> {
  protected:
   KipuBesideZunaTest() { RegisterAll(); }
@@ -257,7 +274,8 @@ class KipuBesideZunaTest : public testing::TestWithParam<int> {
 };
 INSTANTIATE_TEST_SUITE_P(Systems, KipuBesideZunaTest, testing::Values(1000000, 2000000));
 
-// ZUNA only knows a softmax of channels.
+// Two convolutions run on ZUNA. The softmax between them runs on the KIPU, because it isn't along
+// the channels, as ZUNA's would be.
 TEST_P(KipuBesideZunaTest, HandsResultsOn) {
   using compiler::TargetId;
   ZunaGraph network(qir::DataType::UInt8Asymmetric, TargetId::ZUNA_2_0);
@@ -273,7 +291,9 @@ TEST_P(KipuBesideZunaTest, HandsResultsOn) {
   const Variable logsCommands("QUIREN_HOST_COMMANDS", "1");
   host::TakeLogTexts();
   ASSERT_TRUE(runtime->Prepare());
-  std::string types;  // the driver's numbers: ZUNA, the KIPU, a copy to another layout, ZUNA
+  // Kolvex's log lists the parts of its command with a number for each accelerator: 2 is ZUNA, 6
+  // the KIPU, and 4 EDMA, which here copies to another memory layout.
+  std::string types;
   for (const std::string& line : host::TakeLogTexts()) {
     const size_t type = line.find("type ");
     if (type != line.npos) types += line[type + 5];

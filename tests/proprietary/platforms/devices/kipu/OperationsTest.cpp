@@ -1,4 +1,5 @@
-// Operations of the C interface on the KIPU, compared with the CPU.
+// Runs operations of the public C interface on the simulated KIPU, and compares their results with
+// those of the CPU.
 
 #include "api/StoredNetwork.h"
 #include "qir/serialization/CompiledNetworkLoader.h"
@@ -16,7 +17,7 @@ struct Operation {
   std::vector<quiren::Dimensions> outputs;
 };
 
-// Numbers that don't repeat soon.
+// Returns a constant operand for weights, with arbitrary values between -1 and 1.
 TestOperand W(const quiren::Dimensions& dimensions) {
   TestOperand operand = C(dimensions);
   std::vector<float> values(operand.value.size() / sizeof(float));
@@ -58,6 +59,8 @@ const Operation kOperations[] = {
 };
 // clang-format on
 
+// Runs the operation on the target with this name. Returns the bytes of its first output. `stored`
+// gets the compiled network.
 std::vector<uint8_t> Compute(const Operation& operation, const char* target,
                              std::vector<uint8_t>& stored) {
   TestModel model(operation.type, operation.inputs, operation.outputs);
@@ -84,6 +87,8 @@ TEST(KipuOperationsTest, GiveTheNumbersOfTheCpu) {
     std::vector<uint8_t> stored;
     const auto expected = Compute(operation, "NEON", stored),
                computed = Compute(operation, "VPU", stored);
+
+    // Nothing of the second network may have been left to another device.
     ModelBuilder model;
     const auto network = ReadStoredNetwork(stored, model);
     ASSERT_TRUE(network);
@@ -91,6 +96,7 @@ TEST(KipuOperationsTest, GiveTheNumbersOfTheCpu) {
     for (const auto& result : compiled->GetFirstGraph().mCompiledResults) {
       EXPECT_EQ(result->GetTargetKind(), compiler::TargetId::KIPU);
     }
+
     ASSERT_EQ(computed.size(), expected.size());
     for (size_t i = 0; i < expected.size(); i += sizeof(float)) {
       float a, b;

@@ -13,13 +13,15 @@ namespace {
 
 using namespace quiren::kipu;  // NOLINT: all of it is about the KIPU
 
+// A pattern is a recording of commands for the KIPU, the chip's vector processor. The KIPU's player
+// library runs it. These tests record one with two copies, and run it through a PatternWrapper.
 class PatternWrapperTest : public testing::Test {
  protected:
   Buffer MakeBuffer(uint64_t flags, uint32_t size, const char* name) {
     Status status = 0;
     return Own(clCreateBufferVYK(config->context.get(), flags, size, nullptr, &status, name));
   }
-  // All bytes of one buffer to another.
+  // Records a copy of `size` bytes, which waits for the command that `wait` belongs to.
   BatchEvent Copy(const Buffer& from, const Buffer& to, uint32_t size, const BatchEvent& wait) {
     const uint32_t origin[4] = {}, region[4] = {size, 1, 1, 1};
     CopyRectCommand command;
@@ -34,7 +36,9 @@ class PatternWrapperTest : public testing::Test {
               kSuccess);
     return Own(done);
   }
-  // From "GI_0" to "GO_1", through a buffer that a developer wants to see.
+  // Returns a pattern that copies 16 bytes from the argument "GI_0" to "GO_1", through another
+  // buffer. That one has a name by which DumpTempBuffers recognises buffers that developers want to
+  // see.
   std::vector<uint8_t> MakePattern() {
     const Buffer input = MakeBuffer(kOperandBuffer, 16, "GI_0"),
                  between = MakeBuffer(kScratchBuffer, 16, "TT_2_DUMP_TILE_a/../b"),
@@ -49,7 +53,7 @@ class PatternWrapperTest : public testing::Test {
 };
 
 TEST_F(PatternWrapperTest, APatternRunsOnTheMemoryOfItsArguments) {
-  // The library may number arguments as it likes.
+  // The player library may number arguments as it likes. Here, the first one gets the number 7.
   static constexpr uint32_t kFirst = 7;
   static PlayerFunctions original;
   original = *player;
@@ -82,6 +86,7 @@ TEST_F(PatternWrapperTest, APatternRunsOnTheMemoryOfItsArguments) {
   EXPECT_STREQ(reinterpret_cast<char*>(other->GetHost()), "fifteen letters");
   EXPECT_FALSE(wrapper->SetIOBuffer(9, *input) || wrapper->PatchIOInfo(9, *input));
 
+  // The file gets the buffer's name, in which "/" is replaced.
   const std::string folder = testing::TempDir() + "kipu-dumps-" + std::to_string(getpid()) + "/";
   std::filesystem::create_directory(folder);
   wrapper->DumpTempBuffers(folder);
@@ -93,17 +98,20 @@ TEST_F(PatternWrapperTest, APatternRunsOnTheMemoryOfItsArguments) {
 
 TEST_F(PatternWrapperTest, WhatCantRunIsRefused) {
   const std::vector<uint8_t> bytes = MakePattern();
+  // Returns whether a wrapper accepts the first `size` bytes of the pattern, with an argument of
+  // this name.
   const auto make = [&](const auto& memory, size_t size, const char* input) {
     return PatternWrapper::Create(*player, memory, bytes.data(), size, {{7, input}, {8, "GO_1"}}) !=
            nullptr;
   };
   EXPECT_TRUE(make(engine, bytes.size(), "GI_0"));
   EXPECT_FALSE(make(engine, bytes.size() / 2, "GI_0"));
-  EXPECT_FALSE(make(engine, bytes.size(), "GI_1"));  // nobody would fill it
+  EXPECT_FALSE(make(engine, bytes.size(), "GI_1"));  // "GI_0" would get no memory
   EXPECT_FALSE(make(std::shared_ptr<const KIPUEngineBinding>(), bytes.size(), "GI_0"));
 }
 
-// Each answer of the library that is too short.
+// The player library answers questions about a pattern with one item for each argument. In turn,
+// each of its answers has too few.
 TEST_F(PatternWrapperTest, ShortListsOfArgumentsAreRefused) {
   static uint32_t shortened;
   const std::vector<uint8_t> bytes = MakePattern();

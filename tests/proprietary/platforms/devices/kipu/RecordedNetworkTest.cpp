@@ -13,10 +13,13 @@ namespace {
 
 using namespace quiren::kipu;  // NOLINT: all of it is about the KIPU
 
-// A convolution and a sigmoid of bytes, recorded by hand: a border is filled, the picture copied
-// into it, and each operation runs as one tile.
+// Records a network for the KIPU, the chip's vector processor, without the compiler's tiling: a
+// convolution and a sigmoid of 8-bit elements, each as a single tile. Before them, the image is
+// copied to the middle of a larger buffer, whose border is the convolution's padding.
 class RecordedNetworkTest : public testing::Test {
  protected:
+  // Requests two buffers from the memory plan: one for the image with its border, and one for the
+  // tensor between the two layers.
   struct AskForMemoryPass : qir::Pass {
     explicit AskForMemoryPass(RecordedNetworkTest& owner) : test(owner) {}
     bool Run(qir::Graph&) override {
@@ -35,7 +38,7 @@ class RecordedNetworkTest : public testing::Test {
     g.AddOutput(x);
   }
 
-  // The whole tensor, in a buffer of its own extents.
+  // Returns a tile that is a whole tensor, in a buffer without padding.
   static TileBufferDesc MakeTile(Id handle, const Shape& shape) {
     TileBufferDesc tile;
     tile.handle = handle;
@@ -44,6 +47,7 @@ class RecordedNetworkTest : public testing::Test {
     return tile;
   }
 
+  // Records a command for copying or filling memory, which waits for another one.
   BatchEvent Add(uint32_t code, const void* command, const BatchEvent& wait) {
     ClBatchEvent *waits[] = {wait.get()}, *done = nullptr;
     EXPECT_EQ(clBatchCopyBufferAdvanceVYK(config->batch.get(), code, command, wait ? 1 : 0, waits,
@@ -52,7 +56,9 @@ class RecordedNetworkTest : public testing::Test {
     return Own(done);
   }
 
+  // Returns the recorded network as a pattern: the form in which it can be stored, and run later.
   std::vector<uint8_t> Record() {
+    // Run the passes that choose the KIPU's operations and plan its memory.
     KipuOpRegistrationTable registrations;
     EXPECT_TRUE(registrations.Load("libkipuop_vyk_nn.vyk.so"));
     KIPUMemoryMgr manager(nullptr, nullptr);
@@ -75,6 +81,8 @@ class RecordedNetworkTest : public testing::Test {
       names[static_cast<uint32_t>(buffer.bufferType)] = *manager.FindBufferName(buffer.handle);
     }
 
+    // Fill the buffer of 10 x 10 pixels, and copy the image of 8 x 8 pixels to its middle. Each
+    // pixel has 4 bytes.
     const uint32_t whole[4] = {10 * 4, 10, 1, 1}, part[4] = {8 * 4, 8, 1, 1}, zeros[4] = {},
                    middle[4] = {4, 1, 0, 0};
     const auto getBuffer = [&](Id id) { return memory.GetMemoryObject(id, 0).buffer.get(); };
@@ -100,6 +108,7 @@ class RecordedNetworkTest : public testing::Test {
     copy.targetSlicePitch = 400;
     std::vector<BatchEvent> done = {Add(kCopyRect, &copy, Add(kFill, &fill, nullptr))};
 
+    // Run the convolution, then the sigmoid.
     const NetworkInfo& network = memory.GetNetwork();
     for (uint32_t layer = 0; layer < 2; ++layer) {
       KernelTiles tiles;
@@ -110,11 +119,11 @@ class RecordedNetworkTest : public testing::Test {
       const Id result = network.GetLayerOutputs(layer)[0];
       tiles.outputs.push_back(MakeTile(layer == 0 ? between : result, network.GetShape(result)));
       if (layer == 0) {
-        TileBufferDesc& picture = tiles.inputs[0];
-        picture.handle = bordered;
-        picture.bufferShape = picture.pitch = {1, 10, 10, 4};
-        picture.padding = {{0, 0}, {1, 1}, {1, 1}, {0, 0}};
-        picture.padEnable = true;
+        TileBufferDesc& image = tiles.inputs[0];
+        image.handle = bordered;
+        image.bufferShape = image.pitch = {1, 10, 10, 4};
+        image.padding = {{0, 0}, {1, 1}, {1, 1}, {0, 0}};
+        image.padEnable = true;
       } else {
         tiles.inputs[0].handle = between;
       }
@@ -132,6 +141,7 @@ class RecordedNetworkTest : public testing::Test {
     return test::FinishPattern(*config);
   }
 
+  // Runs the pattern, and compares its output with that of the same layers in the interpreter.
   void ExpectRightNumbers(const std::vector<uint8_t>& pattern) {
     const auto player = KIPUPlayer::Open(nullptr);
     const auto engine = KIPUEngineBinding::Open(nullptr);
@@ -158,7 +168,7 @@ class RecordedNetworkTest : public testing::Test {
   std::map<uint32_t, std::string> names;  // of the input (1) and the output (2)
 };
 
-// Where the second process finds it.
+// The environment variable that tells the second process in which file the pattern is.
 constexpr char kPattern[] = "QUIREN_TEST_PATTERN";
 
 TEST_F(RecordedNetworkTest, APatternRunsInAnotherProcess) {
@@ -172,6 +182,7 @@ TEST_F(RecordedNetworkTest, APatternRunsInAnotherProcess) {
   std::filesystem::remove(path);
 }
 
+// Runs in the process that the test above starts.
 TEST_F(RecordedNetworkTest, DISABLED_StoredPattern) {
   std::ifstream file(std::getenv(kPattern), std::ios::binary);
   const std::vector<uint8_t> stored{std::istreambuf_iterator<char>(file), {}};

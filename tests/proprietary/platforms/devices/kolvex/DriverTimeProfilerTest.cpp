@@ -12,6 +12,8 @@
 namespace quiren::platforms::kolvex {
 namespace {
 
+// Records the times of two runs of one command. The report has their sums, for the driver and for
+// the hardware.
 TEST(DriverTimeProfiler, ReportsDriverAndHardwareApart) {
   const std::string path = testing::TempDir() + "driver-times-" + std::to_string(getpid());
   host::SetSystemProperty("debug.quiren.runtime.EnableProfiler", "true");
@@ -21,6 +23,7 @@ TEST(DriverTimeProfiler, ReportsDriverAndHardwareApart) {
   profiler.Record("Conv", 3, 0, 1.5, 0.5);
   profiler.Record("Conv", 3, 0, 1.5, 0.25);
   util::Profiler::PrintReports(1);
+
   std::ifstream file(path);
   const std::string report(std::istreambuf_iterator<char>(file), {});
   EXPECT_THAT(report, testing::ContainsRegex("Kolvex Driver Execution Time .LEVEL 3."));

@@ -15,14 +15,17 @@ using dla::MemoryAffinity;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
+// Allocates buffers through KolvexEngine, which manages the memory of all accelerators that the
+// second generation of Kolvex runs.
 class KolvexEngineTest : public testing::Test {
  protected:
   uint64_t Allocate(uint64_t size, BufferType type) {
     return engine->Allocate(size, type, MemoryAffinity::kDram, nullptr);
   }
-  // The offset on the chip of the result's next buffer; nothing when it lies in plain memory.
-  std::optional<uint64_t> AllocateOnChip(dla::CompiledResult& result, uint64_t size,
-                                         uint8_t group = 254) {
+  // Allocates a buffer of `result` that should be in L1, the fast memory on the chip. Returns its
+  // offset in L1, or std::nullopt if it is in DRAM, or couldn't be allocated.
+  std::optional<uint64_t> AllocateInL1(dla::CompiledResult& result, uint64_t size,
+                                       uint8_t group = 254) {
     dla::BufferRecord& record = result.mMemoryMap.mBufferMap.emplace_back();
     record.targetSize = size;
     record.bufferType = BufferType::kTemporary;
@@ -31,17 +34,18 @@ class KolvexEngineTest : public testing::Test {
     record.handle = engine->Allocate(record, &result);
     record.mapped = record.handle != dla::kNoHandle;
     if (!record.mapped || engine->GetHostPtr(record.handle)) return std::nullopt;
-    return engine->GetDevBufferRef(record.handle) - chip_;
+    return engine->GetDevBufferRef(record.handle) - l1Address_;
   }
 
   const std::unique_ptr<Runtime> runtime = Runtime::CreateDefault();
   const std::unique_ptr<KolvexEngine> engine = KolvexEngine::Create(&runtime->GetSettings());
 
  private:
-  const uint64_t chip_ = engine->GetSession()->GetInfo(engine->GetSession()->AllocateVlm(),
-                                                       quiren::kolvex::MemoryInfo::kDeviceAddress);
+  const uint64_t l1Address_ = engine->GetSession()->GetInfo(
+      engine->GetSession()->AllocateL1(), quiren::kolvex::MemoryInfo::kDeviceAddress);
 };
 
+// Constants are collected, and get their memory together in FinalizeAllocation.
 TEST_F(KolvexEngineTest, ConstantsShareABlock) {
   const uint64_t first = Allocate(100, BufferType::kStatic);
   const uint64_t second = Allocate(300, BufferType::kStatic);
@@ -53,32 +57,34 @@ TEST_F(KolvexEngineTest, ConstantsShareABlock) {
   EXPECT_EQ(engine->GetHostPtr(second), block.host + 256);
   EXPECT_EQ(engine->GetDevBufferRef(second), block.address + 256);
   EXPECT_TRUE(engine->FlushStaticPools());
-  // The block goes with the last of them.
+  // The block is freed when the last of them is released.
   engine->Release(first);
   EXPECT_NE(soc::Find(block.host).host, nullptr);
   engine->Release(second);
   EXPECT_EQ(soc::Find(block.host).host, nullptr);
 }
 
-TEST_F(KolvexEngineTest, EachResultHasTheChipForItself) {
+// Compiled results run one after another, so each can use all of L1.
+TEST_F(KolvexEngineTest, EachResultHasL1ForItself) {
   constexpr uint64_t kAll = 16 << 20;
   dla::CompiledResult result, other, sharing;
-  EXPECT_EQ(AllocateOnChip(result, 100), 0u);
-  EXPECT_EQ(AllocateOnChip(result, 300), 256u);
-  EXPECT_EQ(AllocateOnChip(other, 100), 0u);
-  EXPECT_EQ(AllocateOnChip(result, kAll), 0u) << "below the others";
-  EXPECT_EQ(AllocateOnChip(result, kAll - 500), std::nullopt);
-  EXPECT_TRUE(result.mMemoryMap.mBufferMap.back().mapped) << "no room, but there is plain memory";
+  EXPECT_EQ(AllocateInL1(result, 100), 0u);
+  EXPECT_EQ(AllocateInL1(result, 300), 256u);
+  EXPECT_EQ(AllocateInL1(other, 100), 0u);
+  EXPECT_EQ(AllocateInL1(result, kAll), 0u) << "overlaps the others";
+  EXPECT_EQ(AllocateInL1(result, kAll - 500), std::nullopt);
+  EXPECT_TRUE(result.mMemoryMap.mBufferMap.back().mapped) << "there is no room in L1, but in DRAM";
 
-  // What all share has to be at the same place for all, and nowhere else.
-  EXPECT_EQ(AllocateOnChip(sharing, 100, 255), 0u);
-  EXPECT_EQ(AllocateOnChip(sharing, 100), 256u);
-  EXPECT_EQ(AllocateOnChip(other, 100, 255), std::nullopt);
+  // Buffers of group 255 are shared by several results. They must be at the same offset for all, so
+  // DRAM is no replacement.
+  EXPECT_EQ(AllocateInL1(sharing, 100, 255), 0u);
+  EXPECT_EQ(AllocateInL1(sharing, 100), 256u);
+  EXPECT_EQ(AllocateInL1(other, 100, 255), std::nullopt);
   EXPECT_FALSE(other.mMemoryMap.mBufferMap.back().mapped);
 }
 
-// The chip's memory can come from whoever reserved it.
-TEST_F(KolvexEngineTest, TakesAReservedMemoryForTheChips) {
+// A program can reserve memory on the chip itself, and pass it to the runtime as a file.
+TEST_F(KolvexEngineTest, UsesReservedMemoryAsL1) {
   const util::FileDescriptor file(memfd_create("reserved", MFD_CLOEXEC));
   ASSERT_EQ(ftruncate(file.Get(), 8192), 0);
   const std::vector<std::string> options = {"test", "--import-tcm-fd", std::to_string(file.Get()),
@@ -98,7 +104,10 @@ TEST_F(KolvexEngineTest, TakesAReservedMemoryForTheChips) {
   EXPECT_EQ(byte, 7);
 }
 
-TEST_F(KolvexEngineTest, WorksInFilesThatBeginAtTheRightPlace) {
+// If a caller's input or output is in a file of shared memory, accelerators use that memory itself
+// instead of a copy. But they can't if it begins at an unsuitable offset, which depends on the type
+// of the buffer.
+TEST_F(KolvexEngineTest, UsesFilesWithSuitableOffsets) {
   const util::FileDescriptor file(memfd_create("buffers", MFD_CLOEXEC));
   ASSERT_EQ(ftruncate(file.Get(), 8192), 0);
   const struct {
@@ -112,27 +121,30 @@ TEST_F(KolvexEngineTest, WorksInFilesThatBeginAtTheRightPlace) {
                {BufferType::kInput, 8192, false}};
   for (const auto& [type, offset, isUsed] : cases) {
     const uint64_t buffer = Allocate(64, type);
-    uint8_t* const own = engine->GetHostPtr(buffer);
+    uint8_t* const ownMemory = engine->GetHostPtr(buffer);
     const IoBufferDescriptor descriptor = {.length = 64, .fd = file.Get(), .offset = offset};
     EXPECT_TRUE(engine->HintFrontendBuffer(buffer, nullptr, &descriptor, sizeof(descriptor)));
     EXPECT_EQ(engine->IsION(buffer), isUsed) << offset;
-    EXPECT_EQ(engine->GetHostPtr(buffer) == own, !isUsed) << offset;
+    EXPECT_EQ(engine->GetHostPtr(buffer) == ownMemory, !isUsed) << offset;
     EXPECT_EQ(engine->ReallocateBuffer(buffer, 5000), !isUsed) << offset;
+
+    // Without a file, the buffer goes back to its own memory.
     EXPECT_TRUE(engine->HintFrontendBuffer(buffer, nullptr, nullptr, 64));
     EXPECT_FALSE(engine->IsION(buffer));
   }
 }
 
-TEST_F(KolvexEngineTest, SaysWhatABufferCantDo) {
+// The CPU can't access buffers in L1, and accelerators get no address of a buffer with code.
+TEST_F(KolvexEngineTest, LogsWhatABufferCantDo) {
   dla::CompiledResult result;
-  AllocateOnChip(result, 100);
-  const uint64_t onChip = result.mMemoryMap.mBufferMap[0].handle;
+  AllocateInL1(result, 100);
+  const uint64_t inL1 = result.mMemoryMap.mBufferMap[0].handle;
   const uint64_t code = Allocate(100, BufferType::kCode);
   host::TakeLogTexts();
   EXPECT_EQ(engine->GetDevBufferRef(code), 0u);
-  EXPECT_FALSE(engine->SyncBuffer(onChip));
-  EXPECT_FALSE(engine->InvalidateBuffer(onChip));
-  EXPECT_FALSE(engine->ReallocateBuffer(onChip, 200));
+  EXPECT_FALSE(engine->SyncBuffer(inL1));
+  EXPECT_FALSE(engine->InvalidateBuffer(inL1));
+  EXPECT_FALSE(engine->ReallocateBuffer(inL1, 200));
   EXPECT_THAT(host::TakeLogTexts(),
               ElementsAre("ERROR: KolvexBuffer::GetDeviceVA() should never be called.",
                           "ERROR: KolvexBuffer::Flush() should never be called.",

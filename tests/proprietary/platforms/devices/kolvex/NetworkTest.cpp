@@ -1,4 +1,10 @@
-// Networks whose neighbouring results run as one command of the kernel driver.
+// Runs networks on Kolvex, the driver system for accelerators, in its second generation. A network
+// consists of compiled results, one for each part that a single accelerator computes. Neighbouring
+// results are folded into one, which Kolvex's kernel driver runs as a single command.
+//
+// A TestNetwork computes sums, for which an AddingSimulator replaces the simulators of
+// accelerators. Transit(0) is a tensor that one result passes to another. Other numbers are inputs
+// and outputs of the whole network.
 
 #include <sys/eventfd.h>
 #include <sys/mman.h>
@@ -19,7 +25,7 @@
 #include "runtime/FenceEvent.h"
 #include "tests/api/Surroundings.h"
 #include "tests/runtime/RuntimeFixture.h"
-#include "tests/support/AddingEngine.h"
+#include "tests/support/AddingSimulator.h"
 #include "tests/support/ProfileLog.h"
 
 namespace quiren::test {
@@ -45,24 +51,27 @@ class KolvexNetworkTest : public RuntimeTest {
     TestDevice::Register(TargetId::QVM);
   }
 
-  // Two results that add 1, 2, 3, 4 each, behind the driver.
+  // Adds two results, for ZUNA and EDMA, that can be folded. Each adds 1, 2, 3, 4 to its input.
   void AddPair(TestNetwork& network, uint64_t input, uint64_t output) {
     network.Add(TargetId::ZUNA_2_0, {{input}}, {{Transit(50)}}, {{1, 2, 3, 4}});
     network.Add(TargetId::EDMA_2_0, {{Transit(50)}}, {{output}}, {{1, 2, 3, 4}});
   }
-  // The same between two others.
+  // Adds such a pair between two results that Kolvex can't run. All four add 1, 2, 3, 4.
   void AddChain(TestNetwork& network) {
     network.Add(TargetId::QVM, {{0}}, {{Transit(0)}}, {{1, 2, 3, 4}});
     AddPair(network, Transit(0), Transit(1));
     network.Add(TargetId::QVM, {{Transit(1)}}, {{0}}, {{1, 2, 3, 4}});
   }
 
+  // Loads the network, and returns what the simulated driver logs about its commands: the parts of
+  // each, which accelerator runs them, with which parameters and buffers, and in which order.
   std::vector<std::string> LoadAndTakeCommands(TestNetwork& network) {
     const Variable logsCommands("QUIREN_HOST_COMMANDS", "1");
     Load(network);
     return host::TakeLogTexts();
   }
 
+  // Runs the network, and returns its output.
   Vector Add(const Vector& input) {
     Vector output(4);
     EXPECT_TRUE(BindInput(0, input) && BindOutput(0, output));
@@ -73,7 +82,8 @@ class KolvexNetworkTest : public RuntimeTest {
   const Machine machine_{kMachine};
 };
 
-// Runs on a file, input and output 128 bytes apart.
+// A file of shared memory with a network's input and output. Accelerators can use it without a
+// copy.
 struct FileMemory {
   FileMemory() : file(memfd_create("operands", MFD_CLOEXEC)) {
     EXPECT_EQ(ftruncate(file.Get(), kSize), 0);
@@ -98,7 +108,7 @@ struct FileMemory {
 };
 
 TEST_F(KolvexNetworkTest, NeighboursRunAsOne) {
-  const AddingEngine engine;
+  const AddingSimulator simulator;
   TestNetwork network;
   AddChain(network);
   EXPECT_THAT(LoadAndTakeCommands(network),
@@ -111,7 +121,9 @@ TEST_F(KolvexNetworkTest, NeighboursRunAsOne) {
   EXPECT_THAT(Add({100, 200, 300, 400}), ElementsAre(104, 208, 312, 416));
 }
 
-TEST_F(KolvexNetworkTest, TheCallersOperandsAreThoseOfTheResults) {
+// The network's output refers to the tensor between the two results. Once they are folded, nobody
+// else can access it. Only a damaged file can have such an output.
+TEST_F(KolvexNetworkTest, RefusesInnerTensorsAsOutputs) {
   TestNetwork network;
   AddPair(network, 0, 0);
   dla::CompiledGraph& graph = (*network).GetFirstGraph();
@@ -122,19 +134,22 @@ TEST_F(KolvexNetworkTest, TheCallersOperandsAreThoseOfTheResults) {
   EXPECT_FALSE(runtime->Prepare());
 }
 
-TEST_F(KolvexNetworkTest, NothingRunsWithoutItsConstants) {
+// Constants must be written from the CPU's cache to memory before accelerators can read them.
+TEST_F(KolvexNetworkTest, LoadingFailsIfConstantsCantBeFlushed) {
   runtime = Runtime::CreateDefault();
   Device& device = *runtime->GetOrCreateDevice(TargetId::ZUNA_2_0);
-  MemoryManager& engine = device.GetMemoryManager();
+  MemoryManager& memory = device.GetMemoryManager();
   const uint64_t constant =
-      engine.Allocate(16, BufferType::kStatic, MemoryAffinity::kDram, nullptr);
-  ASSERT_TRUE(engine.FinalizeAllocation());
-  host::soc::Release(engine.GetHostPtr(constant));  // so that it can't be flushed
+      memory.Allocate(16, BufferType::kStatic, MemoryAffinity::kDram, nullptr);
+  ASSERT_TRUE(memory.FinalizeAllocation());
+  host::soc::Release(memory.GetHostPtr(constant));  // so that it can't be flushed
   EXPECT_FALSE(device.FinishLoading());
 }
 
+// The compiler can mark results that run at the same time, and pass data to each other directly.
+// They form a pack: "packs 0+1" in the log.
 TEST_F(KolvexNetworkTest, ResultsOfAPackRunSideBySide) {
-  const AddingEngine engine;
+  const AddingSimulator simulator;
   TestNetwork network;
   AddPair(network, 0, 0);
   const zuna::DirectCoupleInfo couple = {
@@ -148,8 +163,10 @@ TEST_F(KolvexNetworkTest, ResultsOfAPackRunSideBySide) {
                           "packs 0+1, edges"));
 }
 
-TEST_F(KolvexNetworkTest, WorksInPlainMemoryInFilesAndBehindFences) {
-  const AddingEngine engine;
+// The input and output of each inference are in plain memory or in a file. A fenced inference
+// returns at once. It only starts when the caller signals that the input is written.
+TEST_F(KolvexNetworkTest, WorksInPlainMemoryInFilesAndWithFences) {
+  const AddingSimulator simulator;
   TestNetwork network;
   AddPair(network, 0, 0);
   Load(network);
@@ -167,16 +184,17 @@ TEST_F(KolvexNetworkTest, WorksInPlainMemoryInFilesAndBehindFences) {
     const util::FileDescriptor input(eventfd(0, EFD_CLOEXEC));
     fence.inputFd = input.Get();
     ASSERT_TRUE(shared.Bind(*runtime) && runtime->Inference(0, 0, &status, &fence));
-    shared.memory[0] = 3 * i;  // the caller still writes
+    shared.memory[0] = 3 * i;  // the inference must see this, because its fence isn't signalled yet
     host::soc::SynchronizeFile(shared.file.Get(), /*toDevice=*/true);
     eventfd_write(input.Get(), 1);
-    util::FileDescriptor(fence.outputFd);  // is closed before anybody waits
+    util::FileDescriptor(fence.outputFd);  // closes the caller's own end before the wait
     fence.wait(fence);
     ASSERT_EQ(fence.status, 0u);
     ASSERT_THAT(shared.Read(128), ElementsAre(3 * i + 2, 4, 6, 8));
   }
 
-  // Plain memory costs nothing more, and nothing is left of the files.
+  // Afterwards, inferences in plain memory don't allocate any for accelerators: otherwise, the
+  // addresses of new blocks would be further apart.
   const auto takeAddress = [] {
     const host::soc::Block block = host::soc::Allocate(1);
     host::soc::Release(block.host);
@@ -186,13 +204,17 @@ TEST_F(KolvexNetworkTest, WorksInPlainMemoryInFilesAndBehindFences) {
   const uint32_t before = takeAddress();
   for (int i = 0; i < 10; ++i) Add({1, 1, 1, 1});
   EXPECT_EQ(takeAddress() - before, 2 * 4096u) << "the driver gave memory to somebody";
+
+  // The process has mapped the file only once: for this test itself.
   std::ifstream maps("/proc/self/maps");
   const std::string text(std::istreambuf_iterator<char>(maps), {});
   EXPECT_EQ(text.find("memfd:operands"), text.rfind("memfd:operands")) << text;
 }
 
+// A fenced inference hasn't started yet when another network replaces the running one. The runtime
+// waits for it, until another thread signals the fence.
 TEST_F(KolvexNetworkTest, ANetworkStaysUntilItHasRun) {
-  const AddingEngine engine;
+  const AddingSimulator simulator;
   TestNetwork network, next;
   AddPair(network, 0, 0);
   Load(network);
@@ -212,9 +234,11 @@ TEST_F(KolvexNetworkTest, ANetworkStaysUntilItHasRun) {
   caller.join();
 }
 
-// Even if no descriptor is left for the caller's fence.
-TEST_F(KolvexNetworkTest, WhoeverWaitsSeesTheEnd) {
-  const AddingEngine engine;
+// A fenced inference returns a file descriptor, by which the caller can wait for its end. Here the
+// process may only open a few files. If there is a descriptor for the inference itself, but none
+// for the caller, the function wait() still waits for the end.
+TEST_F(KolvexNetworkTest, FencedInferencesCanBeAwaitedWithoutADescriptor) {
+  const AddingSimulator simulator;
   TestNetwork network;
   AddPair(network, 0, 0);
   Load(network);
@@ -245,9 +269,10 @@ TEST_F(KolvexNetworkTest, WhoeverWaitsSeesTheEnd) {
   EXPECT_TRUE(hasBegun);
 }
 
-// It would come behind the fence of such a run.
-TEST_F(KolvexNetworkTest, CopiesWhatTheCallerAndAnotherAcceleratorRead) {
-  const AddingEngine engine;
+// The tensor between the two results is also an output of the network. EDMA reads it in the
+// accelerators' memory, so the caller gets a copy. The other output is written in place.
+TEST_F(KolvexNetworkTest, CopiesOutputsThatAnotherAcceleratorReads) {
+  const AddingSimulator simulator;
   TestNetwork network;
   AddPair(network, 0, 0);
   dla::CompiledGraph& graph = (*network).GetFirstGraph();
@@ -264,9 +289,9 @@ TEST_F(KolvexNetworkTest, CopiesWhatTheCallerAndAnotherAcceleratorRead) {
   EXPECT_THAT(passedOn, ElementsAre(1, 2, 3, 4));
 }
 
-// A worker runs the pair while others do what doesn't depend on it.
+// A thread of its own runs the folded pair, while other devices compute what doesn't depend on it.
 TEST_F(KolvexNetworkTest, RunsBesideOtherDevices) {
-  const AddingEngine engine;
+  const AddingSimulator simulator;
   TestNetwork network;
   AddPair(network, 0, Transit(0));
   network.Add(TargetId::QVM, {{0}}, {{Transit(1)}});
@@ -282,8 +307,9 @@ TEST_F(KolvexNetworkTest, RunsBesideOtherDevices) {
   }
 }
 
+// After an inference with a file, one in plain memory mustn't use the file any more.
 TEST_F(KolvexNetworkTest, LeavesTheFilesOfEarlierRunsAlone) {
-  const AddingEngine engine;
+  const AddingSimulator simulator;
   TestNetwork network;
   AddPair(network, 0, 0);
   Load(network);
@@ -293,7 +319,7 @@ TEST_F(KolvexNetworkTest, LeavesTheFilesOfEarlierRunsAlone) {
   EXPECT_THAT(shared.Read(0), ElementsAre(0, 0, 0, 0));
   EXPECT_THAT(shared.Read(128), ElementsAre(2, 4, 6, 8));
 
-  // Nor does it work in one that it can't have.
+  // Nor may an inference whose own file isn't open. It uses the caller's memory instead.
   IoBufferDescriptor closed = {.length = 16, .fd = 1000};
   const Vector input = {1, 1, 1, 1};
   Vector output(4);
@@ -305,7 +331,7 @@ TEST_F(KolvexNetworkTest, LeavesTheFilesOfEarlierRunsAlone) {
 }
 
 TEST_F(KolvexNetworkTest, NetworksFollowEachOtherOnOneRuntime) {
-  const AddingEngine engine;
+  const AddingSimulator simulator;
   runtime = Runtime::CreateDefault();
   constexpr uint64_t kLarge = 1 << 20;
   uint64_t first = 0;
@@ -323,8 +349,10 @@ TEST_F(KolvexNetworkTest, NetworksFollowEachOtherOnOneRuntime) {
   }
 }
 
+// The driver gets the caller's wishes about speed and power as parameters: first those of the whole
+// command, then those of each part. It only gets them again when a wish has changed.
 TEST_F(KolvexNetworkTest, TellsTheDriverWhatTheCallerAsksFor) {
-  const AddingEngine engine;
+  const AddingSimulator simulator;
   const Variable logsCommands("QUIREN_HOST_COMMANDS", "1");
   TestNetwork network;
   AddPair(network, 0, 0);
@@ -347,17 +375,20 @@ TEST_F(KolvexNetworkTest, TellsTheDriverWhatTheCallerAsksFor) {
   runtime->GetQoSInfo().GetOrCreateDeviceQoS(TargetId::EDMA_2_0).boostValue = 60;
   Add({1, 1, 1, 1});
   EXPECT_THAT(host::TakeLogTexts(), Contains(HasSubstr("6=1 0=60")))
-      << "only one member gets something new";
+      << "only the wishes for EDMA have changed";
 }
 
-TEST_F(KolvexNetworkTest, TellsEnginesWhatTheyGet) {
-  struct ReadingEngine : AddingEngine {
+// The first buffer of each part of a command describes the code: for ZUNA, its size in bytes and
+// the number of its commands, and for EDMA, the number of commands and a byte that is always 1.
+TEST_F(KolvexNetworkTest, DescribesTheCodeToAccelerators) {
+  // Keeps the descriptions, and fails to run the code.
+  struct ReadingSimulator : AddingSimulator {
     std::unique_ptr<host::soc::Job> Start(const host::soc::SubCommand& command) override {
       descriptions.emplace_back(command.buffers[0].begin(), command.buffers[0].end());
       return nullptr;
     }
     std::vector<std::vector<uint8_t>> descriptions;
-  } engine;
+  } simulator;
   const struct {
     TargetId::Kind kind;
     uint64_t codeSize;
@@ -369,15 +400,16 @@ TEST_F(KolvexNetworkTest, TellsEnginesWhatTheyGet) {
     network.Add(kind, {{0}}, {{0}}).GetCodeBuffer(0).targetSize = codeSize;
     Load(network);
     EXPECT_FALSE(runtime->Inference());
-    std::vector<uint8_t>& description = engine.descriptions.back();
+    std::vector<uint8_t>& description = simulator.descriptions.back();
     for (const auto& [at, value] : bytes) EXPECT_EQ(std::exchange(description[at], 0), value) << at;
     EXPECT_THAT(description, Each(0));
   }
 }
 
+// The profiler reports how long both parts of the pair took in two inferences.
 TEST_F(KolvexNetworkTest, ReportsTheDriversTimes) {
   const ProfileLog profile(/*timesOperations=*/false);
-  const AddingEngine engine;
+  const AddingSimulator simulator;
   TestNetwork network;
   AddPair(network, 0, 0);
   Load(network);
@@ -391,8 +423,10 @@ TEST_F(KolvexNetworkTest, ReportsTheDriversTimes) {
   }
 }
 
+// A system property decides whether the caller's QoSInfo gets the time of each accelerator in
+// microseconds. Here, each takes 2 milliseconds.
 TEST_F(KolvexNetworkTest, TellsTheTimeOfEachAcceleratorWhenAsked) {
-  struct SlowEngine : AddingEngine {
+  struct SlowSimulator : AddingSimulator {
     struct Wait : host::soc::Job {
       State Run() override {
         std::this_thread::sleep_for(std::chrono::milliseconds(2));
@@ -403,7 +437,7 @@ TEST_F(KolvexNetworkTest, TellsTheTimeOfEachAcceleratorWhenAsked) {
       return std::make_unique<Wait>();
     }
   };
-  const SlowEngine engine;
+  const SlowSimulator simulator;
   TestNetwork network;
   AddPair(network, 0, 0);
   Load(network);
@@ -419,17 +453,17 @@ TEST_F(KolvexNetworkTest, TellsTheTimeOfEachAcceleratorWhenAsked) {
   host::SetSystemProperty("debug.quiren.runtime.ShowQoSInfo", "0");
 }
 
-// Each of the result's two commands waits for the other.
+// The result has code for two cores, and each waits for the other forever.
 TEST_F(KolvexNetworkTest, TimesOutWhenAcceleratorsWaitForEachOther) {
-  struct StuckEngine : host::soc::Engine {
+  struct StuckSimulator : host::soc::Simulator {
     struct Wait : host::soc::Job {
       State Run() override { return State::kWaiting; }
     };
     std::unique_ptr<host::soc::Job> Start(const host::soc::SubCommand&) override {
       return std::make_unique<Wait>();
     }
-  } engine;
-  host::soc::SetEngine(host::soc::EngineType::kZuna, &engine);
+  } simulator;
+  host::soc::SetSimulator(host::soc::AcceleratorType::kZuna, &simulator);
   TestNetwork network;
   CompiledResult& result = network.Add(TargetId::ZUNA_2_0, {{0}}, {{0}});
   constexpr uint64_t kSecondCode = 1000;
@@ -444,10 +478,11 @@ TEST_F(KolvexNetworkTest, TimesOutWhenAcceleratorsWaitForEachOther) {
   ASSERT_TRUE(BindInput(0, input) && BindOutput(0, output));
   EXPECT_FALSE(runtime->Inference(0, 0, &status));
   EXPECT_EQ(StatusToResultCode(status), QUIREN_MISSED_DEADLINE);
-  host::soc::SetEngine(host::soc::EngineType::kZuna, nullptr);
+  host::soc::SetSimulator(host::soc::AcceleratorType::kZuna, nullptr);
 }
 
-// Keeps its buffers itself, and runs behind the driver all the same.
+// A device that manages its buffers itself, as the VPU does. Other accelerators use the memory of
+// Kolvex. Its results can still be folded with theirs, because it makes commands for the driver.
 class SelfSufficientDevice : public TestDevice, public platforms::kolvex::SubCommandSource {
  public:
   explicit SelfSufficientDevice(const RuntimeSettings* settings)
@@ -461,6 +496,7 @@ class SelfSufficientDevice : public TestDevice, public platforms::kolvex::SubCom
         type, {{{session.MakeZeroed(8), Direction::kNone}, {code, Direction::kToDevice}}}};
   }
 
+  // The accelerator that the driver shall run the code on.
   static inline auto type = quiren::kolvex::DeviceType::kVpu;
 
  private:
@@ -475,6 +511,7 @@ class SelfSufficientDevice : public TestDevice, public platforms::kolvex::SubCom
       return blocks.size() - 1;
     }
     bool FinalizeAllocation() override { return true; }
+    // Uses another accelerator's buffer instead of its own if `descriptor` is a KolvexTransit.
     bool HintFrontendBuffer(uint64_t handle, void* address, const IoBufferDescriptor* descriptor,
                             uint64_t) override {
       const auto transit =
@@ -488,10 +525,12 @@ class SelfSufficientDevice : public TestDevice, public platforms::kolvex::SubCom
     uint8_t* GetHostPtr(uint64_t handle) override { return used[handle].host; }
     uint64_t GetDevBufferRef(uint64_t handle) override { return used[handle].address; }
     bool IsION(uint64_t) override { return false; }
-    std::vector<host::soc::Block> blocks, used;
+    std::vector<host::soc::Block> blocks;  // its own, by handle
+    std::vector<host::soc::Block> used;  // by handle: its own block or that of another accelerator
   };
 };
 
+// Has a SelfSufficientDevice instead of the VPU.
 class SelfSufficientTest : public KolvexNetworkTest {
  protected:
   SelfSufficientTest() {
@@ -508,8 +547,9 @@ class SelfSufficientTest : public KolvexNetworkTest {
     "devices": {"ZUNA": {"version": 2000000}, "VPU": {"attributes": {"microp-support": true}}}})"};
 };
 
-TEST_F(SelfSufficientTest, JoinsOthers) {
-  const AddingEngine engine;
+// ZUNA works between two results of this device. All three are folded into one.
+TEST_F(SelfSufficientTest, IsFoldedWithOthers) {
+  const AddingSimulator simulator;
   TestNetwork network;
   network.Add(TargetId::VPU, {{0}}, {{Transit(0)}}, {{1, 1, 1, 1}});
   network.Add(TargetId::ZUNA_2_0, {{Transit(0)}, {1}}, {{Transit(1)}}, {{1, 2, 3, 4}});
@@ -523,7 +563,8 @@ TEST_F(SelfSufficientTest, JoinsOthers) {
   }
 }
 
-TEST_F(SelfSufficientTest, FailsWithoutItsEngine) {
+// The driver doesn't know an accelerator with the type 5.
+TEST_F(SelfSufficientTest, FailsWithoutItsAccelerator) {
   SelfSufficientDevice::type = quiren::kolvex::DeviceType{5};
   TestNetwork network;
   network.Add(TargetId::VPU, {{0}}, {{0}});
@@ -538,10 +579,11 @@ TEST_F(SelfSufficientTest, FailsWithoutItsEngine) {
   SelfSufficientDevice::type = quiren::kolvex::DeviceType::kVpu;
 }
 
-// What results share on the chip stays at its place there.
-TEST_F(KolvexNetworkTest, HandsObjectsOnThroughTheChip) {
-  const AddingEngine engine;
-  const auto put = [](CompiledResult& result, size_t buffer, uint8_t group) {
+// The tensor between two results is in L1, the fast memory on the chip. Results share the buffers
+// of group 255 there. Buffers of other groups belong to one result, so no other can read them.
+TEST_F(KolvexNetworkTest, PassesTensorsThroughL1) {
+  const AddingSimulator simulator;
+  const auto moveToL1 = [](CompiledResult& result, size_t buffer, uint8_t group) {
     dla::BufferRecord& record = result.mMemoryMap.mBufferMap[buffer];
     record.bufferType = BufferType::kTemporary;
     record.memoryAffinity = MemoryAffinity::kL1;
@@ -551,8 +593,8 @@ TEST_F(KolvexNetworkTest, HandsObjectsOnThroughTheChip) {
     TestNetwork network;
     AddPair(network, 0, 0);
     const auto& results = (*network).GetFirstGraph().mCompiledResults;
-    put(*results[0], 0, group);
-    put(*results[1], 1, group);
+    moveToL1(*results[0], 0, group);
+    moveToL1(*results[1], 1, group);
     if (group == 255) {
       EXPECT_THAT(LoadAndTakeCommands(network),
                   ElementsAre("sub-command 0: type 2, parameters 3=16 5=1, buffers 28 24",
@@ -560,7 +602,7 @@ TEST_F(KolvexNetworkTest, HandsObjectsOnThroughTheChip) {
                               "packs 0 1, edges 0>1"));
       EXPECT_THAT(Add({1, 1, 1, 1}), ElementsAre(3, 5, 7, 9));
     } else {
-      // Each has a memory of its own.
+      // The two buffers are different memory.
       runtime = Runtime::CreateDefault();
       ASSERT_TRUE(runtime->SetCompiledNetwork(network.Take()));
       EXPECT_FALSE(runtime->Prepare());
@@ -569,7 +611,8 @@ TEST_F(KolvexNetworkTest, HandsObjectsOnThroughTheChip) {
   }
 }
 
-TEST_F(KolvexNetworkTest, WhatStaysOnTheChipIsNoOutput) {
+// The CPU can't read L1, so a tensor there can't be an output of the network.
+TEST_F(KolvexNetworkTest, TensorsInL1CantBeOutputs) {
   TestNetwork network;
   AddPair(network, 0, 0);
   dla::CompiledGraph& graph = (*network).GetFirstGraph();
@@ -586,9 +629,11 @@ TEST_F(KolvexNetworkTest, WhatStaysOnTheChipIsNoOutput) {
   EXPECT_FALSE(BindOutput(1, passedOn));
 }
 
-// The reader's input shares its buffer with others, so it can't move to where the writer put it.
+// In a folded result, the second member should read its input in the first one's output buffer. But
+// here, the input's buffer is for temporary tensors. Others may use it too, so it can't be
+// replaced. After this network, the runtime can still load others.
 TEST_F(KolvexNetworkTest, ANetworkThatCantBeFoldedIsRefused) {
-  const AddingEngine engine;
+  const AddingSimulator simulator;
   TestNetwork network, next;
   AddPair(network, 0, 0);
   (*network).GetFirstGraph().mCompiledResults[1]->mMemoryMap.mBufferMap[1].bufferType =
@@ -605,11 +650,12 @@ TEST_F(KolvexNetworkTest, ANetworkThatCantBeFoldedIsRefused) {
   EXPECT_THAT(Add({1, 1, 1, 1}), ElementsAre(3, 5, 7, 9));
 }
 
-TEST_F(KolvexNetworkTest, RefusesResultsThatCantRunTogether) {
-  const AddingEngine engine;
+TEST_F(KolvexNetworkTest, RefusesResultsThatCantRunOnKolvex) {
+  const AddingSimulator simulator;
   TestNetwork network;
   AddPair(network, 0, 0);
-  // Its output depends on the data, so the driver doesn't take it.
+  // The dimensions of ZUNA's output depend on the data. Kolvex can't run such results, and ZUNA
+  // can't run without it.
   (*network).GetFirstGraph().mCompiledResults[0]->mHeader |= CompiledResult::kDataDependentShape;
   Load(network);
   const Vector input(4);
@@ -619,6 +665,7 @@ TEST_F(KolvexNetworkTest, RefusesResultsThatCantRunTogether) {
   EXPECT_THAT(host::TakeLogTexts(),
               Contains("ERROR: Currently ZUNA 1.5 HW device can only be drived by uP."));
 
+  // Folded results are only made while a network is loaded. A stored network can't have any.
   TestNetwork stored;
   stored.Add(TargetId::KOLVEX_2_0, {{0}}, {{0}});
   runtime = Runtime::CreateDefault();

@@ -16,6 +16,8 @@ using testing::Pair;
 
 constexpr auto kQvm = TargetId::QVM, kZuna = TargetId::ZUNA_2_0;
 
+// A compiled result for a target, with its inputs and outputs. Transit(0) is a tensor that one
+// result passes to another. Other numbers are inputs and outputs of the whole network.
 struct Result {
   TargetId::Kind kind;
   std::vector<TestNetwork::Operand> inputs, outputs;
@@ -29,10 +31,12 @@ const SegmentAnalysis::Results& Build(TestNetwork& network, const std::vector<Re
   return (*network).GetFirstGraph().mCompiledResults;
 }
 
-TEST(SegmentAnalysis, NeighboursGather) {
+// A segment consists of results that Kolvex can run as one command. They are folded into a single
+// result.
+TEST(SegmentAnalysis, FoldsResultsThatCanRunTogether) {
   const Result first = {kZuna, {{0}}, {{Transit(0)}}}, second = {kZuna, {{0}}, {{Transit(1)}}};
   const struct {
-    const char* segments;  // those that are folded in brackets
+    const char* segments;  // the numbers of the results in order, folded ones in brackets
     std::vector<Result> results;
   } cases[] = {
       {"0 [1 2 ] 3 ",
@@ -40,11 +44,13 @@ TEST(SegmentAnalysis, NeighboursGather) {
         {kZuna, {{Transit(0)}}, {{Transit(1)}}},
         {TargetId::EDMA_2_0, {{Transit(1)}}, {{Transit(2)}}},
         {kQvm, {{Transit(2)}}, {{0}}}}},
-      // What can't be folded waits until no more can.
+      // A result that can't be folded comes as late as possible, so that segments get long.
       {"[0 1 ] 2 [3 ] ",
        {first, second, {kQvm, {{Transit(0)}}, {{Transit(2)}}}, {kZuna, {{Transit(2)}}, {{0}}}}},
       {"[0 2 ] 1 ", {first, {kQvm, {{Transit(0)}}, {{1}}}, {kZuna, {{0}}, {{0}}}}},
+      // These results belong to different device groups.
       {"[0 ] [1 ] ", {first, {kZuna, {{Transit(0)}}, {{0}}, 3}}},
+      // Kolvex runs neither of these targets.
       {"0 1 ", {{TargetId::ZUNA_1_0, {{0}}, {{0}}}, {TargetId::NEON, {{0}}, {{1}}}}},
   };
   for (const auto& [expected, results] : cases) {
@@ -60,21 +66,24 @@ TEST(SegmentAnalysis, NeighboursGather) {
   }
 }
 
-TEST(SegmentAnalysis, AVpuJoinsWhereTheMachineAllowsIt) {
+TEST(SegmentAnalysis, IncludesTheVpuIfTheMachineAllowsIt) {
   const test::Machine machine(R"({"devices": {"VPU": {"attributes": {"microp-support": true}}}})");
   EXPECT_TRUE(IsMicroPSupported(TargetId::VPU));
   const test::Variable isOff("VYKNN_VPU_ENABLE_VPU_IN_MICROP", "0");
   EXPECT_FALSE(IsMicroPSupported(TargetId::VPU));
 }
 
-TEST(SegmentAnalysis, SegmentsShowOnlyWhatOthersSee) {
+// A folded result has the inputs and outputs of its members. Tensors that only its members use
+// aren't among them.
+TEST(SegmentAnalysis, HidesTensorsWithinASegment) {
   TestNetwork network;
   const SegmentAnalysis analysis(Build(network, {{kZuna, {{0}}, {{Transit(0)}, {Transit(1)}}},
                                                  {kZuna, {{0}, {Transit(0)}, {Transit(1)}}, {{0}}},
                                                  {kQvm, {{Transit(1)}}, {{1}}}}));
   const std::vector<uint32_t> members = {0, 1};
   const dla::IOOpndToTensorMap merged = MergeOperands(analysis, members);
-  // Both read the input, in this order; ids count up by operand, outputs first, and code.
+  // Both members read the network's input. TestNetwork numbers the objects of all results in turn:
+  // the outputs of a result, its inputs and its code.
   ASSERT_THAT(merged.mInputMap, ElementsAre(Pair(0, testing::SizeIs(2))));
   EXPECT_EQ(merged.mInputMap.at(0)[0].mId, 3u);
   EXPECT_EQ(merged.mInputMap.at(0)[1].mId, 6u);

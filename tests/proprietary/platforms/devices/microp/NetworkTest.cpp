@@ -1,4 +1,10 @@
-// Networks on the first accelerator system, whose neighbouring results run from one image.
+// Runs networks on the first generation of Kolvex, the driver system for accelerators. There, the
+// commands of neighbouring compiled results are in one block of memory, called an image. A small
+// processor, the MicroP, follows it and starts the accelerators.
+//
+// An AddingSimulator replaces the simulators of accelerators: the results of a TestNetwork compute
+// sums. Transit(0) is a tensor that one result passes to another. Other numbers are inputs and
+// outputs of the whole network.
 
 #include <numeric>
 #include <random>
@@ -10,12 +16,12 @@
 #include "tests/api/mapping/TestModel.h"
 #include "tests/proprietary/platforms/devices/vpu/VPUNetwork.h"
 #include "tests/runtime/RuntimeFixture.h"
-#include "tests/support/AddingEngine.h"
+#include "tests/support/AddingSimulator.h"
 #include "tests/support/CallerNetwork.h"
 #include "tests/support/NetworkExample.h"
 #include "tests/support/ProfileLog.h"
 #include "tests/support/RandomZunaNetwork.h"
-#include "tests/support/ReversingEngine.h"
+#include "tests/support/ReversingSimulator.h"
 
 namespace quiren::test {
 namespace {
@@ -31,7 +37,7 @@ class MicroPNetworkTest : public RuntimeTest {
     TestDevice::Register(TargetId::QVM);
   }
 
-  // Results that add 1, 2, 3, 4 each.
+  // Loads a network with one result after another, for these targets. Each adds 1, 2, 3, 4.
   void LoadChain(std::initializer_list<TargetId::Kind> kinds) {
     TestNetwork network;
     uint32_t i = 0;
@@ -43,10 +49,12 @@ class MicroPNetworkTest : public RuntimeTest {
     }
     Load(network);
   }
+  // Returns the network's result number `i`, which must be a folded one.
   const MicroPResult& GetFolded(size_t i) const {
     return static_cast<const MicroPResult&>(
         *runtime->GetCompiledNetwork()->GetFirstGraph().mCompiledResults[i]);
   }
+  // Runs the network, and returns its output.
   Vector Add(const Vector& input) {
     Vector output(4);
     EXPECT_TRUE(BindInput(0, input) && BindOutput(0, output));
@@ -60,11 +68,13 @@ class MicroPNetworkTest : public RuntimeTest {
 };
 
 TEST_F(MicroPNetworkTest, NeighboursRunFromOneImage) {
-  const AddingEngine engine;
+  const AddingSimulator simulator;
   LoadChain(
       {TargetId::QVM, TargetId::ZUNA_2_0, TargetId::ZUNA_2_0, TargetId::ZUNA_2_0, TargetId::QVM});
   ASSERT_EQ(runtime->GetCompiledNetwork()->GetFirstGraph().mCompiledResults.size(), 3u);
   const MicroPResult& folded = GetFolded(1);
+
+  // The image has a header with fixed bytes, the version, and the number of sub-commands.
   const uint8_t* image = folded.GetImage();
   EXPECT_THAT(std::vector(image, image + 8),
               ElementsAreArray({0x31, 0xC2, 0x09, 0xE3, 0xEC, 0x70, 0x20, 0x3D}));
@@ -72,7 +82,10 @@ TEST_F(MicroPNetworkTest, NeighboursRunFromOneImage) {
   uint32_t words[2];
   std::memcpy(words, image + 28, sizeof(words));
   EXPECT_THAT(words, testing::ElementsAre(0x40000000, 3));
-  // The second waits for the first, the third for the second.
+
+  // The second sub-command waits for the first one, and the third for the second. `successors`
+  // lists for each sub-command how many wait for it, and which ones. `counts` has the number of
+  // those that each one waits for.
   const ImageHeader& header = folded.GetHeader();
   uint32_t successors[5], counts[3];
   std::memcpy(successors, image + header.successors, sizeof(successors));
@@ -84,7 +97,8 @@ TEST_F(MicroPNetworkTest, NeighboursRunFromOneImage) {
   EXPECT_EQ(Add({1, 1, 1, 1}), (Vector{6, 11, 16, 21}));
 }
 
-TEST_F(MicroPNetworkTest, TellsWhatFails) {
+// The driver refuses an image that doesn't begin with the right bytes. Once it does again, it runs.
+TEST_F(MicroPNetworkTest, LogsThatAnImageIsDamaged) {
   LoadChain({TargetId::QVM, TargetId::ZUNA_2_0, TargetId::QVM});
   const MicroPResult& folded = GetFolded(1);
   const Vector input = {1, 2, 3, 4};
@@ -96,12 +110,13 @@ TEST_F(MicroPNetworkTest, TellsWhatFails) {
   EXPECT_THAT(host::TakeLogTexts(),
               testing::Contains(testing::HasSubstr("are corrupted. magic number")));
   folded.GetHeader().magic ^= 1;
-  const AddingEngine engine;
+  const AddingSimulator simulator;
   EXPECT_TRUE(runtime->Inference());
 }
 
+// The caller's wishes about speed and power are written into the image.
 TEST_F(MicroPNetworkTest, TellsTheMicroPWhatTheCallerAsksFor) {
-  const AddingEngine engine;
+  const AddingSimulator simulator;
   LoadChain({TargetId::QVM, TargetId::ZUNA_2_0, TargetId::ZUNA_2_0, TargetId::QVM});
   QoSInfo& wanted = runtime->GetQoSInfo();
   wanted.Priority = 20;
@@ -110,7 +125,7 @@ TEST_F(MicroPNetworkTest, TellsTheMicroPWhatTheCallerAsksFor) {
   wanted.ProcessId = 50'000;
   wanted.GetOrCreateDeviceQoS(TargetId::ZUNA_2_0).boostValue = 60;
   const ImageHeader& header = GetFolded(1).GetHeader();
-  for (const uint8_t preference : {1, 2}) {  // what QoSHints makes of the caller's
+  for (const uint8_t preference : {1, 2}) {  // 1 sets the header's only flag
     wanted.Preference = preference;
     Add({0, 0, 0, 0});
     EXPECT_EQ(header.flags, preference == 1);
@@ -122,9 +137,10 @@ TEST_F(MicroPNetworkTest, TellsTheMicroPWhatTheCallerAsksFor) {
   EXPECT_EQ(GetFolded(1).GetSubCommand(1).boostValue, 60);
 }
 
-// With a step for each command, and then without.
+// To measure the time of each operation, the accelerators run one command at a time. The next
+// inference runs all at once again.
 TEST_F(MicroPNetworkTest, ProfilesOperationsAndGoesOn) {
-  const AddingEngine engine;
+  const AddingSimulator simulator;
   LoadChain({TargetId::QVM, TargetId::ZUNA_2_0, TargetId::ZUNA_2_0, TargetId::QVM});
   {
     const Variable profiles("VYKNN_PER_OP_PROFILE", "1");
@@ -133,9 +149,11 @@ TEST_F(MicroPNetworkTest, ProfilesOperationsAndGoesOn) {
   EXPECT_EQ(Add({1, 0, 0, 0}), (Vector{5, 8, 12, 16}));
 }
 
-TEST_F(MicroPNetworkTest, ProfilesAddUpWhatEachMemberTakes) {
+// The profiler's report has one line for each result that was folded, with its time in all three
+// inferences.
+TEST_F(MicroPNetworkTest, ProfilesAddUpTheTimesOfEachMember) {
   const ProfileLog profile(/*timesOperations=*/false);
-  const AddingEngine engine;
+  const AddingSimulator simulator;
   LoadChain({TargetId::ZUNA_2_0, TargetId::ZUNA_2_0, TargetId::QVM, TargetId::ZUNA_2_0});
   for (int i = 0; i < 3; ++i) Add({0, 0, 0, 0});
   runtime.reset();
@@ -146,11 +164,12 @@ TEST_F(MicroPNetworkTest, ProfilesAddUpWhatEachMemberTakes) {
   }
 }
 
-// The driver and the accelerators look at all that an image says before they follow it.
-TEST_F(MicroPNetworkTest, DamagedImagesLeaveTheProcessAlone) {
-  const AddingEngine engine;
+// Runs 3000 images in which up to three random bytes are changed. That may fail, but mustn't harm
+// the process: the driver and the accelerators check all that an image says.
+TEST_F(MicroPNetworkTest, DamagedImagesDoNoHarm) {
+  const AddingSimulator simulator;
   LoadChain({TargetId::QVM, TargetId::ZUNA_2_0, TargetId::ZUNA_2_0, TargetId::QVM});
-  Add({0, 0, 0, 0});  // now the code has its addresses
+  Add({0, 0, 0, 0});  // writes the addresses of tensors into the code
   const MicroPResult& folded = GetFolded(1);
   const std::vector<uint8_t> intact(folded.GetImage(), folded.GetImage() + folded.imageSize);
   std::mt19937 random(1);
@@ -168,7 +187,9 @@ TEST_F(MicroPNetworkTest, DamagedImagesLeaveTheProcessAlone) {
   EXPECT_LT(failures, 2500);
 }
 
-TEST(MicroPOthersTest, TheCopyEngineConvertsForTheCpu) {
+// The network computes in half precision. EDMA, the copy engine, converts its input and output. The
+// interpreter does so on a machine without EDMA, and must get the same numbers.
+TEST(MicroPOthersTest, EdmaConvertsForTheCpu) {
   const auto run = [](const std::string& others) {
     const Machine machine(R"({"global": {"kolvex_present": true, "kolvex_version": 1000000},
                               "devices": {"NEON": {"version": 1000000})" +
@@ -181,8 +202,10 @@ TEST(MicroPOthersTest, TheCopyEngineConvertsForTheCpu) {
   EXPECT_EQ(run(R"(, "EDMA": {"version": 3000000})"), expected);
 }
 
-// Each has an engine of its own, which sees the memory on the chip at another place.
-TEST(MicroPOthersTest, TheCopyEngineConvertsForZuna) {
+// EDMA and ZUNA have L1, the memory on the chip, at different addresses. EDMA converts the tensors
+// to ZUNA's memory layout. The profiler's report lists its work as that of no operation of the
+// model.
+TEST(MicroPOthersTest, EdmaConvertsForZuna) {
   const ProfileLog profile;
   const Machine machine(R"({"global": {"kolvex_present": true, "kolvex_version": 1000000,
                                        "tcm_size_kb": 512},
@@ -206,7 +229,8 @@ TEST(MicroPOthersTest, TheCopyEngineConvertsForZuna) {
                     testing::HasSubstr("ZUNA - subgraph#1 location#0: RELU\n")));
 }
 
-TEST(MicroPOthersTest, TheVisionDspComputes) {
+// The VPU, a DSP for images, computes the difference between its input and 100.
+TEST(MicroPOthersTest, TheVpuComputes) {
   const ProfileLog profile;
   const Machine machine(R"({"global": {"kolvex_present": true, "kolvex_version": 1000000},
                             "devices": {"VPU": {"version": 2000000,
@@ -223,13 +247,15 @@ TEST(MicroPOthersTest, TheVisionDspComputes) {
   ASSERT_TRUE(runtime->Inference());
   EXPECT_THAT(output, testing::Each(50));  // |50 - 100|
   runtime.reset();
-  // As the device itself reports it; this generation doesn't count the cycles of each operation.
+  // The report has one line for the whole result: this generation of the VPU doesn't count the
+  // cycles of each operation.
   EXPECT_THAT(profile.Read(), testing::HasSubstr(", VPU - subgraph#0\n"));
 }
 
-// On one core and on two, wherever tensors go, whichever core is faster, and from a file: the
-// numbers are those of the second system.
-TEST(MicroPZunaTest, GivesTheNumbersOfTheSecondSystem) {
+// Compares random networks on ZUNA with the second generation of Kolvex, which runs them without
+// the MicroP. The results must be the same on one core and on two, with each strategy for placing
+// tensors in L1, and whichever core is faster. QUIREN_RANDOM_NETWORKS sets the number of networks.
+TEST(MicroPZunaTest, GivesTheNumbersOfTheSecondGeneration) {
   constexpr TargetId::Kind kTarget = TargetId::ZUNA_2_0;
   const auto makeMachine = [](int kolvex) {
     return fmt::format(R"({{"global": {{"kolvex_present": true, "kolvex_version": {}}},
@@ -246,7 +272,7 @@ TEST(MicroPZunaTest, GivesTheNumbersOfTheSecondSystem) {
   };
   const char* wanted = std::getenv("QUIREN_RANDOM_NETWORKS");
   const int count = wanted ? std::atoi(wanted) : 15;
-  int split = 0;
+  int split = 0;  // how many results were divided among two cores
   for (int seed = 1; seed <= count; ++seed) {
     SCOPED_TRACE(fmt::format("seed {}", seed));
     std::optional<std::vector<NetworkExample::Values>> expected;
@@ -262,6 +288,8 @@ TEST(MicroPZunaTest, GivesTheNumbersOfTheSecondSystem) {
       expected = example->Infer(*runtime);
       ASSERT_TRUE(expected);
     }
+
+    // Compile the same network for two cores, and store it.
     const Machine machine(makeMachine(1000000));
     RegisterAll();
     RandomZunaNetwork network(seed, kTarget, RandomZunaNetwork::Purpose::kNumbers);
@@ -280,6 +308,7 @@ TEST(MicroPZunaTest, GivesTheNumbersOfTheSecondSystem) {
       }
       return example->Infer(*runtime);
     };
+
     EXPECT_EQ(restoreAndInfer(1), expected);
     {
       const Variable profiles("VYKNN_PER_OP_PROFILE", "1");
@@ -289,7 +318,7 @@ TEST(MicroPZunaTest, GivesTheNumbersOfTheSecondSystem) {
          {"VYKNN_NONE", "VYKNN_ZUNA_ENABLE_ICREMAPPER", "VYKNN_ENABLE_BITMAP_REMAPPER"}) {
       const Variable variable(strategy, "1");
       EXPECT_EQ(restoreAndInfer(2), expected) << strategy;
-      const ReversingEngine engine;
+      const ReversingSimulator simulator;
       EXPECT_EQ(restoreAndInfer(2), expected) << strategy;
     }
   }

@@ -14,7 +14,8 @@ using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
-// A device, and a result that holds nothing but code.
+// Tests the device for NEON, the CPU's vector unit, with a compiled result that only has code.
+// Tests can replace functions of the driver library.
 class NEONDeviceTest : public testing::Test {
  protected:
   static constexpr uint64_t kCode = 7;
@@ -34,7 +35,8 @@ class NEONDeviceTest : public testing::Test {
   std::vector<uint8_t> code_;
 };
 
-TEST_F(NEONDeviceTest, LooksAtTheVersion) {
+// The code begins with 8 bytes for the version of the driver library that compiled it.
+TEST_F(NEONDeviceTest, ChecksTheVersion) {
   static int queries;
   queries = 0;
   library.ValidateCompatibility = [](auto... arguments) {
@@ -66,14 +68,16 @@ TEST_F(NEONDeviceTest, RunsOnlyWhatItHasPrepared) {
   EXPECT_THAT(host::TakeLogTexts(), Contains(HasSubstr("CompiledResult is not prepared")));
 }
 
-TEST(OperationTimes, AreThoseOfTheModel) {
+// The driver measures the time of each command. Two commands belong to the operation "conv", one to
+// no operation, and one to two operations, of which the first gets its time.
+TEST(OperationTimes, AreThoseOfTheModelsOperations) {
   OpOriginMap origins;
   origins.Add(0, {3, "conv"});
   origins.Add(1, {3, "conv"});
   origins.Add(2, {~0u, ""});
   origins.Add(3, {5, "pool"});
   origins.Add(3, {6, "relu"});
-  origins.Add(9, {6, "relu"});  // there is no time for it
+  origins.Add(9, {6, "relu"});  // this command has no time
   const auto is = [](double time, uint32_t id, const char* name) {
     return testing::FieldsAre(time, id, name);
   };

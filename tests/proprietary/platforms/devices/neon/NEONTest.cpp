@@ -14,7 +14,7 @@ namespace {
 using namespace qir;
 using compiler::TargetId;
 
-// Networks that go all the way, through the driver library.
+// Compiles networks for NEON, the CPU's vector unit, and runs them through its driver library.
 class NEONTest : public test::AcceleratorTest {
  protected:
   NEONTest() : AcceleratorTest(TargetId::NEON) {}
@@ -48,8 +48,9 @@ TEST_F(NEONTest, ClassifiesInHalfPrecision) {
   ExpectSameNumbers(5e-3f, {"--relax-fp32"});
 }
 
-// Neither in the device's buffers nor in the driver.
-TEST_F(NEONTest, NothingStaysOfNetworksThatWereReplaced) {
+// One runtime compiles or restores several networks, one after another. The process mustn't need
+// more memory for each.
+TEST_F(NEONTest, ReplacedNetworksAreFreed) {
   struct Network : GraphTest {
     Network() {  // 256 KB
       Tensor* const x = AddInput({1, 256});
@@ -59,7 +60,8 @@ TEST_F(NEONTest, NothingStaysOfNetworksThatWereReplaced) {
     using GraphTest::context;
   };
   size_t used = 0;
-  const auto expectNoMore = [&] {
+  // Expects about as much memory to be in use as at the first call.
+  const auto expectNoMoreMemory = [&] {
     ASSERT_TRUE(runtime->Prepare());
     const auto heap = mallinfo2();
     const size_t now = heap.uordblks + heap.hblkhd;
@@ -69,17 +71,18 @@ TEST_F(NEONTest, NothingStaysOfNetworksThatWereReplaced) {
   for (int i = 0; i < 3; ++i) {
     ASSERT_EQ(compiler::Compile(Network().context.GetModule(), MakeOptions(), *runtime),
               compiler::CompileStatus::kSuccess);
-    expectNoMore();
+    expectNoMoreMemory();
   }
   std::vector<uint8_t> stored;
   ASSERT_TRUE(runtime->WriteCompiledNetwork(stored));
   used += stored.capacity();
   for (int i = 0; i < 3; ++i) {
     ASSERT_TRUE(runtime->RestoreCompiledNetwork(stored));
-    expectNoMore();
+    expectNoMoreMemory();
   }
 }
 
+// The result of the convolution is an output of the network, and also the input of the ReLU.
 TEST_F(NEONTest, InnerTensorsMayBeOutputs) {
   Tensor* x = AddInput({1, 4, 4, 2});
   x = Add<Conv2DLayer>({DataType::Float32, {1, 4, 4, 3}},
@@ -90,10 +93,11 @@ TEST_F(NEONTest, InnerTensorsMayBeOutputs) {
   ExpectSameNumbers();
 }
 
-// Data with a zero point, filters with a scale for each channel.
+// The image and the result have a zero point, and the filter has another scale for each channel.
+// The results may differ by the smallest step that 8-bit numbers can show.
 TEST_F(NEONTest, QuantisedNetworksAreRightToAStep) {
-  const Shape picture(DataType::UInt8Asymmetric, {1, 6, 6, 2}, 1 / 64.0f, 100);
-  Tensor* x = AddInput(picture);
+  const Shape image(DataType::UInt8Asymmetric, {1, 6, 6, 2}, 1 / 64.0f, 100);
+  Tensor* x = AddInput(image);
   const float scales[] = {0.01f, 0.02f, 0.005f};
   const int32_t zeros[] = {0, 0, 0};
   std::vector<int8_t> weights(3 * 3 * 3 * 2);
@@ -110,8 +114,9 @@ TEST_F(NEONTest, QuantisedNetworksAreRightToAStep) {
   ExpectSameNumbers(1.01f / 16);
 }
 
-// A branch may answer with a constant, which then changes its type with the results around it.
-TEST_F(NEONTest, BranchesAnswerInTheTypeOfTheirNetwork) {
+// With the option --int8-to-uint8, the compiler changes the type of all tensors. One branch of the
+// If layer returns a constant, which must change its type, too.
+TEST_F(NEONTest, BranchesReturnTheTypeOfTheirNetwork) {
   const Shape flag(DataType::Boolean, {1}), data(DataType::Int8Asymmetric, {1, 4}, 0.5f, 3);
   Tensor* condition = AddInput(flag);
   Tensor* x = AddInput(data);
@@ -131,14 +136,14 @@ TEST_F(NEONTest, BranchesAnswerInTheTypeOfTheirNetwork) {
 
   ASSERT_EQ(Compile({"--int8-to-uint8"}), compiler::CompileStatus::kSuccess);
   ASSERT_TRUE(runtime->Prepare());
-  for (const uint8_t takesConstant : {1, 0}) {
+  for (const uint8_t choosesConstant : {1, 0}) {
     const std::vector<int8_t> values = {5, 6, -7, 8};
     std::vector<int8_t> result(4);
-    ASSERT_TRUE(runtime->SetInferenceInput(0, &takesConstant, 1));
+    ASSERT_TRUE(runtime->SetInferenceInput(0, &choosesConstant, 1));
     ASSERT_TRUE(runtime->SetInferenceInput(1, values.data(), 4));
     ASSERT_TRUE(runtime->SetInferenceOutput(0, result.data(), 4));
     ASSERT_TRUE(runtime->Inference());
-    EXPECT_EQ(result, takesConstant ? std::vector<int8_t>({1, -2, 3, -4}) : values);
+    EXPECT_EQ(result, choosesConstant ? std::vector<int8_t>({1, -2, 3, -4}) : values);
   }
 }
 
@@ -155,10 +160,12 @@ TEST_F(NEONTest, StoredNetworksGiveTheSameNumbers) {
   EXPECT_EQ(Infer(example), expected);
 }
 
-// The driver writes into memory that lives as long as the run: it must not keep the address.
-TEST_F(NEONTest, OperationsAreTimedOneRunLong) {
+// The driver writes the times of operations into memory that only exists during an inference. So it
+// must forget the address afterwards, even if the inference fails. `lengths` has the number of
+// times for which it got memory, or 0 for each time that it was told to forget it.
+TEST_F(NEONTest, OperationsAreTimedDuringOneInference) {
   static std::vector<uint32_t> lengths;
-  static bool fails;
+  static bool fails;  // whether the driver can't run the network
   lengths.clear();
   fails = false;
   static NeonDriverLibrary library = *GetNeonDriverLibrary();
@@ -192,8 +199,8 @@ TEST_F(NEONTest, OperationsAreTimedOneRunLong) {
   Register();
 }
 
-// What a stored command buffer may say that no compilation would.
-TEST_F(NEONTest, DamagedCommandsAreNotPrepared) {
+// Changes single numbers in the compiled commands to values that only a damaged file could have.
+TEST_F(NEONTest, DamagedCommandsAreRefused) {
   BuildClassifier();
   ASSERT_EQ(Compile(), compiler::CompileStatus::kSuccess);
   ASSERT_TRUE(runtime->Prepare());
@@ -201,8 +208,9 @@ TEST_F(NEONTest, DamagedCommandsAreNotPrepared) {
   Device& device = runtime->GetDevice(TargetId::NEON);
   uint8_t* code = device.GetMemoryManager().GetHostPtr(result.GetCodeBuffer(0).handle);
   ASSERT_TRUE(device.PreprocessCompiledResult(result));
-  result.mCodeInfoTable[0].mBindings.mPending = 0;  // as if it had none that mend the addresses
-  constexpr size_t kInput = 24 + 144, kFilter = kInput + 72;
+  // Otherwise, the right addresses would be written into the commands again.
+  result.mCodeInfoTable[0].mBindings.mPending = 0;
+  constexpr size_t kInput = 24 + 144, kFilter = kInput + 72;  // offsets of two operands
   const struct {
     const char* what;
     size_t offset;
@@ -228,8 +236,9 @@ TEST_F(NEONTest, DamagedCommandsAreNotPrepared) {
   EXPECT_TRUE(device.PreprocessCompiledResult(result));
 }
 
-// Each layer's parameters are uneven on purpose: one in the wrong place changes the numbers.
-TEST_F(NEONTest, EveryLayerComputesWhatItSays) {
+// Runs one layer of each kind. Its parameters all have different values where possible. So the
+// results are wrong if two of them change places on their way to the driver.
+TEST_F(NEONTest, EveryLayerUsesItsParameters) {
   const auto type = [](const Dimensions& dims) { return Shape(DataType::Float32, dims); };
   Tensor* x = AddInput({1, 6, 8, 4});
   Tensor* y = AddInput({1, 6, 8, 4});
@@ -277,7 +286,7 @@ TEST_F(NEONTest, EveryLayerComputesWhatItSays) {
       Add<ResizeLayer>(type({1, 3, 11, 4}), {x}, ResizeMode::kBilinear, false, false),
       Add<ResizeLayer>(type({1, 9, 3, 4}), {x}, ResizeMode::kNearest, false, false),
   };
-  // The driver has the last word on each of them. Outputs, which follow, don't ask it.
+  // No layer is supported if the driver library supports none.
   NeonDriverLibrary library = *GetNeonDriverLibrary();
   library.IsSupport = [](auto...) { return 0; };
   const CompilerOptions options = MakeOptions();
@@ -292,7 +301,8 @@ TEST_F(NEONTest, EveryLayerComputesWhatItSays) {
   ExpectSameNumbers(1e-4f);
 }
 
-// One number goes in, with the output and the cell of the step before.
+// Runs an LSTM cell for one step. Its input, output and cell state are single numbers. The last two
+// are also inputs, with their values from the step before.
 TEST_F(NEONTest, RecurrentCellsComputeAStep) {
   const Shape one(DataType::Float32, {1, 1});
   std::vector<Tensor*> operands(LSTMLayer::kNumInputs, context.CreateInvalidTensor());
@@ -317,13 +327,16 @@ TEST_F(NEONTest, RecurrentCellsComputeAStep) {
   ASSERT_TRUE(runtime->SetInferenceOutput(0, &newCell, sizeof(float)));
   ASSERT_TRUE(runtime->SetInferenceOutput(1, &newOutput, sizeof(float)));
   ASSERT_TRUE(runtime->Inference());
+
+  // Compute the same with the usual formulas. The gates are numbered from 1: input, forget, cell
+  // and output.
   const auto sum = [&](int gate) {
     return 0.3f * gate * x + 0.3f * (gate + 4) * output - 0.2f * (gate + 11);
   };
-  const auto open = [&](int gate) { return 1 / (1 + std::exp(-sum(gate))); };
-  const float expected = open(2) * cell + open(1) * std::tanh(sum(3));
+  const auto getOpening = [&](int gate) { return 1 / (1 + std::exp(-sum(gate))); };
+  const float expected = getOpening(2) * cell + getOpening(1) * std::tanh(sum(3));
   EXPECT_FLOAT_EQ(newCell, expected);
-  EXPECT_FLOAT_EQ(newOutput, open(4) * std::tanh(expected));
+  EXPECT_FLOAT_EQ(newOutput, getOpening(4) * std::tanh(expected));
 }
 
 }  // namespace

@@ -7,9 +7,10 @@ namespace {
 
 using qir::DataType;
 
-// The sizes come from a file: one byte less than a node touches, or one operand less, and it would
-// write into someone else's memory.
-TEST(QVMOperands, HoldAllThatANodeTouches) {
+// The QVM is an interpreter. HaveRoom checks whether the operands of a node in its program are
+// large enough, because their sizes come from a file. Each case has the smallest sizes in bytes.
+// With one byte or one operand less, the node would access other memory.
+TEST(QVMOperands, HaveRoomForAllThatANodeAccesses) {
   const dla::MemoryObject bytes(1, 4, 0, 0, {1, 1, 1, 4}, DataType::Int8Symmetric,
                                 DataType::Int8Symmetric);
   const dla::MemoryObject floats(1, 16, 0, 0, {1, 1, 2, 2}, DataType::Float32, DataType::Float32);
@@ -35,7 +36,7 @@ TEST(QVMOperands, HoldAllThatANodeTouches) {
       RelayoutNode node{
           {c.kind, static_cast<uint16_t>(inputs.size()), static_cast<uint16_t>(outputs.size()),
            static_cast<uint16_t>(Conversion::kFloat32ToFloat16)},
-          {0, 2, 4, 4, 4},  // the innermost elements lie side by side all the same
+          {0, 2, 4, 4, 4},  // the innermost distance is ignored: elements are side by side
           {0, 5, 10, 10, 10}};
       Operands operands;
       for (uint64_t size : inputs) operands.inputs.push_back({c.object, nullptr, size});
@@ -59,8 +60,8 @@ TEST(QVMOperands, HoldAllThatANodeTouches) {
   }
 }
 
-// The way to the last element is 2^64 elements long.
-TEST(QVMOperands, HaveNoRoomForWhat64BitsCannotCount) {
+// The last element's position is 2^64, so 64-bit numbers would overflow to 0.
+TEST(QVMOperands, HaveNoRoomIfPositionsOverflow) {
   constexpr uint32_t kStride = 1u << 31, kExtent = kStride + 1;
   const dla::MemoryObject object(1, 1, 0, 0, {kExtent, kExtent, kExtent, kExtent, 1},
                                  DataType::Int8, DataType::Int8);

@@ -19,7 +19,8 @@ namespace {
 using namespace qir;
 using testing::ElementsAre;
 
-// Networks that the interpreter alone compiles and runs.
+// Compiles and runs networks for the QVM, the interpreter. It computes layers that no accelerator
+// does, such as branches and loops.
 class QVMTest : public testing::Test {
  protected:
   static void SetUpTestSuite() { Register(); }
@@ -30,7 +31,8 @@ class QVMTest : public testing::Test {
   void AddOutput(Graph& to, Tensor* tensor) {
     to.AddOutput(tensor, {uint32_t(to.outputs.size()), 0, true});
   }
-  // A graph of its own that hands one of its inputs back.
+  // Adds a graph that an If or While layer can run. Its outputs are the inputs that `results`
+  // lists.
   Graph* AddBranch(const Shape& shape, uint32_t inputs, std::vector<uint32_t> results) {
     Graph* branch = context.GetModule().AddGraph();
     for (uint32_t i = 0; i < inputs; ++i) AddInput(*branch, shape);
@@ -43,11 +45,13 @@ class QVMTest : public testing::Test {
     return branch;
   }
 
+  // Returns whether the network compiles, and can be loaded.
   bool Compile() {
     runtime = compiler::Compile(context.GetModule(), {}).runtime;
     return runtime && runtime->Prepare();
   }
 
+  // Runs the network, and returns its first output, which has `outputCount` elements.
   template <typename Out, typename In>
   std::vector<Out> Infer(std::vector<std::vector<In>> inputs, size_t outputCount) {
     std::vector<Out> output(outputCount);
@@ -74,6 +78,7 @@ TEST_F(QVMTest, CastsToHalf) {
               ElementsAre(0x3C00, 0xC000, 0x3800, 0x7BFF));
 }
 
+// Copies a tensor to a memory layout with padding, and back.
 TEST_F(QVMTest, RelayoutsSkipThePadding) {
   const Shape shape(DataType::UInt8Asymmetric, {1, 2, 2, 3});
   Tensor* x = AddInput(graph, shape);
@@ -88,7 +93,7 @@ TEST_F(QVMTest, RelayoutsSkipThePadding) {
   EXPECT_EQ((Infer<uint8_t, uint8_t>({pixels}, 12)), pixels);
 }
 
-TEST_F(QVMTest, PartsOfAPictureStandOneBelowTheOther) {
+TEST_F(QVMTest, ConcatenatesRowsOfImages) {
   const auto rows = [](uint32_t count) { return Shape(DataType::Int32, {1, count, 1, 2}); };
   Tensor* top = AddInput(graph, rows(1));
   Tensor* bottom = AddInput(graph, rows(2));
@@ -111,8 +116,8 @@ TEST_F(QVMTest, ConditionsChooseABranch) {
   EXPECT_THAT((Infer<uint8_t, uint8_t>({{0}, {7}, {9}}, 1)), ElementsAre(9));
 }
 
-// The condition is the first of four flags; the body moves each one place on, so the loop runs as
-// often as there are leading ones. The marker in the last place travels with them.
+// The loop has four values, and runs as long as the first one isn't 0. Each time, its body moves
+// all values one place forwards, and keeps a copy of the last one at the end.
 TEST_F(QVMTest, LoopsPassTheirValuesOn) {
   const Shape flag(DataType::Boolean, {1});
   std::vector<Tensor*> flags;
@@ -139,6 +144,7 @@ TEST_F(QVMTest, LoopsPassTheirValuesOn) {
     EXPECT_EQ(out, c.out);
   }
 
+  // With ones alone, the loop never ends, and is stopped after the caller's timeout.
   std::vector<uint8_t> endless(4, 1), out(4);
   for (uint32_t i = 0; i < 4; ++i) {
     ASSERT_TRUE(runtime->SetInferenceInput(i, &endless[i], 1));
@@ -151,7 +157,9 @@ TEST_F(QVMTest, LoopsPassTheirValuesOn) {
   EXPECT_THAT(host::TakeLogTexts(), testing::Contains("ERROR: A WHILE ran for more than 1 ms"));
 }
 
-TEST_F(QVMTest, InitialValuesAreTakenOnce) {
+// An InitOnce layer returns its second input in the first inference, and its first input
+// afterwards.
+TEST_F(QVMTest, InitialValuesAreUsedOnce) {
   const Shape state(DataType::Int16Symmetric, {3});
   Tensor* x = AddInput(graph, state);
   Tensor* initial = AddInput(graph, state);
@@ -161,8 +169,8 @@ TEST_F(QVMTest, InitialValuesAreTakenOnce) {
   EXPECT_THAT((Infer<int16_t, int16_t>({{1, 2, 3}, {7, 8, 9}}, 3)), ElementsAre(1, 2, 3));
 }
 
-// Two inputs change places after every inference. Whoever reads them until then, reads what they
-// were, also behind the layers that say so.
+// Two layers write each of the network's inputs over the other one. But that only happens after the
+// inference. Until then, all layers read the old values, even those that come later in the graph.
 TEST_F(QVMTest, UpdatesOfInputsCountFromTheNextInference) {
   const Shape state(DataType::Int16Symmetric, {1});
   Tensor* x = AddInput(graph, state);
@@ -176,6 +184,8 @@ TEST_F(QVMTest, UpdatesOfInputsCountFromTheNextInference) {
   EXPECT_THAT((Infer<int16_t, int16_t>({}, 1)), ElementsAre(3));
 }
 
+// Changes single bytes in the program of a compiled network with a branch. Only a damaged file
+// could have these values.
 TEST_F(QVMTest, DamagedProgramsAreRefused) {
   using namespace platforms::qvm;
   const Shape flag(DataType::Boolean, {1});
@@ -197,12 +207,13 @@ TEST_F(QVMTest, DamagedProgramsAreRefused) {
     return refused;
   };
   EXPECT_FALSE(isRefused(0, static_cast<uint8_t>(NodeKind::kIf)));
-  EXPECT_TRUE(isRefused(0, 77));                         // no such kind
-  EXPECT_TRUE(isRefused(offsetof(Node, numInputs), 9));  // past the end
-  EXPECT_TRUE(isRefused(sizeof(Node), 9));               // no such graph
-  EXPECT_TRUE(isRefused(sizeof(Node) + 4, 0));           // runs itself
+  EXPECT_TRUE(isRefused(0, 77));                         // there is no such kind of node
+  EXPECT_TRUE(isRefused(offsetof(Node, numInputs), 9));  // the program has no room for 9 inputs
+  EXPECT_TRUE(isRefused(sizeof(Node), 9));               // there is no such graph
+  EXPECT_TRUE(isRefused(sizeof(Node) + 4, 0));           // the branch would run its own graph
   EXPECT_TRUE(isRefused(sizeof(ControlFlowNode) + offsetof(OperandSlot, objectId), 0xEE));
-  // A shape that is larger than its memory.
+
+  // Give a tensor dimensions that are larger than its memory.
   qir::Dimensions& dims = std::ranges::find(result.mMemoryMap.mObjectMap, DataType::Boolean,
                                             &dla::MemoryObject::objDataType)
                               ->objRuntimeDimensions;
@@ -211,15 +222,17 @@ TEST_F(QVMTest, DamagedProgramsAreRefused) {
   dims = {1};
   EXPECT_TRUE(device.PreprocessCompiledResult(result));
   test::ExpectThatOnlyOutputsAreWritten(device, result);
-  // An address written over a node.
+
+  // Let the address of a tensor be written over a node.
   result.mCodeInfoTable[0].mBindings.mBindings[0].mOffset = 0;
   EXPECT_FALSE(device.PreprocessCompiledResult(result));
 }
 
-// Each level takes a piece of the stack of whoever runs the network.
+// The parameter is the number of branches within each other. Each level needs some of the stack of
+// the thread that runs the network, so 300 levels are too many.
 class NestedQVMTest : public QVMTest, public testing::WithParamInterface<int> {};
 
-TEST_P(NestedQVMTest, BranchesLieInBranches) {
+TEST_P(NestedQVMTest, BranchesCanHaveBranches) {
   const Shape flag(DataType::Boolean, {1});
   Graph* const leaf = AddBranch(flag, 1, {0});
   Graph* inner = leaf;
@@ -239,7 +252,8 @@ TEST_P(NestedQVMTest, BranchesLieInBranches) {
 }
 INSTANTIATE_TEST_SUITE_P(, NestedQVMTest, testing::Values(1, 100, 300));
 
-TEST_F(QVMTest, BranchesKnowTheShapesOfTheirInputs) {
+// The input of the second branch has a dynamic dimension, but that of the If layer hasn't.
+TEST_F(QVMTest, BranchesNeedTheShapesOfTheirInputs) {
   const Shape flag(DataType::Boolean, {1});
   auto* choice = builder.Create<IfLayer>(flag, {AddInput(graph, flag), AddInput(graph, flag)});
   choice->subgraphs.first.Set(AddBranch(flag, 1, {0}));
@@ -248,12 +262,12 @@ TEST_F(QVMTest, BranchesKnowTheShapesOfTheirInputs) {
   EXPECT_FALSE(Compile());
 }
 
-TEST_F(QVMTest, SaysWhyNot) {
+TEST_F(QVMTest, GivesReasonsForUnsupportedLayers) {
   const Shape shape(DataType::Float32, {2, 4, 4});
   Tensor* x = AddInput(graph, shape);
   builder.Create<ConcatLayer>(shape, {x, x}, 2u);
-  Tensor* open = AddInput(graph, {DataType::Float16, {kDynamic, 3, kDynamic}});
-  builder.Create<CastLayer>(Shape(DataType::Float32, {1, 3, 4}), {open});
+  Tensor* dynamic = AddInput(graph, {DataType::Float16, {kDynamic, 3, kDynamic}});
+  builder.Create<CastLayer>(Shape(DataType::Float32, {1, 3, 4}), {dynamic});
   const Shape small(DataType::Int8Asymmetric, {4}, 0.5f, 0);
   builder.Create<RequantizeLayer>(Shape(DataType::UInt8Asymmetric, {4}, 0.25f, 128),
                                   {AddInput(graph, small)});
@@ -269,7 +283,8 @@ TEST_F(QVMTest, SaysWhyNot) {
                           "UInt8-Asymmetric\n"));
 }
 
-TEST_F(QVMTest, NamesWhatABranchCantCompute) {
+// The second graph of an If and of a While layer has two layers that no target supports.
+TEST_F(QVMTest, NamesUnsupportedLayersOfBranches) {
   const Shape shape(DataType::Float32, {4});
   Graph* branches[] = {AddBranch(shape, 1, {0}), AddBranch(shape, 1, {0})};
   GraphBuilder inside(*branches[1]);

@@ -17,11 +17,17 @@ using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
-// A result that holds what its graph says, and an object for each tensor.
+// Some layers of the VPU, a DSP for images, only find out during an inference how many boxes they
+// return. They are called mutable. Before the inference, the buffers need an upper limit, and
+// afterwards the caller gets the real dimensions.
+//
+// These tests build the graph of a compiled result, with one command for each layer. Each tensor is
+// an object, which has the dimensions of the current inference.
 class DynamicShapesTest : public testing::Test {
  protected:
   DynamicShapesTest() : graph_(MakeGraph()), builder_(graph_) { host::TakeLogTexts(); }
 
+  // Adds an input that has the dimensions `runtimeDims` in this inference.
   qir::Tensor* AddInput(const Dimensions& dims, const Dimensions& runtimeDims) {
     qir::Input* input = graph_.AddInput(qir::Shape(qir::DataType::UInt8, dims),
                                         qir::IOLink(graph_.inputs.size(), 0, true));
@@ -39,11 +45,13 @@ class DynamicShapesTest : public testing::Test {
     commands_.emplace_back();
     return layer;
   }
+  // Adds a mutable layer, which chooses boxes by their scores.
   qir::BoxNmsLimitLayer* AddBoxes(qir::Tensor* scores) {
     return Add<qir::BoxNmsLimitLayer>({{kDynamic}, {kDynamic, 4}, {kDynamic}, {kDynamic}},
                                       {scores, scores, scores});
   }
 
+  // Returns the dimensions that the layer's outputs have in this inference.
   std::vector<Dimensions> GetOutputs(const qir::Layer& layer) {
     std::vector<Dimensions> dims;
     for (const qir::OpResult& output : layer.GetOutputs()) {
@@ -72,7 +80,9 @@ class DynamicShapesTest : public testing::Test {
   qir::GraphBuilder builder_;
 };
 
-TEST_F(DynamicShapesTest, BoxesAreManyBeforeTheRunAndAsFoundAfterIt) {
+// Each of 100 boxes has three scores, so at most 300 can be chosen. The DSP writes into the command
+// how many there are: 7.
+TEST_F(DynamicShapesTest, BoxesHaveALimitBeforeTheRunAndTheirNumberAfterIt) {
   qir::Tensor* scores = AddInput({kDynamic, 3}, {100, 3});
   qir::Tensor* kept = Add<qir::ReLULayer>({{kDynamic, 3}}, {scores})->GetOutput();
   result_.mMemoryMap.GetObject(kept->GetId()).objRuntimeDimensions = {100, 3};
@@ -89,7 +99,9 @@ TEST_F(DynamicShapesTest, BoxesAreManyBeforeTheRunAndAsFoundAfterIt) {
               ElementsAre(Dimensions{7}, Dimensions{7, 4}, Dimensions{7}, Dimensions{7}));
 }
 
-TEST_F(DynamicShapesTest, ProposalsHaveALimitOrOneForEachAnchorButOne) {
+// If the layer has no limit of its own (postNMSTopN), there is at most one proposal less than there
+// are anchors: 10 * 10 * 9 - 1.
+TEST_F(DynamicShapesTest, ProposalsAreLimitedByTheLayerOrItsAnchors) {
   qir::Tensor* scores = AddInput({1, 10, 10, 9}, {1, 10, 10, 9});
   auto* proposals = Add<qir::GenerateProposalsLayer>({{kDynamic}, {kDynamic, 4}, {kDynamic}},
                                                      {scores, scores, scores, scores});
@@ -107,7 +119,8 @@ TEST_F(DynamicShapesTest, ProposalsHaveALimitOrOneForEachAnchorButOne) {
   EXPECT_EQ(GetOutputs(*proposals)[0], Dimensions{12});
 }
 
-TEST_F(DynamicShapesTest, FailsOnWhatDoesntFitTogether) {
+// A mutable layer must be alone in its graph, and each layer needs a command.
+TEST_F(DynamicShapesTest, FailsIfGraphAndCommandsDontMatch) {
   qir::Tensor* scores = AddInput({kDynamic, 3}, {100, 3});
   AddBoxes(scores);
   EXPECT_FALSE(ShapeEstimator(result_, {}));
@@ -135,7 +148,8 @@ TEST_F(DynamicShapesTest, FailsOnWhatDoesntFitTogether) {
               Contains("ERROR: Failed to obtain output shape for mutable layer BoxNmsLimitLayer"));
 }
 
-// With the compiler's patcher, as on a machine.
+// The inputs have 5 images and 1 image in this inference. PatchCommand writes the larger number
+// into the command.
 TEST_F(DynamicShapesTest, CommandsGetTheBatchOfAnInference) {
   qir::Tensor* a = AddInput({kDynamic, 4, 4, 3}, {5, 4, 4, 3});
   qir::Tensor* b = AddInput({kDynamic, 4, 4, 3}, {1, 4, 4, 3});

@@ -8,17 +8,22 @@
 
 namespace quiren::test {
 
-// What goes wrong between devices and the driver's library, and what passes.
+// Devices for the VPU normally call its driver library. With CreateFaultyVPUDevice, `driverFaults`
+// decides which calls fail, and records them:
+//
+//   driverFaults.failingRuns = 1;  // the next run fails
 struct DriverFaults {
   int failingRuns = 0;
   int failingAllocations = 0;
   int failingSyncs = 0;
-  std::string calls;  // "write run read": which way caches go, and when
+  // The calls in their order. "write " and "read " are for the CPU's cache, before and after a run.
+  std::string calls;
   vpu::xrp::RunInfo lastRun = {};
 
   void AddSync(vpu::xrp::Direction direction) {
     calls += direction == vpu::xrp::Direction::kToDevice ? "write " : "read ";
   }
+  // Returns whether this call has to fail, and counts it.
   static bool TakeOne(int& count) { return count > 0 && count-- > 0; }
 };
 inline DriverFaults driverFaults;
@@ -28,6 +33,7 @@ namespace driver_faults {
 namespace xrp = vpu::xrp;
 using platforms::vpu::V3_0::XrpLibrary;
 
+// Returns the library's functions for the third generation of the VPU, some of which can fail.
 inline XrpLibrary MakeLibrary() {
   static const XrpLibrary driver;
   XrpLibrary library = driver;
@@ -52,6 +58,7 @@ inline XrpLibrary MakeLibrary() {
   return library;
 }
 
+// The same for the second generation, where the library has an object with virtual functions.
 class Device : public xrp::v2::Device {
  public:
   xrp::Status Open() override { return device_->Open(); }
@@ -105,7 +112,7 @@ class Device : public xrp::v2::Device {
 
 }  // namespace driver_faults
 
-// The machine's VPU, by way of the above.
+// Creates a device for the machine's VPU whose calls of the driver library can fail.
 inline std::unique_ptr<Device> CreateFaultyVPUDevice(Runtime& runtime,
                                                      platforms::vpu::LayerPatcher patcher) {
   const RuntimeSettings* settings = &runtime.GetSettings();

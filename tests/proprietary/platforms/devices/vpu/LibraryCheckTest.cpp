@@ -15,6 +15,8 @@ using testing::Contains;
 using testing::ElementsAre;
 using testing::StartsWith;
 
+// Before a network runs on the VPU, a DSP, the device checks whether the DSP's own library supports
+// it. Returns what that library says about itself.
 AlgorithmInfo MakeInfo() {
   return {.format = 9,
           .runsCustomOperations = 1,
@@ -30,6 +32,7 @@ AlgorithmInfo MakeInfo() {
           .outputCount = 32};
 }
 
+// Returns the options of a compiled network that needs all that the library has.
 VPUCompiledOptions MakeOptions() {
   return {.flags = VPUCompiledOptions::kBankContiguous | VPUCompiledOptions::kFpu |
                    VPUCompiledOptions::kHasCustomLayer,
@@ -37,6 +40,8 @@ VPUCompiledOptions MakeOptions() {
           .recordLimits = {256, 32, 32}};
 }
 
+// In each case, one property of the library is different. `fits` tells whether networks can run
+// nevertheless, and `line` is in the log.
 TEST(LibraryCheck, NamesWhatTheLibraryLacks) {
   const struct {
     void (*change)(AlgorithmInfo& info);
@@ -78,7 +83,8 @@ TEST(LibraryCheck, NamesWhatTheLibraryLacks) {
     EXPECT_EQ(CheckVpuLibraryInfo(info, MakeOptions()), fits) << line;
     EXPECT_THAT(host::TakeLogTexts(), Contains(line));
   }
-  // Other formats have other versions.
+
+  // With an older format, the versions of library and compiler aren't compared.
   AlgorithmInfo info = MakeInfo();
   info.format = 8;
   host::TakeLogTexts();
@@ -86,6 +92,7 @@ TEST(LibraryCheck, NamesWhatTheLibraryLacks) {
   EXPECT_EQ(host::TakeLogTexts().size(), 1u);
 }
 
+// The high byte of a version must be the same in the network and in the library.
 TEST(LibraryCheck, ComparesVersionsOfOperations) {
   const struct {
     uint16_t type, network, library;
@@ -105,10 +112,12 @@ TEST(LibraryCheck, ComparesVersionsOfOperations) {
     EXPECT_EQ(CheckVpuOpVersions({{{type, network}}}, {{{type, library}}}), fits) << line;
     EXPECT_THAT(host::TakeLogTexts(), ElementsAre(line));
   }
-  EXPECT_TRUE(CheckVpuOpVersions({{{15001, 0x100}}}, {})) << "plug-ins aren't known there";
+  EXPECT_TRUE(CheckVpuOpVersions({{{15001, 0x100}}}, {}))
+      << "the DSP's library doesn't know plug-ins";
 }
 
-// The DSP says how it went in the first word of its answer.
+// CheckVpuLibrary asks the DSP two questions: about its library, and about the versions of the
+// network's operations. The second answer begins with a status, here `versionResult`.
 TEST(LibraryCheck, AsksTheDsp) {
   uint32_t versionResult = 0;
   std::vector<std::pair<size_t, size_t>> questions;
@@ -141,9 +150,10 @@ TEST(LibraryCheck, AsksTheDsp) {
   EXPECT_FALSE(CheckVpuLibrary(&larger, &operations, dsp));
   const VPUOpInfo none;
   EXPECT_FALSE(CheckVpuLibrary(&options, &none, dsp));
-  versionResult = 21;  // some operation is missing, which its version shows
+
+  versionResult = 21;  // an operation is missing, but the versions show that it isn't one of these
   EXPECT_TRUE(CheckVpuLibrary(&options, &operations, dsp));
-  versionResult = 14;
+  versionResult = 14;  // an error
   host::TakeLogTexts();
   EXPECT_FALSE(CheckVpuLibrary(&options, &operations, dsp));
   const std::vector<std::string> texts = host::TakeLogTexts();

@@ -1,8 +1,9 @@
 #include "runtime/Device.h"
 #include "tests/support/ZunaRun.h"
 
-// Networks that go back and forth between ZUNA and the vision DSP. What they compute runs as one,
-// and each finds its operands in the other's memory.
+// Runs networks in which ZUNA and the VPU, a DSP for images, take turns. Kolvex, the driver system
+// for accelerators, runs all their parts with one command. Each accelerator reads its inputs in the
+// memory of the other.
 
 namespace quiren::test {
 namespace {
@@ -10,7 +11,7 @@ namespace {
 using compiler::TargetId;
 
 struct Generations {
-  uint32_t system, vpu;
+  uint32_t kolvex, vpu;
 };
 
 class VPUNeighboursTest : public testing::TestWithParam<Generations> {
@@ -22,22 +23,22 @@ class VPUNeighboursTest : public testing::TestWithParam<Generations> {
       R"({{"global": {{"kolvex_present": true, "kolvex_version": {}}},
            "devices": {{"ZUNA": {{"version": 2000000}},
                         "VPU": {{"version": {}, "attributes": {{"microp-support": true}}}}}}}})",
-      GetParam().system * 1000000, GetParam().vpu * 1000000)};
+      GetParam().kolvex * 1000000, GetParam().vpu * 1000000)};
 };
 
 INSTANTIATE_TEST_SUITE_P(Generations, VPUNeighboursTest,
                          testing::Values(Generations{1, 2}, Generations{2, 2}, Generations{2, 3}),
                          [](const auto& info) {
-                           return fmt::format("System{}Vpu{}", info.param.system, info.param.vpu);
+                           return fmt::format("Kolvex{}Vpu{}", info.param.kolvex, info.param.vpu);
                          });
 
-TEST_P(VPUNeighboursTest, HandTensorsOn) {
+TEST_P(VPUNeighboursTest, PassTensorsToEachOther) {
   ZunaGraph graph(qir::DataType::UInt8Asymmetric, TargetId::ZUNA_2_0);
   qir::Tensor* x = graph.AddInput({1, 4, 4, 16});
   const qir::Shape shares(x->shape.type, x->shape, 1 / 256.0f);
   for (int i = 0; i < 2; ++i) {
-    x = graph.Add<qir::AbsLayer>({x});                        // only ZUNA has it,
-    x = graph.Add<qir::SoftMaxLayer>(shares, {x}, 5.0f, 1u);  // and only the DSP along this axis
+    x = graph.Add<qir::AbsLayer>({x});                        // only ZUNA supports this layer,
+    x = graph.Add<qir::SoftMaxLayer>(shares, {x}, 5.0f, 1u);  // and only the VPU this axis
   }
   graph.AddOutput(x);
   const NetworkExample example(graph.graph);

@@ -1,4 +1,6 @@
-// Networks on the simulated vision DSP, by both generations of its driver.
+// Runs networks on the simulated VPU, a DSP for images, with both generations of its driver
+// library. A VPUNetwork computes y = |relu(x) - 100|, where relu limits x to the range from 10 to
+// 130.
 
 #include <gmock/gmock.h>
 #include <sys/mman.h>
@@ -28,6 +30,7 @@ using testing::Contains;
 using testing::HasSubstr;
 
 struct Generation {
+  // Returns the configuration of a machine with this generation of the VPU.
   std::string GetMachine() const {
     const std::string kolvex = R"("global": {"kolvex_present": true, "kolvex_version": 2000000}, )";
     return fmt::format(
@@ -37,7 +40,7 @@ struct Generation {
 
   const char* name;
   int number;
-  bool isFolded;  // into commands of the kernel driver
+  bool isFolded;  // whether Kolvex's kernel driver runs the VPU, instead of the VPU's own library
 };
 constexpr Generation kSecond = {"Second", 2, false}, kThird = {"Third", 3, false};
 
@@ -63,7 +66,8 @@ class VPUNetworkTest : public testing::TestWithParam<Generation> {
     host::TakeLogTexts();
   }
 
-  // The devices of this runtime go through the faulty driver.
+  // From now on, calls of the VPU's driver library fail as `driverFaults` says. `patcher` adapts
+  // commands to dynamic dimensions.
   void UseFaultyDriver(platforms::vpu::LayerPatcher patcher = {}) {
     RegisterDeviceFactory(TargetId::VPU, [patcher](Runtime& created) {
       return CreateFaultyVPUDevice(created, patcher);
@@ -71,7 +75,7 @@ class VPUNetworkTest : public testing::TestWithParam<Generation> {
   }
 
   static bool Load(Runtime& runtime, std::unique_ptr<dla::CompiledNetwork> network) {
-    // The second generation does without, but other accelerators bring it along.
+    // The second generation of the VPU doesn't need Kolvex, but other accelerators would create it.
     if (HwConfig::IsKolvexV2()) runtime.GetOrCreateDevice(TargetId::KOLVEX_2_0);
     return runtime.SetCompiledNetwork(std::move(network)) && runtime.Prepare();
   }
@@ -100,7 +104,7 @@ class VPUNetworkTest : public testing::TestWithParam<Generation> {
   const Machine machine_;
 };
 
-// What only the device itself does, not a command of the kernel driver.
+// Tests what only happens if the VPU's own library runs it, not Kolvex's kernel driver.
 class VPUDeviceTest : public VPUNetworkTest {
  protected:
   ~VPUDeviceTest() override {
@@ -124,7 +128,7 @@ TEST_P(VPUNetworkTest, Runs) {
   EXPECT_EQ(result.GetTargetKind() == TargetId::KOLVEX_2_0, GetParam().isFolded);
 }
 
-// Input and output in one file.
+// A file of shared memory with a network's input and output. The DSP can use it without a copy.
 struct Shared {
   Shared() : file(memfd_create("operands", MFD_CLOEXEC)) {
     EXPECT_EQ(ftruncate(file.Get(), kSize), 0);
@@ -154,12 +158,14 @@ struct Shared {
   uint8_t* memory;
 };
 
+// `driverFaults.calls` shows when the memory of a file is synchronised with the CPU's cache: once
+// for each direction when it is bound, and for the output after the run.
 TEST_P(VPUNetworkTest, WorksInFilesAndInPlainMemory) {
   UseFaultyDriver();
   VPUNetwork network;
   ASSERT_TRUE(Load(network));
   Shared shared;
-  const std::string run = GetParam().isFolded ? "" : "run ";  // or it is another driver that runs
+  const std::string run = GetParam().isFolded ? "" : "run ";  // Kolvex's driver isn't recorded
   driverFaults.calls.clear();
   for (int i = 0; i < 2; ++i) {
     std::ranges::copy(kInput, shared.memory);
@@ -167,7 +173,7 @@ TEST_P(VPUNetworkTest, WorksInFilesAndInPlainMemory) {
     EXPECT_EQ(shared.GetOutput(), kOutput);
     EXPECT_EQ(std::exchange(driverFaults.calls, ""), "write read " + run + "read ");
 
-    // What another inference does is nothing to this caller, nor to the caches.
+    // An inference in plain memory doesn't touch the file, and synchronises nothing.
     std::fill_n(shared.memory, Shared::kSize, 77);
     EXPECT_EQ(Run(kInput), kOutput);
     EXPECT_EQ(shared.GetOutput(), Bytes(VPUNetwork::kSize, 77));
@@ -175,7 +181,7 @@ TEST_P(VPUNetworkTest, WorksInFilesAndInPlainMemory) {
     EXPECT_EQ(std::exchange(driverFaults.calls, ""), run);
   }
 
-  // The DSP's operations refuse odd addresses.
+  // The DSP can't work at this offset, which isn't aligned. So the data is copied.
   std::ranges::copy(kInput, shared.memory + 2);
   ASSERT_TRUE(shared.Run(*runtime, 2));
   EXPECT_EQ(shared.GetOutput(2), kOutput);
@@ -184,7 +190,7 @@ TEST_P(VPUNetworkTest, WorksInFilesAndInPlainMemory) {
   driverFaults.failingSyncs = 1;
   EXPECT_FALSE(shared.Run(*runtime));
 
-  // A descriptor that leads nowhere leaves the pointer.
+  // If the file isn't open, the inference uses the caller's pointers.
   const IoBufferDescriptor closed = {.length = VPUNetwork::kSize, .fd = 1000};
   for (int i = 0; i < 2; ++i) {
     Bytes output(VPUNetwork::kSize);
@@ -208,7 +214,8 @@ TEST_P(VPUNetworkTest, RunsOnUpToTwoCores) {
   EXPECT_THAT(host::TakeLogTexts(), Contains(testing::EndsWith("numReqs = 3")));
 }
 
-// The caller's thread prepares one result while a worker runs the other.
+// The network has two independent parts. The caller's thread prepares one while another thread runs
+// the other.
 TEST_P(VPUNetworkTest, RunsResultsSideBySide) {
   VPUNetwork network, other;
   auto compiled = network.Make();
@@ -227,7 +234,9 @@ TEST_P(VPUNetworkTest, RunsResultsSideBySide) {
   }
 }
 
-TEST_P(VPUNetworkTest, RunsWhileOthersComeAndGo) {
+// Three threads load and run networks of their own, while this one runs the same network again and
+// again.
+TEST_P(VPUNetworkTest, RunsWhileOtherNetworksAreLoaded) {
   VPUNetwork network;
   ASSERT_TRUE(Load(network));
   std::atomic<int> working = 3;
@@ -248,7 +257,8 @@ TEST_P(VPUNetworkTest, RunsWhileOthersComeAndGo) {
   for (std::thread& thread : threads) thread.join();
 }
 
-TEST_P(VPUNetworkTest, HandsObjectsOn) {
+// The output of one compiled result is the input of another.
+TEST_P(VPUNetworkTest, PassesTensorsOn) {
   constexpr uint64_t kTransit = uint64_t{1} << 63;
   VPUNetwork first, second;
   first.outputLink = second.inputLink = kTransit;
@@ -261,8 +271,9 @@ TEST_P(VPUNetworkTest, HandsObjectsOn) {
   for (int i = 0; i < 2; ++i) EXPECT_EQ(Run(kInput), expected);
 }
 
-TEST_P(VPUNetworkTest, IsStored) {
-  // What runs in a command of the kernel driver isn't stored, but what it was made from.
+TEST_P(VPUNetworkTest, RunsInAnotherProcess) {
+  // Commands for Kolvex's kernel driver are only made when a network is loaded. So it is stored on
+  // a machine where the VPU's own library runs it.
   Bytes stored;
   {
     const Machine machine((GetParam().number == 2 ? kSecond : kThird).GetMachine());
@@ -277,7 +288,7 @@ TEST_P(VPUNetworkTest, IsStored) {
   std::filesystem::remove(path);
 }
 
-// In the process that the test above starts.
+// Runs in the process that the test above starts.
 TEST_P(VPUNetworkTest, DISABLED_RunsAfterwards) {
   std::ifstream file(std::getenv(kStoredNetwork), std::ios::binary);
   const Bytes stored(std::istreambuf_iterator<char>(file), {});
@@ -288,6 +299,7 @@ TEST_P(VPUNetworkTest, DISABLED_RunsAfterwards) {
   }
 }
 
+// The DSP's library has no operation DIV.
 TEST_P(VPUDeviceTest, RefusesOperationsThatTheDspLacks) {
   VPUNetwork network;
   network.commands.push_back(network.commands[0]);
@@ -297,7 +309,7 @@ TEST_P(VPUDeviceTest, RefusesOperationsThatTheDspLacks) {
   EXPECT_THAT(host::TakeLogTexts(),
               Contains("ERROR: DLA has op which is not defined in Vpu algo. OpName = DIV"));
 
-  // Operations on pictures alone are taken unseen, and fail when it comes to them.
+  // Networks that only have operations on images aren't checked. So this one fails when it runs.
   network.options.flags |= vpu::VPUCompiledOptions::kCvOnly;
   ASSERT_TRUE(Load(network));
   Bytes output(VPUNetwork::kSize);
@@ -305,6 +317,8 @@ TEST_P(VPUDeviceTest, RefusesOperationsThatTheDspLacks) {
   EXPECT_THAT(host::TakeLogTexts(), Contains(HasSubstr("Command run failed!! Result = 18")));
 }
 
+// The profiler's report has the times of a network that was restored twice. Only the third
+// generation of the VPU measures each operation.
 TEST_P(VPUDeviceTest, ProfilesRestoredNetworks) {
   VPUNetwork network;
   Bytes stored;
@@ -332,7 +346,10 @@ TEST_P(VPUDeviceTest, ProfilesRestoredNetworks) {
   std::filesystem::remove(path);
 }
 
-TEST_P(VPUDeviceTest, RunsNoDamagedCommands) {
+// The commands of a network refer to tensors by their positions in a table. Bindings tell where in
+// the commands these positions are written. Each of these changes is only possible in a damaged
+// file.
+TEST_P(VPUDeviceTest, RefusesDamagedCommands) {
   using Damage = void (*)(VPUNetwork&);
   const Damage damages[] = {
       [](VPUNetwork& network) { network.commands[0].inputIndexes[1] = 3; },
@@ -354,6 +371,8 @@ TEST_P(VPUDeviceTest, RunsNoDamagedCommands) {
   }
 }
 
+// The driver library gets the caller's wishes about speed and power with each run. Only with the
+// second generation, the wish for speed also decides whether both cores work.
 TEST_P(VPUDeviceTest, TellsTheDspWhatTheCallerAsksFor) {
   UseFaultyDriver();
   VPUNetwork network;
@@ -375,7 +394,7 @@ TEST_P(VPUDeviceTest, TellsTheDspWhatTheCallerAsksFor) {
   }
 }
 
-TEST_P(VPUDeviceTest, GoesOnAfterAFailedRun) {
+TEST_P(VPUDeviceTest, CanRunAgainAfterAFailedRun) {
   UseFaultyDriver();
   VPUNetwork network;
   ASSERT_TRUE(Load(network));
@@ -390,6 +409,8 @@ TEST_P(VPUDeviceTest, GoesOnAfterAFailedRun) {
   EXPECT_EQ(Run(kInput), kOutput);
 }
 
+// The network is a single ReLU with a dynamic batch. Before each inference, the device writes the
+// number of images into the command, and enlarges buffers that are too small.
 TEST_P(VPUNetworkTest, FitsCommandsAndBuffersToTheBatch) {
   UseFaultyDriver([](const qir::Layer& layer, vpu::CommandRecord& command,
                      const dla::MemoryMap& map, const vpu::VPUCompiledOptions& options) {
@@ -398,16 +419,18 @@ TEST_P(VPUNetworkTest, FitsCommandsAndBuffersToTheBatch) {
     command.Set(params);
     return options.xtensaOperationSize == sizeof(command);
   });
-  const qir::Dimensions open = {qir::kDynamic, 8, 8, 16};
+  const qir::Dimensions dims = {qir::kDynamic, 8, 8, 16};
   VPUNetwork network;
-  network.xDims = network.yDims = open;
+  network.xDims = network.yDims = dims;
   network.commands.pop_back();
   network.bindings = VPUNetwork::Bind(
       {{VPUNetwork::Input(0, 0), VPUNetwork::kX}, {VPUNetwork::Output(0, 0), VPUNetwork::kY}});
+
+  // The compiled result also needs the graph that it was made from, for the dimensions of tensors.
   auto compiled = network.Make();
   qir::Context context;
   qir::Graph& graph = *context.GetModule().AddGraph();
-  const qir::Shape shape(qir::DataType::UInt8, open);
+  const qir::Shape shape(qir::DataType::UInt8, dims);
   qir::Input* x = graph.AddInput(shape, qir::IOLink(0, 0, true));
   x->SetId(VPUNetwork::kX);
   qir::Tensor* y = qir::GraphBuilder(graph).Create<qir::ReLULayer>(shape, {x})->GetOutput();
@@ -416,6 +439,7 @@ TEST_P(VPUNetworkTest, FitsCommandsAndBuffersToTheBatch) {
   ASSERT_TRUE(qir::SerializeGraph(*compiled->GetFirstGraph().mCompiledResults[0], graph));
   ASSERT_TRUE(Load(std::move(compiled)));
 
+  // Returns whether an inference with `batch` images has the right results.
   const auto run = [&](uint32_t batch) {
     const Bytes input(batch * VPUNetwork::kSize, 200);
     Bytes output(input.size());
@@ -427,11 +451,14 @@ TEST_P(VPUNetworkTest, FitsCommandsAndBuffersToTheBatch) {
   EXPECT_FALSE(run(4));
   EXPECT_TRUE(run(4));
   EXPECT_TRUE(run(1));
+
+  // No images at all are possible, too.
   EXPECT_TRUE(runtime->SetInferenceInputShape(0, {0, 8, 8, 16}));
   Bytes nothing;
   EXPECT_TRUE(Run(nothing, nothing));
 }
 
+// The third generation of the VPU needs Kolvex, which the last machine lacks.
 TEST_P(VPUDeviceTest, ChoosesTheGenerationByTheMachine) {
   const struct {
     std::string machine;

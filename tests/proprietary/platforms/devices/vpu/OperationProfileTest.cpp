@@ -19,7 +19,8 @@ using quiren::vpu::OpType;
 using quiren::vpu::xrp::Outcome;
 using testing::ContainsRegex;
 
-// The report of a run that took 2 ms, on three operations of 10, 30 and 60 cycles.
+// Returns the profiler's report about a run that took 2 ms. Its three operations took 10, 30 and 60
+// cycles, as the DSP has counted. It writes `outcome` first, which tells where the cycles are.
 std::string Report(Outcome outcome, const OpOriginMap* origins = nullptr) {
   const std::string path = testing::TempDir() + "vpu-operation-times-" + std::to_string(getpid());
   host::SetSystemProperty("debug.quiren.runtime.EnableProfiler", "true");
@@ -43,14 +44,16 @@ std::string Report(Outcome outcome, const OpOriginMap* origins = nullptr) {
   return report;
 }
 
+// Returns an outcome with the cycles right behind it, as 32-bit numbers.
 Outcome MakeOutcome() { return {.cyclesOffset = 64, .cyclesStride = 4, .hasCycles = 1}; }
 
-TEST(OperationProfile, SharesTheTimeOutByCycles) {
+TEST(OperationProfile, DividesTheTimeByCycles) {
   const std::string report = Report(MakeOutcome());
   EXPECT_THAT(report, ContainsRegex(" 0\\.200, [^\n]*VPU - subgraph#0, cmdIdx#0: CONV2D"));
   EXPECT_THAT(report, ContainsRegex(" 0\\.600, [^\n]*VPU - subgraph#0, cmdIdx#1: CUSTOM_OP"));
   EXPECT_THAT(report, ContainsRegex(" 1\\.200, [^\n]*VPU - subgraph#0, cmdIdx#2: BUILTIN_CV_OP"));
 
+  // The second command was made for two operations of the model.
   OpOriginMap origins;
   origins.Add(1, {7, "first"});
   origins.Add(1, {8, "second"});
@@ -58,12 +61,13 @@ TEST(OperationProfile, SharesTheTimeOutByCycles) {
               ContainsRegex(" 0\\.600, [^\n]*VPU - subgraph#0 location#7#8: first \\+ second"));
 }
 
-TEST(OperationProfile, GivesTheWholeTimeWithoutCycles) {
-  Outcome none = MakeOutcome(), behind = MakeOutcome(), far = MakeOutcome();
+// Either the DSP has counted no cycles, or they would be outside of what it has written.
+TEST(OperationProfile, ReportsTheWholeTimeWithoutCycles) {
+  Outcome none = MakeOutcome(), tooFarBack = MakeOutcome(), tooFarApart = MakeOutcome();
   none.hasCycles = 0;
-  behind.cyclesOffset = 68;
-  far.cyclesStride = 0xFFFFFFFF;
-  for (const Outcome& outcome : {none, behind, far}) {
+  tooFarBack.cyclesOffset = 68;
+  tooFarApart.cyclesStride = 0xFFFFFFFF;
+  for (const Outcome& outcome : {none, tooFarBack, tooFarApart}) {
     EXPECT_THAT(Report(outcome), ContainsRegex(" 2\\.000, [^\n]*VPU - subgraph#0\n"));
   }
 }

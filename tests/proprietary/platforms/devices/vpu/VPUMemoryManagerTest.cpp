@@ -13,9 +13,11 @@ using dla::BufferType;
 using dla::kNoHandle;
 using testing::ElementsAre;
 
-class ThirdManagerTest : public testing::Test {
+// Allocates buffers for the third generation of the VPU, a DSP for images. The calls of its driver
+// library can fail.
+class VPUMemoryManagerTest : public testing::Test {
  protected:
-  ThirdManagerTest() {
+  VPUMemoryManagerTest() {
     driverFaults = {};
     host::TakeLogTexts();
   }
@@ -29,14 +31,16 @@ class ThirdManagerTest : public testing::Test {
                    driver_faults::MakeLibrary(), platforms::kolvex::KolvexSession::Open())};
 };
 
-TEST_F(ThirdManagerTest, PutsTemporariesAndConstantsIntoOnePool) {
+// Buffers for temporary tensors and constants are collected. FinalizeAllocation allocates one block
+// for all that came since the last call. Each buffer begins at a new page of 4096 bytes.
+TEST_F(VPUMemoryManagerTest, PutsTemporariesAndConstantsIntoOnePool) {
   ASSERT_TRUE(manager_.FinalizeAllocation());
-  // What can't have memory takes none from those that come later.
+  // Buffers that couldn't be allocated aren't part of the next block.
   ASSERT_EQ(Allocate(100, BufferType::kTemporary), 0u);
   driverFaults.failingAllocations = 1;
   EXPECT_FALSE(manager_.FinalizeAllocation());
   EXPECT_EQ(Allocate(~uint32_t{0}, BufferType::kTemporary), 1u);
-  EXPECT_FALSE(manager_.FinalizeAllocation()) << "rounded up it is too large";
+  EXPECT_FALSE(manager_.FinalizeAllocation()) << "its size overflows 32 bits when it is rounded up";
   EXPECT_THAT(host::TakeLogTexts(),
               ElementsAre("ERROR: Failed to allocate static and temporary pool with size 4096",
                           "ERROR: Failed to allocate static and temporary pool with size "
@@ -55,7 +59,8 @@ TEST_F(ThirdManagerTest, PutsTemporariesAndConstantsIntoOnePool) {
   EXPECT_FALSE(manager_.ReallocateBuffer(2, 101));
 }
 
-TEST_F(ThirdManagerTest, AnswersWhateverItIsAsked) {
+// Asks for unusable buffers, then for information about buffers that don't exist.
+TEST_F(VPUMemoryManagerTest, RefusesWhatDoesntExist) {
   EXPECT_EQ(Allocate(1, BufferType{6}), kNoHandle);
   EXPECT_EQ(Allocate(uint64_t{1} << 32, BufferType::kInput), kNoHandle);
   driverFaults.failingAllocations = 1;
@@ -70,17 +75,17 @@ TEST_F(ThirdManagerTest, AnswersWhateverItIsAsked) {
   }
 }
 
-TEST_F(ThirdManagerTest, ServesSeveralThreads) {
+TEST_F(VPUMemoryManagerTest, ServesSeveralThreads) {
   std::vector<std::thread> threads;
   for (int t = 1; t <= 4; ++t) {
     threads.emplace_back([this, t] {
       for (int i = 0; i < 50; ++i) {
         const uint64_t own = Allocate(t, BufferType::kInput);
-        const uint64_t placed = Allocate(t, BufferType::kTemporary);
+        const uint64_t temporary = Allocate(t, BufferType::kTemporary);
         ASSERT_TRUE(manager_.FinalizeAllocation());
         ASSERT_TRUE(manager_.ReallocateBuffer(own, 5000));
         std::fill_n(manager_.GetHostPtr(own), 5000, t);
-        EXPECT_EQ(manager_.GetDevBufferRef(placed), placed);
+        EXPECT_EQ(manager_.GetDevBufferRef(temporary), temporary);
         EXPECT_EQ(manager_.GetHostPtr(own)[4999], t);
       }
     });

@@ -14,6 +14,7 @@ namespace quiren::test {
 
 using Bytes = std::vector<uint8_t>;
 
+// Returns a command for the VPU that limits each element of `batch` images to a range.
 inline vpu::CommandRecord MakeRelu(uint8_t min, uint8_t max, uint32_t batch = 1) {
   vpu::CommandRecord record;
   record.opType = vpu::OpType::RELU;
@@ -28,6 +29,7 @@ inline vpu::CommandRecord MakeRelu(uint8_t min, uint8_t max, uint32_t batch = 1)
   return record;
 }
 
+// Returns a command that computes the absolute difference between two images of 32 x 32 pixels.
 inline vpu::CommandRecord MakeAbsdiff() {
   constexpr uint32_t kAbsdiff = 23;
   vpu::CommandRecord record;
@@ -40,11 +42,15 @@ inline vpu::CommandRecord MakeAbsdiff() {
   return record;
 }
 
-// A result for the VPU as a compiler would hand it over: y = |relu(x) - c|, where c is 100
-// everywhere. Must live until the network is loaded.
+// A network for the VPU, a DSP for images, as the compiler would make it. It computes
+// y = |relu(x) - c|, where all elements of c are 100. Tests can change its commands and tensors
+// first:
+//
+//   VPUNetwork network;  // must exist until the network is loaded
+//   runtime->SetCompiledNetwork(network.Make());
 struct VPUNetwork {
-  static constexpr uint32_t kSize = 1024;
-  enum Object : uint64_t { kX = 1, kT, kC, kY, kCode };
+  static constexpr uint32_t kSize = 1024;                // of each tensor, in bytes
+  enum Object : uint64_t { kX = 1, kT, kC, kY, kCode };  // kT is relu(x)
 
   std::unique_ptr<dla::CompiledNetwork> Make() {
     auto network = std::make_unique<dla::CompiledNetwork>();
@@ -53,7 +59,8 @@ struct VPUNetwork {
     return network;
   }
 
-  // Without links, the position of the result is the number of its input and output, too.
+  // Adds the compiled result to a network that can have others. Its position there is also the
+  // number of its input and output, unless `inputLink` and `outputLink` say something else.
   void AddTo(dla::CompiledGraph& graph) {
     using dla::BufferType;
     const size_t position = graph.mCompiledResults.size();
@@ -98,7 +105,7 @@ struct VPUNetwork {
     graph.AddCompiledResult(std::move(result));
   }
 
-  // Where the relocation of an operand lies in the commands.
+  // Returns the offset in the commands where input number `slot` of a command refers to its tensor.
   static uint32_t Input(uint32_t command, uint32_t slot) {
     return command * sizeof(vpu::CommandRecord) + offsetof(vpu::CommandRecord, inputIndexes) +
            slot * sizeof(uint16_t);
@@ -107,6 +114,7 @@ struct VPUNetwork {
     return Input(command, vpu::kSlots + slot);
   }
 
+  // Returns bindings that write the positions of tensors to these offsets in the commands.
   static dla::BindingList Bind(const std::vector<std::pair<uint32_t, uint64_t>>& places) {
     constexpr uint32_t k16Bits = 1;
     dla::BindingList list;

@@ -1,4 +1,4 @@
-// Callers' networks on the simulated ZUNA.
+// Runs networks on the simulated ZUNA, an accelerator for neural networks, in two of its versions.
 
 #include "tests/support/ConvolutionTest.h"
 

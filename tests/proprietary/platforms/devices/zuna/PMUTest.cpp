@@ -1,4 +1,5 @@
-// ZUNA's counters: how they are chosen, and what a run's profile makes of them.
+// ZUNA has performance counters (its PMU), for example of clock cycles. These tests choose counters
+// by a text, as developers do, and make the profiler's report from what ZUNA has counted.
 
 #include <gmock/gmock.h>
 #include <unistd.h>
@@ -20,8 +21,9 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
 
-using Codes = std::vector<std::pair<int, int>>;
+using Codes = std::vector<std::pair<int, int>>;  // of modules and of their events
 
+// The text lists pairs of a module and one of its events. Unknown ones are skipped with a warning.
 TEST(PMUSettings, NamesAndNumbersChooseCounters) {
   const std::string unknownModule = "WARNING: Cannot find corresponding PMU module interface: ";
   const std::string unknownEvent = "WARNING: Cannot find corresponding PMU counter setting: ";
@@ -58,7 +60,9 @@ TEST(PMUSettings, NamesAndNumbersChooseCounters) {
   }
 }
 
-TEST(PMUSettings, FourteenFitIntoTheBlock) {
+// The text lists 15 counters, of which the first doesn't exist. Only the first 14 are considered,
+// so 13 remain.
+TEST(PMUSettings, HasAtMostFourteenCounters) {
   std::string text = "NONE:at_all";
   for (int i = 0; i < 14; ++i) text += ",0x1ff:0x102";
   PMUSettings settings;
@@ -71,7 +75,8 @@ TEST(PMUSettings, FourteenFitIntoTheBlock) {
   EXPECT_EQ(block.counters[13], 0);
 }
 
-TEST(PMUSettings, CountOnlyWhenOperationsAreProfiled) {
+// A system property makes the profiler measure each operation.
+TEST(PMUSettings, CountsOnlyIfOperationsAreProfiled) {
   EXPECT_FALSE(GetPMUSettings().enabled);
   EXPECT_EQ(GetPMUSettings().outputBufferSize, 0u);
   host::SetSystemProperty("debug.quiren.runtime.PerOpProfile", "true");
@@ -82,6 +87,7 @@ TEST(PMUSettings, CountOnlyWhenOperationsAreProfiled) {
   EXPECT_EQ(block.counterCount, 0);
 }
 
+// Makes reports about the times of ZUNA's commands.
 class PMUReportTest : public testing::Test {
  protected:
   PMUReportTest() {
@@ -95,7 +101,8 @@ class PMUReportTest : public testing::Test {
     util::Profiler::ReadSettings();
   }
 
-  // Of commands that end at these cycles, with 14 counters each and 100 cycles a millisecond.
+  // Returns the report about commands, each with the cycle when it ended. `clock` is the number of
+  // cycles in a millisecond. Each record of ZUNA's output also has 14 counters, which are 0 here.
   std::string Report(const std::vector<std::pair<uint32_t, uint32_t>>& commands,
                      const OpOriginMap& origins, uint32_t clock = 100) {
     std::vector<uint32_t> header = {clock, 0}, output;
@@ -114,6 +121,7 @@ class PMUReportTest : public testing::Test {
     return std::string(std::istreambuf_iterator<char>(file), {});
   }
 
+  // Returns the key by which the map of origins has the operations of a command on core 1.
   static constexpr uint64_t Key(uint64_t command, uint64_t part = 0) {
     return uint64_t{1} << 32 | command << 16 | part;
   }
@@ -122,6 +130,7 @@ class PMUReportTest : public testing::Test {
   const std::string path_ = testing::TempDir() + "counters-" + std::to_string(getpid());
 };
 
+// Three commands belong to the same two layers of the model, one to none, and one to another layer.
 TEST_F(PMUReportTest, CommandsOfTheSameLayersAreOneEntry) {
   OpOriginMap origins;
   for (const uint64_t command : {5, 6, 7}) {
@@ -137,7 +146,7 @@ TEST_F(PMUReportTest, CommandsOfTheSameLayersAreOneEntry) {
   EXPECT_THAT(report, testing::ContainsRegex("10\\.000, [^\n]*7-0 location#8: Add"));
 }
 
-TEST_F(PMUReportTest, ACoreWithoutAClockIsLeftOut) {
+TEST_F(PMUReportTest, CoresWithoutAClockAreLeftOut) {
   host::TakeLogTexts();
   EXPECT_THAT(Report({{5, 100}}, {}, /*clock=*/0), Not(HasSubstr("ZUNA")));
   EXPECT_THAT(host::TakeLogTexts(), testing::Contains(HasSubstr("has no clock")));

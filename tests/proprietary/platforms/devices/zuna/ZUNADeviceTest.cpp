@@ -20,6 +20,7 @@ using testing::HasSubstr;
 using zuna1::CommandRecord;
 using zuna1::Field;
 
+// Runs on a machine with one version of ZUNA, an accelerator for neural networks.
 class ZUNADeviceTest : public RuntimeTest {
  protected:
   explicit ZUNADeviceTest(const char* version = "2000000")
@@ -33,6 +34,8 @@ class ZUNADeviceTest : public RuntimeTest {
   const Machine machine_;
 };
 
+// A compiled result for ZUNA has sections with extra data, each with a number for its kind. Damaged
+// ones are ignored.
 TEST_F(ZUNADeviceTest, ReadsItsSections) {
   runtime = Runtime::CreateDefault();
   Device* device = runtime->GetOrCreateDevice(TargetId::ZUNA_2_0);
@@ -53,22 +56,23 @@ TEST_F(ZUNADeviceTest, ReadsItsSections) {
   bytes.pop_back();
   EXPECT_FALSE(load({{3000, ToBytes(info)}, {3000, bytes}})->mDirectCouple);
 
-  // The schedule's first map alone is wrapped twice.
   const zuna::MultiCoreSchedule schedule = {.tensorTransfers = {{{1, {2, 3}}}},
                                             .placementProperties = {{4, 5}},
                                             .dependencyRows = {"ab"},
                                             .wordLists = {{6}, {}},
                                             .splitPoints = {7, 8}};
   const auto read = load({{2001, ToBytes(schedule)}})->mSchedule;
-  EXPECT_EQ(read->tensorTransfers.mTransfers.at(1).mSecond, 3u);
+  EXPECT_EQ(read->tensorTransfers.mTransfers.at(1).mBytesWritten, 3u);
   EXPECT_EQ(read->splitPoints, schedule.splitPoints);
   EXPECT_EQ(ToBytes(schedule).size(), 204u);
 }
 
-// Adds 1 to as many pictures of four numbers as the command says.
-struct BatchEngine : host::soc::Engine {
+// Replaces the simulator of ZUNA. It adds 1 to each element of a batch, whose size is in the
+// command. An image has four elements.
+struct BatchSimulator : host::soc::Simulator {
   struct Work : host::soc::Job {
     explicit Work(const host::soc::SubCommand& subCommand) : command(subCommand) {}
+    // Fails if not all fields of the command agree with the size of the batch.
     State Run() override {
       const auto& record = reinterpret_cast<const CommandRecord&>(*command.buffers[1].data());
       const uint32_t batch = record.Get(Field::outputBatches);
@@ -89,27 +93,29 @@ struct BatchEngine : host::soc::Engine {
   }
 };
 
-// Has room for any batch.
-struct OpenDevice : TestDevice {
+// Another device that can run a dynamic batch.
+struct DynamicDevice : TestDevice {
   using TestDevice::TestDevice;
   bool FitDynamicShape(dla::CompiledResult& result) override {
     const auto getSize = [](const dla::MemoryObject& object) {
       return object.GetRuntimeType().GetByteSize64();
     };
-    if (!result.FitIOShapes() || !FitOpenObjects(result, GetMemoryManager(), getSize)) return false;
+    if (!result.FitIOShapes() || !EnlargeDynamicBuffers(result, GetMemoryManager(), getSize))
+      return false;
     MapDeviceMemory(result);
     return true;
   }
 };
 
-const qir::Dimensions kOpen = {qir::kDynamic, 4};
+const qir::Dimensions kDims = {qir::kDynamic, 4};  // a dynamic batch of images with four elements
 
-// The shapes of a result for pictures of four numbers, with an open batch.
+// Adds the graph that a compiled result was made from, which the device needs for the dimensions of
+// tensors.
 void AttachGraph(dla::CompiledResult& result) {
   const auto& [inputs, outputs] = result.mIOOpndToTensorMap;
   qir::Context context;
   qir::Graph& graph = *context.GetModule().AddGraph();
-  const qir::Shape shape(qir::DataType::Int32, kOpen);
+  const qir::Shape shape(qir::DataType::Int32, kDims);
   for (const auto& [link, entries] : inputs) {
     const uint32_t position = graph.inputs.size();
     graph.AddInput(shape, qir::IOLink(position, 0, true))->SetId(entries[0].mId);
@@ -121,16 +127,18 @@ void AttachGraph(dla::CompiledResult& result) {
   ASSERT_TRUE(qir::SerializeGraph(result, graph));
 }
 
-// The command is only read, and reads only the first input.
-void AddOpen(TestNetwork& network, const std::vector<uint64_t>& inputs, uint64_t output,
-             const CommandRecord& command) {
+// Adds a compiled result with a dynamic batch for ZUNA. The command only reads the first input.
+void AddDynamic(TestNetwork& network, const std::vector<uint64_t>& inputs, uint64_t output,
+                const CommandRecord& command) {
   std::vector<TestNetwork::Operand> operands;
-  for (uint64_t input : inputs) operands.push_back({input, kOpen});
-  dla::CompiledResult& result = network.Add(TargetId::ZUNA_2_0, operands, {{output, kOpen}});
+  for (uint64_t input : inputs) operands.push_back({input, kDims});
+  dla::CompiledResult& result = network.Add(TargetId::ZUNA_2_0, operands, {{output, kDims}});
   dla::CodeInfo& code = result.mCodeInfoTable[0];
   result.GetCodeBuffer(0).targetSize = sizeof(command);
   result.mStaticData[code.mCodeObjId] = {reinterpret_cast<const uint8_t*>(&command),
                                          sizeof(command)};
+
+  // Keep the bindings of the output and of the first input: where the command has their addresses.
   code.mBindings.mBindings.resize(2);
   for (dla::Binding& binding : code.mBindings.mBindings) {
     binding = dla::Binding(binding.mOffset, binding.mObjId, dla::Binding::k32Bits);
@@ -138,21 +146,25 @@ void AddOpen(TestNetwork& network, const std::vector<uint64_t>& inputs, uint64_t
   AttachGraph(result);
 }
 
+// Before each inference, the device writes the number of images into ZUNA's commands, and enlarges
+// buffers that are too small.
 TEST_F(ZUNADeviceTest, FitsCommandsAndBuffersToTheBatch) {
-  TestDevice::Register<OpenDevice>(TargetId::QVM);
-  BatchEngine engine;
-  host::soc::SetEngine(host::soc::EngineType::kZuna, &engine);
+  TestDevice::Register<DynamicDevice>(TargetId::QVM);
+  BatchSimulator simulator;
+  host::soc::SetSimulator(host::soc::AcceleratorType::kZuna, &simulator);
   CommandRecord command;
   ASSERT_TRUE(command.Set(Field::tilesX, 2) && command.Set(Field::tilesY, 3) &&
               command.Set(Field::tilesC, 4));
+
+  // Transit(0) is a tensor that one result passes to another.
   TestNetwork network;
-  AddOpen(network, {0}, Transit(0), command);
-  AddOpen(network, {Transit(0)}, Transit(1), command);
-  // Then another device, without which the accelerator can't go on. It skips that one's results.
-  AttachGraph(network.Add(TargetId::QVM, {{Transit(1), kOpen}}, {{Transit(2), kOpen}}));
-  AddOpen(network, {Transit(1), Transit(2)}, 0, command);
-  // A second reader of the first result's, which wants more room than the other one.
-  AddOpen(network, {Transit(0)}, 1, command);
+  AddDynamic(network, {0}, Transit(0), command);
+  AddDynamic(network, {Transit(0)}, Transit(1), command);
+  // ZUNA must wait for this result of another device, although its command only reads Transit(1).
+  AttachGraph(network.Add(TargetId::QVM, {{Transit(1), kDims}}, {{Transit(2), kDims}}));
+  AddDynamic(network, {Transit(1), Transit(2)}, 0, command);
+  // This result also reads Transit(0), but with a larger buffer than the other reader.
+  AddDynamic(network, {Transit(0)}, 1, command);
   (*network).GetFirstGraph().mCompiledResults[4]->mMemoryMap.mBufferMap[1].targetSize = 1 << 20;
   Load(network);
   for (const uint32_t batch : {1, 3, 255, 3}) {
@@ -164,15 +176,18 @@ TEST_F(ZUNADeviceTest, FitsCommandsAndBuffersToTheBatch) {
     EXPECT_EQ(second, Vector(4 * batch, batch + 2));
     EXPECT_EQ(*runtime->GetInferenceOutputShape(0), (qir::Dimensions{batch, 4}));
   }
+
+  // The command has 8 bits for the number of images.
   const Vector large(4 * 256);
   ASSERT_TRUE(runtime->SetInferenceInputShape(0, {256, 4}) && BindInput(0, large));
   EXPECT_FALSE(runtime->Inference());
   EXPECT_THAT(host::TakeLogTexts(), Contains("ERROR: ZUNA can't run a batch of 256"));
-  host::soc::SetEngine(host::soc::EngineType::kZuna, nullptr);
+  host::soc::SetSimulator(host::soc::AcceleratorType::kZuna, nullptr);
 }
 
-// There each device has an engine of its own.
-TEST_F(ZUNADeviceTest, NeedsTheFirstGenerationsDeviceOnItsSystem) {
+// With the first generation of Kolvex, the driver system for accelerators, ZUNA can't work without
+// the device KOLVEX_1_0.
+TEST_F(ZUNADeviceTest, NeedsTheDeviceOfKolvexesFirstGeneration) {
   const Machine machine(R"({"global": {"kolvex_present": true, "kolvex_version": 1000000},
                             "devices": {"ZUNA": {"version": 2000000}}})");
   RegisterDeviceFactory(TargetId::KOLVEX_1_0, [](Runtime&) { return nullptr; });
@@ -190,7 +205,9 @@ struct ZUNA30Test : ZUNADeviceTest {
   ZUNA30Test() : ZUNADeviceTest("3000000") {}
 };
 
-TEST_F(ZUNA30Test, CountsWhenOperationsAreProfiled) {
+// The simulated driver logs the sizes of a command's buffers. Three more are for ZUNA's performance
+// counters.
+TEST_F(ZUNA30Test, CountsIfOperationsAreProfiled) {
   const Variable logsCommands("QUIREN_HOST_COMMANDS", "1");
   for (const char* buffers : {"buffers 32 16 16", "buffers 32 16 16 36 8 28008"}) {
     TestNetwork network;

@@ -41,6 +41,8 @@ constexpr struct {
 
 }  // namespace
 
+// Runs the passes that this version of the accelerator needs, in the order of the table. If one
+// fails, logs its name and returns false.
 bool RunCommandPasses(CommandInfoList& commands, PassContext& context) {
   for (const auto& [name, run, newest] : kPasses) {
     if (commands.target > newest) continue;

@@ -18,12 +18,13 @@ bool Has(const CommandInfo& command) {
 // Decides how each tensor lies in memory. TensorModes.h explains the modes. Each tensor gets the
 // one that takes the least room and that all commands which write or read the tensor can handle.
 //
-// The analysis keeps a set of possible modes for each tensor. It removes modes while it walks over
-// the commands, first from the last to the first, then from the first to the last.
+// The analysis keeps a set of possible modes for each tensor. It walks over the commands from the
+// last to the first, and removes the modes that they can't handle. Where that isn't enough, it then
+// goes forward, and brings the modes of results in line with those of the inputs.
 class TensorPitchAnalysis {
  public:
-  // Without `allowsNarrow` the result is k16C wherever the command that writes a tensor has a
-  // choice.
+  // Without `allowsNarrow`, most commands write their result in k16C. GetOutputModes has the
+  // exceptions.
   TensorPitchAnalysis(CommandInfoList& commands, const PassContext& context, bool allowsNarrow)
       : commands_(commands), context_(context), allowsNarrow_(allowsNarrow) {}
 
@@ -60,7 +61,8 @@ class TensorPitchAnalysis {
                                  {.skipPitches = true, .block = static_cast<uint8_t>(block)});
   }
 
-  // Returns the modes in which the command can write its result.
+  // Returns the modes in which the command can write its result. A mode says how much room a pixel
+  // takes: that of 1 channel (k1C), of 4 channels (k4C), or a multiple of 16 bytes (k16C).
   uint32_t GetOutputModes(const CommandInfo& command) const {
     const qir::Tensor& result = *command.output().tensor;
     const uint32_t channels = GetChannels(result);
@@ -68,12 +70,17 @@ class TensorPitchAnalysis {
     if (Has<qir::SpaceToDepthLayer, qir::DepthToSpaceLayer>(command)) {
       return channels == 4 ? k4C : k1C;
     }
+
+    // What the layer itself allows is enough for commands that reshape their result on ZUNA 1.5 and
+    // 1.7, and for copies of a part of a tensor.
     const uint32_t modes = QueryOutputTensorModes(commands_.target, *command.layer);
     const bool hasReshape = command.reshapeShape.type != qir::DataType::Invalid;
     if (hasReshape && commands_.target < compiler::TargetId::ZUNA_2_0) return modes;
     if (Has<qir::LoadLayer>(command)) return modes & GetDefaultModes(result);
 
-    // Narrow modes must be possible if a command that reads the result needs one.
+    // All other commands must also have tiles in the blocks that a narrow mode needs. Such modes
+    // are tried if the analysis prefers them, or if a command that reads the result can't read
+    // k16C.
     const auto stored = modes_.find(&result);
     const bool mayBeNarrow = allowsNarrow_ || (stored != modes_.end() && !(stored->second & k16C));
     uint32_t possible = k16C;
@@ -84,7 +91,7 @@ class TensorPitchAnalysis {
     return possible & modes & GetDefaultModes(result);
   }
 
-  // Removes the modes that the command can't handle from those of all its operands.
+  // Removes the modes that the command can't handle from those of its result and its operands.
   bool RestrictOperands(const CommandInfo& command) {
     changed_ |= IsCopy(command);
     const qir::Tensor& result = *command.output().tensor;
@@ -92,11 +99,12 @@ class TensorPitchAnalysis {
     const uint32_t readable = stored == modes_.end() ? kAllModes : stored->second;
     if (!RestrictModes(result, GetOutputModes(command), readable)) return false;
 
+    // Some commands can read their input in another mode than they write their result in.
     const uint32_t resultModes = modes_[&result];
     const uint32_t inputModes = IsDecoupled(command) ? kAllModes : resultModes;
     if (!RestrictInput(command, command.input(), inputModes, /*isSecond=*/false)) return false;
-    // A computed filter gets its mode here, since it can be an input of the network, which no
-    // command writes.
+    // A filter that isn't constant also needs a mode. It gets it here because it can be an input of
+    // the network, which no command writes.
     if (command.weight() && !RestrictModes(*command.weight().tensor, k16C, kAllModes)) {
       return false;
     }
@@ -104,6 +112,8 @@ class TensorPitchAnalysis {
            RestrictInput(command, command.second(), resultModes, /*isSecond=*/true);
   }
 
+  // Removes the modes in which the command can't read this operand. `allowed` has those that its
+  // result leaves.
   bool RestrictInput(const CommandInfo& command, const TensorView& view, uint32_t allowed,
                      bool isSecond) {
     uint32_t modes = QueryInputTensorModes(commands_.target, *command.layer, isSecond);
@@ -154,8 +164,7 @@ class TensorPitchAnalysis {
         uint32_t& resultModes = modes_[command.output().tensor];
         if (resultModes == modes) continue;
         uint32_t newModes = modes & resultModes;
-        // The result of a copy can have every mode that is at least as wide as the narrowest of the
-        // input.
+        // The result of a copy can have the narrowest mode of its input, and every wider mode.
         if (IsCopy(command) && modes & (k1C | k4C)) {
           newModes = modes & k1C ? k1C | k4C | k16C : k4C | k16C;
         }
@@ -185,7 +194,7 @@ class TensorPitchAnalysis {
     return pitch;
   }
 
-  // Sets the pitches of all tensors, and of all views of them.
+  // Sets the pitches of all tensors, and those with which the commands read and write them.
   void SetPitches() {
     commands_.pitches.clear();
     for (const auto& [tensor, modes] : modes_)
@@ -221,9 +230,48 @@ class TensorPitchAnalysis {
   bool changed_ = false;  // whether PropagateForward may have something to do
 };
 
+// How many channels and columns a command has to read before the first element that it needs.
+struct Lead {
+  uint32_t channels = 0, columns = 0;
+};
+
+// Returns how many channels and columns a command has to read before the first element that it
+// needs. A view is the part of a tensor that the command reads, and reading should begin at a
+// multiple of 16 bytes. If the part begins in between, its start has to move back: by channels and,
+// if the command can skip columns, also by columns. If it can't, reading can still begin in
+// between.
+Lead GetLead(const CommandInfoList& commands, const TensorView& view, bool canSkipColumns) {
+  constexpr uint32_t kAlignment = 16;  // bytes
+  const uint32_t firstColumn = view.offset[qir::Dimensions::W];
+  const uint32_t firstChannel = view.offset[qir::Dimensions::C];
+  if (firstColumn == 0 && firstChannel == 0) return {};  // each row begins at such a multiple
+
+  // Where the view begins, counted from the start of its row.
+  const uint32_t pixelPitch = commands.pitches.at(view.tensor).c;  // in elements
+  const uint32_t elementSize = GetElementByteSize(view.tensor->shape.type);
+  const uint32_t startElement = firstColumn * pixelPitch + firstChannel;
+  const uint32_t startByte = startElement * elementSize;
+  if (startByte % kAlignment == 0) return {};
+
+  // Go back by some channels: to a multiple of 16 bytes or, if a pixel takes fewer bytes than that,
+  // to the start of the pixel.
+  const uint32_t pixelBytes = elementSize * pixelPitch;
+  Lead lead;
+  lead.channels = startByte % std::min(pixelBytes, kAlignment) / elementSize;
+  const uint32_t newStartByte = (startElement - lead.channels) * elementSize;
+  if (newStartByte % kAlignment == 0 || !canSkipColumns) return lead;
+
+  // 16 bytes hold several pixels of 4 channels: two if elements have 16 bits, and four if they have
+  // 8. Go back to the first of them.
+  const uint32_t pixelsIn16Bytes = elementSize == 2 ? 2 : 4;
+  lead.columns = firstColumn % pixelsIn16Bytes;
+  return lead;
+}
+
 }  // namespace
 
-// Decides how all tensors lie in memory.
+// Decides how all tensors lie in memory. Those with few channels get a narrow mode, unless that
+// leaves a command without blocks in which the engines can compute it.
 bool CalculatePitch(CommandInfoList& commands, PassContext& context) {
   if (!TensorPitchAnalysis(commands, context, /*allowsNarrow=*/true).Run()) return false;
   const bool hasBlocks = llvm::all_of(commands, [&](const CommandInfo& command) {
@@ -235,34 +283,27 @@ bool CalculatePitch(CommandInfoList& commands, PassContext& context) {
   return TensorPitchAnalysis(commands, context, /*allowsNarrow=*/false).Run();
 }
 
-// Moves the start of each read back to a multiple of 16 bytes, where the accelerator needs it. The
-// view then says how many channels and columns lie before the first element that the command needs.
+// Lets commands begin to read at a multiple of 16 bytes. Where a command reads a part of a tensor
+// that begins in between, this moves the start back, and notes in the command how many channels (C)
+// and columns (X) it reads before the first element that it needs. Convolutions can't skip columns,
+// and so can still begin in between.
 bool RewriteInvalidCAndInvalidX(CommandInfoList& commands, PassContext&) {
   for (CommandInfo& command : commands) {
     for (TensorView* view : {&command.input(), &command.second()}) {
-      if (!*view) continue;
-      uint32_t &firstColumn = view->offset[qir::Dimensions::W],
-               &firstChannel = view->offset[qir::Dimensions::C];
-      if (firstColumn == 0 && firstChannel == 0) continue;
-      const uint32_t pitch = commands.pitches.at(view->tensor).c;
-      const uint32_t size = GetElementByteSize(view->tensor->shape.type);
-      const uint32_t start = firstColumn * pitch + firstChannel;  // in elements of the row
-      if (start * size % 16 == 0) continue;
+      if (!*view) continue;  // the command has no second operand
+      const bool canSkipColumns = !Has<qir::ConvolutionBase>(command);
+      const Lead lead = GetLead(commands, *view, canSkipColumns);
+      if (lead.channels == 0 && lead.columns == 0) continue;
+      view->leadingChannels = lead.channels;
+      view->leadingColumns = lead.columns;
+      view->offset[qir::Dimensions::C] -= lead.channels;
+      view->offset[qir::Dimensions::W] -= lead.columns;
 
-      const uint32_t channels = start * size % std::min(size * pitch, 16u) / size;
-      uint32_t columns = 0;
-      if ((start - channels) * size % 16 != 0 && !Has<qir::ConvolutionBase>(command)) {
-        columns = firstColumn % (size == 2 ? 2 : 4);
-      }
-      view->invalidC = channels;
-      view->invalidX = columns;
-      firstColumn -= columns;
-      firstChannel -= channels;
-
-      // The command now reads more channels, and perhaps writes them, too.
+      // The command now reads more channels, and perhaps writes them, too. Only a command that
+      // begins with an element-wise layer keeps its numbers of channels.
       if (GetFirstLayer(*command.layer).Is<qir::ElementWiseBase>()) continue;
-      command.inputShape.c += channels;
-      if (WritesLeadingChannels(command)) command.outputShape.c += channels;
+      command.inputShape.c += lead.channels;
+      if (WritesLeadingChannels(command)) command.outputShape.c += lead.channels;
     }
   }
   return true;

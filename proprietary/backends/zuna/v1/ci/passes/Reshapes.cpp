@@ -23,39 +23,43 @@ uint32_t GetNarrowestMode(uint32_t channels) {
   return channels == 1 ? k1C : channels <= 4 ? k4C : k16C;
 }
 
-// Elements in memory from one column of a view to the next, and from one row to the next.
-struct Steps {
+// How many elements lie in memory from one column of a view to the next, and from one row to the
+// next.
+struct Distances {
   int64_t column, row;
 };
-Steps GetSteps(const TensorView& view) {
+Distances GetDistances(const TensorView& view) {
   const int64_t column = int64_t{view.pitch->c} * view.pitchMultiplier[2];
   const int64_t row = int64_t{view.pitch->w} * view.pitch->c * view.pitchMultiplier[0];
-  return view.isTransposed ? Steps{row, column} : Steps{column, row};
+  return view.isTransposed ? Distances{row, column} : Distances{column, row};
 }
 // Returns whether the view has no padding behind its rows.
 bool IsRowDense(const TensorView& view) {
-  const Steps steps = GetSteps(view);
-  return std::abs(steps.column) * qir::NormalizeTo4D(view.tensor->shape)[2] == std::abs(steps.row);
+  const Distances distances = GetDistances(view);
+  const uint32_t width = qir::NormalizeTo4D(view.tensor->shape)[qir::Dimensions::W];
+  return std::abs(distances.column) * width == std::abs(distances.row);
 }
 // Returns whether the view has no padding behind its pixels.
 bool IsChannelDense(const TensorView& view) {
-  return std::abs(GetSteps(view).column) == GetChannels(*view.tensor);
+  return std::abs(GetDistances(view).column) == GetChannels(*view.tensor);
 }
 
-// Returns whether the command only reshapes, and the commands that read its result could read its
-// input instead, because the same elements lie in memory in the same way.
+// Returns whether the command only reshapes a tensor, and isn't needed: the commands that read its
+// result can read its input instead, because both lie in memory in the same way.
 bool IsRemovable(const CommandInfoList& commands, const CommandInfo& command) {
   if (!command.layer->Is<qir::ReshapeLayer>()) return false;
   const TensorView &read = command.input(), &written = command.output();
   const qir::Tensor &source = *read.tensor, &result = *written.tensor;
   if (&result != command.layer->GetOutput()) return false;  // it writes a part of another tensor
+
+  // Other commands must read the result as data. A filter or a result of the network must stay.
   const bool isOnlyRead = !commands.ReadersOf(result).empty() &&
                           commands.WeightUsersOf(result).empty() && !result.IsGraphOutput();
   const bool areWholeTensors = IsAtOrigin(read) && IsAtOrigin(written) && IsUnstepped(read) &&
                                IsUnstepped(written) && !result.shape.IsDynamic();
   if (!isOnlyRead || !areWholeTensors) return false;
 
-  // The pixels must be the same on both sides, with at least 16 bytes each.
+  // The reshape must keep the channels of each pixel, and pixels must take at least 16 bytes.
   const uint32_t pitch = commands.pitches.at(&source).c;
   return source.shape.type == result.shape.type &&
          command.outputShape.c == command.reshapeShape.c &&
@@ -63,59 +67,89 @@ bool IsRemovable(const CommandInfoList& commands, const CommandInfo& command) {
          pitch * GetElementByteSize(command.inputShape.type) >= 16;
 }
 
-// Replaces a reshape by a plain copy if both write the same bytes. The command then writes its
-// result with the extents of its input.
-void MakePlainCopy(CommandInfo& command) {
+// Two tensors with the pitches `from` and `to` lie at the same place in memory. Returns which
+// offset in the second has the position in memory that `offset` has in the first.
+std::array<uint32_t, 4> ConvertOffset(const std::array<uint32_t, 4>& offset,
+                                      const TensorPitch& from, const TensorPitch& to) {
+  const auto [n, h, w, c] = offset;
+  const uint32_t element = ((n * from.h + h) * from.w + w) * from.c + c;
+  const uint32_t pixel = element / to.c, row = pixel / to.w;
+  return {row / to.h, row % to.h, pixel % to.w, element % to.c};
+}
+
+// Turns off the reshape of a command's result where it makes no difference. A command can reshape
+// its result while it writes it, from `outputShape` to `reshapeShape`. Without padding that the
+// reshape would move, it writes the same bytes in either shape.
+void DisableReshapeIfEqual(CommandInfo& command) {
+  constexpr uint32_t kMinPixelBytes = 16;
   const CIShape &from = command.outputShape, &to = command.reshapeShape;
   const uint32_t size = GetElementByteSize(from.type);
+
+  // Pixels of fewer bytes have layouts of their own.
+  if (from.c * size < kMinPixelBytes || to.c * GetElementByteSize(to.type) < kMinPixelBytes) return;
+
+  // The results of these layers consist of parts, of which this command writes only one.
   const qir::Layer* producer = command.output().tensor->GetProducer();
-  if (from.c * size < 16 || to.c * GetElementByteSize(to.type) < 16) return;
-  // Such a command writes only a part of its tensor.
   if (producer && producer->Is<qir::ConcatLayer, qir::StoreLayer>()) return;
+  // No row may have padding and, if the reshape changes the number of channels, no pixel.
   if (!IsRowDense(command.input()) || !IsRowDense(command.output())) return;
-  // Pixels of another size only fit if the pixels on both sides follow each other without padding.
   if (from.c != to.c && (from.c * size % 16 != 0 || !IsChannelDense(command.output()))) return;
+
+  // An empty shape stands for no reshape. From now on, pixels take a multiple of 16 bytes.
   command.reshapeShape = {};
   command.output().pitch = {from.w, from.h, uint32_t(AlignTo(from.c, 16 / size))};
 }
 
 }  // namespace
 
-// Removes the commands of reshapes whose input is written by a single command that can reshape its
-// result itself.
+// Returns whether the command `writer` can reshape its result while it writes it. Then the command
+// `reshape` isn't needed, which only reshapes this result.
+static bool CanReshapeResult(const CommandInfo& writer, const CommandInfo& reshape,
+                             TargetId::Kind target) {
+  const qir::Tensor& result = *reshape.input().tensor;
+  const qir::Layer* producer = result.GetProducer();
+  // A transpose that exchanges rows and columns while it writes can't reshape as well.
+  const auto* transpose = producer ? producer->As<qir::TransposeLayer>() : nullptr;
+  if (transpose && GetPermutationCode(*transpose).value_or(kSwapsRowsLast) & kSwapsRowsLast) {
+    return false;
+  }
+
+  // The writer must read its operands from the first channel on, and compute as many feature maps
+  // as the reshape reads. Some kinds of layers can't reshape, either.
+  const bool readsFromFirstChannel = writer.input().offset[qir::Dimensions::C] == 0 &&
+                                     writer.second().offset[qir::Dimensions::C] == 0;
+  const bool keepsBatch = writer.outputShape.n == reshape.inputShape.n;
+  if (!readsFromFirstChannel || !keepsBatch || RearrangesBlocks(writer) ||
+      writer.layer->Is<qir::StoreLayer>() ||  // StoreLayerErasing may remove its commands
+      WritesExtraChannels(writer)) {
+    return false;
+  }
+
+  // On ZUNA 1.5 and 1.7, the reshape must keep the mode in which the tensor lies in memory. The
+  // modes are for tensors of 1 channel, of up to 4, and of more.
+  return target >= TargetId::ZUNA_2_0 ||
+         GetNarrowestMode(GetChannels(result)) ==
+             GetNarrowestMode(GetChannels(*reshape.output().tensor));
+}
+
+// Removes the commands of reshapes where the command before can reshape its result while it writes
+// it.
 bool ReshapeErasing(CommandInfoList& commands, PassContext&) {
+  // Find these reshapes. One command must write the source, and nothing else may need it.
   std::vector<CommandInfo*> reshapes;
   for (CommandInfo& command : commands) {
     if (!command.layer->Is<qir::ReshapeLayer>()) continue;
     const qir::Tensor& source = *command.input().tensor;
     const auto writers = commands.WritersOf(source);
-    if (source.IsGraphOutput() || writers.size() != 1 || commands.ReadersOf(source).size() != 1 ||
-        !commands.WeightUsersOf(source).empty()) {
-      continue;
+    const bool isOnlyReader = !source.IsGraphOutput() && writers.size() == 1 &&
+                              commands.ReadersOf(source).size() == 1 &&
+                              commands.WeightUsersOf(source).empty();
+    if (isOnlyReader && CanReshapeResult(*writers[0], command, commands.target)) {
+      reshapes.push_back(&command);
     }
-
-    // Some commands can't reshape what they write.
-    const CommandInfo& writer = *writers[0];
-    const qir::Layer* producer = source.GetProducer();
-    const auto* transpose = producer ? producer->As<qir::TransposeLayer>() : nullptr;
-    if (transpose && GetPermutationCode(*transpose).value_or(kSwapsRowsLast) & kSwapsRowsLast) {
-      continue;
-    }
-    if (writer.input().offset[3] != 0 || writer.second().offset[3] != 0 ||
-        writer.outputShape.n != command.inputShape.n || RearrangesBlocks(writer) ||
-        writer.layer->Is<qir::StoreLayer>() ||  // StoreLayerErasing may remove its commands
-        WritesExtraChannels(writer)) {
-      continue;
-    }
-    // ZUNA 1.5 and 1.7 can't change the mode in which channels lie in memory on the way.
-    if (commands.target < TargetId::ZUNA_2_0 &&
-        GetNarrowestMode(GetChannels(source)) !=
-            GetNarrowestMode(GetChannels(*command.output().tensor))) {
-      continue;
-    }
-    reshapes.push_back(&command);
   }
 
+  // Let the command before write the reshaped tensor.
   for (CommandInfo* reshape : reshapes) {
     // Of several reshapes in a row, the first ones are gone by now.
     CommandInfo* writer = commands.WritersOf(*reshape->input().tensor)[0];
@@ -127,33 +161,29 @@ bool ReshapeErasing(CommandInfoList& commands, PassContext&) {
   return true;
 }
 
-// Removes the commands of reshapes that change nothing in memory, and turns others into plain
-// copies.
+// Removes reshapes that change nothing in memory: the commands behind them read the source of the
+// reshape instead. Other commands that reshape their result stop doing so where it makes no
+// difference.
 bool ReshapeDisable(CommandInfoList& commands, PassContext&) {
+  // Find the reshapes to remove.
   std::vector<CommandInfo*> removable;
   for (CommandInfo& command : commands) {
     if (IsRemovable(commands, command)) {
       removable.push_back(&command);
     } else if (command.reshapeShape.type != qir::DataType::Invalid) {
-      MakePlainCopy(command);
+      DisableReshapeIfEqual(command);
     }
   }
 
+  // Both tensors of such a reshape lie at the same place in memory, but have other extents. So a
+  // command that reads a part of its result gets the offset that this part has in the source.
   for (CommandInfo* reshape : removable) {
     qir::Tensor& source = *reshape->input().tensor;
     const qir::Tensor& result = *reshape->output().tensor;
     const TensorPitch from = commands.pitches.at(&result), to = commands.pitches.at(&source);
     for (CommandInfo* reader : commands.ReadersOf(result).vec()) {
       RedirectInputs(commands, *reader, result, [&](TensorView& view) {
-        // Find the same position in memory, counted in elements, with the extents of `source`.
-        auto& [n, h, w, c] = view.offset;
-        uint32_t position = ((n * from.h + h) * from.w + w) * from.c + c;
-        c = position % to.c;
-        position /= to.c;
-        w = position % to.w;
-        position /= to.w;
-        h = position % to.h;
-        n = position / to.h;
+        view.offset = ConvertOffset(view.offset, from, to);
         view.tensor = &source;
       });
     }
@@ -162,36 +192,51 @@ bool ReshapeDisable(CommandInfoList& commands, PassContext&) {
   return true;
 }
 
+// Rows are padded to multiples of 16 bytes. Pixels are padded to 4 channels in k4C, and to
+// multiples of 16 bytes in k16C. Returns whether a tensor with this width and so many channels has
+// padding that a command can leave out. `elementSize` is in bytes.
+static bool HasAvoidablePadding(uint32_t width, uint32_t channels, uint32_t elementSize,
+                                uint32_t channelPitch, TargetId::Kind target) {
+  if (channelPitch == k1C) return width % (16 / elementSize) != 0;
+  if (channelPitch == k4C) {
+    if (channels == 1) return target >= TargetId::ZUNA_2_0;
+    return channels < 4 || width % (4 / elementSize) != 0;
+  }
+  const bool arePixelsPadded = channels % (16 / elementSize) != 0;
+  return arePixelsPadded && (target >= TargetId::ZUNA_2_0 || channels > 4);
+}
+
+// Returns whether the command leaves padding behind the pixels or rows of the tensor that it
+// writes, and could leave it out. The application doesn't expect padding in the network's results.
+// `channelPitch` is the number of elements from one pixel to the next.
 bool IsPaddedBlockOutput(const CommandInfo& command, uint32_t channelPitch,
                          const qir::Tensor& tensor, TargetId::Kind target) {
   // Only commands that write their result as it is can leave out padding.
-  if (command.input().invalidC != 0 || command.second().invalidC != 0 ||
+  if (command.input().leadingChannels != 0 || command.second().leadingChannels != 0 ||
       !IsUnstepped(command.output()) || RearrangesBlocks(command) || WritesExtraChannels(command)) {
     return false;
   }
+
+  // Nor can it be left out in tensors that are put together from parts, in the results of
+  // transposes, and in those of a fully connected layer with several rows.
   const qir::Layer* producer = tensor.GetProducer();
   if (producer && producer->Is<qir::ConcatLayer, qir::StoreLayer, qir::TransposeLayer>()) {
     return false;
   }
   if (producer && producer->Is<qir::FullyConnectedLayer>()) {
     const qir::Dimensions& dims = producer->GetOutput()->shape;
-    if (dims.GetRank() > 1 && dims[dims.GetRank() - 2] != 1) return false;
+    const bool hasSeveralRows = dims.GetRank() > 1 && dims[dims.GetRank() - 2] != 1;
+    if (hasSeveralRows) return false;
   }
 
-  // Rows are padded to multiples of 16 bytes, and pixels too unless they have few channels.
   const qir::Dimensions dims = qir::NormalizeTo4D(command.layer->GetOutput()->shape);
-  const uint32_t width = dims[2], channels = dims[3], size = GetElementByteSize(tensor.shape.type);
-  if (channelPitch == k1C) return width % (16 / size) != 0;
-  if (channelPitch == k4C) {
-    if (channels == 1) return target >= TargetId::ZUNA_2_0;
-    return channels < 4 || width % (4 / size) != 0;
-  }
-  return channels % (16 / size) != 0 && (target >= TargetId::ZUNA_2_0 || channels > 4);
+  return HasAvoidablePadding(dims[qir::Dimensions::W], dims[qir::Dimensions::C],
+                             GetElementByteSize(tensor.shape.type), channelPitch, target);
 }
 
-// Removes the padding behind the pixels and rows of tensors that no command reads, where the
-// accelerator can write them without. These tensors are results for the application or for another
-// accelerator.
+// Lets commands write tensors without padding, if they can, where no other command reads them. The
+// application or another accelerator may read these tensors. Usually, commands leave padding behind
+// the pixels and rows that they write.
 bool ReshapePostprocessing(CommandInfoList& commands, PassContext&) {
   std::unordered_map<const qir::Tensor*, TensorPitch> densePitches;
   for (CommandInfo& command : commands) {
@@ -200,12 +245,18 @@ bool ReshapePostprocessing(CommandInfoList& commands, PassContext&) {
     if (!IsPaddedBlockOutput(command, commands.pitches.at(&result).c, result, commands.target)) {
       continue;
     }
+
+    // Without padding, the pitch, which is the room in memory along each axis, is the tensor's own
+    // width, height and channels.
     const qir::Dimensions dims = qir::NormalizeTo4D(result.shape);
     const TensorPitch pitch{dims[2], dims[1], dims[3]};
     command.output().pitch = pitch;
     command.writesDensely = true;
     densePitches.emplace(&result, pitch);
   }
+
+  // Only now, since several commands can write parts of one tensor, and each looks at its old
+  // pitch.
   for (const auto& [tensor, pitch] : densePitches) commands.pitches[tensor] = pitch;
   return true;
 }

@@ -12,37 +12,47 @@ namespace {
 uint64_t GetBytes(const CIShape& shape) {
   return uint64_t{shape.n} * shape.h * shape.w * shape.c * GetElementByteSize(shape.type);
 }
-// Returns the channels that a pixel has room for in memory.
+// Rounds up the channels of a pixel, or of a tap of a filter, as the estimates below count them. In
+// memory, a pixel with few channels can also have room for 16 of them, or for only one.
 uint32_t RoundChannels(uint32_t channels) { return AlignTo(channels, channels <= 4 ? 4 : 16); }
 
-// Returns the bytes that all tiles of a convolution or a pool together read of the input. Tiles
-// overlap where their windows do, and padding isn't read.
-uint64_t GetTiledBytes(const CommandInfo& command) {
-  const tile::TileEncodeConfig& tiles = command.tiling->current();
-  const uint32_t size = GetElementByteSize(command.layer->GetInput(0)->shape.type);
-  const uint64_t tilesX = tiles.tileCount.w, tilesY = tiles.tileCount.h;
-  const uint64_t tilesC = tiles.tileCount.c;
-  const uint64_t width = tiles.iTile.w, height = tiles.iTile.h;
-  const uint64_t tileBytes = height * width * size * RoundChannels(tiles.iTile.c);
-
-  // Only the outer tiles reach into the padding.
+// Returns how many pixels of all tiles together are padding, which isn't read. Only the outer tiles
+// reach into it.
+uint64_t CountPaddedPixels(const tile::TileEncodeConfig& tiles) {
+  const uint64_t columnsOfTiles = uint64_t{tiles.tileCount.w} * tiles.iTile.w;
+  const uint64_t rowsOfTiles = uint64_t{tiles.tileCount.h} * tiles.iTile.h;
   const NNPadding& edge = tiles.iModifier;
   const uint64_t paddedRows = edge.top + edge.bottom, paddedColumns = edge.left + edge.right;
-  const uint64_t paddedPixels =
-      tilesX * width * paddedRows + paddedColumns * (tilesY * height - paddedRows);
-  const uint64_t channels = GetChannels(*command.input().tensor);
-  const uint64_t paddingBytes = paddedPixels *
-                                GetElementByteSize(command.input().tensor->shape.type) *
-                                (tiles.iTile.c ? tiles.iTile.c : channels);
+  return columnsOfTiles * paddedRows + paddedColumns * (rowsOfTiles - paddedRows);
+}
 
-  // If the channels are the outer loop, the input is read again for each tile along the channels,
-  // unless all rows and columns are in one tile.
-  const uint64_t bytesOnce = tilesX * tilesY * tileBytes - paddingBytes;
+// Returns how many bytes a convolution or a pool reads of its input, which it reads tile by tile.
+// This can be more than the size of the input: tiles overlap where their windows do, and can be
+// read again for other channels of the result. The number helps to decide which tensors should lie
+// in fast memory.
+uint64_t GetTiledBytes(const CommandInfo& command) {
+  const tile::TileEncodeConfig& tiles = command.tiling->current();
+  const TileSize& tile = tiles.iTile;
+  const qir::Tensor& input = *command.input().tensor;
+  const uint64_t channels = GetChannels(input);
+
+  // The bytes of all rows and columns, if each tile is read once and without its padding.
+  const uint32_t elementBytes = GetElementByteSize(command.layer->GetInput(0)->shape.type);
+  const uint64_t tileBytes = uint64_t{tile.h} * tile.w * elementBytes * RoundChannels(tile.c);
+  const uint64_t paddingBytes = CountPaddedPixels(tiles) * GetElementByteSize(input.shape.type) *
+                                (tile.c != 0 ? tile.c : channels);
+  const uint64_t tilesXY = uint64_t{tiles.tileCount.w} * tiles.tileCount.h;
+  const uint64_t tilesC = tiles.tileCount.c;
+  const uint64_t bytesOnce = tilesXY * tileBytes - paddingBytes;
+
+  // Tiles are computed in several orders. If the channels are the outer loop, the input is read
+  // again for each tile along the channels, unless all rows and columns are in one tile. Otherwise
+  // it is read once.
   if (tiles.tileWalkMode >= TileWalkMode::BCXY) return bytesOnce;
-  const uint64_t allBytes = tilesX * tilesY == 1 ? bytesOnce : bytesOnce * tilesC;
+  const uint64_t allBytes = tilesXY == 1 ? bytesOnce : bytesOnce * tilesC;
   if (qir::FindLayer<qir::ConvolutionBase>(*command.layer)) return allBytes;
   // The tiles of a pool read different channels, and the last ones can have fewer than the others.
-  return static_cast<double>(allBytes) * channels / (double(tiles.iTile.c) * tilesC);
+  return static_cast<double>(allBytes) * channels / (double(tile.c) * tilesC);
 }
 
 // Returns the bytes that the command reads of its first input.
@@ -54,57 +64,79 @@ uint64_t GetInputBytes(const CommandInfo& command) {
   return hasWindows && isReadInTiles ? GetTiledBytes(command) : GetBytes(command.inputShape);
 }
 
-}  // namespace
-
-// Calculates how many bytes of each tensor the commands read and write. Fused commands hand their
-// common tensor on without memory.
-bool CalculateTensorTransfer(CommandInfoList& commands, PassContext& context) {
-  context.transfers.clear();
-  const auto getTransfer = [&](const TensorView& view) -> TensorTransfer& {
-    return context.transfers[view.tensor->GetId()];
-  };
-  for (const CommandInfo& command : commands) {
-    if (!command.isFusedWithPrevious) getTransfer(command.input()).read += GetInputBytes(command);
-    if (command.second()) getTransfer(command.second()).read += GetBytes(command.inputShape);
-    if (command.weight()) {
-      const qir::Shape& shape = command.weight().tensor->shape;
-      const qir::Dimensions filter = qir::NormalizeTo4D(shape);
-      getTransfer(command.weight()).read += uint64_t{RoundChannels(filter[3])} * filter[1] *
-                                            filter[2] * GetElementByteSize(shape.type);
-    }
-    if (command.isFusedWithNext) continue;
-    // The elements of a single channel are written one by one. That counts as four times the bytes.
-    const uint64_t bytes = GetBytes(command.outputShape);
-    getTransfer(command.output()).written += command.outputShape.c == 1 ? 4 * bytes : bytes;
-  }
-  return true;
+// Returns the bytes of a filter that the network computes.
+uint64_t GetFilterBytes(const qir::Shape& shape) {
+  using qir::Dimensions;
+  const Dimensions filter = qir::NormalizeTo4D(shape);
+  return uint64_t{RoundChannels(filter[Dimensions::C])} * filter[Dimensions::H] *
+         filter[Dimensions::W] * GetElementByteSize(shape.type);
 }
 
-// Finds out which tensors will probably lie in memory on the chip, for PostTiling. This runs the
-// same allocator that places the tensors later, and sets TensorView::isOnChip.
-bool BufferMappingDrill(CommandInfoList& commands, PassContext& context) {
-  if (context.options.l1Size == 0) return true;
-
-  // Describe what each command reads and writes. Two fused commands count as one.
-  dla::ObjectDeclTable objects;
+// Returns which tensors each command reads and writes, in the order of the commands, and adds the
+// results of the commands to `objects`, with their sizes. An allocator places tensors by that. Two
+// fused commands count as one, since they hand their common tensor on without memory.
+OrderGraph DescribeTensorUses(const CommandInfoList& commands, dla::ObjectDeclTable& objects) {
   OrderGraph schedule;
   schedule.AddSequence();
   std::vector<uint64_t> read;  // ids of tensors
   for (const CommandInfo& command : commands) {
+    // Collect what the command reads, or both fused ones: only tensors that a layer has computed.
     if (!command.isFusedWithPrevious) read.clear();
     for (const TensorView& view : command.views) {
       if (&view == &command.output() || !view || !view.tensor->GetProducer()) continue;
       if (&view == &command.input() && command.isFusedWithPrevious) continue;
       read.push_back(view.tensor->GetId());
     }
+
+    // The first of two fused commands writes nothing to memory.
     if (command.isFusedWithNext) continue;
     const qir::Tensor& result = *command.output().tensor;
     objects.Add(result, commands.GetByteSize(result));
-    OrderGraph::Step& step = schedule.AppendInSequence();
-    step.inputs = read;
-    step.outputs = {result.GetId()};
+    OrderGraph::Command& scheduled = schedule.AppendInSequence();
+    scheduled.inputs = read;
+    scheduled.outputs = {result.GetId()};
   }
+  return schedule;
+}
 
+}  // namespace
+
+// Calculates how many bytes of each tensor all commands together read and write. The allocator puts
+// tensors into fast memory by these numbers. Two fused commands run as one, and hand their common
+// tensor on without memory, so its bytes don't count.
+bool CalculateTensorTransfer(CommandInfoList& commands, PassContext& context) {
+  context.transfers.clear();
+  const auto getTransfer = [&](const TensorView& view) -> TensorTransfer& {
+    return context.transfers[view.tensor->GetId()];
+  };
+
+  for (const CommandInfo& command : commands) {
+    // What the command reads: its input, a second operand, and a filter that the network computes.
+    if (!command.isFusedWithPrevious) getTransfer(command.input()).read += GetInputBytes(command);
+    if (command.second()) getTransfer(command.second()).read += GetBytes(command.inputShape);
+    if (command.weight()) {
+      getTransfer(command.weight()).read += GetFilterBytes(command.weight().tensor->shape);
+    }
+
+    // What it writes to memory.
+    if (command.isFusedWithNext) continue;
+    // The bytes of a result with a single channel count four times.
+    const uint64_t bytes = GetBytes(command.outputShape);
+    getTransfer(command.output()).written += command.outputShape.c == 1 ? 4 * bytes : bytes;
+  }
+  return true;
+}
+
+// Finds out which tensors will probably lie in memory on the chip, since the best tiles of a
+// command depend on that. This runs the same allocator that places the tensors later, and sets
+// TensorView::isOnChip.
+bool BufferMappingDrill(CommandInfoList& commands, PassContext& context) {
+  if (context.options.l1Size == 0) return true;  // accelerators share no fast memory
+
+  // Describe the tensors, the order in which commands use them, and how long it takes to move them
+  // in and out of the memory that the allocator proposes.
+  dla::ObjectDeclTable objects;
+  const OrderGraph schedule = DescribeTensorUses(commands, objects);
   const compiler::CostFunction cost = [&](std::span<const compiler::ProposedObject> proposed,
                                           uint32_t weight) {
     return GetMemoryCost(context.transfers, context.options, proposed, weight);
@@ -113,6 +145,7 @@ bool BufferMappingDrill(CommandInfoList& commands, PassContext& context) {
       {.options = context.options, .objects = objects, .schedule = schedule, .cost = cost});
   const compiler::AllocationResult result = mapping->Allocate();
 
+  // Note for each tensor that a command uses whether its buffer lies on the chip: in L1 or L2.
   for (CommandInfo& command : commands) {
     for (TensorView& view : command.views) {
       const auto object = view ? result.objects.find(view.tensor->GetId()) : result.objects.end();
@@ -124,6 +157,8 @@ bool BufferMappingDrill(CommandInfoList& commands, PassContext& context) {
   return true;
 }
 
+// Returns how long it takes to move the objects in and out of the places that an allocator proposes
+// for them, multiplied by `weight`. The allocator compares its proposals by that.
 double GetMemoryCost(const TensorTransferMap& transfers, const CompilerOptions& options,
                      std::span<const compiler::ProposedObject> proposed, uint32_t weight) {
   double time = 0;

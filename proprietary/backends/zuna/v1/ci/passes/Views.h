@@ -29,8 +29,8 @@ inline TensorPitch GetOutputPitch(const CommandInfo& command, const TensorPitch&
   return isFullyConnected ? TensorPitch{1, 1, pitch.c} : pitch;
 }
 
-// Makes the command write its result into `destination`, which is a part of another tensor. It is
-// the view that a copy has written so far.
+// Makes the command write its result into `destination`: the part of another tensor that a copy of
+// the result has filled so far.
 inline void RedirectOutput(CommandInfoList& commands, CommandInfo& command,
                            const TensorView& destination) {
   TensorView& output = command.output();
@@ -38,7 +38,7 @@ inline void RedirectOutput(CommandInfoList& commands, CommandInfo& command,
   const std::array<int32_t, 4> steps = {batchStep, rowStep, columnStep, 1};
   output.tensor = destination.tensor;
 
-  // The command may itself write a part of its tensor, with steps of its own.
+  // The command may have written only a part of its old tensor, in steps. Combine both.
   for (size_t i = 0; i < steps.size(); ++i) {
     output.offset[i] = destination.offset[i] + output.offset[i] * steps[i];
   }
@@ -70,8 +70,8 @@ inline bool WritesExtraChannels(const CommandInfo& command) {
 }
 
 // Returns whether the command's result also has the channels that the command only reads because a
-// read has to begin at a multiple of 16 bytes (invalidC). Only convolutions that add all channels
-// up can leave them out.
+// read has to begin at a multiple of 16 bytes (leadingChannels). Only convolutions that add all
+// channels up can leave them out.
 inline bool WritesLeadingChannels(const CommandInfo& command) {
   const qir::Layer& first = GetFirstLayer(*command.layer);
   return first.Is<qir::DepthwiseConv2DLayer>() || !first.Is<qir::ConvolutionBase>();

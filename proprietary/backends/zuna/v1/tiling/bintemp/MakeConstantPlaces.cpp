@@ -35,9 +35,9 @@ constexpr Widths kChannelWise[][kTypes] = {{{4}, {4}, {2}},                // ad
                                            {{1}, {2}, {2}},                // multiplications
                                            {{4, 1}, {kNever}, {kNever}}};  // both at once
 
-// The six pointers of a command, in the order of its fields. Of two fused commands, the first has
-// those with the lower number of each pair. A single command whose channels are cut keeps the
-// constants of two tiles there.
+// The six pointers of a command, in the order of its fields. Each pair is for the first and the
+// second of two fused commands. A single command whose channels are cut has the constants of two
+// tiles there instead.
 enum Pointer : uint32_t {
   kFirstChannelWise,
   kSecondChannelWise,
@@ -74,8 +74,9 @@ class Placement {
     if (!canFit_) return false;
     for (const bool aligned : {true, false}) {
       step_ = aligned ? widest_ : 1;
-      // Try again with a higher bound for the pointers of constants with two ranges. Bounds up to
-      // the lowest pointer that the last attempt has used would lead to the same attempt.
+      // Constants with two ranges get no pointer below `lowest_`. Raise this bound after each
+      // attempt, to one more than the lowest pointer that such a constant had: any smaller bound
+      // would lead to the same attempt.
       for (lowest_ = 0; lowest_ < kPointers; lowest_ = firstPair_ + 1) {
         firstPair_ = kPointers;
         if (PlaceRest(0)) return true;
@@ -151,9 +152,11 @@ void WriteEntry(const Pointers& p, uint32_t blocks) {
   std::fwrite(words, sizeof words, 1, stdout);
 }
 
-// Writes the entry for the largest number of blocks, up to `maxBlocks`, for which there are places.
-// Returns this number, or 0 if there is none. `makeList` returns the constants for a number of
-// blocks.
+// Writes an entry of the table for a combination of layers: the largest number of channels for
+// which all of their constants have room in the buffer, and the pointers that say where the
+// constants lie then. Channels are counted in blocks of 16. `makeList` returns the constants that
+// need a place for a number of blocks. Returns the number of blocks, which is at most `maxBlocks`,
+// or 0 if there is no room.
 template <class MakeList>
 uint32_t WriteLargest(uint32_t maxBlocks, bool isSingleTile, MakeList makeList) {
   for (uint32_t blocks = maxBlocks; blocks != 0; --blocks) {
@@ -161,7 +164,7 @@ uint32_t WriteLargest(uint32_t maxBlocks, bool isSingleTile, MakeList makeList) 
     Placement placement(constants);
     if (!placement.Find()) continue;
     Pointers p = placement.pointers;
-    if (isSingleTile) {
+    if (isSingleTile) {  // there is no next tile: both pointers of a pair name the same constant
       p[kFirstConvolution] = p[kSecondConvolution];
       p[kFirstPRelu] = p[kSecondPRelu];
       p[kFirstChannelWise] = p[kSecondChannelWise];
@@ -173,14 +176,17 @@ uint32_t WriteLargest(uint32_t maxBlocks, bool isSingleTile, MakeList makeList) 
   return 0;
 }
 
-// Writes the entries for two fused commands. A row has all combinations of layers and types for a
-// number of channels of the second command. The second command always has a convolution.
+// Writes the part of the table that says where the constants of two fused commands lie in the
+// buffer that they share. It has a row for each number of channels that the second command can
+// have, in steps of 8, and a row has an entry for each combination of layers and types. The second
+// command always has a convolution.
 void WritePairs() {
   constexpr uint32_t kRows = 128, kCombinations = 384;
   // The more channels the second command has, the less room there is for the first one. So each row
   // begins with the result of the row before.
   std::array<uint32_t, kCombinations> maxBlocks;
-  maxBlocks.fill(64);
+  maxBlocks.fill(64);  // of 16 channels of the first command
+
   for (uint32_t row = 0; row < kRows; ++row) {
     const uint32_t secondBlocks = row / 2 + 1;  // a row has 8 channels more than the one before
     for (uint32_t i = 0; i < kCombinations; ++i) {
@@ -188,6 +194,8 @@ void WritePairs() {
       const uint32_t type = i % 3;
       const bool prelu2 = i / 3 % 2, prelu1 = i / 6 % 2, convolution1 = i / 192;
       const uint32_t channelWise2 = i / 12 % 4, channelWise1 = i / 48 % 4;
+
+      // Write the entry, and note how many blocks the first command can have at most.
       maxBlocks[i] = WriteLargest(maxBlocks[i], /*isSingleTile=*/false, [&](uint32_t firstBlocks) {
         // The order decides which solution is found first.
         std::vector<Constants> list = {{kSecondConvolution, kConvolution[type], secondBlocks}};
@@ -206,19 +214,22 @@ void WritePairs() {
   }
 }
 
-// Writes the entries for a single command: first for those with several tiles along the channels,
-// then for those with one.
+// Writes the part of the table that says where the constants of a single command lie in their
+// buffer. There is an entry for each combination of layers and types: first for commands with
+// several tiles along the channels, then for those with one.
 void WriteSingle() {
   constexpr uint32_t kCombinations = 48;
   for (const bool isSingleTile : {false, true}) {
     for (uint32_t i = 0; i < kCombinations; ++i) {
+      // Take the indexes of the table apart, the last one first.
       const uint32_t type = i % 3, channelWise = i / 6 % 4;
       const bool prelu = i / 3 % 2, convolution = i / 24;
       WriteLargest(/*maxBlocks=*/isSingleTile ? 128 : 32, isSingleTile, [&](uint32_t blocks) {
         std::vector<Constants> list;
         const auto add = [&](uint32_t pointer, Widths widths) {
           list.push_back({pointer, widths, blocks});
-          // The constants of the next tile are loaded while the current one is computed.
+          // The constants of the next tile are loaded while the current one is computed. Their
+          // pointer is the other one of the pair.
           if (!isSingleTile) list.push_back({pointer - 1, widths, blocks});
         };
         if (convolution) add(kSecondConvolution, kConvolution[type]);

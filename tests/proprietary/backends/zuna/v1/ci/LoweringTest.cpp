@@ -17,8 +17,7 @@ class LoweringTest : public test::GraphTest {
   // Returns the commands of a layer, which is written as LayerText.h reads it. `configure` can set
   // its parameters.
   template <typename T, typename F = void (*)(T&)>
-  std::string Lower(
-      const std::string& text, F configure = [](T&) {}) {
+  std::string Lower(const std::string& text, F configure = [](T&) {}) {
     T* layer = test::MakeLayer<T>(builder, text);
     configure(*layer);
     return Lower(*layer);

@@ -154,9 +154,9 @@ TEST_F(ShareBufferTest, TwoCommandsShareTheBanksThatFeedTheConvolutionBuffer) {
   EXPECT_EQ(ToText(plan->second), "next 0-2 convolution 8-15 store 8-15 single");
 }
 
-// When MayPlan says no to a tile, the search skips all larger ones. So it must say no to them, too,
-// and yes to every tile that PlanSingle finds room for.
-TEST_F(ShareBufferTest, MayPlanRefusesOnlyTilesThatAreTooLarge) {
+// When MayFitShareBuffer says no to a tile, the search skips all larger ones. So it must say no to
+// them, too, and yes to every tile that PlanSingle finds room for.
+TEST_F(ShareBufferTest, TheQuickCheckRefusesOnlyTilesThatAreTooLarge) {
   auto& convolved = MakeComposite();
   SetStride(Append<qir::Conv2DLayer>(convolved, ConvolutionText("i8s", 64)));
   SetStride(Append<qir::AvgPool2DLayer>(convolved, "i8s[1,8,8,64] -> i8s[1,6,6,64]"))
@@ -192,15 +192,16 @@ TEST_F(ShareBufferTest, MayPlanRefusesOnlyTilesThatAreTooLarge) {
     const TileSize large{small.w + drawUpTo(20) - 1, small.h + drawUpTo(20) - 1,
                          small.c + drawUpTo(40) - 1};
     const TileEncodeConfig config = MakeConfig(target, info, small, block);
-    const bool mayPlan = MayPlan(target, info, config);
-    EXPECT_TRUE(mayPlan || !MayPlan(target, info, MakeConfig(target, info, large, block)));
+    const bool mayFit = MayFitShareBuffer(target, info, config);
+    EXPECT_TRUE(mayFit || !MayFitShareBuffer(target, info, MakeConfig(target, info, large, block)));
     if (!PlanSingle(target, info, config)) continue;
     ++planned;
-    EXPECT_TRUE(mayPlan);
+    EXPECT_TRUE(mayFit);
   }
   EXPECT_GT(planned, 500u);
 }
 
+// Neighbouring fields have different numbers, so that it shows when two are exchanged.
 TEST_F(ShareBufferTest, EncodesTheBanksIntoTheCommand) {
   const ShrBufConfig config{.convolutionLoad = {1, 2},
                             .convolution = {3, 4},

@@ -18,8 +18,7 @@ class TensorModesTest : public test::GraphTest {
     return {QueryInputTensorModes(target, layer), QueryOutputTensorModes(target, layer)};
   }
   template <typename T, typename F = void (*)(T&)>
-  const T& Make(
-      const std::string& text, F configure = [](T&) {}) {
+  const T& Make(const std::string& text, F configure = [](T&) {}) {
     T* layer = test::MakeLayer<T>(builder, text);
     configure(*layer);
     return *layer;

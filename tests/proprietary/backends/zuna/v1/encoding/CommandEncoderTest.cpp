@@ -170,7 +170,7 @@ TEST_F(CommandEncoderTest, AnActivationCanRunBeforeAFunction) {
 TEST_F(CommandEncoderTest, RefusesAndLogsValuesThatDontFitTheirField) {
   auto& layer = Make<qir::ReLULayer>("i8s[1,4,4,16] -> i8s[1,4,4,16]");
   Encode({&layer});
-  commands->begin()->input().invalidC = 16;  // the field has 4 bits
+  commands->begin()->input().leadingChannels = 16;  // the field has 4 bits
   host::TakeLogTexts();
   std::vector<CommandRecord> records(1);
   EXPECT_FALSE(EncodeCommands(*commands, filters, records));
@@ -199,7 +199,7 @@ TEST_F(CommandEncoderTest, EncodesEveryKind) {
   add("Conv2D, dilation 2", dilated);
   auto& large =
       Make<Conv2DLayer>("i8s[1,66,66,256] i8s[512,3,3,256] i32s[512] -> i8s[1,64,64,512]");
-  add("Conv2D, tiles of the picture and of the filter", large);
+  add("Conv2D, tiles of the image and of the filter", large);
   add("DepthwiseConv2D, tiles of two sizes",
       Make<DepthwiseConv2DLayer>(
           "u8a[1,62,62,40]*1+128 u8a[1,3,3,40]*1+7 i32s[40] -> u8a[1,60,60,40]"));
@@ -207,9 +207,8 @@ TEST_F(CommandEncoderTest, EncodesEveryKind) {
       Make<FullyConnectedLayer>("f16[4,32] f16[64,32] f16[64] -> f16[4,64]"));
   add("MaxPool2D", Make<MaxPool2DLayer>("i8a[1,8,8,16]*1+-3 -> i8a[1,4,4,16]*1+-3", NNSize{2, 2},
                                         NNSize{2, 2}, NNPadding{}));
-  add("AvgPool2D over the picture",
-      Make<AvgPool2DLayer>("u8a[1,16,16,16]*1+3 -> u8a[1,1,1,16]*1+3", NNSize{16, 16}, NNSize{1, 1},
-                           NNPadding{}));
+  add("AvgPool2D over the image", Make<AvgPool2DLayer>("u8a[1,16,16,16]*1+3 -> u8a[1,1,1,16]*1+3",
+                                                       NNSize{16, 16}, NNSize{1, 1}, NNPadding{}));
   add("Resize", Make<ResizeLayer>("f16[1,4,4,16] -> f16[1,8,8,16]"));
   add("Add", Make<ElementWiseAddLayer>(twoOperands));
   add("Mul", Make<ElementWiseMulLayer>(twoOperands));

@@ -46,7 +46,9 @@ Tensor* WithInput(Tensor* result, uint32_t i, Tensor* input) {
   return result;
 }
 
-TEST(SupportReasons, OfConvolutions) {
+// Strides, windows and padding must be in the range that a command can express. The expected texts
+// are what the log says about each layer that breaks one of these rules.
+TEST(RefusalReasons, AreGivenForConvolutions) {
   Trial g(kHalf, k20);
   const auto convolve = [&](const Dimensions& image, const Window& window) {
     return Convolve<Conv2DLayer>(g, image, 16, window);
@@ -96,7 +98,8 @@ TEST(SupportReasons, OfConvolutions) {
             "bias should not be floating-point when the input is not\n");
 }
 
-TEST(SupportReasons, OfDepthwiseConvolutions) {
+// Each input channel of a depthwise convolution makes the same number of outputs: the multiplier.
+TEST(RefusalReasons, AreGivenForDepthwiseConvolutions) {
   Trial g(kHalf, k20), bytes(kUInt8, k20);
   const auto convolve = [](Trial& graph, uint32_t from, uint32_t to, const Window& window) {
     return graph.GetReasons(Convolve<DepthwiseConv2DLayer>(graph, {1, 30, 30, from}, to, window));
@@ -112,7 +115,7 @@ TEST(SupportReasons, OfDepthwiseConvolutions) {
 
 // The windows of this layer make 8 rows with a stride of 2. The result may have a row more, but not
 // two: those would take another window.
-TEST(SupportReasons, OfTransposedConvolutions) {
+TEST(RefusalReasons, AreGivenForTransposedConvolutions) {
   constexpr char kInvalid[] = "invalid padding height: (T:0, R:1, B:1, L:0)\n";
   Trial g(kHalf, k20);
   const std::pair<uint32_t, std::string> cases[] = {
@@ -137,7 +140,9 @@ TEST(SupportReasons, OfTransposedConvolutions) {
   }
 }
 
-TEST(SupportReasons, OfFullyConnectedLayers) {
+// Inputs and weights must fit the buffers. Older generations also need more than 4 channels, unless
+// there are 1, 2, 4 or 8 rows.
+TEST(RefusalReasons, AreGivenForFullyConnectedLayers) {
   Trial oldest(kHalf, k15), old(kHalf, k17), g(kHalf, k20);
   const auto connect = [](Trial& graph, const Dimensions& input, const Dimensions& weights) {
     Tensor* x = graph.AddInput(input);
@@ -160,7 +165,9 @@ TEST(SupportReasons, OfFullyConnectedLayers) {
             "Filter channel size should be smaller than 65536.\n");
 }
 
-TEST(SupportReasons, OfPools) {
+// Each window must read at least one pixel of the image, and the result must have as many pixels as
+// there are windows.
+TEST(RefusalReasons, AreGivenForPools) {
   Trial g(kHalf, k20), bytes(kUInt8, k20);
   EXPECT_EQ(g.GetReasons(Pool<AvgPool2DLayer>(g, {1, 12, 12, 8}, {3, 3, {4, 4}})),
             "filter size or stride is not valid\n");
@@ -185,7 +192,8 @@ TEST(SupportReasons, OfPools) {
       "invalid padding width: (T:0, R:2, B:0, L:0)\n");
 }
 
-TEST(SupportReasons, OfReductions) {
+// Reductions run as pools, and a softmax runs along the last axis only.
+TEST(RefusalReasons, AreGivenForReductions) {
   Trial g(kHalf, k20), bytes(kUInt8, k20);
   const auto reduce = [&]<typename T>(std::type_identity<T>, const Dimensions& from,
                                       const Dimensions& to, const std::vector<int32_t>& axes) {
@@ -211,7 +219,9 @@ TEST(SupportReasons, OfReductions) {
             "Got <256 x 256 x 2>.\n");
 }
 
-TEST(SupportReasons, OfElementWiseLayers) {
+// Operands need shapes that go together, exponents must be whole numbers, and older generations
+// divide by constants only.
+TEST(RefusalReasons, AreGivenForElementWiseLayers) {
   Trial old(kHalf, k17), g(kHalf, k20);
   const auto raise = [](Trial& graph, float exponent) {
     Tensor* constant = graph.MakeConstant(Shape(kHalf, {1}), [&](size_t) { return exponent; });
@@ -235,7 +245,8 @@ TEST(SupportReasons, OfElementWiseLayers) {
             "the rank of shape should be in range [0, 4]\n");
 }
 
-TEST(SupportReasons, OfScales) {
+// Scales of 0 are impossible, and the scales of operand and result must not be too far apart.
+TEST(RefusalReasons, AreGivenForScales) {
   Trial g(kUInt8, k20);
   const auto tensor = [&](float scale) { return g.AddInput({kUInt8, {4, 8}, scale}); };
   EXPECT_EQ(g.GetReasons(g.Add<ReLULayer>({tensor(0)})), "Scale or zero point is impossible\n");
@@ -250,7 +261,7 @@ TEST(SupportReasons, OfScales) {
 
 // Products are multiplied by input scale * input scale / output scale. With 16 bits that must be
 // below 1, also after rounding.
-TEST(SupportReasons, OfProductsWith16Bits) {
+TEST(RefusalReasons, AreGivenForProductsWith16Bits) {
   Trial g(DataType::Int16Symmetric, k20);
   Tensor* x = g.AddInput({g.type, {4, 8}, 0.1f});
   const auto getReasons = [&](float scale) {
@@ -262,7 +273,7 @@ TEST(SupportReasons, OfProductsWith16Bits) {
 
 // The element-wise stage multiplies 16-bit numbers by less than 4,096. So the steps of a result
 // must not be 4,096 times finer than those of an operand.
-TEST(SupportReasons, OfResultsInMuchFinerSteps) {
+TEST(RefusalReasons, AreGivenForResultsInMuchFinerSteps) {
   constexpr float kStep = 0x1p-15f;
   for (const auto target : {k17, k20}) {
     Trial g(DataType::Int16Symmetric, target);
@@ -293,7 +304,8 @@ TEST(SupportReasons, OfResultsInMuchFinerSteps) {
   }
 }
 
-TEST(SupportReasons, OfLayersThatMoveData) {
+// The result must have the shape that follows from the operands, and only some axes can be changed.
+TEST(RefusalReasons, AreGivenForLayersThatMoveData) {
   Trial old(kHalf, k17), g(kHalf, k20);
   EXPECT_EQ(g.GetReasons(Make<PadLayer>(g, {1, 8, 8, 16}, {1, 100, 100, 16},
                                         {g.MakePairs({0, 0, 1, 1, 1, 1, 0, 0})})),
@@ -323,7 +335,7 @@ TEST(SupportReasons, OfLayersThatMoveData) {
 
 // Some transposes end in a reshape, which takes up to 65,535 rows in all images together. Commands
 // count up to 255 images.
-TEST(SupportReasons, OfTransposesAndPacksWithTooManyRowsOrImages) {
+TEST(RefusalReasons, AreGivenForTransposesAndPacksWithTooManyRowsOrImages) {
   Trial g(kHalf, k20);
   const auto transpose = [&](const Dimensions& from, const std::vector<int32_t>& order) {
     Dimensions to;
@@ -349,7 +361,7 @@ TEST(SupportReasons, OfTransposesAndPacksWithTooManyRowsOrImages) {
 }
 
 // A result with few channels is fine for the caller, but some layers can't read it.
-TEST(SupportReasons, OfDepthToSpaceWithFewChannels) {
+TEST(RefusalReasons, AreGivenForDepthToSpaceWithFewChannels) {
   Trial old(kHalf, k17), g(kHalf, k20);
   Tensor* x = Make<DepthToSpaceLayer>(old, {1, 4, 4, 8}, {1, 8, 8, 2}, {}, 2);
   old.AddOutput(x);
@@ -363,7 +375,8 @@ TEST(SupportReasons, OfDepthToSpaceWithFewChannels) {
             "DepthToSpaceLayer with OC=1, and one of the users is Convolution-family op\n");
 }
 
-TEST(SupportReasons, OfCrops) {
+// A box must lie in an image that exists, and end behind its beginning.
+TEST(RefusalReasons, AreGivenForCrops) {
   Trial g(kHalf, k20);
   const auto crop = [&](const std::vector<float>& box, int32_t image) {
     Tensor* boxes = g.context.CreateConstant<float>({DataType::Float32, {1, 4}}, box);
@@ -391,7 +404,7 @@ TEST(SupportReasons, OfCrops) {
 
 // A convolution converts between integers and floats. Many channels become fewer ones with more
 // columns beforehand, but not these, since their numbers are prime.
-TEST(SupportReasons, OfConversionsWithManyChannels) {
+TEST(RefusalReasons, AreGivenForConversionsWithManyChannels) {
   Trial g(kHalf, k20);
   const auto convert = [&]<typename T>(DataType from, DataType to, uint32_t channels) {
     const auto type = [&](DataType element) { return Shape(element, {1, channels}, 1.0f / 64, 0); };
@@ -413,7 +426,7 @@ TEST(SupportReasons, OfConversionsWithManyChannels) {
 }
 
 // Only the batch can be dynamic, and not for every kind of layer.
-TEST(SupportReasons, OfDynamicExtents) {
+TEST(RefusalReasons, AreGivenForDynamicExtents) {
   Trial g(kHalf, k20);
   EXPECT_EQ(g.GetReasons(g.Add<ReLULayer>({g.AddInput({1, 8, 8, 16})})), "");
   Tensor* x = g.AddInput({kDynamic, 8, 8, 16});

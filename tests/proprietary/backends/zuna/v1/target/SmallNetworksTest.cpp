@@ -44,9 +44,7 @@ const struct {
                                     NNSize{4, 4}, NNSize{4, 4}, NNPadding{});
      }},
     {"means of 4,096 channels", kUInt8,
-     [](ZunaGraph& g) {
-       return g.Pool<AvgPool2DLayer>(g.AddInput({1, 6, 6, 4096}), {6, 6});
-     }},
+     [](ZunaGraph& g) { return g.Pool<AvgPool2DLayer>(g.AddInput({1, 6, 6, 4096}), {6, 6}); }},
     {"a quadratic mean of single pixels, in a type without negative numbers", kUInt8,
      [](ZunaGraph& g) {
        return g.Add<L2Pool2DLayer>({DataType::UInt8Asymmetric, {1, 2, 2, 16}, 1 / 255.0f},
@@ -109,10 +107,8 @@ const struct {
        return g.Add<ConcatLayer>(g.Type({2, 6, 20, 16}), {x, g.AddInput({2, 2, 20, 16})}, 1u);
      }},
     {"a box that ends between pixels", kHalf,
-     [](ZunaGraph& g) {
-       return Crop(g, g.AddInput({1, 1, 17, 16}), {5, 1}, {0, 0, 1, 0.7f});
-     },
-     4, TargetId::ZUNA_1_7},
+     [](ZunaGraph& g) { return Crop(g, g.AddInput({1, 1, 17, 16}), {5, 1}, {0, 0, 1, 0.7f}); }, 4,
+     TargetId::ZUNA_1_7},
     {"boxes of two larger images", kHalf,
      [](ZunaGraph& g) {
        return Crop(g, g.AddInput({2, 19, 23, 16}), {6, 7}, {0.5f, 0.4f, 1, 1, 0, 0.25f, 0.5f, 0.9f},
@@ -125,10 +121,8 @@ const struct {
      },
      4, TargetId::ZUNA_1_7},
     {"a box of half a long row", kHalf,
-     [](ZunaGraph& g) {
-       return Crop(g, g.AddInput({1, 1, 1025, 16}), {5, 1}, {0, 0.5f, 1, 1});
-     },
-     4, TargetId::ZUNA_1_7},
+     [](ZunaGraph& g) { return Crop(g, g.AddInput({1, 1, 1025, 16}), {5, 1}, {0, 0.5f, 1, 1}); }, 4,
+     TargetId::ZUNA_1_7},
     {"a depthwise convolution of some channels, with several outputs for each", kInt8,
      [](ZunaGraph& g) {
        Tensor* x = g.AddInput({1, 8, 8, 32});
@@ -148,9 +142,7 @@ const struct {
      },
      1, TargetId::ZUNA_2_0},
     {"a convolution whose window covers the whole image, with 65,536 products", kInt8,
-     [](ZunaGraph& g) {
-       return g.Convolve<Conv2DLayer>(g.AddInput({1, 4, 4, 4096}), 16, {4, 4});
-     }},
+     [](ZunaGraph& g) { return g.Convolve<Conv2DLayer>(g.AddInput({1, 4, 4, 4096}), 16, {4, 4}); }},
     {"a 16-bit convolution with a scale for each channel", kInt16,
      [](ZunaGraph& g) {
        static const std::vector<float> scales = [] {
@@ -277,10 +269,8 @@ const struct {
      },
      4, TargetId::ZUNA_1_7},
     {"a box of an image with few channels", kHalf,
-     [](ZunaGraph& g) {
-       return Crop(g, g.AddInput({1, 5, 9, 3}), {4, 7}, {0, 0.4f, 1, 1});
-     },
-     4, TargetId::ZUNA_1_7},
+     [](ZunaGraph& g) { return Crop(g, g.AddInput({1, 5, 9, 3}), {4, 7}, {0, 0.4f, 1, 1}); }, 4,
+     TargetId::ZUNA_1_7},
     {"a convolution of the first channels of another one", kInt8,
      [](ZunaGraph& g) {
        Tensor* x = g.Convolve<Conv2DLayer>(g.AddInput({1, 8, 8, 16}), 32, {1, 1});

@@ -8,14 +8,14 @@
 #include "tests/api/Surroundings.h"
 #include "tests/support/NetworkExample.h"
 #include "tests/support/RandomZunaNetwork.h"
-#include "tests/support/ReversingEngine.h"
+#include "tests/support/ReversingSimulator.h"
 #include "tests/support/TestDevice.h"
 
 namespace quiren::zuna::V1_X {
 namespace {
 
 using compiler::TargetId;
-using test::ReversingEngine;
+using test::ReversingSimulator;
 
 // Returns the description of a phone with two cores of ZUNA, and with this version of the
 // accelerator system.
@@ -104,9 +104,9 @@ TEST_P(TwoCoresTest, GiveTheNumbersOfOneCore) {
     ASSERT_TRUE(runtime->Prepare());
     EXPECT_EQ(example.Infer(*runtime), expected);
 
-    // This engine runs the cores in the other order. Memory is fresh, so that no earlier results
+    // This simulator runs the cores in the other order. Memory is fresh, so that no earlier results
     // are left there.
-    ReversingEngine engine;
+    ReversingSimulator simulator;
     const auto restoreAndInfer = [&](const std::vector<uint8_t>& bytes) {
       runtime = Runtime::CreateDefault();
       return runtime->RestoreCompiledNetwork(bytes) ? example.Infer(*runtime) : std::nullopt;
@@ -123,7 +123,7 @@ TEST_P(TwoCoresTest, GiveTheNumbersOfOneCore) {
 
     // When no core waits for the other one, many results must be wrong. Else this test would prove
     // nothing.
-    engine.ignoresWaits = true;
+    simulator.ignoresWaits = true;
     wrongWithoutWaits += restoreAndInfer(stored) != expected;
   }
   EXPECT_GT(split, count / 20);

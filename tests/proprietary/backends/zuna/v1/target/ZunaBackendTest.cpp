@@ -133,17 +133,17 @@ TEST_P(ZunaBackendTest, SharesNetworksWithTheCpu) {
 }
 
 // A simulated ZUNA whose first command reads from an address without memory.
-struct WrongAddressEngine : host::soc::Engine {
-  WrongAddressEngine() { host::soc::SetEngine(kType, this); }
-  ~WrongAddressEngine() override { host::soc::SetEngine(kType, nullptr); }
+struct WrongAddressSimulator : host::soc::Simulator {
+  WrongAddressSimulator() { host::soc::SetSimulator(kType, this); }
+  ~WrongAddressSimulator() override { host::soc::SetSimulator(kType, nullptr); }
   std::unique_ptr<host::soc::Job> Start(const host::soc::SubCommand& command) override {
     auto& first = reinterpret_cast<zuna1::CommandRecord&>(command.buffers[1][0]);
     EXPECT_TRUE(first.Set(zuna1::Field::inputAddress, 0x1000));
-    return engine.Start(command);
+    return simulator.Start(command);
   }
 
-  static constexpr auto kType = host::soc::EngineType::kZuna;
-  Engine& engine = *host::soc::FindEngine(kType);
+  static constexpr auto kType = host::soc::AcceleratorType::kZuna;
+  Simulator& simulator = *host::soc::FindSimulator(kType);
 };
 
 TEST_P(ZunaBackendTest, LogsWhichCommandReadsFromAWrongAddress) {
@@ -152,7 +152,7 @@ TEST_P(ZunaBackendTest, LogsWhichCommandReadsFromAWrongAddress) {
   const test::NetworkExample example(network.graph);
   const auto runtime = Compile(network).runtime;
   ASSERT_TRUE(runtime);
-  const WrongAddressEngine engine;
+  const WrongAddressSimulator simulator;
   host::TakeLogTexts();
   EXPECT_FALSE(example.Infer(*runtime));
   EXPECT_THAT(host::TakeLogTexts(),

@@ -126,7 +126,7 @@ TEST_F(BlockConfigsTest, ShapesMustSuitTheDistanceOfPixelsInMemory) {
 
   // Only wide blocks can leave out a column that is read because an address has to be aligned.
   info.inputPitch = info.outputPitch = 0;
-  info.invalidX = 1;
+  info.leadingColumns = 1;
   EXPECT_THAT(GetIds(info, TargetId::ZUNA_1_7, {}), ElementsAre(9));
 }
 

@@ -98,7 +98,7 @@ TEST_F(AuxDataTest, LayersWithComputedFiltersStillHaveABiasTable) {
 // early, too.
 TEST_F(AuxDataTest, SkippedChannelsHaveEntriesInTheTable) {
   Lower<qir::ChannelWiseMulLayer>("i8s[1,1,1,3] i8s{1,2,3} -> i8s[1,1,1,3]");
-  commands.begin()->input().invalidC = 2;
+  commands.begin()->input().leadingChannels = 2;
   EXPECT_THAT(Build(), ElementsAre(212));
   EXPECT_THAT(Fill(0), ElementsAre(0, 0, 1, 2, 3, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0));
 }

@@ -9,14 +9,14 @@ namespace quiren::zuna::V3_0 {
 namespace {
 
 // Which engine hands data to which other one through the share buffer.
-struct LinkForm {
+struct ConnectionForm {
   Engine producer;
   EngineData producerData;
   Engine consumer;
   EngineData consumerData;
 };
 
-SBCtx MakeContext(const LinkForm& form) {
+SBCtx MakeContext(const ConnectionForm& form) {
   SBCtx sb;
   sb.producer = form.producer;
   sb.producerData = form.producerData;
@@ -25,6 +25,8 @@ SBCtx MakeContext(const LinkForm& form) {
   return sb;
 }
 
+// In each case, one engine passes a tile to another one through the share buffer. The size is the
+// room that both need there, in bytes.
 TEST(ShareBufferSize, IsWhatTheEnginesNeed) {
   using enum BlkWalkerMode;
   const ConvData convolution;
@@ -32,7 +34,7 @@ TEST(ShareBufferSize, IsWhatTheEnginesNeed) {
   const PoolData global = {.isGlobal = true}, window = {.filterHeight = 3};
   const struct {
     const char* name;
-    LinkForm form;
+    ConnectionForm form;
     BlockLayout layout;
     uint64_t size;
   } cases[] = {
@@ -81,50 +83,50 @@ TEST(ShareBufferSize, TheLogDescribesAnInvalidRegion) {
   EXPECT_THAT(texts[0], testing::HasSubstr("{ Sbl ==> Ewe, } \n8Bit "));
 }
 
-// A link between two engines, with the layer and the tiles of the one that writes.
-struct OneLink {
-  explicit OneLink(const LinkForm& form, uint32_t channels = 64) {
+// A connection between two engines, with the layer and the tiles of the one that writes.
+struct OneConnection {
+  explicit OneConnection(const ConnectionForm& form, uint32_t channels = 64) {
     step.input = step.output = {8, 8, channels};
-    link.step = &step;
-    link.cfg = &cfg;
-    link.sb = MakeContext(form);
+    connection.step = &step;
+    connection.cfg = &cfg;
+    connection.sb = MakeContext(form);
   }
   TileCtx step;
   TileCfg cfg;
-  EngLinkCtx link;
+  EngLinkCtx connection;
 };
 
 // Blocks are the units in which data lies in the share buffer. The second argument has those of the
 // writer's input.
-TEST(BlockCandidates, AreWrittenAndReadByTheEnginesOfTheLink) {
+TEST(BlockCandidates, AreWrittenAndReadByTheEnginesOfTheConnection) {
   const PoolData global = {.isGlobal = true};
-  OneLink pool({kPool, global, kConv, ConvData{}});
-  pool.link.sb.is16Bit = true;
-  EXPECT_EQ(BlockCandidates(pool.link, BlockMask(kGBlk1)), 0u);
-  EXPECT_EQ(BlockCandidates(pool.link, BlockMask(kGBlk0)), BlockMask(kPool16Blk3, kPoolBlk4));
+  OneConnection pool({kPool, global, kConv, ConvData{}});
+  pool.connection.sb.is16Bit = true;
+  EXPECT_EQ(BlockCandidates(pool.connection, BlockMask(kGBlk1)), 0u);
+  EXPECT_EQ(BlockCandidates(pool.connection, BlockMask(kGBlk0)), BlockMask(kPool16Blk3, kPoolBlk4));
 
   // kGBlk9 has room for four channels.
-  const LinkForm load = {kSbl, {}, kEwe, EweData{}};
-  EXPECT_TRUE(BlockCandidates(OneLink(load, 4).link, 0) & BlockMask(kGBlk9));
-  EXPECT_FALSE(BlockCandidates(OneLink(load, 5).link, 0) & BlockMask(kGBlk9));
+  const ConnectionForm load = {kSbl, {}, kEwe, EweData{}};
+  EXPECT_TRUE(BlockCandidates(OneConnection(load, 4).connection, 0) & BlockMask(kGBlk9));
+  EXPECT_FALSE(BlockCandidates(OneConnection(load, 5).connection, 0) & BlockMask(kGBlk9));
 }
 
 // Walker modes are orders in which engines walk through blocks. The second argument has those of
 // the writer's input.
 TEST(AllowedWalkerModes, FollowFromTheWriterAndItsInput) {
-  const OneLink transposer({kTnps, {}, kEwe, EweData{}});
-  EXPECT_EQ(AllowedWalkerModes(transposer.link, kWalksCXY), kWalksXCY);
-  EXPECT_EQ(AllowedWalkerModes(transposer.link, kWalksXCY), kWalksCXY);
-  const OneLink fully({kConv, ConvData{.isFullyConnected = true}, kSte, SteData{}});
-  EXPECT_EQ(AllowedWalkerModes(fully.link, kWalksAll), kWalksFully);
+  const OneConnection transposer({kTnps, {}, kEwe, EweData{}});
+  EXPECT_EQ(AllowedWalkerModes(transposer.connection, kWalksCXY), kWalksXCY);
+  EXPECT_EQ(AllowedWalkerModes(transposer.connection, kWalksXCY), kWalksCXY);
+  const OneConnection fully({kConv, ConvData{.isFullyConnected = true}, kSte, SteData{}});
+  EXPECT_EQ(AllowedWalkerModes(fully.connection, kWalksAll), kWalksFully);
 }
 
 // A resize that makes an image more than 2.5 times smaller reads 16 channels side by side, not 4.
 TEST(SetBlockCModeRequirement, StronglyShrinkingResizesNeedSixteenChannels) {
   for (const auto& [scale, mode] : {std::pair(2.5f, 4u), {2.6f, 16u}}) {
-    OneLink resize({kSbl, {}, kResz, ReszData{scale}});
-    SetBlockCModeRequirement(resize.link, 4);
-    EXPECT_EQ(resize.link.blockCModeRequirement, mode);
+    OneConnection resize({kSbl, {}, kResz, ReszData{scale}});
+    SetBlockCModeRequirement(resize.connection, 4);
+    EXPECT_EQ(resize.connection.blockCModeRequirement, mode);
   }
 }
 

@@ -19,6 +19,8 @@ OpBuilder<Command> Make(std::initializer_list<std::pair<typename Command::Field,
   return builder;
 }
 
+// Each field of a command has its own bits in the words of the command, behind the number of the
+// command in the lowest bits.
 TEST(OpBuilderTest, FieldsBecomeWords) {
   EXPECT_THAT(Make<SBLD_CFG>({{SBLD_CFG::wsbuf_mode, 1},
                               {SBLD_CFG::func, 1},
@@ -72,6 +74,8 @@ TEST(OpBuilderTest, FieldsHaveBitsOfTheirOwn) {
 #include "quiren/proprietary/zuna3/Commands.def"
 }
 
+// Fields have few bits. A value that is too large for its field is an error, but the command is
+// written all the same.
 TEST(OpBuilderTest, TheLogNamesFieldsThatCannotHoldTheirValue) {
   host::TakeLogTexts();
   const auto config = Make<CBLD_CFG>({{CBLD_CFG::stride_x, 16}, {CBLD_CFG::pad_value, -128}});
@@ -121,6 +125,8 @@ class CmdStreamAssemblerTest : public testing::Test {
   CmdStreamAssembler assembler;
 };
 
+// The commands of one engine form a packet, which begins with a header word. Several packets form a
+// batch, which is filled up to a multiple of 16 bytes.
 TEST_F(CmdStreamAssemblerTest, PacketsHaveHeadersAndBatchesAreFilledUp) {
   AddPacket<CFG_FLOW>(Engine::CFG);
   EXPECT_TRUE(assembler.HasOpenBatch());
@@ -215,6 +221,7 @@ void FillIn(EngineCmdGroup& group) {
   }
 }
 
+// The text of a stream shows all fields of all commands by their names, as far as they aren't 0.
 TEST_F(CmdStreamAssemblerTest, StreamsAreReadable) {
   // A packet for each engine, with one command of each kind.
   std::optional<EngineCmdGroup> group;
@@ -234,6 +241,8 @@ TEST_F(CmdStreamAssemblerTest, StreamsAreReadable) {
   test::ExpectText(Text(), QUIREN_TEST_DATA "/Stream.txt");
 }
 
+// The stream has three batches. The second one says that it is the last, so the reader leaves out
+// the third.
 TEST(StreamReaderTest, EndsWhereTheLastBatchEnds) {
   CmdStreamAssembler assembler;
   for (const int64_t isLast : {0, 1, 0}) {
@@ -248,6 +257,7 @@ TEST(StreamReaderTest, EndsWhereTheLastBatchEnds) {
             "batch 1\nSTE\n  STE_CFG: flow_end_int_en 1\nSTE\n  STE_CFG: flow_end_int_en 1\n");
 }
 
+// Each case is a stream that no assembler writes, and the error that the reader gives for it.
 TEST(StreamReaderTest, SaysWhereAStreamIsBroken) {
   const struct {
     std::vector<uint32_t> words;

@@ -21,29 +21,29 @@ using mlir::Value;
 bool ChooseChannelModes(mlir::func::FuncOp function, Picker& draw) {
   bool agree = true;
   mlir::Builder builder(function.getContext());
-  const auto visit = [&](const Note& note, auto onDifferentMode) {
+  const auto visit = [&](const Annotation& annotation, auto onDifferentMode) {
     function.walk([&](Operation* op) {
-      const auto mode = op->removeAttr(note);
+      const auto mode = op->removeAttr(annotation);
       if (!mode) return;
       // Gives the value's buffer this mode, unless it has one already.
       const auto choose = [&](Value value) {
         if (!mlir::isa<mlir::qir::ShapeType>(value.getType())) return;
         Operation* owner = WalkToInterfaceOp(value);
-        const auto chosen = owner->getAttr(notes::BufferCMode);
-        if (!chosen) owner->setAttr(notes::BufferCMode, mode);
+        const auto chosen = owner->getAttr(annotations::BufferCMode);
+        if (!chosen) owner->setAttr(annotations::BufferCMode, mode);
         if (chosen && chosen != mode) onDifferentMode();
       };
       llvm::for_each(op->getOperands(), choose);
       llvm::for_each(op->getResults(), choose);
     });
   };
-  visit(notes::BufferCModeRequirement, [&] { agree = false; });
-  visit(notes::BufferCModeSuggestion, [] {});
+  visit(annotations::BufferCModeRequirement, [&] { agree = false; });
+  visit(annotations::BufferCModeSuggestion, [] {});
   function.walk([&](DramBufferInterface buffer) {
     const Value tensor = GetBufferRoot(buffer);
-    if (buffer->hasAttr(notes::BufferCMode) || WalkToInterfaceOp(tensor) != buffer) return;
+    if (buffer->hasAttr(annotations::BufferCMode) || WalkToInterfaceOp(tensor) != buffer) return;
     if (qir::NormalizeTo4D(mlir::qir::GetValueShape(tensor))[3] > 4 || draw(0, 1)) return;
-    buffer->setAttr(notes::BufferCMode,
+    buffer->setAttr(annotations::BufferCMode,
                     builder.getIntegerAttr(builder.getIntegerType(32, false), 4));
   });
   return agree;

@@ -51,12 +51,12 @@ class Conversion : public GraphTest {
     return found;
   }
   template <typename Op>
-  static int64_t GetInteger(Op op, const Note& note) {
-    return op->template getAttrOfType<mlir::IntegerAttr>(note).getValue().getZExtValue();
+  static int64_t GetInteger(Op op, const Annotation& annotation) {
+    return op->template getAttrOfType<mlir::IntegerAttr>(annotation).getValue().getZExtValue();
   }
   template <typename Op>
-  static float GetFloat(Op op, const Note& note) {
-    return op->template getAttrOfType<mlir::FloatAttr>(note).getValueAsDouble();
+  static float GetFloat(Op op, const Annotation& annotation) {
+    return op->template getAttrOfType<mlir::FloatAttr>(annotation).getValueAsDouble();
   }
   static std::string Print(mlir::ModuleOp op) {
     std::string text;
@@ -101,6 +101,8 @@ TEST_F(Conversion, InputsBecomeOperationsInTheOrderOfTheGraph) {
   EXPECT_EQ(Find<SbldAct2Op>()[0].getInput(), inputs[0].getResult());
 }
 
+// To the engine, a fully connected layer is a convolution of single pixels, so its weights need
+// four axes. A sum reads the same weights in the shape that they have in the network.
 TEST_F(Conversion, FullyConnectedLayersHaveFiltersOfOnePixel) {
   const DataType type = DataType::Int8Symmetric;
   Tensor* weights = MakeBytes({type, {10, 32}});
@@ -113,7 +115,7 @@ TEST_F(Conversion, FullyConnectedLayersHaveFiltersOfOnePixel) {
                                           {AddInput({type, {4, 32}}), weights, MakeBias(10)}));
   ASSERT_TRUE(Convert());
   for (ConvOp convolution : Find<ConvOp>()) {
-    EXPECT_EQ(GetInteger(convolution, notes::FcBatch), 4);
+    EXPECT_EQ(GetInteger(convolution, annotations::FcBatch), 4);
     auto loader = convolution.getWeight().getDefiningOp<CbldWtOp>();
     EXPECT_EQ(GetValueShape(loader.getInput()).dims(), (Dimensions{10, 1, 1, 32}));
   }
@@ -161,7 +163,7 @@ TEST_F(Conversion, DepthToSpaceWritesAnOutputWithoutGaps) {
   AddOutput(
       Add<qir::DepthToSpaceLayer>({type, {1, 8, 8, 3}}, {AddInput({type, {1, 4, 4, 12}})}, 2));
   ASSERT_TRUE(Convert());
-  EXPECT_EQ(GetInteger(Find<D2sSingleReshapeStoreViewOp>()[0], notes::BufferCModeRequirement),
+  EXPECT_EQ(GetInteger(Find<D2sSingleReshapeStoreViewOp>()[0], annotations::BufferCModeRequirement),
             kDenseCMode);
 }
 
@@ -207,6 +209,8 @@ TEST_F(Conversion, ComputedBoxesHaveTheirScalesInRegisters) {
   EXPECT_EQ(commands[1].getOutputLen(), 3);
 }
 
+// Both resizes count positions from the centres of pixels. So the first pixel of the result doesn't
+// lie on the first pixel of the input.
 TEST_F(Conversion, ResizesCanBeginBetweenPixels) {
   const auto resize = [&](qir::ResizeMode mode, uint32_t size) {
     AddOutput(Add<qir::ResizeLayer>({DataType::Float16, {1, size, size, 8}},
@@ -224,8 +228,8 @@ TEST_F(Conversion, ResizesCanBeginBetweenPixels) {
   EXPECT_EQ(places[1].getScaleLayerStartXLow(), 3 << 22);
   EXPECT_EQ(Find<ResizeOp>()[1].getMode(), PoolMode::NearestFloor);
   // A resize that skips more than every other row needs buffers whose pixels have 16 channels.
-  EXPECT_FALSE(Find<SbldAct1Op>()[0]->hasAttr(notes::BufferCModeRequirement));
-  EXPECT_EQ(GetInteger(Find<SbldAct1Op>()[1], notes::BufferCModeRequirement), 16);
+  EXPECT_FALSE(Find<SbldAct1Op>()[0]->hasAttr(annotations::BufferCModeRequirement));
+  EXPECT_EQ(GetInteger(Find<SbldAct1Op>()[1], annotations::BufferCModeRequirement), 16);
 }
 
 // The first two activations are bounded by the range of their type, the last one by 6.
@@ -235,13 +239,15 @@ TEST_F(Conversion, ActivationsKnowTheirLargestResult) {
   AddOutput(Add<qir::ReLU6Layer>({AddInput({DataType::Float16, {1, 4, 4, 8}})}));
   ASSERT_TRUE(Convert());
   auto engines = Find<EweActiOp>();
-  EXPECT_FLOAT_EQ(GetFloat(engines[0], notes::realMax), 655.34f);
-  EXPECT_FLOAT_EQ(GetFloat(engines[1], notes::realMax), 512);
-  EXPECT_FLOAT_EQ(GetFloat(engines[2], notes::realMax), 6);
-  EXPECT_TRUE(engines[0]->hasAttr(notes::EnableActRqu));
-  EXPECT_FALSE(engines[2]->hasAttr(notes::EnableActRqu));
+  EXPECT_FLOAT_EQ(GetFloat(engines[0], annotations::realMax), 655.34f);
+  EXPECT_FLOAT_EQ(GetFloat(engines[1], annotations::realMax), 512);
+  EXPECT_FLOAT_EQ(GetFloat(engines[2], annotations::realMax), 6);
+  EXPECT_TRUE(engines[0]->hasAttr(annotations::EnableActRqu));
+  EXPECT_FALSE(engines[2]->hasAttr(annotations::EnableActRqu));
 }
 
+// The slopes are those of a PReLU, which multiplies negative numbers by them: one for all channels,
+// or one for each.
 TEST_F(Conversion, OneSlopeIsPartOfTheCommandAndSeveralAreATable) {
   const auto add = [&](std::vector<uint16_t> slopes) {
     const uint32_t count = slopes.size();
@@ -254,12 +260,15 @@ TEST_F(Conversion, OneSlopeIsPartOfTheCommandAndSeveralAreATable) {
   add({kQuarter, kHalf});
   ASSERT_TRUE(Convert());
   auto engines = Find<EweActiOp>();
-  EXPECT_EQ(GetInteger(engines[0], notes::negMulConst), kQuarter);
+  EXPECT_EQ(GetInteger(engines[0], annotations::negMulConst), kQuarter);
   EXPECT_FALSE(engines[0].getSlope());
   EXPECT_TRUE(engines[1].getSlope());
   EXPECT_FALSE(Find<CfldPreluOp>()[0].getShift());
 }
 
+// A convolution can read two tensors as one, so that they needn't be concatenated in memory. The
+// conversion asks a function that its caller provides, `fits`, whether there is room for both on
+// the chip.
 TEST_F(Conversion, AConvolutionReadsAConcatenationAsTwoTensorsIfTheyFit) {
   const DataType type = DataType::Int8Symmetric;
   Tensor* both = Add<qir::ConcatLayer>(
@@ -285,6 +294,7 @@ TEST_F(Conversion, AConvolutionReadsAConcatenationAsTwoTensorsIfTheyFit) {
   EXPECT_EQ(channels, 20);
 }
 
+// The input of a 3-D convolution consists of several images, which are called its layers here.
 TEST_F(Conversion, ThreeDimensionalConvolutionsHaveUpToFifteenLayers) {
   const DataType type = DataType::Int8Symmetric;
   const auto convolve = [&](uint32_t depth) {
@@ -303,24 +313,26 @@ TEST_F(Conversion, ThreeDimensionalConvolutionsHaveUpToFifteenLayers) {
   EXPECT_FALSE(Convert());
 }
 
+// The graph has a layer that waits for a signal, and one that gives a signal. Its activation
+// belongs to branch 7, which later decides on which core it runs.
 TEST_F(Conversion, KeepsTheSignalsAndBranchIdsOfTheGraph) {
-  const auto note = [&](qir::Layer& layer, const char* name, int64_t value) {
+  const auto annotation = [&](qir::Layer& layer, const char* name, int64_t value) {
     layer.annotations.Set(context.InternString(name),
                           context.CreateAnnotation(qir::AnnotationKind::Int64, value));
   };
   Tensor* x = AddInput({DataType::Float16, {1, 4, 4, 8}});
-  note(*builder.Create<qir::WaitLayer>({}, {}), "HSEID", 5);
+  annotation(*builder.Create<qir::WaitLayer>({}, {}), "HSEID", 5);
   x = Add<qir::ReLULayer>({x});
-  note(*x->GetProducer(), "BranchId", 7);
-  note(*builder.Create<qir::WakeLayer>({}, {}), "HSEID", 6);
+  annotation(*x->GetProducer(), "BranchId", 7);
+  annotation(*builder.Create<qir::WakeLayer>({}, {}), "HSEID", 6);
   AddOutput(x);
   ASSERT_TRUE(Convert());
-  EXPECT_EQ(GetInteger(Find<WaitOp>()[0], notes::hseId), 5);
-  EXPECT_EQ(GetInteger(Find<WakeUpOp>()[0], notes::hseId), 6);
+  EXPECT_EQ(GetInteger(Find<WaitOp>()[0], annotations::hseId), 5);
+  EXPECT_EQ(GetInteger(Find<WakeUpOp>()[0], annotations::hseId), 6);
   auto flows = Find<FlowIndicatorOp>();
   ASSERT_EQ(flows.size(), 2);
-  EXPECT_EQ(GetInteger(flows[0], notes::BranchId), 7);
-  EXPECT_FALSE(flows[1]->hasAttr(notes::BranchId));
+  EXPECT_EQ(GetInteger(flows[0], annotations::BranchId), 7);
+  EXPECT_FALSE(flows[1]->hasAttr(annotations::BranchId));
   // A flow has itself and the block behind it as successors. The second flow only stores a byte: an
   // accelerator can't signal without storing something. The byte is a constant in the block
   // between.

@@ -33,6 +33,7 @@ TEST(Flows, OfEachLayerAreTheExpectedOnes) {
   ExpectText(text.str(), QUIREN_TEST_DATA "/LayerFlows.txt");
 }
 
+// A flow is a block with the operations for one layer.
 TEST(Flows, EachLayerOfMobileNetBecomesOne) {
   auto layers = bench::MobileNetV1();
   layers.pop_back();  // the softmax needs a rewrite

@@ -97,7 +97,8 @@ TEST(ZunaBuffers, FindsElementsBehindWindows) {
         value = addWindow(TensorLoadViewOp(), i, getType(extents[i + 1]), value);
       }
     }
-    owner.getDefiningOp()->setAttr(notes::BufferCMode, builder.getI32IntegerAttr(kDenseCMode));
+    owner.getDefiningOp()->setAttr(annotations::BufferCMode,
+                                   builder.getI32IntegerAttr(kDenseCMode));
 
     // Compares the address of each element of the last window.
     BufferPitch pitch;

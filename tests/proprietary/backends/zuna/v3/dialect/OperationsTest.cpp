@@ -29,6 +29,8 @@ TEST(ZunaOperations, AllCanBePrintedAndReadAgain) {
   }
 }
 
+// Each case is the text of an operation that isn't valid, and a part of the error that MLIR reports
+// for it.
 TEST(ZunaOperations, ErrorsSayWhatIsWrong) {
   struct {
     const char *text, *error;
@@ -81,6 +83,7 @@ func.func private @test(%tensor: !tensor, %sbld: !zuna.node.SbldCfgResult,
   }
 }
 
+// In a module's text, kinds of types and modes of operations are names, not numbers.
 TEST(ZunaOperations, KindsAndModesHaveNamesInText) {
   ZunaModules modules;
   mlir::MLIRContext* context = modules.context.get();
@@ -95,6 +98,7 @@ TEST(ZunaOperations, KindsAndModesHaveNamesInText) {
   EXPECT_EQ(text, "#zuna.ActLutMode_");
 }
 
+// C++ code can create operations without naming all of their attributes and operands.
 TEST(ZunaOperations, BuildersFillInWhatTheirCallerLeavesOut) {
   ZunaModules modules;
   mlir::MLIRContext* context = modules.context.get();

@@ -56,6 +56,8 @@ class ZunaQueries : public testing::Test {
   OwningOpRef<ModuleOp> module_ = modules_.Read(kConvolution);
 };
 
+// From each operation that loads something for a convolution, GetConvolution finds this
+// convolution.
 TEST_F(ZunaQueries, LoadersAndTablesKnowTheirConvolution) {
   const ConvOp convolution = Get<ConvOp>();
   for (mlir::Operation* op : {Get<CbldActOp>().getOperation(), Get<CbldWtOp>().getOperation(),

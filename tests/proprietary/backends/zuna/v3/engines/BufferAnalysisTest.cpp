@@ -16,7 +16,8 @@ class BufferAnalysisTest : public testing::Test, protected ZunaFlowModule {
   // pixels have four channels, so that four of them share a line.
   Value Slice(uint32_t channel, uint32_t pixel = 0) {
     const Value whole = AddInput({1, 8, 8, pixel ? 4u : 32u});
-    if (pixel) whole.getDefiningOp()->setAttr(notes::BufferCMode, builder.getI32IntegerAttr(4));
+    if (pixel)
+      whole.getDefiningOp()->setAttr(annotations::BufferCMode, builder.getI32IntegerAttr(4));
     builder.setInsertionPointAfter(whole.getDefiningOp());
     return Create<TensorLoadViewOp>(
         GetType({1, 4, 4, pixel ? 4u : 16u}), whole,
@@ -29,12 +30,14 @@ class BufferAnalysisTest : public testing::Test, protected ZunaFlowModule {
     BufferAnalysis analysis(mode);
     const bool wantsCopy = analysis.Analyze(*flows.back());
     const int copies =
-        llvm::count_if(analysis.Requirements(), [](const auto& one) { return one->NeedsCopy(); });
+        llvm::count_if(analysis.LoadedTensors(), [](const auto& one) { return one->NeedsCopy(); });
     EXPECT_EQ(wantsCopy, copies != 0);
     return copies;
   }
 };
 
+// The operands are parts of larger tensors. Each engine has its own rules where in a line of 16
+// bytes its operands can begin.
 TEST_F(BufferAnalysisTest, CopiesOperandsThatBeginWhereTheEngineCannotReadThem) {
   // A single operand can begin anywhere, unless all are copied that don't begin a line.
   Activate(Slice(5));
@@ -66,7 +69,7 @@ TEST_F(BufferAnalysisTest, CopiesOperandsThatBeginWhereTheEngineCannotReadThem) 
   const Value made = Convolve(Slice(5), 1, 1, 0, 16);
   EXPECT_EQ(CountCopies(), 0);
   made.getDefiningOp()->getOperand(0).getDefiningOp()->getOperand(0).getDefiningOp()->setAttr(
-      notes::CannotHaveInvalidC, builder.getUnitAttr());
+      annotations::CannotHaveInvalidC, builder.getUnitAttr());
   EXPECT_EQ(CountCopies(), 1);
   Scale(Slice(5), Slice(0));
   EXPECT_EQ(CountCopies(), 1);

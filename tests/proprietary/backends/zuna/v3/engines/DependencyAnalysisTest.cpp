@@ -11,8 +11,8 @@ using mlir::Operation;
 using mlir::StringRef;
 using mlir::Value;
 
-constexpr Channel kChannels[] = {notes::ste_sbld, notes::ste_cbld_act, notes::ste_cbld_wt,
-                                 notes::ste_cfld};
+constexpr Channel kChannels[] = {annotations::ste_sbld, annotations::ste_cbld_act,
+                                 annotations::ste_cbld_wt, annotations::ste_cfld};
 
 void Analyze(const std::vector<mlir::Block*>& flows) {
   DependencyAnalysis analysis;
@@ -238,10 +238,10 @@ TEST(DependencyAnalysis, OneWaitIsEnoughForAllStoresBefore) {
   network.Add(x, y);
   network.Pool(x, 2, 2);
   Analyze(network.flows);
-  EXPECT_FALSE(x.getDefiningOp()->hasAttr(notes::ste_sbld.wakeup));
-  EXPECT_TRUE(y.getDefiningOp()->hasAttr(notes::ste_sbld.wakeup));
-  EXPECT_TRUE(FindIn<SbldCfgOp>(network.flows[2])->hasAttr(notes::ste_sbld.wait));
-  EXPECT_FALSE(FindIn<SbldCfgOp>(network.flows[3])->hasAttr(notes::ste_sbld.wait));
+  EXPECT_FALSE(x.getDefiningOp()->hasAttr(annotations::ste_sbld.wakeup));
+  EXPECT_TRUE(y.getDefiningOp()->hasAttr(annotations::ste_sbld.wakeup));
+  EXPECT_TRUE(FindIn<SbldCfgOp>(network.flows[2])->hasAttr(annotations::ste_sbld.wait));
+  EXPECT_FALSE(FindIn<SbldCfgOp>(network.flows[3])->hasAttr(annotations::ste_sbld.wait));
 }
 
 TEST(DependencyAnalysis, TablesCanBeComputedByTheNetwork) {
@@ -250,8 +250,8 @@ TEST(DependencyAnalysis, TablesCanBeComputedByTheNetwork) {
   const Value mean = network.Pool(x, 4, 0);
   network.Scale(x, mean);
   Analyze(network.flows);
-  EXPECT_TRUE(mean.getDefiningOp()->hasAttr(notes::ste_cfld.wakeup));
-  EXPECT_TRUE(FindIn<CfldCfgOp>(network.flows[1])->hasAttr(notes::ste_cfld.wait));
+  EXPECT_TRUE(mean.getDefiningOp()->hasAttr(annotations::ste_cfld.wakeup));
+  EXPECT_TRUE(FindIn<CfldCfgOp>(network.flows[1])->hasAttr(annotations::ste_cfld.wait));
 }
 
 // A flow has `pairs` of operations, the second of which could wake the first one.
@@ -261,20 +261,21 @@ TEST(DependencyAnalysis, OperationsOfAFlowOnlyWaitWhereTheyMust) {
     int pairs;
     bool reloads;                      // tables are loaded again for each tile
     std::vector<int> waiting, waking;  // the pairs whose operations wait and wake in the end
-    int count;                         // the channel's note "_Count"; 0: it has none
-  } cases[] = {{notes::ewe_cfld_const, 3, false, {0}, {2}, 1},
-               {notes::ewe_cfld_const, 3, true, {0, 1, 2}, {0, 1, 2}, 3},
-               {notes::ewe_cfld_lut, 2, false, {0, 1}, {0, 1}, 2},
-               {notes::sbld_hsfl_r, 8, false, {0}, {7}, 1},  // too many pairs to wait one by one
-               {notes::hsfl_r_sbld, 3, false, {0, 1, 2}, {0, 1, 2}, 0},
-               {notes::hsfl_r_sbld, 13, false, {0}, {12}, 0}};
+    int count;                         // the channel's annotation "_Count"; 0: it has none
+  } cases[] = {
+      {annotations::ewe_cfld_const, 3, false, {0}, {2}, 1},
+      {annotations::ewe_cfld_const, 3, true, {0, 1, 2}, {0, 1, 2}, 3},
+      {annotations::ewe_cfld_lut, 2, false, {0, 1}, {0, 1}, 2},
+      {annotations::sbld_hsfl_r, 8, false, {0}, {7}, 1},  // too many pairs to wait one by one
+      {annotations::hsfl_r_sbld, 3, false, {0, 1, 2}, {0, 1, 2}, 0},
+      {annotations::hsfl_r_sbld, 13, false, {0}, {12}, 0}};
   for (const auto& c : cases) {
     SCOPED_TRACE(fmt::format("{} {}", c.channel.name.str(), c.pairs));
     ZunaFlowModule network(qir::DataType::Int8);
     const Value input = network.AddInput({1, 4, 4, 16});
     network.Activate(input);
     auto flow = FindIn<FlowIndicatorOp>(network.flows[0]);
-    if (c.reloads) flow->setAttr(notes::UseConstReload, network.builder.getUnitAttr());
+    if (c.reloads) flow->setAttr(annotations::UseConstReload, network.builder.getUnitAttr());
     DependencyAnalysis analysis;
     std::vector<Operation*> waiters, wakers;
     std::vector<Value> values;
@@ -297,7 +298,8 @@ TEST(DependencyAnalysis, OperationsOfAFlowOnlyWaitWhereTheyMust) {
       }
     }
     analysis.EndFlow(flow);
-    const auto getMarked = [&](const std::vector<Operation*>& operations, const IntegerNote& mark) {
+    const auto getMarked = [&](const std::vector<Operation*>& operations,
+                               const IntegerAnnotation& mark) {
       std::vector<int> marked;
       for (int i = 0; i < c.pairs; ++i) {
         if (operations[i]->hasAttr(mark)) marked.push_back(i);

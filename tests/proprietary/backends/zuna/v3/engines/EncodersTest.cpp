@@ -131,6 +131,8 @@ TEST_F(EncodersTest, CommandsDoNotDependOnWhatWasCompiledBefore) {
   EXPECT_EQ(encode("Others.mlir"), words);
 }
 
+// For each batch of commands, the encoder notes from which layers its operations come, so that a
+// profile can name them. The layers here are "add" and "relu".
 TEST_F(EncodersTest, BatchesKnowTheirLayers) {
   auto module = MakeFlow(kStore);
   const auto getLocation = [&](const char* id, const char* name) {
@@ -150,6 +152,8 @@ TEST_F(EncodersTest, BatchesKnowTheirLayers) {
   EXPECT_EQ(origins.commands.at((1ull << 32) + 1).origins.at(0).id, 9);
 }
 
+// The input, the output and the constant each have a buffer. The result that is stored lies in the
+// buffer of the output.
 TEST_F(EncodersTest, BuffersAreDeclaredOnce) {
   auto module = MakeFlow(kStore + std::string(R"(
   %constant = "zuna.const_tensor"() {value = #qir.data<value_0102>} : () -> !pair
@@ -260,15 +264,15 @@ TEST_F(EncodersTest, AConvolutionReadsTwoTensorsAsOne) {
 TEST_F(EncodersTest, ATransposedConvolutionFindsItsRowsOfAddends) {
   auto module = MakeFlow(R"(
   %filter = "zuna.const_tensor"() {value = #qir.data<value_00>} : () -> !filter
-  %addends = "zuna.conv_add_const"() {mode = #zuna.ConvMode_TnpsConv, weight = #qir.data<value_00>, bias = #qir.data<value_00>, weightType = !filter, convInputType = !picture, convOutputType = !result} : () -> !addends
-  %picture = "zuna.reshape_load_view"(%input) : (!tensor) -> !picture
+  %addends = "zuna.conv_add_const"() {mode = #zuna.ConvMode_TnpsConv, weight = #qir.data<value_00>, bias = #qir.data<value_00>, weightType = !filter, convInputType = !image, convOutputType = !result} : () -> !addends
+  %image = "zuna.reshape_load_view"(%input) : (!tensor) -> !image
   %tablesCfg = "zuna.CFLD_CFG"() {oc = 512 : ui32} : () -> !cfldCfg
   %tables = "zuna.cfld_conv_tables"(%tablesCfg, %addends) {operandSegmentSizes = array<i32: 1, 1, 0, 0, 0>} : (!cfldCfg, !addends) -> !zuna.node.CfldConvTablesResult
   %cfg = "zuna.CBLD_CFG"() : () -> !cbldCfg
-  %act = "zuna.CBLD_ACT"(%cfg, %picture) {paddingValue = 0 : si16} : (!cbldCfg, !picture) -> !zuna.node.CbldActResult
+  %act = "zuna.CBLD_ACT"(%cfg, %image) {paddingValue = 0 : si16} : (!cbldCfg, !image) -> !zuna.node.CbldActResult
   %weight = "zuna.CBLD_WT"(%cfg, %filter) {weightMode = #zuna.ConvWeightMode_Wgt1OC} : (!cbldCfg, !filter) -> !zuna.node.CbldWTResult
-  %conv = "zuna.CONV"(%act, %weight, %tables) {mode = #zuna.ConvMode_TnpsConv, stride = #qir.size<height : 2, width : 2>, padding = #nothing, dilationRate = #one, resultType = !result, actShape = !picture} : (!zuna.node.CbldActResult, !zuna.node.CbldWTResult, !zuna.node.CfldConvTablesResult) -> !zuna.node.ConvResult)",
-                         MakeType("picture", "1x8x8x16", {"asymmetric.UInt8", 0.5f}) +
+  %conv = "zuna.CONV"(%act, %weight, %tables) {mode = #zuna.ConvMode_TnpsConv, stride = #qir.size<height : 2, width : 2>, padding = #nothing, dilationRate = #one, resultType = !result, actShape = !image} : (!zuna.node.CbldActResult, !zuna.node.CbldWTResult, !zuna.node.CfldConvTablesResult) -> !zuna.node.ConvResult)",
+                         MakeType("image", "1x8x8x16", {"asymmetric.UInt8", 0.5f}) +
                              MakeType("filter", "480x1x1x16", {"asymmetric.UInt8", 0.5f}) +
                              MakeType("result", "1x16x16x120", {"asymmetric.UInt8", 64}) +
                              MakeType("addends", "120", {"Int32", 0}));
@@ -279,13 +283,13 @@ TEST_F(EncodersTest, ATransposedConvolutionFindsItsRowsOfAddends) {
 // Addresses count units of 16 bytes, but a filter that the network computes can be smaller.
 TEST_F(EncodersTest, AFilterCanHaveFourBytes) {
   auto module = MakeFlow(R"(
-  %picture = "zuna.reshape_load_view"(%input) : (!tensor) -> !picture
+  %image = "zuna.reshape_load_view"(%input) : (!tensor) -> !image
   %filter = "zuna.input_tensor"() {iolink = #qir.iolink<frontend : 1>} : () -> !filter
   %cfg = "zuna.CBLD_CFG"() : () -> !cbldCfg
-  %act = "zuna.CBLD_ACT"(%cfg, %picture) {paddingValue = 0 : si16} : (!cbldCfg, !picture) -> !zuna.node.CbldActResult
+  %act = "zuna.CBLD_ACT"(%cfg, %image) {paddingValue = 0 : si16} : (!cbldCfg, !image) -> !zuna.node.CbldActResult
   %weight = "zuna.CBLD_WT"(%cfg, %filter) {weightMode = #zuna.ConvWeightMode_WgtDynamicConv} : (!cbldCfg, !filter) -> !zuna.node.CbldWTResult
-  %conv = "zuna.CONV"(%act, %weight) {mode = #zuna.ConvMode_Conv, stride = #one, padding = #nothing, dilationRate = #one, resultType = !picture, actShape = !picture} : (!zuna.node.CbldActResult, !zuna.node.CbldWTResult) -> !zuna.node.ConvResult)",
-                         "!picture = !qir.shape<[1x8x64x2x!qir.Int8]>\n"
+  %conv = "zuna.CONV"(%act, %weight) {mode = #zuna.ConvMode_Conv, stride = #one, padding = #nothing, dilationRate = #one, resultType = !image, actShape = !image} : (!zuna.node.CbldActResult, !zuna.node.CbldWTResult) -> !zuna.node.ConvResult)",
+                         "!image = !qir.shape<[1x8x64x2x!qir.Int8]>\n"
                          "!filter = !qir.shape<[2x1x1x2x!qir.Int8]>\n");
   const zuna3::Packet packet = FindPacket(EncodeAndPlace(*module), zuna3::Engine::CBLD);
   EXPECT_EQ(packet.Get(zuna3::CBLD_CFG::wt_src), 2);
@@ -296,6 +300,7 @@ TEST_F(EncodersTest, AFilterCanHaveFourBytes) {
 
 // Returns operations that signal `count` times that the result of kStore is there.
 
+// Returns operations that give signals when %stored is in memory.
 std::string WakeUps(int count) {
   std::string text;
   for (int i = 0; i < count; ++i) {
@@ -304,9 +309,11 @@ std::string WakeUps(int count) {
   return text;
 }
 
+// Other cores can wait until a tensor is stored. The store gives a signal to each of them.
 TEST_F(EncodersTest, AStoreWakesEightCoresAtMost) {
   auto module = MakeFlow(kStore + WakeUps(2));
-  Find<WakeUpOp>(*module)->setAttr(notes::hseId, mlir::OpBuilder(*module).getI32IntegerAttr(5));
+  Find<WakeUpOp>(*module)->setAttr(annotations::hseId,
+                                   mlir::OpBuilder(*module).getI32IntegerAttr(5));
   ASSERT_TRUE(Encode(*module));
   zuna3::StreamReader reader(cores[0].Words());
   const uint32_t* store = nullptr;
@@ -331,6 +338,7 @@ TEST_F(EncodersTest, AStoreWakesEightCoresAtMost) {
   EXPECT_THAT(errors, HasSubstr("too many operations wait for this result"));
 }
 
+// The command for waiting has room for eight signals, and the operation waits for nine.
 TEST_F(EncodersTest, AWaitForMoreThanEightSignalsTakesTwoCommands) {
   std::string operands, types;
   for (int i = 0; i < 9; ++i) {
@@ -349,6 +357,8 @@ TEST_F(EncodersTest, AWaitForMoreThanEightSignalsTakesTwoCommands) {
 
 // --- Errors ---
 
+// Two of these operations have no commands. The errors name both, and the commands of the others
+// are there all the same.
 TEST_F(EncodersTest, OperationsThatCannotBeEncodedDoNotStopOthers) {
   // There are no commands for HSFL_R_SW and SBLD_TH_SW.
   auto module = MakeFlow(R"(
@@ -368,13 +378,14 @@ TEST_F(EncodersTest, OperationsThatCannotBeEncodedDoNotStopOthers) {
   }
 }
 
+// Commands belong to the batch of the flow that follows them. Behind the last flow, there is none.
 TEST_F(EncodersTest, CommandsBehindTheLastFlowAreAnError) {
   auto module = MakeFlow("");
   mlir::Operation* const last = Find<mlir::func::FuncOp>(*module).getBody().back().getTerminator();
   mlir::OpBuilder builder(last);
   auto wait = builder.create<WaitOp>(last->getLoc(), mlir::ValueRange());
   EXPECT_FALSE(Encode(*module));  // it waits for no signal
-  wait->setAttr(notes::hseId, builder.getI32IntegerAttr(1));
+  wait->setAttr(annotations::hseId, builder.getI32IntegerAttr(1));
   EXPECT_FALSE(Encode(*module));
   EXPECT_TRUE(cores[0].HasOpenBatch());
   wait->erase();
@@ -390,7 +401,7 @@ TEST_F(EncodersTest, ConvolutionsRescaleTheirSums) {
                int16 = {"symmetric.Int16", 0.001f}, half = {"Float16", 0};
   const struct {
     Scaled input, filter, output;
-    int shift;  // of the sums: the note "Acc40BitShiftLength"
+    int shift;  // of the sums: the annotation "Acc40BitShiftLength"
   } cases[] = {{int8, int8, int8, 0},   {uint8, uint8, uint8, 0}, {int16, int16, int16, 3},
                {int16, int8, int16, 1}, {int8, int8, half, 0},    {int16, int16, half, 4},
                {half, int8, half, 0},   {half, half, int8, 0},    {half, int8, uint8, 0}};
@@ -398,13 +409,13 @@ TEST_F(EncodersTest, ConvolutionsRescaleTheirSums) {
     SCOPED_TRACE(fmt::format("{} {} {}", c.input.type, c.filter.type, c.output.type));
     auto module = MakeFlow(fmt::format(R"(
   %filter = "zuna.const_tensor"() {{value = #qir.data<value_00>}} : () -> !filter
-  %picture = "zuna.reshape_load_view"(%input) : (!tensor) -> !picture
+  %image = "zuna.reshape_load_view"(%input) : (!tensor) -> !image
   %cfg = "zuna.CBLD_CFG"() : () -> !cbldCfg
-  %act = "zuna.CBLD_ACT"(%cfg, %picture) {{paddingValue = 0 : si16}} : (!cbldCfg, !picture) -> !zuna.node.CbldActResult
+  %act = "zuna.CBLD_ACT"(%cfg, %image) {{paddingValue = 0 : si16}} : (!cbldCfg, !image) -> !zuna.node.CbldActResult
   %weight = "zuna.CBLD_WT"(%cfg, %filter) {{weightMode = #zuna.ConvWeightMode_Wgt1OC}} : (!cbldCfg, !filter) -> !zuna.node.CbldWTResult
-  %conv = "zuna.CONV"(%act, %weight) {{mode = #zuna.ConvMode_Conv, stride = #one, padding = #nothing, dilationRate = #one, resultType = !result, actShape = !picture, Acc40BitShiftLength = {} : ui4}} : (!zuna.node.CbldActResult, !zuna.node.CbldWTResult) -> !zuna.node.ConvResult)",
+  %conv = "zuna.CONV"(%act, %weight) {{mode = #zuna.ConvMode_Conv, stride = #one, padding = #nothing, dilationRate = #one, resultType = !result, actShape = !image, Acc40BitShiftLength = {} : ui4}} : (!zuna.node.CbldActResult, !zuna.node.CbldWTResult) -> !zuna.node.ConvResult)",
                                        c.shift),
-                           MakeType("picture", "1x8x8x16", c.input) +
+                           MakeType("image", "1x8x8x16", c.input) +
                                MakeType("filter", "16x1x1x16", c.filter) +
                                MakeType("result", "1x8x8x16", c.output));
     const zuna3::Packet packet = FindPacket(EncodeAndPlace(*module), zuna3::Engine::CONV);
@@ -426,6 +437,7 @@ TEST_F(EncodersTest, ConvolutionsRescaleTheirSums) {
   }
 }
 
+// Both the loader and the convolution engine check the stride, so there are two errors for each.
 TEST_F(EncodersTest, StridesAndDilationsThatTheEngineLacksAreErrors) {
   const auto encode = [&](const char* stride, const char* dilation) {
     errors.clear();

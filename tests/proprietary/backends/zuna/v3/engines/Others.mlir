@@ -66,12 +66,12 @@ func.func @main() {
 
 ^resize:
   %resizeCfg = "zuna.SBLD_CFG"() {WSBufEndAddr1 = 3 : ui4, WSBufConsumers1 = 1 : ui8} : () -> !sbldCfg
-  %picture = "zuna.SBLD_ACT1"(%resizeCfg, %input) : (!sbldCfg, !tensor) -> !sb
-  %leftOfPicture = "zuna.SBLD_LH"(%resizeCfg, %right) {sizeW = 2 : ui16, SliceTop = 1 : ui16, SliceBottom = 3 : ui16} : (!sbldCfg, !strip) -> !zuna.node.SbldHistoryResult
-  %abovePicture = "zuna.SBLD_TH"(%resizeCfg, %bottom) {sizeH = 2 : ui16, SliceLeft = 4 : ui16, SliceRight = 5 : ui16} : (!sbldCfg, !strip) -> !zuna.node.SbldHistoryResult
+  %image = "zuna.SBLD_ACT1"(%resizeCfg, %input) : (!sbldCfg, !tensor) -> !sb
+  %leftOfImage = "zuna.SBLD_LH"(%resizeCfg, %right) {sizeW = 2 : ui16, SliceTop = 1 : ui16, SliceBottom = 3 : ui16} : (!sbldCfg, !strip) -> !zuna.node.SbldHistoryResult
+  %aboveImage = "zuna.SBLD_TH"(%resizeCfg, %bottom) {sizeH = 2 : ui16, SliceLeft = 4 : ui16, SliceRight = 5 : ui16} : (!sbldCfg, !strip) -> !zuna.node.SbldHistoryResult
   %kept = "zuna.SBLD_MH"(%resizeCfg, %middle) : (!sbldCfg, !tensor) -> !sb
   %bilinear = "zuna.SBLD_BL"(%resizeCfg, %places) {operandSegmentSizes = array<i32: 1, 1, 0>, scaleFactorXFP = 0.5 : f64, scaleFactorYFP = 0.5 : f64, scaleLayerStartXLow = 1 : ui32, scaleLayerStartXHigh = 3 : ui32, scaleLayerStartYLow = 4 : ui32, scaleLayerStartYHigh = 2 : ui32, scaleFactorXInt = 5 : ui32, scaleFactorYInt = 6 : ui32, inputHW = #qir.size<height : 8, width : 8>, outputHW = #qir.size<height : 16, width : 16>, alignCorners = false, scaleFactorIDF = true} : (!sbldCfg, !zuna.node.CtrlResult) -> !zuna.node.SbldBLResult
-  %resized = "zuna.RESIZE"(%picture, %bilinear) {mode = #zuna.PoolMode_Bilinear, RSBufEndAddr = 3 : ui4, WSBufStartAddr = 4 : ui4, WSBufEndAddr = 7 : ui4, WSBufConsumers = 1 : ui8} : (!sb, !zuna.node.SbldBLResult) -> !sb
+  %resized = "zuna.RESIZE"(%image, %bilinear) {mode = #zuna.PoolMode_Bilinear, RSBufEndAddr = 3 : ui4, WSBufStartAddr = 4 : ui4, WSBufEndAddr = 7 : ui4, WSBufConsumers = 1 : ui8} : (!sb, !zuna.node.SbldBLResult) -> !sb
   %again = "zuna.RESIZE"(%resized) {mode = #zuna.PoolMode_NearestFloor, scaleFactorX = 0.5 : f64, scaleFactorY = 0.0 : f64, outputExtendW = 1 : ui16, RSBufStartAddr = 4 : ui4, RSBufEndAddr = 7 : ui4, WSBufStartAddr = 8 : ui4, WSBufEndAddr = 15 : ui4, WSBufConsumers = 4 : ui8} : (!sb) -> !sb
   %large = "zuna.STE"(%again) {RSBufStartAddr = 8 : ui4, RSBufEndAddr = 15 : ui4} : (!sb) -> !wide
   "zuna.flow_indicator"()[^resize, ^end] {coreId = 0 : ui8, IsLastFlow} : () -> ()

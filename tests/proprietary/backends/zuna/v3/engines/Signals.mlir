@@ -27,8 +27,8 @@ func.func @main() {
 
 ^factors:
   %cfg = "zuna.SBLD_CFG"() : () -> !sbldCfg
-  %picture = "zuna.SBLD_ACT1"(%cfg, %input) : (!sbldCfg, !tensor) -> !sb
-  %mean = "zuna.POOL"(%picture) {mode = #zuna.PoolMode_Avg, stride = #one, padding = #nothing, filterShape = #qir.size<height : 8, width : 8>, offset = 0 : i8, globalPooling = true, PoolFp16Subamt = 3 : ui5, PoolFp16Lsh = 5 : ui5} : (!sb) -> !sb
+  %image = "zuna.SBLD_ACT1"(%cfg, %input) : (!sbldCfg, !tensor) -> !sb
+  %mean = "zuna.POOL"(%image) {mode = #zuna.PoolMode_Avg, stride = #one, padding = #nothing, filterShape = #qir.size<height : 8, width : 8>, offset = 0 : i8, globalPooling = true, PoolFp16Subamt = 3 : ui5, PoolFp16Lsh = 5 : ui5} : (!sb) -> !sb
   %factors = "zuna.STE"(%mean) : (!sb) -> !pixel
   "zuna.flow_indicator"()[^factors, ^copy] {coreId = 0 : ui8} : () -> ()
 

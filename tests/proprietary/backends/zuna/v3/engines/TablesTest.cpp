@@ -52,7 +52,8 @@ class TablesTest : public testing::Test {
         tables, tables, tables, Mode(mode), qir::NNSizeAttr::get(context.get(), {1, 1}),
         qir::NNPaddingAttr::get(context.get(), {}), qir::NNSizeAttr::get(context.get(), {1, 1}),
         Conv3DInfo(), Type({}), Type({}));
-    convolution->setAttr(notes::Acc40BitShiftLength, builder.getI32IntegerAttr(accumulatorShift));
+    convolution->setAttr(annotations::Acc40BitShiftLength,
+                         builder.getI32IntegerAttr(accumulatorShift));
   }
 
   // Returns the constant. It must fill its buffer, whatever was there before, and end there.
@@ -102,6 +103,8 @@ TEST_F(TablesTest, LookupTablesHaveTheResultsOfAFunction) {
   EXPECT_EQ(look(ActLutMode::Recip, wide, wide, 129), 4096u | uint32_t(-2048) << 16);
 }
 
+// The filter has two outputs with different scales. The engine multiplies the sums of each output
+// by its scale, as a multiplier and a shift.
 TEST_F(TablesTest, HalfPrecisionTimesAnInt8FilterHasAFactorForEachOutput) {
   const float scales[] = {0.01f, 0.1f};
   const int32_t zeroPoints[] = {0, 0};
@@ -176,6 +179,8 @@ TEST_F(TablesTest, AddendsOfAComputedFilterHaveTheZeroPoints) {
   EXPECT_THAT(add(ConvMode::Dw, 3, Data({1, 2, 3})), ElementsAre(201, 202, 203));
 }
 
+// The table has the two slopes of a PReLU. For integers it has multipliers and shifts, for floats
+// numbers in half precision.
 TEST_F(TablesTest, SlopesAreFilledUpToSixteen) {
   const Shape wide(DataType::Int16Symmetric, {1, 1, 1, 2}), half(DataType::Float16, {1, 1, 1, 2});
   const auto create = [&](auto type, const Shape& result) {

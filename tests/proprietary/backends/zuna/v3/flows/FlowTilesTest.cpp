@@ -10,19 +10,21 @@ namespace {
 using mlir::Value;
 using qir::DataType;
 using test::ZunaFlowModule;
-namespace notes = test::notes;
+namespace annotations = test::annotations;
 
-// Returns a line for each operation of the flow, with its notes that aren't 0. Of the notes Blk0 to
-// Blk17, which are all equal, only the first one is listed.
+// Returns a line for each operation of the flow, with its annotations that aren't 0. Of the
+// annotations Blk0 to Blk17, which are all equal, only the first one is listed.
 std::string Describe(mlir::Block& flow) {
   std::string text;
   for (mlir::Operation& op : flow) {
     text += "  " + op.getName().stripDialect().str();
-    for (const mlir::NamedAttribute& note : op.getAttrs()) {
-      const llvm::StringRef name = note.getName();
-      const auto value = mlir::dyn_cast<mlir::IntegerAttr>(note.getValue());
-      if (name.starts_with("Blk") && name != notes::Blk0 && name != notes::BlkWalkerMode) continue;
-      if (mlir::isa<mlir::UnitAttr>(note.getValue())) text += " " + name.str();
+    for (const mlir::NamedAttribute& annotation : op.getAttrs()) {
+      const llvm::StringRef name = annotation.getName();
+      const auto value = mlir::dyn_cast<mlir::IntegerAttr>(annotation.getValue());
+      if (name.starts_with("Blk") && name != annotations::Blk0 &&
+          name != annotations::BlkWalkerMode)
+        continue;
+      if (mlir::isa<mlir::UnitAttr>(annotation.getValue())) text += " " + name.str();
       if (!value || !value.getType().isUnsignedInteger() || value.getValue().isZero()) continue;
       text += fmt::format(" {}={}", name.str(), value.getValue().getZExtValue());
     }
@@ -39,7 +41,7 @@ StepStatus Tile(ZunaFlowModule& module, const TileOptions& options = {}) {
     const StepStatus status = PushStep(tiles, *flow);
     if (status != StepStatus::Joined) return status;
   }
-  tiles.context.SetLinksInFlow(true);
+  tiles.context.SetMayBypassBuffer(true);
   EXPECT_TRUE(DoTile(tiles.context));
   CommitTiles(tiles);
   EXPECT_TRUE(succeeded(mlir::verify(*module.module)));
@@ -51,6 +53,7 @@ Op FindLast(ZunaFlowModule& module) {
   return *module.flows.back()->getOps<Op>().begin();
 }
 
+// Adds a flow with a sigmoid. It is made from one with a ReLU, whose operation gets a lookup table.
 Value AddSigmoid(ZunaFlowModule& m, Value x) {
   using namespace mlir::zuna::V3_0;  // NOLINT: operations
   const Value result = m.Activate(x);
@@ -64,6 +67,8 @@ Value AddSigmoid(ZunaFlowModule& m, Value x) {
   return result;
 }
 
+// Each case is a chain of flows that are computed together. The expected text shows the annotations
+// that the search for tiles leaves on their operations.
 TEST(FlowTiles, AreWrittenToOperations) {
   const struct {
     const char* name;
@@ -94,9 +99,7 @@ TEST(FlowTiles, AreWrittenToOperations) {
        },
        {.keepsHistory = true}},
       {"Tensor of two dimensions that is reshaped",
-       [](ZunaFlowModule& m, Value) {
-         return m.Reshape(m.AddInput({28, 64}), {1, 7, 4, 64});
-       }},
+       [](ZunaFlowModule& m, Value) { return m.Reshape(m.AddInput({28, 64}), {1, 7, 4, 64}); }},
       {"Convolution, and a resize that finds its places",
        [](ZunaFlowModule& m, Value x) { return m.Enlarge(m.Convolve(x, 1, 1, 0, 16)); },
        {.keepsHistory = true, .fusesResizes = true}},
@@ -120,7 +123,7 @@ TEST(FlowTiles, AreWrittenToOperations) {
        {.keepsHistory = true, .reusesInputs = true},
        96},
       {"Sigmoid", AddSigmoid, {}, 28},
-      {"Picture scaled with its means",
+      {"Image scaled with its means",
        [](ZunaFlowModule& m, Value x) { return m.Scale(x, m.Pool(x, 28, 0)); },
        {},
        28},

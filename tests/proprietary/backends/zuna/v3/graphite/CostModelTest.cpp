@@ -24,6 +24,8 @@ TEST(CostModelV3Test, LayersOfAGroupCostNoMemoryTrafficInBetween) {
   EXPECT_EQ(getLatency(0), 220u + 190u);
 }
 
+// The layers of a group are computed together. The chain has seven layers, and its sum also reads
+// the result of an earlier one.
 TEST(CostModelV3Test, GroupsGetLongerWithTheOptimisationLevel) {
   test::ZunaGraph network(qir::DataType::UInt8Asymmetric, TargetId::ZUNA_3_0);
   qir::Tensor* first = network.Convolve<qir::Conv2DLayer>(network.AddInput({1, 8, 8, 16}), 16, {});

@@ -79,10 +79,11 @@ TEST(Pipeline, ConvertsTheTypeBehindALayerThatCannot) {
   EXPECT_EQ(graph.Kinds(), "ReLULayer DepthwiseConv2DLayer");
 }
 
+// The window of each convolution covers its whole image, so that the result has a single pixel.
 TEST(Pipeline, ConvolutionsOfTheWholeImageBecomeFullyConnectedLayers) {
-  const auto run = [](const Dimensions& picture, uint32_t window) {
+  const auto run = [](const Dimensions& image, uint32_t window) {
     test::ZunaGraph graph(DataType::UInt8Asymmetric, kTarget);
-    graph.AddOutput(graph.Convolve<Conv2DLayer>(graph.AddInput(picture), 16, {window, window}));
+    graph.AddOutput(graph.Convolve<Conv2DLayer>(graph.AddInput(image), 16, {window, window}));
     EXPECT_TRUE(RunPipeline(graph));
     return graph.Kinds();
   };

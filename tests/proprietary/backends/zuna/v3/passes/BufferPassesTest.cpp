@@ -12,10 +12,10 @@ using test::GetIntAttr;
 class BufferPassesTest : public test::EnginePassTest {
  protected:
   size_t CountFlows() { return FindAll<test::FlowIndicatorOp>().size(); }
-  // Notes a channel mode on the operation that gives `value`: the one that its buffer has, or that
-  // it requires or suggests for the tensor that it reads or writes.
-  void SetMode(Value value, const test::IntegerNote& note, uint32_t mode) {
-    test::SetNotes(value.getDefiningOp(), {{note, mode}});
+  // Annotates a channel mode on the operation that gives `value`: the one that its buffer has, or
+  // that it requires or suggests for the tensor that it reads or writes.
+  void SetMode(Value value, const test::IntegerAnnotation& annotation, uint32_t mode) {
+    test::SetAnnotations(value.getDefiningOp(), {{annotation, mode}});
   }
   // Returns the channel mode of the buffer that holds `tensor`.
   uint32_t GetMode(Value tensor) { return test::WalkToInterfaceOp(tensor).getBufferCMode(); }
@@ -47,11 +47,11 @@ TEST_F(BufferPassesTest, CopiesTensorsThatBelongInSeveralBuffers) {
 TEST_F(BufferPassesTest, GivesTheBufferTheModeThatAReaderRequiresFirst) {
   const Value input = AddInput({1, 8, 8, 1});
   Pool(input, 2, 2);
-  SetMode(GetLoader(0), notes::BufferCModeSuggestion, 4);
+  SetMode(GetLoader(0), annotations::BufferCModeSuggestion, 4);
   Activate(input);
-  SetMode(GetLoader(1), notes::BufferCModeRequirement, 4);
+  SetMode(GetLoader(1), annotations::BufferCModeRequirement, 4);
   Activate(input);
-  SetMode(GetLoader(2), notes::BufferCModeRequirement, 16);
+  SetMode(GetLoader(2), annotations::BufferCModeRequirement, 16);
   ASSERT_TRUE(Run(CreateBufferMaterializationPass(/*level=*/0, /*isSecondRun=*/false)));
   EXPECT_EQ(GetMode(input), 4u);
   EXPECT_EQ(CountFlows(), 4u);
@@ -61,17 +61,17 @@ TEST_F(BufferPassesTest, GivesTheBufferTheModeThatAReaderRequiresFirst) {
 // one requires mode 4 as well, but can read `gray` in mode 1.
 TEST_F(BufferPassesTest, CopiesTensorsThatEnginesCantReadInTheirMode) {
   const Value input = AddInput({1, 8, 8, 16}), gray = AddInput({1, 8, 8, 1});
-  SetMode(gray, notes::BufferCMode, 1);
+  SetMode(gray, annotations::BufferCMode, 1);
   for (const Value& tensor : {input, input, input, gray}) Activate(tensor);
   for (const auto& [flow, mode] : {std::pair(0, 4), {1, 4}, {2, 16}, {3, 4}}) {
-    SetMode(GetLoader(flow), notes::BufferCModeRequirement, mode);
+    SetMode(GetLoader(flow), annotations::BufferCModeRequirement, mode);
   }
   ASSERT_TRUE(Run(CreateFlowIOLegalizationPass(/*level=*/2)));
   EXPECT_EQ(CountFlows(), 5u);
   test::SteOp copy = FindAll<test::SteOp>().front();
-  EXPECT_EQ(GetIntAttr(copy, notes::BlockCModeRequirement), 16);
+  EXPECT_EQ(GetIntAttr(copy, annotations::BlockCModeRequirement), 16);
   EXPECT_EQ(GetMode(copy), 4u);
-  EXPECT_TRUE(copy->hasAttr(notes::EnableReshapeForOutput));
+  EXPECT_TRUE(copy->hasAttr(annotations::EnableReshapeForOutput));
 }
 
 // `block` is the number of channels that the engine writes side by side.
@@ -80,13 +80,13 @@ TEST_F(BufferPassesTest, ReshapesResultsForBuffersWithFewerChannels) {
   for (const auto& [buffer, block, reshapes] :
        {std::tuple(1, 4, true), {4, 16, true}, {4, 1, false}, {16, 4, false}}) {
     const Value result = Activate(input);
-    SetMode(result, notes::BufferCMode, buffer);
-    SetMode(result, notes::BufferCModeRequirement, block);
+    SetMode(result, annotations::BufferCMode, buffer);
+    SetMode(result, annotations::BufferCModeRequirement, block);
     ASSERT_TRUE(Run(CreateFlowIOLegalizationPass(/*level=*/2)));
-    EXPECT_EQ(result.getDefiningOp()->hasAttr(notes::EnableReshapeForOutput), reshapes);
+    EXPECT_EQ(result.getDefiningOp()->hasAttr(annotations::EnableReshapeForOutput), reshapes);
   }
-  SetMode(input, notes::BufferCMode, 8);  // there is no such mode
-  SetMode(GetLoader(0), notes::BufferCModeRequirement, 16);
+  SetMode(input, annotations::BufferCMode, 8);  // there is no such mode
+  SetMode(GetLoader(0), annotations::BufferCModeRequirement, 16);
   EXPECT_FALSE(Run(CreateFlowIOLegalizationPass(/*level=*/2)));
 }
 

@@ -11,8 +11,8 @@ using test::GetIntAttr;
 
 class ConstantPassesTest : public test::EnginePassTest {
  protected:
-  static void Set(Operation* op, const test::IntegerNote& note, uint32_t value) {
-    test::SetNotes(op, {{note, value}});
+  static void Set(Operation* op, const test::IntegerAnnotation& annotation, uint32_t value) {
+    test::SetAnnotations(op, {{annotation, value}});
   }
   template <typename Op>
   Op FindIn(mlir::Block* flow) {
@@ -25,7 +25,7 @@ class ConstantPassesTest : public test::EnginePassTest {
     Convolve(input, 1, 1, 0, 16);
     std::array loaders = {FindIn<test::CbldWtOp>(flows[0]), FindIn<test::CbldWtOp>(flows[1])};
     loaders[1].getInputMutable().assign(loaders[0].getInput());
-    for (test::CbldWtOp loader : loaders) Set(loader, notes::TileC, 16);
+    for (test::CbldWtOp loader : loaders) Set(loader, annotations::TileC, 16);
     return loaders;
   }
   // Packs the filters, and returns how many there are then.
@@ -42,7 +42,7 @@ TEST_F(ConstantPassesTest, PacksASharedFilterOnce) {
 
 // Tiles of 8 instead of 16 channels take another layout.
 TEST_F(ConstantPassesTest, PacksAFilterOnceForEachLayout) {
-  Set(ShareFilter()[1], notes::TileC, 8);
+  Set(ShareFilter()[1], annotations::TileC, 8);
   EXPECT_EQ(CountPacked(), 2u);
 }
 
@@ -58,11 +58,11 @@ TEST_F(ConstantPassesTest, CompressesFiltersThatTheEngineCanRead) {
       auto data = mlir::cast<mlir::qir::DataAttr>(constant.getValueAttr()).getBuffer();
       for (size_t i = 0; i < data.size(); ++i) data[i] = i % 2 ? i / 2 % 100 + 1 : 0;
       ASSERT_TRUE(Run(CreateFilterAnalysisPass(/*isPruned=*/false)));
-      EXPECT_TRUE(loader->hasAttr(notes::WgtCompress));
+      EXPECT_TRUE(loader->hasAttr(annotations::WgtCompress));
       for (Operation* op : {loader.getOperation(), &flows.back()->back()}) {
         const int value = op == loader ? tile : flowTile;
-        Set(op, notes::TileC, value);
-        Set(op, notes::FirstTileC, value);
+        Set(op, annotations::TileC, value);
+        Set(op, annotations::FirstTileC, value);
       }
       ASSERT_TRUE(Run(CreateFilterRepackingPass()));
       EXPECT_EQ(test::HasSparseWeight(loader), tile == 64 || flowTile == 16);
@@ -89,10 +89,10 @@ TEST_F(ConstantPassesTest, LoadsFiltersEarlyIfTheyAreLoadedOften) {
   for (const auto& [mode, tileHeight, walkerMode, isEarly, isComputed] : cases) {
     Convolve(input, 1, 1, 0, 16, mode);
     if (isComputed) FindIn<test::CbldWtOp>(flows.back()).getInputMutable().assign(input);
-    Set(&flows.back()->back(), notes::TileH, tileHeight);
-    Set(&flows.back()->back(), notes::TileWalkerMode, walkerMode);
+    Set(&flows.back()->back(), annotations::TileH, tileHeight);
+    Set(&flows.back()->back(), annotations::TileWalkerMode, walkerMode);
     ASSERT_TRUE(Run(CreateAnnotateWgtEarlyStartPass()));
-    EXPECT_EQ(FindIn<test::CbldWtOp>(flows.back())->hasAttr(notes::WgtEarlyStart), isEarly);
+    EXPECT_EQ(FindIn<test::CbldWtOp>(flows.back())->hasAttr(annotations::WgtEarlyStart), isEarly);
   }
 }
 
@@ -117,15 +117,15 @@ class CfldCfgPostProcessingPassTest : public ConstantPassesTest {
     } else {
       Create<test::CfldBnOp>(second, factors);
     }
-    Set(&flow->back(), notes::ActC, channels);
-    Set(&flow->back(), notes::FirstTileC, tileChannels);
+    Set(&flow->back(), annotations::ActC, channels);
+    Set(&flow->back(), annotations::FirstTileC, tileChannels);
     ASSERT_TRUE(Run(CreateCfldCfgPostProcessingPass()));
   }
   // Returns how many configurations are still used, and the "CntDist" that the pass gave them.
   std::pair<int, int64_t> Count() {
     const auto cfgs = FindAll<test::CfldCfgOp>();
     return {llvm::count_if(cfgs, [](test::CfldCfgOp cfg) { return !cfg->use_empty(); }),
-            GetIntAttr(cfgs.front(), notes::CntDist)};
+            GetIntAttr(cfgs.front(), annotations::CntDist)};
   }
 };
 

@@ -11,7 +11,7 @@ class DLFPassTest : public test::EnginePassTest {
   size_t Fuse(uint32_t level) {
     EXPECT_TRUE(Run(CreateDLFPass(level)) && Run(CreateDCEPass()));
     const auto flows = FindAll<test::FlowIndicatorOp>();
-    for (test::FlowIndicatorOp flow : flows) EXPECT_TRUE(flow->hasAttr(notes::FirstTileC));
+    for (test::FlowIndicatorOp flow : flows) EXPECT_TRUE(flow->hasAttr(annotations::FirstTileC));
     return flows.size();
   }
   // Adds `count` convolutions, each with an activation behind it.
@@ -35,7 +35,7 @@ INSTANTIATE_TEST_SUITE_P(Levels, DLFLevelTest,
 // The graph can mark a layer as the first one of a group: the fusion head.
 TEST_F(DLFPassTest, JoinsNoFlowAcrossAFusionHead) {
   AddOutput(AddChain(AddInput({1, 16, 16, 16}), 4));
-  flows[4]->back().setAttr(notes::FusionHead, builder.getBoolAttr(true));
+  flows[4]->back().setAttr(annotations::FusionHead, builder.getBoolAttr(true));
   EXPECT_EQ(Fuse(3), 2u);
 }
 

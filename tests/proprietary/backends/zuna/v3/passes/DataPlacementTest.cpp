@@ -24,6 +24,8 @@ class DataPlacementTest : public test::CopyPassTest {
   }
 };
 
+// Inputs, views and constants only describe tensors. They stand in blocks between the flows, which
+// compute.
 TEST_F(DataPlacementTest, MovesDescriptionsToTheFirstFlowThatNeedsThem) {
   const Value input = Input(), unused = View(input);
   const Value view = View(View(input)), constant = Constant();
@@ -58,6 +60,7 @@ TEST_F(DataPlacementTest, GivesManyReadersOneView) {
   EXPECT_TRUE(mlir::isa<test::OutputTensorOp>(test::WalkToInterfaceOp(last)));
 }
 
+// Of three flows, the second one computes a tensor that nothing reads.
 TEST_F(DataPlacementTest, RemovesOperationsThatNoOutputNeeds) {
   const Value input = Input();
   const Value a = Flow({View(input)});

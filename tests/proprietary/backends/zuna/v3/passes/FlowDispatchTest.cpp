@@ -48,7 +48,8 @@ class FlowDispatchPassTest : public test::CopyPassTest {
     EXPECT_TRUE(Run(CreateFlowDispatchPass(numCores, {.generations = 2}, reorders)));
     std::string cores;
     for (test::FlowIndicatorOp flow : FindAll<test::FlowIndicatorOp>()) {
-      cores += std::to_string(flow.getCoreId()) + (flow->hasAttr(notes::IsLastFlow) ? "!" : "");
+      cores +=
+          std::to_string(flow.getCoreId()) + (flow->hasAttr(annotations::IsLastFlow) ? "!" : "");
     }
     return cores;
   }
@@ -67,7 +68,7 @@ TEST_F(FlowDispatchPassTest, PutsBranchesOnTheCoresOfTheirIds) {
   const Value input = Input();
   for (const int branch : {5, -1, 2}) {
     Flow({input});
-    flows.back()->back().setAttr(notes::BranchId, builder.getI32IntegerAttr(branch));
+    flows.back()->back().setAttr(annotations::BranchId, builder.getI32IntegerAttr(branch));
   }
   EXPECT_EQ(Dispatch(2), "11!0!");
 }

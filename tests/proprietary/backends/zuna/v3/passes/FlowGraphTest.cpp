@@ -38,6 +38,8 @@ TEST_F(FlowGraphTest, KnowsWhichFlowsReadWhichResults) {
   EXPECT_THAT(graph.order.GetPredecessors(2), ElementsAre(0, 1));
 }
 
+// There are two branches: flow c reads the result of a, and d that of b. The second time, c must
+// also run before b.
 TEST_F(FlowGraphTest, PutsBranchesIntoOneChain) {
   const Value input = Input();
   const Value a = Flow({input}), b = Flow({input});

@@ -77,12 +77,14 @@ TEST_F(InsertHSEOperationsPassTest, CoresMeetAfterALayerThatTheyShare) {
 
 class WaitFlowAnalysisPassTest : public test::EnginePassTest {
  protected:
-  // Notes which banks of the share buffer the operation writes.
+  // Annotates which banks of the share buffer the operation writes.
   static void SetBanks(mlir::Operation* op, uint32_t first, uint32_t last) {
-    test::SetNotes(op, {{notes::WSBufStartAddr, first}, {notes::WSBufEndAddr, last}});
+    test::SetAnnotations(op,
+                         {{annotations::WSBufStartAddr, first}, {annotations::WSBufEndAddr, last}});
   }
   static void SetSecondBanks(mlir::Operation* loader, uint32_t first, uint32_t last) {
-    test::SetNotes(loader, {{notes::WSBufStartAddr2, first}, {notes::WSBufEndAddr2, last}});
+    test::SetAnnotations(
+        loader, {{annotations::WSBufStartAddr2, first}, {annotations::WSBufEndAddr2, last}});
   }
   // Engines as commands number them.
   static constexpr int64_t kNone = 0, kPool = 3, kLoader = 5;
@@ -92,8 +94,8 @@ class WaitFlowAnalysisPassTest : public test::EnginePassTest {
     EXPECT_TRUE(Run(CreateWaitFlowAnalysisPass(2)));
     std::vector<int64_t> engines;
     for (test::FlowIndicatorOp flow : FindAll<test::FlowIndicatorOp>()) {
-      engines.push_back(test::GetIntAttr(flow, notes::WaitPrevFlowEngineId));
-      EXPECT_EQ(flow->hasAttr(notes::WaitPrevFlowDone), engines.back() != 0);
+      engines.push_back(test::GetIntAttr(flow, annotations::WaitPrevFlowEngineId));
+      EXPECT_EQ(flow->hasAttr(annotations::WaitPrevFlowDone), engines.back() != 0);
     }
     return engines;
   }
@@ -146,7 +148,7 @@ class DependencyAnalysisPassTest : public test::EnginePassTest {
       flow->getOperations().splice(std::prev(flow->end()), other->getOperations());
       other->erase();
     }
-    flow->back().setAttr(notes::UseConstReload, builder.getUnitAttr());
+    flow->back().setAttr(annotations::UseConstReload, builder.getUnitAttr());
     const auto loaders = llvm::to_vector<3>(flow->getOps<test::CfldBnOp>());
     for (test::CfldBnOp loader : llvm::reverse(loaders)) {
       if (!loadsBeforehand) break;
@@ -156,8 +158,8 @@ class DependencyAnalysisPassTest : public test::EnginePassTest {
     EXPECT_TRUE(Run(CreateDependencyAnalysisPass()));
     std::string waits, wakes;
     for (test::CfldBnOp loader : loaders) {
-      waits += loader->hasAttr(notes::ewe_cfld_const.wait) ? '1' : '0';
-      wakes += test::GetFirstUser(loader)->hasAttr(notes::ewe_cfld_const.wakeup) ? '1' : '0';
+      waits += loader->hasAttr(annotations::ewe_cfld_const.wait) ? '1' : '0';
+      wakes += test::GetFirstUser(loader)->hasAttr(annotations::ewe_cfld_const.wakeup) ? '1' : '0';
     }
     return waits + " " + wakes;
   }

@@ -8,7 +8,7 @@
 namespace quiren::zuna::V3_0 {
 namespace {
 
-namespace notes = test::notes;
+namespace annotations = test::annotations;
 
 bool TileAll(test::ZunaFlowModule& module) {
   mlir::PassManager manager(module.context.get());
@@ -21,11 +21,11 @@ TEST(TilingPass, TilesOnlyFlowsWithoutTiles) {
   test::ZunaFlowModule module(qir::DataType::Int8Symmetric);
   const auto x = module.Convolve(module.AddInput({1, 56, 56, 64}), 3, 1, 1, 64);
   module.AddOutput(module.Activate(module.Activate(x)));
-  module.flows[1]->back().setAttr(notes::FirstTileC, module.builder.getI16IntegerAttr(7));
+  module.flows[1]->back().setAttr(annotations::FirstTileC, module.builder.getI16IntegerAttr(7));
   ASSERT_TRUE(TileAll(module));
-  EXPECT_EQ(test::GetIntAttr(&module.flows[0]->back(), notes::FirstTileH), 30);
-  EXPECT_EQ(test::GetIntAttr(&module.flows[1]->back(), notes::FirstTileH), 0);
-  EXPECT_EQ(test::GetIntAttr(&module.flows[2]->back(), notes::FirstTileH), 56);
+  EXPECT_EQ(test::GetIntAttr(&module.flows[0]->back(), annotations::FirstTileH), 30);
+  EXPECT_EQ(test::GetIntAttr(&module.flows[1]->back(), annotations::FirstTileH), 0);
+  EXPECT_EQ(test::GetIntAttr(&module.flows[2]->back(), annotations::FirstTileH), 56);
 }
 
 TEST(TilingPass, FailsWhenNoTilesFit) {

@@ -44,10 +44,11 @@ class Trial : public ZunaGraph {
   }
 };
 
+// Most of these convolutions break a limit, and the reasons say which one.
 TEST(SupportReasons, NameTheLimitsOfConvolutions) {
   Trial bytes(kByte), wide(kWide), half(kHalf);
-  const auto convolve = [](Trial& g, const Dimensions& picture, const ZunaGraph::Window& window) {
-    Tensor* result = Convolve<Conv2DLayer>(g, picture, 16, window);
+  const auto convolve = [](Trial& g, const Dimensions& image, const ZunaGraph::Window& window) {
+    Tensor* result = Convolve<Conv2DLayer>(g, image, 16, window);
     result->shape.quant = QuantInfo(result->shape.GetScale() / 16);
     return g.GetReasons(result);
   };
@@ -107,6 +108,8 @@ TEST(SupportReasons, NameTheLimitsOfTransposedConvolutions) {
   EXPECT_EQ(transpose(5, 6, 20), "stride height (5)\nstride width (5)\n");
 }
 
+// The input has half precision, and the filter 8-bit integers. The first filter has a scale for
+// each of its outputs.
 TEST(SupportReasons, FiltersMustSuitTheTypesOfInputAndResult) {
   const float scales[] = {0.01f, 0.1f};
   const int32_t zeroPoints[] = {0, 0};
@@ -160,6 +163,7 @@ TEST(SupportReasons, PositionsAndAxesMustBeConstants) {
             "Cannot support Int32 input\n");
 }
 
+// Each layer breaks a limit, or just keeps to it.
 TEST(SupportReasons, NameTheLimitsOfScales) {
   Trial g(kHalf);
   const auto resize = [&](uint32_t from, uint32_t to, bool alignCorners) {

@@ -3,7 +3,7 @@
 #include <llvm/ADT/StringExtras.h>
 
 #include "tests/support/FusingZunaNetwork.h"
-#include "tests/support/WatchedEngine.h"
+#include "tests/support/WatchedSimulator.h"
 #include "tests/support/ZunaLayers.h"
 #include "tests/support/ZunaRun.h"
 
@@ -61,7 +61,7 @@ class CommandFieldsTest : public ZunaPhoneTest {
     std::span<uint32_t> program;
     size_t changedWord = 0;
     uint32_t changedBits = 0;
-    const test::WatchedEngine engine([&](std::span<uint32_t> words, uint32_t core) {
+    const test::WatchedSimulator simulator([&](std::span<uint32_t> words, uint32_t core) {
       if (core != 0) return;
       program = words;
       program[changedWord] ^= changedBits;
@@ -117,6 +117,8 @@ qir::Tensor* AddRareLayers(ZunaGraph& g) {
   return g.Add<PReluLayer>({wide, g.MakeConstant({1})});
 }
 
+// Tries random networks, and one for each kind of layer. The list at the end has all fields that
+// never changed a result, with the reason for each.
 TEST_P(CommandFieldsTest, AreNoticedWhenTheyAreWrong) {
   for (uint32_t seed = 52; seed < 68; ++seed) {
     FusingZunaNetwork network(seed);

@@ -28,17 +28,17 @@ class Convolution {
   // Returns a network of one layer of kind T, or null if there can't be such a layer.
   template <typename T>
   std::unique_ptr<ZunaGraph> Make() {
-    constexpr bool kIsPicture = !std::is_same_v<T, FullyConnectedLayer>;
+    constexpr bool kIsImage = !std::is_same_v<T, FullyConnectedLayer>;
     constexpr bool kIsDepthwise = std::is_same_v<T, DepthwiseConv2DLayer>;
     ZunaGraph& g = *graph_;
     const uint32_t channels = kIsDepthwise ? kOutputs : 12;
-    Tensor* x = g.AddInput(kIsPicture ? Dimensions{1, 9, 8, channels} : Dimensions{4, channels});
+    Tensor* x = g.AddInput(kIsImage ? Dimensions{1, 9, 8, channels} : Dimensions{4, channels});
     Dimensions dims{kOutputs, channels};
-    if (kIsPicture) dims = {kOutputs, 3, 3, channels};
+    if (kIsImage) dims = {kOutputs, 3, 3, channels};
     if (kIsDepthwise) dims = {1, 3, 3, kOutputs};
     Tensor *filter = MakeFilter(dims), *bias = MakeBias(*x, *filter);
     Tensor* y = nullptr;
-    if constexpr (kIsPicture) {
+    if constexpr (kIsImage) {
       y = g.Add<T>(MakeType(result_, {1, 9, 8, kOutputs}, 8), {x, filter, bias}, NNSize{1, 1},
                    NNPadding{1, 1, 1, 1}, NNSize{1, 1});
     } else {

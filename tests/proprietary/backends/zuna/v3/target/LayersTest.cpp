@@ -66,18 +66,9 @@ const test::ZunaLayer kOthers[] = {
     {"Sigmoid", [](auto& g) { return Apply<qir::SigmoidLayer>(g, 1, false); }},
     {"Tanh", [](auto& g) { return Apply<qir::TanhLayer>(g, 1, false); }},
 
-    {"Min",
-     [](auto& g) {
-       return Combine<qir::ElementWiseMinLayer>(g, {1, 4, 6, 8});
-     }},
-    {"Mul",
-     [](auto& g) {
-       return Combine<qir::ElementWiseMulLayer>(g, {1, 4, 6, 8});
-     }},
-    {"RSub",
-     [](auto& g) {
-       return Combine<qir::ElementWiseRSubLayer>(g, {1, 4, 6, 8}, 2);
-     }},
+    {"Min", [](auto& g) { return Combine<qir::ElementWiseMinLayer>(g, {1, 4, 6, 8}); }},
+    {"Mul", [](auto& g) { return Combine<qir::ElementWiseMulLayer>(g, {1, 4, 6, 8}); }},
+    {"RSub", [](auto& g) { return Combine<qir::ElementWiseRSubLayer>(g, {1, 4, 6, 8}, 2); }},
     {"ChannelWiseAdd", [](auto& g) { return Combine<qir::ChannelWiseAddLayer>(g, {8}, 2); }},
     {"Pow 0", [](auto& g) { return Raise(g, 0); }},
     {"Pow 1, in other steps", [](auto& g) { return Raise(g, 1); }},
@@ -115,13 +106,9 @@ const test::ZunaLayer kOthers[] = {
                                                     {3, 3, {1, 1}, {20, 20, 20, 20}, {10, 10}});
      }},
     {"Conv2D, mostly zeros",
-     [](auto& g) {
-       return ConvolveSparsely<qir::Conv2DLayer>(g, {24, 3, 3, 24}, {});
-     }},
+     [](auto& g) { return ConvolveSparsely<qir::Conv2DLayer>(g, {24, 3, 3, 24}, {}); }},
     {"DepthwiseConv2D, mostly zeros",
-     [](auto& g) {
-       return ConvolveSparsely<qir::DepthwiseConv2DLayer>(g, {1, 3, 3, 24}, {});
-     }},
+     [](auto& g) { return ConvolveSparsely<qir::DepthwiseConv2DLayer>(g, {1, 3, 3, 24}, {}); }},
 };
 
 class LayersTest : public ZunaPhoneTest {};

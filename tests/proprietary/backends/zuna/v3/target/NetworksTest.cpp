@@ -3,7 +3,7 @@
 #include "bench/MobileNetGraph.h"
 #include "host/platform/LogRecords.h"
 #include "tests/support/ProfileLog.h"
-#include "tests/support/WatchedEngine.h"
+#include "tests/support/WatchedSimulator.h"
 #include "tests/support/ZunaNetworks.h"
 #include "tests/support/ZunaRun.h"
 
@@ -14,7 +14,7 @@ namespace {
 
 using namespace test::zuna_run;  // NOLINT: this is what the tests are about
 using namespace qir;             // NOLINT
-using test::WatchedEngine;
+using test::WatchedSimulator;
 using test::ZunaGraph;
 
 constexpr DataType kUInt8 = DataType::UInt8Asymmetric;
@@ -52,7 +52,7 @@ TEST_P(NetworksTest, GiveTheSameBytesInFewerBatches) {
       const auto runtime = compiler::Compile(network.context.GetModule(), options).runtime;
       ASSERT_TRUE(runtime && runtime->Prepare());
       batches.push_back(0);
-      const WatchedEngine engine([&](std::span<const uint32_t> program, uint32_t) {
+      const WatchedSimulator simulator([&](std::span<const uint32_t> program, uint32_t) {
         batches.back() += test::CountBatches(program);
       });
       std::vector<uint8_t> output(bench::kClasses * GetDataTypeSize(type));
@@ -77,7 +77,7 @@ TEST_P(NetworksTest, KeepTilesOnTheChipForLaterLayers) {
     Tensor* y = network.Convolve<Conv2DLayer>(x, 64, {1, 1});
     network.AddOutput(network.Add<ElementWiseAddLayer>(network.Type(y->shape.dims(), 12), {y, x}));
     batches.push_back(0);
-    const WatchedEngine engine([&](std::span<const uint32_t> program, uint32_t) {
+    const WatchedSimulator simulator([&](std::span<const uint32_t> program, uint32_t) {
       batches.back() += test::CountBatches(program);
     });
     EXPECT_LE(RunAndCompare(network, {"test", level}), 1.01f);
@@ -113,7 +113,7 @@ TEST_P(NetworksTest, FailIfACommandReadsFromAWrongAddress) {
   const test::NetworkExample example(network.graph);
   const auto runtime = Compile(network).runtime;
   ASSERT_TRUE(runtime);
-  const WatchedEngine engine([](std::span<uint32_t> program, uint32_t) {
+  const WatchedSimulator simulator([](std::span<uint32_t> program, uint32_t) {
     for (zuna3::StreamReader reader(program); const auto packet = reader.Next();) {
       const zuna3::Command* const load = packet->Find(zuna3::CommandId::SBLD_ACT1);
       if (load)
@@ -187,7 +187,7 @@ TEST_P(NetworksTest, GiveTheSameResultsWithCompressedFilters) {
           g.Type({40, 3, 3, 32}), [](size_t i) { return i % 40 == 0 ? 0.0f : std::sin(i * 1.7f); });
       g.AddOutput(g.Convolve<Conv2DLayer>(x, filter, g.MakeBias(x, filter, 40), {}, 18));
       isCompressed.push_back(false);
-      const WatchedEngine engine([&](std::span<const uint32_t> program, uint32_t) {
+      const WatchedSimulator simulator([&](std::span<const uint32_t> program, uint32_t) {
         isCompressed.back() = test::CountPackets(program, [](const zuna3::Packet& packet) {
           return packet.Get(zuna3::CBLD_CFG::wt_compress);
         });
@@ -200,6 +200,7 @@ TEST_P(NetworksTest, GiveTheSameResultsWithCompressedFilters) {
   }
 }
 
+// A profile of the run must name each layer of the network.
 TEST_P(NetworksTest, ReportTheTimeOfEachLayer) {
   const test::ProfileLog profile;
   ZunaGraph network(kUInt8, target);

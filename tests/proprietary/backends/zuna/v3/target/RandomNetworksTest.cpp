@@ -3,9 +3,9 @@
 #include <thread>
 
 #include "tests/support/FusingZunaNetwork.h"
-#include "tests/support/ReversingEngine.h"
+#include "tests/support/ReversingSimulator.h"
 #include "tests/support/SeparateConversions.h"
-#include "tests/support/WatchedEngine.h"
+#include "tests/support/WatchedSimulator.h"
 #include "tests/support/ZunaRun.h"
 
 // Random networks, compiled for ZUNA 3.0 and run on the simulated accelerator.
@@ -48,6 +48,8 @@ class RandomNetworksTest : public ZunaPhoneTest {
   }
 };
 
+// Each network is compiled with one of the settings. The simulated accelerator must compute the
+// same as simple loops over the layers do, except for rounding.
 TEST_P(RandomNetworksTest, GiveTheResultsOfPlainKernels) {
   const Arguments kSettings[] = {{"test", "--opt=0"},
                                  {"test", "--opt=1", "--num-zuna=2"},
@@ -62,7 +64,7 @@ TEST_P(RandomNetworksTest, GiveTheResultsOfPlainKernels) {
     for (const qir::OutputLayer* output : network.graph.outputs) {
       tolerances.push_back(network.GetTolerance(*output->GetInput(0)));
     }
-    const test::WatchedEngine engine([&](std::span<const uint32_t> program, uint32_t) {
+    const test::WatchedSimulator simulator([&](std::span<const uint32_t> program, uint32_t) {
       batches[setting] += test::CountBatches(program);
     });
     const Results results = CompileAndRun(network, kSettings[setting]);
@@ -107,20 +109,20 @@ TEST_P(RandomNetworksTest, GiveTheSameBytesEveryTime) {
       const auto changed = Compile(*Make(seed), setting, &stored).runtime;
       ASSERT_TRUE(changed);
       {
-        const test::WatchedEngine engine([&](std::span<const uint32_t> program, uint32_t) {
+        const test::WatchedSimulator simulator([&](std::span<const uint32_t> program, uint32_t) {
           batches[setting.back()] += test::CountBatches(program);
         });
         EXPECT_EQ(example.Infer(*changed), expected);
       }
-      test::ReversingEngine engine;
+      test::ReversingSimulator simulator;
       const auto restoreAndInfer = [&] {
         const auto restored = Runtime::CreateDefault();
         return restored->RestoreCompiledNetwork(stored) ? example.Infer(*restored) : std::nullopt;
       };
       EXPECT_EQ(restoreAndInfer(), expected) << "restored";
-      if (engine.CountCores() < 2) continue;
+      if (simulator.CountCores() < 2) continue;
       ++split;
-      engine.ignoresWaits = true;
+      simulator.ignoresWaits = true;
       spoilt += restoreAndInfer() != expected;
     }
   };
@@ -141,6 +143,8 @@ TEST_P(RandomNetworksTest, CompileIfJoinedFlowsKeepTheirWeightsInAnotherWay) {
   EXPECT_TRUE(Compile(network, {"test", "--opt=3"}).runtime);
 }
 
+// All threads compile and run the same networks at the same time, and must get the same results as
+// one thread alone.
 TEST_P(RandomNetworksTest, CompileAndRunInSeveralThreads) {
   constexpr uint32_t kThreads = 4;
   // Each thread has networks of its own. The last ones are for the expected results. This thread

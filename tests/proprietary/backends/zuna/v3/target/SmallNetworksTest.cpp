@@ -151,9 +151,7 @@ const struct {
        return g.Add<ReLULayer>({Convolve3D(g, g.AddInput({1, 4, 6, 6, 8}), {1, 3, 5, 5, 8})});
      }},
     {"a 3-D convolution whose filter is loaded in parts", kInt8,
-     [](ZunaGraph& g) {
-       return Convolve3D(g, g.AddInput({1, 2, 3, 3, 256}), {1, 1, 2, 2, 256});
-     }},
+     [](ZunaGraph& g) { return Convolve3D(g, g.AddInput({1, 2, 3, 3, 256}), {1, 1, 2, 2, 256}); }},
     {"80,000 channels as two outputs", kUInt8,
      [](ZunaGraph& g) {
        Tensor *x = g.AddInput({1, 1, 1, 40000}), *y = g.AddInput({1, 1, 1, 40000});

@@ -103,6 +103,8 @@ std::unique_ptr<dla::CompiledResult> CompileAlone(Network& network, Runtime& run
       .TakeResult();
 }
 
+// Besides its commands, a compiled network has sections of bytes, each with a number that says what
+// it holds. With debug information, there is one more.
 TEST_F(ZunaBackendTest, KeepsItsSettingsInSections) {
   const auto runtime = Runtime::CreateDefault();
   const auto getTags = [](const dla::CompiledResult& result) {
@@ -147,6 +149,7 @@ TEST_F(ZunaBackendTest, UsesUpToFiveCores) {
   }
 }
 
+// A network that was compiled for two cores is restored on a machine that has only one.
 TEST_F(ZunaBackendTest, NeedsTheCoresThatItCompiledFor) {
   const auto store = [&](uint8_t cores) {
     Network network;

@@ -23,11 +23,12 @@ constexpr uint32_t kBufferRowBytes = 256;  // in the convolution buffer
 constexpr uint32_t kBanks = 16;            // of the share buffer
 
 enum Axis { kRows, kColumns };
-constexpr uint32_t TileSize::*kSides[] = {&TileSize::h, &TileSize::w};
+constexpr uint32_t TileSize::* kSides[] = {&TileSize::h, &TileSize::w};
 
 // Returns the rows or columns of a tile. `whole` is the extent of the tensor, at which the last
 // tile ends.
-Interval GetTile(const TileSeries& tiles, uint32_t TileSize::*side, uint32_t index, int64_t whole) {
+Interval GetTile(const TileSeries& tiles, uint32_t TileSize::* side, uint32_t index,
+                 int64_t whole) {
   if (index == 0) return {0, std::min<int64_t>(tiles.first.*side, whole)};
   const int64_t begin = tiles.secondStart.*side + int64_t{index - 1} * (tiles.step.*side);
   return {begin, std::min<int64_t>(begin + tiles.next.*side, whole)};
@@ -185,24 +186,25 @@ class Proof {
     }
   }
 
-  // Only links that the same engine writes may share banks: their tensors take turns.
+  // Only connections that the same engine writes may share banks: their tensors take turns.
   void CheckShareBuffer() {
     struct Use {
       UnitRange banks;
       uint8_t writer;
     };
     std::vector<Use> uses;
-    auto place = context_.linkPlaces.begin();
-    for (const EngLinkCtx& link : context_.links) {
+    auto place = context_.connectionPlaces.begin();
+    for (const EngLinkCtx& connection : context_.connections) {
       const UnitRange banks = *place++;
-      if (link.sb.isDirectLink) continue;
-      const auto* ewe = link.sb.FindConsumerData<EweData>();
+      if (connection.sb.isDirectLink) continue;
+      const auto* ewe = connection.sb.FindConsumerData<EweData>();
       // Second operands are loaded as if by an engine of their own.
-      const bool isSecond = link.sb.producer == kSbl && ewe && ewe->isSecondInput;
-      const uint8_t writer = isSecond ? 0 : link.sb.producer;
+      const bool isSecond = connection.sb.producer == kSbl && ewe && ewe->isSecondInput;
+      const uint8_t writer = isSecond ? 0 : connection.sb.producer;
       Check(banks.size() > 0 && banks.end <= kBanks, "no banks", uses.size());
       for (const Use& use : uses) {
-        Check(use.writer == writer || !Overlap(use.banks, banks), "links overlap", uses.size());
+        Check(use.writer == writer || !Overlap(use.banks, banks), "connections overlap",
+              uses.size());
       }
       uses.push_back({banks, writer});
     }
@@ -269,7 +271,7 @@ std::string DrawAndTile(std::mt19937& random, bool keepsHistory, uint32_t layers
     }
     if (status != StepStatus::Joined) return "";
   }
-  context.SetLinksInFlow(true);
+  context.SetMayBypassBuffer(true);
   if (!DoTile(context)) return "";
   ++tally.tiled;
   const TileSize& counts = context.cfgs.back().counts;
@@ -284,11 +286,13 @@ TEST(TileProof, OnlyTheFirstTileBeginsWithPadding) {
   Flows flows(context, {27, 139, 32}, qir::DataType::Int8Symmetric);
   ASSERT_EQ(flows.Convolve(7, 2, 6, 256), StepStatus::Joined);
   ASSERT_EQ(flows.Pool(7, 1, 6), StepStatus::Joined);
-  context.SetLinksInFlow(true);
+  context.SetMayBypassBuffer(true);
   ASSERT_TRUE(DoTile(context));
   EXPECT_EQ(Proof(context).FindFault(), "");
 }
 
+// Draws single layers, and chains of up to four layers. More than 500 of each must have several
+// tiles, since a single tile proves little.
 TEST(TileProof, TilesOfRandomLayersHaveWhatTheyRead) {
   for (const bool keepsHistory : {false, true}) {
     std::mt19937 random(7);

@@ -75,6 +75,7 @@ TEST(FilterShaper, MissingTapsHaveTheZeroPointOfTheirChannel) {
               ElementsAre(100, 3, 3, 3, 101, 5, 5, 5));
 }
 
+// The engine has no weights of 32 bits, so they are converted when the filter is written.
 TEST(FilterShaper, FloatsBecomeHalfPrecisionAndIntegersLoseTheirUpperBits) {
   // Two numbers half-way between their neighbours, and one that becomes infinite.
   const float floats[] = {1.00048828125, 1.00146484375, 65520};
@@ -120,6 +121,7 @@ TEST(FilterShaper, KnowsHowManyRowsAFilterTakes) {
   }
 }
 
+// Each case has a type, a shape, a mode or a stride that the engine can't use.
 TEST(FilterShaper, RefusesWhatNoLayoutHolds) {
   const struct {
     DataType type;

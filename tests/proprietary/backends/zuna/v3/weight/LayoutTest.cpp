@@ -55,6 +55,7 @@ std::vector<uint16_t> ListWeights(const std::vector<uint8_t>& bytes, size_t size
   return weights;
 }
 
+// `fields` are those of the commands for a random filter, which say how it lies in memory.
 TEST(FilterLayouts, TheAcceleratorFindsEveryWeight) {
   std::mt19937 random(1);
   const auto pick = [&](uint32_t low, uint32_t high) -> uint32_t {

@@ -1,5 +1,5 @@
-// Measures how long the simulated copy engine takes to convert a picture, which nearly every
-// network needs. The goal is 0.1 milliseconds.
+// Measures how long the simulated copy engine takes to convert an image, which many networks need.
+// The goal is 0.1 milliseconds.
 
 #include <benchmark/benchmark.h>
 
@@ -12,7 +12,7 @@ namespace soc = host::soc;
 
 namespace {
 
-constexpr uint32_t kSize = 224;                        // width and height of the picture
+constexpr uint32_t kSize = 224;                        // width and height of the image
 constexpr uint32_t kSizeOfBoth = kSize << 16 | kSize;  // of the result and of the source
 
 // The bytes of a pixel, and the distance in bytes from one pixel to the next.
@@ -20,9 +20,12 @@ struct Pixels {
   uint32_t bytes, distance;
 };
 
-// What the second word of a descriptor asks for.
+// The conversions that the second word of a descriptor can ask for.
 enum Conversion : uint32_t { kCopy = 0, kFloat32ToFloat16 = 3 };
 
+// Measures how long the copy engine takes to convert an image from one layout of pixels to another.
+// Writes a descriptor, the record of 16 words by which the engine gets its work, and runs it again
+// and again.
 void Convert(benchmark::State& state, uint32_t conversion, Pixels from, Pixels to) {
   const soc::Block source = soc::Allocate(kSize * kSize * from.distance),
                    destination = soc::Allocate(kSize * kSize * to.distance);
@@ -36,18 +39,19 @@ void Convert(benchmark::State& state, uint32_t conversion, Pixels from, Pixels t
   words[13] = to.bytes << 16 | from.bytes;
   words[14] = words[15] = kSizeOfBoth;  // pixels of a row, and rows
 
+  // Hand the descriptor to the engine as the accelerators' driver does.
   kolvex::EdmaMetadata metadata;
   metadata.descriptorCount = 1;
   soc::Signals signals;
-  const soc::SubCommand work = {soc::EngineType::kEdma,
+  const soc::SubCommand work = {soc::AcceleratorType::kEdma,
                                 0,
                                 {{reinterpret_cast<uint8_t*>(&metadata), sizeof metadata},
                                  {reinterpret_cast<uint8_t*>(words), sizeof words}},
                                 {},
                                 &signals};
-  soc::Engine* engine = soc::FindEngine(work.type);
+  soc::Simulator* simulator = soc::FindSimulator(work.type);
   for (auto _ : state) {
-    const auto job = engine ? engine->Start(work) : nullptr;
+    const auto job = simulator ? simulator->Start(work) : nullptr;
     if (!job || job->Run() != soc::Job::State::kDone) {
       state.SkipWithError("the descriptor has failed");
       break;

@@ -13,14 +13,16 @@ namespace quiren::test {
 // Replaces the simulated ZUNA by one whose cores run in reverse order, the last one first. Tests
 // use it to see whether the result depends on which core is faster:
 //
-//   ReversingEngine engine;
+//   ReversingSimulator simulator;
 //   EXPECT_EQ(example.Infer(*runtime), expected);
-class ReversingEngine : public host::soc::Engine {
+class ReversingSimulator : public host::soc::Simulator {
  public:
-  ReversingEngine() : engine_(*host::soc::FindEngine(host::soc::EngineType::kZuna)) {
-    host::soc::SetEngine(host::soc::EngineType::kZuna, this);
+  ReversingSimulator() : simulator_(*host::soc::FindSimulator(host::soc::AcceleratorType::kZuna)) {
+    host::soc::SetSimulator(host::soc::AcceleratorType::kZuna, this);
   }
-  ~ReversingEngine() override { host::soc::SetEngine(host::soc::EngineType::kZuna, nullptr); }
+  ~ReversingSimulator() override {
+    host::soc::SetSimulator(host::soc::AcceleratorType::kZuna, nullptr);
+  }
 
   std::unique_ptr<host::soc::Job> Start(const host::soc::SubCommand& command) override {
     if (command.core == 0) jobs_ = std::make_shared<Jobs>();
@@ -29,7 +31,7 @@ class ReversingEngine : public host::soc::Engine {
       const bool isZuna3 = command.buffers[0].size() == kZuna3MetadataSize;
       isZuna3 ? RemoveWaits3(command.buffers[2]) : RemoveWaits(command.buffers[1]);
     }
-    jobs_->push_back(engine_.Start(command));
+    jobs_->push_back(simulator_.Start(command));
     return jobs_->back() ? std::make_unique<Turn>(jobs_, jobs_->size()) : nullptr;
   }
 
@@ -70,7 +72,7 @@ class ReversingEngine : public host::soc::Engine {
     }
   }
 
-  Engine& engine_;
+  Simulator& simulator_;
   std::shared_ptr<Jobs> jobs_;  // of the pack that starts
 };
 

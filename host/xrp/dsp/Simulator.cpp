@@ -18,8 +18,8 @@ using Clock = std::chrono::steady_clock;
 
 constexpr char kName[] = "vpu";
 
-// Runs the operations of a command, one after the other. The command can also ask which operations
-// the DSP has.
+// Executes a command for the vision DSP: a list of records, each of which describes an operation. A
+// command can also ask which operations the DSP has.
 class RecordsJob : public soc::Job {
  public:
   RecordsJob(const Request& request, const soc::Memory& memory, std::span<uint8_t> records,
@@ -35,6 +35,8 @@ class RecordsJob : public soc::Job {
  private:
   size_t Count() const { return records_.size() / sizeof(CommandRecord); }
 
+  // Executes the operations of all records, until one fails. If the records ask instead about
+  // the DSP or its operations, answers that. Returns Code::kDone, or the code of a failure.
   Code RunRecords() {
     if (records_.size() % sizeof(CommandRecord) != 0) return Code::kInvalidArgument;
     switch (ReadRecord(0).opType) {
@@ -46,8 +48,8 @@ class RecordsJob : public soc::Job {
         break;
     }
 
-    // If the output has room for them, the cycles of each operation follow the outcome. A cycle
-    // here is a nanosecond.
+    // If the output has room, the DSP writes how many cycles each operation took behind the
+    // outcome. Here, a cycle is a nanosecond.
     const bool hasCycles = output_.size() >= sizeof(Outcome) + Count() * sizeof(uint32_t);
     Outcome outcome = {.cyclesOffset = sizeof(Outcome), .cyclesStride = sizeof(uint32_t)};
     for (size_t i = 0; i < Count(); ++i) {
@@ -64,6 +66,8 @@ class RecordsJob : public soc::Job {
     return Code::kDone;
   }
 
+  // Executes the operation that record number `i` describes. Returns Code::kDone, or logs why the
+  // operation failed and returns the code for that.
   Code RunRecord(size_t i) {
     CommandRecord record = ReadRecord(i);
     const auto fail = [&](Code code, const char* reason) {
@@ -99,8 +103,8 @@ class RecordsJob : public soc::Job {
     std::memcpy(&records_[i * sizeof record], &record, sizeof record);
   }
 
-  // Returns the memory that the table currently gives for a buffer number, or an empty span if
-  // there is none.
+  // Returns the memory of the buffer that records refer to by `index`, or an empty span if there is
+  // none. The driver's table of buffers has its address.
   std::span<uint8_t> GetBuffer(uint16_t index) const {
     if (index >= request_.bufferCount) return {};
     BufferEntry entry;
@@ -112,7 +116,8 @@ class RecordsJob : public soc::Job {
     return {data, data ? entry.size : 0};
   }
 
-  // Answers which memory and which versions the DSP has, and how large its records are.
+  // Answers GET_ALGO_INFO: how much memory the DSP has, its versions, and how large its records
+  // are.
   Code DescribeAlgorithms() {
     constexpr uint32_t kVersion = 21450301;  // the one that the compiler asks for
     vpu::xrp::AlgorithmInfo info;
@@ -131,8 +136,8 @@ class RecordsJob : public soc::Job {
     return Code::kDone;
   }
 
-  // Answers which versions of operations the DSP has. Each record asks for an operation, and gets
-  // its version written into it.
+  // Answers GET_DETAILED_OP_INFO: each record asks which version the DSP has of an operation, and
+  // the answer is written into the record.
   Code DescribeOperations() {
     Code code = Code::kDone;
     for (size_t i = 0; i < Count(); ++i) {
@@ -152,13 +157,15 @@ class RecordsJob : public soc::Job {
   std::span<uint8_t> records_, output_;
 };
 
-// For a core that has nothing to do.
+// The job of a core that has nothing to do.
 struct IdleJob : soc::Job {
   State Run() override { return State::kDone; }
 };
 
-class DspEngine : public soc::Engine {
+class DspSimulator : public soc::Simulator {
  public:
+  // Returns the job for a command that the driver has prepared. The command's first buffer is a
+  // Request, which tells where everything else is.
   std::unique_ptr<soc::Job> Start(const soc::SubCommand& command) override {
     Request request;
     if (command.buffers.empty() || command.buffers[0].size() < sizeof request) {
@@ -179,7 +186,7 @@ class DspEngine : public soc::Engine {
 }  // namespace
 }  // namespace quiren::host::xrp
 
-quiren::host::soc::Engine* quirenEngine() {
-  static quiren::host::xrp::DspEngine engine;
-  return &engine;
+quiren::host::soc::Simulator* quirenSimulator() {
+  static quiren::host::xrp::DspSimulator simulator;
+  return &simulator;
 }

@@ -10,11 +10,13 @@ namespace {
 
 constexpr char kName[] = "edma";
 
-// Tells EDMA 2.x from 3.0: a descriptor of 2.x holds this value at byte 64. In commands for 3.0,
-// the second descriptor begins there, or the first one holds something else.
+// Tells whether a command buffer has descriptors of EDMA 2.x or of EDMA 3.0: only a descriptor of
+// 2.x has this value at byte `kMarkOffset`.
 constexpr uint32_t kMarkOfVersion2 = 0x10000042;
 constexpr size_t kMarkOffset = 64;
 
+// Executes the descriptors of one sub-command. Each makes the copy engine copy or convert some
+// bytes.
 class DescriptorJob : public soc::Job {
  public:
   DescriptorJob(const soc::SubCommand& subCommand, uint32_t count)
@@ -29,6 +31,8 @@ class DescriptorJob : public soc::Job {
     isVersion2_ = mark == kMarkOfVersion2;
   }
 
+  // Executes all descriptors in order. If one has to wait for a hardware semaphore, this returns
+  // kWaiting, and the next call goes on with the same descriptor.
   State Run() override {
     try {
       for (; done_ < count_; ++done_) {
@@ -42,7 +46,7 @@ class DescriptorJob : public soc::Job {
           Words words = {};
           Read(&words[0], sizeof words[0]);
           const Code code{static_cast<uint8_t>(words[0])};
-          const size_t size = GetSize(code);
+          const size_t size = GetDescriptorSize(code);
           if (size == 0) Refuse(fmt::format("code {:#x} is unknown", words[0] & 0xFF));
           Read(&words, size);
           if (code != Code::kSemaphores) {
@@ -66,8 +70,8 @@ class DescriptorJob : public soc::Job {
     std::memcpy(to, &code_[offset_], size);
   }
 
-  // Waits for one hardware semaphore and sends another one, if the descriptor names them. Returns
-  // false if the first one wasn't sent yet.
+  // Waits for a signal of one hardware semaphore, and sends a signal to another one, if the
+  // descriptor names them. Returns false if the first signal wasn't sent yet.
   bool HandleSemaphores(const Words& words) {
     constexpr uint32_t kIsUsed = 0x10000, kNumber = 31;  // bits of the two words
     const uint32_t wakes = words[4], waits = words[5];
@@ -89,10 +93,10 @@ class DescriptorJob : public soc::Job {
   bool isVersion2_;
   Mover mover_;
   uint32_t done_ = 0;  // how many descriptors are done
-  size_t offset_ = 0;  // of the next one in the code
+  size_t offset_ = 0;  // of the next descriptor in the code
 };
 
-class EdmaEngine : public soc::Engine {
+class EdmaSimulator : public soc::Simulator {
  public:
   std::unique_ptr<soc::Job> Start(const soc::SubCommand& command) override {
     using Metadata = kolvex::EdmaMetadata;
@@ -109,7 +113,7 @@ class EdmaEngine : public soc::Engine {
 }  // namespace
 }  // namespace quiren::host::edma
 
-quiren::host::soc::Engine* quirenEngine() {
-  static quiren::host::edma::EdmaEngine engine;
-  return &engine;
+quiren::host::soc::Simulator* quirenSimulator() {
+  static quiren::host::edma::EdmaSimulator simulator;
+  return &simulator;
 }

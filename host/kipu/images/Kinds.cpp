@@ -5,7 +5,7 @@ namespace {
 
 using quiren::kipu::op::kNamed;
 
-// The elements of images are plain numbers.
+// Makes the kernel ignore scales and zero points, because the pixels of an image are plain numbers.
 void ReadImage(Call& call) { call.ignoresQuantisation = true; }
 
 constexpr Kind kKinds[] = {

@@ -1,3 +1,6 @@
+// The simulators of ZUNA, as the simulated chip in host/soc starts them. For ZUNA 1.5 to 2.1, this
+// goes through the commands; ZUNA 3.0 has commands of another kind, which host/zuna3 executes.
+
 #include <algorithm>
 #include <optional>
 
@@ -10,9 +13,9 @@
 namespace quiren::host::zuna {
 namespace {
 
-constexpr char kName[] = "zuna";
+constexpr char kName[] = "zuna";  // in the log
 
-// Executes a buffer of commands, one after the other.
+// Executes a buffer of commands of ZUNA 1.5 to 2.1 on one core, one after the other.
 class CommandJob : public soc::Job {
  public:
   CommandJob(const soc::SubCommand& subCommand, std::span<const uint8_t> commands)
@@ -21,6 +24,8 @@ class CommandJob : public soc::Job {
         core_(subCommand.core),
         commands_(commands) {}
 
+  // Executes commands until all are done, or until one waits for a signal of another core. In that
+  // case the next call goes on with it.
   State Run() override {
     try {
       while (next_ < Count()) {
@@ -49,8 +54,9 @@ class CommandJob : public soc::Job {
     return record;
   }
 
-  // Executes the group that begins with `first`, the command at `next_`: one command, or two of
-  // which the second reads the result of the first. Returns whether the accelerator stops after it.
+  // Executes the group that begins with `first`, the command at `next_`. A group is one command, or
+  // two if the second one reads the result of the first one without storing it. Returns whether the
+  // accelerator stops after the group.
   bool RunGroup(const zuna1::CommandRecord& first) {
     const Command command(first, memory_);
     const Tensor result = Execute(command, nullptr);
@@ -77,8 +83,8 @@ class CommandJob : public soc::Job {
     }
   }
 
-  // Takes one signal from each core that the group waits for, where `record` is its first command.
-  // Returns false, and takes no signal, if one of them is missing.
+  // Takes one signal from each core that a group waits for. `record` is the group's first command.
+  // Returns false, and takes no signal, if one of these cores hasn't sent any.
   bool TakeSignals(const zuna1::CommandRecord& record) {
     bool haveAllSignals = true;
     ForEachCore(record, Field::waits, [&](uint32_t core) {
@@ -91,7 +97,8 @@ class CommandJob : public soc::Job {
     return haveAllSignals;
   }
 
-  // Tells the cores that wait for the group that it is done. `record` is its first command.
+  // Sends a signal to the cores that wait until a group is done. `record` is the group's first
+  // command.
   void SendSignals(const zuna1::CommandRecord& record) {
     ForEachCore(record, Field::signals, [&](uint32_t core) { ++signals_[{core_, core}]; });
   }
@@ -103,7 +110,8 @@ class CommandJob : public soc::Job {
   size_t next_ = 0;  // index of the next command to execute
 };
 
-class ZunaEngine : public soc::Engine {
+// Starts the right simulator for a buffer of commands.
+class ZunaSimulator : public soc::Simulator {
  public:
   std::unique_ptr<soc::Job> Start(const soc::SubCommand& command) override {
     if (zuna3::IsForZuna3(command)) return zuna3::StartJob(command);
@@ -131,7 +139,7 @@ class ZunaEngine : public soc::Engine {
 }  // namespace
 }  // namespace quiren::host::zuna
 
-quiren::host::soc::Engine* quirenEngine() {
-  static quiren::host::zuna::ZunaEngine engine;
-  return &engine;
+quiren::host::soc::Simulator* quirenSimulator() {
+  static quiren::host::zuna::ZunaSimulator simulator;
+  return &simulator;
 }

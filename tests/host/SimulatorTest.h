@@ -9,11 +9,11 @@
 
 namespace quiren::host {
 
-// Base class for tests of simulated engines. Allocates the memory that an engine reads and writes,
+// Base class for tests of simulators. Allocates the memory that a simulator reads and writes,
 // and releases it at the end of the test.
-class EngineTest : public testing::Test {
+class SimulatorTest : public testing::Test {
  protected:
-  ~EngineTest() override {
+  ~SimulatorTest() override {
     for (const soc::Block& block : blocks_) soc::Release(block.host);
   }
 

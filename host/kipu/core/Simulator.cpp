@@ -1,6 +1,6 @@
-// The simulated KIPU. The first buffer of its sub-command holds a pattern, with the device
-// addresses of all memory that the commands use. If there is a second buffer, it gets a
-// CounterSummary.
+// The simulated KIPU. It executes patterns, which are programs with commands and constants. The
+// first buffer of a sub-command has the pattern, with the device addresses of all memory that its
+// commands use. If there is a second buffer, the KIPU writes a CounterSummary to it.
 
 #include <algorithm>
 #include <chrono>
@@ -21,24 +21,30 @@ using quiren::kipu::CounterSummary;
 using Clock = std::chrono::steady_clock;
 
 constexpr char kName[] = "kipu";
-constexpr uint32_t kSemaphore = ~0u;  // marks hardware semaphores among soc::Signals
+constexpr uint32_t kSemaphore = ~0u;  // in place of a sending core in soc::Signals
 
-// Calls f(source, target) with the addresses of each row of `from` and the same row of `to`.
+// Calls f(source, target) with the address of each row of `from`, and that of the same row of `to`.
+// Several rows make a slice, and several slices make a block. `to` must have as many of them as
+// `from`, but there can be other distances between them.
 template <class F>
 void ForEachRow(uint8_t* source, const Rows& from, uint8_t* target, const Rows& to, F&& f) {
-  for (uint64_t i = 0; i < from.region[3]; ++i) {
-    for (uint64_t j = 0; j < from.region[2]; ++j) {
-      for (uint64_t k = 0; k < from.region[1]; ++k) {
-        const auto getOffset = [&](const Rows& rows) {
-          return i * rows.pitches[2] + j * rows.pitches[1] + k * rows.pitches[0];
-        };
-        f(source + getOffset(from), target + getOffset(to));
+  const uint64_t rows = from.region[1], slices = from.region[2], blocks = from.region[3];
+
+  // Returns how many bytes a row lies behind the first one.
+  const auto getOffset = [](const Rows& layout, uint64_t block, uint64_t slice, uint64_t row) {
+    const auto [rowPitch, slicePitch, blockPitch] = layout.pitches;
+    return block * blockPitch + slice * slicePitch + row * rowPitch;
+  };
+  for (uint64_t block = 0; block < blocks; ++block) {
+    for (uint64_t slice = 0; slice < slices; ++slice) {
+      for (uint64_t row = 0; row < rows; ++row) {
+        f(source + getOffset(from, block, slice, row), target + getOffset(to, block, slice, row));
       }
     }
   }
 }
 
-// Returns the same rows without gaps.
+// Returns rows of the same extents as `rows`, but without gaps between them.
 Rows MakeDense(const Rows& rows) {
   Rows dense = {.region = rows.region};
   uint32_t pitch = dense.region[0];
@@ -49,11 +55,13 @@ Rows MakeDense(const Rows& rows) {
   return dense;
 }
 
+// Executes the commands of one pattern.
 class PatternJob : public soc::Job {
  public:
   explicit PatternJob(const soc::SubCommand& subCommand) : subCommand_(subCommand) {}
 
-  // Reads the pattern and finds its arguments. Returns false if that isn't possible.
+  // Reads the pattern, and finds the memory of its arguments. Returns false and logs an error if
+  // something is wrong.
   bool Prepare() {
     std::string problem;
     if (!pattern_.Read(subCommand_.buffers[0], problem)) {
@@ -86,6 +94,8 @@ class PatternJob : public soc::Job {
     return true;
   }
 
+  // Executes one command after the other. If all that could run next wait for hardware semaphores,
+  // this returns kWaiting, and the next call goes on.
   State Run() override {
     try {
       while (!ready_.empty()) {
@@ -102,11 +112,12 @@ class PatternJob : public soc::Job {
   }
 
  private:
-  // Returns the command to run next, and removes it from `ready_`. Returns std::nullopt if
-  // semaphores are missing.
+  // Returns the number of the command that runs next, and removes it from `ready_`. Returns
+  // std::nullopt if all commands that could run wait for hardware semaphores.
   //
-  // A pattern out of order leaves the choice to the KIPU. This one takes the last command that may
-  // start, which makes it likely that a forgotten wait leads to wrong results.
+  // If the pattern is out of order, the KIPU may choose among several commands. The simulator takes
+  // the last one. So if the compiler has forgotten that a command must wait for another one, the
+  // results are probably wrong, and tests notice it.
   std::optional<uint32_t> TakeNext() {
     const auto take = [&](auto position) {
       const uint32_t number = *position;
@@ -122,8 +133,8 @@ class PatternJob : public soc::Job {
     return next != ready_.rend() ? std::optional(take(next)) : std::nullopt;
   }
 
-  // If a command waits for semaphores, takes them. Returns false, and takes none, if one is
-  // missing.
+  // If the command waits for hardware semaphores, takes a signal of each of them. Returns false,
+  // and takes none, if a signal wasn't sent yet.
   bool TakeSemaphores(uint32_t number) {
     const Command& command = pattern_.commands[number];
     if (!std::holds_alternative<Wait>(command.work)) return true;
@@ -138,6 +149,8 @@ class PatternJob : public soc::Job {
     return true;
   }
 
+  // Executes the command with this number, sends its signals to hardware semaphores, and finds the
+  // commands that only waited for this one.
   void Execute(uint32_t number) {
     const Command& command = pattern_.commands[number];
     std::visit([&](const auto& work) { Execute(work, number); }, command.work);
@@ -151,7 +164,7 @@ class PatternJob : public soc::Job {
     }
   }
 
-  // Returns where the first row lies.
+  // Returns the address of the first row.
   uint8_t* At(const Rows& rows) const {
     uint8_t* begin = rows.buffer == Rows::kConstants
                          ? const_cast<uint8_t*>(pattern_.GetConstants().data())
@@ -161,6 +174,8 @@ class PatternJob : public soc::Job {
 
   void Execute(const Wait&, uint32_t) {}
 
+  // Copies rows of bytes. If `elementBytes` isn't 0, a row has pixels of three elements of this
+  // size, and each gets a fourth element, which is 0.
   void Execute(const Copy& copy, uint32_t) {
     const size_t bytes = copy.source.region[0], pixel = copy.elementBytes * size_t{3};
     ForEachRow(At(copy.source), copy.source, At(copy.target), copy.target,
@@ -183,11 +198,13 @@ class PatternJob : public soc::Job {
     });
   }
 
+  // Runs a kernel, which computes an operation or a tile of it, and records when it starts and
+  // ends.
   void Execute(const Kernel& kernel, uint32_t number) {
     AddRecord(CounterRecord::kStart, number);
 
-    // The functions in host/kernels need operands without gaps, at a multiple of the element's
-    // size. They also read their inputs while they write. So operands that lie differently, and
+    // The kernels in host/kernels/ need operands without gaps, whose addresses are multiples of the
+    // element's size. They also read inputs while they write outputs. So other operands, and
     // outputs that overlap an input, are replaced by copies.
     std::vector<kernels::Tensor> tensors;
     std::vector<std::vector<uint8_t>> copies;
@@ -216,7 +233,7 @@ class PatternJob : public soc::Job {
       throw std::runtime_error(fmt::format("command {}: {}", number + 1, problem));
     }
 
-    // Copy the results to where they belong.
+    // Copy results from these copies to the outputs.
     for (size_t i = 0; i < kernel.outputs.size(); ++i) {
       const Operand& output = kernel.outputs[i];
       if (outputs[i]->data == At(output.rows)) continue;
@@ -240,8 +257,8 @@ class PatternJob : public soc::Job {
     });
   }
 
-  // Records when a kernel starts or ends, if the caller has provided memory for it and there is
-  // room.
+  // Writes a record of the time at which a kernel starts or ends. Does nothing if the caller has
+  // provided no memory for that, or if the memory is full.
   void AddRecord(uint32_t event, uint32_t number) {
     if (counterBytes_ + sizeof(CounterRecord) > counters_.size()) return;
     const std::chrono::nanoseconds time = Clock::now().time_since_epoch();
@@ -252,7 +269,8 @@ class PatternJob : public soc::Job {
     counterBytes_ += sizeof record;
   }
 
-  // Writes the size of all records to the second buffer, if there is one.
+  // Writes the size of all records, and the speed of the clock, to the second buffer, if there is
+  // one.
   void WriteSummary() const {
     const CounterSummary summary = {.bytes = static_cast<uint32_t>(counterBytes_),
                                     .clock = 1'000'000'000};  // the records count nanoseconds
@@ -265,16 +283,16 @@ class PatternJob : public soc::Job {
   std::vector<uint8_t*> memory_;  // by argument
 
   std::vector<size_t> waitsFor_;                  // by command: how many others it still waits for
-  std::vector<std::vector<uint32_t>> followers_;  // by command: those that wait for it
+  std::vector<std::vector<uint32_t>> followers_;  // by command: the commands that wait for it
   std::set<uint32_t> ready_;                      // the commands that wait for no other
 
   std::span<uint8_t> counters_;  // the memory for CounterRecords
   size_t counterBytes_ = 0;      // how much of it is used
   uint32_t kernelCount_ = 0;
-  std::vector<uint32_t> kernelIds_;  // by command
+  std::vector<uint32_t> kernelIds_;  // by command: its number in the records
 };
 
-class KipuEngine : public soc::Engine {
+class KipuSimulator : public soc::Simulator {
  public:
   std::unique_ptr<soc::Job> Start(const soc::SubCommand& command) override {
     return Guard<std::unique_ptr<soc::Job>>(kName, nullptr, [&]() -> std::unique_ptr<soc::Job> {
@@ -288,7 +306,7 @@ class KipuEngine : public soc::Engine {
 }  // namespace
 }  // namespace quiren::host::kipu
 
-quiren::host::soc::Engine* quirenEngine() {
-  static quiren::host::kipu::KipuEngine engine;
-  return &engine;
+quiren::host::soc::Simulator* quirenSimulator() {
+  static quiren::host::kipu::KipuSimulator simulator;
+  return &simulator;
 }

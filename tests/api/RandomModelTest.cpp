@@ -1,21 +1,21 @@
 #include "api/Registrations.h"
-#include "tests/api/OpenNetwork.h"
+#include "tests/api/RandomModel.h"
 #include "tests/api/Surroundings.h"
 #include "tests/api/mapping/TestModel.h"
 
-// Runs random networks with an open batch, or with branches and loops. An open batch is a number of
-// images that isn't known when the network is compiled. The parameter is the machine's
+// Runs random networks with a dynamic batch, or with branches and loops. A dynamic batch is a
+// number of images that isn't known when the network is compiled. The parameter is the machine's
 // accelerators.
 
 namespace quiren::test {
 namespace {
 
-class OpenBatchTest : public testing::TestWithParam<std::string> {
+class RandomModelTest : public testing::TestWithParam<std::string> {
  protected:
-  OpenBatchTest() { RegisterAll(); }
+  RandomModelTest() { RegisterAll(); }
 
   // Calls `check(network, batch, compilation)` for random networks, without the operations that the
-  // machine doesn't support. With `depth` 0, they have an open batch, and `batch` is 0. Else they
+  // machine doesn't support. With `depth` 0, they have a dynamic batch, and `batch` is 0. Else they
   // have branches and loops, which are nested up to this depth. QUIREN_RANDOM_NETWORKS changes the
   // number of networks, and QUIREN_FIRST is the first one's number.
   template <typename F>
@@ -26,7 +26,7 @@ class OpenBatchTest : public testing::TestWithParam<std::string> {
     const uint32_t first = start ? std::atoi(start) : 0;
     uint32_t taken = 0;
     for (uint32_t i = first; i < first + networks; ++i) {
-      OpenNetwork network(i, depth);
+      RandomModel network(i, depth);
       const uint32_t batch = depth == 0 ? 0 : 1 + i % 3;
       if (!network.KeepSupported(batch) || (depth != 0 && !network.HasDecisions())) continue;
       ++taken;
@@ -46,9 +46,9 @@ class OpenBatchTest : public testing::TestWithParam<std::string> {
       GetParam() + "}}"};
 };
 
-TEST_P(OpenBatchTest, GivesWhatAFixedBatchDoes) {
-  ForEachNetwork(0, [](const OpenNetwork& network, uint32_t, const CompilationPtr& open) {
-    const ExecutionPtr execution = Start(open);
+TEST_P(RandomModelTest, ADynamicBatchGivesTheSameAsAFixedOne) {
+  ForEachNetwork(0, [](const RandomModel& network, uint32_t, const CompilationPtr& dynamic) {
+    const ExecutionPtr execution = Start(dynamic);
     ASSERT_TRUE(execution);
     // For other fixed batches, old generations of ZUNA leave some operations to the CPU, which
     // rounds differently.
@@ -58,15 +58,15 @@ TEST_P(OpenBatchTest, GivesWhatAFixedBatchDoes) {
       ASSERT_EQ(QuirenCompilation_finish(plain.get()), QUIREN_NO_ERROR);
       const auto expected = network.Infer(Start(plain), batch);
       ASSERT_TRUE(expected);
-      EXPECT_TRUE(network.Infer(execution, batch) == expected) << batch << " pictures";
+      EXPECT_TRUE(network.Infer(execution, batch) == expected) << batch << " images";
     }
   });
 }
 
 // Compares branches and loops with InferInParts, where the test itself decides. One network in
 // thousands fails, since it rounds differently if its parts are fused.
-TEST_P(OpenBatchTest, DecidesAsItsCallerWould) {
-  ForEachNetwork(2, [](const OpenNetwork& network, uint32_t batch, const CompilationPtr& made) {
+TEST_P(RandomModelTest, BranchesAndLoopsGiveTheSameAsIfTheCallerDecided) {
+  ForEachNetwork(2, [](const RandomModel& network, uint32_t batch, const CompilationPtr& made) {
     const std::vector<uint8_t> stored = Store(made);
     const Restored restored(stored);
     ASSERT_TRUE(restored.compilation);
@@ -89,8 +89,8 @@ TEST_P(OpenBatchTest, DecidesAsItsCallerWould) {
 // Callers can do without conversions and hand over tensors in the accelerator's layout. But
 // branches and loops run on the interpreter, which doesn't know that layout, and must get converted
 // tensors.
-TEST_P(OpenBatchTest, BranchesKeepConversionsThatTheirCallerGoesWithout) {
-  ForEachNetwork(2, [](const OpenNetwork& network, uint32_t batch, const CompilationPtr&) {
+TEST_P(RandomModelTest, BranchesKeepConversionsThatTheirCallerGoesWithout) {
+  ForEachNetwork(2, [](const RandomModel& network, uint32_t batch, const CompilationPtr&) {
     const ModelPtr model = network.MakeModel(batch, /*isRelaxed=*/false);
     QuirenModel_suppressInputConversion(model.get(), true);
     QuirenModel_suppressOutputConversion(model.get(), true);
@@ -115,16 +115,16 @@ TEST_P(OpenBatchTest, BranchesKeepConversionsThatTheirCallerGoesWithout) {
 }
 
 INSTANTIATE_TEST_SUITE_P(
-    Machines, OpenBatchTest,
+    Machines, RandomModelTest,
     testing::Values(R"("ZUNA": {"version": 1005000})", R"("ZUNA": {"version": 1007000})",
                     R"("ZUNA": {"version": 2000000}, "EDMA": {"version": 3000000})",
                     R"("ZUNA": {"version": 2001000}, "EDMA": {"version": 2000000})",
                     R"("ZUNA": {"version": 3000000}, "GPU": {}, "IMG": {})",
                     R"("KIPU": {}, "VPU": {"version": 2000000})"));
 
-// A network with both an open batch and a branch. Each of its two operations would also run alone
+// A network with both a dynamic batch and a branch. Each of its two operations would also run alone
 // on the interpreter.
-TEST(OpenBatch, StandsBesideABranch) {
+TEST(DynamicBatch, WorksBesideABranch) {
   const Machine machine(R"({"devices": {"NEON": {}}})");
   RegisterAll();
   const ChoiceModel choice;

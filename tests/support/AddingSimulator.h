@@ -6,17 +6,17 @@
 
 namespace quiren::test {
 
-// A simulated engine for tests of the kernel driver. It runs the compiled results of a TestNetwork,
+// A simulator for tests of the kernel driver. It runs the compiled results of a TestNetwork,
 // whose code is a list of addresses: the object at the first address becomes the sum of the objects
-// at all other addresses. Each object has four Int32 elements. As long as an AddingEngine exists,
-// it replaces the engines of ZUNA, EDMA and the VPU.
-class AddingEngine : public host::soc::Engine {
+// at all other addresses. Each object has four Int32 elements. As long as an AddingSimulator
+// exists, it replaces the simulators of ZUNA, EDMA and the VPU.
+class AddingSimulator : public host::soc::Simulator {
  public:
-  AddingEngine() {
-    for (const auto type : kTypes) host::soc::SetEngine(type, this);
+  AddingSimulator() {
+    for (const auto type : kTypes) host::soc::SetSimulator(type, this);
   }
-  ~AddingEngine() override {
-    for (const auto type : kTypes) host::soc::SetEngine(type, nullptr);
+  ~AddingSimulator() override {
+    for (const auto type : kTypes) host::soc::SetSimulator(type, nullptr);
   }
 
   std::unique_ptr<host::soc::Job> Start(const host::soc::SubCommand& command) override {
@@ -24,8 +24,9 @@ class AddingEngine : public host::soc::Engine {
   }
 
  private:
-  static constexpr host::soc::EngineType kTypes[] = {
-      host::soc::EngineType::kZuna, host::soc::EngineType::kEdma, host::soc::EngineType::kVpu};
+  static constexpr host::soc::AcceleratorType kTypes[] = {host::soc::AcceleratorType::kZuna,
+                                                          host::soc::AcceleratorType::kEdma,
+                                                          host::soc::AcceleratorType::kVpu};
   static constexpr int kElements = 4;
 
   struct Sum : host::soc::Job {

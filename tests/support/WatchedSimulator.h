@@ -10,28 +10,28 @@ namespace quiren::test {
 // Shows a test the programs of the simulated ZUNA 3.0 before they run. The test can change them.
 //
 //   size_t batches = 0;
-//   const WatchedEngine engine([&](std::span<const uint32_t> program, uint32_t core) {
+//   const WatchedSimulator simulator([&](std::span<const uint32_t> program, uint32_t core) {
 //     batches += CountBatches(program);
 //   });
-class WatchedEngine : public host::soc::Engine {
+class WatchedSimulator : public host::soc::Simulator {
  public:
   using Watch = std::function<void(std::span<uint32_t> program, uint32_t core)>;
 
-  explicit WatchedEngine(Watch watch) : watch_(std::move(watch)) {
-    host::soc::SetEngine(kType, this);
+  explicit WatchedSimulator(Watch watch) : watch_(std::move(watch)) {
+    host::soc::SetSimulator(kType, this);
   }
-  ~WatchedEngine() override { host::soc::SetEngine(kType, nullptr); }
+  ~WatchedSimulator() override { host::soc::SetSimulator(kType, nullptr); }
 
   std::unique_ptr<host::soc::Job> Start(const host::soc::SubCommand& command) override {
-    constexpr size_t kCode = 2;  // after the metadata, and a buffer where the engine answers
+    constexpr size_t kCode = 2;  // after the metadata, and a buffer where the simulator answers
     const std::span<uint8_t> code = command.buffers[kCode];
     watch_({reinterpret_cast<uint32_t*>(code.data()), code.size() / 4}, command.core);
-    return engine_.Start(command);
+    return simulator_.Start(command);
   }
 
  private:
-  static constexpr auto kType = host::soc::EngineType::kZuna;
-  Engine& engine_ = *host::soc::FindEngine(kType);
+  static constexpr auto kType = host::soc::AcceleratorType::kZuna;
+  Simulator& simulator_ = *host::soc::FindSimulator(kType);
   const Watch watch_;
 };
 

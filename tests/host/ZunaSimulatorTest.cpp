@@ -18,7 +18,7 @@ using zuna1::Function;
 using zuna1::PoolFunction;
 using enum zuna1::Field;
 
-class ZunaEngine : public EngineTest {
+class ZunaSimulator : public SimulatorTest {
  protected:
   // Returns a command that copies a pixel of four 8-bit channels from address `from` to `to`.
   // `fields` can change any of its fields.
@@ -54,8 +54,8 @@ class ZunaEngine : public EngineTest {
                                   uint32_t core = 0) {
     const soc::Block block = Allocate(sizeof metadata);
     std::memcpy(block.host, &metadata, sizeof metadata);
-    return soc::FindEngine(soc::EngineType::kZuna)
-        ->Start({soc::EngineType::kZuna,
+    return soc::FindSimulator(soc::AcceleratorType::kZuna)
+        ->Start({soc::AcceleratorType::kZuna,
                  core,
                  {{block.host, size_t(block.size)}, {code.host, size_t(code.size)}},
                  memory,
@@ -70,7 +70,7 @@ class ZunaEngine : public EngineTest {
   soc::Signals signals_;
 };
 
-TEST_F(ZunaEngine, ReadsAndWritesTensorsWithPitches) {
+TEST_F(ZunaSimulator, ReadsAndWritesTensorsWithPitches) {
   // Copies 2 x 2 pixels without the first of their three channels, and without the first column of
   // the input. The output has its columns in reverse order, and gaps between its rows.
   const uint32_t x = Put<int8_t>({9, 9, 9, 0, 1, 2, 0, 3, 4, 9, 9, 9, 0, 5, 6, 0, 7, 8});
@@ -94,7 +94,7 @@ TEST_F(ZunaEngine, ReadsAndWritesTensorsWithPitches) {
 }
 
 // Two commands can form a group. The second one then reads the result of the first, not memory.
-TEST_F(ZunaEngine, TheSecondCommandOfAGroupReadsTheResultOfTheFirst) {
+TEST_F(ZunaSimulator, TheSecondCommandOfAGroupReadsTheResultOfTheFirst) {
   const uint32_t x = Put<int8_t>({1, 2, 3, 4}), y = Put(std::vector<int8_t>(4));
   // The second command, a pool with a window of one pixel, has no input address.
   const zuna1::CommandRecord first = Copy(x, 0, {{endsGroup, 0}}),
@@ -112,7 +112,7 @@ TEST_F(ZunaEngine, TheSecondCommandOfAGroupReadsTheResultOfTheFirst) {
   EXPECT_THAT(TakeLogTexts(), ElementsAre(HasSubstr("command 2 of 3: endsGroup is 0x0")));
 }
 
-TEST_F(ZunaEngine, StagesRunInTheOrderThatTheCommandAsksFor) {
+TEST_F(ZunaSimulator, StagesRunInTheOrderThatTheCommandAsksFor) {
   // Adds x = 1, 2, 3, 4 and y = 10, 20, 30, 40, and clamps to 3 ... 33. Zero points and bounds
   // change the result in a way that shows which stage came first.
   const uint32_t x = Put<int8_t>({1, 2, 3, 4}), y = Put<int8_t>({10, 20, 30, 40}),
@@ -121,7 +121,7 @@ TEST_F(ZunaEngine, StagesRunInTheOrderThatTheCommandAsksFor) {
                               {filterAddress, y},
                               {firstMultiplier, 1 << 11},
                               {secondMultiplier, 1 << 11},
-                              {activation, Activation::kClamp},
+                              {activation, Activation::kClampReLU1},
                               {rescalesClamped, 1},
                               {activationMultiplier, 1 << 11},
                               {low, 3},
@@ -144,16 +144,16 @@ TEST_F(ZunaEngine, StagesRunInTheOrderThatTheCommandAsksFor) {
       // The pool takes the average of a single pixel, but divides by 4. It runs first or, in the
       // last case, last.
       {{{poolFunction, PoolFunction::kAverage},
-        {wholePicture, 1},
-        {wholePictureAgain, 1},
-        {wholePictureOnceMore, 1},
+        {poolsWholeImage1, 1},
+        {poolsWholeImage2, 1},
+        {poolsWholeImage3, 1},
         {reciprocalHigh, 1},
         {poolsFirst, 1}},
        {10, 21, 31, 33}},
       {{{poolFunction, PoolFunction::kAverage},
-        {wholePicture, 1},
-        {wholePictureAgain, 1},
-        {wholePictureOnceMore, 1},
+        {poolsWholeImage1, 1},
+        {poolsWholeImage2, 1},
+        {poolsWholeImage3, 1},
         {reciprocalHigh, 1}},
        {3, 6, 8, 8}},
   };
@@ -165,7 +165,7 @@ TEST_F(ZunaEngine, StagesRunInTheOrderThatTheCommandAsksFor) {
   }
 }
 
-TEST_F(ZunaEngine, ConvolvesTheResultOfThePreviousCommand) {
+TEST_F(ZunaSimulator, ConvolvesTheResultOfThePreviousCommand) {
   // The second command's filter has five channels, but there are only four. The command adds y,
   // whose address is in another field than without a convolution.
   const uint32_t x = Put<int8_t>({1, 2, 3, 4}), y = Put<int8_t>({100}), z = Put<int8_t>({0});
@@ -199,7 +199,7 @@ TEST_F(ZunaEngine, ConvolvesTheResultOfThePreviousCommand) {
   EXPECT_THAT(Read(z, 1), ElementsAre(1 + 4 + 9 - 16 + 100));
 }
 
-TEST_F(ZunaEngine, ACommandWaitsForTheSignalOfAnotherCore) {
+TEST_F(ZunaSimulator, ACommandWaitsForTheSignalOfAnotherCore) {
   const uint32_t x = Put<int8_t>({1, 2, 3, 4}), y = Put(std::vector<int8_t>(4)),
                  z = Put(std::vector<int8_t>(4));
   const auto reader = Start({Copy(y, z, {{waits, 1 << 0}})}, 1);
@@ -211,7 +211,7 @@ TEST_F(ZunaEngine, ACommandWaitsForTheSignalOfAnotherCore) {
   EXPECT_EQ((signals_[{0, 1}]), 0u) << "waiting takes the signal";
 }
 
-TEST_F(ZunaEngine, LogsTheFieldThatIsWrong) {
+TEST_F(ZunaSimulator, LogsTheFieldThatIsWrong) {
   const uint32_t x = Put<int8_t>({1, 2, 3, 4}), y = Put(std::vector<int8_t>(4));
   const struct {
     zuna1::CommandRecord command;
@@ -242,7 +242,7 @@ TEST_F(ZunaEngine, LogsTheFieldThatIsWrong) {
   }
 }
 
-TEST_F(ZunaEngine, RefusesMoreCommandsThanTheCodeHas) {
+TEST_F(ZunaSimulator, RefusesMoreCommandsThanTheCodeHas) {
   const soc::Block code = Allocate(1000);
   kolvex::Zuna1Metadata metadata;
   metadata.codeSize = 1000;

@@ -9,21 +9,21 @@ namespace quiren::qir::derivation {
 
 using namespace operands;
 
-// Extents during the calculation. They have 64 bits, so that they can't overflow.
+// Extents while they are computed. They have 64 bits, so that they can't overflow. In the end,
 // DeriveOutputShapes refuses extents that are negative or too large for a tensor.
 using Extents = llvm::SmallVector<int64_t, 5>;
 // The extents of each result of a layer, or std::nullopt if they can't be derived.
-using Results = std::optional<llvm::SmallVector<Extents, 4>>;
+using ResultExtents = std::optional<llvm::SmallVector<Extents, 4>>;
 // The extents of each operand of a layer.
-using Inputs = llvm::ArrayRef<Dimensions>;
+using InputExtents = llvm::ArrayRef<Dimensions>;
 
 inline Extents ToExtents(const Dimensions& dims) { return Extents(dims.begin(), dims.end()); }
-inline Results MakeResults(std::initializer_list<Extents> results) {
-  return Results(std::in_place, results);
+inline ResultExtents MakeResults(std::initializer_list<Extents> results) {
+  return ResultExtents(std::in_place, results);
 }
 
-// Return a product and a number of elements. Instead of overflowing they return a number that is
-// too large for an extent.
+// Return the product of `a` and `b`, and the number of a tensor's elements. If that is more than
+// 2^60, or an extent is dynamic, they return 2^60, which is too large for an extent.
 int64_t Multiply(int64_t a, int64_t b);
 int64_t CountElements(const Dimensions& dims);
 
@@ -36,14 +36,15 @@ bool Fail(fmt::format_string<Args...> format, Args&&... args) {
 // Returns `holds`. Logs the error if it is false.
 inline bool Require(bool holds, const char* error) { return holds || Fail("{}", error); }
 // Logs that results of this kind of layer can't be derived, and returns std::nullopt.
-inline Results RefuseToDerive(const Layer& layer) {
+inline ResultExtents RefuseToDerive(const Layer& layer) {
   Fail("{} shape derivation is not supported.", layer.GetKindName());
   return std::nullopt;
 }
 
-// Compare `value` with `other`. `name` and `otherName` say in the error what they are:
-// "Conv2DLayer: input channel should be equal to weight channel, got 3 != 4." Without `otherName`,
-// the error has the number `other` in its place.
+// Compare `value` with `other`: it must be equal, greater, smaller, or at least as large. In the
+// error, `name` and `otherName` tell what these numbers are: "Conv2DLayer: input channel should be
+// equal to weight channel, got 3 != 4." Without `otherName`, the error has the number `other` in
+// its place.
 bool CheckEqual(const Layer& layer, std::string_view name, int64_t value, int64_t other,
                 std::string_view otherName = {});
 bool CheckGreater(const Layer& layer, std::string_view name, int64_t value, int64_t other,
@@ -57,10 +58,10 @@ bool CheckMultiple(const Layer& layer, std::string_view name, int64_t value, int
 
 bool CheckRank(const Layer& layer, const Dimensions& dims, uint32_t rank,
                std::string_view name = "input rank");
-// No extent may be dynamic.
+// Checks that no extent is dynamic.
 bool CheckNotDynamic(const Layer& layer, std::string_view name, const Dimensions& dims);
-// The extents from `first` to `last`, or the extent `i`, mustn't be dynamic. The rule has to check
-// the rank before.
+// Check that the extents from `first` to `last`, or the extent `i`, aren't dynamic. The caller must
+// have checked that `dims` has so many extents.
 bool CheckNotDynamicAt(const Layer& layer, std::string_view name, const Dimensions& dims,
                        uint32_t first, uint32_t last);
 inline bool CheckNotDynamicAt(const Layer& layer, std::string_view name, const Dimensions& dims,
@@ -69,8 +70,9 @@ inline bool CheckNotDynamicAt(const Layer& layer, std::string_view name, const D
 }
 
 using validation::GetInt32Values;
-// The constant called `name` must have `count` values or more, and at least one. It has none if the
-// graph was read from a file, where constants are stored without their data.
+// Checks that `values` holds at least `count` elements, and at least one. They are the elements of
+// a constant operand, which the error calls `name`. The array is empty if the operand isn't
+// constant, or if the graph was read from a file, where constants are stored without their data.
 bool CheckHasValues(const Layer& layer, std::string_view name, llvm::ArrayRef<int32_t> values,
                     size_t count = 1);
 

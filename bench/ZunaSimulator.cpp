@@ -37,7 +37,8 @@ void Set(zuna1::CommandRecord& record,
   }
 }
 
-// Every command reads and writes the same memory, since the numbers don't matter here.
+// Returns a command of ZUNA 1.5 to 2.1 that computes a layer of a network. Every command reads and
+// writes the same memory, since the values of the tensors don't matter here.
 zuna1::CommandRecord MakeCommand(const Layer& layer, Image from, DataClass type, uint32_t data,
                                  uint32_t filter) {
   const int64_t size = type == DataClass::kHalf ? 2 : 1, dataClass = static_cast<int>(type);
@@ -64,9 +65,9 @@ zuna1::CommandRecord MakeCommand(const Layer& layer, Image from, DataClass type,
                {resultClass, dataClass}});
   if (layer.kind == Layer::kAveragePool) {
     Set(record, {{poolFunction, static_cast<int>(zuna1::PoolFunction::kAverage)},
-                 {wholePicture, 1},
-                 {wholePictureAgain, 1},
-                 {wholePictureOnceMore, 1},
+                 {poolsWholeImage1, 1},
+                 {poolsWholeImage2, 1},
+                 {poolsWholeImage3, 1},
                  {reciprocal, (int64_t{1} << 34) / (from.size * from.size)}});
     return record;
   }
@@ -90,20 +91,21 @@ zuna1::CommandRecord MakeCommand(const Layer& layer, Image from, DataClass type,
                {multiplies, 1},
                {multiplier, 1 << 30}});
   if (layer.relu6) {
-    Set(record, {{activation, static_cast<int>(zuna1::Activation::kClamp)},
+    Set(record, {{activation, static_cast<int>(zuna1::Activation::kClampReLU1)},
                  {activatesFirst, 1},
                  {high, kLargestHalf}});
   }
   return record;
 }
 
-// Measures the execution of these commands.
+// Measures how long the simulated ZUNA takes to execute commands. `buffers` contain the commands,
+// in the form in which the accelerators' driver gets them.
 void Run(benchmark::State& state, const std::vector<std::span<uint8_t>>& buffers) {
   soc::Signals signals;
-  const soc::SubCommand work = {soc::EngineType::kZuna, 0, buffers, {}, &signals};
-  soc::Engine* engine = soc::FindEngine(work.type);
+  const soc::SubCommand work = {soc::AcceleratorType::kZuna, 0, buffers, {}, &signals};
+  soc::Simulator* simulator = soc::FindSimulator(work.type);
   for (auto _ : state) {
-    const auto job = engine ? engine->Start(work) : nullptr;
+    const auto job = simulator ? simulator->Start(work) : nullptr;
     if (!job || job->Run() != soc::Job::State::kDone) {
       return state.SkipWithError("the commands have failed");
     }
@@ -115,7 +117,7 @@ std::span<uint8_t> BytesOf(T& begin, size_t size) {
   return {reinterpret_cast<uint8_t*>(&begin), size};
 }
 
-// For ZUNA 1.5 to 2.1.
+// Measures MobileNet V1 with the commands of ZUNA 1.5 to 2.1.
 void Inference(benchmark::State& state, DataClass type) {
   const soc::Block data = soc::Allocate(8 << 20), filter = soc::Allocate(64 << 20);
   std::vector<zuna1::CommandRecord> commands;
@@ -175,10 +177,12 @@ class Stream {
 template <class Field>
 using Fields = std::vector<std::pair<Field, int64_t>>;
 
+// Adds the commands of ZUNA 3.0 that compute a layer: a packet for each engine that takes part,
+// from the one that loads the input to the one that stores the result.
 void AddBatch(Stream& stream, const Layer& layer, Image from, zuna3::DataFormat format,
               uint32_t data, uint32_t filter, bool isLast) {
   using namespace zuna3;
-  const bool hasHalves = format == DataFormat::kHalf;
+  const bool isHalfPrecision = format == DataFormat::kHalf;
   const bool isDepthwise = layer.kind == Layer::kDepthwise;
   const int64_t type = static_cast<int>(format), border = layer.window - 1;
   stream.BeginBatch();
@@ -202,7 +206,7 @@ void AddBatch(Stream& stream, const Layer& layer, Image from, zuna3::DataFormat 
                           : layer.kind == Layer::kFullyConnected
                               ? ConvolutionFunction::kFullyConnected
                               : ConvolutionFunction::kPlain;
-    const int64_t packs = isDepthwise ? 1 : (from.channels + 3) / (hasHalves ? 2 : 4);
+    const int64_t packs = isDepthwise ? 1 : (from.channels + 3) / (isHalfPrecision ? 2 : 4);
     const int64_t rows = layer.kind == Layer::kFullyConnected
                              ? (layer.channels + 63) / 64 * packs
                              : (layer.channels + 15) / 16 * packs * layer.window * layer.window;
@@ -225,14 +229,14 @@ void AddBatch(Stream& stream, const Layer& layer, Image from, zuna3::DataFormat 
                                              {CONV_CFG::dde_stride_h, layer.stride},
                                              {CONV_CFG::dde_stride_w, layer.stride},
                                              {CONV_CFG::rqu_data_out_type, type},
-                                             {CONV_CFG::rqu_use_scale, !hasHalves},
+                                             {CONV_CFG::rqu_use_scale, !isHalfPrecision},
                                              {CONV_CFG::rqu_mul_const, 1 << 30}});
     if (layer.relu6) {
-      stream.AddPacket(
-          Fields<EWE_CFG::Field>{{EWE_CFG::acti_func, static_cast<int>(ActivationFunction::kClamp)},
-                                 {EWE_CFG::func_order, 1},
-                                 {EWE_CFG::data_out_type, type}},
-          Fields<EWE_ACT_RELU::Field>{{EWE_ACT_RELU::acti_relu_max, kLargestHalf}});
+      stream.AddPacket(Fields<EWE_CFG::Field>{{EWE_CFG::acti_func,
+                                               static_cast<int>(ActivationFunction::kClampReLU1)},
+                                              {EWE_CFG::func_order, 1},
+                                              {EWE_CFG::data_out_type, type}},
+                       Fields<EWE_ACT_RELU::Field>{{EWE_ACT_RELU::acti_relu_max, kLargestHalf}});
     }
   }
   stream.AddPacket(
@@ -242,7 +246,7 @@ void AddBatch(Stream& stream, const Layer& layer, Image from, zuna3::DataFormat 
                              {STE_CFG::act_pitch_c, layer.channels}});
 }
 
-// For ZUNA 3.0.
+// Measures MobileNet V1 with the commands of ZUNA 3.0.
 void Inference3(benchmark::State& state, zuna3::DataFormat format) {
   const soc::Block data = soc::Allocate(8 << 20), filter = soc::Allocate(64 << 20);
   Stream stream;

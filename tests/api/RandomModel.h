@@ -12,12 +12,12 @@
 
 // Random networks, described through the C interface. There are two kinds:
 //
-// - With depth 0, the batch can stay open: it is the first dimension of each tensor, the number of
-//   images, and is then only known when the network runs.
+// - With depth 0, the batch can be dynamic. The batch is the first dimension of each tensor, the
+//   number of images. A dynamic one is only known when the network runs.
 // - With another depth, they have branches and loops, which are called decisions here. The models
 //   of branches, conditions and loop bodies are called parts. They are random networks, too.
 //
-//   OpenNetwork network(seed);
+//   RandomModel network(seed);
 //   if (!network.KeepSupported()) continue;
 //   const ModelPtr model = network.MakeModel(/*batch=*/0);
 //   const CompilationPtr compilation = Create(model);
@@ -26,26 +26,26 @@
 
 namespace quiren::test {
 
-class OpenNetwork {
+class RandomModel {
  public:
   using Extents = std::vector<uint32_t>;
 
   // `depth` is how deep decisions can be nested. With 0, there are none.
-  explicit OpenNetwork(uint32_t seed, uint32_t depth = 0)
+  explicit RandomModel(uint32_t seed, uint32_t depth = 0)
       : draw_{std::mt19937(seed)}, depth_(depth) {
     if (depth != 0) {
       float_ =
           kTypes[seed % 5] == QUIREN_TENSOR_FLOAT16 ? QUIREN_TENSOR_FLOAT16 : QUIREN_TENSOR_FLOAT32;
     }
     const uint32_t rank = draw_(0, 3) ? 4 : draw_(2, 3);
-    Extents dims = {kOpen};
+    Extents dims = {kBatch};
     while (dims.size() < rank) dims.push_back(draw_(1, draw_(0, 9) ? 6 : 70));
     dims.back() = DrawChannels();
     tensors_.push_back(AddTensor(kTypes[seed % 5], dims));
     AddOperations(draw_(1, 6));
   }
 
-  // Returns the network as a model, with an open batch if `batch` is 0. The network must outlive
+  // Returns the network as a model, with a dynamic batch if `batch` is 0. The network must outlive
   // the model, which refers to its constants.
   ModelPtr MakeModel(uint32_t batch, bool isRelaxed = true) const {
     QuirenModel* model = nullptr;
@@ -135,7 +135,7 @@ class OpenNetwork {
     }
     if (QuirenExecution_compute(execution.get()) != 0) return std::nullopt;
 
-    // The interface must know the dimensions now, also if the batch was open.
+    // The interface must know the dimensions now, even if the batch is dynamic.
     for (size_t i = 0; i < outputs.size(); ++i) {
       const Type type(operands_[ends.outputs[i]], batch);
       Extents dims(type.dims.size());
@@ -210,7 +210,7 @@ class OpenNetwork {
   }
 
  private:
-  static constexpr uint32_t kOpen = 0;  // stands for the batch among the dimensions
+  static constexpr uint32_t kBatch = 0;  // stands for the batch in a list of dimensions
   static constexpr int32_t kTypes[] = {QUIREN_TENSOR_QUANT8_ASYMM, QUIREN_TENSOR_FLOAT32,
                                        QUIREN_TENSOR_FLOAT16, QUIREN_TENSOR_QUANT8_ASYMM_SIGNED,
                                        QUIREN_TENSOR_QUANT8_ASYMM};
@@ -221,7 +221,7 @@ class OpenNetwork {
     float scale = 0;
     int32_t zeroPoint = 0;
     std::vector<uint8_t> value = {};                // of a constant
-    std::shared_ptr<const OpenNetwork> model = {};  // of a QUIREN_SUBGRAPH: the part it refers to
+    std::shared_ptr<const RandomModel> model = {};  // of a QUIREN_SUBGRAPH: the part it refers to
 
     bool IsLike(const Operand& other) const {
       return type == other.type && dims == other.dims && scale == other.scale &&
@@ -240,7 +240,7 @@ class OpenNetwork {
   // The interface's description of an operand, for a given batch.
   struct Type {
     Type(const Operand& operand, uint32_t batch) : dims(operand.dims) {
-      if (!dims.empty() && dims[0] == kOpen) dims[0] = batch;
+      if (!dims.empty() && dims[0] == kBatch) dims[0] = batch;
       type = {operand.type, uint32_t(dims.size()), dims.data(), operand.scale, operand.zeroPoint};
     }
     Type(const Type&) = delete;
@@ -282,15 +282,15 @@ class OpenNetwork {
 
   // The operations of a network without its decisions, compiled.
   struct Rest {
-    Rest(const OpenNetwork& rest, uint32_t batch, bool isRelaxed)
-        : network(std::make_unique<OpenNetwork>(rest)) {
+    Rest(const RandomModel& rest, uint32_t batch, bool isRelaxed)
+        : network(std::make_unique<RandomModel>(rest)) {
       if (rest.ends_.outputs.empty()) return;
       model = rest.MakeModel(batch, isRelaxed);
       compilation = Create(model);
       EXPECT_EQ(QuirenCompilation_finish(compilation.get()), 0) << rest.Print();
       execution = Start(compilation);
     }
-    std::unique_ptr<OpenNetwork> network;
+    std::unique_ptr<RandomModel> network;
     ModelPtr model;
     CompilationPtr compilation;
     ExecutionPtr execution;
@@ -344,9 +344,9 @@ class OpenNetwork {
 
   // Returns a network of these operations without the decisions. The results of decisions become
   // inputs, and their operands become outputs.
-  OpenNetwork LeaveOutDecisions(const std::vector<Operation>& operations) const {
+  RandomModel LeaveOutDecisions(const std::vector<Operation>& operations) const {
     std::vector<uint32_t> results = FindEnds().outputs;
-    OpenNetwork rest = *this;
+    RandomModel rest = *this;
     rest.operations_.clear();
     rest.ends_ = {};
     for (const Operation& operation : operations) {
@@ -449,7 +449,7 @@ class OpenNetwork {
   // Makes a part. `places` are indexes of inputs: for each, there is an output of the same type,
   // which can take the input's place in the next round of a loop. Without `places`, the part is a
   // condition, which has a flag as its output.
-  OpenNetwork(uint32_t seed, uint32_t depth, int32_t floatType, std::vector<Operand> inputs,
+  RandomModel(uint32_t seed, uint32_t depth, int32_t floatType, std::vector<Operand> inputs,
               const std::vector<uint32_t>& places)
       : draw_{std::mt19937(seed)}, depth_(depth), float_(floatType), operands_(std::move(inputs)) {
     for (uint32_t i = 0; i < operands_.size(); ++i) {
@@ -555,7 +555,7 @@ class OpenNetwork {
     }
     operands_.push_back({.type = QUIREN_SUBGRAPH, .dims = {}});
     operands_.back().model.reset(
-        new OpenNetwork(draw_.random(), depth_ - 1, float_, std::move(operands), places));
+        new RandomModel(draw_.random(), depth_ - 1, float_, std::move(operands), places));
     return operands_.size() - 1;
   }
 
@@ -635,7 +635,7 @@ class OpenNetwork {
             draw_(0, 3) || IsPart() ? Count({dims.begin() + 1, dims.end()}) : dims.back();
         const uint32_t outputs = DrawChannels();
         return Add(QUIREN_FULLY_CONNECTED, Weigh(x, {outputs, inputs}, outputs, {fuse()}),
-                   {kOpen, outputs});
+                   {kBatch, outputs});
       }
       case 6:
         if (type == QUIREN_TENSOR_FLOAT32 || type == QUIREN_TENSOR_FLOAT16) {
@@ -688,7 +688,7 @@ class OpenNetwork {
         return Add(kPools[draw_(0, 2)], {x, scheme, stride, stride, size, size, fuse()}, result);
       }
       default:
-        result = {kOpen, draw_(1, 2 * dims[1]), draw_(1, 2 * dims[2]), dims[3]};
+        result = {kBatch, draw_(1, 2 * dims[1]), draw_(1, 2 * dims[2]), dims[3]};
         return Add(draw_(0, 1) ? QUIREN_RESIZE_BILINEAR : QUIREN_RESIZE_NEAREST_NEIGHBOR,
                    {x, AddNumber(result[2]), AddNumber(result[1]), AddNo()}, result);
     }
@@ -735,9 +735,9 @@ class OpenNetwork {
       default:
         break;
     }
-    if (IsPart() && other != dims && other[0] == kOpen) other[0] = 1;
+    if (IsPart() && other != dims && other[0] == kBatch) other[0] = 1;
     uint32_t y = x;
-    if (other[0] != kOpen && (IsPart() || draw_(0, 1))) {
+    if (other[0] != kBatch && (IsPart() || draw_(0, 1))) {
       y = AddConstant(type, other);
     } else if (!IsPart()) {
       y = AddTensor(type, other);
@@ -757,7 +757,7 @@ class OpenNetwork {
     AddAs(type, kFunctions[function], inputs, dims);
   }
 
-  // Adds an operation that few accelerators support with an open batch.
+  // Adds an operation that few accelerators support with a dynamic batch.
   void AddRareOperation(uint32_t x) {
     const Extents dims = operands_[x].dims;
     const int32_t axis = dims.size() - 1;

@@ -1,4 +1,4 @@
-#include "qir/derivation/Steps.h"
+#include "qir/derivation/Checks.h"
 
 #include <algorithm>
 
@@ -8,8 +8,9 @@ namespace {
 // Larger than any extent, but small enough for a few such numbers to be added without overflowing.
 constexpr int64_t kTooLarge = int64_t{1} << 60;
 
-// Returns `holds`, the result of a comparison. If it is false, logs what was compared. `relation`
-// says what should hold, and `opposite` what does: "equal to" and "!=".
+// Returns `holds`, the result of comparing `value` with `other`. If it is false, logs an ERROR with
+// both numbers. `relation` is the relation that they should have, such as "equal to", and
+// `opposite` the one that they have instead, such as "!=".
 bool ReportComparison(bool holds, const Layer& layer, std::string_view name, int64_t value,
                       std::string_view relation, std::string_view opposite, int64_t other,
                       std::string_view otherName) {
@@ -63,6 +64,7 @@ bool CheckNotDynamic(const Layer& layer, std::string_view name, const Dimensions
   return !dims.IsDynamic() || Fail("{}: {} should not be dynamic.", layer.GetKindName(), name);
 }
 
+// Returns false, and logs an error, if one of the extents from `first` to `last` is dynamic.
 bool CheckNotDynamicAt(const Layer& layer, std::string_view name, const Dimensions& dims,
                        uint32_t first, uint32_t last) {
   for (uint32_t i = first; i <= last; ++i) {

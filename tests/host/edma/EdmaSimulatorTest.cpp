@@ -1,5 +1,6 @@
-// The simulated copy engine, EDMA, which executes descriptors. Each descriptor copies or converts
-// parts of images from one or two sources to one or two destinations, or waits for a semaphore.
+// Tests the simulator of EDMA, the copy engine, which executes descriptors. Each descriptor copies
+// or converts parts of images from one or two sources to one or two destinations, or waits for a
+// semaphore.
 
 #include <gmock/gmock.h>
 
@@ -11,7 +12,7 @@
 #include "qir/Float16.h"
 #include "quiren/proprietary/edma/Descriptor2.h"
 #include "quiren/proprietary/kolvex/Metadata.h"
-#include "tests/host/EngineTest.h"
+#include "tests/host/SimulatorTest.h"
 
 namespace quiren::host::edma {
 namespace {
@@ -73,8 +74,9 @@ struct Move {
   Bytes x0, x1, y0, y1;
 };
 
-class EdmaEngine : public EngineTest {
+class EdmaSimulator : public SimulatorTest {
  protected:
+  // Returns `count` numbers from the accelerators' memory.
   template <class T = uint8_t>
   std::vector<T> Read(uint32_t address, size_t count) {
     std::vector<T> values(count);
@@ -95,8 +97,8 @@ class EdmaEngine : public EngineTest {
     const soc::Block first = Allocate(sizeof metadata), second = Allocate(code.size() * 4);
     std::memcpy(first.host, &metadata, sizeof metadata);
     std::memcpy(second.host, code.data(), second.size);
-    return soc::FindEngine(soc::EngineType::kEdma)
-        ->Start({soc::EngineType::kEdma,
+    return soc::FindSimulator(soc::AcceleratorType::kEdma)
+        ->Start({soc::AcceleratorType::kEdma,
                  0,
                  {{first.host, size_t(first.size)}, {second.host, size_t(second.size)}},
                  {},
@@ -132,7 +134,7 @@ Bytes CountTo(size_t count) {
   return bytes;
 }
 
-TEST_F(EdmaEngine, CopiesAPartOfAnImage) {
+TEST_F(EdmaSimulator, CopiesAPartOfAnImage) {
   // Copies 2 x 4 pixels of 3 bytes. They begin at row 1, column 2 of an image with 4 x 8 pixels.
   const uint32_t x = Put(CountTo(96)), y = Put(Bytes(26));
   const Words slice = Make("0:A0 1:100 9:18 10:C 11:60 12:18 13:C000C 14:20002 15:10001",
@@ -142,7 +144,7 @@ TEST_F(EdmaEngine, CopiesAPartOfAnImage) {
                                        56, 57, 58, 59, 60, 61, 62, 63, 64, 65, 0));
 }
 
-TEST_F(EdmaEngine, SourceAndDestinationCanHaveDifferentRows) {
+TEST_F(EdmaSimulator, SourceAndDestinationCanHaveDifferentRows) {
   // Reads 2 rows of 3 pixels, with 2 bytes each, from the last pixel to the first. Writes the bytes
   // in this order, as 4 rows of 3 bytes.
   const uint32_t x = Put(CountTo(12)), y = Put(Bytes(16));
@@ -152,7 +154,7 @@ TEST_F(EdmaEngine, SourceAndDestinationCanHaveDifferentRows) {
   EXPECT_THAT(Read(y, 16), ElementsAre(10, 11, 8, 0, 9, 6, 7, 0, 4, 5, 2, 0, 3, 0, 1, 0));
 }
 
-TEST_F(EdmaEngine, ConvertsBetweenFloat32AndFloat16) {
+TEST_F(EdmaSimulator, ConvertsBetweenFloat32AndFloat16) {
   // 4 x 5 pixels of 3 channels. Each pixel of the Float16 image has room for a fourth one.
   std::vector<float> floats(60);
   for (size_t i = 0; i < floats.size(); ++i) floats[i] = i < 59 ? 0.1f * i - 1 : NAN;
@@ -180,7 +182,7 @@ TEST_F(EdmaEngine, ConvertsBetweenFloat32AndFloat16) {
   }
 }
 
-TEST_F(EdmaEngine, ConvertsLongRowsWithGaps) {
+TEST_F(EdmaSimulator, ConvertsLongRowsWithGaps) {
   // 7 rows of 10,000 Float32 numbers, with a gap of one number between them, become Float16 numbers
   // without gaps.
   std::vector<float> floats(70007);
@@ -197,7 +199,7 @@ TEST_F(EdmaEngine, ConvertsLongRowsWithGaps) {
   EXPECT_EQ(halves[70000], 0);
 }
 
-TEST_F(EdmaEngine, ConvertsBytesInEveryKnownWay) {
+TEST_F(EdmaSimulator, ConvertsBytesInEveryKnownWay) {
   ExpectMoves({
       {"three to four channels",
        Make("0:5A1 1:7 2:84218421 13:80006 14:10001 15:10001"),
@@ -293,9 +295,9 @@ TEST_F(EdmaEngine, ConvertsBytesInEveryKnownWay) {
   });
 }
 
-TEST_F(EdmaEngine, RotatesImages) {
-  // The first descriptor puts 2 x 3 pixels of 4 bytes into the engine's own memory, the second one
-  // takes them from there. The cases rotate by 90, 180 and 270 degrees clockwise.
+TEST_F(EdmaSimulator, RotatesImages) {
+  // The first descriptor writes 2 x 3 pixels of 4 bytes to EDMA's own memory, and the second one
+  // reads them from there. The cases rotate by 90, 180 and 270 degrees clockwise.
   const struct {
     const char *in, *out;
     std::vector<uint32_t> result;
@@ -321,7 +323,7 @@ TEST_F(EdmaEngine, RotatesImages) {
   }
 }
 
-TEST_F(EdmaEngine, PadsWithTheEdgesOfAnImage) {
+TEST_F(EdmaSimulator, PadsWithTheEdgesOfAnImage) {
   // An image of 2 x 2 bytes gets two columns on the left, one on the right and one row above. The
   // first descriptor copies the image, the next three repeat its edges, and the last one does
   // nothing.
@@ -337,7 +339,7 @@ TEST_F(EdmaEngine, PadsWithTheEdgesOfAnImage) {
   EXPECT_THAT(Read(y, 15), ElementsAre(1, 1, 1, 2, 2, 1, 1, 1, 2, 2, 3, 3, 3, 4, 4));
 }
 
-TEST_F(EdmaEngine, EachWaitTakesOneSignalOfASemaphore) {
+TEST_F(EdmaSimulator, EachWaitTakesOneSignalOfASemaphore) {
   const Words wake = Make("0:A2 4:10003"), wait = Make("0:A2 5:10003 6:1");
   const std::unique_ptr<soc::Job> waiting = Start({wait, wait});
   EXPECT_EQ(waiting->Run(), State::kWaiting);
@@ -347,7 +349,7 @@ TEST_F(EdmaEngine, EachWaitTakesOneSignalOfASemaphore) {
   EXPECT_EQ(waiting->Run(), State::kDone);
 }
 
-TEST_F(EdmaEngine, ConvertsInEveryFormatOfVersion2) {
+TEST_F(EdmaSimulator, ConvertsInEveryFormatOfVersion2) {
   // The formats: 0 bytes, 1 Float32, 2 Float16, 4 two planes, 8 three channels, 9 four channels.
   ExpectMoves({
       // Two planes with two rows of 2 bytes. At the destination a row has room for 3 bytes.
@@ -412,8 +414,8 @@ TEST_F(EdmaEngine, ConvertsInEveryFormatOfVersion2) {
   });
 }
 
-// A damaged file can hold any words. The engine must neither crash nor work for long.
-TEST_F(EdmaEngine, SurvivesDamagedDescriptors) {
+// A damaged file can have any words. The simulator must neither crash nor work for long.
+TEST_F(EdmaSimulator, SurvivesDamagedDescriptors) {
   const soc::Block block = Allocate(1 << 16);
   std::mt19937 random(1);
   const Words kValidDescriptors[] = {
@@ -469,8 +471,8 @@ TEST_F(EdmaEngine, SurvivesDamagedDescriptors) {
     metadata.descriptorCount = random() % 4;
     buffers.emplace_back(reinterpret_cast<uint8_t*>(&metadata), sizeof metadata);
     buffers.emplace_back(reinterpret_cast<uint8_t*>(words.data()), words.size() * 4);
-    const auto job = soc::FindEngine(soc::EngineType::kEdma)
-                         ->Start({soc::EngineType::kEdma, 0, buffers, {}, &signals_});
+    const auto job = soc::FindSimulator(soc::AcceleratorType::kEdma)
+                         ->Start({soc::AcceleratorType::kEdma, 0, buffers, {}, &signals_});
     done += job->Run() == State::kDone;
   }
   // Some must run and some must be refused, or the test would show little.
@@ -479,7 +481,7 @@ TEST_F(EdmaEngine, SurvivesDamagedDescriptors) {
   TakeLogTexts();
 }
 
-TEST_F(EdmaEngine, RefusesImpossibleDescriptorsAndLogsWhy) {
+TEST_F(EdmaSimulator, RefusesImpossibleDescriptorsAndLogsWhy) {
   const uint32_t x = Put(CountTo(16)), y = Put(Bytes(16));
   const std::pair<Words, const char*> kCases[] = {
       {Make("0:A0 13:110011 14:10001 15:10001"), "17 bytes"},
