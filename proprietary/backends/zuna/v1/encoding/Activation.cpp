@@ -71,7 +71,7 @@ void EncodeHalfPrecision(CommandWriter& writer, const qir::Layer& layer, const C
     writer.Set(Field::perChannelSlopes, isPerChannel);
     writer.Set(Field::hasSlopes, isPerChannel);
     if (!isPerChannel) writer.Set(Field::negativeMultiplier, Float16::FromFloat(slopes[0]));
-  } else if (curve.high != kNoUpperBound) {  // ReLU needs no bounds: it always cuts off at 0
+  } else if (curve.activation != Activation::kReLU) {  // a ReLU always cuts off at 0
     writer.Set(Field::low, Float16::FromFloat(curve.low));
     writer.Set(Field::high, Float16::FromFloat(curve.high));
   }

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <limits>
 #include <sstream>
 
 #include "compiler/CompilerOptions.h"
@@ -102,6 +103,15 @@ TEST_F(CommandEncoderTest, EncodesTheWordsOfAConvolution) {
     EXPECT_EQ(records[1].words[word] & mask, value) << "word " << word;
   }
   EXPECT_EQ(Encode({&layer, &layer, &layer}, TargetId::ZUNA_1_5)[1].words[87], 0x20018400);
+}
+
+// A clip without an upper bound has the largest float in its place.
+TEST_F(CommandEncoderTest, ClipsHalfPrecisionFromBelow) {
+  const auto clip = EncodeOne(Make<qir::ClipLayer>("f16[1,1,1,8] -> f16[1,1,1,8]",
+                                                   /*ceiling=*/std::numeric_limits<float>::max(),
+                                                   /*floor=*/-1.0f));
+  EXPECT_EQ(clip.Get(Field::low), 0xBC00u);   // -1
+  EXPECT_EQ(clip.Get(Field::high), 0x7C00u);  // infinity
 }
 
 TEST_F(CommandEncoderTest, IntegersHaveAMultiplierAndAShift) {
