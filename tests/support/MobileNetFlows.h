@@ -99,8 +99,8 @@ uint32_t TileInGroups(const std::vector<NamedFlow>& flows, qir::DataType type, u
       flows[begin].add(group);
       for (size_t next = end; next < flows.size(); ++next) {
         const StepStatus status = flows[next].add(group);
-        if (status != StepStatus::Joined && status != StepStatus::StoredTwice) break;
-        context.SetMayBypassBuffer(rules.mayBypassBuffer);
+        if (status != StepStatus::Joined && status != StepStatus::NeedsNextFlow) break;
+        context.SetLinksInFlow(rules.mayBypassBuffer);
         const bool isTiled = status == StepStatus::Joined && DoTile(context);
         if (status == StepStatus::Joined && !isTiled) break;
         if (context.fusedSteps > rules.maxFused) break;
@@ -111,7 +111,7 @@ uint32_t TileInGroups(const std::vector<NamedFlow>& flows, qir::DataType type, u
     context.Reset();
     Flows group(context, flows[begin].input, type);
     for (size_t i = begin; i < end; ++i) flows[i].add(group);
-    context.SetMayBypassBuffer(rules.mayBypassBuffer);
+    context.SetLinksInFlow(rules.mayBypassBuffer);
     if (DoTile(context)) {
       report(context, begin, end);
     } else {

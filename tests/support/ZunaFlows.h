@@ -153,7 +153,7 @@ class Flows {
     llvm::erase_if(connection.sb.consumerData,
                    [](const EngineData& d) { return std::holds_alternative<SteData>(d); });
     connection.sb.consumerData.push_back(data);
-    connection.sb.isFused = connection.sb.producer != kSbl;
+    connection.sb.isNeverStored = connection.sb.producer != kSbl;
   }
   // Returns a new connection, which an engine writes.
   EngLinkCtx& Write(Engine engine, const EngineData& data, EngLinkCtx* input) {

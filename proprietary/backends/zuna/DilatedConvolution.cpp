@@ -16,31 +16,45 @@ bool EachPhaseReadsPixels(const ConvolutionAxis& axis) {
   return true;
 }
 
-// Returns whether several plain convolutions can replace a dilated one, as far as one axis (height
-// or width) is concerned. Each of them computes a phase: the outputs whose windows begin a multiple
-// of the dilation apart. Together, such windows only read every `dilation`-th pixel.
-bool CanSplit(const ConvolutionAxis& axis) {
-  // Windows begin `stride` pixels apart. If the dilation is a multiple of that, every
-  // (dilation / stride)-th window belongs to the same phase.
-  const bool hasPhases =
-      axis.stride != 0 && axis.stride < axis.dilation && axis.dilation % axis.stride == 0;
-  if (!hasPhases) return false;
+// Windows begin `stride` pixels apart. Returns whether some of them begin exactly `dilation` pixels
+// apart, so that a plain convolution can compute their outputs.
+bool HasPhases(const ConvolutionAxis& axis) {
+  return axis.stride != 0 && axis.stride < axis.dilation && axis.dilation % axis.stride == 0;
+}
 
-  // No window may fit into the padding, where it would read no pixel.
+// Returns whether a window can lie in the padding, where it would read no pixel.
+bool FitsIntoPadding(const ConvolutionAxis& axis) {
   const uint64_t windowExtent = uint64_t{axis.kernel - 1} * axis.dilation + 1;
-  if (axis.before >= windowExtent || axis.after >= windowExtent) return false;
+  return axis.before >= windowExtent || axis.after >= windowExtent;
+}
 
-  // Each phase reads every `dilation`-th pixel, and must find at least one in the input. That is
-  // certain if the input has `dilation` pixels or more.
-  const bool isLargeInput = axis.input >= axis.dilation;
-  if (isLargeInput) return true;
+// Returns whether plain convolutions can replace a dilated one along this axis (height or width).
+// Each of them computes the outputs whose windows lie a multiple of `dilation` apart, and must read
+// at least one pixel of the input.
+bool CanSplit(const ConvolutionAxis& axis) {
+  if (!HasPhases(axis) || FitsIntoPadding(axis)) return false;
+  const bool hasPixelsForAllPhases = axis.input >= axis.dilation;
+  if (hasPixelsForAllPhases) return true;
 
-  // In a smaller input, a phase can step over all pixels, and only read padding. With a stride of 1
-  // and padding on both sides, such inputs aren't accepted at all. Otherwise, look at each phase.
+  // An input that is smaller than the dilation isn't split if the stride is 1 and there is padding
+  // on both sides, even if all phases read pixels.
   const bool hasPaddingOnBothSides = axis.before != 0 && axis.after != 0;
   if (axis.stride == 1 && hasPaddingOnBothSides) return false;
   return EachPhaseReadsPixels(axis);
 }
+
+// Evenly spaced rows or columns of a padded feature map: start, start + step, and so on.
+struct Positions {
+  uint64_t start;
+  uint32_t step, count;
+
+  uint64_t Get(uint32_t i) const { return start + uint64_t{i} * step; }
+  // Returns how many of the positions lie before `end`.
+  uint32_t CountBefore(uint64_t end) const {
+    const uint64_t before = end > start ? (end - start - 1) / step + 1 : 0;
+    return std::min<uint64_t>(before, count);
+  }
+};
 
 }  // namespace
 
@@ -68,37 +82,28 @@ uint32_t ConvolutionAxis::GetPhaseCount() const {
   return std::min(output, DivOrZero(dilation, stride));
 }
 
-// Returns the plain convolution that computes phase number `index` of a dilated one. The phase has
-// the outputs index, index + GetPhaseCount(), and so on. From one of them to the next, the window
-// moves by GetPhaseCount() * stride = dilation pixels, and the pixels that it reads lie as far
-// apart. So the whole phase only reads every `dilation`-th pixel.
+// Returns the plain convolution that computes output number `index` of a dilated one, and every
+// GetPhaseCount()-th output after it. It reads only every `dilation`-th row (or column). The
+// dilation must be a multiple of the stride.
 ConvolutionAxis::Phase ConvolutionAxis::GetPhase(uint32_t index) const {
-  const uint32_t outputs = (output - index - 1) / GetPhaseCount() + 1;
+  const uint32_t outputs = DivideCeil(output - index, GetPhaseCount());
 
-  // The phase reads these positions of the padded input: start, start + dilation, and so on. The
-  // first window reads `kernel` of them, and each further window one more.
-  const uint64_t start = uint64_t{index} * stride;
-  const uint32_t positions = kernel + outputs - 1;
-  // Returns how many of the positions lie before `end`.
-  const auto countPositionsBefore = [&](uint64_t end) {
-    const uint64_t count = end > start ? (end - start - 1) / dilation + 1 : 0;
-    return static_cast<uint32_t>(std::min<uint64_t>(positions, count));
-  };
+  // The rows that the plain convolution reads, including padding. Each of its outputs reads
+  // `kernel` rows, and shares all but one of them with the next output.
+  const Positions rows{
+      .start = uint64_t{index} * stride, .step = dilation, .count = kernel + outputs - 1};
 
-  // The first positions lie in the front padding, the next ones are pixels, and the rest lies in
-  // the padding at the end.
-  const uint64_t endOfInput = uint64_t{before} + input;
-  const uint32_t inFrontPadding = countPositionsBefore(before);
-  const uint32_t pixels = countPositionsBefore(endOfInput) - inFrontPadding;
-
-  // Positions count from the beginning of the front padding, but `firstPixel` from that of the
-  // input.
-  const uint64_t firstPixelPosition = start + uint64_t{inFrontPadding} * dilation;
+  // The input lies between two strips of padding. Count the rows in each of the three parts.
+  const uint64_t inputBegin = before, inputEnd = inputBegin + input;
+  const uint32_t rowsBeforeInput = rows.CountBefore(inputBegin);
+  const uint32_t rowsInInput = rows.CountBefore(inputEnd) - rowsBeforeInput;
+  const uint32_t rowsAfterInput = rows.count - rowsBeforeInput - rowsInInput;
+  const uint64_t firstInputRow = rows.Get(rowsBeforeInput) - inputBegin;
   return {.outputs = outputs,
-          .firstPixel = static_cast<uint32_t>(firstPixelPosition - before),
-          .pixels = pixels,
-          .before = inFrontPadding,
-          .after = positions - inFrontPadding - pixels};
+          .firstPixel = static_cast<uint32_t>(firstInputRow),
+          .pixels = rowsInInput,
+          .before = rowsBeforeInput,
+          .after = rowsAfterInput};
 }
 
 bool IsSWDilatedConvSupported(const qir::Layer& layer, compiler::TargetId::Kind target) {

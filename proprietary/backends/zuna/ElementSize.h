@@ -18,8 +18,8 @@ inline bool Is8Bit(qir::DataType type) {
   return BaseType(type) == qir::DataType::Int8 || BaseType(type) == qir::DataType::UInt8;
 }
 
-// The kinds of elements that commands distinguish. The values are those of a command's field.
-// Elements of type DLFloat16 are kDLHalf.
+// The kinds of element types that commands distinguish. The values are the numbers that commands
+// store. kDLHalf stands for DLFloat16.
 enum class DataClass : uint8_t {
   kSymmetric8Bit = 0,
   k16Bit = 1,

@@ -12,38 +12,48 @@ enum Operand : uint32_t { kInput, kFilter, kBias };
 
 }  // namespace
 
-// Returns whether the convolution could run as a fully connected layer, which computes each output
-// from the whole feature map: its window must be as large as its input, and it must add up fewer
-// than `limit` products for each output. The limit depends on the accelerator.
-bool IsFullWindowConv(const qir::Conv2DBase& layer, uint32_t limit) {
+// Returns whether the window reads neighbouring pixels, moves by one, and stays inside the image.
+static bool HasPlainWindow(const qir::Conv2DBase& layer) {
   constexpr NNSize kOne{1, 1};
-  const Shape& input = layer.GetInput(kInput)->shape;
-  const bool isPlain =
-      layer.dilationRate == kOne && layer.stride == kOne && !layer.padding.IsNonZero();
-  if (!isPlain || layer.HasDynamicWeight() || input.type != layer.GetOutput()->shape.type) {
-    return false;
-  }
-  const auto image = TryNormalizeTo4D(input),
+  return layer.dilationRate == kOne && layer.stride == kOne && !layer.padding.IsNonZero();
+}
+
+static bool KeepsElementType(const qir::Layer& layer) {
+  return layer.GetInput(kInput)->shape.type == layer.GetOutput()->shape.type;
+}
+
+static bool HaveSameHeightAndWidth(const Dimensions& a, const Dimensions& b) {
+  return a[Dimensions::H] == b[Dimensions::H] && a[Dimensions::W] == b[Dimensions::W];
+}
+
+// Returns whether there are gaps between the pixels of an image in memory. Each pixel takes room
+// for a multiple of 16 channels there.
+static bool HasGapsBetweenPixels(const Dimensions& image) {
+  constexpr uint32_t kChannelAlignment = 16;
+  const uint32_t channels = image[Dimensions::C];
+  const bool hasOnePixel = image.GetNumElements64() == channels;
+  return !hasOnePixel && channels % kChannelAlignment != 0;
+}
+
+// Returns whether the accelerator could run the convolution as a fully connected layer. Each output
+// must be a sum over the whole input, with fewer than `limit` weights.
+bool IsFullWindowConv(const qir::Conv2DBase& layer, uint32_t limit) {
+  if (!HasPlainWindow(layer) || layer.HasDynamicWeight() || !KeepsElementType(layer)) return false;
+
+  const auto input = TryNormalizeTo4D(layer.GetInput(kInput)->shape),
              filter = TryNormalizeTo4D(layer.GetInput(kFilter)->shape);
-  if (!image || !filter || image->IsDynamic()) return false;
-
-  // Each output adds up one product for each of its weights.
+  if (!input || !filter || input->IsDynamic()) return false;
   const auto numWeights = filter->GetNumElements64();
-  if (!numWeights) return false;
-  const uint64_t productsPerOutput = *numWeights / (*filter)[Dimensions::N];
-  if (productsPerOutput >= limit) return false;
+  if (!numWeights) return false;  // the filter is dynamic or far too large
 
-  // The window must be as large as the input, which must be a single image.
-  const bool coversInput = (*image)[Dimensions::H] == (*filter)[Dimensions::H] &&
-                           (*image)[Dimensions::W] == (*filter)[Dimensions::W] &&
-                           image->GetNumElements64() == productsPerOutput;
-  if (!coversInput) return false;
+  // The window must cover the input, and the input must be a single image. A batch of several
+  // images has more elements than each output has weights.
+  const uint64_t weightsPerOutput = *numWeights / (*filter)[Dimensions::N];
+  if (!HaveSameHeightAndWidth(*input, *filter)) return false;
+  if (input->GetNumElements64() != weightsPerOutput) return false;
 
-  // The fully connected layer reads the whole feature map as the channels of one pixel. Several
-  // pixels must therefore lie side by side in memory, as they do with a multiple of 16 channels.
-  const uint32_t channels = (*image)[Dimensions::C];
-  const bool hasOnePixel = channels == productsPerOutput;
-  return hasOnePixel || channels % 16 == 0;
+  // A fully connected layer reads its input as one row of numbers, without gaps.
+  return weightsPerOutput < limit && !HasGapsBetweenPixels(*input);
 }
 
 // Creates the fully connected layer that computes the same as this convolution, whose filter is as
@@ -89,9 +99,9 @@ void ReplaceConvsByFullyConnected(qir::Graph& graph,
   }
 }
 
-// Returns the type of the layer's input with the extents (batch, 1, 1, inputs), as commands read
-// it: a single pixel for each row of the result, with all inputs as its channels. The input itself
-// can have other extents.
+// Returns the type of the layer's input with the extents (batch, 1, 1, inputs). Commands read the
+// input in this form: as one pixel for each row of the result, which has all inputs as its
+// channels. The layer's own input can have other extents.
 Shape MakeFullyConnectedInput4DType(const qir::FullyConnectedLayer& layer) {
   const Dimensions& output = layer.GetOutput()->shape;
   Shape result = layer.GetInput(kInput)->shape;

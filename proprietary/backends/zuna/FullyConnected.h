@@ -13,13 +13,14 @@ namespace quiren::zuna {
 // must have the same element type, and the pixels of the input must lie in memory without gaps.
 bool IsFullWindowConv(const qir::Conv2DBase& layer, uint32_t limit);
 
-// Returns a new fully connected layer with the same results. It isn't in a graph yet. Its weights
-// share the data of the convolution's filter, which must be a constant.
+// Returns a new fully connected layer that computes the same as the convolution. The new layer
+// isn't in a graph yet. Its weights share the data of the convolution's filter, which must be a
+// constant.
 qir::LayerPtr<qir::FullyConnectedLayer> CreateEquivalentFullyConnected(
     qir::Context& context, const qir::Conv2DBase& layer);
 
-// Replaces each convolution that satisfies `isCandidate` by its fully connected layer, if that
-// satisfies `canRun`.
+// Replaces each Conv2DLayer that satisfies `isCandidate` by an equivalent fully connected layer, if
+// the new layer satisfies `canRun`.
 void ReplaceConvsByFullyConnected(qir::Graph& graph,
                                   llvm::function_ref<bool(const qir::Conv2DLayer&)> isCandidate,
                                   llvm::function_ref<bool(qir::FullyConnectedLayer&)> canRun);

@@ -5,46 +5,43 @@
 namespace quiren::zuna {
 namespace {
 
-// Returns how many of the layer's operands count as data, such as feature maps. These come first.
-// The others are parameters, such as filters or axes. For some layers, parameters count as data,
-// too.
-uint32_t CountInputs(const qir::Layer& layer) {
+// Returns whether all operands of the layer count as data, even if some are parameters, such as the
+// numbers of repetitions of a TileLayer.
+bool HasOnlyDataOperands(const qir::Layer& layer) {
   using namespace qir;  // NOLINT: twenty kinds
-  // The weights of a fully connected layer count as data if the network computes them.
-  if (layer.Is<FullyConnectedLayer>()) return layer.HasDynamicWeight() ? 2 : 1;
-  if (layer.Is<SpaceToBatchLayer>()) return 2;  // the block sizes, too
+  return layer
+      .Is<BboxTransformLayer, BoxNmsLimitLayer, ConcatLayer, CustomBase, FillLayer, GatherLayer,
+          GenerateProposalsLayer, HeatmapMaxKeyLayer, LSTMLayer, PackLayer, PowLayer, QLSTMLayer,
+          QLSTMV2Layer, RoiAlignLayer, SelectLayer, StoreLayer, TileLayer, UnknownLayer>();
+}
 
-  // All operands of these layers count as data. Of any other layer, only the first one does.
-  if (layer.Is<BboxTransformLayer, BoxNmsLimitLayer, ConcatLayer, CustomBase, FillLayer,
-               GatherLayer, GenerateProposalsLayer, HeatmapMaxKeyLayer, LSTMLayer, PackLayer,
-               PowLayer, QLSTMLayer, QLSTMV2Layer, RoiAlignLayer, SelectLayer, StoreLayer,
-               TileLayer, UnknownLayer>()) {
-    return layer.GetNumInputs();
-  }
+// Returns how many operands of the layer count as data. They come before all other operands.
+// Doesn't support TwoOperandLayer, whose two operands are both data.
+uint32_t CountDataOperands(const qir::Layer& layer) {
+  if (layer.Is<qir::FullyConnectedLayer>()) return layer.HasDynamicWeight() ? 2 : 1;
+  if (layer.Is<qir::SpaceToBatchLayer>()) return 2;  // the image and the block sizes
+  if (HasOnlyDataOperands(layer)) return layer.GetNumInputs();
   return std::min(layer.GetNumInputs(), 1u);
 }
 
 }  // namespace
 
-// Returns the operands that hold data, such as feature maps, and leaves out most parameters, such
-// as filters.
+// Returns the operands of a layer that hold data, such as feature maps, as opposed to parameters,
+// such as filters. CountDataOperands decides which ones count as data.
 llvm::SmallVector<qir::Tensor*, 4> InputMapper::GetInputs(const qir::Layer& layer) {
-  // The first layer of a composite reads the data.
+  // A composite is several layers that run as one operation. It has the operands of the first one.
   if (const auto* composite = layer.As<qir::CompositeLayer>()) {
     if (composite->layers.empty()) return {};
     return GetInputs(composite->layers.front());
   }
-
-  // An operation on two tensors, such as an addition, reads both.
+  // An operation on two tensors, such as a subtraction, can store its operands in reverse order.
   if (layer.Is<qir::TwoOperandLayer>()) {
     const auto& operation = static_cast<const qir::TwoOperandLayer&>(layer);
     return {operation.GetFirstInput(), operation.GetSecondInput()};
   }
-
-  // Any other layer has its data in the first operands.
-  auto inputs = layer.GetInputTensors();
-  inputs.resize(CountInputs(layer));
-  return inputs;
+  auto operands = layer.GetInputTensors();
+  operands.resize(CountDataOperands(layer));  // drops the parameters behind the data
+  return operands;
 }
 
 }  // namespace quiren::zuna

@@ -8,34 +8,50 @@
 namespace quiren::zuna {
 namespace {
 
+// Returns whether the layer is a 2-D pool, or a custom pooling of this backend.
+bool IsPool(const qir::Layer& layer) {
+  if (layer.Is<qir::Pool2DBase>()) return true;
+  const auto* custom = layer.As<qir::BackendCustomLayer>();
+  return custom && IsCustomPoolingLayer(*custom);
+}
+
+// Returns whether the pooling engine can't move the pool's window, and must compute a single pixel
+// from the whole feature map instead.
+bool CanOnlyPoolWholeMap(const qir::Layer& pool) {
+  if (const auto* pool2D = pool.As<qir::Pool2DBase>()) {
+    return IsGlobalOnlyPooling(*pool2D, V1_X::PoolWindowLimits);
+  }
+  // A custom pooling always covers the whole feature map.
+  return IsCustomPoolingWindowUnsupported(*pool.As<qir::BackendCustomLayer>());
+}
+
+// Returns whether the last axis of the result is another one than the last axis of the operand.
+bool MovesLastAxis(const qir::TransposeLayer& transpose) {
+  // Axis i of the result is axis order[i] of the operand.
+  const auto order = qir::GetConstantValues<int32_t>(transpose.GetInput(1));
+  return !order.empty() && order.back() != static_cast<int32_t>(order.size()) - 1;
+}
+
 // Adds the layer's properties to `traits`. The search for tile sizes has rules that depend on them.
 // A composite consists of several layers, and gets the properties of all of them.
 void AddTraits(const qir::Layer& layer, LayerTraits& traits) {
-  using namespace qir;  // NOLINT: thirty kinds
-  traits.isElementWise |= layer.Is<ElementWiseBase>();
-  traits.isConvolution |= layer.Is<ConvolutionBase>();
-  traits.isDepthwise |= layer.Is<DepthwiseConv2DLayer>();
-  traits.isResize |= layer.Is<ResizeBase>();
-  traits.isReshape |= layer.Is<ReshapeLayer>();
-  traits.rearrangesBlocks |=
-      layer.Is<BatchToSpaceLayer, DepthToSpaceLayer, SpaceToBatchLayer, SpaceToDepthLayer>();
-
-  // A pool is global-only if it covers the whole feature map, and the pooling engine can't move
-  // such a window.
-  if (const auto* pool = layer.As<Pool2DBase>()) {
+  traits.isElementWise |= layer.Is<qir::ElementWiseBase>();
+  traits.isConvolution |= layer.Is<qir::ConvolutionBase>();
+  traits.isDepthwise |= layer.Is<qir::DepthwiseConv2DLayer>();
+  traits.isResize |= layer.Is<qir::ResizeBase>();
+  traits.isReshape |= layer.Is<qir::ReshapeLayer>();
+  traits.rearrangesBlocks |= layer.Is<qir::BatchToSpaceLayer, qir::DepthToSpaceLayer,
+                                      qir::SpaceToBatchLayer, qir::SpaceToDepthLayer>();
+  if (IsPool(layer)) {
     traits.isPool = true;
-    traits.isGlobalOnlyPool = IsGlobalOnlyPooling(*pool, V1_X::PoolWindowLimits);
-  } else if (const auto* custom = layer.As<BackendCustomLayer>()) {
-    if (!IsCustomPoolingLayer(*custom)) return;
-    traits.isPool = true;
-    traits.isGlobalOnlyPool = IsCustomPoolingWindowUnsupported(*custom);
-  } else if (layer.Is<TransposeLayer>()) {
-    const auto order = GetConstantValues<int32_t>(layer.GetInput(1));
-    // Axis i of the result is axis order[i] of the operand.
-    traits.movesLastAxis |=
-        !order.empty() && order.back() != static_cast<int32_t>(order.size()) - 1;
-  } else if (const auto* composite = layer.As<CompositeLayer>()) {
-    for (const Layer& member : composite->layers) AddTraits(member, traits);
+    // If a composite has several pools, the last one determines `isGlobalOnlyPool`.
+    traits.isGlobalOnlyPool = CanOnlyPoolWholeMap(layer);
+  }
+  if (const auto* transpose = layer.As<qir::TransposeLayer>()) {
+    traits.movesLastAxis |= MovesLastAxis(*transpose);
+  }
+  if (const auto* composite = layer.As<qir::CompositeLayer>()) {
+    for (const qir::Layer& member : composite->layers) AddTraits(member, traits);
   }
 }
 
@@ -47,34 +63,35 @@ LayerTraits GetLayerTraits(const qir::Layer& layer) {
   return traits;
 }
 
-// Returns the orders in which the accelerator can compute the tiles of a layer, as values of
-// TileWalkMode. The best ones come first: those that read the fewest bytes. `sizes` estimates how
-// many bytes are read if the outer loop goes along the channels, and how many if an inner loop
-// does.
-llvm::SmallVector<uint8_t, 4> BuildIndexSequenceForLayer(const LayerTraits& traits,
-                                                         const WalkTransferSizes& sizes) {
-  // The first letter stands for the innermost loop. X goes over the tiles of a row, Y over those of
-  // a column, B over the batch, and C over the channels.
+// Returns whether the accelerator can compute the tiles of a layer in this order. For pools and
+// resizes, the order must go down one column of tiles after the other.
+static bool IsOrderPossible(TileWalkMode order, const LayerTraits& traits) {
   using enum TileWalkMode;
+  if (traits.isGlobalOnlyPool) return order == YXBC;
+  const bool goesDownColumns = order == YXBC || order == BCYX;
+  return goesDownColumns || !(traits.isPool || traits.isResize);
+}
 
-  // Orders that end with C have the channels as the outer loop.
+// Returns the orders in which tiles can be computed, beginning with those that read fewer bytes.
+// How much they read depends on whether the loop over the channels is the outermost one.
+static std::array<TileWalkMode, 4> GetOrdersByBytesRead(const WalkTransferSizes& sizes) {
+  using enum TileWalkMode;
   const uint64_t bytesWithOuterChannels = sizes.outerInput + sizes.outerWeight;
   const uint64_t bytesWithInnerChannels = sizes.innerInput + sizes.innerWeight;
-  const auto bestFirst = bytesWithOuterChannels <= bytesWithInnerChannels
-                             ? std::array{XYBC, YXBC, BCXY, BCYX}
-                             : std::array{BCXY, BCYX, XYBC, YXBC};
+  // The last letter is the outermost loop: over channels (C), rows (Y) or columns (X).
+  if (bytesWithOuterChannels <= bytesWithInnerChannels) return {XYBC, YXBC, BCXY, BCYX};
+  return {BCXY, BCYX, XYBC, YXBC};
+}
 
-  // Pools and resizes finish a column of tiles before the next one. Pools that cover the whole
-  // feature map also need the channels as the outer loop.
-  const bool mustFinishColumns = traits.isPool || traits.isResize;
-  llvm::SmallVector<uint8_t, 4> possible;
-  for (const TileWalkMode walk : bestFirst) {
-    const bool finishesColumns = walk == YXBC || walk == BCYX;
-    if (mustFinishColumns && !finishesColumns) continue;
-    if (traits.isGlobalOnlyPool && walk != YXBC) continue;
-    possible.push_back(static_cast<uint8_t>(walk));
+// Returns the orders in which the accelerator can compute the tiles of a layer, as numbers of
+// TileWalkMode. Orders that read fewer bytes come first.
+llvm::SmallVector<uint8_t, 4> BuildIndexSequenceForLayer(const LayerTraits& traits,
+                                                         const WalkTransferSizes& sizes) {
+  llvm::SmallVector<uint8_t, 4> sequence;
+  for (const TileWalkMode order : GetOrdersByBytesRead(sizes)) {
+    if (IsOrderPossible(order, traits)) sequence.push_back(static_cast<uint8_t>(order));
   }
-  return possible;
+  return sequence;
 }
 
 }  // namespace quiren::zuna

@@ -46,47 +46,58 @@ bool CheckReciprocals(const qir::Constant& divisor) {
   return false;
 }
 
+bool IsZero(float number) { return number == 0; }
+
+// Returns whether the reciprocal is infinite in half precision. That holds for 0 and for the
+// smallest numbers.
+bool HasInfiniteReciprocal(uint16_t half) {
+  return std::isinf(static_cast<float>(Float16(1 / Float16::ToFloat(half))));
+}
+
 }  // namespace
 
-// Returns whether a command can hold the extents of this reshape, each of them in 16 bits. If the
-// batch changes, or is larger than `batchLimit`, the command counts the rows of all images
-// together, and their number must fit into 16 bits, too.
+constexpr uint64_t kMaxExtent = 65535;  // a command has 16 bits for each
+
+static bool HasTooLargeExtent(const Dimensions& dims) {
+  return llvm::any_of(dims, [](uint32_t extent) { return extent > kMaxExtent; });
+}
+
+// Returns how many rows the images of a batch have together.
+static uint64_t CountRows(const Dimensions& images) {
+  return uint64_t{images[Dimensions::N]} * images[Dimensions::H];
+}
+
+// Returns whether the extents of this reshape fit into its command, which has 16 bits for each.
 bool IsReshapeDimensionSupported(const qir::Layer& layer, uint32_t batchLimit) {
-  constexpr uint64_t kMaxExtent = 65535;
   const auto input = TryNormalizeTo4D(layer.GetInput(0)->shape);
   const auto output = TryNormalizeTo4D(layer.GetOutput()->shape);
   if (!input || !output) return false;
-  const auto isTooLarge = [](uint32_t extent) { return extent > kMaxExtent; };
-  if (llvm::any_of(*input, isTooLarge) || llvm::any_of(*output, isTooLarge)) {
+  if (HasTooLargeExtent(*input) || HasTooLargeExtent(*output)) {
     LogWarning("One of dimension exceeds {}", kMaxExtent);
     return false;
   }
 
-  const uint64_t inputBatch = (*input)[Dimensions::N], outputBatch = (*output)[Dimensions::N];
-  const bool countsRowsPerImage = inputBatch == outputBatch && inputBatch <= batchLimit;
-  if (countsRowsPerImage) return true;
+  const uint32_t batch = (*input)[Dimensions::N];
+  const bool keepsBatch = batch == (*output)[Dimensions::N];
+  if (keepsBatch && batch <= batchLimit) return true;
 
-  // Otherwise, the rows of all images are counted together.
-  const uint64_t inputRows = inputBatch * (*input)[Dimensions::H];
-  const uint64_t outputRows = outputBatch * (*output)[Dimensions::H];
-  return inputRows <= kMaxExtent && outputRows <= kMaxExtent;
+  // A batch that changes, or is larger than `batchLimit`, is treated as a single high image with
+  // the rows of all its images.
+  return CountRows(*input) <= kMaxExtent && CountRows(*output) <= kMaxExtent;
 }
 
 // Returns whether the accelerator can divide by the layer's second operand. It multiplies by
-// reciprocals, so each element of a constant divisor must have one. The elements of other divisors
-// aren't known yet.
+// reciprocals, so each element of a constant divisor must have one.
 bool IsDivisorSupported(const qir::ElementWiseBase& layer) {
   const qir::Constant* divisor = AsConstant(layer.GetSecondInput());
   if (!divisor) return true;
   switch (divisor->shape.type) {
     case DataType::Float32:
-      return CheckNoZero<float>(divisor->GetValues<float>(),
-                                [](float value) { return value == 0; });
+      return CheckNoZero<float>(divisor->GetValues<float>(), IsZero);
     case DataType::Float16:
-      // The smallest numbers count as 0, too: their reciprocals are infinite in half precision.
-      return CheckNoZero<uint16_t>(divisor->GetValues<uint16_t>(), [](uint16_t bits) {
-        return std::isinf(static_cast<float>(Float16(1 / Float16::ToFloat(bits))));
-      });
+      // Besides 0, this rejects numbers so small that their reciprocal is infinite in half
+      // precision.
+      return CheckNoZero<uint16_t>(divisor->GetValues<uint16_t>(), HasInfiniteReciprocal);
     case DataType::Int8Symmetric:
     case DataType::Int8Asymmetric:
       return CheckReciprocals<int8_t>(*divisor);

@@ -6,9 +6,9 @@
 
 namespace quiren::zuna {
 
-// Returns whether a command can hold the extents of a reshape: each of them must fit into 16 bits.
-// So must batch * height of the input and of the output, unless the batch stays the same and is at
-// most `batchLimit`.
+// Returns whether a command can hold the extents of a reshape. Each extent must fit into 16 bits.
+// batch * height of the input and of the output must also fit into 16 bits, unless the batch stays
+// the same and is at most `batchLimit`.
 bool IsReshapeDimensionSupported(const qir::Layer& layer, uint32_t batchLimit);
 
 // Returns whether the accelerator can divide by the second operand. It multiplies by reciprocals

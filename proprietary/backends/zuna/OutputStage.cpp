@@ -13,49 +13,61 @@ namespace quiren::zuna {
 
 using compiler::TargetId;
 
-// Returns whether the accelerator can bring the sums of a convolution to the scale of its output.
-// A convolution adds up products of input and filter. The accelerator's output stage multiplies
-// each sum by a factor, which must fit a command. The multiplier classes below compute this factor
-// from their last three arguments, as a * b / c, and IsValid tells whether it fits.
-bool CheckIntRequant(TargetId::Kind target, const qir::Shape& input, const qir::Shape& filter,
-                     const qir::Shape& output) {
-  const float outputScale = output.GetScale();
-  const int32_t zeroPoint = output.GetZeroPoint();
-  if (IsFloat(input.type)) {
-    // A command has one exponent for all channels, so they must share one scale.
-    const float filterScale = filter.IsQuantized() ? filter.GetScale() : 1;
-    return !filter.IsPerChannelQuantized() &&
-           FloatRequantMultiplier(output.type, zeroPoint, 1, filterScale, outputScale).IsValid();
-  }
+// Returns whether a command can hold the factor for the sums of a convolution of floats. A command
+// has one exponent for all channels, so the filter must have a single scale.
+static bool CanScaleSumsOfFloats(const qir::Shape& filter, const qir::Shape& output) {
+  if (filter.IsPerChannelQuantized()) return false;
+  const float filterScale = filter.IsQuantized() ? filter.GetScale() : 1;
+  return FloatRequantMultiplier(output.type, output.GetZeroPoint(), /*inputScale=*/1, filterScale,
+                                output.GetScale())
+      .IsValid();
+}
 
-  // For an output that isn't an integer, the factor only depends on the output's own scale.
-  if (!IsInteger(output.type)) {
-    return FloatRequantMultiplier(output.type, zeroPoint, 1, 1, outputScale).IsValid();
-  }
+// Returns whether a command can hold the scale of a float output.
+static bool CanScaleToFloats(const qir::Shape& output) {
+  return FloatRequantMultiplier(output.type, output.GetZeroPoint(), /*inputScale=*/1,
+                                /*filterScale=*/1, output.GetScale())
+      .IsValid();
+}
 
-  // From integers to integers. The filter has one scale, or one for each channel.
+// Returns whether a command can hold the factors that bring integer sums of a convolution to the
+// scale of an integer output: input scale * filter scale / output scale.
+static bool CheckIntRequant(TargetId::Kind target, const qir::Shape& input,
+                            const qir::Shape& filter, const qir::Shape& output) {
+  // The filter has one scale, or one for each channel.
   return llvm::all_of(filter.quant.GetScales(), [&](float filterScale) {
-    return IntRequantMultiplier(target, output.type, zeroPoint, filter.IsPerChannelQuantized(),
-                                input.GetScale(), filterScale, outputScale)
+    return IntRequantMultiplier(target, output.type, output.GetZeroPoint(),
+                                filter.IsPerChannelQuantized(), input.GetScale(), filterScale,
+                                output.GetScale())
         .IsValid();
   });
+}
+
+// Returns whether the accelerator can bring the sums of a convolution to the scale of its output.
+bool CanScaleSums(TargetId::Kind target, const qir::Shape& input, const qir::Shape& filter,
+                  const qir::Shape& output) {
+  if (IsFloat(input.type)) return CanScaleSumsOfFloats(filter, output);
+  if (IsInteger(output.type)) return CheckIntRequant(target, input, filter, output);
+  // For an integer input and a float output, this only checks the scale of the output.
+  // CheckTwoStageRequant checks the scales of input and filter.
+  return CanScaleToFloats(output);
 }
 
 bool CheckTwoStageRequant(TargetId::Kind target, const qir::Shape& input, const qir::Shape& filter,
-                          bool scaled) {
+                          bool isFilterScaleLast) {
   return llvm::all_of(filter.quant.GetScales(), [&](float filterScale) {
     return TwoStageRequantMultiplier(target, input.GetScale(), filterScale, input.GetScale(),
-                                     scaled)
+                                     isFilterScaleLast)
         .IsValid();
   });
 }
 
-bool IsRequantSupported(TargetId::Kind target, const qir::Layer& layer, bool scaled) {
+bool IsRequantSupported(TargetId::Kind target, const qir::Layer& layer, bool isFilterScaleLast) {
   const qir::Shape& input = layer.GetInput(0)->shape;
   const qir::Shape& filter = layer.GetInput(1)->shape;
   const qir::Shape& output = layer.GetOutput()->shape;
-  if (!IsFloat(output.type)) return CheckIntRequant(target, input, filter, output);
-  return IsFloat(input.type) || CheckTwoStageRequant(target, input, filter, scaled);
+  if (!IsFloat(output.type)) return CanScaleSums(target, input, filter, output);
+  return IsFloat(input.type) || CheckTwoStageRequant(target, input, filter, isFilterScaleLast);
 }
 
 bool AreConvShiftsInRange(TargetId::Kind target, float inputScale,
@@ -69,9 +81,9 @@ namespace {
 
 constexpr uint32_t kUsualAccumulatorBits = 32, kMaxAccumulatorBits = 40;
 
-// Returns how many bits an accumulator should have for sums up to `largestSum`. That includes some
-// to spare: `reserve` bits if the sums need fewer than 32, and one bit if they need exactly 32.
-uint32_t CountBitsOfSums(double largestSum, uint32_t reserve) {
+// Returns how many bits an accumulator should have for sums up to `largestSum`. Adds one spare bit
+// for sums that need exactly the usual 32 bits, and `reserve` bits for sums that need fewer.
+uint32_t CountAccumulatorBits(double largestSum, uint32_t reserve) {
   // A number from 2^n on has n + 1 bits, and the sign takes another one.
   const uint32_t bits = SaturatingCast<uint32_t>(std::log2(largestSum) + 2);
   if (bits < kUsualAccumulatorBits) return bits + reserve;
@@ -81,32 +93,28 @@ uint32_t CountBitsOfSums(double largestSum, uint32_t reserve) {
 
 }  // namespace
 
-// Returns by how many bits the accumulator of a convolution should exceed its usual 32, so that the
-// sums of products don't overflow in it. A command can ask for up to 8 more bits. If these are too
-// few, `overflows` is true. Only looks at convolutions of 16-bit integers, and returns no extra
-// bits for others. `reserve` is the number of bits to spare for sums that need fewer than 32.
+// Returns how many bits beyond 32 the accumulator needs, so that the sums of a convolution don't
+// overflow. Only sums of 16-bit products get any. `reserve` is a safety margin, in bits, for sums
+// that need fewer than 32.
 AccumulatorBits ComputeAccumulatorExtraBits(const qir::Shape& input, const qir::Shape& filter,
                                             const qir::Shape& output, uint32_t reserve) {
-  AccumulatorBits result;
-  if (input.type != qir::DataType::Int16Symmetric || filter.type != qir::DataType::Int16Symmetric) {
-    return result;
-  }
+  constexpr auto k16Bit = qir::DataType::Int16Symmetric;
+  if (input.type != k16Bit || filter.type != k16Bit) return {};
 
-  // The filter has one scale, or one for each channel. The channel that needs most bits decides.
-  const auto [lowest, highest] = qir::GetRange(output);
-  const double largestOutput = std::max(-lowest, highest);
+  // Get the range of the real numbers that the output can represent, not of the integers that it
+  // stores.
+  const auto [lowestResult, highestResult] = qir::GetRange(output);
+  const double largestResult = std::max(-lowestResult, highestResult);
+
+  // The filter can have a scale for each channel. The channel that needs most bits decides.
+  uint32_t bits = kUsualAccumulatorBits;
   for (float filterScale : filter.quant.GetScales()) {
-    // The sum that gives the largest output. Sums have the scale of the products, which is that of
-    // the input times that of the filter.
-    const double largestSum = largestOutput / (input.GetScale() * filterScale);
-    const uint32_t bits = CountBitsOfSums(largestSum, reserve);
-    if (bits > kMaxAccumulatorBits) result.overflows = true;
-    if (bits > kUsualAccumulatorBits) {
-      const uint32_t extraBits = std::min(bits, kMaxAccumulatorBits) - kUsualAccumulatorBits;
-      result.extraBits = std::max(result.extraBits, extraBits);
-    }
+    // The result is this sum * input scale * filter scale.
+    const double largestSum = largestResult / (input.GetScale() * filterScale);
+    bits = std::max(bits, CountAccumulatorBits(largestSum, reserve));
   }
-  return result;
+  return {.overflows = bits > kMaxAccumulatorBits,
+          .extraBits = std::min(bits, kMaxAccumulatorBits) - kUsualAccumulatorBits};
 }
 
 // Returns two functions for the pass that merges conversions into convolutions. They tell whether
@@ -115,7 +123,7 @@ qir::OutputStage MakeOutputStage(TargetId::Kind target) {
   using qir::Shape;
   return {.canRequantize =
               [=](const Shape& input, const Shape& filter, const Shape& result) {
-                return CheckIntRequant(target, input, filter, result);
+                return CanScaleSums(target, input, filter, result);
               },
           .exceedsAccumulator =
               [](const Shape& input, const Shape& filter, const Shape& result) {

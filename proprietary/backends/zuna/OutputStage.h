@@ -12,24 +12,26 @@ namespace quiren::zuna {
 
 // Returns whether the accelerator can bring the sums of a convolution to the scale of `output`,
 // that is, whether a command can hold the factor for each channel.
-bool CheckIntRequant(compiler::TargetId::Kind target, const qir::Shape& input,
-                     const qir::Shape& filter, const qir::Shape& output);
+bool CanScaleSums(compiler::TargetId::Kind target, const qir::Shape& input,
+                  const qir::Shape& filter, const qir::Shape& output);
 
 // Returns whether a command can hold the factors that bring the sums of a convolution to a float
-// result, if the input or the filter is quantised. TwoStageRequantMultiplier explains `scaled`.
+// result, if the input or the filter is quantised. TwoStageRequantMultiplier explains
+// `isFilterScaleLast`.
 bool CheckTwoStageRequant(compiler::TargetId::Kind target, const qir::Shape& input,
-                          const qir::Shape& filter, bool scaled = false);
+                          const qir::Shape& filter, bool isFilterScaleLast = false);
 
-// Returns what CheckIntRequant or CheckTwoStageRequant says about the layer, depending on its
+// Returns what CanScaleSums or CheckTwoStageRequant says about the layer, depending on its
 // types. Returns true if its input and its result are floats.
-bool IsRequantSupported(compiler::TargetId::Kind target, const qir::Layer& layer, bool scaled);
+bool IsRequantSupported(compiler::TargetId::Kind target, const qir::Layer& layer,
+                        bool isFilterScaleLast);
 
 // Returns whether input scale * filter scale / output scale is less than 1 for all channels, as the
 // output stage needs before ZUNA 2.0. Always returns true for later generations.
 bool AreConvShiftsInRange(compiler::TargetId::Kind target, float inputScale,
                           llvm::ArrayRef<float> filterScales, float outputScale);
 
-// What the accumulator needs to hold the sums of 16-bit products, before the output stage.
+// The bits that the accumulator needs to hold the sums of 16-bit products.
 struct AccumulatorBits {
   bool overflows = false;  // the sums can need more bits than the accumulator has
   uint32_t extraBits = 0;  // beyond 32
@@ -41,7 +43,7 @@ struct AccumulatorBits {
 AccumulatorBits ComputeAccumulatorExtraBits(const qir::Shape& input, const qir::Shape& filter,
                                             const qir::Shape& output, uint32_t reserve = 0);
 
-// Returns two functions for the pass that merges conversions into convolutions: CheckIntRequant,
+// Returns two functions for the pass that merges conversions into convolutions: CanScaleSums,
 // and one that tells whether the sums can overflow the accumulator.
 qir::OutputStage MakeOutputStage(compiler::TargetId::Kind target);
 

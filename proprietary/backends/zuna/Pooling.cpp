@@ -37,27 +37,30 @@ bool IsSupportedGlobalPool2D(const qir::Pool2DBase& layer, const PoolingLimits& 
   const qir::Shape& input = layer.GetInput(0)->shape;
   const qir::Shape& output = layer.GetOutput()->shape;
   const auto [width, height] = layer.filterShape;
-  return !layer.padding.IsNonZero() && width == input[Dimensions::W] &&
-         height == input[Dimensions::H] && output[Dimensions::H] == 1 &&
-         output[Dimensions::W] == 1 &&
+  const bool coversInput =
+      !layer.padding.IsNonZero() && width == input[Dimensions::W] && height == input[Dimensions::H];
+  const bool hasSinglePixel = output[Dimensions::H] == 1 && output[Dimensions::W] == 1;
+  return coversInput && hasSinglePixel &&
          IsWithin(uint64_t{width} * height, getLimits(/*global=*/true, layer));
 }
 
+// The extents of a volume are (batch, depth, height, width, channels).
+static llvm::ArrayRef<uint32_t> GetDepthHeightWidth(const Dimensions& dims) {
+  return dims.extents().slice(1, 3);
+}
+
 // Returns whether the pooling engine can run the layer as a global pooling, which computes a single
-// element of each channel from the whole volume. The limits apply to height * width, and again to
-// the depth.
+// element of each channel from the whole volume.
 bool IsSupportedGlobalPool3D(const qir::Pool3DBase& layer, const PoolingLimits& getLimits) {
   const auto& [depth, height, width] = layer.filterShape;
+  if (layer.padding != NNPadding3D{}) return false;
+  if (!GetDepthHeightWidth(layer.GetInput(0)->shape).equals({depth, height, width})) return false;
+  if (!GetDepthHeightWidth(layer.GetOutput()->shape).equals({1, 1, 1})) return false;
 
-  // The extents of a volume are (batch, depth, height, width, channels).
-  const auto getVolume = [](const Dimensions& dims) { return dims.extents().slice(1, 3); };
-  if (layer.padding != NNPadding3D{} ||
-      !getVolume(layer.GetInput(0)->shape).equals({depth, height, width}) ||
-      !getVolume(layer.GetOutput()->shape).equals({1, 1, 1})) {
-    return false;
-  }
+  // The engine limits how many pixels a slice of the volume has, and how many slices there are.
   const Limits limits = getLimits(/*global=*/true, layer);
-  return IsWithin(uint64_t{width} * height, limits) && IsWithin(depth, limits);
+  const uint64_t pixelsOfSlice = uint64_t{height} * width, slices = depth;
+  return IsWithin(pixelsOfSlice, limits) && IsWithin(slices, limits);
 }
 
 bool IsSupportedPool2DWindow(const qir::Pool2DBase& layer, const PoolingLimits& getLimits) {

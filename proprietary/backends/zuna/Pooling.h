@@ -10,9 +10,9 @@ namespace quiren::zuna {
 // The pooling engine has two modes. It can move a window over the feature map, or compute a single
 // pixel from the whole feature map, which is called global pooling.
 
-// Returns the smallest and the largest window that the engine takes for a layer. If `global`, they
-// limit the number of pixels in the window, else each of its extents. A global 3-D pool has the
-// limits for height * width, and again for the depth.
+// Returns the smallest and the largest window that the engine supports for a layer. If `global` is
+// true, these limits apply to the number of pixels in the window, otherwise to each of its extents.
+// For a global 3-D pool, they apply to height * width, and separately to the depth.
 using PoolingLimits =
     std::function<std::pair<uint32_t, uint32_t>(bool global, const qir::Layer& layer)>;
 
@@ -40,8 +40,9 @@ bool IsCustomPoolingLayer(const qir::BackendCustomLayer& layer);
 // has, or a pool that IsSupportedGlobalPool2D accepts.
 bool IsGlobalPooling(const qir::Layer& layer, const PoolingLimits& getLimits);
 
-// Custom poolings store no window, stride or padding. These functions return what they would be,
-// and end the process for any other layer.
+// Return the window, the stride and the padding of a custom pooling, which doesn't store them: the
+// window is the whole feature map, the stride is 1, and there is no padding. End the process for
+// any other layer.
 namespace CustomPooling {
 NNSize GetFilterShape(const qir::BackendCustomLayer& layer);
 NNSize GetStride(const qir::BackendCustomLayer& layer);

@@ -5,7 +5,7 @@
 
 namespace quiren::zuna {
 
-// The multiplier of 0.5, whose shift is 31.
+// The multiplier that stands for a factor of 0.5, together with a shift of 31.
 constexpr int32_t kHalf = 1 << 30;
 
 // Returns the multiplier and the shift that a command holds. The accelerator always shifts by
@@ -14,13 +14,14 @@ QuantizedMultiplier QuantizedMultiplier::FitShift(int32_t hiddenShift) const {
   if (multiplier == 0 || shift < hiddenShift) return {multiplier, 0};
   const int32_t maxShift = hiddenShift + 31;  // the command's five bits hold up to 31
   if (shift <= maxShift) return {multiplier, shift - hiddenShift};
-  // What the command can't shift, the multiplier is shifted here.
+  // The command can't hold such a large shift, so shift the multiplier itself by the remaining
+  // bits.
   return {multiplier >> std::min(shift - maxShift, 31), maxShift - hiddenShift};
 }
 
 // Returns `factor` as multiplier * 2^(-shift), the form in which the accelerator rescales integers.
-// The accelerator can't shift by less than `leastShift`. Returns {0, 0} for factors that would need
-// that, since they are too large.
+// Returns {0, 0} if `factor` is so large that its shift would be less than `leastShift`, the
+// smallest shift that the accelerator supports.
 QuantizedMultiplier QuantizeMultiplier(double factor, int32_t leastShift) {
   if (factor == 0 || !std::isfinite(factor)) return {};
 
@@ -40,9 +41,10 @@ QuantizedMultiplier QuantizeMultiplier(double factor, int32_t leastShift) {
   return {static_cast<int32_t>(multiplier), shift};
 }
 
-// Returns the form that a factor has in a command that multiplies two 8-bit operands. It only
-// differs from `quantized`, which QuantizeMultiplier has returned, if the factor is 0.5 or rounds
-// up to it: INT32_MAX with a shift of 32, instead of 2^30 with a shift of 31.
+// Returns the multiplier and shift of `factor` for a command that multiplies two 8-bit operands.
+// `quantized` is what QuantizeMultiplier returns for `factor`. The command only needs other numbers
+// if the factor is 0.5 or rounds up to it: INT32_MAX with a shift of 32, instead of 2^30 with a
+// shift of 31.
 QuantizedMultiplier AdjustMultiplierForQuarterRange(double factor, QuantizedMultiplier quantized) {
   if (!(factor > 0.25 && factor <= 0.5) || quantized.shift != 31) return quantized;
   return {quantized.multiplier == kHalf ? INT32_MAX : 2 * quantized.multiplier, 32};

@@ -24,9 +24,9 @@ struct QuantizedMultiplier {
 // its shift would be below `leastShift`.
 QuantizedMultiplier QuantizeMultiplier(double factor, int32_t leastShift = 0);
 
-// `quantized` is what QuantizeMultiplier returns for `factor`. For 0.5 that is 2^30 * 2^(-31), but
-// a command that multiplies two 8-bit operands holds INT32_MAX * 2^(-32) instead. Returns that form
-// if `factor` is 0.5 or rounds to it, and `quantized` itself for any other factor.
+// Returns the multiplier and shift of `factor` for a command that multiplies two 8-bit operands.
+// That is `quantized`, the result of QuantizeMultiplier for `factor`, unless `factor` is 0.5 or
+// rounds to it. The command then holds INT32_MAX * 2^(-32) instead of 2^30 * 2^(-31).
 QuantizedMultiplier AdjustMultiplierForQuarterRange(double factor, QuantizedMultiplier quantized);
 
 }  // namespace quiren::zuna

@@ -11,8 +11,8 @@ namespace quiren::zuna {
 // The fixed-point factor by which the accelerator's output stage multiplies results, to bring them
 // to the scale of the output: multiplier * 2^(-31 - shift).
 //
-// It is made from three scales a, b and c, as a * b / c. Most often these are the scales of input,
-// filter and output. A factor that is negative or not finite isn't valid, and its multiplier is 0.
+// It is made from the scales of a convolution, as input scale * filter scale / output scale. A
+// factor that is negative or not finite isn't valid, and its multiplier is 0.
 class RequantMultiplier {
  public:
   // Returns whether the target can hold the factor and the output's zero point.
@@ -27,38 +27,40 @@ class RequantMultiplier {
   int32_t zeroPoint_ = 0;
 };
 
-// The factor a * b / c, for an integer input and an integer output.
+// The factor for an integer input and an integer output.
 class IntRequantMultiplier : public RequantMultiplier {
  public:
   // `perChannel` says that each channel has a factor of its own. Such factors can have any shift,
   // while a factor for all channels has limits.
   IntRequantMultiplier(compiler::TargetId::Kind target, qir::DataType output, int32_t zeroPoint,
-                       bool perChannel, float a, float b, float c);
+                       bool perChannel, float inputScale, float filterScale, float outputScale);
 
-  // Returns the three words that a command holds: multiplier, shift and zero point. The encodings
-  // of the other classes have an exponent as their second word, and that of
-  // TwoStageRequantMultiplier has no zero point.
+  // Returns the three words that a command holds: multiplier, shift and zero point.
+  // FloatRequantMultiplier and TwoStageRequantMultiplier encode their factors differently.
   std::array<int32_t, 3> GetEncoding() const { return {multiplier_, shift_, zeroPoint_}; }
 };
 
-// The factor a * b / c, where input or output aren't integers.
+// The factor if the input or the output, or both, are floats.
 class FloatRequantMultiplier : public RequantMultiplier {
  public:
-  FloatRequantMultiplier(qir::DataType output, int32_t zeroPoint, float a, float b, float c);
+  FloatRequantMultiplier(qir::DataType output, int32_t zeroPoint, float inputScale,
+                         float filterScale, float outputScale);
 
   std::array<int32_t, 3> GetEncoding() const;
 };
 
 // The factor for a float output, if the input or only the filter is quantised. The hardware
-// multiplies in two steps: first by a power of two, then by a second factor. `scaled` decides how
-// they are computed:
-//   false: a * b / c = mantissa * 2^exponent. Multiplies by 2^exponent, then by mantissa * c.
-//   true, for float inputs: a / 256 / c = mantissa * 2^exponent. Multiplies by 2^exponent, then by
-//     mantissa * b * 256.
+// multiplies in two steps: first by a power of two, then by a second factor. `middleScale` is the
+// scale between them, for which callers pass the input scale again. `isFilterScaleLast` decides how
+// the factors are computed:
+//   false: input scale * filter scale / middle scale = mantissa * 2^exponent. Multiplies by
+//     2^exponent, then by mantissa * middle scale.
+//   true, for float inputs: input scale / 256 / middle scale = mantissa * 2^exponent. Multiplies by
+//     2^exponent, then by mantissa * filter scale * 256.
 class TwoStageRequantMultiplier : public RequantMultiplier {
  public:
-  TwoStageRequantMultiplier(compiler::TargetId::Kind target, float a, float b, float c,
-                            bool scaled);
+  TwoStageRequantMultiplier(compiler::TargetId::Kind target, float inputScale, float filterScale,
+                            float middleScale, bool isFilterScaleLast);
 
   // Returns the multiplier of the second step, its exponent plus 27, and the negative exponent of
   // the first step.

@@ -14,8 +14,7 @@ using qir::Shape;
 
 namespace {
 
-// Returns whether the layer averages elements. Its operands may not be converted to a type with a
-// smaller range: elements that are cut off would change the averages.
+// Returns whether the layer computes averages of elements.
 bool Averages(const qir::Layer& layer) {
   const auto* resize = layer.As<qir::ResizeLayer>();
   return layer.Is<qir::AvgPool2DLayer, qir::L2Pool2DLayer, qir::AvgPool3DLayer, qir::L2Pool3DLayer,
@@ -23,15 +22,103 @@ bool Averages(const qir::Layer& layer) {
          (resize && resize->mode == qir::ResizeMode::kBilinear);
 }
 
-// A convolution adds up products, whose scale is the input's scale times that of the weights.
-// Returns a scale for its result that is just above that of all sums: before ZUNA 2.0, the
-// accelerator can only scale sums down.
-float GetScaleAboveSums(const qir::Layer& convolution) {
+// Returns the smallest scale with which each ZUNA can write the result of the convolution. It is
+// just above the scale of the sums, input scale * weight scale, since older ZUNAs can only multiply
+// sums by factors below 1.
+float GetSmallestWritableScale(const qir::Layer& convolution) {
   constexpr uint32_t kInput = 0, kWeights = 1;  // operands
   const auto weightScales = convolution.GetInput(kWeights)->shape.quant.GetScales();
   const float largestWeightScale = *std::max_element(weightScales.begin(), weightScales.end());
   const float largestSumScale = largestWeightScale * convolution.GetInput(kInput)->shape.GetScale();
   return std::nextafter(largestSumScale, largestSumScale + 1);
+}
+
+// Returns the type that the result of a layer has if the layer writes it with the element type, the
+// scale and the zero point of its first operand.
+Shape GetOutputShapeWithInputType(const qir::Layer& layer) {
+  const Shape& input = layer.GetInput(0)->shape;
+  return {input.type, layer.GetOutput()->shape, input.GetScale(), input.GetZeroPoint()};
+}
+
+// Returns the type with which the layer should write its result if it can't write the scale that
+// the model asks for.
+Shape GetWritableType(const qir::Layer& layer) {
+  // Other layers than convolutions can keep the scale and the zero point of their input.
+  if (!layer.Is<qir::ConvolutionBase>()) return GetOutputShapeWithInputType(layer);
+
+  // The smallest scale that a convolution can write is the most precise one.
+  const Shape& required = layer.GetOutput()->shape;
+  Shape written = required;
+  written.quant = qir::QuantInfo(GetSmallestWritableScale(layer), required.quant.GetZeroPoints());
+  return written;
+}
+
+// Lets the layer write its result as `written`. Inserts a RequantizeLayer behind it, which converts
+// the result to the type that it had before, for all layers that read it. Returns the new layer.
+qir::Layer& ConvertResult(qir::Context& context, qir::Layer& layer, const Shape& written) {
+  qir::OpResult* output = layer.GetOutput();
+  const Shape required = output->shape;
+  output->shape = written;
+  auto* requantize =
+      qir::GraphBuilder::After(context, layer).Create<qir::RequantizeLayer>(required, {output});
+  output->ReplaceUsesExcept(requantize->GetOutput(), {requantize});
+  return *requantize;
+}
+
+// Gives the operands and the result of a concatenation the same quantisation. Converts the operands
+// if they differ from each other, and otherwise only the result. Returns the layer that now
+// computes the result.
+qir::Layer& AlignConcat(qir::Context& context, qir::Layer& concat) {
+  const Shape& first = concat.GetInput(0)->shape;
+  const bool areOperandsAlike =
+      llvm::all_of(concat.GetInputs(), [&](const qir::InputLink& operand) {
+        return HasSameQuantization(operand.Get()->shape, first);
+      });
+  if (!areOperandsAlike) {
+    RequantizeInputsToOutput(context, concat);
+    return concat;
+  }
+  const bool isResultLikeOperands = HasSameQuantization(first, concat.GetOutput()->shape);
+  if (isResultLikeOperands) return concat;
+
+  // Join the operands as they are. A new layer then converts the result.
+  const Shape joined = GetOutputShapeWithInputType(concat);
+  return ConvertResult(context, concat, joined);
+}
+
+// Returns whether the result of an L2 pool can lie outside the range of its input. An L2 pool of
+// negative numbers has a positive result of the same size. With a zero point above the middle, the
+// type of the input has less room for positive numbers than for negative ones.
+bool CanExceedInputRange(const qir::Layer& layer) {
+  const Shape& input = layer.GetInput(0)->shape;
+  const int32_t middle = IsUnsignedInteger(input.type) ? 128 : 0;
+  return layer.Is<qir::L2Pool2DLayer, qir::L2Pool3DLayer>() && input.GetZeroPoint() > middle;
+}
+
+// Returns whether the averages would change if the layer's operand were converted to the type of
+// the result first. The conversion cuts off elements outside the range of the result, although
+// their averages may lie inside. For example, the average of 0 and 20 is 10. If the range of the
+// result ends at 12, the conversion turns 20 into 12, and the average becomes 6.
+bool WouldConversionChangeAverages(const qir::Layer& layer) {
+  const Shape &input = layer.GetInput(0)->shape, &output = layer.GetOutput()->shape;
+  return Averages(layer) && input.IsQuantized() && !HasSameQuantization(input, output) &&
+         !IsWithinRange(input, output);
+}
+
+// Returns whether other layers would compute the averages of this layer more precisely. For 8-bit
+// input, they do. For 16-bit input, most rewrites would compute in half precision, which has fewer
+// digits. Only small average pools are replaced by a convolution instead, which is more precise.
+bool IsRewriteMorePrecise(const qir::Layer& layer) {
+  const bool is8Bit = GetDataTypeSize(layer.GetInput(0)->shape.type) == 1;
+  const auto* pool = layer.As<qir::AvgPool2DLayer>();
+  return is8Bit || (pool && HasSmallWindow(*pool));
+}
+
+// Lets the layer read `replacement` wherever it reads `operand`.
+void ReplaceOperand(qir::Layer& layer, const qir::Tensor* operand, qir::Tensor* replacement) {
+  for (qir::InputLink& link : layer.GetInputs()) {
+    if (link.Get() == operand) link.Set(replacement);
+  }
 }
 
 }  // namespace
@@ -43,53 +130,25 @@ void RequantizeInputsToOutput(qir::Context& context, qir::Layer& layer) {
   auto builder = qir::GraphBuilder::Before(context, layer);
   for (qir::Tensor* input : InputMapper::GetInputs(layer)) {
     if (HasSameQuantization(input->shape, output)) continue;
-    // A layer can read the same tensor several times. One conversion is enough for all.
-    qir::Tensor* converted = nullptr;
-    for (qir::InputLink& link : layer.GetInputs()) {
-      if (link.Get() != input) continue;
-      if (!converted) {
-        const Shape shape(output.type, input->shape, output.quant);
-        converted = builder.Create<qir::RequantizeLayer>(shape, {input})->GetOutput();
-      }
-      link.Set(converted);
-    }
+
+    // If the layer reads this tensor several times, the first conversion has replaced all of these
+    // operands.
+    const bool isStillRead = llvm::is_contained(layer.GetInputTensors(), input);
+    if (!isStillRead) continue;
+
+    const Shape converted(output.type, input->shape, output.quant);
+    auto* requantize = builder.Create<qir::RequantizeLayer>(converted, {input});
+    ReplaceOperand(layer, input, requantize->GetOutput());
   }
 }
 
-// Some layers can't write their result with the scale and zero point that the model asks for. This
-// gives the result a scale and zero point that the layer can write, and inserts a RequantizeLayer
-// behind it, which converts the result to the old ones. Returns the layer that now computes the
-// result.
+// Lets the layer write its result with a scale and zero point that the accelerator can produce.
+// Inserts a RequantizeLayer behind it, which converts the result to the type that the model asks
+// for. Returns the layer that now computes the result.
 qir::Layer& RequantizeOutputAfter(qir::Context& context, qir::Layer& layer) {
-  qir::OpResult* output = layer.GetOutput();
-  const Shape required = output->shape;
-  const Shape& input = layer.GetInput(0)->shape;
-
-  // If the inputs of a concatenation differ from each other, they are converted instead.
-  if (layer.Is<qir::ConcatLayer>()) {
-    const auto isLikeFirst = [&](const qir::InputLink& other) {
-      return HasSameQuantization(other.Get()->shape, input);
-    };
-    if (!llvm::all_of(layer.GetInputs(), isLikeFirst)) {
-      RequantizeInputsToOutput(context, layer);
-      return layer;
-    }
-    if (HasSameQuantization(input, required)) return layer;
-  }
-
-  // A convolution can write a scale just above that of its sums. Other layers can write the type,
-  // the scale and the zero point of their input.
-  if (layer.Is<qir::ConvolutionBase>()) {
-    output->shape.quant = qir::QuantInfo(GetScaleAboveSums(layer), required.quant.GetZeroPoints());
-  } else {
-    output->shape = Shape(input.type, required, input.GetScale(), input.GetZeroPoint());
-  }
-
-  // Convert the result to the required type, for all layers that read it.
-  auto* requantize =
-      qir::GraphBuilder::After(context, layer).Create<qir::RequantizeLayer>(required, {output});
-  output->ReplaceUsesExcept(requantize->GetOutput(), {requantize});
-  return *requantize;
+  // For a concatenation, it can be better to convert the operands.
+  if (layer.Is<qir::ConcatLayer>()) return AlignConcat(context, layer);
+  return ConvertResult(context, layer, GetWritableType(layer));
 }
 
 bool RequantizeMinMaxInputs(qir::Context& context, qir::Layer& layer) {
@@ -100,27 +159,18 @@ bool RequantizeMinMaxInputs(qir::Context& context, qir::Layer& layer) {
   return true;
 }
 
-// The accelerator writes averages with the scale and zero point of the input. Returns whether these
-// can't hold the averages, because the output has a finer scale, or because the result of an L2
-// pool can lie outside the input's range. A rewrite then computes the averages by other layers.
-// Returns false for most layers with 16-bit input, since a rewrite wouldn't be more precise.
+// Returns whether the layer computes averages that the type of its input can't hold, and other
+// layers would compute them more precisely.
 bool AveragesBeyondInput(const qir::Layer& layer) {
   if (!Averages(layer)) return false;
   const Shape &input = layer.GetInput(0)->shape, &output = layer.GetOutput()->shape;
   if (!input.IsQuantized() || HasSameQuantization(input, output)) return false;
 
-  // An L2 pool of negative numbers has a positive result of the same size. With a zero point above
-  // the middle, the type of the input has less room for positive numbers than for negative ones, so
-  // such a result could be cut off.
-  const int32_t middle = IsUnsignedInteger(input.type) ? 128 : 0;
-  const bool isCutOff =
-      layer.Is<qir::L2Pool2DLayer, qir::L2Pool3DLayer>() && input.GetZeroPoint() > middle;
-  if (output.GetScale() >= input.GetScale() && !isCutOff) return false;
-
-  // For 16-bit input, a rewrite is only more precise if it replaces the layer by a convolution, as
-  // it does with small average pools. Half precision has fewer digits than 16-bit integers.
-  const auto* pool = layer.As<qir::AvgPool2DLayer>();
-  return GetDataTypeSize(input.type) == 1 || (pool && HasSmallWindow(*pool));
+  // The accelerator writes averages with the scale and zero point of the input. So they lose digits
+  // if the output has a finer scale.
+  const bool isPreciseEnough = output.GetScale() >= input.GetScale();
+  const bool canHoldAverages = isPreciseEnough && !CanExceedInputRange(layer);
+  return !canHoldAverages && IsRewriteMorePrecise(layer);
 }
 
 bool HasSmallWindow(const qir::AvgPool2DLayer& pool) {
@@ -132,49 +182,55 @@ bool HasSmallWindow(const qir::AvgPool2DLayer& pool) {
          isSmall(pool.filterShape.height, pool.stride.height) && !pool.padding.IsNonZero();
 }
 
-// The accelerator multiplies operands by operand scale / output scale, to bring them to the scale
-// of the output. Returns whether this factor is small enough for it.
-bool CanRescale(const qir::Layer& layer) {
-  // These layers work with other factors. IsLookedUp finds those whose results come from a table.
-  const bool hasOtherFactors =
-      layer.Is<qir::ConvolutionBase, qir::CastLayer, qir::ElementWiseMulLayer,
-               qir::ChannelWiseMulLayer, qir::SquareLayer>();
-  if (layer.GetNumOutputs() == 0 || IsLookedUp(layer) || hasOtherFactors) return true;
-
-  const Shape& output = layer.GetOutput()->shape;
-  const bool is8Bit = GetDataTypeSize(output.type) == 1;
-  const float factorLimit = is8Bit ? 0x1p20f : 0x1p12f;
-
-  // Channel-wise layers also rescale their second operand, which has a value for each channel.
-  const auto inputs =
-      layer.Is<qir::ChannelWiseBase>() ? layer.GetInputTensors() : InputMapper::GetInputs(layer);
-  if (!output.IsQuantized()) return true;
-  for (const qir::Tensor* input : inputs) {
-    if (!input->shape.IsQuantized()) continue;
-    const float factor = input->shape.GetScale() / output.GetScale();
-    if (!(factor < factorLimit)) return false;
-  }
-  return true;
+// Returns whether the accelerator multiplies each operand by operand scale / output scale. Layers
+// that read their results from a table need no such factor. A multiplication, for example, rescales
+// the product instead.
+static bool RescalesEachOperand(const qir::Layer& layer) {
+  return !IsLookedUp(layer) &&
+         !layer.Is<qir::ConvolutionBase, qir::CastLayer, qir::ElementWiseMulLayer,
+                   qir::ChannelWiseMulLayer, qir::SquareLayer>();
 }
 
-// The accelerator can't rescale data while it moves, joins, compares or pools it. Where the scales
-// or zero points of such a layer don't match, this inserts a RequantizeLayer before or behind it.
-// Returns the layer that now computes the result, or nullptr for other kinds of layers.
-qir::Layer* AlignQuantisation(qir::Context& context, qir::Layer& layer) {
-  if (layer.Is<qir::ConcatLayer>()) return &RequantizeOutputAfter(context, layer);
-  if (RequantizeMinMaxInputs(context, layer)) return &layer;
-  if (!layer.Is<qir::LoadLayer, qir::SliceFamilyBase, qir::ResizeBase, qir::Pool2DBase>()) {
-    return nullptr;
-  }
-  if (AveragesBeyondInput(layer)) return &layer;  // a rewrite replaces it
+// Returns the operands that the accelerator brings to the scale of the layer's result.
+static llvm::SmallVector<qir::Tensor*, 4> GetRescaledOperands(const qir::Layer& layer) {
+  // Channel-wise layers also rescale their parameters, which have a value for each channel.
+  return layer.Is<qir::ChannelWiseBase>() ? layer.GetInputTensors() : InputMapper::GetInputs(layer);
+}
 
-  // Some elements of the operand can lie outside the range of the result, although their averages
-  // don't. Converting the operand would cut them off, so convert the result instead.
-  const Shape &input = layer.GetInput(0)->shape, &output = layer.GetOutput()->shape;
-  if (Averages(layer) && input.IsQuantized() && !HasSameQuantization(input, output) &&
-      !IsWithinRange(input, output)) {
-    return &RequantizeOutputAfter(context, layer);
-  }
+// Returns whether the accelerator can bring the operands of a layer to the scale of its result. For
+// most layers, it multiplies each operand by operand scale / result scale, which can be too large.
+bool CanRescale(const qir::Layer& layer) {
+  if (layer.GetNumOutputs() == 0 || !RescalesEachOperand(layer)) return true;
+  const Shape& result = layer.GetOutput()->shape;
+  if (!result.IsQuantized()) return true;
+
+  // Factors must be below this limit of the accelerator, which depends on the size of the result.
+  const bool is8Bit = GetDataTypeSize(result.type) == 1;
+  const float factorEnd = is8Bit ? 0x1p20f : 0x1p12f;
+  return llvm::all_of(GetRescaledOperands(layer), [&](const qir::Tensor* operand) {
+    return !operand->shape.IsQuantized() ||
+           operand->shape.GetScale() / result.GetScale() < factorEnd;
+  });
+}
+
+// The accelerator can't rescale data while it moves, joins, compares or pools it. Inserts a
+// RequantizeLayer before or behind such a layer where scales or zero points don't match. Returns
+// the layer that now computes the result, or nullptr for other kinds of layers.
+qir::Layer* AlignQuantisation(qir::Context& context, qir::Layer& layer) {
+  if (layer.Is<qir::ConcatLayer>()) return &AlignConcat(context, layer);
+  if (RequantizeMinMaxInputs(context, layer)) return &layer;
+  const bool movesOrPools =
+      layer.Is<qir::LoadLayer, qir::SliceFamilyBase, qir::ResizeBase, qir::Pool2DBase>();
+  if (!movesOrPools) return nullptr;
+
+  // If the type of the input can't hold the averages that the layer computes, CanonicalizeGraphPass
+  // replaces the layer by others.
+  const bool isReplacedLater = AveragesBeyondInput(layer);
+  if (isReplacedLater) return &layer;
+
+  // Usually, the input is converted first. Where that would cut off numbers that count for the
+  // averages, the averages are converted instead.
+  if (WouldConversionChangeAverages(layer)) return &RequantizeOutputAfter(context, layer);
   RequantizeInputsToOutput(context, layer);
   return &layer;
 }

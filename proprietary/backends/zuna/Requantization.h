@@ -13,9 +13,9 @@ namespace quiren::zuna {
 void RequantizeInputsToOutput(qir::Context& context, qir::Layer& layer);
 
 // Lets the layer write its result with a scale and zero point that it can produce, and inserts a
-// RequantizeLayer behind it that converts them to the old ones. For a layer with weights, the new
-// scale is just above the product of the input's scale and the largest scale of the weights. Other
-// layers keep the scale and zero point of their input.
+// RequantizeLayer behind it that converts the result to its old type. For a layer with weights, the
+// new scale is just above the product of the input's scale and the largest scale of the weights.
+// Other layers keep the scale and zero point of their input.
 //
 // For a concatenation, converts the inputs instead if they differ from each other, as
 // RequantizeInputsToOutput does, and does nothing if all of them are like the result. Returns the
@@ -38,10 +38,10 @@ bool HasSmallWindow(const qir::AvgPool2DLayer& pool);
 // their results from a table.
 bool CanRescale(const qir::Layer& layer);
 
-// For a concatenation, load, slice, resize or 2-D pool: makes its operands and its result have the
-// same quantisation, by the functions above. Leaves out layers for which AveragesBeyondInput is
-// true. For a maximum or minimum of two tensors, only makes the operands have the same one. Returns
-// the layer that now computes the result, or nullptr for all other kinds of layers.
+// For a concatenation, load, slice, resize or 2-D pool: gives its operands and its result the same
+// quantisation. Does nothing to layers for which AveragesBeyondInput is true. For a maximum or
+// minimum of two tensors, only gives the operands the same quantisation. Returns the layer that now
+// computes the result, or nullptr for all other kinds of layers.
 qir::Layer* AlignQuantisation(qir::Context& context, qir::Layer& layer);
 
 // Gives both operands of an ElementWiseMaxLayer or ElementWiseMinLayer the quantisation of the

@@ -7,7 +7,8 @@
 namespace quiren::zuna {
 namespace {
 
-// Extents have 32 bits here, where AlignTo returns more.
+// Returns `value`, rounded up to a multiple of `multiple`. Like all extents here, the result has 32
+// bits, while AlignTo returns 64.
 uint32_t RoundUp(uint32_t value, uint32_t multiple) { return AlignTo(value, multiple); }
 
 // Returns the largest height below `tile.h` with which `mayFit` accepts the tile. Only tries
@@ -31,11 +32,11 @@ uint32_t FindLargestHeight(TileSize tile, uint32_t minHeight, uint32_t step,
 uint32_t TileAxis::GetNext(uint32_t size) const {
   if (size == 0) return 0;
   if (isGrowing) {
-    const uint32_t next = size % step == 0 ? size + step : RoundUp(size, step);
-    return next <= last ? next : 0;
+    const uint32_t nextMultiple = (size / step + 1) * step;
+    return nextMultiple <= last ? nextMultiple : 0;
   }
-  const uint32_t next = size % step == 0 ? size - step : size - size % step;
-  return next >= last ? next : 0;
+  const uint32_t previousMultiple = (size - 1) / step * step;
+  return previousMultiple >= last ? previousMultiple : 0;
 }
 
 uint32_t TileAxis::GetSmallest() const {
@@ -44,7 +45,7 @@ uint32_t TileAxis::GetSmallest() const {
 
 void TileGenerator::Step() {
   tile_.h = h_.GetNext(tile_.h);
-  Carry();
+  RestartFinishedAxes();
 }
 
 void TileGenerator::Step(const TileVerdict& verdict) {
@@ -52,57 +53,77 @@ void TileGenerator::Step(const TileVerdict& verdict) {
   if (verdict.failsW) tile_.w = w_.GetNext(tile_.w);
   if (verdict.failsH) tile_.h = h_.GetNext(tile_.h);
   if (verdict.failsC) tile_.c = c_.GetNext(tile_.c);
-  if (tile_.c != 0) Carry();
+  if (tile_.c != 0) RestartFinishedAxes();
 }
 
 // Goes on to the next width without trying the remaining heights of this one. If the sizes grow,
 // the height of the whole feature map is still tried with the last width, since the whole map can
 // fit where smaller tiles don't.
-void TileGenerator::SkipHeights() {
+void TileGenerator::StepToNextWidth() {
   const bool isWholeMapLeft = h_.isGrowing && tile_.w == w_.last && tile_.h < h_.last;
   if (isWholeMapLeft) {
     tile_.h = h_.last;
     return;
   }
-  tile_.h = 0;
-  Carry();
+  SkipOtherHeights();
 }
 
-// Goes on to another tile size, and skips many that can't fit the accelerator's memory. The search
-// for tiles calls this when the current size needs too much. `mayFit` is a quick test. If it
-// rejects a tile, it rejects all larger ones, too, except for the whole feature map.
+// Goes on from a tile that needs too much memory, and skips sizes that `mayFit` rejects. That is a
+// quick but rough test: a tile that it accepts can still need too much.
 void TileGenerator::StepToFit(llvm::function_ref<bool(const TileSize&)> mayFit) {
-  // If the sizes grow, and `mayFit` rejects this height, then it rejects all further ones, too.
   if (h_.isGrowing && w_.isGrowing) {
-    if (mayFit(tile_)) return Step();  // the quick test can't tell which sizes to skip
+    StepToFitGrowing(mayFit);
+  } else {
+    StepToFitShrinking(mayFit);
+  }
+}
 
-    // Go on to the next width, or after the last one to the whole feature map.
-    if (tile_.h != h_.start || tile_.w == w_.last) return SkipHeights();
+// Goes on from a tile that needs too much memory, in a search from small tiles to large ones. If
+// `mayFit` rejects the tile, this also skips larger tiles, except for the whole feature map.
+void TileGenerator::StepToFitGrowing(llvm::function_ref<bool(const TileSize&)> mayFit) {
+  if (mayFit(tile_)) return Step();
 
-    // Not even the first height fits this width, so no wider tile fits, either. Only the whole
-    // feature map is left to try.
-    tile_ = {w_.last, h_.last, tile_.c};
+  // If not even the first height fits this width, no wider tile fits, either.
+  const bool isFirstHeight = tile_.h == h_.start, isLastWidth = tile_.w == w_.last;
+  if (isFirstHeight && !isLastWidth) {
+    tile_ = {w_.last, h_.last, tile_.c};  // the whole feature map
     return;
   }
+  StepToNextWidth();
+}
 
-  // If the sizes shrink, go on to the largest height that may fit this width.
+// Goes on from a tile that needs too much memory to a lower one: the highest that may fit. If no
+// lower tile may fit, goes on to the next width, or to the next number of channels if narrower
+// tiles don't fit, either.
+void TileGenerator::StepToFitShrinking(llvm::function_ref<bool(const TileSize&)> mayFit) {
   const uint32_t minHeight = h_.GetSmallest(), minWidth = w_.GetSmallest();
-  if (minHeight < tile_.h && mayFit({tile_.w, minHeight, tile_.c})) {
+  const TileSize lowest{tile_.w, minHeight, tile_.c};
+  const TileSize smallest{minWidth, minHeight, tile_.c};
+
+  if (minHeight < tile_.h && mayFit(lowest)) {
     tile_.h = FindLargestHeight(tile_, minHeight, h_.step, mayFit);
     return;
   }
+  const bool hasNarrowerTiles = minWidth < tile_.w;
+  if (hasNarrowerTiles && !mayFit(smallest)) {
+    SkipOtherWidths();  // and goes on to the next number of channels
+  } else {
+    SkipOtherHeights();  // and goes on to the next width
+  }
+}
 
-  // No height fits this width, so go on to the next width. If not even the smallest tile with these
-  // channels fits, go on to the next number of channels. A size of 0 tells Carry that the axis has
-  // run out of sizes.
-  tile_.h = 0;
-  if (minWidth < tile_.w && !mayFit({minWidth, minHeight, tile_.c})) tile_.w = 0;
-  Carry();
+void TileGenerator::SkipOtherHeights() {
+  tile_.h = 0;  // as if all heights had been tried
+  RestartFinishedAxes();
+}
+void TileGenerator::SkipOtherWidths() {
+  tile_.w = tile_.h = 0;  // as if all widths and heights had been tried
+  RestartFinishedAxes();
 }
 
 // A height or width of 0 means that all sizes along this axis have been tried. Begins again with
 // the first one, and goes on to the next width, or to the next number of channels.
-void TileGenerator::Carry() {
+void TileGenerator::RestartFinishedAxes() {
   if (tile_.h == 0) {
     tile_.h = h_.start;
     tile_.w = w_.GetNext(tile_.w);

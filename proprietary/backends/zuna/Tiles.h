@@ -68,14 +68,24 @@ class TileGenerator {
   void Step(const TileVerdict& verdict);
   // Goes on to the next width without trying the remaining heights of this one. If the sizes grow,
   // the whole feature map is still tried: it can fit where smaller tiles don't.
-  void SkipHeights();
+  void StepToNextWidth();
   // Goes on to another tile, and skips many that `mayFit` would reject. If `mayFit` rejects a tile,
   // it must reject all larger ones as well, except for the whole feature map.
   void StepToFit(llvm::function_ref<bool(const TileSize&)> mayFit);
 
  private:
-  // Begins again on each axis that has run out of sizes, and takes a step on the next one.
-  void Carry();
+  // Do what StepToFit does, for sizes that grow and for sizes that shrink.
+  void StepToFitGrowing(llvm::function_ref<bool(const TileSize&)> mayFit);
+  void StepToFitShrinking(llvm::function_ref<bool(const TileSize&)> mayFit);
+
+  // Go on as if all heights had been tried with this width, or all widths and heights with this
+  // number of channels.
+  void SkipOtherHeights();
+  void SkipOtherWidths();
+
+  // When all heights have been tried, begins again with the first height and the next width. When
+  // all widths have been tried, begins again with the first width and the next number of channels.
+  void RestartFinishedAxes();
 
   TileAxis w_, h_, c_;
   TileSize tile_;

@@ -4,26 +4,40 @@
 
 namespace quiren::zuna {
 
-// Returns the steps by which the accelerator transposes a tensor, as a sum of bits. It exchanges
-// two neighbouring axes in each step, and takes up to three steps to bring height, width and
-// channels into the order of `permutation`. Returns std::nullopt if it can't do that, because the
-// permutation moves the batch or doesn't have one to four axes.
-std::optional<uint8_t> GetPermutationCode(llvm::ArrayRef<int32_t> permutation) {
-  // kCodes[i][j] is the code if the result's height is axis i + 1 of the input, and its width is
-  // axis j + 1. The channels are the axis that is left. Axis 0 is the batch. i and j always differ.
-  static constexpr uint8_t kCodes[3][3] = {
-      {0, 0, kSwapsChannels},
-      {kSwapsRowsFirst, 0, kSwapsRowsFirst | kSwapsChannels},
-      {kSwapsChannels | kSwapsRowsLast, kSwapsRowsFirst | kSwapsChannels | kSwapsRowsLast, 0},
-  };
-  std::array<int32_t, 4> sources{0, 1, 2, 3};
-  if (permutation.empty() || permutation.size() > sources.size()) return std::nullopt;
+using qir::Dimensions;
 
-  // Put the axes that a shorter permutation lacks in front of it. These stay in their place.
-  const int32_t missing = static_cast<int32_t>(sources.size() - permutation.size());
-  for (size_t i = 0; i < permutation.size(); ++i) sources[missing + i] = permutation[i] + missing;
-  if (sources[0] != 0) return std::nullopt;  // moves the batch
-  return kCodes[sources[1] - 1][sources[2] - 1];
+namespace {
+
+using Order = std::array<int32_t, 4>;
+constexpr int32_t N = Dimensions::N, H = Dimensions::H, W = Dimensions::W, C = Dimensions::C;
+
+// Returns `permutation`, extended to four axes. The added axes come first, and stay in place.
+Order ExtendToFourAxes(llvm::ArrayRef<int32_t> permutation) {
+  Order order{N, H, W, C};
+  const int32_t missing = static_cast<int32_t>(order.size() - permutation.size());
+  for (size_t i = 0; i < permutation.size(); ++i) order[missing + i] = permutation[i] + missing;
+  return order;
+}
+
+}  // namespace
+
+// Returns which steps bring the axes into the order of `permutation`, as a combination of the bits
+// of TransposeStep. Returns std::nullopt if there are no axes or more than four, or if the batch
+// moves, since the accelerator can't do that.
+std::optional<uint8_t> GetPermutationCode(llvm::ArrayRef<int32_t> permutation) {
+  if (permutation.empty() || permutation.size() > 4) return std::nullopt;
+  const Order order = ExtendToFourAxes(permutation);
+  if (order[N] != N) return std::nullopt;
+
+  // There are three steps, always in this order. Each exchanges two neighbours of the axes HWC.
+  constexpr uint8_t kSwapFirstTwo = kSwapsRowsFirst, kSwapLastTwo = kSwapsChannels,
+                    kSwapFirstTwoAgain = kSwapsRowsLast;
+  if (order == Order{N, H, W, C}) return 0;
+  if (order == Order{N, W, H, C}) return kSwapFirstTwo;                      // HWC -> WHC
+  if (order == Order{N, H, C, W}) return kSwapLastTwo;                       // HWC -> HCW
+  if (order == Order{N, W, C, H}) return kSwapFirstTwo | kSwapLastTwo;       // HWC -> WHC -> WCH
+  if (order == Order{N, C, H, W}) return kSwapLastTwo | kSwapFirstTwoAgain;  // HWC -> HCW -> CHW
+  return kSwapFirstTwo | kSwapLastTwo | kSwapFirstTwoAgain;  // HWC -> WHC -> WCH -> CWH
 }
 
 std::optional<uint8_t> GetPermutationCode(const qir::TransposeLayer& layer) {

@@ -1,7 +1,5 @@
 #include "proprietary/backends/zuna/WindowFit.h"
 
-#include <utility>
-
 namespace quiren::zuna {
 namespace {
 
@@ -10,7 +8,7 @@ using qir::Dimensions;
 // How a window moves over a feature map, along one axis.
 struct WindowWalk {
   uint64_t window, stride;
-  uint64_t positions;     // of the window: one for each row or column of the result
+  uint64_t positions;     // how many positions the window takes
   uint64_t paddedExtent;  // of the feature map, with the padding on both sides
 };
 
@@ -20,9 +18,9 @@ uint64_t GetReach(const WindowWalk& walk) {
 }
 bool Fits(const WindowWalk& walk) { return GetReach(walk) <= walk.paddedExtent; }
 
-// Returns whether the windows fit, and one more wouldn't. `paddingAtEnd` is the padding at the
-// bottom or on the right. If there is any, the last window must also reach the end of the feature
-// map.
+// Returns whether all windows fit into the padded feature map, without room for another one.
+// `paddingAtEnd` is the padding at the bottom or on the right. If there is any, the last window
+// must also reach the end of the feature map.
 bool Matches(const WindowWalk& walk, uint64_t paddingAtEnd) {
   const uint64_t reach = GetReach(walk);
   const bool hasRoomForAnother = reach + walk.stride <= walk.paddedExtent;
@@ -34,41 +32,52 @@ bool Matches(const WindowWalk& walk, uint64_t paddingAtEnd) {
 uint32_t Along(Dimensions::Index axis, const NNSize& size) {
   return axis == Dimensions::W ? size.width : size.height;
 }
-// Returns the padding of both sides.
-uint64_t Along(Dimensions::Index axis, const NNPadding& padding) {
+// Returns the padding of both sides together.
+uint64_t GetTotalPadding(Dimensions::Index axis, const NNPadding& padding) {
   return axis == Dimensions::W ? uint64_t{padding.left} + padding.right
                                : uint64_t{padding.top} + padding.bottom;
 }
 
+// Returns the extent of the feature map over which a convolution moves its window. That is the
+// extent of the input, except for a TransposeConv2DVariant, which first puts zeros between the
+// pixels of its input.
+uint64_t GetExtentWithInsertedZeros(Dimensions::Index axis, const qir::Conv2DBase& layer) {
+  const uint64_t input = layer.GetInput(0)->shape[axis];
+  const auto* transposed = layer.As<qir::TransposeConv2DVariant>();
+  if (!transposed) return input;
+  const uint32_t zerosBetweenPixels = Along(axis, transposed->deconvRate);
+  return input + (input - 1) * zerosBetweenPixels;
+}
+
+// Returns how many rows or columns the convolution's window covers, with the gaps of a dilation.
+uint64_t GetWindowExtent(Dimensions::Index axis, const qir::Conv2DBase& layer) {
+  constexpr uint32_t kFilter = 1;  // operand
+  const uint64_t taps = layer.GetInput(kFilter)->shape[axis];
+  return (taps - 1) * Along(axis, layer.dilationRate) + 1;
+}
+
 }  // namespace
 
-// Returns how the convolution's window moves along the axis: its size, its stride, the number of
-// its positions, and the extent of the feature map over which it moves.
+// Returns how the convolution's window moves along the axis. Most convolutions read a window of the
+// input for each pixel of the output. A transposed one adds a window to the output for each pixel
+// of the input.
 static WindowWalk GetWalk(Dimensions::Index axis, const qir::Conv2DBase& layer) {
-  constexpr uint32_t kFilter = 1;  // operand
-  uint64_t extent = layer.GetInput(0)->shape[axis], positions = layer.GetOutput()->shape[axis];
-
-  // A transposed convolution has a window for each pixel of its input, which moves over the result.
-  if (layer.Is<qir::TransposeConv2DLayer>()) std::swap(extent, positions);
-
-  // A TransposeConv2DVariant moves its window over its input, with zeros between the pixels.
-  if (const auto* transposed = layer.As<qir::TransposeConv2DVariant>()) {
-    extent += (extent - 1) * Along(axis, transposed->deconvRate);
-  }
-
-  // A dilated window reads only some of the rows or columns that it covers: one for each tap.
-  const uint64_t taps = layer.GetInput(kFilter)->shape[axis];
-  return {.window = (taps - 1) * Along(axis, layer.dilationRate) + 1,
+  const uint64_t input = layer.GetInput(0)->shape[axis], output = layer.GetOutput()->shape[axis];
+  const bool isTransposed = layer.Is<qir::TransposeConv2DLayer>();
+  const uint64_t positions = isTransposed ? input : output;
+  // Some convolutions first insert zeros between the pixels of the input.
+  const uint64_t extent = isTransposed ? output : GetExtentWithInsertedZeros(axis, layer);
+  return {.window = GetWindowExtent(axis, layer),
           .stride = Along(axis, layer.stride),
           .positions = positions,
-          .paddedExtent = extent + Along(axis, layer.padding)};
+          .paddedExtent = extent + GetTotalPadding(axis, layer.padding)};
 }
 
 static WindowWalk GetWalk(Dimensions::Index axis, const qir::Pool2DBase& layer) {
   return {.window = Along(axis, layer.filterShape),
           .stride = Along(axis, layer.stride),
           .positions = layer.GetOutput()->shape[axis],
-          .paddedExtent = layer.GetInput(0)->shape[axis] + Along(axis, layer.padding)};
+          .paddedExtent = layer.GetInput(0)->shape[axis] + GetTotalPadding(axis, layer.padding)};
 }
 
 static uint64_t GetPaddingAtEnd(Dimensions::Index axis, const NNPadding& padding) {
@@ -88,25 +97,25 @@ bool PoolWindowsMatch(Dimensions::Index axis, const qir::Pool2DBase& layer) {
   return Matches(GetWalk(axis, layer), GetPaddingAtEnd(axis, layer.padding));
 }
 
+static uint32_t Along(VolumeAxis axis, const NNSize3D& size) {
+  if (axis == VolumeAxis::kDepth) return size.depth;
+  return axis == VolumeAxis::kHeight ? size.height : size.width;
+}
+// Returns the padding of both sides together.
+static uint64_t GetTotalPadding(VolumeAxis axis, const NNPadding3D& padding) {
+  if (axis == VolumeAxis::kDepth) return uint64_t{padding.front} + padding.back;
+  if (axis == VolumeAxis::kHeight) return uint64_t{padding.top} + padding.bottom;
+  return uint64_t{padding.left} + padding.right;
+}
+
 // Returns whether the pool's windows stay inside the padded volume along this axis. The result has
 // an element for each window, and the model may state a result that is too large.
 bool Pool3DWindowFits(VolumeAxis axis, const qir::Pool3DBase& layer) {
-  const auto alongAxis = [axis](const NNSize3D& size) {
-    return axis == VolumeAxis::kDepth    ? size.depth
-           : axis == VolumeAxis::kHeight ? size.height
-                                         : size.width;
-  };
-  const auto& [front, back, top, right, bottom, left] = layer.padding;
-  const uint64_t padding = axis == VolumeAxis::kDepth    ? uint64_t{front} + back
-                           : axis == VolumeAxis::kHeight ? uint64_t{top} + bottom
-                                                         : uint64_t{left} + right;
-
-  // The values of VolumeAxis are positions in the extents of a volume.
-  const size_t axisIndex = static_cast<size_t>(axis);
-  return Fits({.window = alongAxis(layer.filterShape),
-               .stride = alongAxis(layer.stride),
-               .positions = layer.GetOutput()->shape[axisIndex],
-               .paddedExtent = layer.GetInput(0)->shape[axisIndex] + padding});
+  const size_t i = static_cast<size_t>(axis);  // position in the extents of a volume
+  return Fits({.window = Along(axis, layer.filterShape),
+               .stride = Along(axis, layer.stride),
+               .positions = layer.GetOutput()->shape[i],
+               .paddedExtent = layer.GetInput(0)->shape[i] + GetTotalPadding(axis, layer.padding)});
 }
 
 }  // namespace quiren::zuna

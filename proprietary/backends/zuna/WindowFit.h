@@ -12,8 +12,9 @@ namespace quiren::zuna {
 bool ConvWindowFits(qir::Dimensions::Index axis, const qir::Conv2DBase& layer);
 bool PoolWindowFits(qir::Dimensions::Index axis, const qir::Pool2DBase& layer);
 
-// Returns whether the windows fit, and one more wouldn't. If there is padding at the bottom (or on
-// the right), the last window must also reach the last row (or column) of the feature map.
+// Returns whether all windows fit into the padded feature map, without room for another one. If
+// there is padding at the bottom (or on the right), the last window must also reach the last row
+// (or column) of the feature map.
 bool ConvWindowsMatch(qir::Dimensions::Index axis, const qir::Conv2DBase& layer);
 bool PoolWindowsMatch(qir::Dimensions::Index axis, const qir::Pool2DBase& layer);
 

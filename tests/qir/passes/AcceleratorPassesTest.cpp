@@ -28,7 +28,7 @@ class AcceleratorPassesTest : public test::GraphTest {
   }
   // Returns what the hardware of a ZUNA can do with the sums of a convolution.
   static OutputStage GetOutputStage(TargetId::Kind target) {
-    return {[=](auto&... shapes) { return zuna::CheckIntRequant(target, shapes...); },
+    return {[=](auto&... shapes) { return zuna::CanScaleSums(target, shapes...); },
             [](auto&... shapes) { return zuna::ComputeAccumulatorExtraBits(shapes...).overflows; }};
   }
 

@@ -10,9 +10,9 @@ using qir::Dimensions;
 
 namespace {
 
-// Returns how many bytes a tensor takes if the channels of each pixel are padded in memory: up to
-// four channels to four, and more to a multiple of 16 if `inUnits`. `bytes` is its size without
-// that.
+// Returns how many bytes a tensor takes in memory, where the channels of each pixel are padded:
+// fewer than four channels to four, and if `inUnits` is true, more than four to a multiple of 16.
+// `bytes` is the size of the tensor without this padding.
 uint64_t AlignChannels(uint64_t bytes, uint32_t channels, bool inUnits) {
   const uint64_t unit = channels <= 4 ? 4 : inUnits ? 16 : 1;
   return channels == 0 ? bytes : bytes * AlignTo(channels, unit) / channels;
@@ -39,33 +39,47 @@ uint64_t TileCosts::GetLargestTile(bool inUnits) const {
   return AlignChannels(bytes, channels, inUnits);
 }
 
-// Returns how many pixels the tiles of the result have, if the height of each is rounded up to a
-// multiple of 4, and the width to a multiple of 8. Images of a batch in one tile count once.
+// Returns how many pixels the tiles of the result have, if the height of each tile is rounded up to
+// a multiple of 4, and the width to a multiple of 8. If a tile contains several images of a batch,
+// only the pixels of one image count.
 uint64_t TileCosts::CountAlignedPositions() const {
   return uint64_t{result[Dimensions::N].count} * result[Dimensions::C].count *
          result[Dimensions::H].totalAlignedTo4 * result[Dimensions::W].totalAlignedTo8;
 }
 
-// Estimates how many multiplications the accelerator does to compute all tiles of a convolution. It
-// works on whole blocks of pixels and channels, so tiles and channels are rounded up to these.
-uint64_t TileCosts::CountMultiplications() const {
-  constexpr uint32_t kFilter = 1;  // operand
+// Returns how many pixels the tiles of a depthwise convolution have, if the height of each is
+// rounded up to a multiple of 8.
+static uint64_t CountDepthwisePixels(const TileSums& tiles) {
+  return uint64_t{tiles[Dimensions::N].count} * tiles[Dimensions::C].count *
+         tiles[Dimensions::H].totalAlignedTo8 * tiles[Dimensions::W].total;
+}
+
+// Estimates the work for a depthwise convolution, for EstimateConvolutionWork.
+static uint64_t EstimateDepthwiseWork(const TileCosts& costs, uint64_t taps, bool is8Bit) {
+  constexpr uint64_t kWorkOfMultiplication = 4;  // an estimate; 1 for other convolutions
+  const uint32_t channelsOfBlock = is8Bit ? 32 : 16;
+  return kWorkOfMultiplication * taps * AlignTo(costs.channels, channelsOfBlock) *
+         CountDepthwisePixels(costs.result);
+}
+
+// Estimates how much work a convolution is for the accelerator, in multiplications. The accelerator
+// computes whole blocks of pixels and channels, so both are rounded up.
+uint64_t TileCosts::EstimateConvolutionWork() const {
+  constexpr uint32_t kInput = 0, kFilter = 1;  // operands
+  const qir::Shape& input = layer.GetInput(kInput)->shape;
   const qir::Shape& filter = layer.GetInput(kFilter)->shape;
+  const qir::Shape& output = layer.GetOutput()->shape;
   const uint64_t taps = uint64_t{filter[Dimensions::H]} * filter[Dimensions::W];
-  const bool is8Bit = Is8Bit(layer.GetOutput()->shape.type);
+  const bool is8Bit = Is8Bit(output.type);
+  if (layer.Is<qir::DepthwiseConv2DLayer>()) return EstimateDepthwiseWork(*this, taps, is8Bit);
 
-  // `totalAlignedTo8` is the sum of the tiles' extents along an axis, each rounded up to a multiple
-  // of 8. Each multiplication of a depthwise convolution counts as four.
-  if (layer.Is<qir::DepthwiseConv2DLayer>()) {
-    const uint64_t positions = uint64_t{result[Dimensions::N].count} * result[Dimensions::C].count *
-                               result[Dimensions::H].totalAlignedTo8 * result[Dimensions::W].total;
-    return 4 * taps * AlignTo(channels, is8Bit ? 32 : 16) * positions;
-  }
-
-  // Any other convolution uses each weight once for each position of the result. Input channels of
-  // 8 bits are multiplied in pairs.
-  const uint64_t inputs = AlignTo(layer.GetInput(0)->shape.Back(), is8Bit ? 2 : 1);
-  return taps * AlignTo(channels, 16) * CountAlignedPositions() * inputs;
+  // Each element of the output is a sum over the taps of all input channels.
+  const uint32_t inputsOfBlock = is8Bit ? 2 : 1;
+  constexpr uint32_t kOutputsOfBlock = 16;
+  const uint64_t productsOfSum = taps * AlignTo(input.Back(), inputsOfBlock);
+  const uint64_t outputChannels = AlignTo(output.Back(), kOutputsOfBlock);
+  const uint64_t outputPixels = CountAlignedPositions();
+  return outputPixels * outputChannels * productsOfSum;
 }
 
 // Returns how many nanoseconds it takes to move `bytes` with a bandwidth in MB/s.
@@ -91,15 +105,15 @@ void ChipMemory::Reset(size_t numLayers) {
 }
 
 // Reserves memory on the chip for the result of a layer. Returns false if there isn't enough, or if
-// the result is read outside the run of layers.
+// layers outside the plan read the result.
 bool ChipMemory::TryKeepResult(size_t layer, const LayerWork& work) {
   if (work.isOutput || !hasRoom) return false;
   chunks_[layer] = planner_.Allocate(work.largestTile, work.readers.size());
   return chunks_[layer].has_value();
 }
 
-// Returns whether a layer finds this operand on the chip. The memory is free again once all layers
-// that read the operand have taken it.
+// Returns whether a layer finds this operand on the chip. Each call counts as one reader of the
+// operand, and the last reader frees its memory.
 bool ChipMemory::TryReadOperand(size_t layer, const LayerWork::Operand& operand) {
   if (operand.distance == 0 || operand.distance > layer || !hasRoom) return false;
 

@@ -18,18 +18,19 @@ class TileCosts {
  public:
   explicit TileCosts(const graphite::TiledLayer& tiled);
 
-  // Returns how many bytes the tiles of a tensor take in memory. Tensors with up to four channels
-  // take as much as if they had four. If `inUnits`, more channels are rounded up to a multiple of
-  // 16.
+  // Returns how many bytes the tiles of a tensor take in memory. A tensor with fewer than four
+  // channels takes as much memory as one with four. If `inUnits` is true, more than four channels
+  // are rounded up to a multiple of 16.
   uint64_t GetBytes(const graphite::TileSums& tiles, const qir::Shape& shape, bool inUnits) const;
   // Returns how many bytes the largest tile of the result takes.
   uint64_t GetLargestTile(bool inUnits) const;
-  // Returns how many multiplications the accelerator does for a convolution. It rounds tiles and
-  // channels up to the blocks that it computes, so some of its results aren't needed. For a
-  // depthwise convolution, each multiplication counts as four.
-  uint64_t CountMultiplications() const;
-  // Returns how many pixels the tiles of the result have, if the height of each is rounded up to a
-  // multiple of 4, and the width to a multiple of 8. Images of a batch in one tile count once.
+  // Estimates how much work a convolution is for the accelerator, in multiplications. It rounds
+  // tiles and channels up to the blocks that it computes, so some of its results aren't needed. For
+  // a depthwise convolution, each multiplication counts as four.
+  uint64_t EstimateConvolutionWork() const;
+  // Returns how many pixels the tiles of the result have, if the height of each tile is rounded up
+  // to a multiple of 4, and the width to a multiple of 8. If a tile contains several images of a
+  // batch, only the pixels of one image count.
   uint64_t CountAlignedPositions() const;
 
   const qir::Layer& layer;
@@ -60,10 +61,10 @@ class ChipMemory {
 
   void Reset(size_t numLayers);
   // Reserves memory for the result of layer number `layer`. Returns false if there isn't enough, or
-  // if the result is read outside the run of layers.
+  // if layers outside the plan read the result.
   bool TryKeepResult(size_t layer, const graphite::LayerWork& work);
-  // Returns whether layer number `layer` finds this operand on the chip. The memory is free again
-  // once all layers that read the operand have taken it.
+  // Returns whether layer number `layer` finds this operand on the chip. Each call counts as one
+  // reader of the operand, and the last reader frees its memory.
   bool TryReadOperand(size_t layer, const graphite::LayerWork::Operand& operand);
 
   const bool hasRoom;  // L1 or L2 has at least 1 KiB

@@ -1,19 +1,17 @@
 #include "proprietary/backends/zuna/legalization/Constants.h"
 
-#include <cstring>
-
 namespace quiren::zuna {
 
 using qir::Dimensions;
 
-ElementWalk WalkAll(const Dimensions& dims) {
+Strides GetStrides(const Dimensions& dims) {
   const ptrdiff_t pixel = dims[Dimensions::C], row = dims[Dimensions::W] * pixel,
                   image = dims[Dimensions::H] * row;
-  return {0, {image, row, pixel, 1}};
+  return {image, row, pixel, 1};
 }
 
 // Copies `count` elements of `size` bytes each, which lie `step` elements apart. With a step of 0,
-// copies the same element again and again. Returns the end of the copies.
+// repeats a single element. Returns the end of the copies.
 static char* CopyElements(const void* from, ptrdiff_t step, uint32_t count, size_t size, char* to) {
   const auto* bytes = static_cast<const char*>(from);
   if (step == 1) return std::copy_n(bytes, count * size, to);
@@ -23,102 +21,146 @@ static char* CopyElements(const void* from, ptrdiff_t step, uint32_t count, size
   return to;
 }
 
-// Returns whether a position of the filter `result` lies in the rows and columns at its edges that
-// are filled with zeros.
-static bool IsInBorder(uint32_t row, uint32_t column, const qir::Shape& result,
-                       const NNPadding& border) {
-  const uint32_t height = result[Dimensions::H], width = result[Dimensions::W];
-  const bool isAboveOrBelow = row < border.top || row + border.bottom >= height;
-  const bool isLeftOrRight = column < border.left || column + border.right >= width;
-  return isAboveOrBelow || isLeftOrRight;
+// Writes `count` elements of `size` bytes each that hold the integer `value`. Returns their end.
+static char* FillElements(int64_t value, uint32_t count, size_t size, char* to) {
+  // An element is the first `size` bytes of `value`, since integers begin with their lowest byte.
+  return CopyElements(&value, /*step=*/0, count, size, to);
 }
 
-// Returns a filter of type `result` with some elements of `source`. `walk` says which ones, and in
-// which order: for example every second row and column, or all of them backwards. `border` says how
-// many rows and columns at each edge of the result are filled with zeros instead.
-qir::Constant* CopyFilter(qir::Context& context, const qir::Shape& result,
-                          const qir::Constant& source, const ElementWalk& walk,
-                          const NNPadding& border) {
-  const uint32_t height = result[Dimensions::H], width = result[Dimensions::W],
-                 channels = result[Dimensions::C];
-  const size_t size = GetDataTypeSize(result.type);
-  const auto zeroPoints = result.quant.GetZeroPoints();
-  auto* const data = static_cast<char*>(context.Allocate(result.GetByteSize()));
-  char* to = data;
+// Fills a filter with zeros. A quantised filter stores its zero point instead of 0, and each output
+// can have a zero point of its own.
+static void FillWithZeros(const qir::Shape& type, char* to) {
+  const uint32_t weightsPerOutput = type[Dimensions::H] * type[Dimensions::W] * type[Dimensions::C];
+  const auto zeroPoints = type.quant.GetZeroPoints();
+  for (uint32_t n = 0; n < type[Dimensions::N]; ++n) {
+    const int32_t zero = type.IsQuantized() ? zeroPoints[zeroPoints.size() == 1 ? 0 : n] : 0;
+    to = FillElements(zero, weightsPerOutput, GetDataTypeSize(type.type), to);
+  }
+}
 
-  // In the filter of a plain convolution, the four axes are outputs, rows, columns and channels.
-  for (uint32_t n = 0; n < result[Dimensions::N]; ++n) {
-    // How a 0 is stored. Only the lowest `size` bytes are copied.
-    const int64_t zero = result.IsQuantized() ? zeroPoints[zeroPoints.size() == 1 ? 0 : n] : 0;
-    for (uint32_t y = 0; y < height; ++y) {
-      for (uint32_t x = 0; x < width; ++x) {
-        if (IsInBorder(y, x, result, border)) {
-          to = CopyElements(&zero, /*step=*/0, channels, size, to);
-          continue;
-        }
-        // Find the pixel in `source`, and copy its channels.
-        const uint32_t row = y - border.top, column = x - border.left;
-        const ptrdiff_t index =
-            walk.first + n * walk.steps[0] + row * walk.steps[1] + column * walk.steps[2];
-        const auto* pixel = static_cast<const char*>(source.data) + index * ptrdiff_t(size);
-        to = CopyElements(pixel, walk.steps[3], channels, size, to);
+// Copies an array with four axes. Neighbours along axis i lie fromStrides[i] elements apart in the
+// source, and toStrides[i] in the copy. The copy's last stride is 1.
+static void CopyStrided(const Dimensions& extents, ptrdiff_t elementBytes, const char* from,
+                        const Strides& fromStrides, char* to, const Strides& toStrides) {
+  for (uint32_t i = 0; i < extents[0]; ++i) {
+    for (uint32_t j = 0; j < extents[1]; ++j) {
+      for (uint32_t k = 0; k < extents[2]; ++k) {
+        const ptrdiff_t fromIndex = i * fromStrides[0] + j * fromStrides[1] + k * fromStrides[2];
+        const ptrdiff_t toIndex = i * toStrides[0] + j * toStrides[1] + k * toStrides[2];
+        // Copy all elements along the last axis.
+        CopyElements(from + fromIndex * elementBytes, fromStrides[3], extents[3], elementBytes,
+                     to + toIndex * elementBytes);
       }
     }
   }
+}
+
+// Returns a filter of type `result` with the elements of `source` that `view` selects, for example
+// every second row, or all of them backwards. `zerosAtEnd` says how many rows and columns of zeros
+// follow them.
+qir::Constant* CopyFilter(qir::Context& context, const qir::Shape& result,
+                          const qir::Constant& source, const StridedView& view,
+                          const NNSize& zerosAtEnd) {
+  auto* const data = static_cast<char*>(context.Allocate(result.GetByteSize()));
+  // Fill everything with zeros, and then overwrite all but the last rows and columns.
+  if (zerosAtEnd != NNSize{}) FillWithZeros(result, data);
+  Dimensions copiedExtents = result;
+  copiedExtents[Dimensions::H] -= zerosAtEnd.height;
+  copiedExtents[Dimensions::W] -= zerosAtEnd.width;
+
+  const ptrdiff_t elementBytes = GetDataTypeSize(result.type);
+  const char* const firstElement =
+      static_cast<const char*>(source.data) + view.first * elementBytes;
+  CopyStrided(copiedExtents, elementBytes, firstElement, view.strides, data, GetStrides(result));
   return context.CreateConstant(result, data);
 }
 
-// Returns the scales and zero points for `length` elements. The elements that have none yet get the
-// last ones of `quant`.
-static qir::QuantInfo WidenQuantisation(qir::Context& context, const qir::QuantInfo& quant,
-                                        uint32_t length) {
-  std::vector<float> scales = quant.GetScales().vec();
-  std::vector<int32_t> zeroPoints = quant.GetZeroPoints().vec();
+// Returns how many outputs lie along the first axis of a filter. Constants that have them along the
+// last axis, such as a bias or a depthwise filter, count as having one.
+static uint32_t CountOutputs(const qir::Dimensions& dims) {
+  return dims.GetRank() > 1 ? dims[0] : 1;
+}
+
+// Returns whether each element along the last axis has a scale of its own, as in a bias. In a
+// filter with several outputs along the first axis, there can be a scale for each output instead.
+static bool HasScalePerElement(const qir::Shape& type) {
+  const uint32_t length = type.Back();
+  return CountOutputs(type) == 1 && length > 1 && type.quant.GetScales().size() == length;
+}
+
+// Returns the quantisation of a constant after its last axis has grown to `length` elements. If
+// each element along this axis has its own scale and zero point, the new elements get those of the
+// last old element.
+static qir::QuantInfo GetWidenedQuantisation(qir::Context& context, const qir::Shape& type,
+                                             uint32_t length) {
+  if (!HasScalePerElement(type)) return type.quant;
+  std::vector<float> scales = type.quant.GetScales().vec();
+  std::vector<int32_t> zeroPoints = type.quant.GetZeroPoints().vec();
   scales.resize(length, scales.back());
   zeroPoints.resize(length, zeroPoints.back());
   return {context.CopyArray<float>(scales), context.CopyArray<int32_t>(zeroPoints)};
 }
 
-// Returns how a constant stores the number 0 in the weights of output number `output`. There is one
-// zero point for all outputs, or one for each.
-static int32_t GetStoredZero(const qir::Shape& type, size_t output, uint32_t outputs) {
+// Returns the integer that stands for 0 in new elements of the filter's output number `output`.
+static int32_t GetStoredZero(const qir::Shape& type, uint32_t output) {
   if (!IsAsymmetric(type.type)) return 0;
   const auto zeroPoints = type.quant.GetZeroPoints();
   const size_t last = zeroPoints.size() - 1;
-  // The zero points of a single output can belong to its elements. New ones are like the last.
-  if (outputs == 1) return zeroPoints[last];
-  return zeroPoints[std::min(output, last)];
+  // If there is a single output, each element along the last axis can have its own zero point. New
+  // elements get the last one.
+  if (CountOutputs(type) == 1) return zeroPoints[last];
+  return zeroPoints[std::min<size_t>(output, last)];  // the only one, or that of the output
 }
 
-// Returns the constant with longer rows: `length` elements along its last axis, of which the new
-// ones are zeros. That gives a filter further input channels, which don't change its results.
-// Returns nullptr if the constant has no data.
+// Returns a copy of the data of a filter or bias, with `zerosPerRow` zeros behind each row. A row
+// is the elements along the last axis.
+static char* AppendZerosToRows(qir::Context& context, const qir::Constant& source,
+                               uint32_t zerosPerRow) {
+  const uint32_t length = source.shape.Back();
+  const uint32_t rows = source.shape.GetNumElements() / length;
+  const size_t elementBytes = GetDataTypeSize(source.shape.type), rowBytes = length * elementBytes;
+  auto copy = context.AllocateArray<char>(rows * (rowBytes + zerosPerRow * elementBytes));
+
+  const auto* from = static_cast<const char*>(source.data);
+  char* to = copy.data();
+  const uint32_t outputs = CountOutputs(source.shape);
+  for (uint32_t output = 0; output < outputs; ++output) {
+    // In a quantised filter, each output can have its own integer that stands for 0.
+    const int32_t storedZero = GetStoredZero(source.shape, output);
+    const uint32_t rowsOfOutput = rows / outputs;
+    for (uint32_t row = 0; row < rowsOfOutput; ++row) {
+      to = std::copy_n(from, rowBytes, to);
+      to = FillElements(storedZero, zerosPerRow, elementBytes, to);
+      from += rowBytes;
+    }
+  }
+  return copy.data();
+}
+
+// Returns the constant with `length` elements along its last axis, of which the new ones are zeros.
+// A filter gets more input channels that way, without changing its results. Returns nullptr if the
+// constant has no data.
 qir::Constant* WidenRows(qir::Context& context, const qir::Constant& source, uint32_t length) {
   if (!source.data) return nullptr;
-  qir::Shape shape = source.shape;
-  const uint32_t oldLength = shape.Back(), rows = shape.GetNumElements() / oldLength;
-  const size_t size = GetDataTypeSize(shape.type);
-  shape[shape.GetRank() - 1] = length;
+  qir::Shape widened = source.shape;
+  widened[widened.GetRank() - 1] = length;
+  widened.quant = GetWidenedQuantisation(context, source.shape, length);
+  const uint32_t newElements = length - source.shape.Back();
+  return context.CreateConstant(widened, AppendZerosToRows(context, source, newElements));
+}
 
-  // Usually there is one scale for all outputs, or one for each: the first axis has the outputs.
-  // With a single output, there can also be a scale for each element. Then the new ones need some,
-  // too.
-  const uint32_t outputs = shape.GetRank() > 1 ? shape[0] : 1;
-  const bool hasScalePerElement =
-      outputs == 1 && oldLength > 1 && source.shape.quant.GetScales().size() == oldLength;
-  if (hasScalePerElement) shape.quant = WidenQuantisation(context, source.shape.quant, length);
-
-  // Copy row by row, and append the stored value that stands for 0.
-  auto bytes = context.AllocateArray<char>(size_t{rows} * length * size);
-  const auto* from = static_cast<const char*>(source.data);
-  char* to = bytes.data();
-  for (uint32_t row = 0; row < rows; ++row, from += oldLength * size) {
-    to = std::copy_n(from, oldLength * size, to);
-    const uint32_t rowsPerOutput = rows / outputs;
-    const int32_t zero = GetStoredZero(source.shape, row / rowsPerOutput, outputs);
-    for (uint32_t i = oldLength; i < length; ++i, to += size) std::memcpy(to, &zero, size);
+// Returns strides for reading a constant with these extents. Along each axis with a single element,
+// the stride is 0, which repeats this element. There are four strides, of which the last ones
+// belong to the constant's axes.
+static Strides GetBroadcastStrides(const Dimensions& extents) {
+  Strides strides = {};  // a stride of 0 repeats an element
+  ptrdiff_t stride = 1;
+  for (size_t fromEnd = 1; fromEnd <= extents.size(); ++fromEnd) {
+    const uint32_t extent = extents[extents.size() - fromEnd];
+    if (extent != 1) strides[4 - fromEnd] = stride;
+    stride *= extent;
   }
-  return context.CreateConstant(shape, bytes.data());
+  return strides;
 }
 
 // Returns the constant with the extents of `result`. It is repeated along each axis where it has a
@@ -126,19 +168,11 @@ qir::Constant* WidenRows(qir::Context& context, const qir::Constant& source, uin
 qir::Constant* ExpandConstant(qir::Context& context, const qir::Shape& result,
                               const qir::Constant& source) {
   if (result.IsDynamic() || result.GetRank() > 4) return nullptr;
+  const StridedView repeated{.first = 0, .strides = GetBroadcastStrides(source.shape)};
+  const qir::Constant* copyIn4D = CopyFilter(context, NormalizeTypeTo4D(result), source, repeated);
 
-  // The walk says how far apart neighbours lie in the source along each of four axes, the last of
-  // which are those of the source. Where the source has a single element, the step stays 0, so the
-  // walk reads that element again and again.
-  ElementWalk walk;
-  ptrdiff_t step = 1;
-  for (size_t fromEnd = 1; fromEnd <= source.shape.size(); ++fromEnd) {
-    const uint32_t extent = source.shape[source.shape.size() - fromEnd];
-    if (extent != 1) walk.steps[4 - fromEnd] = step;
-    step *= extent;
-  }
-  const qir::Constant* copy = CopyFilter(context, NormalizeTypeTo4D(result), source, walk);
-  return context.CreateConstant(result, copy->data);
+  // The copy has four axes, but `result` can have fewer. The data is the same.
+  return context.CreateConstant(result, copyIn4D->data);
 }
 
 }  // namespace quiren::zuna

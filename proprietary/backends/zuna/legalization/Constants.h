@@ -8,20 +8,24 @@
 
 namespace quiren::zuna {
 
-// Says which elements of a constant to copy. The element at position (i, j, k, l) of the copy comes
-// from this index of the source: first + i * steps[0] + j * steps[1] + k * steps[2] + l * steps[3].
-struct ElementWalk {
-  ptrdiff_t first = 0;
-  std::array<ptrdiff_t, 4> steps = {};
-};
-// Returns the walk that copies every element in order. `dims` has four extents.
-ElementWalk WalkAll(const qir::Dimensions& dims);
+// The distances between neighbours along each of four axes, in elements. A stride of 0 repeats an
+// element, and a negative one reads backwards.
+using Strides = std::array<ptrdiff_t, 4>;
+// Returns the strides of a constant with these four extents.
+Strides GetStrides(const qir::Dimensions& dims);
 
-// Returns a filter of type `result` that holds the elements of `source` that `walk` selects.
-// `border` says how many rows and columns on each side are filled with zeros instead.
+// Some elements of a constant, for example every second row: the index of the first of them, and
+// the strides from there to the others.
+struct StridedView {
+  ptrdiff_t first = 0;
+  Strides strides = {};
+};
+
+// Returns a filter of type `result` with the elements of `source` that `view` selects. `zerosAtEnd`
+// says how many rows and columns of zeros follow them.
 qir::Constant* CopyFilter(qir::Context& context, const qir::Shape& result,
-                          const qir::Constant& source, const ElementWalk& walk,
-                          const NNPadding& border = {});
+                          const qir::Constant& source, const StridedView& view,
+                          const NNSize& zerosAtEnd = {});
 
 // Returns the constant with `length` elements along its last axis, which must have fewer. The new
 // elements are zeros. If there is a scale for each of these elements, the new ones get the last

@@ -25,13 +25,8 @@ namespace {
 // Operands of every convolution and fully connected layer.
 enum Operand : uint32_t { kInput, kFilter, kBias };
 
-// The largest number of input channels that a command can process: kMax8BitChannels for 8-bit
-// input, and kMaxChannels for all other. If a convolution is cut into parts, each has up to
-// kMaxPartChannels.
-constexpr uint32_t kMaxChannels = 4095, kMax8BitChannels = 8194, kMaxPartChannels = 4064;
-
-// Adds a layer of the same kind, with the same stride, padding and dilation, and returns its
-// result.
+// Adds a layer of the same kind as `layer`, with the same stride, padding and dilation, and returns
+// its result.
 //
 // If creating several of the operands adds layers, callers must store these operands in variables.
 // C++ evaluates arguments in any order, so the order of the layers would depend on the compiler.
@@ -53,49 +48,64 @@ bool SplitLargeBatch(Rewriter& rewriter, const T& layer) {
                     });
 }
 
-// Converts input and filter to 16-bit integers without zero points, if the network computes the
-// filter. Zero points need a bias that makes up for them, and such a bias can only be computed from
-// the weights at compile time. Returns false, and does nothing, if the layer doesn't need that.
+// Adds a conversion to 16-bit integers without zero points.
+Tensor* ConvertToSymmetric(GraphBuilder& builder, Tensor* tensor) {
+  const Shape result(DataType::Int16Symmetric, tensor->shape,
+                     QuantInfo(tensor->shape.quant.GetScales(), {}));
+  return Add<qir::RequantizeLayer>(builder, result, tensor);
+}
+
+// Converts input and filter to integers without zero points, if the network computes the filter.
+// Zero points need a bias that makes up for them, which can only be computed from constant weights.
+// Returns false, and does nothing, if the layer has no zero points or can keep them.
 template <typename T>
 bool RemoveZeroPoints(Rewriter& rewriter, const T& layer) {
   Tensor *input = layer.GetInput(kInput), *filter = layer.GetInput(kFilter);
-
-  // A layer with a float input and quantised weights (UseHybridQuant) stays as it is.
   const bool hasZeroPoints = IsAsymmetric(input->shape.type) || IsAsymmetric(filter->shape.type);
-  if (!layer.HasDynamicWeight() || layer.UseHybridQuant() || !hasZeroPoints) return false;
+  if (!layer.HasDynamicWeight() || !hasZeroPoints) return false;
+  if (layer.UseHybridQuant()) return false;  // a float input and quantised weights
 
   GraphBuilder builder = rewriter.Builder();
-  const auto requantize = [&](Tensor* tensor) -> Tensor* {
-    const Shape shape(DataType::Int16Symmetric, tensor->shape,
-                      QuantInfo(tensor->shape.quant.GetScales(), {}));
-    return Add<qir::RequantizeLayer>(builder, shape, tensor);
-  };
-  input = requantize(input);
-  CreateLike(builder, layer, layer.GetOutput()->shape, input, requantize(filter),
-             layer.GetInput(kBias));
+  input = ConvertToSymmetric(builder, input);
+  filter = ConvertToSymmetric(builder, filter);
+  CreateLike(builder, layer, layer.GetOutput()->shape, input, filter, layer.GetInput(kBias));
   return true;
 }
 
-// Cuts the convolution into parts with fewer input channels, whose results are added up, if it
-// doesn't fit the accelerator's buffers or has more channels than a command can process. Returns
-// false if it stays whole.
+// Returns the largest number of input channels that a command can process.
+uint32_t GetMaxInputChannels(DataType type) { return GetDataTypeSize(type) == 1 ? 8194 : 4095; }
+
+// Returns how many input channels a single command should read: all of them if possible, otherwise
+// the maximum for each part into which the convolution must be cut. Returns 0 if not even one
+// channel fits.
+uint32_t FindChannelsPerCommand(Rewriter& rewriter, const qir::Conv2DLayer& layer) {
+  const Shape& input = layer.GetInput(kInput)->shape;
+  // Parts have a multiple of 16 channels, or of 32 if the network computes the filter. Both divide
+  // kMaxPartChannels, which is below the limit of every command.
+  const uint32_t alignment = layer.HasDynamicWeight() ? 32 : 16;
+  constexpr uint32_t kMaxPartChannels = 4064;
+
+  // The convolution must be cut if the accelerator's buffers have no room for all channels.
+  const uint32_t fitting = FindInputChannels(rewriter, layer, alignment);
+  const bool doAllFit = fitting >= input[Dimensions::C];
+  if (!doAllFit) return std::min(fitting, kMaxPartChannels);
+
+  // It must also be cut if it has more channels than a command can process.
+  const uint32_t commandLimit = GetMaxInputChannels(input.type);
+  if (fitting <= commandLimit) return fitting;
+  LogWarning("The split IC size {} should be less than {}, legalized to {}", fitting, commandLimit,
+             kMaxPartChannels);
+  return kMaxPartChannels;
+}
+
+// Cuts the convolution into parts with fewer input channels, whose results are added up, if a
+// single command can't read all of them. Returns false if it stays whole.
 bool FitInputChannels(Rewriter& rewriter, const qir::Conv2DLayer& layer) {
-  const Shape &input = layer.GetInput(kInput)->shape, &result = layer.GetOutput()->shape;
+  const Shape& result = layer.GetOutput()->shape;
   if (result.IsDynamic()) return false;
 
-  // Find how many channels fit the buffers: all, or a multiple of `alignment` if possible.
-  const uint32_t allChannels = input[Dimensions::C];
-  const uint32_t alignment = layer.HasDynamicWeight() ? 32 : 16;
-  uint32_t channels = FindInputChannels(rewriter, layer, alignment);
-  if (channels < allChannels) channels = std::min(channels, kMaxPartChannels);
-
-  // Even if all channels fit the buffers, a command can't process more than `limit`.
-  const uint32_t limit = GetDataTypeSize(input.type) == 1 ? kMax8BitChannels : kMaxChannels;
-  if (channels > limit) {
-    LogWarning("The split IC size {} should be less than {}, legalized to {}", channels, limit,
-               kMaxPartChannels);
-    channels = kMaxPartChannels;
-  }
+  const uint32_t channels = FindChannelsPerCommand(rewriter, layer);
+  const uint32_t allChannels = layer.GetInput(kInput)->shape[Dimensions::C];
   if (channels == 0 || channels >= allChannels) return false;
 
   if (result.IsQuantized()) {
@@ -106,54 +116,67 @@ bool FitInputChannels(Rewriter& rewriter, const qir::Conv2DLayer& layer) {
   return true;
 }
 
-// Returns how much padding a feature map needs at its end, along one axis, if windows of `stride`
-// pixels lie side by side on it.
-uint32_t GetPaddingAtEnd(uint32_t windows, uint32_t stride, uint32_t paddingBefore,
+// Returns how much padding a feature map needs at its end, along one axis, if `windows` windows of
+// `windowExtent` pixels lie side by side on it.
+uint32_t GetPaddingAtEnd(uint32_t windows, uint32_t windowExtent, uint32_t paddingBefore,
                          uint32_t extent) {
-  const uint32_t endOfWindows = stride * windows;
+  const uint32_t endOfWindows = windowExtent * windows;
   const uint32_t endOfInput = paddingBefore + extent;
   return endOfWindows > endOfInput ? endOfWindows - endOfInput : 0;
 }
 
-// Enlarges a window that is smaller than its stride by weights of 0, which don't change the result.
-// The accelerator only takes windows that are at least as large as their stride. Returns false, and
-// does nothing, if the layer doesn't need that, or if it can't be done.
+// Returns how many rows and columns of zeros must be added to a filter, at the bottom and on the
+// right, so that it is at least as large as the stride.
+NNSize GetMissingWeights(const Shape& filter, const NNSize& stride) {
+  const uint32_t height = filter[Dimensions::H], width = filter[Dimensions::W];
+  return {.width = width < stride.width ? stride.width - width : 0,
+          .height = height < stride.height ? stride.height - height : 0};
+}
+
+// Returns the padding that the input of a convolution needs after `missingWeights` have been added
+// to its filter. The larger windows can reach further beyond the input than before.
+NNPadding GetPaddingForLargerWindow(const qir::Conv2DLayer& layer, const NNSize& missingWeights) {
+  const Shape &input = layer.GetInput(kInput)->shape, &result = layer.GetOutput()->shape;
+  const uint32_t rowsOfWindows = result[Dimensions::H], columnsOfWindows = result[Dimensions::W];
+  // Where weights were missing, the window has become exactly as large as the stride.
+  const NNSize& window = layer.stride;
+  NNPadding padding = layer.padding;
+  if (missingWeights.height != 0) {
+    padding.bottom =
+        GetPaddingAtEnd(rowsOfWindows, window.height, padding.top, input[Dimensions::H]);
+  }
+  if (missingWeights.width != 0) {
+    padding.right =
+        GetPaddingAtEnd(columnsOfWindows, window.width, padding.left, input[Dimensions::W]);
+  }
+  return padding;
+}
+
+// Returns the filter with `missingWeights` more rows and columns, which are zeros.
+Constant* EnlargeFilter(qir::Context& context, const Constant& filter,
+                        const NNSize& missingWeights) {
+  Shape larger = filter.shape;
+  larger[Dimensions::H] += missingWeights.height;
+  larger[Dimensions::W] += missingWeights.width;
+  const StridedView allWeights{.first = 0, .strides = GetStrides(filter.shape)};
+  return CopyFilter(context, larger, filter, allWeights, missingWeights);
+}
+
+// Adds zeros to a filter that is smaller than its stride, since the accelerator only supports
+// windows that are at least as large as their stride. Returns false, and does nothing, if the
+// filter is large enough, dilated or not constant, or if the result has a dynamic extent.
 bool PadFilterToStride(Rewriter& rewriter, const qir::Conv2DLayer& layer) {
   const Constant* filter = AsConstant(layer.GetInput(kFilter));
-  const Shape &input = layer.GetInput(kInput)->shape, &result = layer.GetOutput()->shape;
-  const auto [width, height] = layer.stride;
+  const Shape& result = layer.GetOutput()->shape;
   if (!filter || layer.dilationRate != kOne || result.IsDynamic()) return false;
-  const bool isLargeEnough =
-      filter->shape[Dimensions::H] >= height && filter->shape[Dimensions::W] >= width;
+  const NNSize missingWeights = GetMissingWeights(filter->shape, layer.stride);
+  const bool isLargeEnough = missingWeights == NNSize{};
   if (isLargeEnough) return false;
 
-  // Add rows of zeros at the bottom of the filter, and columns on its right.
-  const auto countMissing = [](uint32_t window, uint32_t stride) {
-    return window < stride ? stride - window : 0;
-  };
-  NNPadding zeros;
-  zeros.bottom = countMissing(filter->shape[Dimensions::H], height);
-  zeros.right = countMissing(filter->shape[Dimensions::W], width);
-  Shape newFilterShape = filter->shape;
-  newFilterShape[Dimensions::H] += zeros.bottom;
-  newFilterShape[Dimensions::W] += zeros.right;
-
-  // Enlarged windows lie side by side, and can reach further beyond the input than before. Pad the
-  // input as far as they reach. There is one window for each row and column of the result.
-  NNPadding padding = layer.padding;
-  if (zeros.bottom != 0) {
-    padding.bottom =
-        GetPaddingAtEnd(result[Dimensions::H], height, padding.top, input[Dimensions::H]);
-  }
-  if (zeros.right != 0) {
-    padding.right =
-        GetPaddingAtEnd(result[Dimensions::W], width, padding.left, input[Dimensions::W]);
-  }
-
-  Constant* newFilter =
-      CopyFilter(rewriter.context, newFilterShape, *filter, WalkAll(filter->shape), zeros);
+  Constant* largerFilter = EnlargeFilter(rewriter.context, *filter, missingWeights);
+  const NNPadding padding = GetPaddingForLargerWindow(layer, missingWeights);
   rewriter.Builder().Create<qir::Conv2DLayer>(
-      result, {layer.GetInput(kInput), newFilter, layer.GetInput(kBias)}, layer.stride, padding,
+      result, {layer.GetInput(kInput), largerFilter, layer.GetInput(kBias)}, layer.stride, padding,
       kOne);
   return true;
 }
@@ -174,88 +197,118 @@ bool FitChannels(Rewriter& rewriter, const qir::DepthwiseConv2DLayer& layer) {
   return true;
 }
 
-// Returns a tensor that holds the input of a fully connected layer twice, as a batch of 2. The
-// accelerator needs less memory for the weights of some layers if they compute two rows instead of
-// one. Returns nullptr if loads and stores can't make such a tensor.
-Tensor* CopyToTwoRows(GraphBuilder& builder, Tensor* input) {
-  constexpr uint32_t kMaxExtent = 65535;  // that a load or store can copy
-  constexpr uint32_t kMaxParts = 64;
-  const Dimensions dims = NormalizeTypeTo4D(input->shape);
-  const uint32_t inputs = dims.GetNumElements(), channels = dims.Back();
-  if (channels <= kMaxExtent) {
-    // Store the input as the first image of a batch, and again as the second one.
-    const uint32_t height = dims[Dimensions::N] * dims[Dimensions::H], width = dims[Dimensions::W];
-    input = Reshape(builder, input, {1, height, width, channels});
-    return Store(builder, WithDims(input->shape, {2, height, width, channels}),
-                 {{input, {.n = 0}}, {input, {.n = 1}}});
-  }
+constexpr uint32_t kMaxCopiedExtent = 65535;  // the largest extent that a load or store can copy
 
-  // A load or store can't move so many channels at once. Cut the row into equal parts, each of a
-  // multiple of 16 channels, since the accelerator moves whole blocks of these.
-  uint32_t parts = inputs / kMaxExtent + 1;
-  while (parts < kMaxParts && inputs % (16 * parts) != 0) ++parts;
-  if (parts == kMaxParts || channels != inputs) return nullptr;
-  const uint32_t length = inputs / parts;
+// Returns into how many equal parts a row of `inputs` elements must be cut, so that loads and
+// stores can copy the parts. The length of a part is a multiple of 16, since the accelerator moves
+// blocks of 16 elements. Returns std::nullopt if that needs too many parts.
+std::optional<uint32_t> CountCopiedParts(uint32_t inputs) {
+  constexpr uint32_t kTooManyParts = 64, kElementsPerBlock = 16;
+  uint32_t parts = inputs / kMaxCopiedExtent + 1;
+  while (parts < kTooManyParts && inputs % (kElementsPerBlock * parts) != 0) ++parts;
+  if (parts == kTooManyParts) return std::nullopt;
+  return parts;
+}
+
+// Returns a batch of two images, each of which holds all channels of `pixel`. A load or store can't
+// copy so many channels at once. They are cut into equal parts, and each part becomes a pixel of
+// the image. Returns nullptr if the channels can't be cut into suitable parts.
+Tensor* CopyPartsToBatchOfTwo(GraphBuilder& builder, Tensor* pixel) {
+  const uint32_t channels = pixel->shape.GetNumElements();
+  const std::optional<uint32_t> parts = CountCopiedParts(channels);
+  if (!parts) return nullptr;
+
+  const uint32_t length = channels / *parts;
   std::vector<StoredPart> copies;
-  for (uint32_t i = 0; i < parts; ++i) {
+  for (uint32_t i = 0; i < *parts; ++i) {
     Tensor* part =
-        Load(builder, WithDims(input->shape, {1, 1, 1, length}), input, {.c = i * length});
+        Load(builder, WithDims(pixel->shape, {1, 1, 1, length}), pixel, {.c = i * length});
     copies.push_back({part, {.n = 0, .w = i}});
     copies.push_back({part, {.n = 1, .w = i}});
   }
-  return Store(builder, WithDims(input->shape, {2, 1, parts, length}), copies);
+  return Store(builder, WithDims(pixel->shape, {2, 1, *parts, length}), copies);
 }
 
-// Computes the single row of a fully connected layer twice, if that saves much memory. ZUNA 1.5 to
-// 2.1 store the weights for a single row as if there were 512 outputs, but those for two rows as if
-// there were 64. That saves megabytes for a layer with few outputs, but many weights for each.
-// Returns false, and does nothing, for other layers.
-bool ComputeRowTwice(Rewriter& rewriter, const qir::FullyConnectedLayer& layer) {
-  constexpr uint32_t kFewOutputs = 128, kManyBytes = 16384;  // of weights for each output
-  const Shape &weights = layer.GetInput(kFilter)->shape, &result = layer.GetOutput()->shape;
-  const uint32_t outputs = weights[0];
-  if (rewriter.target >= compiler::TargetId::ZUNA_3_0 || layer.HasDynamicWeight() ||
-      outputs > kFewOutputs || weights.GetByteSize() / outputs < kManyBytes) {
-    return false;
+// Returns a batch of two images, each of which holds the whole input of a fully connected layer.
+// Returns nullptr if loads and stores can't make such a batch.
+Tensor* CopyToBatchOfTwo(GraphBuilder& builder, Tensor* input) {
+  const Dimensions dims = NormalizeTypeTo4D(input->shape);
+  const uint32_t channels = dims.Back();
+  if (channels > kMaxCopiedExtent) {
+    const bool isSinglePixel = channels == dims.GetNumElements();
+    return isSinglePixel ? CopyPartsToBatchOfTwo(builder, input) : nullptr;
   }
 
-  // Copy the input, compute both rows, and take the first one as the result.
-  GraphBuilder builder = rewriter.Builder();
-  Tensor* rows = CopyToTwoRows(builder, layer.GetInput(kInput));
-  if (!rows) return false;
-  rows = Add<qir::FullyConnectedLayer>(builder, WithDims(result, {1, 1, 2, outputs}),
-                                       {rows, layer.GetInput(kFilter), layer.GetInput(kBias)});
-  Tensor* firstRow = Load(builder, WithDims(result, {1, 1, 1, outputs}), rows, {});
-  Reshape(builder, firstRow, result);
+  // If the input is a batch itself, put its images one below the other, so that it is one image.
+  const uint32_t height = dims[Dimensions::N] * dims[Dimensions::H], width = dims[Dimensions::W];
+  input = Reshape(builder, input, {1, height, width, channels});
+  return Store(builder, WithDims(input->shape, {2, height, width, channels}),
+               {{input, {.n = 0}}, {input, {.n = 1}}});
+}
 
-  // Two rows need more room in the convolution buffer. Without it, the layer stays as it is.
-  qir::LayerList& layers = rewriter.expansion->layers;
-  if (llvm::all_of(layers, rewriter.questions.fitsBuffers)) return true;
-  layers.Clear();
+// Returns whether the accelerator's buffers have room for each layer that the current rewrite has
+// added. If not, removes these layers, so that the visited layer stays as it is.
+bool KeepNewLayersIfTheyFit(Rewriter& rewriter) {
+  qir::LayerList& newLayers = rewriter.expansion->layers;
+  if (llvm::all_of(newLayers, rewriter.questions.fitsBuffers)) return true;
+  newLayers.Clear();
   return false;
 }
 
-// Adds a plain convolution that computes a part of the outputs of a dilated one, and returns them.
-// This part is called a phase. All its windows lie a multiple of the dilation apart, so they only
-// read every `dilationRate`-th row and column. `rows` and `columns` say which pixels these are, and
-// how many outputs there are along both axes.
-Tensor* ConvolvePhase(GraphBuilder& builder, const qir::Conv2DBase& layer,
-                      const ConvolutionAxis::Phase& rows, const ConvolutionAxis::Phase& columns) {
-  // Load the pixels that the phase reads. They lie `dilationRate` apart.
+// Returns whether the weights of the layer take much less memory if it computes two rows instead of
+// one. ZUNA 1.5 to 2.1 store the weights for a single row as if there were 512 outputs, but those
+// for two rows as if there were 64.
+bool SavesMemoryWithTwoRows(compiler::TargetId::Kind target,
+                            const qir::FullyConnectedLayer& layer) {
+  constexpr uint32_t kFewOutputs = 128, kManyBytesPerOutput = 16384;
+  const Shape& weights = layer.GetInput(kFilter)->shape;
+  const uint32_t outputs = weights[0];
+  return target < compiler::TargetId::ZUNA_3_0 && !layer.HasDynamicWeight() &&
+         outputs <= kFewOutputs && weights.GetByteSize() / outputs >= kManyBytesPerOutput;
+}
+
+// Lets a fully connected layer compute its single row of outputs twice, if that saves much memory:
+// weights are stored with less padding for two rows than for one. Returns false, and does nothing,
+// for other layers.
+bool ComputeRowTwice(Rewriter& rewriter, const qir::FullyConnectedLayer& layer) {
+  if (!SavesMemoryWithTwoRows(rewriter.target, layer)) return false;
+  GraphBuilder builder = rewriter.Builder();
+  Tensor* inputTwice = CopyToBatchOfTwo(builder, layer.GetInput(kInput));
+  if (!inputTwice) return false;
+
+  // The layer computes a row of outputs from each of the two images.
+  const Shape& result = layer.GetOutput()->shape;
+  const uint32_t outputs = layer.GetInput(kFilter)->shape[0];
+  Tensor* rows =
+      Add<qir::FullyConnectedLayer>(builder, WithDims(result, {1, 1, /*rows=*/2, outputs}),
+                                    {inputTwice, layer.GetInput(kFilter), layer.GetInput(kBias)});
+  Tensor* firstRow = Load(builder, WithDims(result, {1, 1, 1, outputs}), rows, {});
+  Reshape(builder, firstRow, result);
+  return KeepNewLayersIfTheyFit(rewriter);
+}
+
+// Loads the pixels that a phase of a dilated convolution reads. They lie `dilationRate` apart.
+Tensor* LoadPhase(GraphBuilder& builder, const qir::Conv2DBase& layer,
+                  const ConvolutionAxis::Phase& rows, const ConvolutionAxis::Phase& columns) {
   Tensor* image = layer.GetInput(kInput);
   Shape pixels = image->shape;
   pixels[Dimensions::H] = rows.pixels;
   pixels[Dimensions::W] = columns.pixels;
-  Tensor* input = Load(builder, pixels, image, {.h = rows.firstPixel, .w = columns.firstPixel},
-                       MakeStrides(layer.dilationRate.height, layer.dilationRate.width));
+  return Load(builder, pixels, image, {.h = rows.firstPixel, .w = columns.firstPixel},
+              MakeStrides(layer.dilationRate.height, layer.dilationRate.width));
+}
 
-  // Convolve them.
+// Adds a plain convolution that computes a phase of a dilated one, see SplitDilated. `rows` and
+// `columns` say which pixels it reads, and how many outputs it has.
+Tensor* ConvolvePhase(GraphBuilder& builder, const qir::Conv2DBase& layer,
+                      const ConvolutionAxis::Phase& rows, const ConvolutionAxis::Phase& columns) {
+  Tensor* input = LoadPhase(builder, layer, rows, columns);
+  const std::vector<Tensor*> operands{input, layer.GetInput(kFilter), layer.GetInput(kBias)};
   Shape outputs = layer.GetOutput()->shape;
   outputs[Dimensions::H] = rows.outputs;
   outputs[Dimensions::W] = columns.outputs;
-  // The padding at the top, on the right, at the bottom and on the left.
-  const NNPadding padding{rows.before, columns.after, rows.after, columns.before};
-  const std::vector<Tensor*> operands{input, layer.GetInput(kFilter), layer.GetInput(kBias)};
+  const NNPadding padding{
+      .top = rows.before, .right = columns.after, .bottom = rows.after, .left = columns.before};
   return layer.Is<qir::DepthwiseConv2DLayer>()
              ? Add<qir::DepthwiseConv2DLayer>(builder, outputs, operands, kOne, padding, kOne)
              : Add<qir::Conv2DLayer>(builder, outputs, operands, kOne, padding, kOne);
@@ -263,25 +316,23 @@ Tensor* ConvolvePhase(GraphBuilder& builder, const qir::Conv2DBase& layer,
 
 }  // namespace
 
-// Replaces a dilated convolution by plain ones. With dilation 2 and without padding, for example,
-// all windows that begin at an even row and an even column only read pixels in even rows and
-// columns. A plain convolution of these pixels gives the outputs of all such windows, which are
-// called a phase. Returns false, and does nothing, if that is impossible.
+// Replaces a dilated convolution by plain ones. With dilation 2, for example, a window reads
+// either even or odd rows, and either even or odd columns. Windows that agree in both become one
+// plain convolution, which is called a phase. Returns false, and does nothing, if that is
+// impossible.
 bool SplitDilated(Rewriter& rewriter, const qir::Conv2DBase& layer) {
   if (!IsSWDilatedConvSupported(layer, rewriter.target)) return false;
   const ConvolutionAxis height(layer, Dimensions::H), width(layer, Dimensions::W);
   const uint32_t rowPhases = height.GetPhaseCount(), columnPhases = width.GetPhaseCount();
   GraphBuilder builder = rewriter.Builder();
   std::vector<StoredPart> phases;
-  for (uint32_t i = 0; i < rowPhases; ++i) {
-    for (uint32_t j = 0; j < columnPhases; ++j) {
-      Tensor* outputs = ConvolvePhase(builder, layer, height.GetPhase(i), width.GetPhase(j));
-      phases.push_back({outputs, {.h = i, .w = j}});
+  for (uint32_t y = 0; y < rowPhases; ++y) {
+    for (uint32_t x = 0; x < columnPhases; ++x) {
+      Tensor* outputs = ConvolvePhase(builder, layer, height.GetPhase(y), width.GetPhase(x));
+      phases.push_back({outputs, {.h = y, .w = x}});
     }
   }
-
-  // Interleave the phases: each has every `rowPhases`-th row and every `columnPhases`-th column of
-  // the result.
+  // Interleave the results.
   Store(builder, layer.GetOutput()->shape, phases, MakeStrides(rowPhases, columnPhases));
   return true;
 }
@@ -302,72 +353,115 @@ bool SkipPixelsBeforehand(Rewriter& rewriter, const qir::Conv2DLayer& layer) {
   return true;
 }
 
+// Returns the scale of the 16-bit integers in which the results of a convolution's parts are added
+// up. They can be far larger than their sum, so there must be room for larger numbers than in
+// `result`.
+static float GetScaleOfPartSums(const Shape& result) {
+  // 16-bit integers have 256 times the range of 8-bit ones. With a quarter of the scale, 64 times
+  // the range is left.
+  const bool is8Bit = GetDataTypeSize(result.type) == 1;
+  if (is8Bit) return result.GetScale() * 0.25f;
+  // With 16 times the scale, there is room for 16 times as large numbers.
+  return result.GetScale() * 16;
+}
+
+// Returns the type in which the results of a convolution's parts are added up. `result` is the type
+// of the convolution's own result.
+static Shape GetTypeOfPartSums(const Rewriter& rewriter, const Shape& result) {
+  if (!result.IsQuantized()) return {result.type, result};
+  // If this convolution is itself a part of the original layer `root`, its result already has the
+  // type in which parts are added up.
+  const bool isPart = !HasSameQuantization(result, rewriter.root.GetOutput()->shape);
+  const float scale = isPart ? result.GetScale() : GetScaleOfPartSums(result);
+  return {DataType::Int16Symmetric, result, scale};
+}
+
+// Adds up the tensors in pairs until one is left, and returns it.
+static Tensor* AddUp(GraphBuilder& builder, std::deque<Tensor*> tensors, const Shape& sum) {
+  while (tensors.size() > 1) {
+    tensors.push_back(Add<qir::ElementWiseAddLayer>(builder, sum, {tensors[0], tensors[1]}));
+    tensors.erase(tensors.begin(), tensors.begin() + 2);
+  }
+  return tensors[0];
+}
+
+// Adds a convolution like `layer` that only reads the input channels from `first` on, `maxCount` at
+// most. Returns its result, which has the type `sum`.
+static Tensor* ConvolveSomeChannels(GraphBuilder& builder, const qir::Conv2DLayer& layer,
+                                    const Shape& sum, uint32_t first, uint32_t maxCount,
+                                    Tensor* bias) {
+  Tensor* input = layer.GetInput(kInput);
+  const uint32_t count = std::min(maxCount, input->shape[Dimensions::C] - first);
+  Tensor* weights = SliceChannels(builder, layer.GetInput(kFilter), first, count);
+  Tensor* inputPart = SliceChannels(builder, input, first, count);
+  return CreateLike(builder, layer, sum, inputPart, weights, bias);
+}
+
 // Replaces a convolution that is too large for the accelerator by several, each of which reads up
 // to `channels` of its input channels, and adds up their results.
 void SplitInputChannels(Rewriter& rewriter, const qir::Conv2DLayer& layer, uint32_t channels) {
-  Tensor *input = layer.GetInput(kInput), *filter = layer.GetInput(kFilter),
-         *bias = layer.GetInput(kBias);
+  Tensor *input = layer.GetInput(kInput), *filter = layer.GetInput(kFilter);
   const Shape& result = layer.GetOutput()->shape;
-
-  // The type in which the results of the parts are added up.
-  Shape sum(result.type, result);
-  if (result.IsQuantized()) {
-    // The results of the parts can be far larger than their sum, so they are added up in 16 bits
-    // with more room. If this layer is itself a part of another one (`root`), its result has
-    // that room already.
-    const bool isPart = !HasSameQuantization(result, rewriter.root.GetOutput()->shape);
-    // Even with a quarter of the scale, 16 bits have 64 times the range of 8 bits.
-    const float scaleFactor = GetDataTypeSize(result.type) == 1 ? 0.25f : 16;
-    sum = {DataType::Int16Symmetric, result, result.GetScale() * (isPart ? 1 : scaleFactor)};
-  }
-
-  GraphBuilder builder = rewriter.Builder();
-  std::deque<Tensor*> parts;
+  const Shape sum = GetTypeOfPartSums(rewriter, result);
   const uint32_t allChannels = input->shape[Dimensions::C];
-  for (uint32_t first = 0; first < allChannels; first += channels) {
-    const uint32_t count = std::min(channels, allChannels - first);
-    Tensor* weights = SliceChannels(builder, filter, first, count);
-    Tensor* inputPart = SliceChannels(builder, input, first, count);
-    parts.push_back(CreateLike(builder, layer, sum, inputPart, weights, bias));
-    // Only the first part adds the bias. The others get one of zeros.
-    if (first == 0) bias = MakeBiasTensor(builder.context, sum, input, filter, nullptr);
+  GraphBuilder builder = rewriter.Builder();
+
+  // Only the first part adds the bias of the layer. The others get one of zeros.
+  std::deque<Tensor*> parts{
+      ConvolveSomeChannels(builder, layer, sum, /*first=*/0, channels, layer.GetInput(kBias))};
+  Tensor* zeros = MakeBiasTensor(builder.context, sum, input, filter, /*bias=*/nullptr);
+  for (uint32_t first = channels; first < allChannels; first += channels) {
+    parts.push_back(ConvolveSomeChannels(builder, layer, sum, first, channels, zeros));
   }
 
-  // Add up the parts in pairs until one is left.
-  while (parts.size() > 1) {
-    parts.push_back(Add<qir::ElementWiseAddLayer>(builder, sum, {parts[0], parts[1]}));
-    parts.erase(parts.begin(), parts.begin() + 2);
-  }
-  if (!HasSameQuantization(sum, result)) builder.Create<qir::RequantizeLayer>(result, parts[0]);
+  // The last layer that is added here replaces `layer`, so its result must have the same type as
+  // the result of `layer`.
+  Tensor* total = AddUp(builder, std::move(parts), sum);
+  const bool mustConvert = !HasSameQuantization(sum, result);
+  if (mustConvert) builder.Create<qir::RequantizeLayer>(result, total);
+}
+
+// Returns the filter of a depthwise convolution with a single input channel as that of a plain one.
+// The extents change from (1, height, width, outputs) to (outputs, height, width, 1).
+static Constant* MakePlainFilter(qir::Context& context, const Constant& filter) {
+  const uint32_t height = filter.shape[Dimensions::H], width = filter.shape[Dimensions::W],
+                 outputs = filter.shape[Dimensions::C];
+  const auto [all, row, column, output] = GetStrides(filter.shape);
+  return CopyFilter(context, WithDims(filter.shape, {outputs, height, width, 1}), filter,
+                    {.first = 0, .strides = {output, row, column, 0}});
 }
 
 // Replaces a depthwise convolution by a plain one, if it computes several outputs from a single
-// input channel. A depthwise convolution computes each output from one channel, and a plain one
-// from all, which is the same here. Returns false, and does nothing, for other layers.
+// input channel. Both compute the same then. Returns false, and does nothing, for other layers.
 bool ReplaceByPlainConvolution(Rewriter& rewriter, const qir::DepthwiseConv2DLayer& layer) {
   const Constant* filter = AsConstant(layer.GetInput(kFilter));
-  if (!filter || layer.GetInput(kInput)->shape.Back() != 1 || GetDepthMultiplier(layer) == 1) {
-    return false;
-  }
-
-  // The filter of a depthwise convolution has the extents (1, height, width, outputs), that of a
-  // plain one (outputs, height, width, inputs).
-  const uint32_t height = filter->shape[Dimensions::H], width = filter->shape[Dimensions::W],
-                 outputs = filter->shape[Dimensions::C];
-
-  // Copy the weights in the new order. The steps say how far the next output, row and column are.
-  const ptrdiff_t pixel = outputs, row = width * pixel;
-  Constant* plainFilter =
-      CopyFilter(rewriter.context, WithDims(filter->shape, {outputs, height, width, 1}), *filter,
-                 {.first = 0, .steps = {1, row, pixel, 0}});
+  const bool hasSingleInput = layer.GetInput(kInput)->shape.Back() == 1;
+  if (!filter || !hasSingleInput || GetDepthMultiplier(layer) == 1) return false;
+  Constant* plainFilter = MakePlainFilter(rewriter.context, *filter);
   rewriter.Builder().Create<qir::Conv2DLayer>(
       layer.GetOutput()->shape, {layer.GetInput(kInput), plainFilter, layer.GetInput(kBias)},
       layer.stride, layer.padding, layer.dilationRate);
   return true;
 }
 
+// Returns the channels of an operand from `first` on, `count` in all, with their scales.
+static Tensor* SliceWithScales(GraphBuilder& builder, Tensor* tensor, uint32_t first,
+                               uint32_t count) {
+  Tensor* part = SliceChannels(builder, tensor, first, count);
+  part->shape.quant = tensor->shape.ForChannels(first, count);
+  return part;
+}
+
+// Returns the type of the channels of `whole` from `first` on, `count` in all.
+static Shape GetTypeOfChannels(const Shape& whole, uint32_t first, uint32_t count) {
+  Shape part(whole.type, whole, whole.ForChannels(first, count));
+  part[Dimensions::C] = count;
+  return part;
+}
+
 // Replaces a depthwise convolution that is too large for the accelerator by several, each of which
-// computes up to `channels` channels, and concatenates their results.
+// computes up to `channels` channels, and concatenates their results. The layer must have as many
+// outputs as input channels.
 void SplitChannels(Rewriter& rewriter, const qir::DepthwiseConv2DLayer& layer, uint32_t channels) {
   const Shape& result = layer.GetOutput()->shape;
   const uint32_t allChannels = result[Dimensions::C];
@@ -375,18 +469,10 @@ void SplitChannels(Rewriter& rewriter, const qir::DepthwiseConv2DLayer& layer, u
   std::vector<Tensor*> parts;
   for (uint32_t first = 0; first < allChannels; first += channels) {
     const uint32_t count = std::min(channels, allChannels - first);
-
-    // Returns `count` channels of an operand, with the scales of these channels.
-    const auto sliceWithScales = [&](Tensor* tensor) {
-      Tensor* part = SliceChannels(builder, tensor, first, count);
-      part->shape.quant = tensor->shape.ForChannels(first, count);
-      return part;
-    };
-    Shape part(result.type, result, result.ForChannels(first, count));
-    part[Dimensions::C] = count;
-    Tensor* bias = sliceWithScales(layer.GetInput(kBias));
-    Tensor* weights = sliceWithScales(layer.GetInput(kFilter));
-    Tensor* input = sliceWithScales(layer.GetInput(kInput));
+    const Shape part = GetTypeOfChannels(result, first, count);
+    Tensor* bias = SliceWithScales(builder, layer.GetInput(kBias), first, count);
+    Tensor* weights = SliceWithScales(builder, layer.GetInput(kFilter), first, count);
+    Tensor* input = SliceWithScales(builder, layer.GetInput(kInput), first, count);
     parts.push_back(CreateLike(builder, layer, part, input, weights, bias));
   }
   builder.Create<qir::ConcatLayer>(result, parts, /*axis=*/3u);
@@ -417,7 +503,7 @@ void RewriteDepthwiseConv2D(Rewriter& rewriter, const qir::DepthwiseConv2DLayer&
 }
 
 // Returns the part of a filter or a bias that belongs to one group of a convolution. The first axis
-// of both has the outputs, `outputs` for each group.
+// of both goes over all outputs of the convolution. `outputs` is the number of outputs of a group.
 static Constant* GetPartOfGroup(qir::Context& context, const Constant& whole, uint32_t group,
                                 uint32_t outputs) {
   Shape part(whole.shape.type, whole.shape, whole.shape.ForChannels(group * outputs, outputs));
@@ -426,55 +512,46 @@ static Constant* GetPartOfGroup(qir::Context& context, const Constant& whole, ui
   return context.CreateConstant(part, data + size_t{group} * part.GetByteSize());
 }
 
-// Replaces a convolution in groups by a convolution for each group, and concatenates their results.
-// Each group reads some of the input channels, and computes some of the output channels. The
-// accelerator has no command for such a layer.
-void RewriteGroupConv2D(Rewriter& rewriter, const qir::GroupConv2DLayer& layer) {
-  if (SplitLargeBatch(rewriter, layer)) return;
-  const Constant *filter = AsConstant(layer.GetInput(kFilter)),
-                 *bias = AsConstant(layer.GetInput(kBias));
-  if (!filter || !bias) return;
-
+// Adds the convolution that computes one group of the output channels, and returns its result.
+static Tensor* ConvolveGroup(GraphBuilder& builder, const qir::GroupConv2DLayer& layer,
+                             uint32_t group) {
+  const Constant &filter = *AsConstant(layer.GetInput(kFilter)),
+                 &bias = *AsConstant(layer.GetInput(kBias));
   const Shape& result = layer.GetOutput()->shape;
-  const uint32_t groups = layer.numGroups;
-  // The input and output channels of each group.
-  const uint32_t inputs = filter->shape[Dimensions::C], outputs = result[Dimensions::C] / groups;
-  GraphBuilder builder = rewriter.Builder();
-  std::vector<Tensor*> parts;
-  for (uint32_t group = 0; group < groups; ++group) {
-    Shape part(result.type, result, result.ForChannels(group * outputs, outputs));
-    part[Dimensions::C] = outputs;
-    Tensor* input = SliceChannels(builder, layer.GetInput(kInput), group * inputs, inputs);
-    input->shape.quant = layer.GetInput(kInput)->shape.ForChannels(group * inputs, inputs);
-    Constant* groupFilter = GetPartOfGroup(builder.context, *filter, group, outputs);
-    Constant* groupBias = GetPartOfGroup(builder.context, *bias, group, outputs);
-    parts.push_back(Add<qir::Conv2DLayer>(builder, part, {input, groupFilter, groupBias},
-                                          layer.stride, layer.padding, layer.dilationRate));
-  }
-  builder.Create<qir::ConcatLayer>(result, parts, /*axis=*/3u);
+  const uint32_t inputs = filter.shape[Dimensions::C];
+  const uint32_t outputs = result[Dimensions::C] / layer.numGroups;
+  const Shape part = GetTypeOfChannels(result, group * outputs, outputs);
+  Tensor* input = SliceWithScales(builder, layer.GetInput(kInput), group * inputs, inputs);
+  Constant* groupFilter = GetPartOfGroup(builder.context, filter, group, outputs);
+  Constant* groupBias = GetPartOfGroup(builder.context, bias, group, outputs);
+  return Add<qir::Conv2DLayer>(builder, part, {input, groupFilter, groupBias}, layer.stride,
+                               layer.padding, layer.dilationRate);
 }
 
-// Replaces a fully connected layer by a convolution, unless the accelerator has a command for it.
-// The layer computes each row of its result from a row of its input. There are commands for 1, 2, 4
-// and 8 rows, if the weights are constant.
-void RewriteFullyConnected(Rewriter& rewriter, const qir::FullyConnectedLayer& layer) {
+// Replaces a convolution in groups, for which the accelerator has no command, by a convolution for
+// each group, and concatenates their results.
+void RewriteGroupConv2D(Rewriter& rewriter, const qir::GroupConv2DLayer& layer) {
+  if (SplitLargeBatch(rewriter, layer)) return;
+  if (!AsConstant(layer.GetInput(kFilter)) || !AsConstant(layer.GetInput(kBias))) return;
+  GraphBuilder builder = rewriter.Builder();
+  std::vector<Tensor*> groups;
+  for (uint32_t group = 0; group < layer.numGroups; ++group) {
+    groups.push_back(ConvolveGroup(builder, layer, group));
+  }
+  builder.Create<qir::ConcatLayer>(layer.GetOutput()->shape, groups, /*axis=*/3u);
+}
+
+// Replaces a fully connected layer by a 1x1 convolution. Each of the layer's `rows` becomes a
+// pixel.
+static void ConvolveRows(Rewriter& rewriter, const qir::FullyConnectedLayer& layer, uint32_t rows) {
   Tensor *input = layer.GetInput(kInput), *weights = layer.GetInput(kFilter);
   const Shape& result = layer.GetOutput()->shape;
   const uint32_t outputs = weights->shape[0], inputs = weights->shape[1];
-  const bool isDynamic = input->shape.IsDynamic();
-  const uint32_t rows = result.GetRank() < 2 ? 1 : result[result.GetRank() - 2];
-
-  // ComputeRowTwice saves memory for some layers with a single row.
-  if (!isDynamic && rows == 1 && ComputeRowTwice(rewriter, layer)) return;
-
-  const bool hasCommand =
-      !isDynamic && !layer.HasDynamicWeight() && (rows == 1 || rows == 2 || rows == 4 || rows == 8);
-  if (hasCommand) return;
-
-  // A 1x1 convolution computes the same, with the rows as pixels.
   GraphBuilder builder = rewriter.Builder();
-  Dimensions dims =
-      isDynamic ? Dimensions{qir::kDynamic, 1, 1, inputs} : Dimensions{1, rows, 1, inputs};
+  // If the number of rows is dynamic, each row becomes an image of a batch, since commands support
+  // no other dynamic extent than the batch.
+  Dimensions dims = input->shape.IsDynamic() ? Dimensions{qir::kDynamic, 1, 1, inputs}
+                                             : Dimensions{1, rows, 1, inputs};
   weights = Reshape(builder, weights, {outputs, 1, 1, inputs});
   input = Reshape(builder, input, dims);
   dims[Dimensions::C] = outputs;
@@ -482,6 +559,20 @@ void RewriteFullyConnected(Rewriter& rewriter, const qir::FullyConnectedLayer& l
       Add<qir::Conv2DLayer>(builder, WithDims(result, dims),
                             {input, weights, layer.GetInput(kBias)}, kOne, NNPadding{}, kOne);
   Reshape(builder, convolved, result);
+}
+
+// Replaces a fully connected layer by a convolution, unless the accelerator has a command for it.
+// The layer computes each row of its result from a row of its input.
+void RewriteFullyConnected(Rewriter& rewriter, const qir::FullyConnectedLayer& layer) {
+  const Shape& result = layer.GetOutput()->shape;
+  const uint32_t rows = result.GetRank() < 2 ? 1 : result[result.GetRank() - 2];
+  const bool isDynamic = layer.GetInput(kInput)->shape.IsDynamic();
+  if (isDynamic) return ConvolveRows(rewriter, layer, rows);
+  if (rows == 1 && ComputeRowTwice(rewriter, layer)) return;
+
+  const bool hasCommand =
+      !layer.HasDynamicWeight() && (rows == 1 || rows == 2 || rows == 4 || rows == 8);
+  if (!hasCommand) ConvolveRows(rewriter, layer, rows);
 }
 
 }  // namespace quiren::zuna

@@ -15,10 +15,10 @@ using qir::Tensor;
 
 namespace {
 
-// A dummy convolution has a weight from each channel to every channel, which can take megabytes. A
-// tensor with more than kManyChannels is therefore reshaped, so that it has fewer channels and more
-// columns, but at most kMaxExtent columns.
-constexpr uint32_t kManyChannels = 256, kMaxExtent = 65535;
+// A plain convolution has a weight from each channel to every channel, which can take megabytes. A
+// tensor with more than kFewChannels is therefore reshaped before it is converted, if possible. It
+// then has fewer channels and more columns, but at most kMaxExtent columns.
+constexpr uint32_t kFewChannels = 256, kMaxExtent = 65535;
 // The largest number of channels that is converted if the tensor can't be reshaped. The weights
 // then take some 30 MB.
 constexpr uint32_t kMaxChannels = 4095;
@@ -32,17 +32,26 @@ uint32_t GetFewChannels(uint32_t channels) {
   return channels;
 }
 
-// Adds a convolution of kind T that only converts its input to the type of `result`, and multiplies
-// it by `weight`. If that is 1, the layer gets the annotation "IsDummyConv", by which later passes
-// know that it only converts.
+// Returns whether multiplying by `factor` counts as a copy. The usual factor for quantised elements
+// is slightly below 1, since ZUNA 1.5 and 1.7 have no room for 1 itself.
+bool IsAboutOne(float factor) {
+  constexpr float kTolerance = 0x1p-20f;
+  return std::abs(factor - 1) < kTolerance;
+}
+
+// Adds a convolution of kind T that converts its input to the type of `result`, and multiplies it
+// by `weight`, which the caller has written to `filter`.
 template <typename T>
 Tensor* AddDummyConvolution(qir::GraphBuilder& builder, const Shape& result, Tensor* input,
-                            Constant* weights, const DummyWeight& weight) {
-  Tensor* bias = MakeBiasTensor(builder.context, result, input, weights, nullptr);
-  qir::Layer* layer = builder.Create<T>(result, {input, weights, bias}, kOne, NNPadding{}, kOne);
-  const float factor = weight.value * (input->shape.IsQuantized() ? weight.scale : 1);
-  const bool isOne = std::abs(factor - 1) < 0x1p-20f;  // includes DummyWeight's default scale
-  if (isOne) {
+                            Constant* filter, const DummyWeight& weight) {
+  Tensor* bias = MakeBiasTensor(builder.context, result, input, filter, nullptr);
+  qir::Layer* layer = builder.Create<T>(result, {input, filter, bias}, /*stride=*/kOne, NNPadding{},
+                                        /*dilation=*/kOne);
+
+  // Passes that merge conversions into convolutions recognise by this annotation that the layer
+  // only converts.
+  const bool onlyConverts = IsAboutOne(weight.GetFactor(input->shape));
+  if (onlyConverts) {
     layer->annotations.Set(builder.context.InternString("IsDummyConv"),
                            builder.context.CreateBoolAnnotation());
   }
@@ -74,101 +83,146 @@ bool FitsBuffers(Rewriter& rewriter, const Shape& result, const Shape& from) {
       result, {input, weights, bias}, kOne, NNPadding{}, kOne));
 }
 
-// Returns the extents (batch, height, width, channels) with which a convolution converts a tensor
-// of type `from` to another element type. `given` are the extents that the tensor has. The
-// convolution has a weight from each channel to every channel. To keep these few, tensors with many
-// channels get fewer channels and more columns. Reports a failure and returns std::nullopt if there
-// are still too many channels.
-std::optional<Dimensions> FindExtentsToConvert(Rewriter& rewriter, const Shape& from,
-                                               const Shape& result, const Dimensions& given) {
-  const uint32_t givenChannels = given.Back();
-  if (givenChannels <= kManyChannels) return given;
+// Returns the extents of the largest part of a batch that a single command computes.
+Dimensions GetPartOfBatch(Dimensions dims) {
+  if (!dims.IsDynamic()) dims[Dimensions::N] = std::min(dims[Dimensions::N], kMaxBatch);
+  return dims;
+}
+
+// Returns the extents that a tensor gets before a convolution converts it. A tensor with many
+// channels gets fewer channels and more columns, if possible. That saves weights, since their
+// number is the square of the number of channels.
+Dimensions TurnChannelsIntoColumns(const Dimensions& dims) {
+  const uint32_t oldChannels = dims.Back();
+  if (oldChannels <= kFewChannels) return dims;
 
   // Cut the channels of each pixel into groups of equal size, and make each group a pixel.
-  Dimensions dims = given;
-  const uint32_t channels = GetFewChannels(givenChannels);
-  const uint64_t columns = uint64_t{given[Dimensions::W]} * (givenChannels / channels);
-  if (columns <= kMaxExtent) {
-    dims = {given[Dimensions::N], given[Dimensions::H], uint32_t(columns), channels};
-  }
-  if (dims[Dimensions::C] > kMaxChannels) {
-    rewriter.Fail(
-        fmt::format("it converts {} channels, more than {}", dims[Dimensions::C], kMaxChannels));
+  const uint32_t channels = GetFewChannels(oldChannels);
+  const uint64_t columns = uint64_t{dims[Dimensions::W]} * (oldChannels / channels);
+  if (columns > kMaxExtent) return dims;
+  return {dims[Dimensions::N], dims[Dimensions::H], uint32_t(columns), channels};
+}
+
+// Returns whether a plain convolution has too many weights to convert a tensor with the extents
+// `dims`. If the weights don't fit the accelerator's buffers, the convolution can be cut into
+// parts, whose results are added up. That doesn't work for an 8-bit result, since the sum has 16
+// bits, and would have to be converted in turn.
+bool HasTooManyWeights(Rewriter& rewriter, const Shape& from, const Shape& result,
+                       const Dimensions& dims) {
+  const bool hasFewWeights = dims[Dimensions::C] <= kFewChannels;
+  const bool canBeCut = GetDataTypeSize(result.type) != 1;
+  if (hasFewWeights || canBeCut) return false;
+  const Dimensions part = GetPartOfBatch(dims);
+  return !FitsBuffers(rewriter, WithDims(result, part), WithDims(from, part));
+}
+
+// Returns the extents that a tensor should get before a plain convolution converts it from type
+// `from` to type `result`. Reports a failure and returns std::nullopt if it has too many channels.
+std::optional<Dimensions> FindExtentsToConvert(Rewriter& rewriter, const Shape& from,
+                                               const Shape& result, const Dimensions& given) {
+  // The number of weights is the square of the number of channels, so reduce these if possible.
+  const Dimensions dims = TurnChannelsIntoColumns(given);
+  const uint32_t channels = dims[Dimensions::C];
+  if (channels > kMaxChannels) {
+    rewriter.Fail(fmt::format("it converts {} channels, more than {}", channels, kMaxChannels));
     return std::nullopt;
   }
 
-  // A convolution that doesn't fit the buffers is cut into parts, whose sum has 16 bits. For an
-  // 8-bit result, that sum would have to be converted in turn, so the layer is refused.
-  Dimensions part = dims;
-  if (!dims.IsDynamic()) part[Dimensions::N] = std::min(dims[Dimensions::N], kMaxBatch);
-  if (dims[Dimensions::C] > kManyChannels && GetDataTypeSize(result.type) == 1 &&
-      !FitsBuffers(rewriter, WithDims(result, part), WithDims(from, part))) {
-    rewriter.Fail(
-        fmt::format("it converts {} channels, which don't fit the buffers", dims[Dimensions::C]));
+  if (HasTooManyWeights(rewriter, from, result, dims)) {
+    rewriter.Fail(fmt::format("it converts {} channels, which don't fit the buffers", channels));
     return std::nullopt;
   }
   return dims;
 }
 
+// Returns a tensor with the numbers of the constant, in the type and the extents of `result`, or
+// nullptr if the constant can't be read.
+Tensor* ConvertConstant(qir::GraphBuilder& builder, const Constant& constant, const Shape& result) {
+  const auto numbers = ReadNumbers(constant);
+  if (!numbers) return nullptr;
+  return Add<qir::ReshapeLayer>(builder, result, WriteNumbers(builder.context, result, *numbers));
+}
+
+// Converts `input` by a depthwise convolution. `dims` are its extents (batch, height, width,
+// channels). See Convert for the other parameters.
+Tensor* ConvertByDepthwise(qir::GraphBuilder& builder, Tensor* input, const Dimensions& dims,
+                           const Shape& result, const DummyWeight& weight) {
+  input = Reshape(builder, input, dims);
+  const Shape filterType = MakeWeightType(input, {1, 1, 1, dims[Dimensions::C]}, weight);
+  Constant* filter = FillWithWeight(builder.context, filterType, weight);
+  Tensor* converted = AddDummyConvolution<qir::DepthwiseConv2DLayer>(
+      builder, WithDims(result, dims), input, filter, weight);
+  return Reshape(builder, converted, result);
+}
+
+// Converts `input` by a plain convolution, which has a weight from each channel to every channel.
+// Returns nullptr if these are too many.
+Tensor* ConvertByPlainConvolution(Rewriter& rewriter, Tensor* input, const Dimensions& dims,
+                                  const Shape& result, const DummyWeight& weight) {
+  const auto newDims = FindExtentsToConvert(rewriter, input->shape, result, dims);
+  if (!newDims) return nullptr;
+  qir::GraphBuilder builder = rewriter.Builder();
+  input = Reshape(builder, input, *newDims);
+  Tensor* converted = CreateDummyConv2D(builder, WithDims(result, *newDims), input, weight);
+  return Reshape(builder, converted, result);
+}
+
+// Returns whether a depthwise convolution can read type `from` and write type `result`. Before ZUNA
+// 3.0, both must have the same number of bits.
+bool CanConvertByDepthwise(const Rewriter& rewriter, const Shape& from, const Shape& result) {
+  return rewriter.target >= compiler::TargetId::ZUNA_3_0 ||
+         GetDataTypeSize(from.type) == GetDataTypeSize(result.type);
+}
+
 // Adds the layers that convert `input` to the type and the extents of `result`, and multiply it by
-// `weight`. A convolution does that, since it can write another type than it reads. Returns nullptr
-// if the conversion isn't possible.
+// `weight`. 32-bit constants are only converted. Returns nullptr if the conversion isn't possible.
 Tensor* Convert(Rewriter& rewriter, Tensor* input, const Shape& result,
                 const DummyWeight& weight = {}) {
-  // The accelerator doesn't read 32-bit elements. Only constants can have them, and are converted
-  // here.
-  qir::GraphBuilder builder = rewriter.Builder();
-  const Constant* constant = AsConstant(input);
-  if (constant && GetDataTypeSize(constant->shape.type) == 4) {
-    const auto numbers = ReadNumbers(*constant);
-    if (!numbers) return nullptr;
-    return Add<qir::ReshapeLayer>(builder, result, WriteNumbers(builder.context, result, *numbers));
-  }
-
-  // Use a depthwise convolution where possible, since it only needs one weight for each channel.
-  // Before ZUNA 3.0, it can't write elements of another size than it reads.
   const Shape& from = input->shape;
-  const Dimensions dims =
-      from.GetRank() == 2 ? Dimensions{from[0], 1, 1, from[1]} : NormalizeTo4D(from);
-  const bool canBeDepthwise = rewriter.target >= compiler::TargetId::ZUNA_3_0 ||
-                              GetDataTypeSize(from.type) == GetDataTypeSize(result.type);
-  if (canBeDepthwise) {
-    input = Reshape(builder, input, dims);
-    const Shape type = MakeWeightType(input, {1, 1, 1, dims[Dimensions::C]}, weight);
-    Tensor* output = AddDummyConvolution<qir::DepthwiseConv2DLayer>(
-        builder, WithDims(result, dims), input, FillWithWeight(builder.context, type, weight),
-        weight);
-    return Reshape(builder, output, result);
-  }
+  qir::GraphBuilder builder = rewriter.Builder();
 
-  // Otherwise use a plain convolution, which needs a weight from each channel to every channel.
-  const auto plainDims = FindExtentsToConvert(rewriter, from, result, dims);
-  if (!plainDims) return nullptr;
-  input = Reshape(builder, input, *plainDims);
-  return Reshape(builder, CreateDummyConv2D(builder, WithDims(result, *plainDims), input, weight),
-                 result);
+  // The accelerator can't read 32-bit elements, so such constants are converted at compile time.
+  const Constant* constant = AsConstant(input);
+  const bool has32Bits = GetDataTypeSize(from.type) == 4;
+  if (constant && has32Bits) return ConvertConstant(builder, *constant, result);
+
+  // Convolutions read images. Each row of a matrix becomes an image with a single pixel.
+  const bool isMatrix = from.GetRank() == 2;
+  const Dimensions dims = isMatrix ? Dimensions{from[0], 1, 1, from[1]} : NormalizeTo4D(from);
+
+  // Prefer a depthwise convolution, which only has one weight for each channel.
+  if (CanConvertByDepthwise(rewriter, from, result)) {
+    return ConvertByDepthwise(builder, input, dims, result, weight);
+  }
+  return ConvertByPlainConvolution(rewriter, input, dims, result, weight);
 }
 
 }  // namespace
 
-// Adds a convolution that computes nothing new: each output channel is an input channel times
-// `weight`. It serves to convert elements to another type, or to another layout in memory.
-Tensor* CreateDummyConv2D(qir::GraphBuilder& builder, const Shape& result, Tensor* input,
-                          const DummyWeight& weight) {
+// Returns the filter of a convolution that multiplies each channel of its input by `weight`. It is
+// a square matrix with the weight on its diagonal, and 0 elsewhere.
+static Constant* MakeDiagonalFilter(qir::Context& context, const Tensor* input,
+                                    const DummyWeight& weight) {
   const uint32_t channels = input->shape.Back();
   const Shape type = MakeWeightType(input, {channels, 1, 1, channels}, weight);
-  const Constant* storedWeight = FillWithWeight(builder.context, {type.type, {1}}, weight);
 
-  // The weight from each channel to itself is `weight`, and all others are 0.
-  const size_t size = GetDataTypeSize(type.type);
-  auto data = builder.context.AllocateArray<char>(type.GetByteSize());
-  std::memset(data.data(), 0, data.size());
-  for (size_t i = 0; i < channels; ++i) {
-    const size_t diagonal = i * channels + i;
-    std::memcpy(&data[diagonal * size], storedWeight->data, size);
+  // A single element with the weight, which is copied to each place on the diagonal.
+  const Constant* element = FillWithWeight(context, {type.type, {1}}, weight);
+  const size_t elementSize = GetDataTypeSize(type.type);
+
+  auto filter = context.AllocateArray<char>(type.GetByteSize());
+  std::memset(filter.data(), 0, filter.size());
+  for (size_t row = 0; row < channels; ++row) {
+    const size_t indexOnDiagonal = row * channels + row;
+    std::memcpy(&filter[indexOnDiagonal * elementSize], element->data, elementSize);
   }
-  return AddDummyConvolution<qir::Conv2DLayer>(
-      builder, result, input, builder.context.CreateConstant(type, data.data()), weight);
+  return context.CreateConstant(type, filter.data());
+}
+
+Tensor* CreateDummyConv2D(qir::GraphBuilder& builder, const Shape& result, Tensor* input,
+                          const DummyWeight& weight) {
+  Constant* filter = MakeDiagonalFilter(builder.context, input, weight);
+  return AddDummyConvolution<qir::Conv2DLayer>(builder, result, input, filter, weight);
 }
 
 // Converts integers to floats by a convolution. ZUNA 1.5 and 1.7 only compute precise floats if its
@@ -191,23 +245,31 @@ void QuantizeTimes(Rewriter& rewriter, Tensor* input, const Shape& result, float
   Convert(rewriter, input, result, {factor});
 }
 
-// Replaces a conversion of integers to another scale, zero point or number of bits, for which the
-// accelerator has no command. An addition of 0 does it if the number of bits stays the same, and a
-// convolution by 1 otherwise.
-void RewriteRequantize(Rewriter& rewriter, const qir::RequantizeLayer& layer) {
+// If the batch of the layer is too large for a command, cuts it into parts, with a new
+// RequantizeLayer for each, and returns true. Otherwise adds no layers, and returns false.
+static bool SplitRequantizedBatch(Rewriter& rewriter, const qir::RequantizeLayer& layer) {
+  const auto requantize = [](qir::GraphBuilder& builder, const Shape& part, Tensor* images) {
+    return Add<qir::RequantizeLayer>(builder, part, images);
+  };
   const Shape& result = layer.GetOutput()->shape;
-  const bool changesSize =
-      GetDataTypeSize(layer.GetInput(0)->shape.type) != GetDataTypeSize(result.type);
-  if (changesSize) {
-    Convert(rewriter, layer.GetInput(0), result);
+  const bool hasBatch = result.GetRank() == 4;
+  return hasBatch && SplitBatch(rewriter, layer.GetInput(0), result, requantize);
+}
+
+// Replaces a conversion of integers to another scale, zero point or number of bits. An addition of
+// 0 does it if the number of bits stays the same, and a convolution by 1 otherwise.
+void RewriteRequantize(Rewriter& rewriter, const qir::RequantizeLayer& layer) {
+  Tensor* input = layer.GetInput(0);
+  const Shape& result = layer.GetOutput()->shape;
+  const bool keepsSize = GetDataTypeSize(input->shape.type) == GetDataTypeSize(result.type);
+  if (!keepsSize) {
+    Convert(rewriter, input, result);
     return;
   }
 
-  // Convert a batch that is too large for a command part by part.
-  const auto requantize = [](qir::GraphBuilder& builder, const Shape& part, Tensor* input) {
-    return Add<qir::RequantizeLayer>(builder, part, input);
-  };
-  if (result.GetRank() == 4 && SplitBatch(rewriter, layer.GetInput(0), result, requantize)) return;
+  // The rewriter also visits new layers. So if the batch is split, this function is called again
+  // for each part, and then adds 0 to it.
+  if (SplitRequantizedBatch(rewriter, layer)) return;
   ConvertByAddingZero(rewriter, layer);
 }
 

@@ -2,16 +2,21 @@
 
 #include "proprietary/backends/zuna/legalization/Rewriter.h"
 
-// The accelerator has no command that only converts elements to another type. But convolutions can
-// write another type than they read. So a conversion becomes a convolution that multiplies every
-// channel by 1, which is called a dummy convolution. There is one exception: between two quantised
-// types with the same number of bits, ConvertByAddingZero does it.
+// For most element types, the accelerator has no command that only converts them. But convolutions
+// can write another type than they read. So a conversion becomes a convolution that multiplies
+// every channel by 1, which is called a dummy convolution. Between quantised types with the same
+// number of bits, ConvertByAddingZero is enough.
 
 namespace quiren::zuna {
 
-// The weight with which a dummy convolution multiplies. For a quantised input, it multiplies by
-// value * scale. For a float input, it multiplies by `value` alone.
+// The weight with which a dummy convolution multiplies. It is stored as `value`. For a quantised
+// input, it also has a scale.
 struct DummyWeight {
+  // Returns the number by which the elements of `input` are multiplied.
+  float GetFactor(const qir::Shape& input) const {
+    return input.IsQuantized() ? value * scale : value;
+  }
+
   float value = 1;
   // Just below 1: the output stage of ZUNA 1.5 and 1.7 has no room for a factor of 1.
   float scale = 0x1.fffffcp-1f;
@@ -23,8 +28,8 @@ inline DummyWeight GetCopyingWeight(const qir::Shape& input) {
 }
 
 // Adds a dummy convolution of `input`. `result` has the extents of `input`, and any type. If
-// `weight` is 1, the layer gets the annotation "IsDummyConv", by which the passes that merge
-// conversions into convolutions recognise it.
+// `weight` is about 1, the layer gets the annotation "IsDummyConv", by which the passes that
+// merge conversions into convolutions recognise it.
 qir::Tensor* CreateDummyConv2D(qir::GraphBuilder& builder, const qir::Shape& result,
                                qir::Tensor* input, const DummyWeight& weight = {});
 

@@ -18,18 +18,13 @@ using qir::Tensor;
 
 namespace {
 
-// The largest number of pieces into which the larger operand is cut. Each needs a load and an
-// operation. If there were more, the smaller operand is repeated instead.
+// The largest number of pieces into which the larger operand is cut. Each piece needs a load and an
+// operation. If more pieces were needed, the smaller operand is repeated instead.
 constexpr uint32_t kMaxPieces = 64;
 
-// Returns how often `source` must be repeated along each axis to get the extents of `target`.
-// Returns std::nullopt if it has these extents already, or can't be repeated to them.
-std::optional<Dimensions> GetRepeats(const Tensor* target, const Tensor* source) {
-  auto multiples = GetBroadcastMultiples(target->shape, source->shape);
-  if (multiples && llvm::all_of(*multiples, [](uint32_t count) { return count == 1; })) {
-    return std::nullopt;
-  }
-  return multiples;
+// Returns whether a tensor that is repeated `repeats[i]` times along each axis i stays as it is.
+bool RepeatsNothing(const Dimensions& repeats) {
+  return llvm::all_of(repeats, [](uint32_t count) { return count == 1; });
 }
 
 // Returns a tensor with a single element, repeated `count` times along the channels. A convolution
@@ -45,123 +40,204 @@ Tensor* RepeatChannels(GraphBuilder& builder, Tensor* value, uint32_t count) {
   return Add<qir::Conv2DLayer>(builder, result, {value, filter, bias}, kOne, NNPadding{}, kOne);
 }
 
-// Repeats the smaller operand of an operation, to give it the extents `target` of the larger one.
-// Constants are repeated at compile time, along all axes. Other tensors are only repeated along the
-// innermost axis that needs it: the operation is visited again, which repeats the next axis.
-// Returns nullptr if a constant can't be repeated.
-Tensor* RepeatInnermostAxis(GraphBuilder& builder, Tensor* tensor, const Dimensions& repeats,
-                            const Dimensions& target) {
-  if (const Constant* constant = AsConstant(tensor)) {
-    return ExpandConstant(builder.context, WithDims(tensor->shape, target), *constant);
-  }
-
-  // Give the tensor as many axes as the target.
-  Dimensions dims(std::vector<uint32_t>(repeats.size() - tensor->shape.size(), 1));
+// Gives a tensor `rank` axes, by adding missing ones in front.
+Tensor* AddMissingAxes(GraphBuilder& builder, Tensor* tensor, size_t rank) {
+  Dimensions dims(std::vector<uint32_t>(rank - tensor->shape.size(), 1));
   for (uint32_t extent : tensor->shape) dims.push_back(extent);
-  tensor = Reshape(builder, tensor, dims);
+  return Reshape(builder, tensor, dims);
+}
 
-  // Repeat it along the innermost axis. A convolution can do that with a single element, if that
-  // axis has the channels.
+// Returns the last axis along which a tensor is repeated. There must be one.
+size_t FindLastRepeatedAxis(const Dimensions& repeats) {
   size_t axis = repeats.size() - 1;
   while (repeats[axis] == 1) --axis;
-  const bool canConvolve = tensor->shape.IsQuantized() || IsFloat(tensor->shape.type);
-  return axis == Dimensions::C && HasSingleElement(dims) && canConvolve
+  return axis;
+}
+
+// Returns whether RepeatChannels can repeat a tensor of this type: one with a single element, which
+// a convolution can read. The accelerator's convolutions only take floats and quantised integers.
+bool CanRepeatByConvolution(const Shape& type) {
+  return HasSingleElement(type) && (IsFloat(type.type) || type.IsQuantized());
+}
+
+// Repeats a tensor along the last axis where `repeats` isn't 1. The operation that reads the result
+// is then rewritten again, and its operand is repeated along the next axis.
+Tensor* RepeatInnermostAxis(GraphBuilder& builder, Tensor* tensor, const Dimensions& repeats) {
+  tensor = AddMissingAxes(builder, tensor, repeats.size());
+  const size_t axis = FindLastRepeatedAxis(repeats);
+
+  const bool isChannelAxis = axis == Dimensions::C;
+  return isChannelAxis && CanRepeatByConvolution(tensor->shape)
              ? RepeatChannels(builder, tensor, repeats[axis])
              : TileAlongAxis(builder, tensor, axis, repeats[axis]);
 }
 
-// Computes the operation T, whose second operand is repeated as often as `repeats` says. If that is
-// along a single axis, cuts the first operand into pieces along this axis, combines each piece with
-// the second operand, and concatenates the results. Returns false, and does nothing, in all other
-// cases.
+// Repeats the smaller operand of an operation. A constant is repeated along all axes at compile
+// time, and gets the extents `target`. Any other tensor is only repeated along one axis, see
+// RepeatInnermostAxis. Returns nullptr if a constant can't be repeated.
+Tensor* RepeatOperand(GraphBuilder& builder, Tensor* operand, const Dimensions& repeats,
+                      const Dimensions& target) {
+  if (const Constant* constant = AsConstant(operand)) {
+    return ExpandConstant(builder.context, WithDims(operand->shape, target), *constant);
+  }
+  return RepeatInnermostAxis(builder, operand, repeats);
+}
+
+// Returns the axis along which a tensor is repeated, or std::nullopt if there are several.
+// `repeats` says how often it is repeated along each axis, and at least one of these numbers
+// isn't 1.
+std::optional<size_t> FindOnlyRepeatedAxis(const Dimensions& repeats) {
+  std::optional<size_t> found;
+  for (size_t axis = 0; axis < repeats.size(); ++axis) {
+    if (repeats[axis] == 1) continue;
+    if (found) return std::nullopt;
+    found = axis;
+  }
+  return found;
+}
+
+// Returns the axis along which CombinePieces should cut the larger operand. Returns std::nullopt if
+// it would have to cut several axes or the last one, if there would be too many pieces, or if the
+// operand has more than four axes.
+std::optional<size_t> FindAxisToCut(const Dimensions& repeats) {
+  const std::optional<size_t> axis = FindOnlyRepeatedAxis(repeats);
+  const size_t rank = repeats.size();
+  const bool canLoadPieces = rank <= 4;  // loads have four axes
+  if (!axis || *axis + 1 == rank || repeats[*axis] > kMaxPieces || !canLoadPieces) {
+    return std::nullopt;
+  }
+  return axis;
+}
+
+// Computes the operation T without repeating its smaller operand `b`: cuts `a` into pieces as small
+// as `b`, and combines each of them with `b`. Returns false, and does nothing, if `b` is a
+// constant, or if `a` would have to be cut along several axes or the last one, or into too many
+// pieces.
 template <typename T>
 bool CombinePieces(GraphBuilder& builder, Tensor* a, Tensor* b, const Shape& result,
                    const Dimensions& repeats) {
-  // Find the first axis along which `b` is repeated. It must be the only one.
-  const size_t rank = repeats.size();
-  const auto isRepeated = [](uint32_t count) { return count != 1; };
-  const size_t axis = llvm::find_if(repeats, isRepeated) - repeats.begin();
-  const uint32_t count = repeats[axis];
-  const bool hasSingleAxis = llvm::count_if(repeats, isRepeated) == 1;
-  if (b->IsConstant() || !hasSingleAxis) return false;
+  const std::optional<size_t> axis = FindAxisToCut(repeats);
+  if (!axis || b->IsConstant()) return false;  // a constant is repeated at compile time
 
-  // The last axis isn't cut, nor a tensor with more axes than the four of a load.
-  const bool isLastAxis = axis + 1 == rank;
-  if (isLastAxis || count > kMaxPieces || rank > 4) return false;
-
-  // Each piece has a single element along the axis. The four axes of a load end with those of `a`.
-  const size_t axis4D = 4 - rank + axis;
   Shape operandPiece = a->shape, resultPiece = result;
-  operandPiece[axis] = resultPiece[axis] = 1;
+  operandPiece[*axis] = 1;
+  resultPiece[*axis] = 1;
   std::vector<Tensor*> pieces;
-  for (uint32_t i = 0; i < count; ++i) {
-    std::array<uint32_t, 4> offset = {};
-    offset[axis4D] = i;
-    Tensor* piece = Load(builder, operandPiece, a, {offset[0], offset[1], offset[2], offset[3]});
+  for (uint32_t i = 0; i < repeats[*axis]; ++i) {
+    const NNTesseract begin = GetPositionOnAxis(*axis, repeats.size(), i);
+    Tensor* piece = Load(builder, operandPiece, a, begin);
     pieces.push_back(Add<T>(builder, resultPiece, {piece, b}));
   }
-  builder.Create<qir::ConcatLayer>(result, pieces, static_cast<uint32_t>(axis));
+  builder.Create<qir::ConcatLayer>(result, pieces, static_cast<uint32_t>(*axis));
   return true;
 }
 
-// Rewrites an operation T if its operands have different extents, or if ZUNA 3.0 should read them
-// in the other order. Swapped is the operation that gives the same result with exchanged operands,
-// such as RSub for Sub. ChannelWise is the operation whose second operand has one value for each
-// channel.
+// Replaces the subtraction of a constant from each channel by an addition of its negative, for
+// which more versions of the accelerator have a command. Returns false, and does nothing, for other
+// subtractions, and for integers.
+bool AddNegatedConstant(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
+  Tensor* a = layer.GetFirstInput();
+  const Shape& result = layer.GetOutput()->shape;
+  const Constant* constant = AsConstant(layer.GetSecondInput());
+  if (!constant || !IsFloat(result.type) || !IsChannelwise(a->shape, constant->shape)) return false;
+
+  auto numbers = ReadNumbers(*constant);
+  if (!numbers) {
+    rewriter.Fail(fmt::format("Unsupported data type : {}", constant->shape.type));
+    return true;
+  }
+  for (float& number : *numbers) number = -number;
+  GraphBuilder builder = rewriter.Builder();
+  Constant* negated = WriteNumbers(builder.context, constant->shape, *numbers);
+  builder.Create<qir::ChannelWiseAddLayer>(result, {a, negated});
+  return true;
+}
+
+// Reports a failure if neither operand can be repeated to get the extents of the other one.
+void FailIfIncompatible(Rewriter& rewriter, const Shape& a, const Shape& b) {
+  if (GetBroadcastMultiples(a, b) || GetBroadcastMultiples(b, a)) return;
+  rewriter.Fail(
+      fmt::format("Dimensions are not compatible: input1{} input2{}", a.dims(), b.dims()));
+}
+
+// Repeats the second operand of an operation T to the extents of the first one. The layer stays as
+// it is if its operands have the same extents, or if the accelerator itself can repeat the operand.
+template <typename T>
+void RepeatSecondOperand(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
+  Tensor *a = layer.GetFirstInput(), *b = layer.GetSecondInput();
+  const std::optional<Dimensions> repeats = GetBroadcastMultiples(a->shape, b->shape);
+  // `repeats` is also missing if `b` has the same elements as `a`, but more axes. The layer then
+  // stays as it is.
+  if (!repeats) return FailIfIncompatible(rewriter, a->shape, b->shape);
+  if (RepeatsNothing(*repeats)) return;
+  const auto& canRepeat = rewriter.questions.broadcasts;
+  if (canRepeat && canRepeat(a->shape, b->shape)) return;
+
+  const Shape& result = layer.GetOutput()->shape;
+  GraphBuilder builder = rewriter.Builder();
+  if (CombinePieces<T>(builder, a, b, result, *repeats)) return;
+  Tensor* repeated = RepeatOperand(builder, b, *repeats, a->shape);
+  if (!repeated) return rewriter.Fail("it repeats a constant along an unknown extent");
+  builder.Create<T>(result, {a, repeated});
+}
+
+// Returns whether `a` has to be repeated to get the extents of `b`. If only `b` has a dynamic
+// extent, it counts as the larger one.
+bool IsSmaller(const Tensor* a, const Tensor* b) {
+  const bool isOnlySecondDynamic = b->shape.IsDynamic() && !a->shape.IsDynamic();
+  const std::optional<Dimensions> repeats = GetBroadcastMultiples(b->shape, a->shape);
+  return isOnlySecondDynamic || (repeats && !RepeatsNothing(*repeats));
+}
+
+// Rewrites an operation T whose operands have different extents. `Swapped` computes the same from
+// exchanged operands, such as RSub for Sub. The second operand of `ChannelWise` has one value for
+// each channel, or a single one for all.
 template <typename T, typename Swapped, typename ChannelWise>
 void RewriteBroadcast(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
   Tensor *a = layer.GetFirstInput(), *b = layer.GetSecondInput();
   const Shape& result = layer.GetOutput()->shape;
   GraphBuilder builder = rewriter.Builder();
+  const auto swapOperands = [&] { builder.Create<Swapped>(result, {b, a}); };
+  // The smaller operand must be the second one, since the steps below only repeat that.
+  if (IsSmaller(a, b)) return swapOperands();
 
-  // Make the smaller operand the second one.
-  const bool isOnlySecondDynamic = b->shape.IsDynamic() && !a->shape.IsDynamic();
-  if (isOnlySecondDynamic || GetRepeats(b, a)) {
-    builder.Create<Swapped>(result, {b, a});
-    return;
-  }
-
-  // Subtracting a constant for each channel is adding its negative.
-  constexpr bool kIsDifference = std::is_same_v<T, qir::ElementWiseSubLayer>;
-  if constexpr (kIsDifference) {
-    const Constant* constant = AsConstant(b);
-    if (constant && IsFloat(result.type) && IsChannelwise(a->shape, b->shape)) {
-      auto numbers = ReadNumbers(*constant);
-      if (!numbers) {
-        return rewriter.Fail(fmt::format("Unsupported data type : {}", b->shape.type));
-      }
-      for (float& number : *numbers) number = -number;
-      Constant* negated = WriteNumbers(builder.context, b->shape, *numbers);
-      builder.Create<qir::ChannelWiseAddLayer>(result, {a, negated});
-      return;
-    }
-  }
+  constexpr bool kIsSubtraction = std::is_same_v<T, qir::ElementWiseSubLayer>;
+  if (kIsSubtraction && AddNegatedConstant(rewriter, layer)) return;
   if (HasChannelWiseCommand(rewriter.target, layer, *b) && IsChannelwise(a->shape, b->shape)) {
     builder.Create<ChannelWise>(result, {a, b});
     return;
   }
 
-  // ZUNA 3.0 can take the first operand straight from the convolution that computes it.
-  if (rewriter.target >= compiler::TargetId::ZUNA_3_0 && IsSecondOperandFromLaterConv(layer)) {
-    builder.Create<Swapped>(result, {b, a});
-    return;
-  }
+  // ZUNA 3.0 can take the first operand straight from a convolution. So swap the operands if a
+  // convolution computes `b`, and comes later than the layer that computes `a`. Both operands have
+  // the same extents in this case, so this can't undo the swap above.
+  const bool isZuna3 = rewriter.target >= compiler::TargetId::ZUNA_3_0;
+  if (isZuna3 && IsSecondOperandFromLaterConv(layer)) return swapOperands();
+  RepeatSecondOperand<T>(rewriter, layer);
+}
 
-  const auto repeats = GetRepeats(a, b);
-  if (!repeats) {
-    if (!GetBroadcastMultiples(a->shape, b->shape) && !GetBroadcastMultiples(b->shape, a->shape)) {
-      rewriter.Fail(fmt::format("Dimensions are not compatible: input1{} input2{}", a->shape.dims(),
-                                b->shape.dims()));
-    }
-    return;
-  }
-  const auto& broadcasts = rewriter.questions.broadcasts;
-  if (broadcasts && broadcasts(a->shape, b->shape)) return;
+// Calls RewriteBroadcast for an operation whose operands can be exchanged.
+template <typename T, typename ChannelWise>
+void RewriteCommutative(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
+  RewriteBroadcast<T, T, ChannelWise>(rewriter, layer);
+}
 
-  if (CombinePieces<T>(builder, a, b, result, *repeats)) return;
-  Tensor* repeated = RepeatInnermostAxis(builder, b, *repeats, a->shape);
-  if (!repeated) return rewriter.Fail("it repeats a constant along an unknown extent");
-  builder.Create<T>(result, {a, repeated});
+// Returns a type without a zero point. Its range goes as far below 0 as above, so 8-bit integers go
+// from -127 to 127.
+Shape MakeSymmetricType(qir::DataType type, const Dimensions& dims, float largest) {
+  const float steps = GetDataTypeSize(type) == 1 ? 254 : 65534;
+  return {type, dims, 2 * largest / steps};
+}
+
+// Returns a type whose lowest integer stands for `low`, and whose highest one stands for `high`.
+Shape MakeAsymmetricType(qir::DataType type, const Dimensions& dims, float low, float high) {
+  const bool is8Bit = GetDataTypeSize(type) == 1;
+  const float steps = is8Bit ? 255 : 65535;
+  const int32_t lowestSignedInteger = is8Bit ? -128 : -32768;
+  const int32_t lowestInteger = IsUnsignedInteger(type) ? 0 : lowestSignedInteger;
+  const float scale = (high - low) / steps;
+  const int32_t zeroPoint = lowestInteger + int32_t(std::round(-low / scale));
+  return {type, dims, scale, zeroPoint};
 }
 
 // Returns a shape with the element type `type`, quantised so that its range just holds `numbers`
@@ -170,16 +246,8 @@ Shape MakeTypeForRange(qir::DataType type, const Dimensions& dims, llvm::ArrayRe
   if (!IsQuantized(type)) return {type, dims};
   const float low = std::min(0.0f, *std::min_element(numbers.begin(), numbers.end()));
   const float high = std::max(0.0f, *std::max_element(numbers.begin(), numbers.end()));
-  const float steps = GetDataTypeSize(type) == 1 ? 255 : 65535;  // from the lowest to the highest
-
-  // Without a zero point, the range goes as far below 0 as above. It leaves out the lowest integer.
-  if (!IsAsymmetric(type)) return {type, dims, 2 * std::max(-low, high) / (steps - 1)};
-
-  // With a zero point, the lowest integer stands for `low`.
-  const int32_t lowestInteger = IsUnsignedInteger(type) ? 0 : -int32_t(steps / 2 + 1);
-  const float scale = (high - low) / steps;
-  const int32_t zeroPoint = lowestInteger + int32_t(std::round(-low / scale));
-  return {type, dims, scale, zeroPoint};
+  return IsAsymmetric(type) ? MakeAsymmetricType(type, dims, low, high)
+                            : MakeSymmetricType(type, dims, std::max(-low, high));
 }
 
 // Returns whether 8-bit reciprocals are too imprecise for a division. They are rounded to multiples
@@ -195,94 +263,126 @@ bool AreReciprocalsImprecise(llvm::ArrayRef<float> reciprocals, float reciprocal
   return std::max(-lowest, highest) * roundingError > result.GetScale();
 }
 
+// Returns the reciprocals of a constant's numbers. Reports a failure and returns std::nullopt if
+// they can't be computed.
+std::optional<std::vector<float>> ComputeReciprocals(Rewriter& rewriter, const Constant& divisor) {
+  const Shape& type = divisor.shape;
+  auto numbers = ReadNumbers(divisor);
+  if (!numbers || !(IsFloat(type.type) || type.IsQuantized())) {
+    rewriter.Fail(fmt::format("Unsupported data type : {}", type.type));
+    return std::nullopt;
+  }
+  for (float& number : *numbers) number = 1 / number;
+  const auto isInfinite = [](float number) { return std::isinf(number); };
+  if (type.IsQuantized() && llvm::any_of(*numbers, isInfinite)) {
+    rewriter.Fail("it divides by 0");
+    return std::nullopt;
+  }
+  return numbers;
+}
+
 // Replaces a division by a constant by a multiplication with its reciprocals, which are computed at
 // compile time.
 void DivideByConstant(Rewriter& rewriter, const qir::ElementWiseBase& layer,
                       const Constant& divisor) {
-  const Shape& result = layer.GetOutput()->shape;
-  auto numbers = ReadNumbers(divisor);
-  if (!numbers || !(IsFloat(divisor.shape.type) || divisor.shape.IsQuantized())) {
-    return rewriter.Fail(fmt::format("Unsupported data type : {}", divisor.shape.type));
-  }
-  for (float& number : *numbers) number = 1 / number;
-  const auto isInfinite = [](float number) { return std::isinf(number); };
-  if (divisor.shape.IsQuantized() && llvm::any_of(*numbers, isInfinite)) {
-    return rewriter.Fail("it divides by 0");
-  }
-
-  const Shape type = MakeTypeForRange(divisor.shape.type, divisor.shape, *numbers);
+  const std::optional<std::vector<float>> reciprocals = ComputeReciprocals(rewriter, divisor);
+  if (!reciprocals) return;
+  const Shape type = MakeTypeForRange(divisor.shape.type, divisor.shape, *reciprocals);
   Tensor* dividend = layer.GetFirstInput();
+  const Shape& result = layer.GetOutput()->shape;
 
   // If 8-bit reciprocals are too imprecise, try to divide in half precision.
   const bool isImprecise =
       GetDataTypeSize(type.type) == 1 && result.IsQuantized() &&
-      AreReciprocalsImprecise(*numbers, type.GetScale(), dividend->shape, result);
+      AreReciprocalsImprecise(*reciprocals, type.GetScale(), dividend->shape, result);
   if (isImprecise && ComputeInHalfPrecision(rewriter, layer)) return;
 
-  Constant* reciprocals = WriteNumbers(rewriter.context, type, *numbers);
-  rewriter.Builder().Create<qir::ElementWiseMulLayer>(result, {dividend, reciprocals});
+  Constant* factors = WriteNumbers(rewriter.context, type, *reciprocals);
+  rewriter.Builder().Create<qir::ElementWiseMulLayer>(result, {dividend, factors});
+}
+
+// Returns whether each element of the tensor is known to be 1.
+bool IsConstantOne(const Tensor* tensor) {
+  const Constant* constant = AsConstant(tensor);
+  const auto numbers = constant ? ReadNumbers(*constant) : std::nullopt;
+  return numbers && llvm::all_of(*numbers, [](float number) { return number == 1; });
 }
 
 // Replaces a division, for which the accelerator has no command, by a multiplication with
-// reciprocals.
+// reciprocals. Integers without a constant divisor are divided in half precision.
 void RewriteDivision(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
   Tensor *a = layer.GetFirstInput(), *b = layer.GetSecondInput();
   if (const Constant* divisor = AsConstant(b)) return DivideByConstant(rewriter, layer, *divisor);
-
-  // Integers are divided in half precision. That adds a division of floats, which is rewritten in
-  // turn.
   if (ComputeInHalfPrecision(rewriter, layer)) return;
 
-  // 1 / b needs no multiplication.
-  const Constant* dividend = AsConstant(a);
-  const auto numbers = dividend ? ReadNumbers(*dividend) : std::nullopt;
-  const bool isOne = numbers && GetBroadcastMultiples(b->shape, a->shape) &&
-                     llvm::all_of(*numbers, [](float number) { return number == 1; });
   const Shape& result = layer.GetOutput()->shape;
   GraphBuilder builder = rewriter.Builder();
   Tensor* reciprocal = Add<qir::RecipLayer>(builder, WithDims(result, b->shape), b);
-  if (!isOne) builder.Create<qir::ElementWiseMulLayer>(result, {a, reciprocal});
+
+  // 1 / b is the reciprocal itself, unless b must be repeated to get the extents of a.
+  const bool mustRepeatB = !GetBroadcastMultiples(/*target=*/b->shape, /*source=*/a->shape);
+  const bool isReciprocal = IsConstantOne(a) && !mustRepeatB;
+  if (!isReciprocal) builder.Create<qir::ElementWiseMulLayer>(result, {a, reciprocal});
+}
+
+// Returns the scale with which 16-bit integers hold the difference a - b most precisely, if it is
+// squared afterwards. `largestSquare` is the largest square that the result can hold.
+float ChooseDifferenceScale(const Shape& a, const Shape& b, double largestSquare) {
+  constexpr double kMaxInt16 = 32767;
+  constexpr double kMaxFactor = 2048;  // by which operands of a subtraction can be multiplied
+
+  // The 16-bit integers needn't hold differences that can't occur, or whose square is too large for
+  // the result.
+  const auto [lowestA, highestA] = qir::GetRange(a);
+  const auto [lowestB, highestB] = qir::GetRange(b);
+  const double largestPossible = std::max(highestA - lowestB, highestB - lowestA);
+  const double largestUseful = std::sqrt(largestSquare);
+  const double scaleForRange = std::min(largestUseful, largestPossible) / kMaxInt16;
+
+  // The subtraction multiplies its operands by operand scale / difference scale.
+  const double scaleForFactor = std::max(a.GetScale(), b.GetScale()) / kMaxFactor;
+  return std::max(scaleForRange, scaleForFactor);
+}
+
+// Returns whether operands and result are quantised, each with a single scale.
+bool HasSingleScales(const qir::ElementWiseBase& layer) {
+  const Shape &a = layer.GetFirstInput()->shape, &b = layer.GetSecondInput()->shape,
+              &result = layer.GetOutput()->shape;
+  return llvm::all_of(std::array{&a, &b, &result}, [](const Shape* type) {
+    return type->IsQuantized() && !type->IsPerChannelQuantized();
+  });
+}
+
+// Returns the type of 16-bit integers in which a square is computed: `result` itself, or one with
+// the same largest number.
+Shape MakeTypeOfSquare(const Shape& result) {
+  constexpr auto kInt16 = qir::DataType::Int16Symmetric;
+  constexpr double kMaxInt16 = 32767;
+  if (result.type == kInt16) return result;
+  const double highest = qir::GetRange(result).second;
+  return {kInt16, result, float(highest / kMaxInt16)};
 }
 
 // Replaces a squared difference by a subtraction and a square of 16-bit integers. In half
 // precision, the difference of two nearly equal numbers would have few correct digits. Returns
-// false, and does nothing, if an operand or the result isn't quantised, or if the accelerator
-// doesn't have the factors for that.
+// false, and does nothing, if 16-bit integers can't be used.
 bool SquareDifferenceIn16Bits(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
-  using qir::DataType;
-  const Shape &a = layer.GetFirstInput()->shape, &b = layer.GetSecondInput()->shape,
-              &result = layer.GetOutput()->shape;
-  for (const Shape* type : {&a, &b, &result}) {
-    if (!type->IsQuantized() || type->IsPerChannelQuantized()) return false;
-  }
-
-  // Give the difference the finest possible scale. Larger differences than `largestDifference`
-  // can't occur, or their squares are too large for the result.
-  constexpr double kMaxInt16 = 32767;
-  constexpr double kMaxFactor = 2048;  // by which operands of a subtraction can be multiplied
-  const auto [lowestA, highestA] = qir::GetRange(a);
-  const auto [lowestB, highestB] = qir::GetRange(b);
-  const double highest = qir::GetRange(result).second;
-  const double largestDifference =
-      std::min(std::sqrt(highest), std::max(highestA - lowestB, highestB - lowestA));
-  const float scale =
-      std::max(largestDifference / kMaxInt16, std::max(a.GetScale(), b.GetScale()) / kMaxFactor);
-  const Shape difference(DataType::Int16Symmetric, result, scale);
-
-  // The square is computed in 16 bits, too, and an 8-bit result is converted from that.
-  const bool is16Bit = result.type == DataType::Int16Symmetric;
-  const Shape square =
-      is16Bit ? result : Shape(DataType::Int16Symmetric, result, float(highest / kMaxInt16));
+  if (!HasSingleScales(layer)) return false;
+  Tensor *a = layer.GetFirstInput(), *b = layer.GetSecondInput();
+  const Shape& result = layer.GetOutput()->shape;
+  const float scale = ChooseDifferenceScale(a->shape, b->shape, qir::GetRange(result).second);
+  const Shape difference(qir::DataType::Int16Symmetric, result, scale);
+  const Shape square = MakeTypeOfSquare(result);
 
   // The squares are multiplied by scale^2 / result scale. ZUNA 3.0 needs a factor below 1 for that.
   if (scale * scale >= square.GetScale()) return false;
 
   GraphBuilder builder = rewriter.Builder();
-  Tensor* x = ToInt16(builder, layer.GetFirstInput(), a.GetScale());
-  Tensor* y = ToInt16(builder, layer.GetSecondInput(), b.GetScale());
+  Tensor* x = ToInt16(builder, a, a->shape.GetScale());
+  Tensor* y = ToInt16(builder, b, b->shape.GetScale());
   x = Add<qir::ElementWiseSubLayer>(builder, difference, {x, y});
   x = Add<qir::SquareLayer>(builder, square, x);
-  if (!is16Bit) builder.Create<qir::RequantizeLayer>(result, x);
+  if (result.type != square.type) builder.Create<qir::RequantizeLayer>(result, x);
   return true;
 }
 
@@ -305,59 +405,72 @@ bool HasChannelWiseCommand(compiler::TargetId::Kind target, const qir::ElementWi
          (values.IsConstant() && layer.Is<qir::ElementWiseAddLayer, qir::ElementWiseMulLayer>());
 }
 
-// Rewrites a layer that limits x to the range from `low` to `high`, if the accelerator would do so
-// too imprecisely. It rounds these bounds to the scale of x. If the result has a finer scale, that
-// would be visible, so x is usually converted to the type of the result first.
+// Returns whether elements of type `x` can have a larger absolute value than `bound` has.
+static bool CanExceed(const Shape& x, float bound) {
+  const Shape upToBound = MakeTypeForRange(x.type, {}, {-bound, bound});
+  return !IsWithinRange(x, upToBound);
+}
+
+// Returns whether limiting `x` to `bound` can give an imprecise result. The accelerator rounds the
+// bound to the scale of x. That doesn't matter if the error is below half a step of the result, or
+// if x can't go beyond the bound anyway.
+static bool IsBoundImprecise(const Shape& x, const Shape& result, float bound) {
+  const float roundingError = std::abs(std::remainder(bound, x.GetScale()));
+  const bool isVisible = roundingError > result.GetScale() / 2;
+  return isVisible && CanExceed(x, bound);
+}
+
+// Returns true only if no element of this quantised type can exceed `high` by more than a rounding
+// error.
+static bool IsLimitedTo(const Shape& type, float high) {
+  const Shape upToHigh = MakeTypeForRange(type.type, {}, high);
+  return IsWithinRange(type, upToHigh);
+}
+
+// Rewrites a layer that limits x to the range from `low` to `high`, if that would be imprecise: the
+// accelerator rounds these bounds to the scale of x.
 void RewriteClamp(Rewriter& rewriter, const qir::Layer& layer, float low, float high) {
   Tensor* x = layer.GetInput(0);
   const Shape& result = layer.GetOutput()->shape;
-  const float scale = x->shape.GetScale();
-  // Returns whether rounding a bound to the scale of the operand would change the result. It
-  // doesn't if the operand can't go beyond the bound anyway.
-  const auto isImprecise = [&](float bound) {
-    const float roundingError = std::abs(std::remainder(bound, scale));
-    const bool isVisible = roundingError > result.GetScale() / 2;
-    return isVisible &&
-           !IsWithinRange(x->shape, MakeTypeForRange(x->shape.type, {}, {-bound, bound}));
-  };
-  if (!x->shape.IsQuantized() || !(isImprecise(low) || isImprecise(high))) return;
+  if (!x->shape.IsQuantized()) return;
+  const bool isImprecise =
+      IsBoundImprecise(x->shape, result, low) || IsBoundImprecise(x->shape, result, high);
+  if (!isImprecise) return;
 
+  // A ReLU has no upper bound, and needs none if the type of the result can't exceed `high`: larger
+  // numbers become the largest one of this type.
   GraphBuilder builder = rewriter.Builder();
-  if (low == 0 && IsWithinRange(result, MakeTypeForRange(result.type, {}, high))) {
-    // The range of the result ends at `high`, so larger numbers are cut off anyway.
+  if (low == 0 && IsLimitedTo(result, high)) {
     builder.Create<qir::ReLULayer>(result, x);
     return;
   }
+
+  // Otherwise convert x to the type of the result first. The bounds are then rounded to the scale
+  // of the result, which can't hold them more precisely anyway.
   qir::LayerPtr<> copy = builder.context.Clone(layer);
   copy->SetInput(0, Add<qir::RequantizeLayer>(builder, result, x));
   builder.Insert(std::move(copy));
 }
 
 // Rewrites an operation whose operands have different extents, or for which the accelerator has no
-// command. The template arguments of RewriteBroadcast are the operation itself, the one that
-// computes the same with exchanged operands, and the one whose second operand has one value for
-// each channel.
+// command.
 void RewriteElementWise(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
   using namespace qir;  // NOLINT: a table of its layers
   switch (layer.GetKind()) {
     case LayerKind::ElementWiseAddLayer:
-      return RewriteBroadcast<ElementWiseAddLayer, ElementWiseAddLayer, ChannelWiseAddLayer>(
-          rewriter, layer);
+      return RewriteCommutative<ElementWiseAddLayer, ChannelWiseAddLayer>(rewriter, layer);
     case LayerKind::ElementWiseMulLayer:
-      return RewriteBroadcast<ElementWiseMulLayer, ElementWiseMulLayer, ChannelWiseMulLayer>(
-          rewriter, layer);
-    case LayerKind::ElementWiseSubLayer:
-      return RewriteBroadcast<ElementWiseSubLayer, ElementWiseRSubLayer, ChannelWiseSubLayer>(
-          rewriter, layer);
-    case LayerKind::ElementWiseRSubLayer:
-      return RewriteBroadcast<ElementWiseRSubLayer, ElementWiseSubLayer, ChannelWiseRSubLayer>(
-          rewriter, layer);
+      return RewriteCommutative<ElementWiseMulLayer, ChannelWiseMulLayer>(rewriter, layer);
     case LayerKind::ElementWiseMaxLayer:
-      return RewriteBroadcast<ElementWiseMaxLayer, ElementWiseMaxLayer, ChannelWiseMaxLayer>(
-          rewriter, layer);
+      return RewriteCommutative<ElementWiseMaxLayer, ChannelWiseMaxLayer>(rewriter, layer);
     case LayerKind::ElementWiseMinLayer:
-      return RewriteBroadcast<ElementWiseMinLayer, ElementWiseMinLayer, ChannelWiseMinLayer>(
-          rewriter, layer);
+      return RewriteCommutative<ElementWiseMinLayer, ChannelWiseMinLayer>(rewriter, layer);
+    case LayerKind::ElementWiseSubLayer:
+      return RewriteBroadcast<ElementWiseSubLayer, /*Swapped=*/ElementWiseRSubLayer,
+                              ChannelWiseSubLayer>(rewriter, layer);
+    case LayerKind::ElementWiseRSubLayer:
+      return RewriteBroadcast<ElementWiseRSubLayer, /*Swapped=*/ElementWiseSubLayer,
+                              ChannelWiseRSubLayer>(rewriter, layer);
     case LayerKind::ElementWiseDivLayer:
       return RewriteDivision(rewriter, layer);
     default:

@@ -17,32 +17,39 @@ namespace {
 // The largest and the smallest number of half precision, and one in the middle of its range.
 constexpr float kLargestHalf = 65504, kSmallestHalf = 0x1p-24f, kMiddleHalf = 128;
 
-// How the result of a function grows with its operands: if these are multiplied by x, the result is
+// How the result of a layer grows with its first operand: if that is multiplied by x, the result is
 // multiplied by x^degree. For example, the degree of a square is 2.
 struct Growth {
-  float degree = 0;       // 0 for functions that don't grow like this, such as a sigmoid
-  uint32_t operands = 1;  // how many operands must be multiplied by the same x, from the first on
+  float degree = 0;  // 0 for layers that don't grow like this, such as a sigmoid
+  // Whether the second operand must be multiplied by x, too, as in a sum.
+  bool needsBothOperands = false;
 };
-// Returns how the result of a layer grows with its operands: if these are multiplied by x, it is
-// multiplied by x^degree. FindFactors needs that to keep the result in the range of half precision.
-// Growth holds the degree, and how many operands must be multiplied: only the first one if no
-// number is given. A degree of 0 means that the result doesn't grow like this.
+
+// Returns the exponent of a power, or 0 if it isn't constant. A quantised exponent can be slightly
+// off the integer that is meant, so it is rounded.
+float GetRoundedExponent(const qir::Layer& pow) {
+  const qir::Constant* constant = AsConstant(pow.GetInput(1));
+  const auto exponents = constant ? ReadNumbers(*constant) : std::nullopt;
+  return exponents ? std::round(exponents->front()) : 0;
+}
+
+// Returns how the result of a layer grows with its first operand: if that is multiplied by x, the
+// result is multiplied by x^degree. For some layers, both operands must be multiplied by x.
 Growth GetGrowth(const qir::Layer& layer) {
-  if (layer.Is<qir::PowLayer>()) {
-    const qir::Constant* constant = AsConstant(layer.GetInput(1));
-    const auto exponents = constant ? ReadNumbers(*constant) : std::nullopt;
-    return {exponents ? std::round(exponents->front()) : 0};
-  }
-  if (layer.Is<qir::RSqrtLayer>()) return {-0.5f};
-  if (layer.Is<qir::SquareLayer>()) return {2};
-  if (layer.Is<qir::SquaredDifferenceLayer>()) return {2, 2};
+  if (layer.Is<qir::PowLayer>()) return {.degree = GetRoundedExponent(layer)};
+  if (layer.Is<qir::RSqrtLayer>()) return {.degree = -0.5f};
+  if (layer.Is<qir::SquareLayer>()) return {.degree = 2};
+  if (layer.Is<qir::SquaredDifferenceLayer>()) return {.degree = 2, .needsBothOperands = true};
   if (layer.Is<qir::ElementWiseMulLayer, qir::ChannelWiseMulLayer, qir::ElementWiseDivLayer,
                qir::PReluLayer, qir::AvgPool2DLayer, qir::MeanLayer, qir::ResizeBase,
                qir::SumLayer>()) {
-    return {1};
+    return {.degree = 1};
   }
-  // A sum or a maximum, for example, only grows like this if both operands do.
-  return layer.Is<qir::ElementWiseBase, qir::ChannelWiseAddLayer>() ? Growth{1, 2} : Growth{};
+  // Sums, differences, maxima and minima.
+  if (layer.Is<qir::ElementWiseBase, qir::ChannelWiseAddLayer>()) {
+    return {.degree = 1, .needsBothOperands = true};
+  }
+  return {.degree = 0};  // a sigmoid, for example, doesn't grow like this
 }
 
 // Returns the largest absolute value that the type can hold.
@@ -52,26 +59,28 @@ float GetLargest(const Shape& type) {
   return static_cast<float>(std::max(-lowest, highest));
 }
 
-// Rounds down the factor by which a tensor is multiplied when it is converted to half precision.
-// Before that, brings it into the range from kMinFactor to the largest factor that a command can
-// hold.
-//
-// The factor is a power of two, since multiplying by it loses no digits. An 8-bit element is its
-// stored value times a scale. For these, factor * scale becomes a power of two instead: half
-// precision then holds every product exactly.
+// Limits the factor by which a tensor is multiplied when it is converted to half precision, and
+// rounds it down so that the multiplication loses no digits.
 float RoundFactor(const Rewriter& rewriter, const Shape& type, float factor) {
+  // Commands can only hold factors between these limits.
   constexpr float kMinFactor = 0x1p-24f;
   const float maxFactor = rewriter.target >= compiler::TargetId::ZUNA_2_0 ? 0x1p20f : 0x1p5f;
-  const float unit = GetDataTypeSize(type.type) == 1 ? type.GetScale() : 1;
-  const float exponent = std::floor(std::log2(std::clamp(factor, kMinFactor, maxFactor) * unit));
-  return std::exp2(exponent) / unit;
+  const float limitedFactor = std::clamp(factor, kMinFactor, maxFactor);
+
+  // The factor becomes a power of two. But an 8-bit element is an integer times a scale, so for
+  // these, factor * scale does: half precision then holds every product exactly.
+  const bool is8Bit = GetDataTypeSize(type.type) == 1;
+  const float scale = is8Bit ? type.GetScale() : 1;
+  const float exponent = std::floor(std::log2(limitedFactor * scale));
+  return std::exp2(exponent) / scale;
 }
 
-// The factors by which a layer's operands are multiplied before it is computed in half precision,
-// and the factor by which that multiplies its result. They keep the numbers in the middle of the
-// range: half precision ends at 65504, and its smallest numbers have few digits.
+// The factors by which the operands of a layer are multiplied before the layer is computed in half
+// precision, and the factor by which its result is multiplied as a consequence. They keep the
+// numbers in the middle of the range: half precision ends at 65504, and its smallest numbers have
+// few digits.
 struct Factors {
-  // Operands after the second one keep their size.
+  // Returns 1 for operands after the second one, which aren't multiplied.
   float GetForOperand(uint32_t index) const {
     if (index == 0) return first;
     return index == 1 ? second : 1;
@@ -79,12 +88,14 @@ struct Factors {
 
   float first = 1, second = 1, result = 1;
 };
-// Returns the factor by which the result of a layer should be multiplied in half precision, so that
-// all numbers on the way lie in its range. `largest` is the largest number that the result can
-// hold, and `degree` says how the result grows with its operands, see Growth. `isInteger` tells
-// whether the operands are integers.
+
+// Returns the factor by which the result of a layer should be multiplied, so that half precision
+// can hold all intermediate results. `largest` is the largest number that the result can hold, and
+// `degree` says how the result grows with its operands, see Growth. `isInteger` tells whether the
+// operands are integers.
 float ChooseResultFactor(float largest, float degree, bool isInteger) {
-  // In the end, the result is multiplied by 1 / factor, which half precision must hold, too.
+  // The result is finally multiplied by 1 / factor, so half precision must be able to hold that
+  // number, too.
   const float minFactor = 1.5f / kLargestHalf;
   // Integers are multiplied while they are converted. This brings the largest result into the
   // middle of the range.
@@ -101,42 +112,71 @@ bool FitsHalfPrecision(const Shape& result, float factor) {
          factor * GetLargest(result) <= kLargestHalf && 1 / factor <= kLargestHalf;
 }
 
-// Returns the factors by which a layer's operands are multiplied before it is computed in half
-// precision, and the factor by which that multiplies its result. They keep operands and result in
-// the range of half precision, which ends at 65504. Returns std::nullopt if the result doesn't fit
-// the range even so.
+// Returns the factor for the second operand of a division, which brings the divisor into the middle
+// of half precision's range. Returns 1 for other layers, and if the divisor is a float.
+float GetDivisorFactor(const Rewriter& rewriter, const qir::Layer& layer) {
+  if (!layer.Is<qir::ElementWiseDivLayer>()) return 1;
+  const Shape& divisor = layer.GetInput(1)->shape;
+  if (!divisor.IsQuantized()) return 1;
+  return RoundFactor(rewriter, divisor, kMiddleHalf / GetLargest(divisor));
+}
+
+// Returns the factor for operands of the type `type` that multiplies the result of their layer by
+// about `resultFactor`. `degree` says how the result grows: operands that are multiplied by x
+// multiply it by x^degree.
+//
+// For example, the square of 1000 is 1,000,000, which is too large for half precision. If it should
+// be multiplied by 1/10,000, the operand must be multiplied by the root of that, 1/100.
+float ChooseOperandFactor(const Rewriter& rewriter, const Shape& type, float degree,
+                          float resultFactor) {
+  float factor = std::pow(resultFactor, 1 / degree);
+  // RoundFactor rounds down, and can nearly halve the factor. So ask for twice as much, if the
+  // largest operand then still fits half precision.
+  if (degree > 0) factor = std::min(2 * factor, kLargestHalf / GetLargest(type));
+  return RoundFactor(rewriter, type, factor);
+}
+
+// Returns the type of the operand for which the factor is chosen: the first one, or the one with
+// the larger numbers if both get the same factor.
+const Shape& GetTypeToScale(const qir::Layer& layer, bool hasCommonFactor) {
+  const Shape &first = layer.GetInput(0)->shape,
+              &last = layer.GetInput(layer.GetNumInputs() - 1)->shape;
+  return hasCommonFactor && GetLargest(last) > GetLargest(first) ? last : first;
+}
+
+// Returns factors for the operands of a layer that multiply its result by about `wantedFactor`, and
+// the exact factor that the result gets by them. `operandType` comes from GetTypeToScale.
+Factors FindFactorsForResult(const Rewriter& rewriter, const qir::Layer& layer,
+                             const Growth& growth, const Shape& operandType, float wantedFactor) {
+  // Multiplying a divisor by a factor divides the result by it. The factor of the dividend makes up
+  // for that.
+  const float divisorFactor = GetDivisorFactor(rewriter, layer);  // 1 if the layer doesn't divide
+  const float factor =
+      ChooseOperandFactor(rewriter, operandType, growth.degree, wantedFactor * divisorFactor);
+  return {.first = factor,
+          .second = growth.needsBothOperands ? factor : divisorFactor,
+          .result = std::pow(factor, growth.degree) / divisorFactor};
+}
+
+// Returns factors by which the operands and the result of a layer are multiplied, so that they fit
+// half precision, which ends at 65504. Returns std::nullopt if the result doesn't fit even so.
 std::optional<Factors> FindFactors(const Rewriter& rewriter, const qir::Layer& layer) {
-  // If the first `numScaled` operands are multiplied by x, the result is multiplied by x^degree.
-  // For a square, for example, `degree` is 2. It is 0 if the result doesn't grow with the operands
-  // like this, and then all factors stay 1.
-  const auto [degree, numScaled] = GetGrowth(layer);
+  // If the first operand is multiplied by x (for sums and the like: both), the result is multiplied
+  // by x^growth.degree.
+  const Growth growth = GetGrowth(layer);
+  const bool growsWithOperands = growth.degree != 0;
   const Shape& result = layer.GetOutput()->shape;
-  Factors factors;  // all of them are 1
-  if (degree == 0 || !result.IsQuantized() || result.IsPerChannelQuantized()) return factors;
+  const bool canScale =
+      growsWithOperands && result.IsQuantized() && !result.IsPerChannelQuantized();
+  if (!canScale) return Factors{};  // all factors are 1
 
-  // The factor must suit the first operand, or the larger one if both get the same factor.
-  const Shape *scaledType = &layer.GetInput(0)->shape,
-              *lastType = &layer.GetInput(layer.GetNumInputs() - 1)->shape;
-  if (numScaled == 2 && GetLargest(*lastType) > GetLargest(*scaledType)) scaledType = lastType;
+  // Choose a factor for the result first, and then factors for the operands that lead to it.
+  const Shape& operandType = GetTypeToScale(layer, growth.needsBothOperands);
+  const bool isInteger = operandType.IsQuantized();
+  const float wantedFactor = ChooseResultFactor(GetLargest(result), growth.degree, isInteger);
+  const Factors factors = FindFactorsForResult(rewriter, layer, growth, operandType, wantedFactor);
 
-  // A divisor gets a factor of its own, which brings it into the middle of the range.
-  if (layer.Is<qir::ElementWiseDivLayer>() && lastType->IsQuantized()) {
-    factors.second = RoundFactor(rewriter, *lastType, kMiddleHalf / GetLargest(*lastType));
-  }
-
-  // The factor of the result is first^degree / second. Choose one that brings the largest result
-  // into the range, and compute `first` from it.
-  const bool isInteger = scaledType->IsQuantized();
-  const float wantedResultFactor = ChooseResultFactor(GetLargest(result), degree, isInteger);
-  float first = std::pow(wantedResultFactor * factors.second, 1 / degree);
-  // RoundFactor rounds down, and can nearly halve `first`. So ask for twice as much if there is
-  // room.
-  if (degree > 0) first = std::min(2 * first, kLargestHalf / GetLargest(*scaledType));
-  factors.first = RoundFactor(rewriter, *scaledType, first);
-
-  // Rounding has changed `first`, so compute the factor that the result really gets.
-  factors.result = std::pow(factors.first, degree) / factors.second;
-  if (numScaled == 2) factors.second = factors.first;
+  // With float operands, the layer is computed even if some results don't fit.
   if (isInteger && !FitsHalfPrecision(result, factors.result)) return std::nullopt;
   return factors;
 }
@@ -212,43 +252,54 @@ std::pair<Tensor*, float> ToHalfPrecisionUpTo(Rewriter& rewriter, Tensor* tensor
   return {ToScaledHalfPrecision(rewriter, tensor, factor), factor};
 }
 
-// Lets a layer of integers be computed in half precision: converts its operands, and converts the
-// result back. On the way, the operands are multiplied by factors that keep all numbers in the
-// range of half precision. This is mostly for layers that are replaced by several others, between
-// which integers would be too imprecise. Returns false, and does nothing, for a layer without
-// integers.
+static bool IsQuantised(const Tensor* tensor) { return tensor && tensor->shape.IsQuantized(); }
+
+// Converts the operands of a layer to half precision, and multiplies them by their factors. Returns
+// false if one of them can't be converted.
+static bool ConvertOperands(Rewriter& rewriter, qir::Layer& layer, const Factors& factors) {
+  for (uint32_t i = 0; i < layer.GetNumInputs(); ++i) {
+    const float factor = factors.GetForOperand(i);
+    if (factor == 1 && !IsQuantised(layer.GetInput(i))) continue;
+    Tensor* operand = ToScaledHalfPrecision(rewriter, layer.GetInput(i), factor);
+    if (!operand) return false;
+    layer.SetInput(i, operand);
+  }
+  return true;
+}
+
+// Adds the layers that convert the result of a layer from half precision to `result`, and undo the
+// factor by which it has been multiplied.
+static void ConvertScaledResult(Rewriter& rewriter, Tensor* scaled, const Shape& result,
+                                float factor) {
+  if (factor == 1) {
+    qir::GraphBuilder builder = rewriter.Builder();
+    FromHalfPrecision(builder, scaled, result);
+  } else {
+    QuantizeTimes(rewriter, scaled, result, 1 / factor);
+  }
+}
+
+// Replaces a layer of integers by one in half precision, and converts its operands and its result.
+// Returns false for a layer without integers, and true for all others, even if they can't be
+// converted: callers then try no other rewrite.
 bool ComputeInHalfPrecision(Rewriter& rewriter, const qir::Layer& layer) {
   const Shape& result = layer.GetOutput()->shape;
-  const auto isQuantised = [](const Tensor* tensor) {
-    return tensor && tensor->shape.IsQuantized();
-  };
-  if (!result.IsQuantized() && llvm::none_of(layer.GetInputTensors(), isQuantised)) return false;
+  if (!result.IsQuantized() && llvm::none_of(layer.GetInputTensors(), IsQuantised)) return false;
 
-  qir::GraphBuilder builder = rewriter.Builder();
-  qir::LayerPtr<> copy = builder.context.Clone(layer);
+  // Half precision ends at 65504. These factors bring operands and result into its range.
   const auto factors = FindFactors(rewriter, layer);
   if (!factors) {
     rewriter.Fail("its results are too small or too large for halves");
     return true;
   }
 
-  // Convert the operands.
-  for (uint32_t i = 0; i < copy->GetNumInputs(); ++i) {
-    const float factor = factors->GetForOperand(i);
-    if (factor == 1 && !isQuantised(copy->GetInput(i))) continue;
-    Tensor* operand = ToScaledHalfPrecision(rewriter, copy->GetInput(i), factor);
-    if (!operand) return true;
-    copy->SetInput(i, operand);
-  }
-
-  // Compute the layer, and convert its result back.
+  // The rewriter replaces `layer` by all layers that are added here: those that convert operands, a
+  // copy of `layer` in half precision, and those that convert its result.
+  qir::LayerPtr<> copy = rewriter.context.Clone(layer);
+  if (!ConvertOperands(rewriter, *copy, *factors)) return true;
   copy->GetOutput()->shape = Shape(DataType::Float16, result);
-  Tensor* computed = builder.Insert(std::move(copy))->GetOutput();
-  if (factors->result == 1) {
-    FromHalfPrecision(builder, computed, result);
-  } else {
-    QuantizeTimes(rewriter, computed, result, 1 / factors->result);
-  }
+  Tensor* computed = rewriter.Builder().Insert(std::move(copy))->GetOutput();
+  ConvertScaledResult(rewriter, computed, result, factors->result);
   return true;
 }
 

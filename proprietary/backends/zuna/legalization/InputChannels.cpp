@@ -11,61 +11,87 @@ using qir::Tensor;
 // Operands of a convolution.
 enum Operand : uint32_t { kInput, kFilter, kBias };
 
-// Returns a copy of the convolution that reads only `channels` input channels. Callers ask whether
-// it fits the accelerator's buffers, and never compute it. So its weights may be any numbers.
-qir::LayerPtr<> MakeConvCandidate(qir::Context& context, const qir::Conv2DBase& layer,
-                                  uint32_t channels) {
-  // Returns an operand like `like`, but with `count` elements along the last axis.
-  const auto create = [&](const Tensor* like, uint32_t count) -> Tensor* {
-    qir::Shape shape(like->shape.type, like->shape);
-    shape[shape.size() - 1] = count;
-    // The candidate has at most as many weights as the layer, so it can refer to the same data.
-    const qir::Constant* weights = AsConstant(like);
-    if (weights) return context.CreateConstant(shape, weights->data);
-    return context.CreateTensor(shape);
-  };
-  Tensor* input = create(layer.GetInput(kInput), channels);
-  qir::Shape result = layer.GetOutput()->shape;
-  if (layer.Is<qir::DepthwiseConv2DLayer>()) {
-    result[Dimensions::C] = channels * GetDepthMultiplier(layer);
-    // The bias must be a constant: ZUNA 3.0 doesn't support any other.
-    const Tensor* bias = layer.GetInput(kBias);
-    return context.CreateLayer<qir::DepthwiseConv2DLayer>(
-        result,
-        {input, create(layer.GetInput(kFilter), result[Dimensions::C]),
-         context.CreateFilledConstant({bias->shape.type, {result[Dimensions::C]}}, 0)},
-        layer.stride, layer.padding, layer.dilationRate);
-  }
-  return context.CreateLayer<qir::Conv2DLayer>(
-      result, {input, create(layer.GetInput(kFilter), channels), layer.GetInput(kBias)},
-      layer.stride, layer.padding, layer.dilationRate);
+// Returns an operand like `like`, but with `count` elements along its last axis, which must have at
+// least that many. The data of a constant stays the same: the new operand only serves to ask
+// whether a convolution fits the accelerator's buffers, so nobody reads its elements.
+static Tensor* MakeShorterOperand(qir::Context& context, const Tensor* like, uint32_t count) {
+  qir::Shape shape(like->shape.type, like->shape);
+  shape[shape.size() - 1] = count;
+  const qir::Constant* constant = AsConstant(like);
+  if (constant) return context.CreateConstant(shape, constant->data);
+  return context.CreateTensor(shape);
 }
 
-// A convolution with many input channels may not fit the accelerator's buffers. Returns how many
-// channels it can read at once: all, or else about as many as fit, a multiple of `alignment` if
-// possible. Returns 0 if not even one channel fits.
+// Returns a depthwise convolution like `layer`, but with `channels` input channels. It is never
+// computed: callers only ask whether it would fit the accelerator's buffers.
+static qir::LayerPtr<> MakeDepthwiseCandidate(qir::Context& context,
+                                              const qir::DepthwiseConv2DLayer& layer,
+                                              uint32_t channels) {
+  // Each output is computed from a single input channel, so there are fewer outputs, too.
+  const uint32_t outputs = channels * GetDepthMultiplier(layer);
+  qir::Shape result = layer.GetOutput()->shape;
+  result[Dimensions::C] = outputs;
+  Tensor* input = MakeShorterOperand(context, layer.GetInput(kInput), channels);
+  Tensor* filter = MakeShorterOperand(context, layer.GetInput(kFilter), outputs);
+  // Any numbers will do for the bias, but it must be a constant: ZUNA 3.0 supports no other.
+  const qir::DataType biasType = layer.GetInput(kBias)->shape.type;
+  Tensor* bias = context.CreateFilledConstant({biasType, {outputs}}, 0);
+  return context.CreateLayer<qir::DepthwiseConv2DLayer>(result, {input, filter, bias}, layer.stride,
+                                                        layer.padding, layer.dilationRate);
+}
+
+// Returns a copy of the convolution with `channels` input channels. Callers only ask whether it
+// fits the accelerator's buffers, so its weights may be any numbers.
+qir::LayerPtr<> MakeConvCandidate(qir::Context& context, const qir::Conv2DBase& layer,
+                                  uint32_t channels) {
+  if (const auto* depthwise = layer.As<qir::DepthwiseConv2DLayer>()) {
+    return MakeDepthwiseCandidate(context, *depthwise, channels);
+  }
+  Tensor* input = MakeShorterOperand(context, layer.GetInput(kInput), channels);
+  Tensor* filter = MakeShorterOperand(context, layer.GetInput(kFilter), channels);
+  return context.CreateLayer<qir::Conv2DLayer>(layer.GetOutput()->shape,
+                                               {input, filter, layer.GetInput(kBias)}, layer.stride,
+                                               layer.padding, layer.dilationRate);
+}
+
+// Returns about the largest number of channels that fits. It is a multiple of `alignment`, unless
+// fewer than `alignment` channels fit. A single channel must fit, and `tooMany` channels must not.
+static uint32_t SearchFittingChannels(uint32_t tooMany, uint32_t alignment,
+                                      llvm::function_ref<bool(uint32_t)> fits) {
+  uint32_t fitting = 1;
+  uint32_t unit = 1;  // the result will be a multiple of it
+  // A binary search, which ends when `fitting` and `tooMany` are at most a unit apart.
+  while (fitting + unit < tooMany) {
+    const uint32_t middle = (fitting + tooMany) / 2;
+    if (fits(middle)) {
+      fitting = middle;
+      if (fitting >= alignment) unit = alignment;
+    } else {
+      tooMany = middle;
+    }
+  }
+  return fitting - fitting % unit;
+}
+
+// Returns how many input channels of the convolution a command should process at once: all of them,
+// or about as many as fit the accelerator's buffers. Returns 0 if not even one channel fits.
 uint32_t FindInputChannels(Rewriter& rewriter, const qir::Conv2DBase& layer, uint32_t alignment) {
   const auto& fitsBuffers = rewriter.questions.fitsBuffers;
   const uint32_t allChannels = layer.GetInput(kInput)->shape.Back();
+  if (fitsBuffers(layer)) return allChannels;
+
+  // Try copies of the layer with other numbers of channels.
   const auto fits = [&](uint32_t channels) {
     return fitsBuffers(*MakeConvCandidate(rewriter.context, layer, channels));
   };
-
-  // If the layer fits, it can keep all channels. It also keeps them if it doesn't fit, but a copy
-  // with as many channels does: then the channels aren't the reason, and fewer wouldn't help.
-  if (fitsBuffers(layer) || fits(allChannels)) return allChannels;
+  // `fitsBuffers` can also refuse the layer for another reason, such as a bias that isn't constant.
+  const bool hasTooManyChannels = !fits(allChannels);
+  if (!hasTooManyChannels) return allChannels;
   if (!fits(1)) {
     LogWarning("Cannot find any input channel setting for fitting ZUNA buffer.");
     return 0;
   }
-
-  // A binary search. Once `alignment` channels fit, it needn't be more precise than `alignment`.
-  uint32_t fitting = 1, tooMany = allChannels;
-  while (tooMany > fitting + 1 && (fitting < alignment || tooMany - fitting > alignment)) {
-    const uint32_t middle = (fitting + tooMany) / 2;
-    (fits(middle) ? fitting : tooMany) = middle;
-  }
-  return fitting > alignment ? fitting - fitting % alignment : fitting;
+  return SearchFittingChannels(/*tooMany=*/allChannels, alignment, fits);
 }
 
 }  // namespace quiren::zuna

@@ -13,7 +13,7 @@ qir::LayerPtr<> MakeConvCandidate(qir::Context& context, const qir::Conv2DBase& 
 // Returns how many input channels of the convolution the accelerator can process at once: all of
 // them, or else about as many as fit its buffers. In the second case, the number is a multiple of
 // `alignment` if at least that many fit. Returns 0 if not even one channel fits. Also returns all
-// if the convolution doesn't fit for another reason than its channels.
+// if the convolution itself doesn't fit, but a copy by MakeConvCandidate with all channels does.
 uint32_t FindInputChannels(Rewriter& rewriter, const qir::Conv2DBase& layer, uint32_t alignment);
 
 }  // namespace quiren::zuna

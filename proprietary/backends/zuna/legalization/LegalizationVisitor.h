@@ -91,8 +91,8 @@ class LegalizationVisitor : public Rewriter {
     if (AveragesBeyondInput(layer)) ComputeInHalfPrecision(*this, layer);
   }
 
-  // Becomes a root and a reciprocal, in half precision if it is quantised: no 8-bit quantisation
-  // could hold the root precisely enough for the reciprocal.
+  // Replaces 1 / sqrt(x) by a root and a reciprocal. If the layer is quantised, both are computed
+  // in half precision, since the reciprocal of a rounded root would be imprecise.
   void VisitRSqrtLayer(const qir::RSqrtLayer& layer) override {
     if (ComputeInHalfPrecision(*this, layer)) return;
     const qir::Shape& result = layer.GetOutput()->shape;

@@ -22,202 +22,271 @@ enum Operand : uint32_t { kInput, kScale, kOffset };
 // The largest element that can be normalised in half precision, which ends at 65504. The difference
 // between an element and the mean can be twice as large, and is squared: (2 * 127)^2 = 64516.
 constexpr float kMaxElement = 127;
-// Returns the largest factor by which elements can be multiplied before they are normalised.
-// `epsilon`, which is added to their squares, is then multiplied by the square of the factor, and
-// must stay in the range of half precision, too.
-float GetMaxFactor(float epsilon) { return std::sqrt(0x1p15f / epsilon); }
 
-// Adds layers that compute in Float16, or in another 16-bit float type.
+// Adds layers that compute the channels of images in Float16, or in another 16-bit float type.
 class HalfBuilder {
  public:
-  explicit HalfBuilder(Rewriter& rewriter, DataType half = DataType::Float16)
-      : builder(rewriter.Builder()), type(half) {}
+  HalfBuilder(Rewriter& rewriter, const Dimensions& imageDims,
+              DataType halfType = DataType::Float16)
+      : graphBuilder(rewriter.Builder()),
+        type(halfType),
+        dims(imageDims),
+        onePerChannel{imageDims[Dimensions::N], 1, 1, imageDims[Dimensions::C]} {}
+  virtual ~HalfBuilder() = default;
 
+  // Returns the elements of `input` in a tensor with the extents `dims`. In each image, a channel
+  // holds the elements that are normalised together.
+  virtual Tensor* ToChannels(Tensor* input) = 0;
+  // Returns the mean of each channel, for each image.
+  virtual Tensor* GetMean(Tensor* images) = 0;
+
+  // Adds a layer of the kind T, and returns its result, which has the extents `result`.
   template <typename T, typename... Parameters>
-  Tensor* Add(const Dimensions& dims, llvm::ArrayRef<Tensor*> inputs, Parameters&&... parameters) {
-    return zuna::Add<T>(builder, Shape(type, dims), inputs,
+  Tensor* Add(const Dimensions& result, llvm::ArrayRef<Tensor*> inputs,
+              Parameters&&... parameters) {
+    return zuna::Add<T>(graphBuilder, Shape(type, result), inputs,
                         std::forward<Parameters>(parameters)...);
   }
+  // Add layers that compute x + y, x - y and x * y. If `y` has fewer elements than `x`, such as one
+  // for each channel, they are repeated.
+  Tensor* Add(Tensor* x, Tensor* y) { return Add<qir::ElementWiseAddLayer>(x->shape, {x, y}); }
+  Tensor* Subtract(Tensor* x, Tensor* y) { return Add<qir::ElementWiseSubLayer>(x->shape, {x, y}); }
+  Tensor* Multiply(Tensor* x, Tensor* y) { return Add<qir::ElementWiseMulLayer>(x->shape, {x, y}); }
+
   // Returns a constant with a single element.
-  Tensor* MakeScalar(float value) { return WriteNumbers(builder.context, {type, {1}}, value); }
-  Tensor* MakeInts(llvm::ArrayRef<int32_t> values) {
-    return builder.context.CreateConstant({DataType::Int32, {uint32_t(values.size())}}, values);
+  Tensor* MakeScalar(float value) { return WriteNumbers(graphBuilder.context, {type, {1}}, value); }
+
+  // Returns x - mean and epsilon, scaled so that half precision can hold the squares of x - mean.
+  // That doesn't change (x - mean) / sqrt(variance + epsilon). The returned epsilon is nullptr if
+  // `epsilon` is std::nullopt. Both results are nullptr if the accelerator can't convert `x`.
+  std::pair<Tensor*, Tensor*> SubtractMeanWithoutOverflow(Rewriter& rewriter, Tensor* x,
+                                                          std::optional<float> epsilon) {
+    // Integers are scaled while they are converted. For other types, `factor` is 1.
+    const bool isInteger = x->shape.IsQuantized();
+    constexpr float kMaxEpsilon = 0x1p15f;  // half precision must hold the scaled epsilon, too
+    const float maxFactor = epsilon ? std::sqrt(kMaxEpsilon / *epsilon) : HUGE_VALF;
+    const auto [converted, factor] = ToHalfPrecisionUpTo(rewriter, x, kMaxElement, maxFactor);
+    if (!converted) return {nullptr, nullptr};
+
+    Tensor* channels = ToChannels(converted);
+    Tensor* difference = Add<qir::ElementWiseSubLayer>(dims, {channels, GetMean(channels)});
+    // The variance is now `factor` * `factor` times as large, so epsilon must be, too.
+    Tensor* scaledEpsilon = epsilon ? MakeScalar(factor * factor * *epsilon) : nullptr;
+    if (isInteger) return {difference, scaledEpsilon};
+    // Other types haven't been scaled yet.
+    return DivideByMeanSize(difference, scaledEpsilon);
   }
 
-  // Divides `x` by the mean of its absolute values, if that is above 1, so that half precision can
-  // hold the squares of its elements. Divides `epsilon`, which is added to the squares and can be
-  // nullptr, by the square of that mean. `getMean` returns a mean for each row or channel that is
-  // normalised.
-  //
-  // Does nothing if `operand`, from which `x` was computed, is quantised: ToHalfPrecisionUpTo has
-  // scaled `x` then.
-  template <typename F>
-  void ScaleForSquares(const Shape& operand, Tensor*& x, Tensor*& epsilon, F getMean) {
-    if (operand.IsQuantized()) return;
-    Tensor* mean = getMean(Add<qir::AbsLayer>(x->shape, x));
-    mean = Add<qir::ElementWiseMaxLayer>(mean->shape, {mean, MakeScalar(1)});
-    Tensor* factor = Add<qir::RecipLayer>(mean->shape, mean);
-    x = Add<qir::ElementWiseMulLayer>(x->shape, {x, factor});
-    if (!epsilon) return;
-    epsilon = Add<qir::ElementWiseMulLayer>(mean->shape,
-                                            {Add<qir::SquareLayer>(mean->shape, factor), epsilon});
+  // Converts a tensor from half precision to the type and the extents of the layer's result.
+  void ConvertToResult(Tensor* tensor, const qir::Layer& layer) {
+    FromHalfPrecision(graphBuilder, tensor, layer.GetOutput()->shape);
   }
 
-  qir::GraphBuilder builder;
+  qir::GraphBuilder graphBuilder;
   const DataType type;
+  // The extents (batch, height, width, channels) of the images, and of a result with a single
+  // element for each channel.
+  const Dimensions dims, onePerChannel;
+
+ private:
+  // Divides each channel of `x` by the mean of its absolute values, and `epsilon` by the square of
+  // this mean. Means below 1 count as 1. `epsilon` can be nullptr.
+  std::pair<Tensor*, Tensor*> DivideByMeanSize(Tensor* x, Tensor* epsilon) {
+    Tensor* meanSize = GetMean(Add<qir::AbsLayer>(dims, x));
+    Tensor* divisor = Add<qir::ElementWiseMaxLayer>(onePerChannel, {meanSize, MakeScalar(1)});
+    Tensor* factor = Add<qir::RecipLayer>(onePerChannel, divisor);
+    x = Multiply(x, factor);
+    if (!epsilon) return {x, nullptr};
+    Tensor* squaredFactor = Add<qir::SquareLayer>(onePerChannel, factor);
+    return {x, Multiply(squaredFactor, epsilon)};
+  }
+};
+
+// Computes the mean of each channel by a MeanLayer.
+class ImageBuilder : public HalfBuilder {
+ public:
+  ImageBuilder(Rewriter& rewriter, const Dimensions& dims)
+      : HalfBuilder(rewriter, dims),
+        axes_(graphBuilder.context.CreateConstant<int32_t>({DataType::Int32, {2}},
+                                                           {Dimensions::H, Dimensions::W})) {}
+
+  Tensor* ToChannels(Tensor* input) override { return input; }
+  Tensor* GetMean(Tensor* images) override {
+    return Add<qir::MeanLayer>(onePerChannel, {images, axes_}, /*keepDims=*/true);
+  }
+
+ private:
+  Tensor* axes_;
 };
 
 // The accelerator can pool the pixels of a channel, but not the channels of a pixel. To compute the
 // sum or the maximum of each row of a tensor, this class turns each row into a channel, whose
 // elements lie along the width.
-class Columns : public HalfBuilder {
+class RowBuilder : public HalfBuilder {
  public:
-  Columns(Rewriter& rewriter, uint32_t rows, uint32_t length, DataType half = DataType::Float16)
-      : HalfBuilder(rewriter, half), rows_(rows), length_(length) {}
+  RowBuilder(Rewriter& rewriter, uint32_t rows, uint32_t length,
+             DataType halfType = DataType::Float16)
+      : HalfBuilder(rewriter, {1, 1, length, rows}, halfType), rows_(rows), length_(length) {}
 
-  // Returns a feature map with a channel for each row of `tensor`, in half precision.
-  Tensor* FromRows(Tensor* tensor) {
-    tensor = ToHalfPrecision(builder, Reshape(builder, tensor, {1, 1, rows_, length_}), type);
-    return Transpose(builder, tensor, {0, 1, 3, 2});
+  Tensor* ReshapeToRows(Tensor* input) {
+    return Reshape(graphBuilder, input, {1, 1, rows_, length_});
   }
-  Tensor* ToRows(Tensor* tensor) { return Transpose(builder, tensor, {0, 1, 3, 2}); }
+  // Returns an image with a channel for each row of `input`, in half precision.
+  Tensor* ToChannels(Tensor* input) override {
+    return SwapRowsAndChannels(ToHalfPrecision(graphBuilder, ReshapeToRows(input), type));
+  }
+  // Returns a tensor with a row for each channel of the image.
+  Tensor* ToRows(Tensor* image) { return SwapRowsAndChannels(image); }
 
-  // Returns one element for each row: the result of a pool T, or of the custom pooling `name`.
-  template <typename T>
-  Tensor* Pool(Tensor* tensor) {
-    return Add<T>(onePerRow, tensor, NNSize{length_, 1}, kOne, NNPadding{});
-  }
-  Tensor* CustomPool(Tensor* tensor, const char* name) {
-    return Add<qir::BackendCustomLayer>(onePerRow, tensor, std::string(name), std::string("vyk"),
-                                        std::string("zuna"), std::vector<uint8_t>());
+  // The functions below return one element for each row.
+
+  Tensor* GetMaximum(Tensor* tensor) { return Pool<qir::MaxPool2DLayer>(tensor); }
+  Tensor* GetMean(Tensor* tensor) override { return Pool<qir::AvgPool2DLayer>(tensor); }
+  // For each row, returns 1 / sum of its elements.
+  Tensor* GetReciprocalSum(Tensor* tensor) { return CustomPool(tensor, "Recip2DSum"); }
+  // For each row, returns 1 / sqrt(mean of its elements).
+  Tensor* GetReciprocalRootOfMean(Tensor* tensor) {
+    return CustomPool(tensor, "RecipSqrtOf2DMean");
   }
 
  private:
-  const uint32_t rows_, length_;
+  Tensor* SwapRowsAndChannels(Tensor* tensor) {
+    return Transpose(graphBuilder, tensor, {0, 1, 3, 2});
+  }
+  template <typename T>
+  Tensor* Pool(Tensor* tensor) {
+    return Add<T>(onePerChannel, tensor, NNSize{length_, 1}, kOne, NNPadding{});
+  }
+  // Adds the accelerator's own pooling `name`, as a custom layer.
+  Tensor* CustomPool(Tensor* tensor, const char* name) {
+    return Add<qir::BackendCustomLayer>(onePerChannel, tensor, std::string(name),
+                                        std::string("vyk"), std::string("zuna"),
+                                        std::vector<uint8_t>());
+  }
 
- public:
-  const Dimensions dims{1, 1, length_, rows_}, onePerRow{1, 1, 1, rows_};
+  const uint32_t rows_, length_;
 };
+
+// Returns the 16-bit float type in which a softmax is computed: Float16 or DLFloat16.
+DataType Choose16BitFloat(const Rewriter& rewriter) {
+  const bool canUseDLFloat = rewriter.target >= compiler::TargetId::ZUNA_3_0;
+  return canUseDLFloat && rewriter.options.parsed.Given("use-dlf16") ? DataType::DLFloat16
+                                                                     : DataType::Float16;
+}
 
 }  // namespace
 
 // Replaces a softmax by layers that the accelerator has commands for. They compute
 //   exp(beta * (x - max)) / sum(exp(beta * (x - max)))
-// for each row. Subtracting the maximum doesn't change the result, but keeps the exponentials from
-// overflowing.
+// for each row, in 16-bit floats. Subtracting the maximum keeps the exponentials from overflowing.
 void RewriteSoftMax(Rewriter& rewriter, const qir::SoftMaxLayer& layer) {
-  const Shape &input = layer.GetInput(kInput)->shape, &result = layer.GetOutput()->shape;
+  const Shape& input = layer.GetInput(kInput)->shape;
   if (input.IsDynamic()) return;
   if (layer.axis + 1 != input.GetRank()) return rewriter.Fail("it isn't over the last axis");
-  const bool isPrecise =
-      rewriter.target >= compiler::TargetId::ZUNA_3_0 && rewriter.options.parsed.Given("use-dlf16");
 
-  // The accelerator can only add up the pixels of a channel. So each row becomes a channel.
+  // The maximum and the sum are computed by pools, which only combine the pixels of a channel. So
+  // the builder turns each row into a channel.
   const uint32_t length = input.Back(), rows = input.GetNumElements() / length;
-  Columns columns(rewriter, rows, length, isPrecise ? DataType::DLFloat16 : DataType::Float16);
-  const Dimensions& dims = columns.dims;
-  Tensor* x = columns.FromRows(layer.GetInput(kInput));
+  RowBuilder builder(rewriter, rows, length, Choose16BitFloat(rewriter));
+  Tensor* x = builder.ToChannels(layer.GetInput(kInput));
+  x = builder.Subtract(x, builder.GetMaximum(x));
+  if (layer.beta != 1) x = builder.Multiply(x, builder.MakeScalar(layer.beta));
+  Tensor* exponentials = builder.Add<qir::ExpLayer>(x->shape, x);
+  Tensor* softMax = builder.Multiply(exponentials, builder.GetReciprocalSum(exponentials));
+  builder.ConvertToResult(builder.ToRows(softMax), layer);
+}
 
-  // Compute exp(beta * (x - max)).
-  x = columns.Add<qir::ElementWiseSubLayer>(dims, {x, columns.Pool<qir::MaxPool2DLayer>(x)});
-  if (layer.beta != 1) {
-    x = columns.Add<qir::ElementWiseMulLayer>(dims, {x, columns.MakeScalar(layer.beta)});
-  }
-  x = columns.Add<qir::ExpLayer>(dims, x);
+// Returns how many rows the layer normalises. A row holds all elements along the axes from
+// `beginNormAxis` on. If that is negative, it counts from the last axis.
+static uint32_t CountRows(const qir::LayerNormLayer& layer) {
+  const Shape& input = layer.GetInput(kInput)->shape;
+  const uint32_t outerAxes = layer.beginNormAxis + (layer.beginNormAxis < 0 ? input.GetRank() : 0);
+  uint32_t rows = 1;
+  for (uint32_t extent : input.extents().take_front(outerAxes)) rows *= extent;
+  return rows;
+}
 
-  // "Recip2DSum" is a pooling of this backend, which computes 1 / sum.
-  Tensor* reciprocalSum = columns.CustomPool(x, "Recip2DSum");
-  x = columns.Add<qir::ElementWiseMulLayer>(dims, {x, reciprocalSum});
-  FromHalfPrecision(columns.builder, columns.ToRows(x), result);
+// Returns the scale or the offset of the layer in half precision, depending on `operand`. If it has
+// fewer than -beginParamsAxis axes, axes with a single element are appended.
+static Tensor* GetParameter(qir::GraphBuilder& graphBuilder, const qir::LayerNormLayer& layer,
+                            uint32_t operand) {
+  Tensor* parameter = ToHalfPrecision(graphBuilder, layer.GetInput(operand));
+  Dimensions dims = parameter->shape;
+  while (int32_t(dims.size()) < -layer.beginParamsAxis) dims.push_back(1);
+  return Reshape(graphBuilder, parameter, dims);
+}
+
+// Returns the number that the layer adds to the variance, or std::nullopt if that is 0.
+static std::optional<float> FindEpsilon(const qir::LayerNormLayer& layer) {
+  const float epsilon = GetEpsilon(layer);
+  return epsilon == 0 ? std::nullopt : std::optional(epsilon);
+}
+
+// Returns (x - mean) / sqrt(variance + epsilon) for each row of `x`, in half precision. Returns
+// nullptr if the accelerator can't convert `x` to half precision.
+static Tensor* NormalizeRows(Rewriter& rewriter, RowBuilder& builder, Tensor* x,
+                             std::optional<float> epsilon) {
+  // The variance is a mean of squares, which can overflow half precision. So the builder multiplies
+  // x - mean and epsilon by factors that cancel out in the quotient.
+  const auto [difference, scaledEpsilon] =
+      builder.SubtractMeanWithoutOverflow(rewriter, builder.ReshapeToRows(x), epsilon);
+  if (!difference) return nullptr;
+
+  // Add epsilon to each square. The mean of these sums is variance + epsilon.
+  Tensor* squares = builder.Add<qir::SquareLayer>(builder.dims, difference);
+  if (scaledEpsilon) squares = builder.Add(squares, scaledEpsilon);
+  Tensor* reciprocalRoot = builder.GetReciprocalRootOfMean(squares);
+  Tensor* quotient = builder.Multiply(difference, reciprocalRoot);
+  return builder.ToRows(quotient);  // each row was a channel, so that pools could compute its mean
 }
 
 // Replaces a layer normalisation by layers that the accelerator has commands for. They compute
 //   (x - mean) / sqrt(variance + epsilon) * scale + offset
-// for each row, in half precision.
+// in half precision, for each row of elements that are normalised together.
 void RewriteLayerNorm(Rewriter& rewriter, const qir::LayerNormLayer& layer) {
-  const Shape &input = layer.GetInput(kInput)->shape, &result = layer.GetOutput()->shape;
+  const Shape& input = layer.GetInput(kInput)->shape;
   if (input.IsDynamic()) return;
 
-  // A row holds all elements along the axes from beginNormAxis on.
-  const uint32_t outerAxes = layer.beginNormAxis + (layer.beginNormAxis < 0 ? input.GetRank() : 0);
-  uint32_t rows = 1;
-  for (uint32_t extent : input.extents().take_front(outerAxes)) rows *= extent;
-  Columns columns(rewriter, rows, input.GetNumElements() / rows);
-  const Dimensions& dims = columns.dims;
-  Tensor* x = Reshape(columns.builder, layer.GetInput(kInput),
-                      {1, 1, dims[Dimensions::C], dims[Dimensions::W]});
+  const uint32_t rows = CountRows(layer), length = input.GetNumElements() / rows;
+  RowBuilder builder(rewriter, rows, length);
+  Tensor* normalized = NormalizeRows(rewriter, builder, layer.GetInput(kInput), FindEpsilon(layer));
+  if (!normalized) return;  // the accelerator can't convert the input to half precision
 
-  // Convert the rows to half precision. Quantised ones are multiplied by `factor` on the way, so
-  // epsilon must be multiplied by its square.
-  const float layerEpsilon = GetEpsilon(layer);
-  float factor;
-  std::tie(x, factor) = ToHalfPrecisionUpTo(rewriter, x, kMaxElement, GetMaxFactor(layerEpsilon));
-  if (!x) return;
-  x = columns.FromRows(x);
+  Tensor* result = Reshape(builder.graphBuilder, normalized, layer.GetOutput()->shape);
+  result = builder.Multiply(result, GetParameter(builder.graphBuilder, layer, kScale));
+  result = builder.Add(result, GetParameter(builder.graphBuilder, layer, kOffset));
+  builder.ConvertToResult(result, layer);
+}
 
-  const auto getMean = [&](Tensor* tensor) { return columns.Pool<qir::AvgPool2DLayer>(tensor); };
-  x = columns.Add<qir::ElementWiseSubLayer>(dims, {x, getMean(x)});
-  Tensor* epsilon =
-      layerEpsilon == 0 ? nullptr : columns.MakeScalar(factor * factor * layerEpsilon);
-  // Keep the squares of x in the range of half precision.
-  columns.ScaleForSquares(input, x, epsilon, getMean);
-  Tensor* squares = columns.Add<qir::SquareLayer>(dims, x);
-  if (epsilon) squares = columns.Add<qir::ElementWiseAddLayer>(dims, {squares, epsilon});
-  // "RecipSqrtOf2DMean" is a pooling of this backend, which computes 1 / sqrt(mean).
-  Tensor* reciprocalDeviation = columns.CustomPool(squares, "RecipSqrtOf2DMean");
-  x = columns.ToRows(columns.Add<qir::ElementWiseMulLayer>(dims, {x, reciprocalDeviation}));
-
-  // Scale and offset should have -beginParamsAxis axes. If they have fewer, append axes with a
-  // single element.
-  x = Reshape(columns.builder, x, result);
-  const auto getParameter = [&](uint32_t i) {
-    Tensor* parameter = ToHalfPrecision(columns.builder, layer.GetInput(i));
-    Dimensions parameterDims = parameter->shape;
-    while (int32_t(parameterDims.size()) < -layer.beginParamsAxis) parameterDims.push_back(1);
-    return Reshape(columns.builder, parameter, parameterDims);
-  };
-  x = columns.Add<qir::ElementWiseMulLayer>(result, {x, getParameter(kScale)});
-  x = columns.Add<qir::ElementWiseAddLayer>(result, {x, getParameter(kOffset)});
-  FromHalfPrecision(columns.builder, x, result);
+// Returns scale / sqrt(variance + epsilon) for each channel of `x`, whose mean is 0.
+static Tensor* DivideScaleByDeviation(HalfBuilder& builder, Tensor* scale, Tensor* x,
+                                      Tensor* epsilon) {
+  Tensor* variance = builder.GetMean(builder.Add<qir::SquareLayer>(builder.dims, x));
+  variance = builder.Add(variance, epsilon);
+  Tensor* reciprocalDeviation = builder.Add<qir::RSqrtLayer>(builder.onePerChannel, variance);
+  return builder.Multiply(reciprocalDeviation, ToHalfPrecision(builder.graphBuilder, scale));
 }
 
 // Replaces an instance normalisation by layers that the accelerator has commands for. They compute
 //   (x - mean) / sqrt(variance + epsilon) * scale + offset
 // for each channel of each image, in half precision.
 void RewriteInstanceNorm(Rewriter& rewriter, const qir::InstanceNormLayer& layer) {
-  const Shape &input = layer.GetInput(kInput)->shape, &result = layer.GetOutput()->shape;
+  const Shape& input = layer.GetInput(kInput)->shape;
   if (input.IsDynamic()) return;
-  HalfBuilder half(rewriter);
-  const Dimensions dims = NormalizeTo4D(input);
-  const Dimensions onePerChannel{dims[Dimensions::N], 1, 1, dims[Dimensions::C]};
-  Tensor* axes = half.MakeInts({Dimensions::H, Dimensions::W});
-  const auto getMean = [&](Tensor* tensor) {
-    return half.Add<qir::MeanLayer>(onePerChannel, {tensor, axes}, /*keepDims=*/true);
-  };
-  const auto getParameter = [&](uint32_t i) {
-    return ToHalfPrecision(half.builder, layer.GetInput(i));
-  };
 
-  // Convert the image to half precision. Quantised images are multiplied by `factor` on the way, so
-  // epsilon must be multiplied by its square.
-  auto [x, factor] =
-      ToHalfPrecisionUpTo(rewriter, Reshape(half.builder, layer.GetInput(kInput), dims),
-                          kMaxElement, GetMaxFactor(layer.epsilon));
-  if (!x) return;
+  ImageBuilder builder(rewriter, NormalizeTo4D(input));
+  Tensor* x = Reshape(builder.graphBuilder, layer.GetInput(kInput), builder.dims);
+  // The variance is a mean of squares, which can overflow half precision. So the builder multiplies
+  // x - mean and epsilon by factors that cancel out in the quotient.
+  const auto [difference, epsilon] =
+      builder.SubtractMeanWithoutOverflow(rewriter, x, layer.epsilon);
+  if (!difference) return;  // the accelerator can't convert x to half precision
 
-  x = half.Add<qir::ElementWiseSubLayer>(dims, {x, getMean(x)});
-  Tensor* epsilon = half.MakeScalar(factor * factor * layer.epsilon);
-  // Keep the squares of x in the range of half precision.
-  half.ScaleForSquares(input, x, epsilon, getMean);
-
-  // Multiply by scale / sqrt(variance + epsilon), and add the offset.
-  Tensor* variance = getMean(half.Add<qir::SquareLayer>(dims, x));
-  variance = half.Add<qir::ElementWiseAddLayer>(onePerChannel, {variance, epsilon});
-  Tensor* scale = half.Add<qir::RSqrtLayer>(onePerChannel, variance);
-  scale = half.Add<qir::ElementWiseMulLayer>(onePerChannel, {scale, getParameter(kScale)});
-  x = half.Add<qir::ElementWiseMulLayer>(dims, {x, scale});
-  x = half.Add<qir::ElementWiseAddLayer>(dims, {x, getParameter(kOffset)});
-  FromHalfPrecision(half.builder, x, result);
+  // Multiply by scale / sqrt(variance + epsilon), which is a single number for each channel.
+  Tensor* factor = DivideScaleByDeviation(builder, layer.GetInput(kScale), difference, epsilon);
+  Tensor* result = builder.Multiply(difference, factor);
+  result = builder.Add(result, ToHalfPrecision(builder.graphBuilder, layer.GetInput(kOffset)));
+  builder.ConvertToResult(result, layer);
 }
 
 }  // namespace quiren::zuna

@@ -10,37 +10,42 @@ using qir::Tensor;
 
 namespace {
 
-// Replaces a padding layer by concatenations: along one axis after the other, the tensor is joined
-// with what is added on both sides. `makeSide` returns the tensor to add on one side, or nullptr if
-// there can't be one. Its parameters are the shape of that tensor, the tensor to pad, the axis, and
-// whether the side is in front.
+// Pads a tensor on both sides of an axis. `makeSide` returns the tensor to add on one side, or
+// nullptr if there can't be one. PadAxis then returns nullptr, too.
+template <typename F>
+Tensor* PadAxis(qir::GraphBuilder& builder, Tensor* tensor, uint32_t axis, uint32_t amountInFront,
+                uint32_t amountBehind, F makeSide) {
+  llvm::SmallVector<Tensor*, 3> parts{tensor};
+  for (bool isInFront : {true, false}) {
+    Shape side = tensor->shape;
+    side[axis] = isInFront ? amountInFront : amountBehind;
+    if (side[axis] == 0) continue;
+    Tensor* part = makeSide(builder, side, tensor, axis, isInFront);
+    if (!part) return nullptr;
+    parts.insert(isInFront ? parts.begin() : parts.end(), part);
+  }
+  return Concat(builder, parts, axis);
+}
+
+// Replaces a padding layer by concatenations, one for each padded axis. `makeSide` returns the
+// tensor to add on one side of an axis, or nullptr if there can't be one.
 template <typename F>
 void PadAxisByAxis(Rewriter& rewriter, const qir::PadBase& layer, F makeSide) {
   constexpr uint32_t kAmounts = 1;  // operand: two numbers for each axis, in front and behind
   const auto amounts = qir::GetConstantValues<int32_t>(layer.GetInput(kAmounts));
-  Tensor* tensor = layer.GetInput(0);
-  if (amounts.empty() || tensor->shape.IsDynamic()) return;
+  Tensor* const input = layer.GetInput(0);
+  if (amounts.empty() || input->shape.IsDynamic()) return;
 
   qir::GraphBuilder builder = rewriter.Builder();
-  for (uint32_t axis = 0; axis < tensor->shape.size(); ++axis) {
-    // Up to three parts: what is added in front, the tensor, and what is added behind.
-    llvm::SmallVector<Tensor*, 3> parts{tensor};
-    const uint32_t amountInFront = amounts[2 * axis], amountBehind = amounts[2 * axis + 1];
-    for (bool isInFront : {true, false}) {
-      const uint32_t amount = isInFront ? amountInFront : amountBehind;
-      if (amount == 0) continue;
-      Shape side = tensor->shape;
-      side[axis] = amount;
-      Tensor* part = makeSide(builder, side, tensor, axis, isInFront);
-      if (!part) return rewriter.Fail("there is nothing that it could pad with");
-      parts.insert(isInFront ? parts.begin() : parts.end(), part);
-    }
-    tensor = Concat(builder, parts, axis);
+  Tensor* padded = input;
+  for (uint32_t axis = 0; axis < input->shape.size(); ++axis) {
+    padded = PadAxis(builder, padded, axis, amounts[2 * axis], amounts[2 * axis + 1], makeSide);
+    if (!padded) return rewriter.Fail("there is nothing that it could pad with");
   }
-
-  // A layer that adds nothing becomes a copy. If it stayed as it is, there would be no command for
-  // it.
-  if (tensor == layer.GetInput(0)) builder.Create<qir::ReshapeLayer>(tensor->shape, tensor);
+  // The rewriter replaces the result of the padding layer by that of the last new layer. If no axis
+  // was padded, there is no new layer yet, so add one that copies the input.
+  const bool isUnpadded = padded == input;
+  if (isUnpadded) builder.Create<qir::ReshapeLayer>(input->shape, input);
 }
 
 }  // namespace
@@ -51,43 +56,47 @@ void RewritePad(Rewriter& rewriter, const qir::PadLayer& layer) {
   constexpr uint32_t kValue = 2;  // operand, which can be left out
   const Tensor* value = layer.GetInput(kValue);
   const qir::Constant* constant = AsConstant(value);
-  const bool hasValue = value && !value->IsInvalid();
-  if (hasValue && !constant) return;
+  const bool isLeftOut = !value || value->IsInvalid();
+  const bool isComputed = !isLeftOut && !constant;
+  if (isComputed) return;
 
-  // Both sides of all axes are filled with the same value.
-  const auto makeSide = [&](qir::GraphBuilder& builder, const Shape& side, Tensor* /*padded*/,
+  const auto fillSide = [&](qir::GraphBuilder& builder, const Shape& side, Tensor* /*padded*/,
                             uint32_t /*axis*/, bool /*isInFront*/) {
     if (constant) return ExpandConstant(builder.context, side, *constant);
+    // Types with a zero point store the number 0 as that.
     const int32_t storedZero = IsAsymmetric(side.type) ? side.GetZeroPoint() : 0;
     return builder.context.CreateFilledConstant(side, storedZero);
   };
-  PadAxisByAxis(rewriter, layer, makeSide);
+  PadAxisByAxis(rewriter, layer, fillSide);
 }
 
-// Pads with a mirror image of the rows and columns at the edge. Loads make it, since they can read
-// rows and columns backwards.
-void RewriteMirrorPad(Rewriter& rewriter, const qir::MirrorPadLayer& layer) {
-  // kReflect doesn't repeat the element at the edge: ABC becomes CBABCBA. kSymmetric does:
-  // CBAABCCBA.
-  const uint32_t skipped = layer.mode == qir::MirrorPadMode::kReflect ? 1 : 0;
-  const auto mirrorSide = [skipped](qir::GraphBuilder& builder, const Shape& side, Tensor* tensor,
-                                    uint32_t axis, bool isInFront) -> Tensor* {
-    // The load reads backwards from `start` on. In front, it ends with the first element of the
-    // tensor. Behind, it begins with the last one. For kReflect, it leaves out this element: in
-    // front of ABC, it begins with C and ends with B.
-    const uint32_t lastInFront = skipped + side[axis] - 1;
-    const uint32_t lastOfTensor = tensor->shape[axis] - 1;
-    const uint32_t start = isInFront ? lastInFront : lastOfTensor - skipped;
+// Returns the first element that a load reads to make one side of a mirrored axis. It reads
+// `sideExtent` elements backwards. For example, an axis ABC gets two elements on each side like
+// this:
+//   kReflect: CB ABC BA. In front, the load begins with C, and behind with B.
+//   kSymmetric: BA ABC CB. In front, it begins with B, and behind with C.
+static uint32_t FindMirrorStart(qir::MirrorPadMode mode, uint32_t extent, uint32_t sideExtent,
+                                bool isInFront) {
+  // kReflect doesn't repeat the element at the edge.
+  const uint32_t skipped = mode == qir::MirrorPadMode::kReflect ? 1 : 0;
+  const uint32_t lastElement = extent - 1;
+  return isInFront ? skipped + sideExtent - 1 : lastElement - skipped;
+}
 
-    // Loads count axes as if the tensor had four: missing ones are added in front.
-    const uint32_t axis4D = 4 - tensor->shape.GetRank() + axis;
-    if (axis4D == qir::Dimensions::H) {
-      return Load(builder, side, tensor, {.h = start}, MakeStrides(-1, 1));
+// Replaces a layer that pads with a mirror image of the rows and columns at the edge. Loads make
+// this image, by reading rows or columns backwards.
+void RewriteMirrorPad(Rewriter& rewriter, const qir::MirrorPadLayer& layer) {
+  const auto mirrorSide = [&layer](qir::GraphBuilder& builder, const Shape& side, Tensor* tensor,
+                                   uint32_t axis, bool isInFront) -> Tensor* {
+    const uint32_t start = FindMirrorStart(layer.mode, tensor->shape[axis], side[axis], isInFront);
+    switch (GetAxisIn4D(axis, tensor->shape.GetRank())) {
+      case qir::Dimensions::H:
+        return Load(builder, side, tensor, {.h = start}, MakeStrides(/*rows=*/-1, /*columns=*/1));
+      case qir::Dimensions::W:
+        return Load(builder, side, tensor, {.w = start}, MakeStrides(/*rows=*/1, /*columns=*/-1));
+      default:
+        return nullptr;  // loads can read neither the batch nor the channels backwards
     }
-    if (axis4D == qir::Dimensions::W) {
-      return Load(builder, side, tensor, {.w = start}, MakeStrides(1, -1));
-    }
-    return nullptr;  // loads can't read the batch or the channels backwards
   };
   PadAxisByAxis(rewriter, layer, mirrorSide);
 }

@@ -1,5 +1,6 @@
 #include "proprietary/backends/zuna/legalization/Pool.h"
 
+#include "common/Arithmetic.h"
 #include "compiler/CompilerOptions.h"
 #include "proprietary/backends/zuna/Requantization.h"
 #include "proprietary/backends/zuna/legalization/HalfPrecision.h"
@@ -13,86 +14,128 @@ using qir::Tensor;
 
 namespace {
 
-constexpr uint32_t kMaxWindow = 8;  // the largest height and width that the pooling engine takes
+// The largest height and width of a window, unless it covers the whole image.
+constexpr uint32_t kMaxWindow = 8;
 
-// Replaces a pool with a window of one pixel by a load of the pixels that it would copy. The load's
-// result has the element type `type`. Returns false for other windows.
-bool ReplaceByLoad(Rewriter& rewriter, const qir::Pool2DBase& layer, const Shape& type) {
-  if (layer.filterShape != kOne || layer.padding.IsNonZero()) return false;
+// Returns whether the pool computes each result from a single pixel. With a stride, it leaves out
+// pixels between them.
+bool HasSinglePixelWindow(const qir::Pool2DBase& layer) {
+  return layer.filterShape == kOne && !layer.padding.IsNonZero();
+}
+
+// Adds a load that copies the pixels which a pool with a window of one pixel would read. Returns
+// its result, which has the element type and the quantisation of `type`.
+Tensor* LoadPooledPixels(Rewriter& rewriter, const qir::Pool2DBase& layer, const Shape& type) {
   qir::GraphBuilder builder = rewriter.Builder();
-  Load(builder, WithDims(type, layer.GetOutput()->shape), layer.GetInput(0), {},
-       MakeStrides(layer.stride.height, layer.stride.width));
+  return Load(builder, WithDims(type, layer.GetOutput()->shape), layer.GetInput(0), {},
+              MakeStrides(layer.stride.height, layer.stride.width));
+}
+
+// Replaces a pool with a window of one pixel by a load of the pixels that it would copy. Returns
+// false for other windows.
+bool ReplaceByLoad(Rewriter& rewriter, const qir::Pool2DBase& layer) {
+  if (!HasSinglePixelWindow(layer)) return false;
+  LoadPooledPixels(rewriter, layer, layer.GetOutput()->shape);
   return true;
 }
-bool ReplaceByLoad(Rewriter& rewriter, const qir::Pool2DBase& layer) {
-  return ReplaceByLoad(rewriter, layer, layer.GetOutput()->shape);
-}
 
-// A chain of pools with small windows can replace a pool with a large one. Each pool of the chain
-// enlarges the window that they cover together. This struct says what the next pools must still
-// add, along one axis.
-struct RestOfWindow {
-  // The window and the padding of one pool in the chain.
-  struct SmallPool {
-    uint32_t window, before, after;
-  };
-  // Returns the next pool. Its window covers all remaining pixels, or as many as the accelerator
-  // allows. It takes as much of the padding as it can: less than the size of its window.
-  SmallPool TakeNextPool() {
-    const uint32_t covered = std::min(kMaxWindow - 1, pixels);
-    const SmallPool pool{covered + 1, std::min(covered, before), std::min(covered, after)};
-    pixels -= covered;
-    before -= pool.before;
-    after -= pool.after;
-    extent += pool.before + pool.after - covered;
-    return pool;
-  }
+// One axis (height or width) of a pool.
+struct PoolAxis {
+  // Returns the extent of the result if the stride is 1.
+  uint32_t GetResultExtent() const { return before + input + after - (window - 1); }
 
-  uint32_t extent;         // of the feature map, behind the pools so far
-  uint32_t pixels;         // by which the window must still grow
+  uint32_t input;          // extent of the feature map that it reads
+  uint32_t window;         // in pixels
   uint32_t before, after;  // padding on both sides
 };
 
-// Replaces a maximum or minimum over a large window, with a stride of 1, by a chain of pools with
-// smaller windows, since the accelerator only moves windows of up to 8 x 8 pixels. The maximum of a
-// large window is the maximum of the maxima in smaller windows.
-template <typename T>
-void SplitLargeWindow(Rewriter& rewriter, const T& layer) {
-  Tensor* image = layer.GetInput(0);
-  const Shape& result = layer.GetOutput()->shape;
+// Returns a chain of `count` pools with small windows, which together compute the maxima or minima
+// of a large one. A window of 3 pixels over the results of a window of 8, for example, covers 10.
+// All of them have a stride of 1.
+std::vector<PoolAxis> SplitWindow(const PoolAxis& large, uint32_t count) {
+  std::vector<PoolAxis> pools;
+  PoolAxis rest = large;
+  for (uint32_t i = 0; i < count; ++i) {
+    const uint32_t window = std::min(kMaxWindow, rest.window);
+    // The padding must be smaller than the window. The next pools add the rest of the padding.
+    const PoolAxis pool{.input = rest.input,
+                        .window = window,
+                        .before = std::min(window - 1, rest.before),
+                        .after = std::min(window - 1, rest.after)};
+    pools.push_back(pool);
+
+    rest.input = pool.GetResultExtent();
+    rest.window -= pool.window - 1;
+    rest.before -= pool.before;
+    rest.after -= pool.after;
+  }
+  return pools;
+}
+
+// A pool with a stride of 1.
+struct SmallPool {
+  template <typename T>
+  Tensor* AddTo(qir::GraphBuilder& builder, const Shape& result, Tensor* image) const {
+    const NNPadding padding{
+        .top = rows.before, .right = columns.after, .bottom = rows.after, .left = columns.before};
+    return Add<T>(builder, result, image, NNSize{columns.window, rows.window}, kOne, padding);
+  }
+
+  PoolAxis rows, columns;
+};
+// Returns a chain of pools with small windows that computes the same as the layer.
+std::vector<SmallPool> SplitWindows(const qir::Pool2DBase& layer) {
+  const Dimensions& image = layer.GetInput(0)->shape;
   const NNSize& window = layer.filterShape;
   const NNPadding& padding = layer.padding;
-  const bool isLarge = std::max(window.width, window.height) > kMaxWindow;
-  if (!isLarge || layer.stride != kOne || image->shape[Dimensions::H] == qir::kDynamic ||
-      image->shape[Dimensions::W] == qir::kDynamic) {
-    return;
-  }
+
+  // A pool with a window of 8 pixels covers 8, a chain of two covers 15, and one of three covers
+  // 22: each pool adds 7 to a single pixel.
+  const uint32_t count = DivideCeil(std::max(window.height, window.width) - 1, kMaxWindow - 1);
+  const std::vector<PoolAxis> rows =
+      SplitWindow({image[Dimensions::H], window.height, padding.top, padding.bottom}, count);
+  const std::vector<PoolAxis> columns =
+      SplitWindow({image[Dimensions::W], window.width, padding.left, padding.right}, count);
+  std::vector<SmallPool> pools;
+  for (uint32_t i = 0; i < count; ++i) pools.push_back({rows[i], columns[i]});
+  return pools;
+}
+
+// Returns whether the accelerator needs several pools to compute this maximum or minimum, and
+// SplitLargeWindow can add them.
+bool CanSplitLargeWindow(const qir::Pool2DBase& layer) {
+  const Dimensions &image = layer.GetInput(0)->shape, &result = layer.GetOutput()->shape;
+  const bool isLarge = std::max(layer.filterShape.width, layer.filterShape.height) > kMaxWindow;
+  const bool isDynamic =
+      image[Dimensions::H] == qir::kDynamic || image[Dimensions::W] == qir::kDynamic;
+  if (!isLarge || isDynamic || layer.stride != kOne) return false;
 
   // A window that covers the whole image doesn't move, and may be larger.
   const bool coversImage =
-      !padding.IsNonZero() && result[Dimensions::H] == 1 && result[Dimensions::W] == 1;
-  if (coversImage) return;
-
-  // Add pools until their windows together are as large as that of the layer. Beyond a first pixel,
-  // they must cover `window.height - 1` rows and `window.width - 1` columns more. TakeNextPool
-  // returns how many of these the next pool adds, and its padding.
-  RestOfWindow rows{image->shape[Dimensions::H], window.height - 1, padding.top, padding.bottom};
-  RestOfWindow columns{image->shape[Dimensions::W], window.width - 1, padding.left, padding.right};
-  qir::GraphBuilder builder = rewriter.Builder();
-  while (rows.pixels != 0 || columns.pixels != 0) {
-    const auto row = rows.TakeNextPool(), column = columns.TakeNextPool();
-    Shape pooled = result;
-    const bool isLastPool = rows.pixels == 0 && columns.pixels == 0;
-    if (!isLastPool) {
-      pooled[Dimensions::H] = rows.extent;
-      pooled[Dimensions::W] = columns.extent;
-    }
-    image = Add<T>(builder, pooled, image, NNSize{column.window, row.window}, kOne,
-                   NNPadding{row.before, column.after, row.after, column.before});
-  }
+      !layer.padding.IsNonZero() && result[Dimensions::H] == 1 && result[Dimensions::W] == 1;
+  return !coversImage;
 }
 
-// The windows of 8 pixels into which AverageInSteps cuts one axis of a feature map. Each is
+// Replaces a maximum or minimum over a large window by a chain of pools with smaller ones, since
+// the accelerator only moves windows of up to 8 x 8 pixels.
+template <typename T>
+void SplitLargeWindow(Rewriter& rewriter, const T& layer) {
+  if (!CanSplitLargeWindow(layer)) return;
+  const Shape& result = layer.GetOutput()->shape;
+  const std::vector<SmallPool> pools = SplitWindows(layer);
+  qir::GraphBuilder builder = rewriter.Builder();
+  Tensor* image = layer.GetInput(0);
+  for (size_t i = 0; i + 1 < pools.size(); ++i) {
+    // Each pool computes what the next one reads.
+    Shape pooled = result;
+    pooled[Dimensions::H] = pools[i + 1].rows.input;
+    pooled[Dimensions::W] = pools[i + 1].columns.input;
+    image = pools[i].AddTo<T>(builder, pooled, image);
+  }
+  pools.back().AddTo<T>(builder, result, image);
+}
+
+// The windows of up to 8 pixels into which AverageWindows cuts one axis of a feature map. Each is
 // averaged by itself. The last window can have fewer pixels, and then counts for less in the
 // average of all.
 struct AveragedWindows {
@@ -123,84 +166,105 @@ qir::Constant* MakeWeights(qir::Context& context, qir::DataType type, const Aver
   return WriteNumbers(context, {type, {1, rows.count, columns.count, 1}}, weights);
 }
 
-// Replaces the average of a large feature map by several pools, if the option "cascaded-pooling" is
-// given: averages small windows, and then their averages in turn, until one pixel is left. In half
-// precision, a single sum over so many pixels would lose digits.
-void AverageInSteps(Rewriter& rewriter, const qir::AvgPool2DLayer& layer) {
-  const auto given = rewriter.options.parsed.Get<uint32_t>("cascaded-pooling");
-  const Shape& result = layer.GetOutput()->shape;
-  Tensor* image = layer.GetInput(0);
-  if (!given || !IsFloat(result.type)) return;
-
-  // Only an average of the whole image is replaced, and only if the image is too large.
-  const bool hasOnePixel = result[Dimensions::H] == 1 && result[Dimensions::W] == 1;
-  const bool coversImage =
-      layer.filterShape == NNSize{image->shape[Dimensions::W], image->shape[Dimensions::H]};
-  if (!hasOnePixel || !coversImage) return;
-  const uint32_t maxExtent = std::max(*given, kMaxWindow);  // that a single pool may average
-  const auto isTooLarge = [&] {
-    return std::max(image->shape[Dimensions::H], image->shape[Dimensions::W]) > maxExtent;
-  };
-  if (!isTooLarge()) return;
-
-  qir::GraphBuilder builder = rewriter.Builder();
-  const auto average = [&](const Shape& to, const NNSize& window, const NNPadding& padding) {
-    return Add<qir::AvgPool2DLayer>(builder, to, image, window, window, padding);
-  };
-  // Average windows of up to 8 x 8 pixels, until a single pool can average their averages.
-  while (isTooLarge()) {
-    const AveragedWindows rows(image->shape[Dimensions::H]), columns(image->shape[Dimensions::W]);
-    Shape smaller = result;
-    smaller[Dimensions::H] = rows.count;
-    smaller[Dimensions::W] = columns.count;
-    image = average(smaller, {columns.window, rows.window},
-                    {.right = columns.padding, .bottom = rows.padding});
-    // The last windows can have fewer pixels than the others, so their averages count for less.
-    Tensor* weights = MakeWeights(builder.context, result.type, rows, columns);
-    image = Add<qir::ElementWiseMulLayer>(builder, smaller, {image, weights});
-  }
-
-  // Average what is left in a single pool.
-  if (image->shape[Dimensions::H] != 1 || image->shape[Dimensions::W] != 1) {
-    average(result, {image->shape[Dimensions::W], image->shape[Dimensions::H]}, {});
-  }
+// Cuts the image into windows of up to 8 x 8 pixels, and returns their averages as a smaller image,
+// which the caller averages in turn. The last windows can have fewer pixels, and must then count
+// for less, so each average is multiplied by a weight. `type` has the element type and the other
+// extents of the result.
+Tensor* AverageWindows(qir::GraphBuilder& builder, Tensor* image, const Shape& type) {
+  const AveragedWindows rows(image->shape[Dimensions::H]), columns(image->shape[Dimensions::W]);
+  Shape smaller = type;
+  smaller[Dimensions::H] = rows.count;
+  smaller[Dimensions::W] = columns.count;
+  const NNSize window{columns.window, rows.window};
+  // Padding fills up the last windows, but doesn't count for their averages.
+  Tensor* averages =
+      Add<qir::AvgPool2DLayer>(builder, smaller, image, window, /*stride=*/window,
+                               NNPadding{.right = columns.padding, .bottom = rows.padding});
+  Tensor* weights = MakeWeights(builder.context, type.type, rows, columns);
+  return Add<qir::ElementWiseMulLayer>(builder, smaller, {averages, weights});
 }
 
-// Replaces an average pool by a depthwise convolution with equal weights. The accelerator writes
-// the result of a pool with the scale of its input, which can be too coarse. A convolution can
-// write a finer scale.
-void AverageByConvolution(Rewriter& rewriter, const qir::AvgPool2DLayer& layer) {
-  const NNSize& window = layer.filterShape;
-  Tensor* input = layer.GetInput(0);
+// Returns whether the pool computes a single pixel, the average of the whole image.
+bool AveragesWholeImage(const qir::AvgPool2DLayer& layer) {
+  const Dimensions &image = layer.GetInput(0)->shape, &result = layer.GetOutput()->shape;
+  const bool hasOnePixel = result[Dimensions::H] == 1 && result[Dimensions::W] == 1;
+  return hasOnePixel && layer.filterShape == NNSize{image[Dimensions::W], image[Dimensions::H]};
+}
+
+// Returns whether the height or the width of the image is above `maxExtent`.
+bool IsLargerThan(const Dimensions& image, uint32_t maxExtent) {
+  return std::max(image[Dimensions::H], image[Dimensions::W]) > maxExtent;
+}
+
+// Replaces the average of a whole image of floats by several pools if it is higher or wider than
+// the option "cascaded-pooling" says. In half precision, a single sum over so many pixels would
+// lose digits.
+void AverageInSteps(Rewriter& rewriter, const qir::AvgPool2DLayer& layer) {
+  const auto givenMaxExtent = rewriter.options.parsed.Get<uint32_t>("cascaded-pooling");
+  const Shape& result = layer.GetOutput()->shape;
+  if (!givenMaxExtent || !IsFloat(result.type) || !AveragesWholeImage(layer)) return;
+
+  Tensor* image = layer.GetInput(0);
+  // Extents up to kMaxWindow don't need several pools, whatever the option says.
+  const uint32_t maxExtent = std::max(*givenMaxExtent, kMaxWindow);
+  if (!IsLargerThan(image->shape, maxExtent)) return;
   qir::GraphBuilder builder = rewriter.Builder();
+  while (IsLargerThan(image->shape, maxExtent)) image = AverageWindows(builder, image, result);
+
+  // Average what is left in a single pool.
+  const NNSize rest{image->shape[Dimensions::W], image->shape[Dimensions::H]};
+  if (rest == kOne) return;
+  Add<qir::AvgPool2DLayer>(builder, result, image, rest, /*stride=*/rest, NNPadding{});
+}
+
+// Returns the stride of the depthwise convolution by which AverageByConvolution replaces a pool.
+// Before ZUNA 3.0, it can't be more than 4.
+NNSize ChooseConvolutionStride(compiler::TargetId::Kind target, const qir::AvgPool2DLayer& layer) {
+  if (target >= compiler::TargetId::ZUNA_3_0) return layer.stride;
+
+  // A window that covers the whole image doesn't move.
+  const Dimensions& image = layer.GetInput(0)->shape;
+  if (layer.filterShape == NNSize{image[Dimensions::W], image[Dimensions::H]}) return kOne;
+
+  // HasSmallWindow only accepts strides up to 4, and 8. Along an axis where the pool has a stride
+  // of 8, the convolution has a stride of 4, and the caller leaves out every second average.
+  constexpr uint32_t kMaxStride = 4;
+  return {std::min(layer.stride.width, kMaxStride), std::min(layer.stride.height, kMaxStride)};
+}
+
+// Adds a depthwise convolution that computes the averages of the pool. A convolution can't always
+// have the stride of the pool. With a smaller `stride`, it computes further averages between those
+// of the pool, which the caller leaves out.
+Tensor* ConvolveAverages(qir::GraphBuilder& builder, const qir::AvgPool2DLayer& layer,
+                         const NNSize& stride) {
+  const auto& [width, height] = layer.filterShape;
+  const Shape& result = layer.GetOutput()->shape;
+  Tensor* image = layer.GetInput(0);
+  const Dimensions filter{1, height, width, image->shape[Dimensions::C]};
 
   // Each weight is stored as 1, with a scale of 1 / number of pixels.
-  const Shape weightType(input->shape.type,
-                         {1, window.height, window.width, input->shape[Dimensions::C]},
-                         1.0f / (window.height * window.width));
+  const Shape weightType(image->shape.type, filter, 1.0f / (height * width));
   Tensor* weights = builder.context.CreateFilledConstant(weightType, 1);
+  Tensor* bias = qir::MakeBiasTensor(builder.context, result, image, weights, nullptr);
+
+  Shape averages = result;
+  averages[Dimensions::H] = (image->shape[Dimensions::H] - height) / stride.height + 1;
+  averages[Dimensions::W] = (image->shape[Dimensions::W] - width) / stride.width + 1;
+  return Add<qir::DepthwiseConv2DLayer>(builder, averages, {image, weights, bias}, stride,
+                                        NNPadding{}, kOne);
+}
+
+// Replaces an average pool by a depthwise convolution with equal weights. It can write a finer
+// scale than that of the input, and a pool can't. HasSmallWindow must hold for the pool.
+void AverageByConvolution(Rewriter& rewriter, const qir::AvgPool2DLayer& layer) {
   const Shape& result = layer.GetOutput()->shape;
-  Tensor* bias = qir::MakeBiasTensor(builder.context, result, input, weights, nullptr);
+  const NNSize stride = ChooseConvolutionStride(rewriter.target, layer);
+  qir::GraphBuilder builder = rewriter.Builder();
+  Tensor* averages = ConvolveAverages(builder, layer, stride);
+  if (averages->shape.dims() == result.dims()) return;
 
-  // Before ZUNA 3.0, the stride of such a convolution can't be more than 4, nor more than its
-  // window. An average of the whole feature map doesn't need a stride. A stride of 8 becomes 4, and
-  // a load leaves out every second result afterwards.
-  NNSize stride = layer.stride;
-  if (rewriter.target < compiler::TargetId::ZUNA_3_0) {
-    if (window == NNSize{input->shape[Dimensions::W], input->shape[Dimensions::H]}) stride = kOne;
-    for (uint32_t* step : {&stride.width, &stride.height}) {
-      if (*step == 8) *step = 4;
-    }
-  }
-
-  // With a smaller stride than that of the pool, the convolution can have more results.
-  Shape convolved = result;
-  convolved[Dimensions::H] = (input->shape[Dimensions::H] - window.height) / stride.height + 1;
-  convolved[Dimensions::W] = (input->shape[Dimensions::W] - window.width) / stride.width + 1;
-  Tensor* means = Add<qir::DepthwiseConv2DLayer>(builder, convolved, {input, weights, bias}, stride,
-                                                 NNPadding{}, kOne);
-  if (convolved == result) return;
-  Load(builder, result, means, {},
+  // The pool has a larger stride, so take only some of the averages.
+  Load(builder, result, averages, {},
        MakeStrides(layer.stride.height / stride.height, layer.stride.width / stride.width));
 }
 
@@ -217,7 +281,7 @@ bool SplitLargeBatch(Rewriter& rewriter, const T& layer) {
 
 // Computes the pool in 16-bit integers with a finer scale, which hold averages more precisely, and
 // have as much room for positive as for negative numbers. Half precision would have fewer digits,
-// and the engine can't square such numbers, as L2 pools need.
+// and the engine can't square half-precision numbers, as an L2 pool must.
 void PoolIn16Bits(Rewriter& rewriter, const qir::Layer& layer) {
   constexpr int kStepsPerInputStep = 128;
   const float step = layer.GetInput(0)->shape.GetScale() / kStepsPerInputStep;
@@ -229,35 +293,48 @@ void PoolIn16Bits(Rewriter& rewriter, const qir::Layer& layer) {
   builder.Create<qir::RequantizeLayer>(result, builder.Insert(std::move(copy))->GetOutput());
 }
 
-// Replaces a 3-D pool, which the accelerator lacks, by two 2-D pools of kind T. The first pools
-// each slice of the volume over height and width. The second pools over the depth.
+// The axes of a volume, which a 3-D pool reads.
+enum VolumeAxis : uint32_t { kBatch, kDepth, kHeight, kWidth, kChannels };
+
+// Adds a pool of kind T over height and width of each slice of the volume. The slices are treated
+// as images of a batch.
+template <typename T>
+Tensor* PoolSlices(qir::GraphBuilder& builder, const qir::Pool3DBase& layer) {
+  const Shape &volume = layer.GetInput(0)->shape, &result = layer.GetOutput()->shape;
+  const NNSize3D &window = layer.filterShape, &stride = layer.stride;
+  const NNPadding3D& padding = layer.padding;
+  const uint32_t batch = volume[kBatch], channels = volume[kChannels];
+  const uint32_t slices = batch == qir::kDynamic ? qir::kDynamic : batch * volume[kDepth];
+  Tensor* images =
+      Reshape(builder, layer.GetInput(0), {slices, volume[kHeight], volume[kWidth], channels});
+  const Dimensions pooled{slices, result[kHeight], result[kWidth], channels};
+  return Add<T>(builder, WithDims(volume, pooled), images, NNSize{window.width, window.height},
+                NNSize{stride.width, stride.height},
+                NNPadding{padding.top, padding.right, padding.bottom, padding.left});
+}
+
+// Adds a pool of kind T over the depth. For that, the depth becomes the height of an image, and all
+// pixels of a slice become its width.
+template <typename T>
+Tensor* PoolDepth(qir::GraphBuilder& builder, const qir::Pool3DBase& layer, Tensor* slices) {
+  const Shape &volume = layer.GetInput(0)->shape, &result = layer.GetOutput()->shape;
+  const uint32_t batch = volume[kBatch], channels = volume[kChannels];
+  const uint32_t pixels = result[kHeight] * result[kWidth];
+  Tensor* image = Reshape(builder, slices, {batch, volume[kDepth], pixels, channels});
+  const Dimensions pooled{batch, result[kDepth], pixels, channels};
+  return Add<T>(builder, WithDims(result, pooled), image, NNSize{1, layer.filterShape.depth},
+                NNSize{1, layer.stride.depth},
+                NNPadding{.top = layer.padding.front, .bottom = layer.padding.back});
+}
+
+// Replaces a 3-D pool, which the accelerator lacks, by two 2-D pools of kind T.
 template <typename T>
 void PoolVolume(Rewriter& rewriter, const qir::Pool3DBase& layer) {
   // The first of the two pools would round its averages to the scale of the input.
   if (AveragesBeyondInput(layer)) return PoolIn16Bits(rewriter, layer);
-  const Shape &volume = layer.GetInput(0)->shape, &result = layer.GetOutput()->shape;
-  const auto& [depth, height, width] = layer.filterShape;
-  const NNSize3D& stride = layer.stride;
-  const NNPadding3D& padding = layer.padding;
-
-  // The extents of a volume are (batch, depth, height, width, channels).
-  const uint32_t batch = volume[0], channels = volume[4];
-  const uint32_t slices = batch == qir::kDynamic ? batch : batch * volume[1];
-  const uint32_t pixels = result[2] * result[3];  // of each slice, after the first pool
-
-  // The slices of all volumes become a batch of images.
   qir::GraphBuilder builder = rewriter.Builder();
-  Tensor* tensor = Reshape(builder, layer.GetInput(0), {slices, volume[2], volume[3], channels});
-  tensor = Add<T>(builder, WithDims(volume, {slices, result[2], result[3], channels}), tensor,
-                  NNSize{width, height}, NNSize{stride.width, stride.height},
-                  NNPadding{padding.top, padding.right, padding.bottom, padding.left});
-
-  // The depth becomes the height, and all pixels of a slice become the width.
-  tensor = Reshape(builder, tensor, {batch, volume[1], pixels, channels});
-  tensor = Add<T>(builder, WithDims(result, {batch, result[1], pixels, channels}), tensor,
-                  NNSize{1, depth}, NNSize{1, stride.depth},
-                  NNPadding{padding.front, 0, padding.back, 0});
-  Reshape(builder, tensor, result);
+  Tensor* slices = PoolSlices<T>(builder, layer);
+  Reshape(builder, PoolDepth<T>(builder, layer, slices), layer.GetOutput()->shape);
 }
 
 }  // namespace
@@ -277,22 +354,25 @@ void RewriteMinPool2D(Rewriter& rewriter, const qir::MinPool2DLayer& layer) {
   SplitLargeWindow(rewriter, layer);
 }
 
-// Rewrites an L2 pool, which computes the root of the mean of squares. With a window of one pixel,
-// that is the absolute value, so a load of the pixels and an AbsLayer replace the pool. If there
-// are no negative numbers, the load is enough.
+// Replaces an L2 pool with a window of one pixel by a load of the pixels that it reads. If these
+// can be negative, an AbsLayer follows, since the root of a number's square is its absolute value.
+static void LoadAbsolutePixels(Rewriter& rewriter, const qir::L2Pool2DLayer& layer) {
+  const Shape &input = layer.GetInput(0)->shape, &result = layer.GetOutput()->shape;
+  const bool canBeNegative = !IsUnsignedInteger(input.type) || input.GetZeroPoint() != 0;
+  if (!canBeNegative) {
+    LoadPooledPixels(rewriter, layer, result);
+    return;
+  }
+  Tensor* pixels = LoadPooledPixels(rewriter, layer, input);
+  rewriter.Builder().Create<qir::AbsLayer>(result, pixels);
+}
+
+// Rewrites a pool that computes the root of the mean of squares.
 void RewriteL2Pool2D(Rewriter& rewriter, const qir::L2Pool2DLayer& layer) {
   if (SplitLargeBatch(rewriter, layer)) return;
-  const Shape &input = layer.GetInput(0)->shape, &result = layer.GetOutput()->shape;
-
-  // With signs, the load keeps the type of the input, and the AbsLayer writes that of the result.
-  const bool hasSigns = !IsUnsignedInteger(input.type) || input.GetZeroPoint() != 0;
-  if (!ReplaceByLoad(rewriter, layer, hasSigns ? input : result)) {
-    // No load can replace the pool. If its input has 8 bits, and that type can't hold the results,
-    // compute it in 16 bits.
-    if (AveragesBeyondInput(layer)) PoolIn16Bits(rewriter, layer);
-  } else if (hasSigns) {
-    rewriter.Builder().Create<qir::AbsLayer>(result, rewriter.expansion->layers.back().GetOutput());
-  }
+  if (HasSinglePixelWindow(layer)) return LoadAbsolutePixels(rewriter, layer);
+  // If the type of an 8-bit input can't hold the results, compute them in 16 bits.
+  if (AveragesBeyondInput(layer)) PoolIn16Bits(rewriter, layer);
 }
 
 void RewriteAvgPool3D(Rewriter& rewriter, const qir::AvgPool3DLayer& layer) {

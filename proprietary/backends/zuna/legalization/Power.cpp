@@ -14,33 +14,28 @@ namespace {
 
 // Returns the integer that a constant exponent holds. Returns std::nullopt if the network computes
 // the exponent, or if it has several elements, is no integer, or is too large.
-std::optional<float> GetIntegerExponent(const Tensor* tensor) {
+std::optional<int32_t> GetIntegerExponent(const Tensor* tensor) {
   const qir::Constant* constant = AsConstant(tensor);
-  const auto exponents = constant ? ReadNumbers(*constant) : std::nullopt;
-  if (!exponents || exponents->size() != 1) return std::nullopt;
+  const auto numbers = constant ? ReadNumbers(*constant) : std::nullopt;
+  if (!numbers || numbers->size() != 1) return std::nullopt;
 
-  // A quantised exponent can be slightly off the integer that is meant.
-  constexpr float kTolerance = 1e-3f;
-  constexpr int kExponentEnd = 1 << 16;
-  const float exponent = std::round((*exponents)[0]);
-  const bool isInteger = std::abs(exponent - (*exponents)[0]) < kTolerance;
-  if (!isInteger || !(std::abs(exponent) < kExponentEnd)) return std::nullopt;
-  return exponent;
+  const float exponent = numbers->front(), rounded = std::round(exponent);
+  constexpr float kTolerance = 1e-3f;  // a quantised exponent can be slightly off its integer
+  const bool isInteger = std::abs(rounded - exponent) < kTolerance;
+  constexpr float kMaxExponent = 65535;  // a larger one would be replaced by too many layers
+  if (!isInteger || std::abs(rounded) > kMaxExponent) return std::nullopt;
+  return static_cast<int32_t>(rounded);
 }
 
-// Adds layers that compute base^exponent, and returns their result: `base` itself for an exponent
-// of 1, and nullptr for 0. Multiplies the powers base^1, base^2, base^4, ... whose bits are set in
-// the exponent.
+// Adds layers that compute base^exponent, and returns their result, or `base` itself for an
+// exponent of 1. The bits of the exponent say which powers to multiply: base^5 is base^4 * base^1.
 Tensor* MultiplyPower(qir::GraphBuilder& builder, const qir::Shape& result, Tensor* base,
                       uint32_t exponent) {
-  Tensor* product = nullptr;
-  Tensor* power = base;
+  Tensor *product = nullptr, *power = base;
   for (uint32_t bits = exponent; bits != 0; bits >>= 1) {
     const bool isBitSet = bits & 1;
-    if (isBitSet && product) {
-      product = Add<qir::ElementWiseMulLayer>(builder, result, {product, power});
-    } else if (isBitSet) {
-      product = power;
+    if (isBitSet) {
+      product = product ? Add<qir::ElementWiseMulLayer>(builder, result, {product, power}) : power;
     }
     const bool needsNextPower = bits > 1;
     if (needsNextPower) power = Add<qir::SquareLayer>(builder, result, power);
@@ -48,41 +43,57 @@ Tensor* MultiplyPower(qir::GraphBuilder& builder, const qir::Shape& result, Tens
   return product;
 }
 
+// Returns whether base^exponent is too imprecise if it is computed in integers of the type `base`.
+bool IsImpreciseInIntegers(const qir::Shape& base, int32_t exponent) {
+  // If a power needs several layers, each of them rounds its result.
+  const bool needsSeveralLayers = exponent > 2 || exponent < -1;
+  // For 16-bit numbers, the accelerator interpolates between the reciprocals in a table.
+  const bool hasCoarseReciprocal = exponent < 0 && GetDataTypeSize(base.type) == 2;
+  return needsSeveralLayers || hasCoarseReciprocal;
+}
+
+// Adds a layer that only copies `tensor`, or converts it if `result` has another quantisation.
+void CopyOrConvert(qir::GraphBuilder& builder, Tensor* tensor, const qir::Shape& result) {
+  if (HasSameQuantization(tensor->shape, result)) {
+    builder.Create<qir::ReshapeLayer>(result, tensor);
+  } else {
+    builder.Create<qir::RequantizeLayer>(result, tensor);
+  }
+}
+
+// Adds layers that compute base^exponent. The last of them has the shape `result`.
+void AddPower(qir::GraphBuilder& builder, const qir::Shape& result, Tensor* base,
+              int32_t exponent) {
+  if (exponent == 0) {
+    // The result is 1. It must come from a layer, so this one copies a constant.
+    builder.Create<qir::ReshapeLayer>(result, WriteNumbers(builder.context, result, 1.0f));
+  } else if (exponent == 1) {
+    CopyOrConvert(builder, base, result);
+  } else {
+    Tensor* product = MultiplyPower(builder, result, base, std::abs(exponent));
+    if (exponent < 0) builder.Create<qir::RecipLayer>(result, product);
+  }
+}
+
 }  // namespace
 
-// Replaces a power, for which the accelerator has no command, by multiplications, and by a
-// reciprocal if the exponent is negative. The exponent must be a constant integer. Other powers
-// stay as they are.
+// Replaces a power by multiplications, and by a reciprocal if the exponent is negative, since the
+// accelerator has no command for powers. Keeps a power whose exponent isn't a constant integer.
 void RewritePow(Rewriter& rewriter, const qir::PowLayer& layer) {
   enum Operand : uint32_t { kBase, kExponent };
   Tensor* base = layer.GetInput(kBase);
   const qir::Shape& result = layer.GetOutput()->shape;
-  const auto integerExponent = GetIntegerExponent(layer.GetInput(kExponent));
-  if (!integerExponent || base->shape.dims() != result.dims()) return;
-  const float exponent = *integerExponent;
+  const std::optional<int32_t> exponent = GetIntegerExponent(layer.GetInput(kExponent));
+  const bool needsBroadcast = base->shape.dims() != result.dims();
+  if (!exponent || needsBroadcast) return;
 
-  // Several multiplications are too imprecise for quantised numbers. So are reciprocals of 16-bit
-  // numbers, which the accelerator reads from a table.
-  const bool needsSeveralLayers = exponent > 2 || exponent < -1;
-  const bool hasCoarseReciprocal = exponent < 0 && GetDataTypeSize(base->shape.type) == 2;
-  const bool isImprecise = needsSeveralLayers || hasCoarseReciprocal;
+  // If the power would be too imprecise in integers, it is converted to half precision, and
+  // rewritten after that. ComputeInHalfPrecision returns false if there are no integers to convert.
+  const bool isImprecise = IsImpreciseInIntegers(base->shape, *exponent);
   if (isImprecise && ComputeInHalfPrecision(rewriter, layer)) return;
 
-  // Leave out the exponent's sign at first. For 0 and 1, MultiplyPower adds no layer, so a reshape
-  // or a conversion must give the result.
   qir::GraphBuilder builder = rewriter.Builder();
-  Tensor* product = MultiplyPower(builder, result, base, static_cast<uint32_t>(std::abs(exponent)));
-  if (exponent < 0) {
-    builder.Create<qir::RecipLayer>(result, product);
-  } else if (!product) {  // base^0
-    builder.Create<qir::ReshapeLayer>(result, WriteNumbers(builder.context, result, 1.0f));
-  } else if (product == base) {  // base^1
-    if (HasSameQuantization(product->shape, result)) {
-      builder.Create<qir::ReshapeLayer>(result, product);
-    } else {
-      builder.Create<qir::RequantizeLayer>(result, product);
-    }
-  }
+  AddPower(builder, result, base, *exponent);
 }
 
 }  // namespace quiren::zuna

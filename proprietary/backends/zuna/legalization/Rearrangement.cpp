@@ -1,5 +1,7 @@
 #include "proprietary/backends/zuna/legalization/Rearrangement.h"
 
+#include <set>
+
 #include "qir/LayerQueries.h"
 
 namespace quiren::zuna {
@@ -36,15 +38,13 @@ void LoadResults(Rewriter& rewriter, const qir::Layer& layer, uint32_t axis, boo
   if (rank > 4) return rewriter.Fail(fmt::format("Unsupported rank: {}", rank));
 
   GraphBuilder builder = rewriter.Builder();
-  // Where the next result begins. Loads have four axes, the last of which are those of the operand.
-  std::array<uint32_t, 4> offset = {};
+  uint32_t begin = 0;  // of the next result
   for (const qir::OpResult& result : layer.GetOutputs()) {
     Shape part = input->shape;
     part[axis] = keepsAxis ? result.shape[axis] : 1;
-    Tensor* loaded = Load(builder, part, input, {offset[0], offset[1], offset[2], offset[3]});
+    Tensor* loaded = Load(builder, part, input, GetPositionOnAxis(axis, rank, begin));
     rewriter.expansion->results.push_back(Reshape(builder, loaded, result.shape));
-    const size_t axis4D = 4 - rank + axis;
-    offset[axis4D] += part[axis];
+    begin += part[axis];
   }
 }
 
@@ -56,6 +56,12 @@ Tensor* Concat(GraphBuilder& builder, llvm::ArrayRef<Tensor*> tensors, uint32_t 
   result[axis] = 0;
   for (const Tensor* tensor : tensors) result[axis] += tensor->shape[axis];
   return Add<qir::ConcatLayer>(builder, result, tensors, axis);
+}
+
+NNTesseract GetPositionOnAxis(uint32_t axis, uint32_t rank, uint32_t index) {
+  std::array<uint32_t, 4> position = {};
+  position[GetAxisIn4D(axis, rank)] = index;
+  return {position[0], position[1], position[2], position[3]};
 }
 
 // Returns the tensor repeated `count` times along the axis.
@@ -77,91 +83,126 @@ uint32_t CountPositions(uint32_t extent, uint32_t begin, uint32_t step) {
   return (extent - begin - 1) / step + 1;
 }
 
-// Small images are interleaved to a large one: in each block of `height` x `width` pixels, the
-// first pixel is from the first small image, and so on. Returns which small image has the pixel at
-// `row` and `column` of the large one, and where. As the batch has several large images, there are
-// `batch` small images for each position in a block.
-NNTesseract FindInSmallImages(uint32_t row, uint32_t column, uint32_t height, uint32_t width,
-                              uint32_t batch) {
-  const uint32_t positionInBlock = row % height * width + column % width;
-  return {.n = positionInBlock * batch, .h = row / height, .w = column / width};
+// How a BatchToSpaceLayer interleaves small images to a large one, and crops it. The large image
+// consists of blocks, which have a pixel from each small image.
+struct Interleaving {
+  uint32_t blockHeight, blockWidth;
+  uint32_t top, left;  // how many rows and columns are cropped there
+};
+// Returns the size of the blocks, and how much is cropped at the top and on the left. The extents
+// of the result tell how much is cropped on the other sides. Returns std::nullopt if the operands
+// of the layer aren't constants, or a crop is negative.
+std::optional<Interleaving> GetInterleaving(const qir::BatchToSpaceLayer& layer) {
+  enum Operand : uint32_t { kInput, kBlock, kCrops };
+  const auto block = GetConstantValues<int32_t>(layer.GetInput(kBlock));  // height, width
+  // Top, bottom, left, right.
+  const auto crops = GetConstantValues<int32_t>(layer.GetInput(kCrops));
+  if (block.empty() || crops.empty()) return std::nullopt;
+  if (llvm::any_of(crops, [](int32_t crop) { return crop < 0; })) return std::nullopt;
+  return Interleaving{.blockHeight = uint32_t(block[0]),
+                      .blockWidth = uint32_t(block[1]),
+                      .top = uint32_t(crops[0]),
+                      .left = uint32_t(crops[2])};
+}
+
+// Returns where in the batch of small images a pixel of a large image comes from. The batch begins
+// with the first small image of each large image. The second small image of each follows, and so
+// on.
+NNTesseract FindInSmallImages(const Interleaving& interleaving, const NNTesseract& pixel,
+                              uint32_t largeImages) {
+  const auto [blockHeight, blockWidth, top, left] = interleaving;
+  const uint32_t row = top + pixel.h, column = left + pixel.w;  // before cropping
+  const uint32_t smallImage = row % blockHeight * blockWidth + column % blockWidth;
+  return {
+      .n = smallImage * largeImages + pixel.n, .h = row / blockHeight, .w = column / blockWidth};
+}
+
+// Returns the pixels from which LoadFromSmallImages should begin to load. The batch is cut into
+// groups of up to `maxBatch` images. For each group, there is one pixel for each position in a
+// block.
+std::vector<NNTesseract> GetFirstPixels(const Interleaving& interleaving, const Dimensions& result,
+                                        uint32_t maxBatch) {
+  std::vector<NNTesseract> pixels;
+  for (uint32_t n = 0; n < result[Dimensions::N]; n += maxBatch) {
+    for (uint32_t y = 0; y < std::min(interleaving.blockHeight, result[Dimensions::H]); ++y) {
+      for (uint32_t x = 0; x < std::min(interleaving.blockWidth, result[Dimensions::W]); ++x) {
+        pixels.push_back({.n = n, .h = y, .w = x});
+      }
+    }
+  }
+  return pixels;
+}
+
+// Loads every `blockHeight`-th row and `blockWidth`-th column of the result, from the pixel `first`
+// on, for up to `maxBatch` images. In each image, all these pixels come from the same small image.
+Tensor* LoadFromSmallImages(GraphBuilder& builder, const qir::BatchToSpaceLayer& layer,
+                            const Interleaving& interleaving, const NNTesseract& first,
+                            uint32_t maxBatch) {
+  const Shape& result = layer.GetOutput()->shape;
+  Shape part = result;
+  part[Dimensions::N] = std::min(maxBatch, result[Dimensions::N] - first.n);
+  part[Dimensions::H] = CountPositions(result[Dimensions::H], first.h, interleaving.blockHeight);
+  part[Dimensions::W] = CountPositions(result[Dimensions::W], first.w, interleaving.blockWidth);
+  return Load(builder, part, layer.GetInput(0),
+              FindInSmallImages(interleaving, first, result[Dimensions::N]));
 }
 
 }  // namespace
 
 // Replaces a layer that interleaves small images to a large one, and crops it, by loads and a
 // store. With blocks of 2 x 2 pixels, for example, each of four small images has every second row
-// and column of the large one. The loads copy the small images without the cropped pixels, and the
-// store interleaves them.
+// and column of the large one.
 void RewriteBatchToSpace(Rewriter& rewriter, const qir::BatchToSpaceLayer& layer) {
-  enum Operand : uint32_t { kInput, kBlock, kCrops };
-  const auto block = GetConstantValues<int32_t>(layer.GetInput(kBlock));
-  const auto crops =
-      GetConstantValues<int32_t>(layer.GetInput(kCrops));  // top, bottom, left, right
+  const std::optional<Interleaving> interleaving = GetInterleaving(layer);
   const Shape& result = layer.GetOutput()->shape;
-  if (block.empty() || crops.empty() || result.IsDynamic()) return;
-  if (llvm::any_of(crops, [](int32_t crop) { return crop < 0; })) return;
-  const uint32_t height = block[0], width = block[1], top = crops[0], left = crops[2];
-
-  // A load can only copy up to `maxBatch` images at once.
-  const uint32_t maxBatch = GetMaxBatch(rewriter.target);
+  if (!interleaving || result.IsDynamic()) return;
+  const uint32_t maxBatch = GetMaxBatch(rewriter.target);  // of a single command
   GraphBuilder builder = rewriter.Builder();
   std::vector<StoredPart> parts;
-  for (uint32_t n = 0; n < result[Dimensions::N]; n += maxBatch) {
-    for (uint32_t y = 0; y < std::min(height, result[Dimensions::H]); ++y) {
-      for (uint32_t x = 0; x < std::min(width, result[Dimensions::W]); ++x) {
-        // Make the rows y, y + height, ... and the columns x, x + width, ... of the result.
-        Shape part = result;
-        part[Dimensions::N] = std::min(maxBatch, result[Dimensions::N] - n);
-        part[Dimensions::H] = CountPositions(result[Dimensions::H], y, height);
-        part[Dimensions::W] = CountPositions(result[Dimensions::W], x, width);
-        // All of them are in the same small image. Before cropping, the first one was at top + y
-        // and left + x.
-        NNTesseract source =
-            FindInSmallImages(top + y, left + x, height, width, result[Dimensions::N]);
-        source.n += n;
-        Tensor* loaded = Load(builder, part, layer.GetInput(kInput), source);
-        parts.push_back({loaded, {.n = n, .h = y, .w = x}});
-      }
-    }
+  for (const NNTesseract& first : GetFirstPixels(*interleaving, result, maxBatch)) {
+    // Load the pixels that have the same position in their blocks as `first`. In each large image,
+    // they all come from the same small image.
+    parts.push_back({LoadFromSmallImages(builder, layer, *interleaving, first, maxBatch), first});
   }
-  Store(builder, result, parts, MakeStrides(height, width));
+  Store(builder, result, parts, MakeStrides(interleaving->blockHeight, interleaving->blockWidth));
 }
 
-// Replaces a layer that pads an image, and takes it apart into smaller ones, by loads and a
-// concatenation to a batch. With blocks of 2 x 2 pixels, for example, there are four small images,
-// each of which has every second row and column. A load copies these rows and columns.
+// Returns the image with rows and columns of zeros around it. `padding` says how many there are at
+// the top, at the bottom, on the left and on the right.
+static Tensor* PadImage(GraphBuilder& builder, Tensor* image, llvm::ArrayRef<int32_t> padding) {
+  if (llvm::all_of(padding, [](int32_t amount) { return amount == 0; })) return image;
+  Shape padded = image->shape;
+  padded[Dimensions::H] += padding[0] + padding[1];
+  padded[Dimensions::W] += padding[2] + padding[3];
+  // A PadLayer has two numbers for each of the axes N, H, W and C.
+  const int32_t paddings[] = {0, 0, padding[0], padding[1], padding[2], padding[3], 0, 0};
+  Constant* constant =
+      builder.context.CreateConstant<int32_t>({qir::DataType::Int32, {4, 2}}, paddings);
+  return Add<qir::PadLayer>(builder, padded, {image, constant});
+}
+
+// Replaces a SpaceToBatchLayer by loads and a concatenation, and adds a PadLayer if the image needs
+// padding. A SpaceToBatchLayer takes an image apart into a batch of smaller ones. With blocks of 2
+// x 2 pixels, for example, there are four small images, each of which has every second row and
+// column.
 void RewriteSpaceToBatch(Rewriter& rewriter, const qir::SpaceToBatchLayer& layer) {
   enum Operand : uint32_t { kInput, kBlock, kPadding };
   const auto block = GetConstantValues<int32_t>(layer.GetInput(kBlock));  // height, width
-  // Top, bottom, left, right.
   const auto padding = GetConstantValues<int32_t>(layer.GetInput(kPadding));
   const Shape& result = layer.GetOutput()->shape;
   if (block.empty() || padding.empty() || result.IsDynamic()) return;
 
   GraphBuilder builder = rewriter.Builder();
-  Tensor* image = layer.GetInput(kInput);
-  if (llvm::any_of(padding, [](int32_t amount) { return amount != 0; })) {
-    Shape padded = image->shape;
-    padded[Dimensions::H] += padding[0] + padding[1];
-    padded[Dimensions::W] += padding[2] + padding[3];
-    // A PadLayer has two numbers for each of the axes N, H, W and C.
-    const int32_t paddings[] = {0, 0, padding[0], padding[1], padding[2], padding[3], 0, 0};
-    Constant* constant =
-        builder.context.CreateConstant<int32_t>({qir::DataType::Int32, {4, 2}}, paddings);
-    image = Add<qir::PadLayer>(builder, padded, {image, constant});
-  }
-
-  // Each position in a block gives a small image.
+  Tensor* image = PadImage(builder, layer.GetInput(kInput), padding);
   Shape part = result;
   part[Dimensions::N] = image->shape[Dimensions::N];
   builder.Create<qir::ConcatLayer>(
       result, LoadBlockPositions(builder, part, image, block[0], block[1]), /*axis=*/0u);
 }
 
-// Replaces a layer that turns pixels into channels by loads and a concatenation. With blocks of 2 x
-// 2 pixels, for example, four pixels become one, which has the channels of all four. There is a
-// load for each position in a block.
+// Replaces a SpaceToDepthLayer, which turns pixels into channels, by loads and a concatenation.
+// With blocks of 2 x 2 pixels, for example, four pixels become one, which has the channels of all
+// four. There is a load for each position in a block.
 void RewriteSpaceToDepth(Rewriter& rewriter, const qir::SpaceToDepthLayer& layer) {
   const Shape& result = layer.GetOutput()->shape;
   const uint32_t block = layer.blockSize;
@@ -172,39 +213,41 @@ void RewriteSpaceToDepth(Rewriter& rewriter, const qir::SpaceToDepthLayer& layer
       result, LoadBlockPositions(builder, part, layer.GetInput(0), block, block), /*axis=*/3u);
 }
 
-// Replaces a layer that turns channels into pixels by loads, which copy a part of the channels, and
-// a store, which interleaves them. With blocks of 2 x 2 pixels, for example, each pixel becomes
-// four, which share its channels.
-//
-// The accelerator has a command for some of these layers, which stay as they are. But if the result
-// has a single channel, the command writes a layout that no other command can read, so it is only
-// used for results of the network.
-void RewriteDepthToSpace(Rewriter& rewriter, const qir::DepthToSpaceLayer& layer) {
+// Returns whether the accelerator's own command can compute the layer. For a result with a single
+// channel, the command writes a layout that no other command can read. So it can't be used if
+// another command reads such a result.
+static bool HasUsableCommand(const Rewriter& rewriter, const qir::DepthToSpaceLayer& layer) {
   const Tensor* output = layer.GetOutput();
-  const Shape& result = output->shape;
   const bool isReadByCommands = llvm::any_of(
       output->uses, [](const qir::InputLink& use) { return !use.user->Is<qir::OutputLayer>(); });
-  const bool hasReadableLayout = result.Back() != 1 || !isReadByCommands;
-  if (hasReadableLayout && rewriter.questions.supportsDepthToSpace(layer)) return;
+  const bool hasReadableLayout = output->shape.Back() != 1 || !isReadByCommands;
+  return hasReadableLayout && rewriter.questions.supportsDepthToSpace(layer);
+}
 
-  // Each position in a block gets its part of the channels.
+// Replaces a DepthToSpaceLayer, which turns channels into pixels, by loads and a store. With blocks
+// of 2 x 2 pixels, for example, each pixel becomes four, which share its channels.
+void RewriteDepthToSpace(Rewriter& rewriter, const qir::DepthToSpaceLayer& layer) {
+  if (HasUsableCommand(rewriter, layer)) return;
   Tensor* image = layer.GetInput(0);
-  const uint32_t block = layer.blockSize;
-  GraphBuilder builder = rewriter.Builder();
+  const Shape& result = layer.GetOutput()->shape;
+  const uint32_t block = layer.blockSize, channels = result[Dimensions::C];
   Shape part = image->shape;
-  part[Dimensions::C] = result[Dimensions::C];
+  part[Dimensions::C] = channels;
+
+  // Each position in a block of the result gets its part of the image's channels.
+  GraphBuilder builder = rewriter.Builder();
   std::vector<StoredPart> parts;
   for (uint32_t y = 0; y < block; ++y) {
     for (uint32_t x = 0; x < block; ++x) {
-      const NNTesseract offset{.c = (y * block + x) * result[Dimensions::C]};
-      parts.push_back({Load(builder, part, image, offset), {.h = y, .w = x}});
+      const uint32_t firstChannel = (y * block + x) * channels;
+      parts.push_back({Load(builder, part, image, {.c = firstChannel}), {.h = y, .w = x}});
     }
   }
   Store(builder, result, parts, MakeStrides(block, block));
 }
 
-// Replaces a layer that stacks its operands along a new axis by a concatenation. For that, each
-// operand is reshaped, and gets a single element along the new axis.
+// Replaces a PackLayer, which stacks its operands along a new axis, by a concatenation. For that,
+// each operand is reshaped, and gets a single element along the new axis.
 void RewritePack(Rewriter& rewriter, const qir::PackLayer& layer) {
   const Shape& result = layer.GetOutput()->shape;
   Dimensions part = result;
@@ -215,51 +258,42 @@ void RewritePack(Rewriter& rewriter, const qir::PackLayer& layer) {
   builder.Create<qir::ConcatLayer>(result, parts, layer.axis);
 }
 
-// Replaces a layer that reverses the order of rows or columns by a load, which can read them
+// Replaces a ReverseLayer, which reverses the order of rows or columns, by a load that reads them
 // backwards. The accelerator can't reverse other axes.
 void RewriteReverse(Rewriter& rewriter, const qir::ReverseLayer& layer) {
   constexpr uint32_t kAxes = 1;  // operand
   const auto axes = GetConstantValues<int32_t>(layer.GetInput(kAxes));
-  Tensor* input = layer.GetInput(0);
   const Shape& result = layer.GetOutput()->shape;
   const int32_t rank = result.GetRank();
   if (axes.empty() || result.IsDynamic() || rank > 4) return;
 
-  // The load begins with the last row or column. An NNMultiplier has other names than what it
-  // counts: `width` counts rows, and `channel` columns.
+  std::set<int32_t> axes4D;
+  for (int32_t axis : axes) axes4D.insert(GetAxisIn4D(axis, rank));
+  const bool reversesRows = axes4D.erase(Dimensions::H) != 0;
+  const bool reversesColumns = axes4D.erase(Dimensions::W) != 0;
+  if (!axes4D.empty()) return rewriter.Fail("it reverses more than rows and columns");
+
+  // Along a reversed axis, begin with the last row or column, and go backwards.
   const Dimensions dims = NormalizeTo4D(result);
-  NNTesseract begin;
-  NNMultiplier strides;
-  for (int32_t axis : axes) {
-    // Loads count axes as if the tensor had four: missing ones are added in front.
-    const int32_t axis4D = axis < 0 ? axis + 4 : axis + 4 - rank;
-    switch (axis4D) {
-      case Dimensions::H:
-        begin.h = dims[Dimensions::H] - 1;
-        strides.width = -1;
-        break;
-      case Dimensions::W:
-        begin.w = dims[Dimensions::W] - 1;
-        strides.channel = -1;
-        break;
-      default:
-        return rewriter.Fail("it reverses more than rows and columns");
-    }
-  }
+  const NNTesseract begin{.h = reversesRows ? dims[Dimensions::H] - 1 : 0,
+                          .w = reversesColumns ? dims[Dimensions::W] - 1 : 0};
+  const NNMultiplier strides = MakeStrides(reversesRows ? -1 : 1, reversesColumns ? -1 : 1);
   GraphBuilder builder = rewriter.Builder();
-  input = Reshape(builder, input, dims);
+  Tensor* input = Reshape(builder, layer.GetInput(0), dims);
   Reshape(builder, Load(builder, WithDims(result, dims), input, begin, strides), result);
 }
 
-// Replaces a layer that copies a part of a tensor by a load.
+// Replaces a SliceLayer, which copies a part of a tensor, by a load.
 void RewriteSlice(Rewriter& rewriter, const qir::SliceLayer& layer) {
   const auto begin = GetConstantValues<int32_t>(layer.GetInput(1));
   if (begin.empty()) return;
   if (begin.size() > 4) return rewriter.Fail(fmt::format("Unsupported rank: {}", begin.size()));
 
-  // Loads have four axes, the last of which are those of the operand.
+  // Loads have four axes. The operand can have fewer, and the load begins at 0 along the others.
   uint32_t offset[4] = {};
-  llvm::copy(begin, std::end(offset) - begin.size());
+  for (size_t axis = 0; axis < begin.size(); ++axis) {
+    offset[GetAxisIn4D(axis, begin.size())] = begin[axis];
+  }
   GraphBuilder builder = rewriter.Builder();
   Load(builder, layer.GetOutput()->shape, layer.GetInput(0),
        {offset[0], offset[1], offset[2], offset[3]});
@@ -272,7 +306,7 @@ void RewriteUnpack(Rewriter& rewriter, const qir::UnpackLayer& layer) {
   LoadResults(rewriter, layer, layer.axis, /*keepsAxis=*/false);
 }
 
-// Replaces a layer that repeats a tensor along its axes by concatenations.
+// Replaces a TileLayer, which repeats a tensor along its axes, by concatenations.
 void RewriteTile(Rewriter& rewriter, const qir::TileLayer& layer) {
   constexpr uint32_t kMultiples = 1;  // operand: how often the tensor is repeated along each axis
   const auto multiples = GetConstantValues<int32_t>(layer.GetInput(kMultiples));
@@ -288,9 +322,9 @@ void RewriteTile(Rewriter& rewriter, const qir::TileLayer& layer) {
   if (tensor == layer.GetInput(0)) builder.Create<qir::ReshapeLayer>(tensor->shape, tensor);
 }
 
-// Returns every `stride`-th channel of an image, `channels` in all. Loads can't skip channels, but
-// columns. So this makes the channels columns first, of an image with a single channel. Its rows
-// are the pixels.
+// Returns every `stride`-th channel of an image, `channels` in all. Loads can skip columns, but not
+// channels. So this reshapes the image first: each pixel becomes a row, and each of its channels a
+// column.
 static Tensor* TakeEveryNthChannel(GraphBuilder& builder, Tensor* image, uint32_t channels,
                                    int32_t stride) {
   const Dimensions& dims = image->shape;
@@ -300,48 +334,116 @@ static Tensor* TakeEveryNthChannel(GraphBuilder& builder, Tensor* image, uint32_
               MakeStrides(1, stride));
 }
 
-// Replaces a layer that copies a part of a tensor, with strides, by loads. Loads can skip rows and
-// columns, but not channels.
+// Returns the strides of a load that reads every strides[i]-th element along axis i, but always all
+// channels. An NNMultiplier counts rows by `width`, the batch by `height`, and columns by
+// `channel`.
+static NNMultiplier MakeLoadStrides(const std::array<int32_t, 4>& strides) {
+  return {.width = strides[Dimensions::H],
+          .height = strides[Dimensions::N],
+          .channel = strides[Dimensions::W]};
+}
+
+namespace {
+
+// Where a slice begins, and its strides, along each of four axes.
+struct Slice {
+  std::array<uint32_t, 4> begin = {};
+  std::array<int32_t, 4> strides = {1, 1, 1, 1};
+};
+// Returns the slice of a tensor that can have fewer than four axes. These are the last of the four.
+// Along the missing ones in front, the slice begins at 0, with a stride of 1.
+Slice MakeSlice(llvm::ArrayRef<int32_t> begin, llvm::ArrayRef<int32_t> strides) {
+  Slice slice;
+  llvm::copy(begin, slice.begin.end() - begin.size());
+  llvm::copy(strides, slice.strides.end() - begin.size());
+  return slice;
+}
+
+}  // namespace
+
+// Returns the elements of a slice of `source`, which has the type `result`. Loads can skip rows and
+// columns, but not channels. So this first loads all channels from the first to the last one that
+// is needed. If it then leaves out channels, the returned tensor has other extents than `result`.
+static Tensor* LoadSlice(GraphBuilder& builder, const Shape& result, Tensor* source,
+                         const Slice& slice) {
+  const uint32_t channels = result[Dimensions::C];
+  const int32_t channelStride = slice.strides[Dimensions::C];
+  const bool skipsChannels = channels > 1 && channelStride != 1;
+  Shape part = result;
+  if (skipsChannels) part[Dimensions::C] = (channels - 1) * channelStride + 1;
+
+  const auto [n, h, w, c] = slice.begin;
+  Tensor* loaded = Load(builder, part, source, {n, h, w, c}, MakeLoadStrides(slice.strides));
+  return skipsChannels ? TakeEveryNthChannel(builder, loaded, channels, channelStride) : loaded;
+}
+
+// Replaces a StridedSliceLayer, which copies a part of a tensor and can leave out elements, by
+// loads.
 void RewriteStridedSlice(Rewriter& rewriter, const qir::StridedSliceLayer& layer) {
   enum Operand : uint32_t { kInput, kBegin, kStrides };
   const auto begin = GetConstantValues<int32_t>(layer.GetInput(kBegin));
   const auto strides = GetConstantValues<int32_t>(layer.GetInput(kStrides));
   const Shape& result = layer.GetOutput()->shape;
-  const size_t rank = begin.size();
   if (begin.empty() || strides.empty() || result.IsDynamic()) return;
-  if (rank > 4) return rewriter.Fail(fmt::format("Unsupported rank: {}", rank));
+  if (begin.size() > 4) return rewriter.Fail(fmt::format("Unsupported rank: {}", begin.size()));
 
-  // Begin and stride along each of four axes, the last of which are those of the operand.
-  uint32_t begin4D[4] = {};
-  int32_t strides4D[4] = {1, 1, 1, 1};
-  llvm::copy(begin, std::end(begin4D) - rank);
-  llvm::copy(strides, std::end(strides4D) - rank);
-
-  // Load the rows and columns, with all channels from the first to the last one that is needed.
+  const Slice slice = MakeSlice(begin, strides);
   GraphBuilder builder = rewriter.Builder();
   Tensor* source = layer.GetInput(kInput);
   source = Reshape(builder, source, NormalizeTo4D(source->shape));
-  Shape part = NormalizeTypeTo4D(result);
-  const uint32_t channels = part[Dimensions::C];
-  const int32_t channelStride = strides4D[Dimensions::C];
-  const bool skipsChannels = channels > 1 && channelStride != 1;
-  if (skipsChannels) {
-    if (channelStride < 1) return rewriter.Fail("it takes channels backwards");
-    part[Dimensions::C] = (channels - 1) * channelStride + 1;
-  }
+  const Shape result4D = NormalizeTypeTo4D(result);
 
-  // An NNMultiplier has the strides of rows, batch and columns, in this order.
-  source = Load(builder, part, source, {begin4D[0], begin4D[1], begin4D[2], begin4D[3]},
-                {strides4D[Dimensions::H], strides4D[Dimensions::N], strides4D[Dimensions::W]});
-
-  if (skipsChannels) source = TakeEveryNthChannel(builder, source, channels, channelStride);
-  Reshape(builder, source, result);
+  // Loads can read rows and columns backwards, but not channels.
+  const bool isBackwards = slice.strides[Dimensions::C] < 1;
+  const bool takesSeveralChannels = result4D[Dimensions::C] > 1;
+  if (takesSeveralChannels && isBackwards) return rewriter.Fail("it takes channels backwards");
+  Reshape(builder, LoadSlice(builder, result4D, source, slice), result);
 }
 
-// Replaces a transpose that moves the batch by up to two that don't, since the accelerator can only
-// transpose height, width and channels. Before the first one, a reshape makes the batch a part of
-// the height, and joins other axes. The first transpose brings the axis to the front with which the
-// result begins. If the other axes aren't in order then, the second one sorts them.
+// A transpose that brings an axis of a tensor to the front, before the batch. The accelerator can't
+// move the first axis. So a reshape before the transpose puts an axis with a single element there,
+// and a reshape after the transpose removes this axis.
+struct TransposeToFront {
+  Dimensions dimsBefore;         // the extents that the source gets before the transpose
+  std::array<int32_t, 4> order;  // of the transpose: its axis i is axis order[i] of the source
+  Dimensions dimsAfter;          // the extents of the moved tensor, with all axes apart again
+  std::array<int32_t, 4> axes;   // axis i of the moved tensor is axis axes[i] of the source
+};
+// Returns how to bring the height, the width or the channels of a tensor to the front. In the
+// comments, NH stands for an axis that joins N and H, for example.
+static TransposeToFront BringToFront(int32_t axis, const Dimensions& dims) {
+  const uint32_t n = dims[0], h = dims[1], w = dims[2], c = dims[3];
+  switch (axis) {
+    case Dimensions::H:  // (1, N, H, WC) becomes (1, H, N, WC), which is (H, N, W, C)
+      return {{1, n, h, w * c}, {0, 2, 1, 3}, {h, n, w, c}, {1, 0, 2, 3}};
+    case Dimensions::W:  // (1, NH, W, C) becomes (1, W, NH, C), which is (W, N, H, C)
+      return {{1, n * h, w, c}, {0, 2, 1, 3}, {w, n, h, c}, {2, 0, 1, 3}};
+    default:  // (1, N, HW, C) becomes (1, C, N, HW), which is (C, N, H, W)
+      return {{1, n, h * w, c}, {0, 3, 1, 2}, {c, n, h, w}, {3, 0, 1, 2}};
+  }
+}
+
+// Adds the transpose that `toFront` describes, and the reshapes around it. Returns the result.
+static Tensor* AddTransposeToFront(GraphBuilder& builder, Tensor* source,
+                                   const TransposeToFront& toFront) {
+  Tensor* moved = Reshape(builder, source, toFront.dimsBefore);
+  moved = Transpose(builder, moved, toFront.order);
+  return Reshape(builder, moved, toFront.dimsAfter);
+}
+
+// Returns the order of the transpose that turns a tensor with the axes `from` into one with the
+// axes `to`. For each axis of `to`, that is its position in `from`: {0, 2, 3, 1} from WNHC to WHCN.
+static std::array<int32_t, 4> FindOrderBetween(const std::array<int32_t, 4>& from,
+                                               llvm::ArrayRef<int32_t> to) {
+  std::array<int32_t, 4> order;
+  for (size_t i = 0; i < 4; ++i) order[i] = llvm::find(from, to[i]) - from.begin();
+  return order;
+}
+
+// Replaces a transpose that moves the batch, since the accelerator can only transpose height, width
+// and channels. A first transpose brings one axis to the front: the one that comes first in the
+// result. If the other axes aren't in order then, a second transpose sorts them. From NHWC to WHCN,
+// for example, the first transpose makes WNHC, and the second one WHCN.
 void RewriteTranspose(Rewriter& rewriter, const qir::TransposeLayer& layer) {
   constexpr uint32_t kOrder = 1;  // operand: which axis of the source each axis of the result is
   const auto order = GetConstantValues<int32_t>(layer.GetInput(kOrder));
@@ -349,28 +451,11 @@ void RewriteTranspose(Rewriter& rewriter, const qir::TransposeLayer& layer) {
   if (order.size() < 4 || order[0] == 0 || source->shape.IsDynamic()) return;
   if (order.size() > 4) return rewriter.Fail("Unexpected permutation in Transpose");
 
-  const Dimensions& dims = source->shape;
-  const uint32_t n = dims[0], h = dims[1], w = dims[2], c = dims[3];
-  // How the first transpose brings the height, the width or the channels of the source to the
-  // front.
-  const struct {
-    Dimensions before;               // the extents of the reshaped source
-    std::array<int32_t, 4> order;    // of its axes in the result
-    Dimensions after;                // the extents of the result, with all axes apart again
-    std::array<int32_t, 4> sources;  // which axis of the source each axis of `after` is
-  } firstTransposes[] = {{{1, n, h, w * c}, {0, 2, 1, 3}, {h, n, w, c}, {1, 0, 2, 3}},
-                         {{1, n * h, w, c}, {0, 2, 1, 3}, {w, n, h, c}, {2, 0, 1, 3}},
-                         {{1, n, h * w, c}, {0, 3, 1, 2}, {c, n, h, w}, {3, 0, 1, 2}}};
-  const auto& first = firstTransposes[order[0] - 1];
+  const TransposeToFront toFront = BringToFront(order[0], source->shape);
   GraphBuilder builder = rewriter.Builder();
-  Tensor* moved = Transpose(builder, Reshape(builder, source, first.before), first.order);
-  moved = Reshape(builder, moved, first.after);
+  Tensor* moved = AddTransposeToFront(builder, source, toFront);
 
-  // Find where each axis of the wanted result lies after the first transpose.
-  std::array<int32_t, 4> secondOrder;
-  for (size_t i = 0; i < 4; ++i) {
-    secondOrder[i] = llvm::find(first.sources, order[i]) - first.sources.begin();
-  }
+  const std::array<int32_t, 4> secondOrder = FindOrderBetween(toFront.axes, order);
   if (!llvm::is_sorted(secondOrder)) Transpose(builder, moved, secondOrder);
 }
 

@@ -15,6 +15,10 @@ qir::Tensor* Concat(qir::GraphBuilder& builder, llvm::ArrayRef<qir::Tensor*> ten
 qir::Tensor* TileAlongAxis(qir::GraphBuilder& builder, qir::Tensor* tensor, uint32_t axis,
                            uint32_t count);
 
+// Returns the position of element `index` along `axis` of a tensor with `rank` axes. Loads count
+// positions along four axes, the last of which are those of the tensor.
+NNTesseract GetPositionOnAxis(uint32_t axis, uint32_t rank, uint32_t index);
+
 void RewriteBatchToSpace(Rewriter& rewriter, const qir::BatchToSpaceLayer& layer);
 void RewriteDepthToSpace(Rewriter& rewriter, const qir::DepthToSpaceLayer& layer);
 void RewritePack(Rewriter& rewriter, const qir::PackLayer& layer);

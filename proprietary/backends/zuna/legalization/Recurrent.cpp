@@ -1,7 +1,7 @@
 #include "proprietary/backends/zuna/legalization/Recurrent.h"
 
+#include <algorithm>
 #include <cmath>
-#include <cstring>
 
 namespace quiren::zuna {
 
@@ -34,95 +34,184 @@ constexpr float kGateScale = 0x1p-12f, kActivationScale = 0x1p-15f;
 enum Gate : uint32_t { kInputGate, kCellGate, kForgetGate, kOutputGate };
 constexpr uint32_t kOperandOrder[kGates] = {0, 2, 1, 3};
 
-// Returns the operands of all gates, the first of which is operand number `first` of the layer. An
-// entry is nullptr if the operand isn't a constant with these extents and the element type and
-// quantisation of `type`: such operands couldn't be joined to one constant.
-std::array<const Constant*, kGates> GetGates(const qir::Layer& layer, uint32_t first,
-                                             const Dimensions& dims, const Shape& type) {
-  std::array<const Constant*, kGates> gates = {};
-  for (uint32_t i = 0; i < kGates; ++i) {
-    const Constant* gate = AsConstant(layer.GetInput(first + kOperandOrder[i]));
-    if (gate && gate->data && gate->shape == WithDims(type, dims)) gates[i] = gate;
+// The extents of the operands of an LSTM cell.
+struct CellSizes {
+  uint32_t batch, inputs, cells;
+  uint32_t outputs = kGates * cells;           // one for each cell and gate
+  uint32_t weightsPerOutput = inputs + cells;  // for the input, and for the previous output
+};
+CellSizes GetSizes(const qir::QLSTMLayer& layer) {
+  const Shape& input = layer.GetInput(kInput)->shape;
+  return {
+      .batch = input[0], .inputs = input.Back(), .cells = layer.GetInput(kBiases)->shape.Back()};
+}
+
+// A constant operand of each gate, such as its biases.
+using ConstantOfGates = std::array<const Constant*, kGates>;
+
+// Returns an operand of each gate, such as its biases. That of the first gate is operand number
+// `first` of the layer. Returns std::nullopt unless all are constants with the extents `dims` and
+// the element type and quantisation of `type`: only then can they be joined to one constant.
+std::optional<ConstantOfGates> GetConstantOfGates(const qir::Layer& layer, uint32_t first,
+                                                  const Dimensions& dims, const Shape& type) {
+  ConstantOfGates constants = {};
+  for (uint32_t gate = 0; gate < kGates; ++gate) {
+    const Constant* constant = AsConstant(layer.GetInput(first + kOperandOrder[gate]));
+    if (!constant || !constant->data || constant->shape != WithDims(type, dims)) {
+      return std::nullopt;
+    }
+    constants[gate] = constant;
   }
-  return gates;
+  return constants;
+}
+
+// The weights and biases of each gate.
+struct GateOperands {
+  ConstantOfGates inputWeights, recurrentWeights, biases;
+};
+// Returns the weights and biases of each gate. Returns std::nullopt if one of them isn't constant,
+// or has another type or other extents than those of the other gates.
+std::optional<GateOperands> GetGateOperands(const qir::QLSTMLayer& layer, const CellSizes& sizes) {
+  const uint32_t inputs = sizes.inputs, cells = sizes.cells;
+  const Shape& weightType = layer.GetInput(kInputWeights)->shape;
+  const Shape& biasType = layer.GetInput(kBiases)->shape;
+  const auto inputWeights = GetConstantOfGates(layer, kInputWeights, {cells, inputs}, weightType);
+  const auto recurrentWeights =
+      GetConstantOfGates(layer, kRecurrentWeights, {cells, cells}, weightType);
+  const auto biases = GetConstantOfGates(layer, kBiases, {cells}, biasType);
+  if (!inputWeights || !recurrentWeights || !biases) return std::nullopt;
+  return GateOperands{*inputWeights, *recurrentWeights, *biases};
+}
+
+// Joins the weights of all gates, which have 8 bits, to those of a single fully connected layer. It
+// has an output for each cell of the first gate, then for each cell of the second one, and so on.
+Constant* JoinWeights(qir::Context& context, const GateOperands& operands, const CellSizes& sizes,
+                      const Shape& type) {
+  auto weights = context.AllocateArray<uint8_t>(size_t{sizes.outputs} * sizes.weightsPerOutput);
+  uint8_t* to = weights.data();
+  for (uint32_t gate = 0; gate < kGates; ++gate) {
+    const auto* forInput = static_cast<const uint8_t*>(operands.inputWeights[gate]->data);
+    const auto* recurrent = static_cast<const uint8_t*>(operands.recurrentWeights[gate]->data);
+    for (uint32_t cell = 0; cell < sizes.cells; ++cell) {
+      to = std::copy_n(forInput + size_t{cell} * sizes.inputs, sizes.inputs, to);
+      to = std::copy_n(recurrent + size_t{cell} * sizes.cells, sizes.cells, to);
+    }
+  }
+  return context.CreateConstant(WithDims(type, {sizes.outputs, sizes.weightsPerOutput}),
+                                weights.data());
+}
+
+// Joins the biases of all gates, in the order of the outputs of JoinWeights.
+Constant* JoinBiases(qir::Context& context, const GateOperands& operands, const CellSizes& sizes,
+                     const Shape& type) {
+  auto biases = context.AllocateArray<int32_t>(sizes.outputs);
+  int32_t* to = biases.data();
+  for (const Constant* gate : operands.biases) {
+    to = std::copy_n(static_cast<const int32_t*>(gate->data), sizes.cells, to);
+  }
+  return context.CreateConstant(WithDims(type, {sizes.outputs}), biases.data());
+}
+
+// Returns the scale with which the fully connected layer can write the gates. That is kGateScale,
+// except on ZUNA 1.5 and 1.7 if the bias has that scale or a larger one: there, the scale of a
+// result must be larger than that of the bias.
+float ChooseScaleOfGates(compiler::TargetId::Kind target, float biasScale) {
+  const bool needsLargerScale = target < compiler::TargetId::ZUNA_2_0 && biasScale >= kGateScale;
+  return needsLargerScale ? std::nextafter(biasScale, INFINITY) : kGateScale;
+}
+
+// Returns the input of the cells and their previous output side by side, like their weights.
+Tensor* JoinInputs(qir::GraphBuilder& builder, const qir::QLSTMLayer& layer,
+                   const CellSizes& sizes) {
+  Tensor* input = layer.GetInput(kInput);
+  const Shape result = WithDims(input->shape, {sizes.batch, sizes.weightsPerOutput});
+  input = Reshape(builder, input, {sizes.batch, sizes.inputs});
+  Tensor* previousOutput =
+      Reshape(builder, layer.GetInput(kPreviousOutput), {sizes.batch, sizes.cells});
+  return Add<qir::ConcatLayer>(builder, result, {input, previousOutput}, /*axis=*/1u);
+}
+
+// Adds a fully connected layer that computes all gates from the input and the previous output of
+// the cells. Returns its result, which has the scale kGateScale.
+Tensor* ComputeGates(Rewriter& rewriter, const qir::QLSTMLayer& layer, const CellSizes& sizes,
+                     const GateOperands& operands) {
+  const Shape& weightType = layer.GetInput(kInputWeights)->shape;
+  const Shape& biasType = layer.GetInput(kBiases)->shape;
+  qir::GraphBuilder builder = rewriter.Builder();
+  Tensor* x = JoinInputs(builder, layer, sizes);
+  Tensor* weights = JoinWeights(builder.context, operands, sizes, weightType);
+  Tensor* bias = JoinBiases(builder.context, operands, sizes, biasType);
+
+  // On ZUNA 1.5 and 1.7, a fully connected layer can only write a larger scale than that of its
+  // bias. If kGateScale isn't larger, the layer writes another scale, and its result is converted.
+  const float writtenScale = ChooseScaleOfGates(rewriter.target, biasType.GetScale());
+  const Dimensions dims{sizes.batch, sizes.outputs};
+  Tensor* gates = Add<qir::FullyConnectedLayer>(
+      builder, {DataType::Int16Symmetric, dims, writtenScale}, {x, weights, bias});
+  if (writtenScale == kGateScale) return gates;
+  return Add<qir::RequantizeLayer>(builder, {DataType::Int16Symmetric, dims, kGateScale}, gates);
+}
+
+// Adds the activation T of one gate, and returns its result: a number from -1 to 1 for each cell.
+// `type` is the type of the result.
+template <typename T>
+Tensor* ActivateGate(qir::GraphBuilder& builder, Tensor* gates, Gate gate, const Shape& type) {
+  const uint32_t cells = type.Back();
+  return Add<T>(builder, type, SliceChannels(builder, gates, gate * cells, cells));
+}
+
+// Returns the new state of the cells, in the type `stateType`:
+//   input gate * candidate + forget gate * old state
+Tensor* ComputeState(qir::GraphBuilder& builder, Tensor* gates, Tensor* oldState,
+                     const Shape& activationType, const Shape& stateType) {
+  // This product lies between -1 and 1, like the results of activations, and gets their type.
+  Tensor* candidate = ActivateGate<qir::TanhLayer>(builder, gates, kCellGate, activationType);
+  Tensor* inputGate = ActivateGate<qir::SigmoidLayer>(builder, gates, kInputGate, activationType);
+  Tensor* newPart = Add<qir::ElementWiseMulLayer>(builder, activationType, {inputGate, candidate});
+
+  Tensor* forgetGate = ActivateGate<qir::SigmoidLayer>(builder, gates, kForgetGate, activationType);
+  oldState = Reshape(builder, oldState, activationType.dims());
+  Tensor* keptPart = Add<qir::ElementWiseMulLayer>(builder, stateType, {forgetGate, oldState});
+
+  // Add both parts in the type of the state.
+  newPart = Add<qir::RequantizeLayer>(builder, stateType, newPart);
+  return Add<qir::ElementWiseAddLayer>(builder, stateType, {newPart, keptPart});
+}
+
+// Returns the new output of the cells, in the type `activation`:
+//   output gate * tanh(state)
+Tensor* ComputeOutput(qir::GraphBuilder& builder, Tensor* gates, Tensor* state,
+                      const Shape& activation) {
+  // The tanh reads the state with the scale that the gates also have before their activation.
+  const Shape beforeActivation(DataType::Int16Symmetric, activation, kGateScale);
+  state = Add<qir::RequantizeLayer>(builder, beforeActivation, state);
+  Tensor* limitedState = Add<qir::TanhLayer>(builder, activation, state);
+  Tensor* outputGate = ActivateGate<qir::SigmoidLayer>(builder, gates, kOutputGate, activation);
+  return Add<qir::ElementWiseMulLayer>(builder, activation, {limitedState, outputGate});
 }
 
 }  // namespace
 
 // Replaces one time step of an LSTM cell, with 8-bit weights and a 16-bit state, by layers that the
-// accelerator has commands for. The gates of the cell decide how much of the old state it keeps,
-// how much it adds, and how much it puts out.
+// accelerator has commands for.
 void RewriteQLSTM(Rewriter& rewriter, const qir::QLSTMLayer& layer) {
-  Tensor *input = layer.GetInput(kInput), *cellState = layer.GetInput(kCellState),
-         *previousOutput = layer.GetInput(kPreviousOutput);
-  const Shape &weightType = layer.GetInput(kInputWeights)->shape,
-              &biasType = layer.GetInput(kBiases)->shape;
-  const uint32_t batch = input->shape[0], inputs = input->shape.Back(), cells = biasType.Back();
-  const auto inputWeights = GetGates(layer, kInputWeights, {cells, inputs}, weightType);
-  const auto recurrentWeights = GetGates(layer, kRecurrentWeights, {cells, cells}, weightType);
-  const auto biases = GetGates(layer, kBiases, {cells}, biasType);
-  for (const auto& gates : {inputWeights, recurrentWeights, biases}) {
-    if (llvm::is_contained(gates, nullptr)) return rewriter.Fail("its gates aren't alike");
-  }
+  const CellSizes sizes = GetSizes(layer);
+  const std::optional<GateOperands> operands = GetGateOperands(layer, sizes);
+  if (!operands) return rewriter.Fail("its gates aren't alike");
+  Tensor* gates = ComputeGates(rewriter, layer, sizes, *operands);
 
-  // Join the weights of all gates. There is a row for each cell of each gate, with the weights of
-  // the input, then those of the previous output.
-  const uint32_t columns = inputs + cells, rows = kGates * cells;
+  // Compute the new state and the output of the cells from the gates. Both are matrices at first.
+  // At the end, they get the extents of the layer's results, which can have four axes.
+  const Dimensions matrix{sizes.batch, sizes.cells};
+  const Shape activationType(DataType::Int16Symmetric, matrix, kActivationScale);
+  const Shape &stateType = layer.GetOutput(0)->shape, &outputType = layer.GetOutput(1)->shape;
   qir::GraphBuilder builder = rewriter.Builder();
-  auto weights = builder.context.AllocateArray<uint8_t>(size_t{rows} * columns);
-  auto bias = builder.context.AllocateArray<int32_t>(rows);
-  for (uint32_t row = 0; row < rows; ++row) {
-    const uint32_t gate = row / cells, cell = row % cells;
-    uint8_t* to = &weights[size_t{row} * columns];
-    const auto copy = [&](const Constant* from, uint32_t count) {
-      std::memcpy(to, static_cast<const uint8_t*>(from->data) + size_t{cell} * count, count);
-      to += count;
-    };
-    copy(inputWeights[gate], inputs);
-    copy(recurrentWeights[gate], cells);
-    bias[row] = static_cast<const int32_t*>(biases[gate]->data)[cell];
-  }
-
-  // Compute all gates. On ZUNA 1.5 and 1.7, the scale of the result must be larger than that of the
-  // bias.
-  const float biasScale = biasType.GetScale();
-  const bool needsRoom = rewriter.target < compiler::TargetId::ZUNA_2_0 && biasScale >= kGateScale;
-  const float scale = needsRoom ? std::nextafter(biasScale, INFINITY) : kGateScale;
-  const Shape gatesType(DataType::Int16Symmetric, {batch, rows}, kGateScale);
-  const Dimensions dims{batch, cells};
-  Tensor* x = Add<qir::ConcatLayer>(
-      builder, WithDims(input->shape, {batch, columns}),
-      {Reshape(builder, input, {batch, inputs}), Reshape(builder, previousOutput, dims)},
-      /*axis=*/1u);
-  Tensor* gates = Add<qir::FullyConnectedLayer>(
-      builder, {gatesType.type, gatesType, scale},
-      {x, builder.context.CreateConstant(WithDims(weightType, {rows, columns}), weights.data()),
-       builder.context.CreateConstant(WithDims(biasType, {rows}), bias.data())});
-  if (needsRoom) gates = Add<qir::RequantizeLayer>(builder, gatesType, gates);
-
-  // New state = input gate * candidate + forget gate * old state.
-  const Shape activation(DataType::Int16Symmetric, dims, kActivationScale);
-  const Shape stateType = WithDims(layer.GetOutput(0)->shape, dims);
-  const auto sigmoid = [&](Gate gate) {
-    return Add<qir::SigmoidLayer>(builder, activation,
-                                  SliceChannels(builder, gates, gate * cells, cells));
-  };
-  Tensor* candidate = Add<qir::TanhLayer>(builder, activation,
-                                          SliceChannels(builder, gates, kCellGate * cells, cells));
-  Tensor* added =
-      Add<qir::ElementWiseMulLayer>(builder, activation, {sigmoid(kInputGate), candidate});
-  Tensor* kept = Add<qir::ElementWiseMulLayer>(
-      builder, stateType, {sigmoid(kForgetGate), Reshape(builder, cellState, dims)});
-  Tensor* state = Add<qir::ElementWiseAddLayer>(
-      builder, stateType, {Add<qir::RequantizeLayer>(builder, stateType, added), kept});
-
-  // Output = output gate * tanh(new state).
-  Tensor* output = Add<qir::TanhLayer>(
-      builder, activation, Add<qir::RequantizeLayer>(builder, WithDims(gatesType, dims), state));
-  output = Add<qir::ElementWiseMulLayer>(builder, activation, {output, sigmoid(kOutputGate)});
-  output = Add<qir::RequantizeLayer>(builder, WithDims(layer.GetOutput(1)->shape, dims), output);
-  rewriter.expansion->results = {Reshape(builder, state, layer.GetOutput(0)->shape),
-                                 Reshape(builder, output, layer.GetOutput(1)->shape)};
+  Tensor* state = ComputeState(builder, gates, layer.GetInput(kCellState), activationType,
+                               WithDims(stateType, matrix));
+  Tensor* output = ComputeOutput(builder, gates, state, activationType);
+  output = Add<qir::RequantizeLayer>(builder, WithDims(outputType, matrix), output);
+  rewriter.expansion->results = {Reshape(builder, state, stateType),
+                                 Reshape(builder, output, outputType)};
 }
 
 }  // namespace quiren::zuna

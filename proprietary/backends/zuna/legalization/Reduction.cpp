@@ -1,6 +1,6 @@
 #include "proprietary/backends/zuna/legalization/Reduction.h"
 
-#include <llvm/ADT/Sequence.h>
+#include <set>
 
 #include "compiler/CompilerOptions.h"
 #include "proprietary/backends/zuna/OutputStage.h"
@@ -20,29 +20,30 @@ namespace {
 enum Operand : uint32_t { kInput, kAxes };
 
 // The largest height and width that a single pool averages in half precision. Over larger feature
-// maps, the sum would lose digits, so these are averaged in several steps.
+// maps, the sum would lose digits, so these are averaged in several steps, if possible.
 constexpr uint32_t kMaxExtent = 64;
 
-// Returns the largest divisor of `extent` that the pooling engine takes as a window.
-uint32_t GetLargestDivisor(uint32_t extent) {
+// Returns the largest window of up to 8 pixels that divides `extent`.
+uint32_t GetLargestDividingWindow(uint32_t extent) {
   uint32_t divisor = 8;
   while (extent % divisor != 0) --divisor;
   return divisor;
 }
 
-// Returns whether windows that divide `extent` can bring it down to kMaxExtent. All windows of a
-// pool then have the same number of pixels, so the average of their averages is right.
+// Returns whether pools can shrink `extent` to kMaxExtent or less by windows that divide it. Such
+// windows all have the same number of pixels, so the average of their averages is the average of
+// all pixels.
 bool CanShrink(uint32_t extent) {
   while (extent > kMaxExtent) {
-    const uint32_t divisor = GetLargestDivisor(extent);
+    const uint32_t divisor = GetLargestDividingWindow(extent);
     if (divisor == 1) return false;
     extent /= divisor;
   }
   return true;
 }
 
-// Replaces a mean of any tensor by a mean of one with four axes, all of which the result keeps, and
-// reshapes the result. The other rewrites of means need tensors with four axes.
+// Replaces a mean by a mean whose operand and result have four axes, with a reshape before and
+// after it. Other rewrites, such as RewriteMeanOfChannels, need four axes.
 void RewriteMeanIn4D(Rewriter& rewriter, const qir::MeanLayer& layer, const qir::Constant& axes) {
   Tensor* input = layer.GetInput(kInput);
   const Shape& result = layer.GetOutput()->shape;
@@ -57,8 +58,8 @@ void RewriteMeanIn4D(Rewriter& rewriter, const qir::MeanLayer& layer, const qir:
   Reshape(builder, input, result);
 }
 
-// Replaces a mean over the channels by a mean over height and width. The accelerator can average
-// the pixels of each channel, but not the channels of each pixel. So this transposes the image
+// Replaces a mean over the channels by a mean over height and width. Pools can average the
+// pixels of each channel, but not the channels of each pixel. So this transposes the image
 // first: its pixels become channels, and its channels pixels.
 void RewriteMeanOfChannels(Rewriter& rewriter, const qir::MeanLayer& layer) {
   Tensor* image = layer.GetInput(kInput);
@@ -76,106 +77,140 @@ void RewriteMeanOfChannels(Rewriter& rewriter, const qir::MeanLayer& layer) {
 }
 
 // The axes that a mean or a sum goes over: height and width, the channels, or any others. Only a
-// mean over kPixels or kChannels can become a pool of the whole image.
+// mean over kPixels or kChannels can become a pool of the whole image. Axes that aren't constant
+// are kOther.
 enum class Averaged { kPixels, kChannels, kOther };
-// Returns which axes the layer goes over. For the channels, returns kOther before ZUNA 2.0, since
-// the accelerator can't exchange channels and pixels there.
+// Returns which axes the layer goes over. Before ZUNA 2.0, the accelerator can't exchange channels
+// and pixels, so the channels count as kOther there.
 Averaged GetAveragedAxes(const Rewriter& rewriter, const qir::ReduceBase& layer) {
   const int32_t rank = layer.GetInput(kInput)->shape.GetRank();
-  uint32_t axes = 0;  // a bit for each of the last four axes
+  std::set<int32_t> axes;
   for (int32_t axis : qir::GetConstantValues<int32_t>(layer.GetInput(kAxes))) {
-    // The axis counted from the end, where the last one is 1.
-    const int32_t fromEnd = axis < 0 ? -axis : rank - axis;
-    if (fromEnd <= 4) axes |= 1 << (4 - fromEnd);
+    // If the tensor has more than four axes, only the last four are considered.
+    const int32_t axis4D = GetAxisIn4D(axis, rank);
+    const bool isAmongLastFour = axis4D >= 0;
+    if (isAmongLastFour) axes.insert(axis4D);
   }
-  constexpr uint32_t kPixelAxes = 1 << Dimensions::H | 1 << Dimensions::W;
-  constexpr uint32_t kChannelAxis = 1 << Dimensions::C;
-  if (axes == kPixelAxes) return Averaged::kPixels;
+  if (axes == std::set<int32_t>{Dimensions::H, Dimensions::W}) return Averaged::kPixels;
   const bool canExchange = rewriter.target >= compiler::TargetId::ZUNA_2_0;
-  return axes == kChannelAxis && canExchange ? Averaged::kChannels : Averaged::kOther;
+  if (canExchange && axes == std::set<int32_t>{Dimensions::C}) return Averaged::kChannels;
+  return Averaged::kOther;
 }
 
-// Replaces a maximum, minimum or mean over any axes by pools of kind T, one for each axis. For each
-// pool, the tensor is reshaped so that the axis becomes the width, the axes before it the batch,
-// and those behind it the channels. Only the last pool writes the type of the result. The others
-// keep the type of the operand, since their results may lie outside the range of the final one.
-// Returns nullptr, and does nothing, if the axes aren't constant, or if the operand has dynamic
-// extents.
+// An axis that is reduced to a single element, and how many elements there are along the axes
+// before and behind it.
+struct ReducedAxis {
+  uint32_t before, extent, behind;
+};
+// Returns the axes that the layer reduces, from the first to the last. They are reduced in this
+// order, so `before` counts each axis that was reduced earlier as one element.
+std::vector<ReducedAxis> GetReducedAxes(const qir::ReduceBase& layer) {
+  const Shape& input = layer.GetInput(kInput)->shape;
+  const int32_t rank = input.GetRank();
+  const auto axes = qir::GetConstantValues<int32_t>(layer.GetInput(kAxes));
+  std::vector<ReducedAxis> reduced;
+  uint32_t before = 1, behind = input.GetNumElements();
+  for (int32_t axis = 0; axis < rank; ++axis) {
+    behind /= input[axis];
+    const bool isReduced = llvm::is_contained(axes, axis) || llvm::is_contained(axes, axis - rank);
+    if (isReduced) {
+      reduced.push_back({before, input[axis], behind});
+    } else {
+      before *= input[axis];
+    }
+  }
+  return reduced;
+}
+
+// Replaces a maximum, minimum or mean over any axes by pools of kind T, one for each axis. For its
+// pool, an axis becomes the width of an image. Returns nullptr if the axes or the extents aren't
+// known.
 template <typename T>
 Tensor* ReduceAxisByAxis(Rewriter& rewriter, const qir::ReduceBase& layer) {
   Tensor* tensor = layer.GetInput(kInput);
-  const Shape input = tensor->shape, &result = layer.GetOutput()->shape;
-  const auto axes = qir::GetConstantValues<int32_t>(layer.GetInput(kAxes));
-  if (axes.empty() || input.IsDynamic()) return nullptr;
-  const int32_t rank = input.GetRank();
-  const auto isReduced = [&](int32_t axis) {
-    return llvm::is_contained(axes, axis) || llvm::is_contained(axes, axis - rank);
-  };
-  size_t axesLeft = llvm::count_if(llvm::seq(0, rank), isReduced);
+  const Shape &input = tensor->shape, &result = layer.GetOutput()->shape;
+  const bool areAxesKnown = !qir::GetConstantValues<int32_t>(layer.GetInput(kAxes)).empty();
+  if (!areAxesKnown || input.IsDynamic()) return nullptr;
 
-  // How many elements there are along the axes before the current one, and along those behind it.
-  uint32_t outer = 1, inner = input.GetNumElements();
   qir::GraphBuilder builder = rewriter.Builder();
-  for (int32_t axis = 0; axis < rank; ++axis) {
-    const uint32_t extent = input[axis];
-    inner /= extent;
-    if (!isReduced(axis)) {
-      outer *= extent;
-      continue;
-    }
-    tensor = Reshape(builder, tensor, {outer, 1, extent, inner});
-    const Shape& type = --axesLeft == 0 ? result : input;
-    tensor = Add<T>(builder, WithDims(type, {outer, 1, 1, inner}), tensor, NNSize{extent, 1},
-                    NNSize{extent, 1}, NNPadding{});
+  const std::vector<ReducedAxis> axes = GetReducedAxes(layer);
+  for (const ReducedAxis& axis : axes) {
+    // Only the last pool writes the type of the result. The other pools write the type of the
+    // input: their results can lie outside the range of the layer's result, but not outside that of
+    // the input.
+    const bool isLast = &axis == &axes.back();
+    const Shape& type = isLast ? result : input;
+    const NNSize window{axis.extent, 1};
+    tensor = Reshape(builder, tensor, {axis.before, 1, axis.extent, axis.behind});
+    tensor = Add<T>(builder, WithDims(type, {axis.before, 1, 1, axis.behind}), tensor, window,
+                    /*stride=*/window, NNPadding{});
   }
   return Reshape(builder, tensor, result);
 }
 
-// Replaces a sum of 16-bit integers by a convolution with weights of 1. It adds them up exactly and
-// rounds once, while half precision has fewer digits. Returns false, and does nothing, for other
-// element types, and if the accelerator can't run such a convolution or needs too much memory for
-// it.
-bool SumByConvolution(Rewriter& rewriter, const qir::SumLayer& layer) {
-  constexpr auto kInt16 = qir::DataType::Int16Symmetric;
-  constexpr uint32_t kMaxChannels = 4095, kMaxWindow = 8;  // of a convolution
+// Returns whether the weights that add up elements with the extents `window` take little memory. If
+// there is only a single sum, the accelerator stores its weights as if there were 512 outputs, or
+// 64 on ZUNA 3.0.
+bool HasFewWeights(const Dimensions& sums, const Dimensions& window) {
   constexpr uint32_t kMaxWeightsOfSingleSum = 64;
-  Tensor* tensor = layer.GetInput(kInput);
-  const Shape &input = tensor->shape, &result = layer.GetOutput()->shape;
-  const qir::Constant* axes = AsConstant(layer.GetInput(kAxes));
-  if (input.type != kInt16 || result.type != kInt16 || input.GetRank() > 4 || !axes ||
-      axes->shape.GetNumElements() == 0) {
-    return false;
-  }
+  return !HasSingleElement(sums) || window.GetNumElements() <= kMaxWeightsOfSingleSum;
+}
 
-  // The extents of the sums, and of the elements that each of them adds up.
-  const Dimensions dims = NormalizeTo4D(input);
-  Dimensions sums = dims, window{1, 1, 1, 1};
-  for (int32_t axis :
-       MakeAxesConstant4D(rewriter.context, *axes, input.GetRank())->GetValues<int32_t>()) {
-    std::swap(sums[axis], window[axis]);
-  }
-  // The accelerator stores the weights of a single output as if there were 512 of them, or 64 on
-  // ZUNA 3.0. Many weights would take too much memory.
-  if (HasSingleElement(sums) && window.GetNumElements() > kMaxWeightsOfSingleSum) return false;
-  if (window[Dimensions::N] != 1 ||
-      std::max(window[Dimensions::H], window[Dimensions::W]) > kMaxWindow ||
-      window[Dimensions::C] > kMaxChannels ||
-      !CheckIntRequant(rewriter.target, input, {kInt16, {1}, 1.0f}, result) ||
-      !AreConvShiftsInRange(rewriter.target, input.GetScale(), 1, result.GetScale())) {
-    return false;
-  }
+// Returns whether a convolution can add up elements with the extents `window`.
+bool CanConvolve(const Dimensions& window) {
+  constexpr uint32_t kMaxChannels = 4095, kMaxWindow = 8;
+  const bool hasSingleImage = window[Dimensions::N] == 1;
+  return hasSingleImage && window[Dimensions::H] <= kMaxWindow &&
+         window[Dimensions::W] <= kMaxWindow && window[Dimensions::C] <= kMaxChannels;
+}
 
-  const bool isDepthwise = sums[Dimensions::C] != 1;  // the channels aren't added up
-  window[Dimensions::C] = dims[Dimensions::C];
+// Returns whether a convolution with weights of 1 can write its sums with the scale of the result.
+bool CanRescaleSums(compiler::TargetId::Kind target, const Shape& input, const Shape& result) {
+  const Shape weights(input.type, {1}, 1.0f);
+  return CanScaleSums(target, input, weights, result) &&
+         AreConvShiftsInRange(target, input.GetScale(), weights.GetScale(), result.GetScale());
+}
+
+// Adds a convolution that computes sums of 16-bit integers, with weights of 1. Returns its result,
+// which has the type `sums`. Each sum adds up the pixels of a window, either for a single channel
+// or for all of them.
+Tensor* ConvolveWithOnes(qir::GraphBuilder& builder, Tensor* tensor, const Shape& sums,
+                         const NNSize& window, bool addsUpChannels) {
+  const Dimensions extents{1, window.height, window.width, tensor->shape[Dimensions::C]};
+  const Shape filter(qir::DataType::Int16Symmetric, extents, /*scale=*/1.0f);
+  Tensor* ones = builder.context.CreateFilledConstant(filter, /*value=*/1);
+  Tensor* zeros = MakeBiasTensor(builder.context, sums, tensor, ones, /*bias=*/nullptr);
+  const std::vector<Tensor*> operands{tensor, ones, zeros};
+
+  // A plain convolution adds up all channels, and a depthwise one none.
+  const NNSize stride = kOne, dilation = kOne;
+  const NNPadding noPadding;
+  return addsUpChannels
+             ? Add<qir::Conv2DLayer>(builder, sums, operands, stride, noPadding, dilation)
+             : Add<qir::DepthwiseConv2DLayer>(builder, sums, operands, stride, noPadding, dilation);
+}
+
+// Returns whether the layer adds up 16-bit integers of a tensor with up to four axes.
+bool Sums16BitIntegers(const qir::SumLayer& layer) {
+  constexpr auto kInt16 = qir::DataType::Int16Symmetric;
+  const Shape &input = layer.GetInput(kInput)->shape, &result = layer.GetOutput()->shape;
+  return input.type == kInt16 && result.type == kInt16 && input.GetRank() <= 4;
+}
+
+// Replaces the layer by a convolution whose result has the extents `sums`. `window` has the extents
+// of the elements that each sum adds up. Returns false, and does nothing, if the convolution
+// doesn't fit the accelerator's buffers.
+bool AddSummingConvolution(Rewriter& rewriter, const qir::SumLayer& layer, const Dimensions& sums,
+                           const Dimensions& window) {
+  const Shape& result = layer.GetOutput()->shape;
   qir::GraphBuilder builder = rewriter.Builder();
-  tensor = Reshape(builder, tensor, dims);
-  Tensor* ones = builder.context.CreateFilledConstant({kInt16, window, 1.0f}, 1);
-  const Shape type = WithDims(result, sums);
-  const std::vector<Tensor*> operands{tensor, ones,
-                                      MakeBiasTensor(builder.context, type, tensor, ones, nullptr)};
-  tensor = isDepthwise
-               ? Add<qir::DepthwiseConv2DLayer>(builder, type, operands, kOne, NNPadding{}, kOne)
-               : Add<qir::Conv2DLayer>(builder, type, operands, kOne, NNPadding{}, kOne);
+  Tensor* tensor = layer.GetInput(kInput);
+  tensor = Reshape(builder, tensor, NormalizeTo4D(tensor->shape));
+  // This is also true for an image with a single channel. A plain and a depthwise convolution
+  // compute the same for it.
+  const bool addsUpChannels = sums[Dimensions::C] == 1;
+  tensor = ConvolveWithOnes(builder, tensor, WithDims(result, sums),
+                            {window[Dimensions::W], window[Dimensions::H]}, addsUpChannels);
   if (!rewriter.questions.fitsBuffers(*tensor->GetProducer())) {
     rewriter.expansion->layers.Clear();
     return false;
@@ -184,20 +219,41 @@ bool SumByConvolution(Rewriter& rewriter, const qir::SumLayer& layer) {
   return true;
 }
 
+// Replaces a sum of 16-bit integers by a convolution with weights of 1, which is more precise than
+// half precision. Returns false, and does nothing, if that isn't possible, or takes much memory.
+bool SumByConvolution(Rewriter& rewriter, const qir::SumLayer& layer) {
+  const qir::Constant* axes = AsConstant(layer.GetInput(kAxes));
+  const bool areAxesKnown = axes && axes->shape.GetNumElements() != 0;
+  if (!areAxesKnown || !Sums16BitIntegers(layer)) return false;
+  const Shape &input = layer.GetInput(kInput)->shape, &result = layer.GetOutput()->shape;
+  const qir::Constant* axes4D = MakeAxesConstant4D(rewriter.context, *axes, input.GetRank());
+
+  // `window` covers all elements along the axes that are summed up, and one element along each
+  // other axis.
+  const Dimensions dims = NormalizeTo4D(input);
+  Dimensions sums = dims, window{1, 1, 1, 1};
+  for (int32_t axis : axes4D->GetValues<int32_t>()) {
+    window[axis] = dims[axis];
+    sums[axis] = 1;
+  }
+  return HasFewWeights(sums, window) && CanConvolve(window) &&
+         CanRescaleSums(rewriter.target, input, result) &&
+         AddSummingConvolution(rewriter, layer, sums, window);
+}
+
 }  // namespace
 
-// Shrinks a large image by averages of small windows, and averages of these in turn, until height
-// and width are at most kMaxExtent. In half precision, a single sum over many more pixels would
-// lose digits. Returns the image as it is if it is small enough, or if such windows can't divide
-// it.
+// Shrinks an image to height and width of at most kMaxExtent, by averages of small windows. In half
+// precision, a single sum over many more pixels would lose digits. Returns the image as it is if
+// such windows can't divide it.
 static Tensor* ShrinkByPools(qir::GraphBuilder& builder, Tensor* image) {
   if (!CanShrink(image->shape[Dimensions::H]) || !CanShrink(image->shape[Dimensions::W])) {
     return image;
   }
   while (std::max(image->shape[Dimensions::H], image->shape[Dimensions::W]) > kMaxExtent) {
     Shape smaller = image->shape;
-    const NNSize window{GetLargestDivisor(smaller[Dimensions::W]),
-                        GetLargestDivisor(smaller[Dimensions::H])};
+    const NNSize window{GetLargestDividingWindow(smaller[Dimensions::W]),
+                        GetLargestDividingWindow(smaller[Dimensions::H])};
     smaller[Dimensions::H] /= window.height;
     smaller[Dimensions::W] /= window.width;
     image =
@@ -206,67 +262,78 @@ static Tensor* ShrinkByPools(qir::GraphBuilder& builder, Tensor* image) {
   return image;
 }
 
-// Replaces a mean over height and width by average pools, for ZUNA 1.5 to 2.1. A mean over the
-// channels, or of a tensor with fewer than four axes, is first replaced by a mean over height and
-// width of a tensor with four axes. Other means stay as they are.
+// Adds a pool that averages all pixels of the image.
+static void AverageWholeImage(qir::GraphBuilder& builder, Tensor* image, const Shape& result) {
+  const NNSize window{image->shape[Dimensions::W], image->shape[Dimensions::H]};
+  Add<qir::AvgPool2DLayer>(builder, result, image, window, kOne, NNPadding{});
+}
+
+// Returns whether operand and result of the layer have four axes.
+static bool HasFourAxes(const qir::MeanLayer& layer) {
+  return layer.GetInput(kInput)->shape.GetRank() == 4 && layer.GetOutput()->shape.GetRank() == 4;
+}
+
+// Replaces a mean over height and width by average pools, for ZUNA 1.5 to 2.1. From ZUNA 2.0 on,
+// also replaces one over the channels. Other means stay as they are.
 void RewriteMean(Rewriter& rewriter, const qir::MeanLayer& layer) {
   Tensor* image = layer.GetInput(kInput);
-  const Shape& result = layer.GetOutput()->shape;
+  const qir::Constant* axes = AsConstant(layer.GetInput(kAxes));
+  if (!axes || image->shape.GetRank() > 4) return;
   const Averaged averaged = GetAveragedAxes(rewriter, layer);
-  if (averaged == Averaged::kOther || image->shape.GetRank() > 4) return;
+  if (averaged == Averaged::kOther) return;
 
-  // RewriteMeanIn4D and RewriteMeanOfChannels add another mean, which this function then rewrites.
-  if (image->shape.GetRank() != 4 || result.GetRank() != 4) {
-    return RewriteMeanIn4D(rewriter, layer, *AsConstant(layer.GetInput(kAxes)));
-  }
+  // RewriteMeanIn4D and RewriteMeanOfChannels add a new mean, which is rewritten in turn.
+  if (!HasFourAxes(layer)) return RewriteMeanIn4D(rewriter, layer, *axes);
   if (averaged == Averaged::kChannels) return RewriteMeanOfChannels(rewriter, layer);
 
-  if (image->shape[Dimensions::H] == qir::kDynamic ||
-      image->shape[Dimensions::W] == qir::kDynamic) {
-    return;
-  }
+  const bool isSizeKnown =
+      image->shape[Dimensions::H] != qir::kDynamic && image->shape[Dimensions::W] != qir::kDynamic;
+  if (!isSizeKnown) return;
 
-  // A single pool averages the whole image. In half precision, which is used for floats, its sum
-  // would lose digits if the image is large. So pools with small windows shrink that image first.
+  // In half precision, a single sum over a large image would lose digits.
   qir::GraphBuilder builder = rewriter.Builder();
   if (IsFloat(image->shape.type)) image = ShrinkByPools(builder, image);
-  const NNSize wholeImage{image->shape[Dimensions::W], image->shape[Dimensions::H]};
-  Add<qir::AvgPool2DLayer>(builder, result, image, wholeImage, kOne, NNPadding{});
+  AverageWholeImage(builder, image, layer.GetOutput()->shape);
+}
+
+// Returns whether ZUNA 3.0 can average all pixels of the image by a single pool.
+static bool CanAverageInSinglePool(const Rewriter& rewriter, const Shape& image) {
+  constexpr uint64_t kMaxPixels = 1 << 20;
+  const uint64_t pixels = uint64_t{image[Dimensions::H]} * image[Dimensions::W];
+  if (pixels <= kMaxPixels) return true;
+  // With the option "cascaded-pooling", another rewrite cuts large pools of floats into smaller
+  // ones.
+  return IsFloat(image.type) && rewriter.options.parsed.Given("cascaded-pooling");
+}
+
+// Replaces a mean by several average pools, one for each axis. All but the last pool would round
+// their results to the scale of the operand. If an 8-bit result has a finer scale, the mean is
+// computed in half precision instead.
+static void AverageAxisByAxis(Rewriter& rewriter, const qir::MeanLayer& layer) {
+  const Shape &input = layer.GetInput(kInput)->shape, &result = layer.GetOutput()->shape;
+  const bool hasSeveralPools = layer.GetInput(kAxes)->shape.GetNumElements() > 1;
+  const bool isFiner = GetDataTypeSize(result.type) == 1 && result.GetScale() < input.GetScale();
+  if (hasSeveralPools && isFiner && ComputeInHalfPrecision(rewriter, layer)) return;
+  ReduceAxisByAxis<qir::AvgPool2DLayer>(rewriter, layer);
 }
 
 // Replaces a mean over any axes by average pools, for ZUNA 3.0.
 void RewriteMeanAsPools(Rewriter& rewriter, const qir::MeanLayer& layer) {
   Tensor* image = layer.GetInput(kInput);
-  const Shape& result = layer.GetOutput()->shape;
   const qir::Constant* axes = AsConstant(layer.GetInput(kAxes));
   if (!axes || image->shape.IsDynamic() || image->shape.GetRank() > 4) return;
-  if (image->shape.GetRank() != 4 || result.GetRank() != 4) {
-    return RewriteMeanIn4D(rewriter, layer, *axes);
-  }
   const Averaged averaged = GetAveragedAxes(rewriter, layer);
+
+  // RewriteMeanIn4D and RewriteMeanOfChannels add a new mean, which is rewritten in turn.
+  if (!HasFourAxes(layer)) return RewriteMeanIn4D(rewriter, layer, *axes);
   if (averaged == Averaged::kChannels) return RewriteMeanOfChannels(rewriter, layer);
 
-  // A mean over height and width becomes a single pool of up to kMaxPixels. With
-  // "cascaded-pooling", a pool of floats can have more, since another rewrite cuts it into smaller
-  // ones.
-  constexpr uint64_t kMaxPixels = 1 << 20;
-  const uint32_t height = image->shape[Dimensions::H], width = image->shape[Dimensions::W];
-  const bool isCascaded =
-      IsFloat(image->shape.type) && rewriter.options.parsed.Given("cascaded-pooling");
-  const bool fitsSinglePool = uint64_t{height} * width <= kMaxPixels || isCascaded;
-  if (averaged == Averaged::kPixels && fitsSinglePool) {
+  if (averaged == Averaged::kPixels && CanAverageInSinglePool(rewriter, image->shape)) {
     qir::GraphBuilder builder = rewriter.Builder();
-    Add<qir::AvgPool2DLayer>(builder, result, image, NNSize{width, height}, kOne, NNPadding{});
+    AverageWholeImage(builder, image, layer.GetOutput()->shape);
     return;
   }
-
-  // Otherwise there is a pool for each axis. All but the last would round their results to the
-  // scale of the operand. If the result has a finer scale, compute them in half precision.
-  const bool hasSeveralPools = axes->shape.GetNumElements() > 1;
-  const bool isFiner =
-      GetDataTypeSize(result.type) == 1 && result.GetScale() < image->shape.GetScale();
-  if (hasSeveralPools && isFiner && ComputeInHalfPrecision(rewriter, layer)) return;
-  ReduceAxisByAxis<qir::AvgPool2DLayer>(rewriter, layer);
+  AverageAxisByAxis(rewriter, layer);
 }
 
 void RewriteReduceMax(Rewriter& rewriter, const qir::ReduceMaxLayer& layer) {
@@ -276,37 +343,48 @@ void RewriteReduceMin(Rewriter& rewriter, const qir::ReduceMinLayer& layer) {
   ReduceAxisByAxis<qir::MinPool2DLayer>(rewriter, layer);
 }
 
-// Replaces a sum over whole axes, for which the accelerator has no command. Sums of integers are
-// computed by a convolution, or in half precision. All others are computed as a mean, multiplied by
-// the number of its terms.
+// Adds the layers that compute the mean of the elements that `layer` sums up. Returns nullptr, and
+// does nothing, if that isn't possible.
+static Tensor* ComputeMeanOfTerms(Rewriter& rewriter, const qir::SumLayer& layer) {
+  // Before ZUNA 3.0, RewriteMean only supports means over height and width, or over the channels.
+  // So pools compute any other mean.
+  if (GetAveragedAxes(rewriter, layer) == Averaged::kOther) {
+    return ReduceAxisByAxis<qir::AvgPool2DLayer>(rewriter, layer);
+  }
+  qir::GraphBuilder builder = rewriter.Builder();
+  return Add<qir::MeanLayer>(builder, layer.GetOutput()->shape, layer.GetInputTensors(),
+                             bool{layer.keepDims});
+}
+
+// Adds the layers that multiply a tensor of floats by `factor`. `type` is the type of the tensor
+// and of the result. Half precision can't hold factors above 65504, so a larger one is split into
+// two.
+static void MultiplyFloats(qir::GraphBuilder& builder, Tensor* tensor, const Shape& type,
+                           float factor) {
+  constexpr float kLargestHalf = 65504, kSecondFactor = 256;
+  llvm::SmallVector<float, 2> factors{factor};
+  if (factor > kLargestHalf) factors = {factor / kSecondFactor, kSecondFactor};
+
+  const Dimensions singleElement(std::vector<uint32_t>(type.GetRank(), 1));
+  for (float part : factors) {
+    Tensor* constant = WriteNumbers(builder.context, {type.type, singleElement}, part);
+    tensor = Add<qir::ElementWiseMulLayer>(builder, type, {tensor, constant});
+  }
+}
+
+// Replaces a sum over whole axes, for which the accelerator has no command. A sum of integers
+// becomes a convolution, or is computed in half precision. A sum of floats becomes a mean,
+// multiplied by the number of terms.
 void RewriteSum(Rewriter& rewriter, const qir::SumLayer& layer) {
   const Shape &input = layer.GetInput(kInput)->shape, &result = layer.GetOutput()->shape;
-  if (input.IsDynamic() || SumByConvolution(rewriter, layer) ||
-      ComputeInHalfPrecision(rewriter, layer)) {
-    return;
-  }
+  if (input.IsDynamic()) return;
+  if (SumByConvolution(rewriter, layer) || ComputeInHalfPrecision(rewriter, layer)) return;
 
-  // Not every ZUNA can compute a MeanLayer over any axes. So for axes other than height and width,
-  // or the channels, pools compute the mean axis by axis.
-  qir::GraphBuilder builder = rewriter.Builder();
-  Tensor* mean =
-      GetAveragedAxes(rewriter, layer) == Averaged::kOther
-          ? ReduceAxisByAxis<qir::AvgPool2DLayer>(rewriter, layer)
-          : Add<qir::MeanLayer>(builder, result, layer.GetInputTensors(), bool{layer.keepDims});
+  Tensor* mean = ComputeMeanOfTerms(rewriter, layer);
   if (!mean) return;
-
-  Tensor* sum = mean;
-  const Dimensions singleElement(std::vector<uint32_t>(result.GetRank(), 1));
-  const auto multiply = [&](float factor) {
-    Tensor* constant = WriteNumbers(builder.context, {result.type, singleElement}, factor);
-    sum = Add<qir::ElementWiseMulLayer>(builder, result, {sum, constant});
-  };
-  // A factor that half precision can't hold becomes two.
-  constexpr float kLargestHalf = 65504, kSecondFactor = 256;
   const float terms = input.GetNumElements() / result.GetNumElements();
-  const bool isTooLarge = terms > kLargestHalf;
-  multiply(isTooLarge ? terms / kSecondFactor : terms);
-  if (isTooLarge) multiply(kSecondFactor);
+  qir::GraphBuilder builder = rewriter.Builder();
+  MultiplyFloats(builder, mean, result, terms);
 }
 
 }  // namespace quiren::zuna

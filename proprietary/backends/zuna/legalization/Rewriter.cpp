@@ -38,10 +38,8 @@ Tensor* Store(qir::GraphBuilder& builder, const Shape& whole, llvm::ArrayRef<Sto
                               std::vector<NNMultiplier>(parts.size(), strides));
 }
 
-// Cuts a layer whose batch is too large for a command into several, and concatenates their results.
-// `input` is the layer's input, `result` the shape of its result, and `makeLayer` adds the layer
-// for a part of the batch. Returns false, and does nothing, if a command can compute the whole
-// batch, or if `input` has a dynamic extent.
+// Cuts a layer whose batch is too large for a command into parts, and concatenates their results.
+// Returns false for other layers, and if `input` has a dynamic extent.
 bool SplitBatch(Rewriter& rewriter, Tensor* input, const Shape& result,
                 llvm::function_ref<Tensor*(qir::GraphBuilder&, const Shape&, Tensor*)> makeLayer) {
   const uint32_t maxBatch = GetMaxBatch(rewriter.target);
@@ -50,15 +48,13 @@ bool SplitBatch(Rewriter& rewriter, Tensor* input, const Shape& result,
 
   qir::GraphBuilder builder = rewriter.Builder();
   std::vector<Tensor*> parts;
-  for (uint32_t first = 0; first < batch; first += maxBatch) {
-    // Load the next images, and compute their part of the result.
+  for (uint32_t firstImage = 0; firstImage < batch; firstImage += maxBatch) {
     Shape inputPart = input->shape, resultPart = result;
-    inputPart[Dimensions::N] = resultPart[Dimensions::N] = std::min(maxBatch, batch - first);
-    Tensor* loaded = Load(builder, inputPart, input, {.n = first});
-    parts.push_back(makeLayer(builder, resultPart, loaded));
+    inputPart[Dimensions::N] = resultPart[Dimensions::N] = std::min(maxBatch, batch - firstImage);
+    Tensor* images = Load(builder, inputPart, input, {.n = firstImage});
+    parts.push_back(makeLayer(builder, resultPart, images));
   }
-  // Axis 0 is the batch.
-  builder.Create<qir::ConcatLayer>(result, parts, 0u);
+  builder.Create<qir::ConcatLayer>(result, parts, /*axis=*/0u);
   return true;
 }
 

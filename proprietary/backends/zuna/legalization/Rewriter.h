@@ -48,13 +48,21 @@ qir::Tensor* Add(qir::GraphBuilder& builder, const qir::Shape& result,
   return builder.Create<T>(result, inputs, std::forward<Parameters>(parameters)...)->GetOutput();
 }
 
+// Returns the number that an axis gets when a tensor with `rank` axes gets four, by adding the
+// missing ones in front: 0 is N, and 3 is C. A negative `axis` counts from the end, where -1 is the
+// last one.
+inline int32_t GetAxisIn4D(int32_t axis, int32_t rank) {
+  return axis < 0 ? axis + 4 : axis + 4 - rank;
+}
+
 // Adds a transpose. Axis i of its result is axis order[i] of `tensor`.
 qir::Tensor* Transpose(qir::GraphBuilder& builder, qir::Tensor* tensor,
                        llvm::ArrayRef<int32_t> order);
 
 // Returns the strides of a load or store that reads or writes every `rows`-th row and `columns`-th
-// column. -1 stands for all of them in reverse order. The fields of an NNMultiplier have other
-// names than what they count: `width` counts rows, `height` the batch, and `channel` columns.
+// column. With -1, a load reads all rows or columns in reverse order. The fields of an NNMultiplier
+// have other names than what they count: `width` counts rows, `height` the batch, and `channel`
+// columns.
 inline NNMultiplier MakeStrides(uint32_t rows, uint32_t columns) {
   return {static_cast<int32_t>(rows), 1, static_cast<int32_t>(columns)};
 }
@@ -66,12 +74,13 @@ inline qir::Tensor* Load(qir::GraphBuilder& builder, const qir::Shape& part, qir
   return Add<qir::LoadLayer>(builder, part, source, offset, strides, /*volatility=*/false);
 }
 
-// Adds a layer that puts a tensor of the shape `whole` together. It writes each part from the
-// part's offset on. With `strides`, the rows and columns of the parts are interleaved.
+// A tensor that Store writes into a larger one, from `offset` on.
 struct StoredPart {
   qir::Tensor* tensor;
   NNTesseract offset;
 };
+// Adds a layer that puts a tensor of the shape `whole` together from its parts. With `strides`, the
+// rows and columns of the parts are interleaved.
 qir::Tensor* Store(qir::GraphBuilder& builder, const qir::Shape& whole,
                    llvm::ArrayRef<StoredPart> parts, const NNMultiplier& strides = {});
 

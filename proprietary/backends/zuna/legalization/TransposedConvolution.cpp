@@ -15,18 +15,21 @@ namespace {
 // Operands of a transposed convolution.
 enum Operand : uint32_t { kInput, kFilter, kBias };
 
-// The plain convolution that computes a part of the outputs of a transposed one, along one axis:
-// index, index + stride, and so on. A transposed convolution moves its window over an input with
-// stride - 1 zeros between the pixels. For these outputs, the same weights (taps) of the window
-// fall on pixels, and all others on zeros, which can be left out.
+// A plain convolution that computes a part of the outputs of a transposed one. Along one axis,
+// these are the outputs index, index + stride, and so on. A transposed convolution moves its window
+// over an input with stride - 1 zeros between the pixels. For all outputs of a phase, the same
+// weights (taps) of the window fall on pixels. The other weights fall on zeros, and can be left
+// out.
 struct Phase {
   Phase(uint32_t index, uint32_t input, uint32_t output, uint32_t kernel, uint32_t stride,
         uint32_t padding) {
     // In the padded input, the pixels lie `stride` positions apart, and the first one at `padding`.
     // The window of output `index` begins at position `index`. Of its taps, only every `stride`-th
     // from `firstTap` on can fall on a pixel.
-    firstTap = (padding + stride - index) % stride;
+    const uint32_t firstTap = (padding + stride - index) % stride;
     taps = (kernel - firstTap - 1) / stride + 1;
+    // A transposed convolution turns its filter by 180 degrees: tap 0 uses the last weight.
+    firstWeight = kernel - 1 - firstTap;
     outputs = (output - index - 1) / stride + 1;
 
     // The windows cover the pixels from `begin` on, up to `end`. Pixels before 0 or from `input` on
@@ -35,59 +38,81 @@ struct Phase {
     const int64_t end = begin + outputs - 1 + taps;
     firstPixel = std::max<int64_t>(begin, 0);
     pixels = std::max<int64_t>(std::min<int64_t>(end, input) - firstPixel, 0);
-    before = firstPixel - begin;
-    after = std::max<int64_t>(end - input, 0);
+    paddingBefore = firstPixel - begin;
+    paddingAfter = std::max<int64_t>(end - input, 0);
   }
 
-  uint32_t firstTap, taps;  // of the reversed filter, of which it uses every `stride`-th
+  uint32_t taps;         // how many weights it uses
+  uint32_t firstWeight;  // the others lie before this one, `stride` weights apart
   uint32_t outputs;
   uint32_t firstPixel, pixels;  // of the input that it reads
-  uint32_t before, after;       // padding on both sides
+  uint32_t paddingBefore, paddingAfter;
 };
 
-// Returns the filter of a plain convolution that computes a part of the outputs (a phase) of a
-// transposed one. It has every `stride`-th weight of the layer's filter along both axes. A
-// transposed convolution turns its filter by 180 degrees, so the weights are read backwards.
+// Returns the distance between two pixels of the input once there are zeros between them. It is the
+// same along both axes, since CanDecomposeTransposeConv2DVariant requires that.
+uint32_t GetStride(const qir::TransposeConv2DVariant& layer) {
+  const uint32_t zerosBetweenPixels = layer.deconvRate.width;
+  return zerosBetweenPixels + 1;
+}
+
+// Returns the shape with another height and width.
+Shape WithSize(Shape shape, uint32_t height, uint32_t width) {
+  shape[Dimensions::H] = height;
+  shape[Dimensions::W] = width;
+  return shape;
+}
+
+// Returns the weights that a phase, a part of a transposed convolution, uses: along both axes,
+// every `stride`-th one, from `firstWeight` back to the start. They are reversed, since a
+// transposed convolution turns its filter by 180 degrees.
 qir::Constant* MakePhaseFilter(qir::Context& context, const qir::TransposeConv2DVariant& layer,
                                const Phase& rows, const Phase& columns) {
   const qir::Constant& filter = *AsConstant(layer.GetInput(kFilter));
-  Shape phaseFilter = filter.shape;
-  phaseFilter[Dimensions::H] = rows.taps;
-  phaseFilter[Dimensions::W] = columns.taps;
-
-  // How many elements there are in a tap (a position in the window), a row and a window.
-  const ptrdiff_t tapSize = filter.shape[Dimensions::C],
-                  rowSize = filter.shape[Dimensions::W] * tapSize,
-                  windowSize = filter.shape[Dimensions::H] * rowSize;
-  const ptrdiff_t stride = layer.deconvRate.width + 1;
-
-  // Begin with the phase's first tap, counted from the end of the filter, and go backwards.
-  const ptrdiff_t lastTap = windowSize - tapSize;
-  const ptrdiff_t firstTap = lastTap - rows.firstTap * rowSize - columns.firstTap * tapSize;
-  return CopyFilter(
-      context, phaseFilter, filter,
-      {.first = firstTap, .steps = {windowSize, -stride * rowSize, -stride * tapSize, 1}});
+  const ptrdiff_t firstRow = rows.firstWeight, firstColumn = columns.firstWeight;
+  const ptrdiff_t stride = GetStride(layer);
+  // How far two neighbours along each axis lie apart in the filter's data.
+  const auto [output, row, column, channel] = GetStrides(filter.shape);
+  return CopyFilter(context, WithSize(filter.shape, rows.taps, columns.taps), filter,
+                    {.first = firstRow * row + firstColumn * column,
+                     .strides = {output, -stride * row, -stride * column, channel}});
 }
 
-// Adds the plain convolution that computes a part of the outputs of a transposed one, and returns
-// them. This part is called a phase, and has all outputs for which the same weights meet pixels.
-// `rows` and `columns` say which pixels it reads, and how many outputs it has along both axes.
+// Adds a plain convolution that computes a phase, a part of a transposed one. With a stride of 2,
+// for example, that is every second row and column of the result. They all use the same weights.
 Tensor* ConvolvePhase(qir::GraphBuilder& builder, const qir::TransposeConv2DVariant& layer,
                       const Phase& rows, const Phase& columns) {
+  // Cut out the pixels that this part depends on.
   Tensor* image = layer.GetInput(kInput);
-  Shape pixels = image->shape, outputs = layer.GetOutput()->shape;
-  pixels[Dimensions::H] = rows.pixels;
-  pixels[Dimensions::W] = columns.pixels;
-  outputs[Dimensions::H] = rows.outputs;
-  outputs[Dimensions::W] = columns.outputs;
-  Tensor* input = Load(builder, pixels, image, {.h = rows.firstPixel, .w = columns.firstPixel});
+  Tensor* pixels = Load(builder, WithSize(image->shape, rows.pixels, columns.pixels), image,
+                        {.h = rows.firstPixel, .w = columns.firstPixel});
+
   qir::Constant* filter = MakePhaseFilter(builder.context, layer, rows, columns);
-  return Add<qir::Conv2DLayer>(builder, outputs, {input, filter, layer.GetInput(kBias)}, kOne,
-                               NNPadding{rows.before, columns.after, rows.after, columns.before},
-                               kOne);
+  const NNPadding padding{.top = rows.paddingBefore,
+                          .right = columns.paddingAfter,
+                          .bottom = rows.paddingAfter,
+                          .left = columns.paddingBefore};
+  const Shape outputs = WithSize(layer.GetOutput()->shape, rows.outputs, columns.outputs);
+  return Add<qir::Conv2DLayer>(builder, outputs, {pixels, filter, layer.GetInput(kBias)},
+                               /*stride=*/kOne, padding, /*dilation=*/kOne);
 }
 
-// Returns whether every window contains pixels, and not only padding.
+// Returns the phases of the layer along one axis. Phase i computes the outputs i, i + stride, and
+// so on. `padding` is the padding in front.
+std::vector<Phase> GetPhases(const qir::TransposeConv2DVariant& layer, Dimensions::Index axis,
+                             uint32_t padding) {
+  const uint32_t input = layer.GetInput(kInput)->shape[axis];
+  const uint32_t output = layer.GetOutput()->shape[axis];
+  const uint32_t kernel = layer.GetInput(kFilter)->shape[axis];
+  const uint32_t stride = GetStride(layer);
+  std::vector<Phase> phases;
+  for (uint32_t i = 0; i < std::min(stride, output); ++i) {
+    phases.emplace_back(i, input, output, kernel, stride, padding);
+  }
+  return phases;
+}
+
+// Returns whether the padding on each side is smaller than the window.
 bool IsInsideWindow(const NNPadding& padding, const Shape& filter) {
   return std::max(padding.top, padding.bottom) < filter[Dimensions::H] &&
          std::max(padding.left, padding.right) < filter[Dimensions::W];
@@ -110,37 +135,26 @@ bool CanDecomposeTransposeConv2DVariant(const qir::TransposeConv2DVariant& layer
          !layer.HasDynamicWeight() && !layer.GetOutput()->shape.IsDynamic();
 }
 
-// Returns plain convolutions, and layers that join their results, which compute the same as a
-// transposed convolution. That one moves its window over an input with zeros between the pixels.
-// The plain ones leave out the weights that fall on zeros. Each of them computes a phase: all
-// outputs that use the same weights. Returns no layers if a phase reads no pixel.
+// Returns layers that compute the same as a transposed convolution: plain convolutions, and a store
+// that interleaves their results. With a stride of 2, for example, each convolution computes every
+// second row and column. Returns no layers if one of the convolutions would read no pixel.
 qir::LayerList DecomposeTransposeConv2DVariant(qir::Context& context,
                                                const qir::TransposeConv2DVariant& layer) {
-  const Shape &image = layer.GetInput(kInput)->shape, &filter = layer.GetInput(kFilter)->shape,
-              &result = layer.GetOutput()->shape;
-  const uint32_t kernel = filter[Dimensions::H], stride = layer.deconvRate.width + 1;
+  const std::vector<Phase> rows = GetPhases(layer, Dimensions::H, layer.padding.top);
+  const std::vector<Phase> columns = GetPhases(layer, Dimensions::W, layer.padding.left);
   qir::LayerList layers;
   qir::GraphBuilder builder(context, layers, layer.origin);
-  std::vector<StoredPart> phases;
-
-  // Each phase has every `stride`-th row and column of the result, from `firstRow` and
-  // `firstColumn` on.
-  const uint32_t rowPhases = std::min(stride, result[Dimensions::H]);
-  const uint32_t columnPhases = std::min(stride, result[Dimensions::W]);
-  for (uint32_t firstRow = 0; firstRow < rowPhases; ++firstRow) {
-    const Phase rows(firstRow, image[Dimensions::H], result[Dimensions::H], kernel, stride,
-                     layer.padding.top);
-    for (uint32_t firstColumn = 0; firstColumn < columnPhases; ++firstColumn) {
-      const Phase columns(firstColumn, image[Dimensions::W], result[Dimensions::W], kernel, stride,
-                          layer.padding.left);
-      if (rows.pixels == 0 || columns.pixels == 0) return {};
-      Tensor* outputs = ConvolvePhase(builder, layer, rows, columns);
-      phases.push_back({outputs, {.h = firstRow, .w = firstColumn}});
+  std::vector<StoredPart> parts;
+  for (uint32_t y = 0; y < rows.size(); ++y) {
+    for (uint32_t x = 0; x < columns.size(); ++x) {
+      if (rows[y].pixels == 0 || columns[x].pixels == 0) return {};
+      // These outputs begin at row y and column x of the result, and lie `stride` apart.
+      Tensor* outputs = ConvolvePhase(builder, layer, rows[y], columns[x]);
+      parts.push_back({outputs, {.h = y, .w = x}});
     }
   }
-
-  // Interleave the phases.
-  Store(builder, result, phases, MakeStrides(stride, stride));
+  const uint32_t stride = GetStride(layer);
+  Store(builder, layer.GetOutput()->shape, parts, MakeStrides(stride, stride));
   return layers;
 }
 

@@ -15,11 +15,11 @@ using namespace qir;
 
 namespace {
 
-// Returns whether the extents of the result don't follow from the operands alone. Either the model
-// chooses them, which validation has checked, or they depend on windows, which other rules check.
-bool ChoosesExtents(const Layer& layer) {
-  return layer.Is<Conv2DBase, Conv3DLayer, FullyConnectedLayer, Pool2DBase, Pool3DBase, ResizeBase,
-                  QLSTMLayer, ReshapeLayer, StoreLayer, TileLayer>();
+// Returns whether other checks verify the extents of the layer's result. The extents of a reshape's
+// result, for example, don't follow from its operand: the model chooses them.
+bool AreExtentsCheckedElsewhere(const Layer& layer) {
+  return layer
+      .Is<Conv3DLayer, FullyConnectedLayer, QLSTMLayer, ReshapeLayer, StoreLayer, TileLayer>();
 }
 
 // Returns the extents that the result of a convolution, pool or resize should have. Leaves the
@@ -48,10 +48,21 @@ auto DeriveExtents(Context& context, const Layer& layer) {
   return DeriveOutputShapes(*copy);
 }
 
-// Returns whether a result of the layer may have the `stated` extents, where the operands lead to
-// the `expected` ones. These assume that a strided slice goes on to the end of its input, but it
-// may end earlier.
-bool AreExtentsAllowed(const Layer& layer, const Dimensions& stated, const Dimensions& expected) {
+// Returns the extents that each result of the layer should have, or std::nullopt if they can't be
+// derived from the operands.
+std::optional<llvm::SmallVector<Dimensions, 4>> GetExpectedExtents(Context& context,
+                                                                   const Layer& layer) {
+  if (layer.Is<Conv2DBase, Pool2DBase, Pool3DBase, ResizeBase>()) {
+    return llvm::SmallVector<Dimensions, 4>{GetExtentsBesidesWindows(layer)};
+  }
+  return DeriveExtents(context, layer);
+}
+
+// Returns whether a result of the layer may have the `stated` extents. Normally, these must be the
+// `expected` ones, which follow from the operands. A strided slice may have smaller ones: the
+// expected ones assume that it goes on to the end of its input.
+bool AreEqualOrShorterSlice(const Layer& layer, const Dimensions& stated,
+                            const Dimensions& expected) {
   if (!layer.Is<StridedSliceLayer>()) return stated == expected;
   return std::ranges::equal(stated.extents(), expected.extents(), std::less_equal());
 }
@@ -60,7 +71,7 @@ bool AreExtentsAllowed(const Layer& layer, const Dimensions& stated, const Dimen
 
 // Returns whether the engines can address all elements of a tensor with this shape. They hold
 // offsets in 31 bits, and each pixel may have to begin at a multiple of 16 bytes.
-bool IsReachable(const Shape& shape) {
+bool IsAddressable(const Shape& shape) {
   const auto count = shape.GetNumElements64();
   if (!count || shape.empty()) return count.has_value();
 
@@ -88,24 +99,20 @@ void LayerReport::NeedSoundQuantisation() {
   Need(HasSoundQuantisation(layer), "Scale or zero point is impossible");
 }
 
-// Rejects the layer if the model states extents for a result that the operands don't allow.
+// Rejects the layer if the extents that the model states for its results don't follow from the
+// operands.
 void LayerReport::NeedStatedExtents() {
-  const auto check = [this](const Dimensions& expected, uint32_t result) {
-    const Dimensions& stated = layer.GetOutput(result)->shape;
-    Need(AreExtentsAllowed(layer, stated, expected),
-         "the shape of the output should be {}, but is {}", expected, stated);
-  };
-
-  // Other rules check the height and the width of these layers.
-  if (layer.Is<Conv2DBase, Pool2DBase, Pool3DBase, ResizeBase>()) {
-    return check(GetExtentsBesidesWindows(layer), /*result=*/0);
+  if (AreExtentsCheckedElsewhere(layer)) return;
+  const auto expected = GetExpectedExtents(context_, layer);
+  if (!Need(expected.has_value(), "the shape of the output does not follow from the inputs")) {
+    return;
   }
-  if (ChoosesExtents(layer)) return;
 
-  // The operands of all other layers tell the extents of each result.
-  const auto results = DeriveExtents(context_, layer);
-  if (!Need(results.has_value(), "the shape of the output does not follow from the inputs")) return;
-  for (uint32_t i = 0; i < results->size(); ++i) check((*results)[i], i);
+  for (uint32_t i = 0; i < expected->size(); ++i) {
+    const Dimensions &stated = layer.GetOutput(i)->shape, &derived = (*expected)[i];
+    Need(AreEqualOrShorterSlice(layer, stated, derived),
+         "the shape of the output should be {}, but is {}", derived, stated);
+  }
 }
 
 // Rejects the layer if an operand has another number of bits per element than the first result.
@@ -148,8 +155,8 @@ void LayerReport::NeedCountableRows() {
        "Cannot support the input of which N * H * W is greater than 65535. Got {}.", input.dims());
 }
 
-void LayerReport::NeedReachable(const Tensor& tensor) {
-  Need(IsReachable(tensor.shape), "the shape {} is too large", tensor.shape.dims());
+void LayerReport::NeedAddressable(const Tensor& tensor) {
+  Need(IsAddressable(tensor.shape), "the shape {} is too large", tensor.shape.dims());
 }
 
 const std::optional<Expansion>& LayerReport::GetExpansion() {

@@ -13,7 +13,7 @@ namespace quiren::zuna {
 
 // Returns whether the engines can address all elements of a tensor with this shape. They hold
 // offsets in 31 bits, and each pixel may have to begin at a multiple of 16 bytes.
-bool IsReachable(const qir::Shape& shape);
+bool IsAddressable(const qir::Shape& shape);
 
 // Collects the reasons why the accelerator can't run a layer. Each function named Need... checks a
 // rule that applies to many kinds of layers, on all ZUNA generations, and records a reason if the
@@ -42,8 +42,8 @@ class LayerReport : public SupportChecker::Report {
   void NeedSameElementType();
   // The first operand may have at most 65,535 pixels, counted over the whole batch.
   void NeedCountableRows();
-  // The engines must be able to address all elements of the tensor, see IsReachable.
-  void NeedReachable(const qir::Tensor& tensor);
+  // The engines must be able to address all elements of the tensor, see IsAddressable.
+  void NeedAddressable(const qir::Tensor& tensor);
 
   // Returns the simpler layers that the layer is replaced by: none if it stays as it is, and
   // std::nullopt if it can't run.
@@ -51,8 +51,8 @@ class LayerReport : public SupportChecker::Report {
 
  protected:
   ~LayerReport() = default;
-  // Returns all results, then all operands that aren't nullptr. An operand that the layer goes
-  // without can also be a tensor of the type Invalid, which is in the list.
+  // Returns all results of the layer, then all operands that aren't nullptr. If the layer has no
+  // value for an optional operand, the list can have a tensor of the type Invalid for it.
   std::vector<const qir::Tensor*> GetTensors() const;
   // Computes what GetExpansion returns. Each generation has its own rewrites for that.
   virtual std::optional<qir::Expansion> Expand(qir::Context& context,

@@ -17,8 +17,8 @@ namespace {
 constexpr const char kInvalidWindow[] = "filter size or stride is not valid";
 constexpr const char kPaddedGlobalPool[] = "global pooling should't have paddding";
 
-// Returns whether every window contains pixels, and not only padding, of which there is no maximum
-// or average. `before` and `after` are the padding on both sides, along one axis.
+// Returns whether every window contains at least one pixel. A window with nothing but padding has
+// no maximum or average. `before` and `after` are the padding on both sides, along one axis.
 bool HasPixelsInWindows(uint32_t window, uint32_t before, uint32_t after) {
   return std::max(before, after) < window;
 }
@@ -36,17 +36,16 @@ void CheckWindowFits(const Pool2DBase& layer, LayerReport& report) {
               "invalid padding width: {}", padding);
 }
 
-// Checks a pool with a window of one pixel, which only copies pixels. Returns false for other
-// windows.
-bool CheckSinglePixel(const Pool2DBase& layer, LayerReport& report) {
-  if (layer.filterShape != NNSize{1, 1}) return false;
+bool HasSinglePixelWindow(const Pool2DBase& layer) { return layer.filterShape == NNSize{1, 1}; }
+
+// Checks a pool with a window of one pixel, which only copies pixels.
+void CheckSinglePixel(const Pool2DBase& layer, LayerReport& report) {
   const auto& [width, height] = layer.stride;
   if (report.Need(!layer.padding.IsNonZero(), "1x1 pooling should not have padding")) {
     CheckWindowFits(layer, report);
   }
   report.Need(height >= 1, "stride height cannot be smaller than 1 ({})", height);
   report.Need(width >= 1, "stride width cannot be smaller than 1 ({})", width);
-  return true;
 }
 
 // One axis of a 3-D pool: its window, and the padding on both sides.
@@ -73,15 +72,16 @@ void CheckWindowFits(const Pool3DBase& layer, LayerReport& report) {
   }
 }
 
-// Checks a 3-D pool with a window of one pixel, which only copies pixels. Returns false for other
-// windows.
-bool CheckSinglePixel(const Pool3DBase& layer, LayerReport& report) {
-  if (layer.filterShape != NNSize3D{1, 1, 1}) return false;
+bool HasSinglePixelWindow(const Pool3DBase& layer) {
+  return layer.filterShape == NNSize3D{1, 1, 1};
+}
+
+// Checks a 3-D pool with a window of one pixel, which only copies pixels.
+void CheckSinglePixel(const Pool3DBase& layer, LayerReport& report) {
   report.Need(layer.padding == NNPadding3D{}, "1x1x1 pooling should not have padding");
   for (const VolumePoolAxis& a : GetAxes(layer)) {
     report.Need(a.stride >= 1, "stride {} cannot be smaller than 1 ({})", a.name, a.stride);
   }
-  return true;
 }
 
 // The padding on each side must fit into the four bits that a command has for it.
@@ -101,35 +101,48 @@ void CheckSquaredTypes(LayerReport& report) {
   report.Need(IsInteger(report.output.type), "L2 pooling cannot support floating point output");
 }
 
-}  // namespace
+// Returns whether several pools with smaller windows can replace a pool with this window and
+// stride. The window may have up to 65535 rows and columns, and the stride mustn't skip pixels.
+bool CanBeSplit(const NNSize& window, const NNSize& stride) {
+  constexpr uint32_t kMaxExtent = 65535;
+  const auto isValid = [](uint32_t extent, uint32_t step) {
+    return extent >= 1 && extent <= kMaxExtent && step >= 1 && step <= extent;
+  };
+  return isValid(window.height, stride.height) && isValid(window.width, stride.width);
+}
 
-// Records in `report` why the accelerator can't run this average, maximum or minimum, if it can't.
-// `limits` says which windows its pooling engine takes. The engine can move a small window over the
-// image, or cover the whole image with one.
-void CheckWindow(const Pool2DBase& layer, LayerReport& report, const PoolingLimits& limits) {
-  if (CheckSinglePixel(layer, report)) return;
-  CheckWindowFits(layer, report);
-
-  // Either mode of the engine may do.
-  if (IsSupportedPool2DWindow(layer, limits)) return report.NeedSmallPadding(layer.padding);
-  if (IsSupportedGlobalPool2D(layer, limits)) return;
-
-  if (layer.Is<AvgPool2DLayer>()) return report.Reject(kInvalidWindow);
-
-  // A maximum or minimum over a larger window is computed by several pools with smaller windows,
-  // but only if its stride is 1.
+// Rejects a maximum or minimum over a large window if several pools with smaller windows can't
+// compute it, one after the other.
+void CheckCascade(const Pool2DBase& layer, LayerReport& report) {
   const auto& [width, height] = layer.stride;
   report.Need(height == 1, "stride height should be 1 due to large filter ({})", height);
   report.Need(width == 1, "stride width should be 1 due to large filter ({})", width);
-  const auto allowLargeWindows = [](bool, const Layer&) { return std::pair(1u, 65535u); };
-  report.Need(IsSupportedPool2DWindow(layer, allowLargeWindows),
+  report.Need(CanBeSplit(layer.filterShape, layer.stride),
               "unsupported min/max pooling strides or shapes");
+}
+
+}  // namespace
+
+// Records in `report` why the accelerator can't run this average, maximum or minimum, if it can't.
+// Its pooling engine can move a small window over the image, or cover the whole image with a single
+// window.
+void CheckWindow(const Pool2DBase& layer, LayerReport& report, const PoolingLimits& limits) {
+  if (HasSinglePixelWindow(layer)) return CheckSinglePixel(layer, report);
+  CheckWindowFits(layer, report);
+  const bool canMoveWindow = IsSupportedPool2DWindow(layer, limits);
+  if (canMoveWindow) return report.NeedSmallPadding(layer.padding);
+  const bool canCoverImage = IsSupportedGlobalPool2D(layer, limits);
+  if (canCoverImage) return;
+
+  // Several pools with smaller windows may replace a maximum or minimum.
+  if (layer.Is<AvgPool2DLayer>()) return report.Reject(kInvalidWindow);
+  CheckCascade(layer, report);
 }
 
 // Records in `report` why the accelerator can't run an L2 pool, the root of a mean of squares, if
 // it can't. `limits` says which windows its pooling engine takes.
 void CheckWindow(const L2Pool2DLayer& layer, LayerReport& report, const PoolingLimits& limits) {
-  if (CheckSinglePixel(layer, report)) return;
+  if (HasSinglePixelWindow(layer)) return CheckSinglePixel(layer, report);
   CheckWindowFits(layer, report);
   CheckSquaredTypes(report);
   if (IsSupportedPool2DWindow(layer, limits)) return report.NeedSmallPadding(layer.padding);
@@ -139,20 +152,16 @@ void CheckWindow(const L2Pool2DLayer& layer, LayerReport& report, const PoolingL
   report.Need(IsSupportedGlobalPool2D(layer, limits), kInvalidWindow);
 }
 
-// Records in `report` why the accelerator can't pool a volume with this window, stride and padding,
-// if it can't. `limits` says which windows its pooling engine takes. If `canCascade`, several pools
-// with smaller windows can replace one with a larger window.
+// Records in `report` why the accelerator can't pool a volume with this window, if it can't. If
+// `canCascade`, a large window is no problem: several pools with smaller ones can replace it.
 void CheckWindow(const Pool3DBase& layer, LayerReport& report, const PoolingLimits& limits,
                  bool canCascade) {
   CheckWindowFits(layer, report);
-
-  // For a window of one pixel, CheckSinglePixel has checked all other rules.
-  if (CheckSinglePixel(layer, report)) return;
+  if (HasSinglePixelWindow(layer)) return CheckSinglePixel(layer, report);
   if (layer.Is<L2Pool3DLayer>()) CheckSquaredTypes(report);
 
-  // Several pools in turn can move a window of any size.
-  const bool canMoveWindow = canCascade || IsSupportedPool3DWindow(layer, limits);
-  if (canMoveWindow) return NeedSmallPadding(layer.padding, report);
+  const bool isTooLarge = !canCascade && !IsSupportedPool3DWindow(layer, limits);
+  if (!isTooLarge) return NeedSmallPadding(layer.padding, report);
 
   // A window that is too large to be moved must cover the whole volume.
   report.Need(layer.padding == NNPadding3D{}, kPaddedGlobalPool);
@@ -173,31 +182,45 @@ static void NeedPaddingBelowFilter(const NNPadding& padding, const Shape& filter
   needLessThanFilter("right", padding.right, "width", filter[Dimensions::W]);
 }
 
+// The height or width of a transposed convolution's result: as the model states it, and as it is
+// derived from the input, the filter, the stride and the padding.
+struct ResultExtent {
+  uint32_t stated, derived;
+
+  // The model may state up to stride - 1 rows or columns more than are derived.
+  bool IsValid(uint32_t stride) const { return stated >= derived && stated - derived < stride; }
+};
+
+// The accelerator runs a transposed convolution as a plain one, over an image with zeros between
+// the pixels. Returns the padding of that convolution. To produce all rows and columns that the
+// model states, it has more padding at the bottom and on the right.
+static NNPadding GetPaddingOfPlainConvolution(const TransposeConv2DLayer& layer,
+                                              const ResultExtent& height,
+                                              const ResultExtent& width) {
+  NNPadding padding = GetComplementPadding(layer);  // filter extent - 1 - padding, on each side
+  padding.bottom += height.stated - height.derived;
+  padding.right += width.stated - width.derived;
+  return padding;
+}
+
 // Records in `report` why the accelerator can't run a transposed convolution with this padding or
-// with results of these extents, if it can't. Such a convolution enlarges an image: it spreads the
-// pixels of the input, and inserts stride - 1 zeros between two of them.
+// with a result of this size, if it can't.
 void CheckWindow(const TransposeConv2DLayer& layer, LayerReport& report) {
   constexpr uint32_t kFilter = 1;  // operand
-  const NNPadding& padding = layer.padding;
-  NeedPaddingBelowFilter(padding, layer.GetInput(kFilter)->shape, report);
+  NeedPaddingBelowFilter(layer.padding, layer.GetInput(kFilter)->shape, report);
   if (!report.IsSupported()) return;
 
-  // The model may state a result with more rows and columns than the windows produce, but at most
-  // stride - 1 more.
-  const NNSize& stride = layer.stride;
-  const auto derived = DeriveOutputShapes(layer);
-  if (!report.Need(derived.has_value(), "invalid padding height: {}", padding)) return;
-  const uint32_t extraRows = report.output[Dimensions::H] - derived->front()[Dimensions::H];
-  const uint32_t extraColumns = report.output[Dimensions::W] - derived->front()[Dimensions::W];
-  report.Need(extraRows < stride.height, "invalid padding height: {}", padding);
-  report.Need(extraColumns < stride.width, "invalid padding width: {}", padding);
+  // The model may state a larger result than is derived here, but by less than the stride.
+  const auto shapes = DeriveOutputShapes(layer);
+  if (!report.Need(shapes.has_value(), "invalid padding height: {}", layer.padding)) return;
+  const Dimensions &stated = report.output, &derived = shapes->front();
+  const ResultExtent height{stated[Dimensions::H], derived[Dimensions::H]};
+  const ResultExtent width{stated[Dimensions::W], derived[Dimensions::W]};
+  report.Need(height.IsValid(layer.stride.height), "invalid padding height: {}", layer.padding);
+  report.Need(width.IsValid(layer.stride.width), "invalid padding width: {}", layer.padding);
 
-  // The accelerator runs a plain convolution over the spread input, whose padding must fit a
-  // command. The extra rows and columns need more of it.
-  NNPadding plainPadding = GetComplementPadding(layer);
-  plainPadding.bottom += extraRows;
-  plainPadding.right += extraColumns;
-  report.NeedSmallPadding(plainPadding);
+  // The accelerator runs a plain convolution instead, whose padding must fit into its command.
+  report.NeedSmallPadding(GetPaddingOfPlainConvolution(layer, height, width));
 }
 
 // Rejects a softmax that doesn't work on the last axis, has too many rows, changes the element type
@@ -226,24 +249,24 @@ void CheckRows(const LayerNormLayer& layer, LayerReport& report) {
   report.NeedCountableRows();
 }
 
-// Rejects a recurrent layer if a state or an output has other extents than a row for each element
-// of the batch, and a column for each cell. The input must also have one row for each element.
+// Returns whether a tensor has these rows and columns. All its other axes must have the extent 1.
+static bool IsMatrix(const Tensor* tensor, uint32_t rows, uint32_t columns) {
+  const Dimensions& dims = tensor->shape;
+  return dims[0] == rows && dims.Back() == columns &&
+         dims.GetNumElements64() == uint64_t{rows} * columns;
+}
+
+// Rejects a recurrent layer if its input, a state or an output doesn't have a row for each element
+// of the batch. States and outputs must also have a column for each cell.
 void CheckStates(const QLSTMLayer& layer, LayerReport& report) {
   constexpr uint32_t kInput = 0, kInputGateBias = 9, kCellState = 13, kPreviousOutput = 14;
   const uint32_t batch = report.input[0], cells = layer.GetInput(kInputGateBias)->shape.Back();
-
-  // Returns whether a tensor has `batch` rows, however many axes it has.
-  const auto hasRows = [batch](const Tensor* tensor, uint32_t columns) {
-    const Dimensions& dims = tensor->shape;
-    return dims[0] == batch && dims.Back() == columns &&
-           dims.GetNumElements64() == uint64_t{batch} * columns;
-  };
-
-  const Tensor* const states[] = {layer.GetInput(kCellState), layer.GetInput(kPreviousOutput),
-                                  layer.GetOutput(0), layer.GetOutput(1)};
-  report.Need(hasRows(layer.GetInput(kInput), report.input.Back()) &&
-                  llvm::all_of(states, [&](const Tensor* state) { return hasRows(state, cells); }),
-              "the shapes of states and outputs should be {}", Dimensions{batch, cells});
+  const bool areValid = IsMatrix(layer.GetInput(kInput), batch, report.input.Back()) &&
+                        IsMatrix(layer.GetInput(kCellState), batch, cells) &&
+                        IsMatrix(layer.GetInput(kPreviousOutput), batch, cells) &&
+                        IsMatrix(layer.GetOutput(0), batch, cells) &&
+                        IsMatrix(layer.GetOutput(1), batch, cells);
+  report.Need(areValid, "the shapes of states and outputs should be {}", Dimensions{batch, cells});
 }
 
 // Rejects the layer if it pads other axes than height and width, or if its result doesn't have four
@@ -280,29 +303,28 @@ void CheckMovement(const ReverseLayer& layer, LayerReport& report) {
   }
 }
 
-// Rejects the layer, which crops images to boxes, if a box is empty, reaches beyond its image, or
-// lies in an image that the batch doesn't have. The corners of a box are fractions of the image's
-// extents.
+// Rejects a box that is empty or reaches beyond its image. `box` has the upper left corner and the
+// lower right one, as fractions of the image's extents.
+static void CheckBox(const float* box, size_t number, LayerReport& report) {
+  const float y1 = box[0], x1 = box[1], y2 = box[2], x2 = box[3];
+  const std::pair<bool, const char*> rules[] = {
+      {x2 > x1, "X2 must be larger than X1"},
+      {y2 > y1, "Y2 must be larger than Y1"},
+      {x1 >= 0, "X1 and X2 must be greater than or equal to 0"},
+      {y1 >= 0, "Y1 and Y2 must be greater than or equal to 0"},
+      {x2 <= 1, "X1 and X2 must be smaller than or equal to 1"},
+      {y2 <= 1, "Y1 and Y2 must be smaller than or equal to 1"}};
+  for (const auto& [holds, reason] : rules) report.Need(holds, "{} (boxId={})", reason, number);
+}
+
+// Rejects the layer, which crops images to boxes, if a box isn't valid, or lies in an image that
+// the batch doesn't have.
 void CheckBoxes(const CropAndResizeLayer& layer, LayerReport& report) {
   enum Operand : uint32_t { kBoxes = 1, kImageOfBox = 2 };
   const auto boxes = GetConstantValues<float>(layer.GetInput(kBoxes));
+  for (size_t i = 0; i < boxes.size() / 4; ++i) CheckBox(&boxes[4 * i], i, report);
+
   const auto images = GetConstantValues<int32_t>(layer.GetInput(kImageOfBox));
-
-  // Each box has four numbers: its upper left corner, and its lower right one.
-  for (size_t i = 0; i < boxes.size() / 4; ++i) {
-    const float* box = &boxes[4 * i];
-    const float y1 = box[0], x1 = box[1], y2 = box[2], x2 = box[3];
-    const std::pair<bool, const char*> rules[] = {
-        {x2 > x1, "X2 must be larger than X1"},
-        {y2 > y1, "Y2 must be larger than Y1"},
-        {x1 >= 0, "X1 and X2 must be greater than or equal to 0"},
-        {y1 >= 0, "Y1 and Y2 must be greater than or equal to 0"},
-        {x2 <= 1, "X1 and X2 must be smaller than or equal to 1"},
-        {y2 <= 1, "Y1 and Y2 must be smaller than or equal to 1"}};
-    for (const auto& [holds, reason] : rules) report.Need(holds, "{} (boxId={})", reason, i);
-  }
-
-  // For each box, `images` has the number of the image that it crops.
   const int64_t batch = report.input[Dimensions::N];
   for (size_t i = 0; i < images.size(); ++i) {
     report.Need(images[i] >= 0 && images[i] < batch,

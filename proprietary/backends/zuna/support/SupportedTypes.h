@@ -12,8 +12,8 @@ const compiler::SupportOverview& GetOperationSupportTable(compiler::TargetId::Ki
 
 // Returns the bit for an element type in the masks of GetOperationSupportTable's tables, or 0 for
 // types without a bit. The bits, from the lowest: invalid, Boolean, then three for each signed
-// integer type (plain, asymmetric, symmetric), two for each unsigned one (plain, asymmetric), and
-// one for each float type.
+// integer type (plain, asymmetric, symmetric), two for each unsigned one (plain, asymmetric), but
+// only the first of them for UInt64, and one for each float type.
 constexpr uint64_t GetTypeMask(qir::DataType type) {
   using qir::DataType;
   constexpr int kFirstSigned = 2, kFirstUnsigned = 20, kFirstFloat = 31;  // positions of bits

@@ -22,63 +22,83 @@ bool AreAllBlocks(const CBCtx& context, BlockShape shape) {
   return std::ranges::all_of(context.blocks, [&](BlockShape block) { return block == shape; });
 }
 
-// Returns how many rows, of 256 bytes each, one tile of a convolution's input takes in the
-// convolution buffer, the on-chip memory from which the convolution reads it. The tile is stored in
-// patches of pixels, and each patch begins with a new row. With a stride of 1, a patch is usually 8
-// pixels high and as wide as a block, the piece of the result that is computed at a time. A stride
-// of 2 doubles both extents.
-uint64_t GetConv2DActivationRows(const CBCtx& context) {
-  constexpr uint32_t kPatchHeight = 8, kHalfRowBytes = 128;
+// The input of a convolution is stored in patches of pixels. With a stride of 1, a patch has
+// `width` x 8 pixels. Larger strides multiply these extents.
+struct Patch {
+  uint32_t width;
+  uint64_t strideX, strideY;
+};
 
-  // There are two kinds of wide blocks, for few channels. A block of 16 x 8 or 32 x 16 pixels
-  // counts like one of 8 x 8 pixels with a larger stride.
-  const bool has1C = AreAllBlocks(context, kW32H16C1), has4C = AreAllBlocks(context, kW16H8C4);
-  const uint64_t strideX = uint64_t{context.strideX} * (has1C ? 4 : has4C ? 2 : 1);
-  const uint64_t strideY = uint64_t{context.strideY} * (has1C ? 2 : 1);
+// Returns how many rows of the convolution buffer an input tile of this height takes. It is stored
+// in patches of pixels. With a stride above 1, a patch consists of several pieces.
+uint64_t CountRowsOfPatches(const CBCtx& context, uint32_t tileHeight, const Patch& patch) {
+  constexpr uint32_t kPieceHeight = 8, kHalfRowBytes = kRowBytes / 2;
   const uint64_t pixelBytes = uint64_t{context.tileChannels} * context.elementBytes;
+  const uint64_t halfRowsOfPiece =
+      DivideCeil(pixelBytes * patch.width * kPieceHeight, kHalfRowBytes);
+  const uint64_t rowsOfPatch = DivideCeil(patch.strideX * patch.strideY * halfRowsOfPiece, 2);
 
-  // Returns the rows for a tile of this height whose patches are `patchWidth` pixels wide, times
-  // the stride.
-  const auto countRows = [&](uint32_t tileHeight, uint32_t patchWidth) {
-    const uint64_t patchesY = DivideCeil(tileHeight, strideY * kPatchHeight);
-    const uint64_t patchesX = DivideCeil(context.tileWidth, strideX * patchWidth);
+  const uint64_t patchesX = DivideCeil(context.tileWidth, patch.strideX * patch.width);
+  const uint64_t patchesY = DivideCeil(tileHeight, patch.strideY * kPieceHeight);
+  return patchesX * patchesY * rowsOfPatch;
+}
 
-    // Count the room for a patch in half rows: first with a stride of 1, and then with the
-    // command's stride, for which a patch has strideX * strideY times the pixels.
-    const uint64_t halfRows = DivideCeil(pixelBytes * patchWidth * kPatchHeight, kHalfRowBytes);
-    const uint64_t rowsOfPatch = DivideCeil(strideX * strideY * halfRows, 2);
-    return patchesY * patchesX * rowsOfPatch;
-  };
-  if (has1C || has4C) return countRows(context.tileHeight, /*patchWidth=*/8);
+// Returns the patches of the input for a result that is computed in wide blocks, which are for few
+// channels. The patches are as large as those for blocks of 8 x 8 pixels with a larger stride.
+Patch GetPatchOfWideBlocks(const CBCtx& context) {
+  const uint64_t strideX = context.strideX, strideY = context.strideY;
+  if (AreAllBlocks(context, kW32H16C1)) {
+    return {.width = 8, .strideX = 4 * strideX, .strideY = 2 * strideY};
+  }
+  return {.width = 8, .strideX = 2 * strideX, .strideY = strideY};
+}
 
-  // Tiles at the edges can have other blocks than the rest. There must be room for any of them.
-  const uint32_t height = context.tileHeight + (context.needsExtraRows ? context.strideY : 0);
+// Returns how many rows of the convolution buffer an input tile of this height takes. It is stored
+// in patches that are as wide as the blocks of the result. Tiles at the edges can have other blocks
+// than the rest, and there must be room for any of them.
+uint64_t CountRowsForAnyBlock(const CBCtx& context, uint32_t tileHeight) {
   uint64_t mostRows = 0;
   uint32_t lastWidth = 0;
   for (const BlockShape& block : context.blocks) {
-    if (block.w == lastWidth) continue;
+    if (block.w == lastWidth) continue;  // needs the same number of rows as the last block
     lastWidth = block.w;
-    mostRows = std::max(mostRows, countRows(height, block.w));
+    const Patch patch = {.width = block.w, .strideX = context.strideX, .strideY = context.strideY};
+    mostRows = std::max(mostRows, CountRowsOfPatches(context, tileHeight, patch));
   }
   return mostRows;
 }
 
-// Returns how many rows, of 256 bytes each, one tile of a depthwise convolution's input takes in
-// the convolution buffer. A row has 32 bytes of channels for each of 8 pixels. So the tile is cut
-// into pieces of 8 pixels, times the stride: along its width if blocks are 8 pixels wide, or along
-// its height if a block is a column of 8 pixels.
-uint64_t GetDepthwiseActivationRows(const CBCtx& context) {
-  constexpr uint32_t kPiecePixels = 8, kGroupBytes = 32;  // a row has a group for each pixel
-  const bool splitsWidth = context.blocks[0].w == kPiecePixels;
-  const uint64_t splitExtent = splitsWidth ? context.tileWidth : context.tileHeight;
-  const uint64_t otherExtent = splitsWidth ? context.tileHeight : context.tileWidth;
-  const uint64_t stride = splitsWidth ? context.strideX : context.strideY;
+// Returns how many rows of the convolution buffer one tile of a convolution's input takes.
+uint64_t GetConv2DActivationRows(const CBCtx& context) {
+  // Wide blocks are for results with few channels. The input is then stored in other patches.
+  if (context.HasWideBlocks()) {
+    return CountRowsOfPatches(context, context.tileHeight, GetPatchOfWideBlocks(context));
+  }
+  // By rule of the accelerator, a tile whose result has an odd width needs room for `strideY` more
+  // lines of pixels.
+  const uint32_t extraHeight = context.hasOddResultWidth ? context.strideY : 0;
+  return CountRowsForAnyBlock(context, context.tileHeight + extraHeight);
+}
 
-  const uint64_t pieces = DivideCeil(splitExtent, kPiecePixels * stride);
-  const uint64_t rowsOfPiece = otherExtent * stride;  // for one group of channels
+// Returns how many rows of the convolution buffer a line of pixels takes. A row holds 8 pixels, and
+// the line counts as a multiple of 8 * stride pixels. For example, a line of 20 pixels counts as 32
+// if the stride is 2, and takes 4 rows.
+uint64_t CountRowsOfLine(uint32_t pixels, uint64_t stride) {
+  constexpr uint32_t kPixelsInRow = 8;
+  return AlignTo(pixels, kPixelsInRow * stride) / kPixelsInRow;
+}
+
+// Returns how many rows of the convolution buffer one tile of a depthwise convolution's input
+// takes. A row holds 8 neighbouring pixels, with 32 bytes of channels each.
+uint64_t GetDepthwiseActivationRows(const CBCtx& context) {
+  const bool areSideBySide = context.blocks[0].w == 8;
+  const uint64_t rowsOfTile =
+      areSideBySide ? CountRowsOfLine(context.tileWidth, context.strideX) * context.tileHeight
+                    : CountRowsOfLine(context.tileHeight, context.strideY) * context.tileWidth;
+
+  constexpr uint32_t kChannelBytesInRow = 32;
   const uint64_t channelBytes = uint64_t{context.tileChannels} * context.elementBytes;
-  const uint64_t groups = DivideCeil(channelBytes, kGroupBytes);
-  return groups * pieces * rowsOfPiece;
+  return DivideCeil(channelBytes, kChannelBytesInRow) * rowsOfTile;
 }
 
 // Consecutive pages that begin at the start of a bank. They can go on through the banks behind it,
@@ -99,30 +119,28 @@ struct RunWithCost {
   }
 };
 
-// Returns a run of `pages` consecutive pages in the convolution buffer, which begins with the bank
-// `firstBank`. The buffer consists of five banks, and no other run can use a bank that this run
-// touches. `freeBanks` has a bit for each free bank. Returns std::nullopt if a bank that the run
-// needs isn't free.
+// Returns a run of `pages` consecutive pages from the start of the bank `firstBank` on, or
+// std::nullopt if a bank that it needs isn't free. `freeBanks` has a bit for each free bank.
 std::optional<RunWithCost> MakeRun(uint32_t firstBank, uint32_t pages, uint32_t freeBanks) {
-  RunWithCost result{Run{kBankStarts[firstBank]}};
-  Run& run = result.run;
-
-  // A bank is available if it is free and doesn't belong to this run yet.
-  const auto isAvailable = [&](uint32_t bank) { return freeBanks & ~run.banks & 1u << bank; };
-
-  // Add one bank after the other until all pages have room. The first bank follows the last one.
-  for (uint32_t bank = firstBank; isAvailable(bank); bank = (bank + 1) % kBanks) {
-    run.banks |= 1u << bank;
+  RunWithCost result{Run{.begin = kBankStarts[firstBank]}};
+  uint32_t pagesLeft = pages;
+  for (uint32_t i = 0; i < kBanks; ++i) {
+    const uint32_t bank = (firstBank + i) % kBanks;  // the first bank follows the last one
+    const bool isFree = freeBanks & 1u << bank;
+    if (!isFree) return std::nullopt;
+    result.run.banks |= 1u << bank;
     ++result.bankCount;
-    const uint32_t bankSize = kBankStarts[bank + 1] - kBankStarts[bank];
-    if (pages <= bankSize) {
-      run.end = kBankStarts[bank] + pages;
-      result.unusedPages = bankSize - pages;
+
+    const uint32_t pagesOfBank = kBankStarts[bank + 1] - kBankStarts[bank];
+    const bool endsInBank = pagesLeft <= pagesOfBank;
+    if (endsInBank) {
+      result.run.end = kBankStarts[bank] + pagesLeft;
+      result.unusedPages = pagesOfBank - pagesLeft;
       return result;
     }
-    pages -= bankSize;
+    pagesLeft -= pagesOfBank;
   }
-  return std::nullopt;
+  return std::nullopt;  // all banks together are too small
 }
 
 // Returns the best run of `pages` consecutive pages in the free banks of the convolution buffer, or
@@ -144,12 +162,35 @@ struct Sizes {
 };
 
 uint64_t CountPages(uint64_t bytes) { return DivideCeil(bytes, kCBPageSize); }
+uint64_t CountPages(const Sizes& sizes) {
+  return CountPages(sizes.activations) + CountPages(sizes.weights);
+}
 
-// Returns whether there is room for the activations of two images side by side. That is so for a
-// batch whose images are a single tile each, except for fully connected layers.
-bool HasSplitActivations(const CBCtx& context) {
+// Returns whether the activations of the next image get room beside those of the current one. That
+// is so for a batch whose images are a single tile each, except for fully connected layers.
+bool HasRoomForNextImage(const CBCtx& context) {
   return context.convClass != ConvClass::FullyConnected &&
          context.activationWorkMode == kSingleTile && context.batch > 1;
+}
+
+// Returns the size in bytes of all banks that stay free if the first `usedBytes` bytes of the
+// convolution buffer are used.
+uint64_t GetBytesOfFreeBanks(uint64_t usedBytes) {
+  for (const uint32_t bankStart : kBankStarts) {
+    if (bankStart >= CountPages(usedBytes)) return uint64_t{kPages - bankStart} * kCBPageSize;
+  }
+  return 0;
+}
+
+// Return whether the activations or the weights of the second tile begin with the same page as
+// those of the first one. They do unless the second tile has room of its own.
+bool HasSharedActivationPages(const CBCtx& context) {
+  const uint8_t mode = context.activationWorkMode;
+  if (mode == kSingleTile) return !HasRoomForNextImage(context);
+  return mode == kReusedTiles || mode == kReplacedActivations;
+}
+bool HasSharedWeightPages(const CBCtx& context) {
+  return context.weightWorkMode > kTwoTiles;  // all modes behind the first one
 }
 
 // Returns the first pages of two pieces that lie one behind the other in `run`. The first piece has
@@ -159,44 +200,102 @@ std::array<uint32_t, 2> GetFirstPages(const Run& run, uint64_t firstBytes, bool 
   return {run.begin, static_cast<uint32_t>(second)};
 }
 
-// Finds pages of the convolution buffer, from which convolutions read their input (the activations)
-// and their filter (the weights). `sizes` are those of two commands that run together, or of the
-// current and the next tile of a single command. `context` is the only or the first command.
-// Returns std::nullopt if the buffer is too small.
-std::optional<CBPageAssignment> PlaceSizes(const CBCtx& context,
-                                           const std::array<Sizes, 2>& sizes) {
-  const uint64_t activationPages =
-      CountPages(sizes[0].activations) + CountPages(sizes[1].activations);
-  const uint64_t weightPages = CountPages(sizes[0].weights) + CountPages(sizes[1].weights);
-  if (activationPages + weightPages > kPages) return std::nullopt;
+// Where two pieces of data lie that share a run of pages.
+struct PairInRun {
+  std::array<uint32_t, 2> firstPages = {};
+  uint32_t endPage = 0;
+  uint32_t usedBanks = 0;   // a bit for each bank
+  uint64_t totalBytes = 0;  // in whole pages
+};
 
+// Returns a run of pages for two pieces of data, or std::nullopt if the free banks have none. If
+// `isShared`, both pieces begin with the same page. `freeBanks` has a bit for each free bank.
+std::optional<PairInRun> PlacePair(uint64_t firstBytes, uint64_t secondBytes, bool isShared,
+                                   uint32_t freeBanks) {
+  const uint64_t pages = CountPages(firstBytes) + CountPages(secondBytes);
+  if (pages == 0) return PairInRun();
+  const std::optional<Run> run = FindRun(pages, freeBanks);
+  if (!run) return std::nullopt;
+  return PairInRun{.firstPages = GetFirstPages(*run, firstBytes, isShared),
+                   .endPage = run->end,
+                   .usedBanks = run->banks,
+                   .totalBytes = pages * kCBPageSize};
+}
+
+// Returns where the data of two tiles with these `sizes` lies. The activations of both tiles share
+// one run of pages, and their weights share another one.
+CBPageAssignment MakeAssignment(const std::array<Sizes, 2>& sizes, const PairInRun& activations,
+                                const PairInRun& weights) {
   CBPageAssignment result;
   for (uint32_t i : {0, 1}) result.weightBytes[i] = sizes[i].weights;
-  result.totalActivationBytes = activationPages * kCBPageSize;
-  result.totalWeightBytes = weightPages * kCBPageSize;
-
-  // Activations and weights each get banks of their own: `freeBanks` has a bit for each bank that
-  // is left.
-  uint32_t freeBanks = (1u << kBanks) - 1;
-  if (activationPages != 0) {
-    const std::optional<Run> run = FindRun(activationPages, freeBanks);
-    if (!run) return std::nullopt;
-    freeBanks &= ~run->banks;
-    // If there is no room for a second tile, it begins with the same page as the first tile.
-    const uint8_t mode = context.activationWorkMode;
-    const bool isShared = mode == kReusedTiles || mode == kReplacedActivations ||
-                          (mode == kSingleTile && !HasSplitActivations(context));
-    result.activationPages = GetFirstPages(*run, sizes[0].activations, isShared);
-  }
-  if (weightPages != 0) {
-    const std::optional<Run> run = FindRun(weightPages, freeBanks);
-    if (!run) return std::nullopt;
-    // Only in the mode kTwoTiles, the second weights have pages of their own.
-    const bool isShared = context.weightWorkMode > kTwoTiles;
-    result.weightPages = GetFirstPages(*run, sizes[0].weights, isShared);
-    result.weightEndPage = run->end;
-  }
+  result.totalActivationBytes = activations.totalBytes;
+  result.totalWeightBytes = weights.totalBytes;
+  result.activationPages = activations.firstPages;
+  result.weightPages = weights.firstPages;
+  result.weightEndPage = weights.endPage;
   return result;
+}
+
+// Finds room in the convolution buffer for two tiles: the current and the next one of a command, or
+// one of each of two commands that run together. Returns std::nullopt if the buffer is too small.
+std::optional<CBPageAssignment> PlaceTiles(const CBCtx& context, const Sizes& first,
+                                           const Sizes& second) {
+  if (CountPages(first) + CountPages(second) > kPages) return std::nullopt;
+
+  // The activations of both tiles lie one behind the other or, if the second tile has no room of
+  // its own, begin with the same page.
+  constexpr uint32_t kAllBanks = (1u << kBanks) - 1;  // a bit for each bank
+  const bool haveSameActivationPage = HasSharedActivationPages(context);
+  const auto activations =
+      PlacePair(first.activations, second.activations, haveSameActivationPage, kAllBanks);
+  if (!activations) return std::nullopt;
+
+  // The same holds for the weights. They need other banks: none can have both kinds of data.
+  const uint32_t freeBanks = kAllBanks & ~activations->usedBanks;
+  const bool haveSameWeightPage = HasSharedWeightPages(context);
+  const auto weights = PlacePair(first.weights, second.weights, haveSameWeightPage, freeBanks);
+  if (!weights) return std::nullopt;
+  return MakeAssignment({first, second}, *activations, *weights);
+}
+
+// In most layouts of weights, a row of the buffer has 8 groups of 32 bytes.
+constexpr uint32_t kGroupsInRow = 8;
+
+// Returns how many units a filter has for each output channel and tap, that is, for each pixel of
+// its window. A unit has 16 bits, and holds one 16-bit input channel or two 8-bit ones.
+uint64_t CountWeightUnits(const CBCtx& context) {
+  return context.elementBytes == 1 ? DivideCeil(context.weightInputs, 2) : context.weightInputs;
+}
+
+// Returns how many rows of the convolution buffer the filter of a convolution takes for one tile.
+// `taps` is the number of pixels in the filter's window.
+uint64_t GetConv2DWeightRows(const CBCtx& context, uint64_t taps) {
+  const uint64_t units = CountWeightUnits(context);
+  if (context.HasWideBlocks()) return DivideCeil(taps * units, kGroupsInRow);
+
+  // Output channels are computed in sets. The weights of a set begin with a new row for each tap.
+  constexpr uint32_t kUnitsInRow = 128;
+  const uint64_t channelsOfSet = context.GetDeepestBlock();
+  const uint64_t sets = DivideCeil(context.weightOutputs, channelsOfSet);
+  return sets * taps * DivideCeil(channelsOfSet * units, kUnitsInRow);
+}
+
+// Returns how many rows of the convolution buffer the filter of a depthwise convolution takes if
+// there is one result for each input channel. Each tap has a group for every 32 bytes of channels,
+// and the groups fill the rows without gaps.
+uint64_t GetDepthwiseWeightRows(const CBCtx& context, uint64_t taps) {
+  constexpr uint32_t kGroupBytes = 32;
+  const uint64_t channelBytes = uint64_t{context.weightInputs} * context.elementBytes;
+  return DivideCeil(taps * DivideCeil(channelBytes, kGroupBytes), kGroupsInRow);
+}
+
+// Returns how many rows of the convolution buffer the filter of a depthwise convolution takes if
+// there are several results for each input channel. The weights of each unit begin with a new row.
+// For each tap, they take a group for every 16 results of a channel.
+uint64_t GetDepthMultipliedWeightRows(const CBCtx& context, uint64_t taps) {
+  constexpr uint32_t kResultsOfGroup = 16;
+  const uint64_t groupsOfUnit = DivideCeil(context.depthMultiplier, kResultsOfGroup) * taps;
+  return CountWeightUnits(context) * DivideCeil(groupsOfUnit, kGroupsInRow);
 }
 
 }  // namespace
@@ -207,10 +306,16 @@ bool CBCtx::HasWideBlocks() const {
   return AreAllBlocks(*this, kW16H8C4) || AreAllBlocks(*this, kW32H16C1);
 }
 
+// Returns how many rows of the convolution buffer the input of a fully connected layer takes. A row
+// has an equal part for each element of the batch, up to 8.
+static uint64_t GetFullyConnectedActivationRows(const CBCtx& context) {
+  const uint64_t bytesInRow = kRowBytes / std::clamp(context.batch, 1u, 8u);
+  return DivideCeil(uint64_t{context.tileChannels} * context.elementBytes, bytesInRow);
+}
+
 // Returns how many bytes a tile of the command's input takes in the convolution buffer, the on-chip
 // memory from which a convolution reads it.
 uint64_t GetActivationCBSize(const CBCtx& context) {
-  const uint64_t channelBytes = uint64_t{context.tileChannels} * context.elementBytes;
   switch (context.convClass) {
     case ConvClass::Nop:
       return 0;
@@ -219,91 +324,73 @@ uint64_t GetActivationCBSize(const CBCtx& context) {
     case ConvClass::Depthwise:
     case ConvClass::DepthMultiplied:
       return kRowBytes * GetDepthwiseActivationRows(context);
-    case ConvClass::FullyConnected: {
-      // A row of the buffer has an equal part for each element of the batch, up to 8.
-      const uint64_t bytesInRow = kRowBytes / std::clamp(context.batch, 1u, 8u);
-      return kRowBytes * DivideCeil(channelBytes, bytesInRow);
-    }
+    case ConvClass::FullyConnected:
+      return kRowBytes * GetFullyConnectedActivationRows(context);
   }
   return 0;
 }
 
 // Returns how many bytes the weights of a tile take in the convolution buffer, the on-chip memory
-// from which a convolution reads them. The buffer is filled in rows of 256 bytes, and each kind of
-// convolution lays out its weights differently.
+// from which a convolution reads them.
 uint64_t GetWeightCBSize(const CBCtx& context) {
   const uint64_t taps = uint64_t{context.filterWidth} * context.filterHeight;
-
-  // Weights are stored in units of 16 bits, which hold two 8-bit input channels.
-  const uint64_t units =
-      context.elementBytes == 1 ? DivideCeil(context.weightInputs, 2) : context.weightInputs;
-
-  constexpr uint32_t kGroupsInRow = 8;  // in layouts that consist of groups of 32 bytes
-
   switch (context.convClass) {
     case ConvClass::Nop:
       return 0;
-    case ConvClass::Conv2D: {
-      // With the wide blocks, which have up to 4 channels, each unit takes a group for each tap,
-      // that is, for each pixel of the filter's window.
-      if (context.HasWideBlocks()) return kRowBytes * DivideCeil(taps * units, kGroupsInRow);
-      // Other blocks compute `outputs` output channels at a time. Their weights for one tap begin
-      // with a new row. A row holds 128 units.
-      const uint64_t outputs = context.GetDeepestBlock();
-      return kRowBytes * DivideCeil(outputs * units, 128) * taps *
-             DivideCeil(context.weightOutputs, outputs);
-    }
-    case ConvClass::Depthwise: {
-      const uint64_t channelBytes = uint64_t{context.weightInputs} * context.elementBytes;
-      return kRowBytes * DivideCeil(taps * DivideCeil(channelBytes, 32), kGroupsInRow);
-    }
-    case ConvClass::DepthMultiplied: {
-      const uint64_t groups = DivideCeil(context.depthMultiplier, 16) * taps;  // of 16 outputs
-      return kRowBytes * units * DivideCeil(groups, kGroupsInRow);
-    }
+    case ConvClass::Conv2D:
+      return kRowBytes * GetConv2DWeightRows(context, taps);
+    case ConvClass::Depthwise:
+      return kRowBytes * GetDepthwiseWeightRows(context, taps);
+    case ConvClass::DepthMultiplied:
+      return kRowBytes * GetDepthMultipliedWeightRows(context, taps);
     case ConvClass::FullyConnected:
-      // AllocateCB gives a command that runs alone more: all banks behind the activations.
+      // By rule, these weights count as a single page. If the command runs alone, AllocateCB gives
+      // them all banks that the input leaves free.
       return kCBPageSize;
   }
   return 0;
 }
 
-// Finds room in the convolution buffer for the input and the filter of a command that runs alone. A
-// convolution reads both from this on-chip memory. The command's work modes say whether the next
-// tile gets room beside the current one, so that it can be loaded earlier. Returns std::nullopt if
-// the buffer is too small.
-std::optional<CBPageAssignment> AllocateCB(const CBCtx& command) {
-  const uint64_t activations = GetActivationCBSize(command), weights = GetWeightCBSize(command);
-  std::array<Sizes, 2> sizes = {Sizes{activations, weights}, {}};
+// Returns how much room the current tile gets in the convolution buffer if the command runs alone.
+// `tile` has the sizes of a single tile.
+static Sizes GetRoomForCurrentTile(const CBCtx& command, const Sizes& tile) {
   if (command.convClass == ConvClass::FullyConnected) {
-    // The weights get all banks behind the activations. `kBankStarts` has the first page of each
-    // bank.
-    const uint32_t* firstFree = std::ranges::lower_bound(kBankStarts, CountPages(activations));
-    if (firstFree >= std::end(kBankStarts) - 1) return std::nullopt;
-    sizes[0].weights = uint64_t{kPages - *firstFree} * kCBPageSize;
-  } else if (command.weightWorkMode == kReusedTiles) {
-    // The weights of all tiles along the channels stay in the buffer.
-    sizes[0].weights = DivideCeil(weights, kRowBytes) * command.channelTiles * kRowBytes;
+    return {tile.activations, GetBytesOfFreeBanks(tile.activations)};  // all that is left
   }
+  // In this mode, the weights of all tiles along the channels stay in the buffer.
+  const bool keepsAllWeights = command.weightWorkMode == kReusedTiles;
+  return {tile.activations, keepsAllWeights ? tile.weights * command.channelTiles : tile.weights};
+}
 
-  // Add the room for the next tile.
-  if (command.activationWorkMode == kTwoTiles || HasSplitActivations(command)) {
-    sizes[1].activations = activations;
-  }
-  if (command.weightWorkMode == kTwoTiles) sizes[1].weights = weights;
-  return PlaceSizes(command, sizes);
+// Returns how much room the next tile gets beside the current one, to be loaded while the current
+// one is computed. `tile` has the sizes of a single tile.
+static Sizes GetRoomForNextTile(const CBCtx& command, const Sizes& tile) {
+  const bool loadsActivations =
+      command.activationWorkMode == kTwoTiles || HasRoomForNextImage(command);
+  const bool loadsWeights = command.weightWorkMode == kTwoTiles;
+  return {loadsActivations ? tile.activations : 0, loadsWeights ? tile.weights : 0};
+}
+
+// Finds room in the convolution buffer, the on-chip memory from which a convolution reads, for the
+// input and the filter of a command that runs alone. Returns std::nullopt if there isn't enough.
+std::optional<CBPageAssignment> AllocateCB(const CBCtx& command) {
+  const Sizes tile = {GetActivationCBSize(command), GetWeightCBSize(command)};
+  const Sizes current = GetRoomForCurrentTile(command, tile);
+  const bool isFullyConnected = command.convClass == ConvClass::FullyConnected;
+  if (isFullyConnected && current.weights == 0) return std::nullopt;
+  return PlaceTiles(command, current, GetRoomForNextTile(command, tile));
 }
 
 // Finds room in the convolution buffer for the inputs and the filters of two commands that run
 // together. Returns std::nullopt if the buffer is too small.
 std::optional<CBPageAssignment> AllocateCB(const CBCtx& first, const CBCtx& second) {
-  std::array<Sizes, 2> sizes = {Sizes{GetActivationCBSize(first), GetWeightCBSize(first)},
-                                {GetActivationCBSize(second), GetWeightCBSize(second)}};
+  Sizes ofFirst = {GetActivationCBSize(first), GetWeightCBSize(first)};
+  const Sizes ofSecond = {GetActivationCBSize(second), GetWeightCBSize(second)};
   // When the first command is no convolution, the second one gets room for two of its tiles.
-  if (sizes[0].activations == 0 && first.activationWorkMode != kReplacedActivations) {
-    sizes[0].activations = sizes[1].activations;
+  if (ofFirst.activations == 0 && first.activationWorkMode != kReplacedActivations) {
+    ofFirst.activations = ofSecond.activations;
   }
-  return PlaceSizes(first, sizes);
+  return PlaceTiles(first, ofFirst, ofSecond);
 }
 
 }  // namespace quiren::zuna

@@ -49,17 +49,17 @@ struct CBCtx {
   uint32_t tileWidth = 0, tileHeight = 0, tileChannels = 0;  // of the input
   uint32_t weightInputs = 0, weightOutputs = 0;              // channels of the filter in a tile
   uint32_t channelTiles = 1;              // into how many tiles the output channels are cut
-  bool needsExtraRows = false;            // whether the input tile has `strideY` more rows
+  bool hasOddResultWidth = false;         // whether a tile of the result has an odd width
   std::array<BlockShape, 8> blocks = {};  // for each class of tiles, see TileEncodeConfig::blocks
 };
 
-// Return how many bytes one tile takes. AllocateCB adds the room for a second tile.
+// Return how many bytes one tile takes. AllocateCB adds the room for a second tile. For a fully
+// connected layer, the second function returns a single page, the least that the weights need.
 uint64_t GetActivationCBSize(const CBCtx& context);
 uint64_t GetWeightCBSize(const CBCtx& context);
 
-// Where activations and weights lie in the buffer. Of two values, the first one belongs to the
-// first command of a group, the second one to the second. For a command that runs alone, they
-// belong to the current and to the next tile.
+// Where activations and weights lie in the buffer. Each array has two values: for the first and the
+// second command of a group or, if a command runs alone, for its current and its next tile.
 struct CBPageAssignment {
   std::array<uint32_t, 2> weightBytes = {};
   uint32_t totalActivationBytes = 0;             // of both, in whole pages

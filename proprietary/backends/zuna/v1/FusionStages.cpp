@@ -58,19 +58,22 @@ size_t CountStages(const FusionPattern& pattern) {
   return llvm::find(pattern, FusionStage::kNone) - pattern.begin();
 }
 
+// Returns whether the layer is a depthwise convolution that needs a command of its own.
+static bool IsLargeDepthwise(const Layer& layer) {
+  constexpr uint32_t kMaxSharedChannels = 1023;
+  return layer.Is<qir::DepthwiseConv2DLayer>() &&
+         layer.GetOutput()->shape.Back() > kMaxSharedChannels;
+}
+
 // Returns the layer that may follow this one in the same command: the only reader of its only
-// result. Returns nullptr if there is no such layer, or if this layer needs a command of its own.
+// result. Returns nullptr if there is none.
 Layer* GetNextInChain(const Layer& layer) {
-  // A depthwise convolution with more output channels than this needs a command of its own.
-  constexpr uint32_t kMaxDepthwiseChannels = 1023;
-
   if (!layer.HasSingleOutput() || !layer.GetOutput()->HasSingleUse()) return nullptr;
+  if (IsLargeDepthwise(layer)) return nullptr;
 
-  const bool isDepthwise = layer.Is<qir::DepthwiseConv2DLayer>();
-  if (isDepthwise && layer.GetOutput()->shape.Back() > kMaxDepthwiseChannels) return nullptr;
-
-  Layer* next = layer.GetOutput()->uses.begin()->user;
-  return next->GetOwner() == layer.GetOwner() ? next : nullptr;
+  // Layers with different owners belong to different commands.
+  Layer* reader = layer.GetOutput()->uses.begin()->user;
+  return reader->GetOwner() == layer.GetOwner() ? reader : nullptr;
 }
 
 // Returns what kinds of layers `first` and up to three layers behind it are, to compare them with

@@ -14,7 +14,8 @@ namespace quiren::zuna::V1_X {
 inline int32_t GetHiddenShift(qir::DataType type) {
   return qir::GetDataTypeSize(type) == 1 ? 11 : 19;
 }
-// Returns the hidden shift for the product of two such operands, which has more bits.
+// Returns the hidden shift for the product of two operands of this type. The product has more bits
+// than the operands.
 inline int32_t GetHiddenShiftOfProduct(qir::DataType type) {
   return qir::GetDataTypeSize(type) == 1 ? 19 : 31;
 }

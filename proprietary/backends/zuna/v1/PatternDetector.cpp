@@ -5,23 +5,33 @@
 #include <algorithm>
 
 namespace quiren::zuna {
+namespace {
 
-// Returns whether the cores get about as much to do if a list of `commands` commands is cut in
-// front of the positions `cuts`, and the cores take the pieces in turn. No core may get more than
-// 2.5 times as many commands as another. Returns false if there are no cuts.
-bool FindBalanceMethod(llvm::ArrayRef<uint32_t> cuts, uint32_t commands, uint32_t cores) {
-  if (cuts.empty() || cores == 0) return false;
-
-  // Deal out the pieces, and count the commands of each core.
+// Deals out a list of `commands` commands to the cores, and returns how many each core gets. The
+// list is cut in front of the positions `cuts`, and the cores take the pieces in turn. For example,
+// cuts at 3 and 8 make three pieces of 10 commands: the first of two cores gets commands 0 to 2 and
+// 8 to 9, and the second core gets commands 3 to 7.
+llvm::SmallVector<uint32_t, 4> CountCommandsOfCores(llvm::ArrayRef<uint32_t> cuts,
+                                                    uint32_t commands, uint32_t cores) {
   llvm::SmallVector<uint32_t, 4> commandsOfCore(cores);
   uint32_t begin = 0;
   for (size_t piece = 0; piece <= cuts.size(); ++piece) {
-    const uint32_t end = piece < cuts.size() ? cuts[piece] : commands;
+    const bool isLastPiece = piece == cuts.size();
+    const uint32_t end = isLastPiece ? commands : cuts[piece];
     commandsOfCore[piece % cores] += end - begin;
     begin = end;
   }
+  return commandsOfCore;
+}
 
+}  // namespace
+
+// Returns whether the given cuts are balanced: whether no core gets more than 2.5 times as many
+// commands as another. Returns false if there are no cuts or no cores.
+bool FindBalanceMethod(llvm::ArrayRef<uint32_t> cuts, uint32_t commands, uint32_t cores) {
+  if (cuts.empty() || cores == 0) return false;
   constexpr double kMaxRatio = 2.5;
+  const auto commandsOfCore = CountCommandsOfCores(cuts, commands, cores);
   const auto [fewest, most] = std::ranges::minmax(commandsOfCore);
   return kMaxRatio * fewest >= most;
 }

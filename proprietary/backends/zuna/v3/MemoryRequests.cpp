@@ -15,13 +15,12 @@ uint64_t GetRoundedSize(const MemoryRequest& request) {
   return AlignTo(request.size, request.alignment);
 }
 
-// Takes the first `bytes` free bytes of neighbouring regions, and reserves these regions for
-// `group`, if it isn't std::nullopt. The regions must have enough room. Returns the units that were
-// taken.
+// Takes the first `bytes` free bytes of neighbouring regions, which must have enough room. Reserves
+// these regions for `group`, unless it is std::nullopt. Returns the units that were taken.
 UnitRange TakeUnits(Regions neighbours, uint64_t bytes, std::optional<uint8_t> group) {
   UnitRange taken = {neighbours.front().free.begin, 0};
   for (MemoryRegion& region : neighbours) {
-    const uint64_t bytesHere = std::min(bytes, region.GetCapacity());
+    const uint64_t bytesHere = std::min(bytes, region.GetFreeBytes());
     region.free.begin += DivideCeil(bytesHere, region.unitSize);
     region.group = group;
     bytes -= bytesHere;
@@ -30,61 +29,68 @@ UnitRange TakeUnits(Regions neighbours, uint64_t bytes, std::optional<uint8_t> g
   return taken;
 }
 
-// Returns the first ones of `regions`, as many as it takes to have room for `bytes` bytes in one
-// piece, or no regions if these don't have that room. `group` is the group that wants the room. It
-// can't use regions that are reserved for another group.
+// Returns whether the rest of the region may only be used by another group than `group`.
+bool IsReservedForOthers(const MemoryRegion& region, std::optional<uint8_t> group) {
+  return region.group && region.group != group;
+}
+
+// Returns the regions that `bytes` bytes of `group` take if they begin in the first region and lie
+// in one piece, or no regions if there isn't enough room for that.
 Regions FindRoomAtFront(Regions regions, uint64_t bytes, std::optional<uint8_t> group) {
-  uint64_t room = 0;  // bytes in the first `count` regions
+  uint64_t room = 0;  // free bytes in the first `count` regions
   size_t count = 0;
   while (room < bytes) {
     if (count == regions.size()) return {};
     const MemoryRegion& region = regions[count];
-    const bool isReservedForOthers = region.group && region.group != group;
-    const bool isFull = region.free.size() == 0;
-    // The used units of a region are its first ones. In any region but the first, they would
-    // interrupt the piece.
-    const bool interruptsPiece = count != 0 && !region.IsFree();
-    if (isReservedForOthers || isFull || interruptsPiece) return {};
+    if (region.IsFull() || IsReservedForOthers(region, group)) return {};
+    // Regions are filled from their start. In the first one, the piece begins behind the data that
+    // is already there. In a later one, such data would interrupt the piece.
+    const bool isFirst = count == 0;
+    if (!isFirst && !region.IsUnused()) return {};
 
-    room += region.GetCapacity();
+    room += region.GetFreeBytes();
     ++count;
   }
   return regions.take_front(count);
 }
 
-uint64_t GetTotalCapacity(Regions regions) {
+uint64_t GetTotalFreeBytes(Regions regions) {
   uint64_t sum = 0;
-  for (const MemoryRegion& region : regions) sum += region.GetCapacity();
+  for (const MemoryRegion& region : regions) sum += region.GetFreeBytes();
   return sum;
 }
 
-// Which neighbouring regions to take if there are several possibilities: the first one, or the best
-// one. The best one leaves little room unused and takes few regions.
-enum class Fit { First, Best };
+// Returns the first neighbouring regions that can store `bytes` bytes of `group` in one piece, or
+// no regions if there are none.
+Regions FindFirstFit(Regions regions, uint64_t bytes, std::optional<uint8_t> group) {
+  for (size_t begin = 0; begin < regions.size(); ++begin) {
+    const Regions run = FindRoomAtFront(regions.drop_front(begin), bytes, group);
+    if (!run.empty()) return run;
+  }
+  return {};
+}
 
-// Finds neighbouring regions of a buffer whose free units, taken together, have room for `bytes`
-// bytes of `group` in one piece. Returns no regions if there are none. `fit` says which ones to
-// take if there are several possibilities: the first ones, or the best ones, which leave little
-// room unused.
-Regions FindNeighbours(Regions regions, uint64_t bytes, std::optional<uint8_t> group, Fit fit) {
+// Returns whether the run `a` is larger than `b`: it has more regions, or more free bytes.
+bool IsLarger(Regions a, Regions b) {
+  return a.size() > b.size() || GetTotalFreeBytes(a) > GetTotalFreeBytes(b);
+}
+
+// Returns neighbouring regions that can store `bytes` bytes of `group` in one piece, or no regions
+// if there are none. Prefers small runs of regions, and the last one of several equal runs.
+Regions FindBestFit(Regions regions, uint64_t bytes, std::optional<uint8_t> group) {
   Regions best;
   for (size_t begin = 0; begin < regions.size(); ++begin) {
-    const Regions found = FindRoomAtFront(regions.drop_front(begin), bytes, group);
-    if (found.empty()) continue;
-    if (fit == Fit::First) return found;
-
-    // Prefer fewer regions with less room. Of equally good ones, take the last ones.
-    const bool isAsGood =
-        found.size() <= best.size() && GetTotalCapacity(found) <= GetTotalCapacity(best);
-    if (best.empty() || isAsGood) best = found;
+    const Regions run = FindRoomAtFront(regions.drop_front(begin), bytes, group);
+    if (run.empty()) continue;
+    if (best.empty() || !IsLarger(run, best)) best = run;
   }
   return best;
 }
 
-// Requests of the same group. They can share regions with each other, but not with other groups.
+// Requests of the same group, or all requests without a group if `id` is std::nullopt.
 struct Group {
   std::optional<uint8_t> id;
-  uint64_t bytes = 0;  // of all its requests
+  uint64_t bytes = 0;  // the sum of GetRoundedSize for all its requests
 };
 
 // Returns the groups to which the requests belong, the largest one first.
@@ -101,27 +107,33 @@ llvm::SmallVector<Group, 4> GetGroupsBySize(llvm::ArrayRef<MemoryRequest> reques
 
 }  // namespace
 
-// Finds room for data in one of the buffers on the chip. The buffer consists of `regions`, and each
-// region of several units, which are the smallest parts that have an address. Requests of different
-// groups, such as weights and activations, mustn't share a region. Returns the units for each
-// request, in the order of `requests`, or std::nullopt if there isn't enough room.
+// Gives each request of one group its place in the buffer, and writes this place to the element of
+// `places` with the same index. Returns false if a request doesn't fit.
+static bool PlaceGroup(const Group& group, llvm::ArrayRef<MemoryRequest> requests, Regions regions,
+                       llvm::MutableArrayRef<UnitRange> places) {
+  // If the whole group fits into neighbouring regions, keep it together there. Otherwise, look for
+  // room in all regions.
+  const Regions roomForGroup = FindBestFit(regions, group.bytes, group.id);
+  const Regions candidates = roomForGroup.empty() ? regions : roomForGroup;
+
+  for (size_t i = 0; i < requests.size(); ++i) {
+    if (requests[i].group != group.id) continue;
+    const uint64_t bytes = GetRoundedSize(requests[i]);
+    const Regions room = FindFirstFit(candidates, bytes, group.id);
+    if (room.empty()) return false;
+    places[i] = TakeUnits(room, bytes, group.id);  // the next requests can't use them any more
+  }
+  return true;
+}
+
+// Finds room in a buffer for all requests, beginning with the largest group of them. Returns the
+// units of each request, or std::nullopt if they don't fit.
 std::optional<llvm::SmallVector<UnitRange, 8>> AllocateRequests(
     llvm::ArrayRef<MemoryRegion> regions, llvm::ArrayRef<MemoryRequest> requests) {
-  llvm::SmallVector<MemoryRegion, 8> remaining(regions.begin(), regions.end());
+  llvm::SmallVector<MemoryRegion, 8> remainingRegions(regions.begin(), regions.end());
   llvm::SmallVector<UnitRange, 8> places(requests.size());
-  for (const Group& group : GetGroupsBySize(requests)) {  // the largest one chooses first
-    // Keep the group together in neighbouring regions if they have room for all of it. Otherwise
-    // place each request wherever it fits.
-    Regions candidates = FindNeighbours(remaining, group.bytes, group.id, Fit::Best);
-    if (candidates.empty()) candidates = remaining;
-
-    for (size_t i = 0; i < requests.size(); ++i) {
-      if (requests[i].group != group.id) continue;
-      const uint64_t bytes = GetRoundedSize(requests[i]);
-      const Regions neighbours = FindNeighbours(candidates, bytes, group.id, Fit::First);
-      if (neighbours.empty()) return std::nullopt;
-      places[i] = TakeUnits(neighbours, bytes, group.id);
-    }
+  for (const Group& group : GetGroupsBySize(requests)) {
+    if (!PlaceGroup(group, requests, remainingRegions, places)) return std::nullopt;
   }
   return places;
 }

@@ -32,8 +32,9 @@ using MemoryRequests = std::vector<MemoryRequest>;
 
 // A part of a buffer. Each region begins where the previous one ends.
 struct MemoryRegion {
-  uint64_t GetCapacity() const { return uint64_t{free.size()} * unitSize; }
-  bool IsFree() const { return free.size() == units; }
+  uint64_t GetFreeBytes() const { return uint64_t{free.size()} * unitSize; }
+  bool IsUnused() const { return free.size() == units; }
+  bool IsFull() const { return free.size() == 0; }
 
   uint32_t units = 0;
   uint32_t unitSize = 0;              // in bytes

@@ -9,9 +9,16 @@
 namespace quiren::zuna::V3_0 {
 namespace {
 
-// The numbers of blocks that pools only write for one width of data (see buffer/Blocks.h). Those
-// for 8-bit data begin with kFirstPool8Block, those for 16-bit data with kFirstPool16Block.
+// The kinds of blocks that pools write only for 8-bit or only for 16-bit data, by their numbers in
+// buffer/Blocks.h. The kinds for 8-bit data begin with kFirstPool8Block, the kinds for 16-bit data
+// with kFirstPool16Block.
 constexpr uint8_t kFirstPool8Block = 25, kFirstPool16Block = 29, kEndOfPoolBlocks = 33;
+bool IsPoolBlockFor8Bit(uint8_t block) {
+  return block >= kFirstPool8Block && block < kFirstPool16Block;
+}
+bool IsPoolBlockFor16Bit(uint8_t block) {
+  return block >= kFirstPool16Block && block < kEndOfPoolBlocks;
+}
 
 // Return whether an engine can work with these parameters.
 bool IsValid(const std::monostate&) { return true; }
@@ -23,17 +30,16 @@ bool IsValid(const ConvData& data) {
   return isSupported(data.strideX) && isSupported(data.strideY) &&
          !(data.isFullyConnected && data.isDepthwise);
 }
-// Returns whether these parameters of the element-wise engine (EWE) suit each other, and logs what
-// is wrong with them. Only the second operand can have a single channel or pixel, which the engine
-// repeats, and an activation function has no second operand.
+// `data` says how the element-wise engine (EWE) uses a tensor. Returns whether the engine can do
+// that, and logs why it can't.
 bool IsValid(const EweData& data) {
   const char* problem = nullptr;
-  if (data.broadcastsChannel && !data.isSecondInput) {
+  if (data.isSecondInput) {
+    if (data.isActivation) problem = "Activation should not have 2nd Ewe input";
+  } else if (data.broadcastsChannel) {
     problem = "Broadcasting C only happends on 2nd Ewe input";
-  } else if (data.broadcastsPixel && !data.isSecondInput) {
+  } else if (data.broadcastsPixel) {
     problem = "Broadcasting XY (height and width) only happends on 2nd Ewe input";
-  } else if (data.isActivation && data.isSecondInput) {
-    problem = "Activation should not have 2nd Ewe input";
   }
   if (problem) LogWarning("{}", problem);
   return !problem;
@@ -42,18 +48,15 @@ bool IsValid(const PoolData& data) { return data.filterHeight != 0 || data.isGlo
 bool IsValid(const ReszData&) { return true; }
 bool IsValid(const SteData&) { return true; }
 
-// A connection is a tensor that one engine passes to others, in blocks of a certain shape. Returns
-// whether the shape (`block`) and the mode of the connection suit the width of its data, 8 or 16
-// bits. Pools have shapes of their own for each width. Logs what is wrong.
+// Engines pass on data in blocks. Some kinds of blocks are only for 8-bit data, and some only for
+// 16-bit data. Returns whether the kind of block suits the data, and logs what is wrong.
 bool HasValidWidth(const SBCtx& context) {
-  const bool has8BitBlock = context.block >= kFirstPool8Block && context.block < kFirstPool16Block;
-  const bool has16BitBlock = context.block >= kFirstPool16Block && context.block < kEndOfPoolBlocks;
   const char* problem = nullptr;
-  if (context.is16Bit && has8BitBlock) {
-    problem = "16Bit data cannot use 8Bit pool block.";
-  } else if (!context.is16Bit && has16BitBlock) {
+  if (context.is16Bit) {
+    if (IsPoolBlockFor8Bit(context.block)) problem = "16Bit data cannot use 8Bit pool block.";
+  } else if (IsPoolBlockFor16Bit(context.block)) {
     problem = "8Bit data cannot use 16Bit pool block.";
-  } else if (!context.is16Bit && context.isX2Mode) {
+  } else if (context.isX2Mode) {  // changes how much room 16-bit data gets
     problem = "X2 mode only for 16-bit";
   }
   if (problem) LogWarning("{}", problem);
@@ -98,26 +101,38 @@ bool HasValidEngines(const SBCtx& context) {
          consumers >= context.consumerData.size();
 }
 
-// A connection is a tensor that one engine (the producer) passes to others (the consumers). Returns
-// whether they can do that in the way that the flags of the connection say.
-bool HasValidConnection(const SBCtx& context) {
-  // Fused data never goes to memory, so the store engine can't read it.
-  const bool isStored = (context.consumers & kSte) || context.FindConsumerData<SteData>();
-  if (context.isFused && isStored) return false;
+// Returns whether the store engine, which writes to memory, reads the connection. It is enough if
+// either the set of consumers or the list of their parameters says so.
+bool IsStored(const SBCtx& context) {
+  return (context.consumers & kSte) || context.FindConsumerData<SteData>();
+}
 
-  // Only the element-wise engine can take data directly, and only from the convolution.
-  if (context.isDirectLink && (context.producer != kConv || context.consumers != kEwe))
-    return false;
+// The element-wise engine can take data without the share buffer, but only from the convolution.
+bool HasValidDirectLink(const SBCtx& context) {
+  const bool isFromConvolutionToEwe = context.producer == kConv && context.consumers == kEwe;
+  return !context.isDirectLink || isFromConvolutionToEwe;
+}
 
-  // The element-wise engine takes its second operand from a pool or from the loader.
+// The element-wise engine can only read its second operand from a pool or from the loader.
+bool HasValidSecondOperand(const SBCtx& context) {
   const EweData* ewe = context.FindConsumerData<EweData>();
-  const bool canBeSecondInput = !context.isDirectLink && (context.producer & (kPool | kSbl));
-  if (ewe && ewe->isSecondInput && !canBeSecondInput) return false;
+  const bool isSecondOperand = ewe && ewe->isSecondInput;
+  return !isSecondOperand || context.producer == kPool || context.producer == kSbl;
+}
 
-  // If the element-wise engine writes the data, another connection must bring its first operand.
+// If the element-wise engine writes the data, another connection must bring the engine's first
+// operand.
+bool HasValidFirstOperand(const SBCtx& context) {
   if (context.producer != kEwe) return true;
-  const SBCtx* input = std::get<EweData>(context.producerData).firstInput;
-  return input && (input->consumers & kEwe);
+  const SBCtx* firstOperand = std::get<EweData>(context.producerData).firstInput;
+  return firstOperand && (firstOperand->consumers & kEwe);
+}
+
+// Returns whether the engines can pass on the data in the way that the connection says.
+bool HasValidConnection(const SBCtx& context) {
+  const bool isStoredNevertheless = context.isNeverStored && IsStored(context);
+  return !isStoredNevertheless && HasValidDirectLink(context) && HasValidSecondOperand(context) &&
+         HasValidFirstOperand(context);
 }
 
 // Writes the parameters of an engine to `os`, for the log.

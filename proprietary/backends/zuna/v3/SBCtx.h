@@ -84,11 +84,11 @@ struct SBCtx {
 
   std::vector<EngineData> consumerData;  // an element for each consumer that has parameters
   EngineData producerData;
-  uint8_t producer = 0;       // an Engine
-  uint8_t consumers = 0;      // the bits of one or several Engines
-  bool is16Bit = false;       // otherwise 8-bit data
-  bool isFused = false;       // the data is never stored in memory
-  bool isX2Mode = false;      // 16-bit data that needs more room; this compiler never sets it
+  uint8_t producer = 0;        // an Engine
+  uint8_t consumers = 0;       // the bits of one or several Engines
+  bool is16Bit = false;        // otherwise 8-bit data
+  bool isNeverStored = false;  // in memory, since the data is only needed on the chip
+  bool isX2Mode = false;       // 16-bit data that needs more room; this compiler never sets it
   bool isDirectLink = false;  // the element-wise engine gets the data straight from the convolution
   TileSize tile;
   uint8_t block = 0;  // the Block in which the data lies, see buffer/Blocks.h

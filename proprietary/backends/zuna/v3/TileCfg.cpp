@@ -10,7 +10,7 @@ namespace {
 
 using Kind = TileComputationKind;
 
-// The tiles of a tensor along one axis, which a TileSeries has for all axes.
+// The tiles of a tensor along a single axis. A TileSeries describes them along all axes.
 struct AxisTiles {
   uint32_t firstExtent = 0;  // of the first tile, which begins at 0
   uint32_t nextExtent = 0;   // of each further tile, or 0 if there is only one
@@ -31,7 +31,7 @@ void SetAxis(TileSeries& tiles, uint32_t TileSize::* axis, const AxisTiles& valu
 struct AxisParameters {
   uint32_t kernel, stride, dilation;
   uint32_t leadingPadding, trailingPadding;
-  double scale;  // of a resize: input rows or columns for each one of the output
+  double inputPerOutput;  // of a resize: input rows or columns for each one of the output
   uint32_t inputExtent;
 };
 AxisParameters GetParameters(const TileCtx& layer, uint32_t TileSize::* axis) {
@@ -49,35 +49,51 @@ bool IsDilated(Kind kind) {
 
 // Returns the input tiles, along one axis, of a layer that reads one row or column for each one of
 // its output, such as an element-wise one.
-AxisTiles GetInputOfElementWise(AxisTiles output, uint32_t leadingPadding) {
-  output.secondStart -= leadingPadding;
-  return output;
+AxisTiles GetInputOfElementWise(const AxisTiles& output, const AxisParameters& layer) {
+  AxisTiles input = output;
+  input.secondStart -= layer.leadingPadding;
+  return input;
 }
 
-// Returns which rows (or columns) of its input a convolution or a pool reads for each tile of its
-// output. A tile is a part of the output that is computed at a time. Each tile but the first gets
-// `history` rows from the tile before it, and doesn't read them again.
-AxisTiles GetInputOfWindows(const AxisTiles& output, const AxisParameters& layer, bool isDilated,
-                            uint32_t history) {
-  // Returns how many rows or columns neighbouring windows cover together.
-  const auto getCovered = [&](uint32_t windows) {
-    if (windows == 0) return 0u;
-    return isDilated ? windows + (layer.kernel - 1) * layer.dilation
-                     : layer.kernel + (windows - 1) * layer.stride;
-  };
-  // The second tile begins with the first window of its output, but behind the rows that it gets
-  // from the first tile.
-  const int64_t firstWindow = int64_t{layer.stride} * output.secondStart - layer.leadingPadding;
-  const int64_t secondStart = std::max<int64_t>(firstWindow + history, 0);
+// Returns how many rows (or columns) of its input a convolution or a pool needs for `windows`
+// neighbouring rows of its output. Each of these rows has a window of its own.
+uint32_t CountRowsOfWindows(uint32_t windows, const AxisParameters& layer, bool isDilated) {
+  if (windows == 0) return 0;
+  if (!isDilated) return layer.kernel + (windows - 1) * layer.stride;
+  // The rows of a dilated window lie `dilation` rows apart. The windows lie one row apart, since
+  // the engine can't compute a dilated convolution with a larger stride.
+  const uint32_t rowsOfOneWindow = 1 + (layer.kernel - 1) * layer.dilation;
+  return rowsOfOneWindow + (windows - 1);
+}
 
-  // Each further tile reads what its windows cover, except for the rows that it gets.
-  const uint32_t savedExtent = isDilated ? 0 : history;  // that isn't read again
-  const uint32_t nextExtent =
-      output.nextExtent == 0 ? 0 : getCovered(output.nextExtent) - savedExtent;
-  return {.firstExtent = getCovered(output.firstExtent),
-          .nextExtent = nextExtent,
-          .secondStart = static_cast<uint32_t>(secondStart),
-          .step = output.step * layer.stride};
+// Returns the input row (or column) from which a convolution or a pool reads the second tile. The
+// first `keptRows` rows that this tile needs come from the tile before it.
+uint32_t GetSecondInputOfWindows(const AxisTiles& output, const AxisParameters& layer,
+                                 uint32_t keptRows) {
+  // Each output row lies a stride behind the one before it. This counts from the start of the
+  // padding before the input.
+  const int64_t startWithPadding = int64_t{layer.stride} * output.secondStart + keptRows;
+  const int64_t start = startWithPadding - layer.leadingPadding;
+  return static_cast<uint32_t>(std::max<int64_t>(start, 0));  // 0 if the tile begins with padding
+}
+
+// Returns the input tiles of a convolution or a pool along one axis, with their padding. Of the
+// rows (or columns) that a further tile needs, the first `keptRows` are kept from the tile before
+// it.
+AxisTiles GetInputOfWindows(const AxisTiles& output, const AxisParameters& layer, bool isDilated,
+                            uint32_t keptRows) {
+  AxisTiles input;
+  input.firstExtent = CountRowsOfWindows(output.firstExtent, layer, isDilated);
+  input.secondStart = GetSecondInputOfWindows(output, layer, keptRows);
+  input.step = output.step * layer.stride;
+
+  const bool hasFurtherTiles = output.nextExtent != 0;
+  if (hasFurtherTiles) {
+    input.nextExtent = CountRowsOfWindows(output.nextExtent, layer, isDilated);
+    // By rule, the extent only includes the kept rows if the convolution is dilated.
+    if (!isDilated) input.nextExtent -= keptRows;
+  }
+  return input;
 }
 
 // Returns the input tiles, along one axis, of a transposed convolution. It computes `stride` rows
@@ -93,102 +109,115 @@ AxisTiles GetInputOfTransposedConvolution(const AxisTiles& output, const AxisPar
           .step = output.step / layer.stride};
 }
 
-// Returns which rows (or columns) of its input a resize reads from memory for each tile of its
-// output. How many rows a tile needs depends on where between two input rows it begins. So this
-// always takes the largest number that it can need. `scale` is the number of input rows for each
-// row of the output.
-AxisTiles GetInputOfResize(const AxisTiles& output, double scale) {
-  const auto getInputExtent = [&](uint32_t outputExtent) {
-    if (outputExtent == 0) return 0u;
-    // An output row is computed from up to two neighbouring input rows. The rows of a tile together
-    // need up to `distance` + 3 input rows.
-    constexpr uint32_t kRowsBesidesDistance = 3;
-    const double distance = std::floor(scale * (outputExtent - 1));  // from the first to the last
-    return SaturatingCast<uint32_t>(distance + kRowsBesidesDistance);
-  };
-  // A tile begins with the last row (or column) of the tile before it, if that has more than one.
-  const auto getStep = [](uint32_t extent) { return extent > 1 ? extent - 1 : extent; };
-  const uint32_t first = getInputExtent(output.firstExtent);
-  const uint32_t next = getInputExtent(output.nextExtent);
-  return {first, next, getStep(first), getStep(next)};
+// Returns the largest number of input rows (or columns) that a resize can need for `outputExtent`
+// neighbouring rows of its output. `scale` is the number of input rows for each output row.
+uint32_t GetMaxInputOfResize(uint32_t outputExtent, double scale) {
+  if (outputExtent == 0) return 0;
+  // With a scale of 1.5, for example, two output rows can lie at 1.5 and 3. Then they need the
+  // input rows 1 to 4: the distance between them, rounded down, and three more.
+  constexpr uint32_t kFurtherRows = 3;
+  const double wholeRows = std::floor(scale * (outputExtent - 1));
+  return SaturatingCast<uint32_t>(wholeRows + kFurtherRows);
 }
 
-// Returns which rows (or columns) of its input a resize needs for each tile of its output, if
-// another layer has left this input on the chip. These are just the rows between which the resize
-// interpolates. `layer.scale` is the number of input rows for each row of the output.
-AxisTiles GetExactInputOfResize(const AxisTiles& output, const AxisParameters& layer) {
-  // Returns how many input rows the resize needs for `outputExtent` rows that begin at
-  // `outputStart`.
-  const auto getInputExtent = [&](uint32_t outputExtent, uint32_t outputStart) {
-    if (outputExtent == 0) return 0u;
-    // Find the input row before the first output row, and the one behind the last output row.
-    const double lastOutputRow = outputExtent - 1.0 + outputStart;
-    const double firstRow = std::floor(layer.scale * outputStart);
-    const double rowBehindLast = std::floor(layer.scale * lastOutputRow) + 1;
-    const double lastRow = std::min(layer.inputExtent - 1.0, rowBehindLast);
+// Returns the input tiles of a resize along one axis if it reads them from memory. Each tile gets
+// as many rows (or columns) as a tile of its size can need.
+AxisTiles GetLoadedInputOfResize(const AxisTiles& output, double scale) {
+  const uint32_t firstExtent = GetMaxInputOfResize(output.firstExtent, scale);
+  const uint32_t nextExtent = GetMaxInputOfResize(output.nextExtent, scale);
 
-    // Take at least two rows, if the input has them.
-    const auto extent = SaturatingCast<uint32_t>(lastRow - firstRow + 1);
-    return std::min(std::max(extent, 2u), layer.inputExtent);
-  };
-  return {.firstExtent = getInputExtent(output.firstExtent, 0),
-          .nextExtent = getInputExtent(output.nextExtent, output.secondStart),
-          .secondStart = SaturatingCast<uint32_t>(layer.scale * output.secondStart),
-          .step = SaturatingCast<uint32_t>(layer.scale * output.step)};
+  // A tile of several rows shares its last row with the next tile.
+  const auto getDistanceToNext = [](uint32_t extent) { return extent > 1 ? extent - 1 : extent; };
+  return {.firstExtent = firstExtent,
+          .nextExtent = nextExtent,
+          .secondStart = getDistanceToNext(firstExtent),
+          .step = getDistanceToNext(nextExtent)};
 }
 
-// Returns which rows (or columns) of its input the layer reads for the tiles of `output`. `axis`
-// selects the height or the width. `history` is how many of them a tile gets from the tile before
-// it instead of reading them.
+// Returns how many input rows (or columns) a resize needs for `outputExtent` rows of its output
+// that begin at `outputStart`.
+uint32_t CountRowsOfResize(uint32_t outputExtent, uint32_t outputStart,
+                           const AxisParameters& layer) {
+  if (outputExtent == 0) return 0;
+  // An output row is computed from two input rows: the one at its position, rounded down, and the
+  // next one.
+  const double lastOutputRow = outputExtent - 1.0 + outputStart;
+  const double firstNeeded = std::floor(layer.inputPerOutput * outputStart);
+  const double lastNeeded = std::floor(layer.inputPerOutput * lastOutputRow) + 1;
+  const double lastOfInput = layer.inputExtent - 1.0;
+  const auto neededRows =
+      SaturatingCast<uint32_t>(std::min(lastOfInput, lastNeeded) - firstNeeded + 1);
+
+  // At the end of the input, a single row can be enough. But a resize reads at least two, if the
+  // input has them.
+  constexpr uint32_t kMinRows = 2;
+  return std::min(std::max(neededRows, kMinRows), layer.inputExtent);
+}
+
+// Returns the input tiles of a resize along one axis if an earlier layer has left them on the chip.
+// Each tile gets just the rows (or columns) that it needs.
+AxisTiles GetInputOfResizeOnChip(const AxisTiles& output, const AxisParameters& layer) {
+  return {.firstExtent = CountRowsOfResize(output.firstExtent, /*outputStart=*/0, layer),
+          .nextExtent = CountRowsOfResize(output.nextExtent, output.secondStart, layer),
+          .secondStart = SaturatingCast<uint32_t>(layer.inputPerOutput * output.secondStart),
+          .step = SaturatingCast<uint32_t>(layer.inputPerOutput * output.step)};
+}
+
+// Returns the input tiles of a resize along one axis. If an earlier layer has left the input on the
+// chip, each tile reads exactly the rows (or columns) that it needs. If the input comes from
+// memory, it loads as many as any tile of its size can need.
+AxisTiles GetInputOfResize(const AxisTiles& output, const AxisParameters& layer,
+                           bool readsExactly) {
+  return readsExactly ? GetInputOfResizeOnChip(output, layer)
+                      : GetLoadedInputOfResize(output, layer.inputPerOutput);
+}
+
+// Returns which rows (or columns) of its input a layer needs for each tile of its output. `axis` is
+// the height or the width. The windows of a convolution or a pool can overlap, so each tile but the
+// first keeps `keptRows` rows from the tile before it.
 AxisTiles GetInputAlongAxis(const TileCtx& context, const TileSeries& output,
-                            uint32_t TileSize::* axis, uint32_t history) {
+                            uint32_t TileSize::* axis, uint32_t keptRows) {
   const AxisTiles outputTiles = GetAxis(output, axis);
   const AxisParameters layer = GetParameters(context, axis);
   switch (context.kind) {
     case Kind::ElementWise:
     case Kind::ElementWiseOfTwo:
-    case Kind::FullyConnected:
-      return GetInputOfElementWise(outputTiles, layer.leadingPadding);
-    case Kind::Conv:
-    case Kind::Depthwise:
-    case Kind::DilatedConv:
-    case Kind::DilatedDepthwise:
-    case Kind::Conv3D:
-    case Kind::DilatedConv3D:
-    case Kind::GlobalPool:
-    case Kind::WholePool:
-    case Kind::Pool:
-      return GetInputOfWindows(outputTiles, layer, IsDilated(context.kind), history);
+    case Kind::FullyConnected:  // reads one pixel and computes one, like an element-wise layer
+      return GetInputOfElementWise(outputTiles, layer);
     case Kind::TransposedConv:
       return GetInputOfTransposedConvolution(outputTiles, layer);
     case Kind::Resize:
-      return context.readsExactly ? GetExactInputOfResize(outputTiles, layer)
-                                  : GetInputOfResize(outputTiles, layer.scale);
-    case Kind::Transpose:
-    case Kind::Unset:
-      break;
+      return GetInputOfResize(outputTiles, layer, context.readsExactly);
+    case Kind::Transpose:  // has a function of its own, GetInputOfTranspose
+    case Kind::Unset:      // not a layer
+      return {};
+    default:  // convolutions and pools
+      return GetInputOfWindows(outputTiles, layer, IsDilated(context.kind), keptRows);
   }
-  return {};
 }
 
-// Returns whether a dilated convolution can be cut into these input tiles: no tile may be smaller
-// than the dilation times the kernel (`leastExtent`), and what the first tile has beyond this size
-// must be a multiple of the dilation. If the height isn't cut, any width is possible.
+// Returns whether a dilated convolution can be cut into these input tiles along one axis. No tile
+// may be smaller than the dilation times the kernel, and what the first tile has beyond this size
+// must be a multiple of the dilation.
+bool IsValidDilation(const AxisTiles& input, const AxisParameters& layer) {
+  const uint32_t leastExtent = layer.dilation * layer.kernel;
+  if (input.firstExtent < leastExtent || input.nextExtent < leastExtent) return false;
+  return (input.firstExtent - leastExtent) % layer.dilation == 0;
+}
+
+// Returns whether a dilated convolution can be cut into these input tiles. There is no rule for an
+// axis that isn't cut, and none for the width if the height isn't cut.
 bool IsValidDilation(const TileCtx& context, const TileSeries& input) {
-  for (const auto axis : {&TileSize::h, &TileSize::w}) {
-    const AxisTiles tiles = GetAxis(input, axis);
-    if (tiles.nextExtent == 0) return true;
-
-    const AxisParameters layer = GetParameters(context, axis);
-    const uint32_t leastExtent = layer.dilation * layer.kernel;
-    if (tiles.firstExtent < leastExtent || tiles.nextExtent < leastExtent) return false;
-    if ((tiles.firstExtent - leastExtent) % layer.dilation != 0) return false;
-  }
-  return true;
+  const AxisTiles rows = GetAxis(input, &TileSize::h), columns = GetAxis(input, &TileSize::w);
+  const bool isHeightCut = rows.nextExtent != 0, isWidthCut = columns.nextExtent != 0;
+  if (!isHeightCut) return true;
+  if (!IsValidDilation(rows, GetParameters(context, &TileSize::h))) return false;
+  return !isWidthCut || IsValidDilation(columns, GetParameters(context, &TileSize::w));
 }
 
-// Returns whether the channels of each input tile fill whole units of 16 bytes, as the transposer
-// needs them. Only the last tile may have fewer channels.
+// Returns whether the transposer can read these input tiles. If there are several along the channel
+// axis, the channels of the first one must fill whole units of 16 bytes. Those of each further one
+// must do so, too, unless one or two output tiles have exactly all channels of the output.
 bool IsValidTranspose(const TileCtx& context, const TileSeries& input, const TileSeries& output) {
   constexpr uint32_t kUnitBytes = 16;
   const auto fillsUnits = [&](uint32_t channels) {
@@ -200,46 +229,103 @@ bool IsValidTranspose(const TileCtx& context, const TileSeries& input, const Til
   return fillsUnits(input.first.c) && (hasTwoTiles || fillsUnits(input.next.c));
 }
 
-// Returns whether a transposed convolution computes exactly the tiles of `output` from those of
-// `input`. For each row that it reads, it computes `stride` rows. So it doesn't, for example, if an
-// output tile begins or ends between two multiples of the stride. The output's channels can't be
-// cut into tiles at all.
+// Returns how many output rows (or columns) a transposed convolution computes from `inputExtent`
+// input rows. Its window covers `kernel` input rows, and moves by one row at a time. At each
+// position, it yields `stride` output rows.
+uint32_t CountTransposedRows(uint32_t inputExtent, const AxisParameters& layer) {
+  if (inputExtent < layer.kernel) return 0;
+  const uint32_t windows = inputExtent - layer.kernel + 1;
+  return layer.stride * windows;
+}
+
+// Returns the first row (or column) that a transposed convolution computes from a tile that begins
+// at row `inputStart` of its input. There are `stride` rows of the output for each input row before
+// the tile, and for each row of the padding before the input.
+uint32_t GetTransposedStart(uint32_t inputStart, const AxisParameters& layer) {
+  const uint32_t inputRowsBefore = layer.leadingPadding + inputStart;
+  return layer.stride * inputRowsBefore;
+}
+
+// Returns whether a transposed convolution computes exactly the tiles `output` from the tiles
+// `input`, along one axis.
+bool IsValidTransposedConvolution(const AxisTiles& input, const AxisTiles& output,
+                                  const AxisParameters& layer) {
+  if (output.firstExtent != CountTransposedRows(input.firstExtent, layer)) return false;
+  const bool isSingleTile = output.nextExtent == 0;
+  return isSingleTile || (output.secondStart == GetTransposedStart(input.secondStart, layer) &&
+                          output.step == layer.stride * input.step &&
+                          output.nextExtent == CountTransposedRows(input.nextExtent, layer));
+}
+
+// Returns whether a transposed convolution computes exactly the tiles `output` from the tiles
+// `input`. The channels of its output can't be cut into tiles.
 bool IsValidTransposedConvolution(const TileCtx& context, const TileSeries& input,
                                   const TileSeries& output) {
   for (const auto axis : {&TileSize::h, &TileSize::w}) {
-    const AxisTiles in = GetAxis(input, axis), out = GetAxis(output, axis);
     const AxisParameters layer = GetParameters(context, axis);
-    const auto getOutputExtent = [&](uint32_t inputExtent) {
-      return inputExtent < layer.kernel ? 0 : layer.stride * (inputExtent - layer.kernel + 1);
-    };
-    if (out.firstExtent != getOutputExtent(in.firstExtent)) return false;
-
-    // Compare the position and the size of the further tiles, if there are any.
-    const bool isSingleTile = out.nextExtent == 0;
-    const bool fitFurtherTiles =
-        out.secondStart == layer.stride * (in.secondStart + layer.leadingPadding) &&
-        out.step == layer.stride * in.step && out.nextExtent == getOutputExtent(in.nextExtent);
-    if (!isSingleTile && !fitFurtherTiles) return false;
+    if (!IsValidTransposedConvolution(GetAxis(input, axis), GetAxis(output, axis), layer)) {
+      return false;
+    }
   }
   return output.next.c == 0;
 }
 
-// Returns whether a resize can compute the tiles of `output` from those of `input`. The first input
-// tile must either have all rows (or columns), or yield exactly the first output tile. The distance
-// between further tiles must be a whole number of input rows and columns. `layer.scale` is the
-// number of input rows for each row of the output.
+// Returns how many output rows (or columns) a resize can compute from the first `inputRows` rows of
+// its input. Output row i lies at i * `scale` in the input, and is computed from the input rows on
+// both sides. So these are the output rows that lie before the last one of the input rows.
+double CountResizedRows(uint32_t inputRows, double scale) {
+  const double lastInputRow = inputRows - 1.0;
+  return std::ceil(lastInputRow / scale);
+}
+
+// Returns whether a resize computes as many rows (or columns) as its first output tile has, if it
+// reads the first `inputRows` rows of its input.
+bool YieldsFirstTileOfResize(uint32_t inputRows, uint32_t outputRows, const AxisParameters& layer) {
+  // With the whole input, a resize can also compute output rows at or behind the last input row.
+  // CountResizedRows doesn't count these, so there is nothing to compare.
+  const bool hasWholeInput = inputRows == layer.inputExtent;
+  return hasWholeInput || CountResizedRows(inputRows, layer.inputPerOutput) == outputRows;
+}
+
+// Returns whether a resize can compute the tiles `output` from the tiles `input`.
 bool IsValidResize(const TileCtx& context, const TileSeries& input, const TileSeries& output) {
   for (const auto axis : {&TileSize::h, &TileSize::w}) {
     const AxisParameters layer = GetParameters(context, axis);
-    const uint32_t firstInput = input.first.*axis;
-    const bool hasWholeInput = firstInput == layer.inputExtent;
-    // The output rows that lie before the last input row of the tile, `scale` input rows apart.
-    const double outputRows = std::ceil((firstInput - 1.0) / layer.scale);
-    const bool yieldsFirstOutput = outputRows == output.first.*axis;
-    if (!hasWholeInput && !yieldsFirstOutput) return false;
-    if (layer.scale * (output.step.*axis) != input.step.*axis) return false;
+    if (!YieldsFirstTileOfResize(input.first.*axis, output.first.*axis, layer)) return false;
+
+    // The distance between tiles must be a whole number of input rows (or columns).
+    const double exactInputStep = layer.inputPerOutput * (output.step.*axis);
+    if (exactInputStep != input.step.*axis) return false;
   }
   return true;
+}
+
+// Returns how many tiles it takes along one axis to compute `whole` rows, columns or channels.
+uint32_t CountTiles(const AxisTiles& tiles, uint32_t whole) {
+  if (tiles.nextExtent == 0) return 1;
+  const uint32_t behindFirst = whole - tiles.secondStart;  // for the second tile and on
+  if (behindFirst <= tiles.nextExtent) return 2;
+
+  // Without a step, there are only two tiles. They don't reach the end, so return a larger number.
+  if (tiles.step == 0) return 3;
+  // Each tile from the third one on adds `step` rows, columns or channels.
+  const uint32_t behindSecond = behindFirst - tiles.nextExtent;
+  return static_cast<uint32_t>(2 + DivideCeil(behindSecond, tiles.step));
+}
+
+// Returns the tiles of a tensor along one axis without the padding before and behind the tensor.
+// `count` is the number of tiles. If there are more than two, the trailing padding stays: all tiles
+// but the first have the same size, and the last one may reach beyond the end of the tensor.
+AxisTiles RemovePadding(AxisTiles tiles, uint32_t count, uint32_t leading, uint32_t trailing) {
+  tiles.firstExtent -= leading;
+  if (count == 1) {
+    tiles.firstExtent -= trailing;
+    tiles.secondStart = 0;  // there is no second tile
+  } else if (count == 2) {
+    tiles.nextExtent -= trailing;
+    tiles.step = 0;  // there is no third tile
+  }
+  return tiles;
 }
 
 }  // namespace
@@ -250,29 +336,42 @@ bool TileCfg::IsComplete() const {
          isNonZero(counts) && std::max({counts.w, counts.h, counts.c}) <= UINT16_MAX;
 }
 
-// Returns which parts of its input a layer reads to compute the tiles `output`. Their height and
-// width follow from the tiles of the output. Their channels are given: `firstChannels` for the
-// first tile and `nextChannels` for each further one. Only a transpose exchanges columns and
-// channels, so there they follow from the width of the output. `history` is how many rows and
-// columns a tile gets from the tile before it instead of reading them.
-TileSeries RunTileCfgDerivation(const TileCtx& context, const TileSeries& output,
-                                uint32_t firstChannels, uint32_t nextChannels,
-                                const RBHistoryType& history) {
+// Returns the input tiles of a transpose, which exchanges columns and channels.
+static TileSeries GetInputOfTranspose(const TileCtx& context, const TileSeries& output) {
+  const AxisTiles rows = GetAxis(output, &TileSize::h), columns = GetAxis(output, &TileSize::w),
+                  channels = GetAxis(output, &TileSize::c);
+  const AxisParameters height = GetParameters(context, &TileSize::h),
+                       width = GetParameters(context, &TileSize::w);
   TileSeries input;
-  if (context.kind == Kind::Transpose) {  // exchanges columns and channels
-    const AxisTiles rows = GetAxis(output, &TileSize::h), columns = GetAxis(output, &TileSize::w),
-                    channels = GetAxis(output, &TileSize::c);
-    SetAxis(input, &TileSize::h, GetInputOfElementWise(rows, context.padding.top));
-    SetAxis(input, &TileSize::w, GetInputOfElementWise(channels, context.padding.left));
-    SetAxis(input, &TileSize::c, columns);
-    return input;
-  }
+  SetAxis(input, &TileSize::h, GetInputOfElementWise(rows, height));
+  SetAxis(input, &TileSize::w, GetInputOfElementWise(channels, width));
+  SetAxis(input, &TileSize::c, columns);
+  return input;
+}
 
+// Returns the input tiles of a layer along the channel axis, which lie one behind the other. The
+// first one has `first` channels, and each further one `next`.
+static AxisTiles GetInputChannels(const TileCtx& layer, const TileSeries& output, uint32_t first,
+                                  uint32_t next) {
+  // A convolution needs all channels for each tile, so it never moves on to others.
+  const uint32_t step = IsConvolution(layer.kind) ? 0 : output.step.c;
+  return {.firstExtent = first, .nextExtent = next, .secondStart = first, .step = step};
+}
+
+// Returns the parts of its input that a layer needs to compute the tiles `output`. The first one
+// has `firstInputChannels` channels, and each further one `nextInputChannels`. `history` is how
+// many rows and columns a tile gets from the tile before it.
+TileSeries RunTileCfgDerivation(const TileCtx& context, const TileSeries& output,
+                                uint32_t firstInputChannels, uint32_t nextInputChannels,
+                                const RBHistoryType& history) {
+  // The input channels of a transpose are the columns of its output.
+  if (context.kind == Kind::Transpose) return GetInputOfTranspose(context, output);
+
+  TileSeries input;
   SetAxis(input, &TileSize::h, GetInputAlongAxis(context, output, &TileSize::h, history.h));
   SetAxis(input, &TileSize::w, GetInputAlongAxis(context, output, &TileSize::w, history.w));
-  // The input tiles of a convolution have no step along the channels.
-  const uint32_t step = IsConvolution(context.kind) ? 0 : output.step.c;
-  SetAxis(input, &TileSize::c, {firstChannels, nextChannels, firstChannels, step});
+  SetAxis(input, &TileSize::c,
+          GetInputChannels(context, output, firstInputChannels, nextInputChannels));
   return input;
 }
 
@@ -293,16 +392,7 @@ TileCfg MakeTileCfg(const TileSeries& input, const TileSeries& output, const Til
                     TileWalkMode mode) {
   TileCfg cfg = {.input = input, .output = output, .mode = mode};
   for (const auto axis : {&TileSize::h, &TileSize::w, &TileSize::c}) {
-    const AxisTiles tiles = GetAxis(output, axis);
-    const uint32_t behindFirst = whole.*axis - tiles.secondStart;  // for the second tile and on
-    if (tiles.nextExtent == 0) {
-      cfg.counts.*axis = 1;
-    } else if (behindFirst <= tiles.nextExtent) {
-      cfg.counts.*axis = 2;
-    } else {
-      // Each tile from the third one on adds `step` rows, columns or channels.
-      cfg.counts.*axis = DivOrZero(behindFirst - tiles.nextExtent - 1, tiles.step) + 3;
-    }
+    cfg.counts.*axis = CountTiles(GetAxis(output, axis), whole.*axis);
   }
   return cfg;
 }
@@ -322,58 +412,60 @@ bool CoversPadding(const TileCfg& cfg, const TileCtx& context) {
   return true;
 }
 
-// Cuts a layer into tiles, which are parts of its output that are computed one after the other.
-// `first` is the size of the first tile, and `next` that of all others. Computes which part of its
-// input the layer reads for each of them, and counts them. Returns std::nullopt if the layer can't
-// be computed in such tiles. The search for tiles calls this for the sizes that it tries.
+// Returns whether a layer can be computed in these tiles.
+static bool IsValidTileCfg(const TileCfg& cfg, const TileCtx& layer) {
+  const TileSize& first = cfg.output.first;
+  const bool isLargerThanOutput = first.h > layer.output.h || first.w > layer.output.w;
+  if (isLargerThanOutput) return false;
+  // The first tile must not be empty, and commands can't count more than 65,535 tiles on an axis.
+  if (!cfg.IsComplete()) return false;
+  // A tile at the edge must not consist of padding alone.
+  if (!CoversPadding(cfg, layer)) return false;
+  // Some kinds of layers have further rules for their tiles.
+  return IsValidDerivation(layer, cfg.input, cfg.output);
+}
+
+// Rounds the channels of a convolution's output tiles up to a multiple of 16, but for the first
+// tile. The last tile can then reach beyond the end of the output.
+static void RoundUpChannels(TileSeries& output) {
+  constexpr uint32_t kChannelGroup = 16;
+  output.next.c = AlignTo(output.next.c, kChannelGroup);
+}
+
+// Cuts a layer into tiles. The first tile of its output has the size `first`, and each further one
+// the size `next`. Returns std::nullopt if the layer can't be computed in such tiles.
 std::optional<TileCfg> DeriveTileCfg(const TileCtx& context, const TileSize& first,
-                                     const TileSize& next, uint32_t firstChannels,
-                                     uint32_t nextChannels, const RBHistoryType& history) {
+                                     const TileSize& next, uint32_t firstInputChannels,
+                                     uint32_t nextInputChannels, const RBHistoryType& history) {
   const TileSeries output = {.first = first, .next = next, .secondStart = first, .step = next};
   const TileSeries input =
-      RunTileCfgDerivation(context, output, firstChannels, nextChannels, history);
+      RunTileCfgDerivation(context, output, firstInputChannels, nextInputChannels, history);
   TileCfg cfg = MakeTileCfg(input, output, context.output, TileWalkMode::YXBC);
-
-  // Refuse tiles that the engine can't compute, those that are larger than the output, and those
-  // that see nothing but padding.
-  const bool isLargerThanOutput = first.h > context.output.h || first.w > context.output.w;
-  if (!IsValidDerivation(context, input, output) || !cfg.IsComplete() || isLargerThanOutput ||
-      !CoversPadding(cfg, context)) {
-    return std::nullopt;
-  }
-
-  // Convolutions compute groups of 16 channels, even if the layer has fewer left.
-  constexpr uint32_t kChannelGroup = 16;
-  if (IsConvolution(context.kind)) {
-    cfg.output.next.c = AlignTo(cfg.output.next.c, kChannelGroup);
-  }
+  if (!IsValidTileCfg(cfg, context)) return std::nullopt;
+  if (IsConvolution(context.kind)) RoundUpChannels(cfg.output);
   return cfg;
 }
 
-// Two layers are computed together, tile by tile. Returns which tiles the first one must compute
-// for the second one, its consumer. These are the consumer's input tiles without the padding around
-// the image. Only if there are more than two tiles along an axis, the trailing padding stays: all
-// tiles but the first have the same size, and the last one may reach beyond the end of the tensor.
+// Returns the input tiles of a layer without the padding that the layer puts around its input.
+static TileSeries GetInputWithoutPadding(const TileCfg& layer, const NNPadding& padding) {
+  TileSeries tiles = layer.input;
+  const AxisTiles rows = GetAxis(tiles, &TileSize::h), columns = GetAxis(tiles, &TileSize::w);
+  SetAxis(tiles, &TileSize::h, RemovePadding(rows, layer.counts.h, padding.top, padding.bottom));
+  SetAxis(tiles, &TileSize::w, RemovePadding(columns, layer.counts.w, padding.left, padding.right));
+  return tiles;
+}
+
+// Returns the output tiles that a layer must compute so that the next layer can read them.
+// `consumer` has the tiles of the next layer.
 TileSeries InitDerivationFromTileCfg(const TileCtx& context, const TileCfg& consumer) {
-  TileSeries output = consumer.input;
-  const auto removePadding = [&](uint32_t TileSize::* axis, uint32_t leading, uint32_t trailing) {
-    AxisTiles tiles = GetAxis(output, axis);
-    tiles.firstExtent -= leading;
-    const uint32_t count = consumer.counts.*axis;
-    if (count == 1) {
-      tiles.firstExtent -= trailing;
-      tiles.secondStart = 0;  // there is no second tile
-    } else if (count == 2) {
-      tiles.nextExtent -= trailing;
-      tiles.step = 0;  // there is no third tile
-    }
-    // This pool computes a single pixel, which the consumer applies to its whole image.
-    if (context.kind == Kind::WholePool) tiles = {.firstExtent = 1};
-    SetAxis(output, axis, tiles);
-  };
-  const NNPadding& padding = context.outputPadding;
-  removePadding(&TileSize::h, padding.top, padding.bottom);
-  removePadding(&TileSize::w, padding.left, padding.right);
+  TileSeries output = GetInputWithoutPadding(consumer, context.outputPadding);
+  if (context.kind == Kind::WholePool) {
+    // This layer reduces an image to one pixel, such as its average, and the next layer combines
+    // this pixel with each pixel of an image. However that image is cut, there is only one pixel.
+    constexpr AxisTiles kOnePixel = {.firstExtent = 1};
+    SetAxis(output, &TileSize::h, kOnePixel);
+    SetAxis(output, &TileSize::w, kOnePixel);
+  }
   return output;
 }
 

@@ -87,8 +87,7 @@ struct TileCtx {
   bool hasCompressedFilter = false;    // the filter lacks its most frequent value
   bool hasPrunedFilter = false;        // the filter lacks its zeros
   uint32_t filterBytes = 0;            // of the whole filter, as the engine reads it
-  // The size of the part of the filter for the outputs that are computed at once, in lines of 16
-  // bytes.
+  // How many lines of 16 bytes are loaded at once from each part of the filter, see WeightSize.
   uint32_t filterRows = 0;
 };
 
@@ -128,19 +127,20 @@ struct TileCfg {
   TileWalkMode mode = TileWalkMode::Unset;  // the order of the tiles
   TileSize counts = {};                     // tiles along each axis
   RBHistoryType history = {};               // `input.next` doesn't include these rows and columns
-  // The traffic depends on the order of the tiles. With `imageFirstTraffic`, all tiles of the image
-  // with the same output channels follow each other, and their weights stay on the chip. With
-  // `channelsFirstTraffic`, all tiles at the same place of the image do, and their input stays.
+  // The traffic depends on the order of the tiles. `imageFirstTraffic` applies if tiles with the
+  // same output channels follow each other, so that their weights stay on the chip.
+  // `channelsFirstTraffic` applies if tiles at the same place of the image do, so that their input
+  // stays.
   Traffic imageFirstTraffic = {}, channelsFirstTraffic = {};
 };
 
 // Returns the tiles of a layer if the first tile of its output has the size `first` and each
-// further one the size `next`, or std::nullopt if the layer can't be computed in such tiles. The
-// first tile reads `firstChannels` channels of the input, and each further one along that axis
-// `nextChannels`.
+// further one the size `next`, or std::nullopt if the layer can't be computed in such tiles. Along
+// the channel axis, the first input tile has `firstInputChannels` channels, and each further one
+// `nextInputChannels`.
 std::optional<TileCfg> DeriveTileCfg(const TileCtx& context, const TileSize& first,
-                                     const TileSize& next, uint32_t firstChannels,
-                                     uint32_t nextChannels, const RBHistoryType& history);
+                                     const TileSize& next, uint32_t firstInputChannels,
+                                     uint32_t nextInputChannels, const RBHistoryType& history);
 
 // If several layers are computed together, the tiles of a layer follow from those of its consumer,
 // which is the next step. Then call the functions below one by one, in place of DeriveTileCfg.
@@ -148,13 +148,14 @@ std::optional<TileCfg> DeriveTileCfg(const TileCtx& context, const TileSize& fir
 // Returns the output tiles that the layer must compute so that its consumer can read its own tiles.
 TileSeries InitDerivationFromTileCfg(const TileCtx& context, const TileCfg& consumer);
 // Returns the input tiles that the layer reads for the tiles of its `output`. See DeriveTileCfg for
-// `firstChannels` and `nextChannels`.
+// `firstInputChannels` and `nextInputChannels`.
 TileSeries RunTileCfgDerivation(const TileCtx& context, const TileSeries& output,
-                                uint32_t firstChannels, uint32_t nextChannels,
+                                uint32_t firstInputChannels, uint32_t nextInputChannels,
                                 const RBHistoryType& history);
 // Returns whether the engine can compute the tiles of `output` from those of `input`.
 bool IsValidDerivation(const TileCtx& context, const TileSeries& input, const TileSeries& output);
-// Returns these tiles as a TileCfg, with their number. `whole` is the size of the whole output.
+// Returns a TileCfg with the tiles of a layer, and counts them along each axis. `whole` is the size
+// of the whole output.
 TileCfg MakeTileCfg(const TileSeries& input, const TileSeries& output, const TileSize& whole,
                     TileWalkMode mode);
 // Returns false if a tile at the edge of the image would read nothing but padding. Doesn't check

@@ -6,31 +6,32 @@
 
 namespace quiren::zuna {
 
-// Returns how often the most frequent low byte occurs in `count` units of 16 bits. This tells
-// quickly that compressing a filter isn't worth it: compression leaves out the most frequent unit,
-// which can't be more frequent than its low byte. `ignoredZeros` of the zeros don't count.
-uint32_t CountMostFrequentLowByte(const void* units, size_t count, uint32_t ignoredZeros) {
-  // Four histograms, one for each of four neighbouring units. With a single one, the CPU would have
-  // to finish counting a byte before it could count an equal one next to it.
-  std::array<std::array<uint32_t, 256>, 4> counts = {};
+using Histogram = std::array<uint32_t, 256>;
 
-  const auto* bytes = static_cast<const uint8_t*>(units);
+// Counts the low bytes of `count` units of 16 bits. Neighbouring units are usually counted in
+// different histograms, because the CPU would have to wait if it increased the same number twice in
+// a row.
+static std::array<Histogram, 4> CountLowBytes(const uint8_t* units, size_t count) {
+  std::array<Histogram, 4> histograms = {};
   size_t i = 0;
-
-  // Count the low bytes of four units at a time, and then those of the rest. The low byte of each
-  // unit comes first.
   for (; i + 4 <= count; i += 4) {
     uint64_t fourUnits;
-    std::memcpy(&fourUnits, bytes + 2 * i, sizeof fourUnits);
-    for (size_t j = 0; j < 4; ++j) ++counts[j][fourUnits >> 16 * j & 0xFF];
+    std::memcpy(&fourUnits, units + 2 * i, sizeof fourUnits);
+    for (size_t j = 0; j < 4; ++j) ++histograms[j][fourUnits >> 16 * j & 0xFF];
   }
-  for (; i < count; ++i) ++counts[0][bytes[2 * i]];
-  counts[0][0] -= ignoredZeros;
+  for (; i < count; ++i) ++histograms[0][units[2 * i]];
+  return histograms;
+}
 
-  // Add up the four histograms.
+// Returns how often the most frequent low byte occurs in `count` units of 16 bits. Leaves out
+// `paddingZeros` units that are 0.
+uint32_t CountMostFrequentLowByte(const void* units, size_t count, uint32_t paddingZeros) {
+  const auto histograms = CountLowBytes(static_cast<const uint8_t*>(units), count);
   uint32_t highestCount = 0;
   for (size_t byte = 0; byte < 256; ++byte) {
-    const uint32_t total = counts[0][byte] + counts[1][byte] + counts[2][byte] + counts[3][byte];
+    uint32_t total = 0;
+    for (const Histogram& histogram : histograms) total += histogram[byte];
+    if (byte == 0) total -= paddingZeros;
     highestCount = std::max(highestCount, total);
   }
   return highestCount;

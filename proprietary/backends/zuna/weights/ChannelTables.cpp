@@ -9,10 +9,12 @@
 namespace quiren::zuna {
 namespace {
 
-// The element-wise stage multiplies integers by a fixed-point factor, and shifts the product to the
-// right. It always shifts by this many bits more than a command says.
+// The element-wise stage multiplies integers by a fixed-point factor, and shifts the result to the
+// right. It always shifts by some bits more than a command says, the hidden shift.
+//
+// Returns the hidden shift for elements of a single operand.
 int32_t GetHiddenShift(qir::DataType type) { return qir::GetDataTypeSize(type) == 1 ? 11 : 19; }
-// The same for the product of two operands, which has more bits.
+// Returns the hidden shift for products of two operands. It is larger, since these have more bits.
 int32_t GetHiddenProductShift(qir::DataType type) {
   return qir::GetDataTypeSize(type) == 1 ? 19 : 31;
 }
@@ -27,90 +29,90 @@ std::vector<T> CopyStoredValues(const qir::Constant& constant) {
   return stored;
 }
 
-// Returns value * factor * 2^(-shift), rounded down. Wraps around if that needs more than 64 bits.
-int64_t Scale(int64_t value, int64_t factor, int32_t shift) {
-  const uint64_t product = static_cast<uint64_t>(value) * static_cast<uint64_t>(factor);
-  if (shift < 0) return shift > -64 ? product << -shift : 0;
-  return static_cast<int64_t>(product) >> std::min(shift, 63);
-}
-
-// Operands of channel-wise layers. The last one of a layer that adds holds the addends.
+// Operands of channel-wise layers. If the layer adds, its last operand holds the addends.
 enum Operand : uint32_t { kInput, kSecond, kThird };
 
-// The factor multiplier * 2^(-shift), by which the elements of a constant are multiplied to get the
-// addends. It brings them to the scale of the result. The accelerator shifts the sums to the right
-// afterwards, so the factor also shifts the addends as far to the left.
+// Returns which operand of a ChannelWiseAdd or ChannelWiseMulAdd holds the addends.
+Operand GetAddendOperand(const qir::ChannelWiseBase& layer) {
+  return layer.Is<qir::ChannelWiseMulAddLayer>() ? kThird : kSecond;
+}
+
+// Returns the factor that converts elements of an operand to the scale of the result.
+QuantizedMultiplier GetFactorToResult(const qir::ChannelWiseBase& layer, Operand operand) {
+  const double resultScale = layer.GetOutput()->shape.GetScale();
+  return QuantizeMultiplier(layer.GetInput(operand)->shape.GetScale() / resultScale,
+                            GetHiddenShift(layer.GetInput(kInput)->shape.type));
+}
+
+// Returns the shift of the factor that converts products of the first two operands to the scale of
+// the result.
+int32_t GetShiftOfProducts(const qir::ChannelWiseBase& layer) {
+  const qir::Shape &input = layer.GetInput(kInput)->shape, &second = layer.GetInput(kSecond)->shape;
+  const double productScale = double{input.GetScale()} * second.GetScale();
+  const double resultScale = layer.GetOutput()->shape.GetScale();
+  return QuantizeMultiplier(productScale / resultScale, GetHiddenProductShift(input.type)).shift;
+}
+
+// Returns by how many bits the accelerator shifts a sum to the right after it has added an addend.
+// It does a part of the shift before the addition: the hidden shift.
+int32_t GetShiftOfSums(const qir::ChannelWiseBase& layer) {
+  const qir::DataType type = layer.GetInput(kInput)->shape.type;
+  if (layer.Is<qir::ChannelWiseMulAddLayer>()) {
+    return GetShiftOfProducts(layer) - GetHiddenProductShift(type);
+  }
+  // The factors of the input and of the addends can have different shifts. The command holds
+  // the smaller one.
+  const int32_t inputShift = GetFactorToResult(layer, kInput).shift;
+  const int32_t addendShift = GetFactorToResult(layer, kSecond).shift;
+  return std::min(inputShift, addendShift) - GetHiddenShift(type);
+}
+
+// The factor multiplier * 2^(-shift).
 struct AddendFactor {
   int64_t multiplier;
   int32_t shift;
 };
 
-// Returns the factor by which the elements of a ChannelWiseAdd's constant are multiplied to get its
-// addends. The accelerator shifts the sums by the smaller one of two shifts: those that bring the
-// input and the addends to the scale of the result.
-AddendFactor GetFactorForAdd(const qir::ChannelWiseBase& layer) {
-  constexpr int32_t kFractionBits = 31;  // of a multiplier
-  const qir::Shape &input = layer.GetInput(kInput)->shape,
-                   &addends = layer.GetInput(kSecond)->shape;
+// Returns the factor that turns the elements of a constant into addends. It converts them to the
+// scale of the result, and makes up for the shift to the right that follows the addition.
+AddendFactor GetAddendFactor(const qir::ChannelWiseBase& layer) {
+  const QuantizedMultiplier toResult = GetFactorToResult(layer, GetAddendOperand(layer));
+  const AddendFactor factor{toResult.multiplier, toResult.shift - GetShiftOfSums(layer)};
+  if (layer.Is<qir::ChannelWiseMulAddLayer>()) return factor;
 
-  const double outputScale = layer.GetOutput()->shape.GetScale();
-  const int32_t hiddenShift = GetHiddenShift(input.type);
-  const auto ofInput = QuantizeMultiplier(input.GetScale() / outputScale, hiddenShift);
-  const auto ofAddends = QuantizeMultiplier(addends.GetScale() / outputScale, hiddenShift);
-
-  // The accelerator shifts the sums by less than the addends need, if the input needs a smaller
-  // shift. This is the difference.
-  const int32_t missingShift = std::max(0, ofAddends.shift - ofInput.shift);
-  // The factor is ofAddends.multiplier * 2^(-hiddenShift - missingShift). Here, multiplier and
-  // shift are both given with kFractionBits in place of the hidden shift.
-  return {int64_t{ofAddends.multiplier} << (kFractionBits - hiddenShift),
-          kFractionBits + missingShift};
+  // Write the same factor with a larger multiplier. The result only differs for products that need
+  // more than 64 bits, since these lose other bits then.
+  const int32_t moreBits = 31 - GetHiddenShift(layer.GetInput(kInput)->shape.type);
+  return {factor.multiplier << moreBits, factor.shift + moreBits};
 }
 
-// Returns the factor by which the elements of a ChannelWiseMulAdd's last constant are multiplied to
-// get its addends. The accelerator shifts the sums as far as is needed to bring the product of the
-// first two operands to the scale of the result.
-AddendFactor GetFactorForMulAdd(const qir::ChannelWiseBase& layer) {
-  const qir::Shape &input = layer.GetInput(kInput)->shape,
-                   &factors = layer.GetInput(kSecond)->shape,
-                   &addends = layer.GetInput(kThird)->shape;
+// Returns value * factor, rounded down. Wraps around if that needs more than 64 bits.
+int64_t Scale(int64_t value, AddendFactor factor) {
+  const uint64_t product = static_cast<uint64_t>(value) * static_cast<uint64_t>(factor.multiplier);
+  if (factor.shift < 0) return factor.shift > -64 ? product << -factor.shift : 0;
+  return static_cast<int64_t>(product) >> std::min(factor.shift, 63);
+}
 
-  const double outputScale = layer.GetOutput()->shape.GetScale();
-  const double productScale = double{input.GetScale()} * factors.GetScale();
-  const int32_t hiddenProductShift = GetHiddenProductShift(input.type);
-  const auto ofProduct = QuantizeMultiplier(productScale / outputScale, hiddenProductShift);
-  const auto ofAddends =
-      QuantizeMultiplier(addends.GetScale() / outputScale, GetHiddenShift(input.type));
-
-  // The accelerator shifts the product by the hidden shift before it adds, and by the rest
-  // afterwards.
-  const int32_t shiftOfSums = ofProduct.shift - hiddenProductShift;
-  return {ofAddends.multiplier, ofAddends.shift - shiftOfSums};
+void WarnAboutLargeAddend(const qir::ChannelWiseBase& layer) {
+  LogWarning("{}", layer.Is<qir::ChannelWiseMulAddLayer>()
+                       ? "BNMulAdd C2 table entry exceeds its limit."
+                       : "Channel-wise addition coefficient table entry exceeds its limit.");
 }
 
 }  // namespace
 
-// Returns what an integer ChannelWiseAdd or ChannelWiseMulAdd adds to each channel. For an element
-// x, the accelerator computes ((x * factor >> hidden shift) + addend) >> shift. The addend has the
-// scale of the result, but is larger by 2^shift, since the last shift applies to it, too.
+// Returns the integers that the accelerator adds to the channels for a ChannelWiseAdd or
+// ChannelWiseMulAdd: the elements of the last operand, in the scale of the sums. Afterwards, the
+// accelerator shifts the sums to the right, to the scale of the result.
 std::vector<int32_t> MakeAddends(const qir::ChannelWiseBase& layer) {
-  const bool multiplies = layer.Is<qir::ChannelWiseMulAddLayer>();
-  const qir::Constant& constant = *AsConstant(layer.GetInput(multiplies ? kThird : kSecond));
-  const AddendFactor factor = multiplies ? GetFactorForMulAdd(layer) : GetFactorForAdd(layer);
-  const char* warning = multiplies
-                            ? "BNMulAdd C2 table entry exceeds its limit."
-                            : "Channel-wise addition coefficient table entry exceeds its limit.";
-
+  const qir::Constant& constant = *AsConstant(layer.GetInput(GetAddendOperand(layer)));
+  const AddendFactor toScaleOfSums = GetAddendFactor(layer);
   std::vector<int32_t> addends;
-  WithElements(constant, [&](auto values) {
-    for (const auto& value : values) {
-      // Without its zero point, an element is proportional to the number that it stands for.
-      const int64_t aboveZero = int64_t{ToInteger(value)} - constant.shape.GetZeroPoint();
-      const int64_t addend = Scale(aboveZero, factor.multiplier, factor.shift);
-      if (addend != static_cast<int32_t>(addend)) LogWarning("{}", warning);
-      addends.push_back(static_cast<int32_t>(addend));
-    }
-  });
+  for (const int64_t element : CopyStoredValues<int32_t>(constant)) {
+    const int64_t addend = Scale(element - constant.shape.GetZeroPoint(), toScaleOfSums);
+    addends.push_back(static_cast<int32_t>(addend));
+    if (addends.back() != addend) WarnAboutLargeAddend(layer);  // it has lost its upper bits
+  }
   return addends;
 }
 
@@ -129,26 +131,34 @@ std::vector<uint16_t> MakeHalfPrecisionTable(const qir::Constant& constant) {
   return numbers;
 }
 
-// Returns the slopes of a PReLU as real numbers: one for all channels, or one for each. A PReLU
-// multiplies negative numbers by its slope. `type` and `bytes` are those of the constant that holds
-// the slopes.
-std::vector<float> GetSlopes(const qir::Shape& type, llvm::ArrayRef<uint8_t> bytes) {
-  const auto scales = type.quant.GetScales();
-  const auto zeroPoints = type.quant.GetZeroPoints();
-  const bool isSymmetric = qir::IsSymmetric(type.type);
+// Returns the slope that an integer stands for. There is one scale for all slopes, or one for each
+// channel. The same holds for zero points.
+static float DequantizeSlope(int64_t stored, const qir::Shape& shape, size_t channel) {
+  const auto scales = shape.quant.GetScales();
+  const auto zeroPoints = shape.quant.GetZeroPoints();
+  const float scale = scales[std::min(channel, scales.size() - 1)];
+  if (qir::IsSymmetric(shape.type)) return scale * float(stored);
+  return scale * float(stored - zeroPoints[std::min(channel, zeroPoints.size() - 1)]);
+}
 
+// Returns the slope of a channel. `element` is stored in a constant with this shape, as an integer
+// or as a float.
+template <typename T>
+static float ToSlope(T element, const qir::Shape& shape, size_t channel) {
+  if constexpr (std::is_integral_v<T>) {
+    return DequantizeSlope(element, shape, channel);
+  } else {
+    return float(element);
+  }
+}
+
+// Returns the slopes of a PReLU, which are its factors for negative numbers. `shape` and `bytes`
+// are those of the constant that holds them.
+std::vector<float> GetSlopes(const qir::Shape& shape, llvm::ArrayRef<uint8_t> bytes) {
   std::vector<float> slopes;
-  WithElements({type.type, bytes}, [&](auto values) {
-    constexpr bool kIsInteger = std::is_integral_v<typename decltype(values)::value_type>;
-    for (size_t i = 0; i < values.size(); ++i) {
-      if constexpr (kIsInteger) {
-        // There is one scale for all slopes, or one for each. The same holds for zero points.
-        const float scale = scales[std::min(i, scales.size() - 1)];
-        const int64_t zero = isSymmetric ? 0 : zeroPoints[std::min(i, zeroPoints.size() - 1)];
-        slopes.push_back(scale * float(values[i] - zero));
-      } else {
-        slopes.push_back(float(values[i]));
-      }
+  WithElements({shape.type, bytes}, [&](auto elements) {  // an array of the constant's own type
+    for (size_t channel = 0; channel < elements.size(); ++channel) {
+      slopes.push_back(ToSlope(elements[channel], shape, channel));
     }
   });
   return slopes;

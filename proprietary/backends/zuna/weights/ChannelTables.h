@@ -13,15 +13,15 @@ namespace quiren::zuna {
 // shifts the sum to the right afterwards, so these numbers are shifted to the left beforehand.
 std::vector<int32_t> MakeAddends(const qir::ChannelWiseBase& layer);
 // Return the factors of an integer ChannelWiseMul or ChannelWiseMulAdd: the elements of the
-// constant, unchanged. Elements with more bits lose the upper ones.
+// constant, unchanged. Elements with more bits than the returned integers lose their upper bits.
 std::vector<int8_t> MakeFactors8(const qir::Constant& constant);
 std::vector<int16_t> MakeFactors16(const qir::Constant& constant);
 // Returns the factors or addends of a layer with float data, as the bits of half-precision numbers.
 std::vector<uint16_t> MakeHalfPrecisionTable(const qir::Constant& constant);
 
 // Returns the slopes of a PReLU as real numbers: a single one, or one for each channel. The first
-// form takes the type and the bytes of the constant that holds them.
-std::vector<float> GetSlopes(const qir::Shape& type, llvm::ArrayRef<uint8_t> bytes);
+// form takes the shape and the bytes of the constant that holds them.
+std::vector<float> GetSlopes(const qir::Shape& shape, llvm::ArrayRef<uint8_t> bytes);
 std::vector<float> GetSlopes(const qir::PReluLayer& layer);
 
 // The factors for negative numbers in a PReLU with an integer result. Each is slope * input scale /

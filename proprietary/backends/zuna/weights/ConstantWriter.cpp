@@ -32,14 +32,20 @@ namespace {
 bool IsFloat32(const Elements& elements) { return elements.type == qir::DataType::Float32; }
 
 // Returns how many bytes an element of the constant has before it is written.
-uint64_t GetSourceElementSize(const Elements& elements) {
+uint64_t GetElementSizeInConstant(const Elements& elements) {
   return IsFloat32(elements) ? sizeof(float) : GetElementByteSize(elements.type);
+}
+
+// Returns whether a constant with these extents has the data of all its elements.
+bool HasAllElements(const qir::Dimensions& extents, const Elements& elements) {
+  const std::optional<uint64_t> count = extents.GetNumElements64();
+  return count && elements.bytes.size() >= *count * GetElementSizeInConstant(elements);
 }
 
 // Copies `count` elements to `target`, from element number `first` on. Converts 32-bit floats to
 // half precision.
 void CopyElements(const Elements& elements, uint64_t first, uint64_t count, uint8_t* target) {
-  const uint8_t* source = elements.bytes.data() + first * GetSourceElementSize(elements);
+  const uint8_t* source = elements.bytes.data() + first * GetElementSizeInConstant(elements);
   if (IsFloat32(elements)) {
     Float16::FromFloats(reinterpret_cast<const float*>(source), reinterpret_cast<uint16_t*>(target),
                         count);
@@ -48,48 +54,42 @@ void CopyElements(const Elements& elements, uint64_t first, uint64_t count, uint
   }
 }
 
+// Copies a row of pixels to `target`, from element number `first` on. In the accelerator's memory,
+// the pixels begin `pixelPitch` elements apart.
+void CopyRow(const Elements& elements, uint64_t first, uint64_t width, uint64_t channels,
+             uint64_t pixelPitch, uint8_t* target) {
+  const bool hasGapsBetweenPixels = pixelPitch != channels;
+  if (!hasGapsBetweenPixels) return CopyElements(elements, first, width * channels, target);
+
+  const uint64_t bytesToNextPixel = pixelPitch * GetElementByteSize(elements.type);
+  for (uint64_t i = 0; i < width; ++i) {
+    CopyElements(elements, first + i * channels, channels, target + i * bytesToNextPixel);
+  }
+}
+
 }  // namespace
 
-// Copies a constant into the accelerator's memory, where there can be gaps between its pixels, rows
-// and images, as `pitches` says. 32-bit floats are converted to half precision, since the
-// accelerator doesn't read them. `size` is the number of bytes at `destination`.
+// Copies a constant to `destination`, which is `size` bytes of the accelerator's memory. `pitches`
+// has the distances from one pixel, row and image to the next there, in elements. 32-bit floats
+// become half-precision ones.
 void WriteConstant(const qir::Dimensions& extents, const Elements& elements,
                    const ConstantPitches& pitches, uint8_t* destination, uint64_t size) {
   using qir::Dimensions;
-  std::memset(destination, 0, size);
-
+  std::memset(destination, 0, size);  // gaps between pixels, rows and images stay 0
   const Dimensions dims = qir::NormalizeTo4D(extents);
-  const uint64_t height = dims[Dimensions::H], width = dims[Dimensions::W],
-                 channels = dims[Dimensions::C];
+  if (!HasAllElements(dims, elements)) return;
 
-  const uint64_t numElements = dims.GetNumElements64().value_or(UINT64_MAX);
-  if (elements.bytes.size() < numElements * GetSourceElementSize(elements)) {
-    return;  // the constant has less data than its extents need
-  }
-
-  // All positions and pitches are counted in elements.
+  const uint64_t batch = dims[Dimensions::N], height = dims[Dimensions::H];
+  const uint64_t width = dims[Dimensions::W], channels = dims[Dimensions::C];
   const uint64_t elementSize = GetElementByteSize(elements.type);  // in the accelerator's memory
-  const bool hasGapsBetweenPixels = pitches.pixel != channels;
-  for (uint64_t n = 0; n < dims[Dimensions::N]; ++n) {
+  const uint64_t lastPixel = (width - 1) * pitches.pixel;          // where it begins in its row
+  const uint64_t rowSize = (lastPixel + channels) * elementSize;
+  for (uint64_t n = 0; n < batch; ++n) {
     for (uint64_t h = 0; h < height; ++h) {
-      // Element `from` of the constant is the first one of the row. In the accelerator's memory, it
-      // has the position `to`.
-      const uint64_t from = (n * height + h) * width * channels;
-      const uint64_t to = n * pitches.image + h * pitches.row;
-      const uint64_t endOfRow = to + (width - 1) * pitches.pixel + channels;
-      if (endOfRow * elementSize > size) return;  // there is no room for the row
-
-      uint8_t* row = destination + to * elementSize;
-      if (!hasGapsBetweenPixels) {
-        CopyElements(elements, from, width * channels, row);
-        continue;
-      }
-
-      // With gaps, each pixel must be copied by itself.
-      for (uint64_t w = 0; w < width; ++w) {
-        uint8_t* pixel = row + w * pitches.pixel * elementSize;
-        CopyElements(elements, from + w * channels, channels, pixel);
-      }
+      const uint64_t firstElement = (n * height + h) * width * channels;  // of the row
+      const uint64_t offset = (n * pitches.image + h * pitches.row) * elementSize;
+      if (offset + rowSize > size) return;  // there is no room for the row
+      CopyRow(elements, firstElement, width, channels, pitches.pixel, destination + offset);
     }
   }
 }

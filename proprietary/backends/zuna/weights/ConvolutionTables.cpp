@@ -17,43 +17,52 @@ const qir::Constant* GetConstantBias(const qir::ConvolutionBase& layer) {
   return layer.GetNumInputs() > 2 ? AsConstant(layer.GetInput(kBias)) : nullptr;
 }
 
-// Returns the scale, zero point or bias for output number `i` of a filter. `values` has one for all
-// outputs, or one for each channel of the result. The outputs of a 3-D filter go through all
-// channels once for each slice of its depth.
+// Returns the scale, zero point or bias for output number `i` of a filter. `values` has a single
+// entry for all outputs, or an entry for each channel of the result. The outputs of a 3-D filter go
+// through all channels once for each slice of its depth.
 template <typename T>
 T GetEntry(llvm::ArrayRef<T> values, size_t i) {
   return values[i % values.size()];
 }
 
-// Returns the sum of the weights of each output, or zeros if the network computes the weights.
-// AddZeroPointCorrection needs these sums. They may wrap around, like those of the accelerator.
+// Adds the weights of a depthwise filter to the sums of their outputs, its innermost axis.
+template <typename T>
+void AddDepthwiseWeights(llvm::ArrayRef<T> weights, std::vector<uint32_t>& sums) {
+  for (size_t i = 0; i < weights.size(); ++i) sums[i % sums.size()] += ToInteger(weights[i]);
+}
+
+// Adds the weights of any other filter to the sums of their outputs, its outermost axis.
+template <typename T>
+void AddWeights(llvm::ArrayRef<T> weights, std::vector<uint32_t>& sums) {
+  const size_t weightsPerOutput = weights.size() / sums.size();
+  for (size_t i = 0; i < sums.size(); ++i) {
+    const auto ofOutput = weights.slice(i * weightsPerOutput, weightsPerOutput);
+    for (const T& weight : ofOutput) sums[i] += ToInteger(weight);
+  }
+}
+
+// Returns the sum of the weights of each output. If the network computes the weights, they aren't
+// known yet, and the sums are 0.
 std::vector<uint32_t> SumWeights(const ConvolutionOperands& operands, size_t outputs) {
-  const size_t weightsPerOutput = operands.filter.GetNumElements() / outputs;
   std::vector<uint32_t> sums(outputs);
+  const size_t weightsPerOutput = operands.filter.GetNumElements() / outputs;
+  const size_t count = weightsPerOutput * outputs;
   WithElements(operands.weights, [&](auto weights) {
-    if (weights.size() < weightsPerOutput * outputs) return;
-
-    // The outputs are the innermost axis of a depthwise filter, and the outermost one of any other.
+    const bool areKnown = weights.size() >= count;
+    if (!areKnown) return;
     if (operands.isDepthwise) {
-      const size_t count = weightsPerOutput * outputs;
-      for (size_t i = 0; i < count; ++i) sums[i % outputs] += ToInteger(weights[i]);
-      return;
-    }
-
-    for (size_t i = 0; i < outputs; ++i) {
-      const auto ofOutput = weights.slice(i * weightsPerOutput, weightsPerOutput);
-      for (const auto& weight : ofOutput) sums[i] += ToInteger(weight);
+      AddDepthwiseWeights(weights.take_front(count), sums);
+    } else {
+      AddWeights(weights.take_front(count), sums);
     }
   });
   return sums;
 }
 
-// The accelerator doesn't subtract the input's zero point from the elements that it multiplies. The
-// bias makes up for that. For each output, this adds to the bias:
-//   input zero point * (filter zero point * number of weights - sum of weights)
-// The arithmetic has 32 bits and may wrap around, like that of the accelerator. If the network
-// computes the weights, their sum isn't known here: ZUNA 3.0 then subtracts the zero point by
-// itself.
+// Adds to the bias of each output what makes up for the input's zero point. The accelerator adds up
+// input * (weight - filterZeroPoint), but the result needs (input - inputZeroPoint) * (weight -
+// filterZeroPoint). The difference for each weight is inputZeroPoint * (filterZeroPoint - weight).
+// The numbers may wrap around, like those of the accelerator.
 void AddZeroPointCorrection(const ConvolutionOperands& operands, std::vector<int32_t>& table) {
   const uint32_t inputZeroPoint = operands.input.GetZeroPoint();
   if (inputZeroPoint == 0 || table.empty()) return;
@@ -62,8 +71,8 @@ void AddZeroPointCorrection(const ConvolutionOperands& operands, std::vector<int
   const uint32_t weightsPerOutput = operands.filter.GetNumElements() / table.size();
   const auto filterZeroPoints = operands.filter.quant.GetZeroPoints();
   for (size_t i = 0; i < table.size(); ++i) {
-    const uint32_t filterZeroPoint = GetEntry(filterZeroPoints, i);
-    table[i] += inputZeroPoint * (filterZeroPoint * weightsPerOutput - weightSums[i]);
+    const uint32_t sumOfZeroPoints = GetEntry(filterZeroPoints, i) * weightsPerOutput;
+    table[i] += inputZeroPoint * (sumOfZeroPoints - weightSums[i]);
   }
 }
 
@@ -85,39 +94,56 @@ ConvolutionOperands::ConvolutionOperands(const qir::ConvolutionBase& layer)
   isDepthwise = layer.Is<qir::DepthwiseConv2DLayer>();
 }
 
+// The scales from which the factor of an output channel is computed. Floats have a scale of 1.
+struct ChannelScales {
+  float input, filter;
+};
+
+// Returns the factor for a float output. The accelerator then multiplies twice.
+// TwoStageRequantMultiplier explains both factors, and why they differ for float inputs.
+static SumsFactor GetFactorToFloats(compiler::TargetId::Kind target, const ChannelScales& scales,
+                                    bool isFloatInput) {
+  const TwoStageRequantMultiplier factor(target, scales.input, scales.filter,
+                                         /*middleScale=*/scales.input,
+                                         /*isFilterScaleLast=*/isFloatInput);
+  const auto [multiplier, exponent, shift] = factor.GetEncoding();
+  return {.multiplier = multiplier, .shift = shift, .exponent = exponent, .zeroPoint = 0};
+}
+
+// Returns the factor for an integer input and an integer output.
+static SumsFactor GetFactorBetweenIntegers(compiler::TargetId::Kind target,
+                                           const ChannelScales& scales, const qir::Shape& output,
+                                           bool isPerChannel) {
+  const IntRequantMultiplier factor(target, output.type, output.GetZeroPoint(), isPerChannel,
+                                    scales.input, scales.filter, output.GetScale());
+  const auto [multiplier, shift, zeroPoint] = factor.GetEncoding();
+  return {.multiplier = multiplier, .shift = shift, .exponent = 0, .zeroPoint = zeroPoint};
+}
+
+// Returns the factor for a float input and an integer output.
+static SumsFactor GetFactorFromFloats(const ChannelScales& scales, const qir::Shape& output) {
+  const FloatRequantMultiplier factor(output.type, output.GetZeroPoint(), scales.input,
+                                      scales.filter, output.GetScale());
+  const auto [multiplier, exponent, zeroPoint] = factor.GetEncoding();
+  return {.multiplier = multiplier, .shift = 0, .exponent = exponent, .zeroPoint = zeroPoint};
+}
+
 // Returns the factor that brings the sums of a convolution to the scale of the result, for one
-// output channel. A convolution adds up products of input and filter. Which parts of the factor a
-// command uses depends on whether input and output are floats.
+// output channel. A convolution adds up products of input and filter, so the factor is input scale
+// * filter scale / output scale. Its form in a command depends on whether input and output are
+// floats.
 SumsFactor GetSumsFactor(compiler::TargetId::Kind target, const ConvolutionOperands& operands,
                          uint32_t channel) {
   const qir::Shape &input = operands.input, &filter = operands.filter, &output = operands.output;
+  const ChannelScales scales{
+      .input = input.IsQuantized() ? input.GetScale() : 1,
+      .filter = filter.IsQuantized() ? GetEntry(filter.quant.GetScales(), channel) : 1};
 
-  // Floats aren't scaled.
-  const float inputScale = input.IsQuantized() ? input.GetScale() : 1;
-  const float filterScale = filter.IsQuantized() ? GetEntry(filter.quant.GetScales(), channel) : 1;
-
-  // To a float output, from any input.
   if (!output.IsQuantized()) {
-    const TwoStageRequantMultiplier factor(target, inputScale, filterScale, inputScale,
-                                           /*scaled=*/!input.IsQuantized());
-    const auto [multiplier, exponent, shift] = factor.GetEncoding();
-    return {.multiplier = multiplier, .shift = shift, .exponent = exponent, .zeroPoint = 0};
+    return GetFactorToFloats(target, scales, /*isFloatInput=*/!input.IsQuantized());
   }
-
-  // From an integer input to an integer output.
-  if (input.IsQuantized()) {
-    const IntRequantMultiplier factor(target, output.type, output.GetZeroPoint(),
-                                      filter.IsPerChannelQuantized(), inputScale, filterScale,
-                                      output.GetScale());
-    const auto [multiplier, shift, zeroPoint] = factor.GetEncoding();
-    return {.multiplier = multiplier, .shift = shift, .exponent = 0, .zeroPoint = zeroPoint};
-  }
-
-  // From a float input to an integer output.
-  const FloatRequantMultiplier factor(output.type, output.GetZeroPoint(), inputScale, filterScale,
-                                      output.GetScale());
-  const auto [multiplier, exponent, zeroPoint] = factor.GetEncoding();
-  return {.multiplier = multiplier, .shift = 0, .exponent = exponent, .zeroPoint = zeroPoint};
+  if (!input.IsQuantized()) return GetFactorFromFloats(scales, output);
+  return GetFactorBetweenIntegers(target, scales, output, filter.IsPerChannelQuantized());
 }
 
 bool HasNonZeroBias(const qir::ConvolutionBase& layer) {
@@ -129,26 +155,33 @@ bool NeedsBiasTable(const qir::ConvolutionBase& layer) {
   return qir::IsAsymmetric(layer.GetInput(kInput)->shape.type) || HasNonZeroBias(layer);
 }
 
-// Returns what the accelerator adds to a convolution's sums, for each output channel: the bias of
-// the layer, and a correction for the zero point of the input. The accelerator shifts sums right by
-// `accumulatorShift` before it adds these numbers, so an integer bias is shifted, too.
-std::vector<int32_t> MakeBiasTable(const ConvolutionOperands& operands, uint8_t accumulatorShift) {
+// Returns how many output channels the result of the convolution has. The outputs are the last axis
+// of a depthwise filter, and the first one of any other. The filter of a 3-D convolution consists
+// of `filterDepth` slices, each of which has all outputs.
+static uint32_t CountOutputChannels(const ConvolutionOperands& operands) {
   const qir::Shape& filter = operands.filter;
-  // The outputs are the last axis of a depthwise filter, and the first one of any other.
-  const uint32_t channels = operands.isDepthwise ? filter.Back() : filter[0] / operands.filterDepth;
+  return operands.isDepthwise ? filter.Back() : filter[0] / operands.filterDepth;
+}
 
-  // The entries are integers or, if the input is a float, the bits of 32-bit floats.
-  std::vector<int32_t> table(channels);
+// Returns what the accelerator adds to a convolution's sums, for each output channel: the bias, and
+// what makes up for the input's zero point. The entries are integers or, if the input is a float,
+// the bits of 32-bit floats.
+std::vector<int32_t> MakeBiasTable(const ConvolutionOperands& operands, uint8_t accumulatorShift) {
+  std::vector<int32_t> table(CountOutputChannels(operands));
   const bool hasFloatSums = qir::IsFloat(operands.input.type);
+  // The accelerator shifts integer sums by `accumulatorShift` before it adds the bias. So the bias
+  // is shifted, too.
+  const uint8_t biasShift = std::min<uint8_t>(accumulatorShift, 31);  // C++ allows no larger one
   WithElements(operands.bias, [&](auto bias) {
     if (bias.empty()) return;
     for (size_t i = 0; i < table.size(); ++i) {
       const auto value = GetEntry(bias, i);
-      table[i] = hasFloatSums ? EncodeFloatBias(static_cast<float>(value), filter, i)
-                              : ToInteger(value) >> std::min<uint8_t>(accumulatorShift, 31);
+      table[i] = hasFloatSums ? EncodeFloatBias(static_cast<float>(value), operands.filter, i)
+                              : ToInteger(value) >> biasShift;
     }
   });
-
+  // Sums are only shifted if the input has 16 bits. Such inputs have no zero point, so the
+  // correction for zero points needs no shift.
   if (qir::IsAsymmetric(operands.input.type)) AddZeroPointCorrection(operands, table);
   return table;
 }
@@ -171,19 +204,19 @@ std::vector<int32_t> MakeMultiplierTable(compiler::TargetId::Kind target,
   return table;
 }
 
-// Returns how far the accelerator shifts the sums of each output channel, to bring them to the
-// scale of the result. Sums that were shifted by `accumulatorShift` already need less.
+// Returns how far the accelerator must shift the sums of each output channel to the right, to bring
+// them to the scale of the result. It has already shifted them by `accumulatorShift`.
 std::vector<uint8_t> MakeShiftTable(compiler::TargetId::Kind target,
                                     const ConvolutionOperands& operands, uint32_t channels,
                                     uint8_t accumulatorShift) {
-  // A command has only one exponent, that of the first channel. The shifts of the other channels
-  // make up for the difference.
-  const int32_t exponent = GetSumsFactor(target, operands, 0).exponent;
-
+  // The factor of a channel contains 2^(exponent - shift). But a command has only one exponent,
+  // that of channel 0. The shifts of the other channels make up for the difference.
+  const int32_t commonExponent = GetSumsFactor(target, operands, /*channel=*/0).exponent;
   std::vector<uint8_t> table(channels);
   for (uint32_t i = 0; i < channels; ++i) {
     const SumsFactor factor = GetSumsFactor(target, operands, i);
-    table[i] = factor.shift + exponent - factor.exponent - accumulatorShift;
+    const int32_t difference = commonExponent - factor.exponent;
+    table[i] = factor.shift + difference - accumulatorShift;
   }
   return table;
 }

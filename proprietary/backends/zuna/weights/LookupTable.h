@@ -15,7 +15,7 @@ bool IsLookedUp(const qir::Layer& layer);
 // there is one for every 256th value, and the accelerator interpolates: the low half of an entry is
 // the result, the high half the difference to the next one.
 std::vector<int32_t> MakeLookupTable(const qir::Layer& layer);
-// Returns the same table for a function that isn't a layer of its own, such as one that ZUNA 3.0
+// Returns the lookup table for a function that isn't a layer of its own, such as one that ZUNA 3.0
 // has fused into another. `kind` is the layer that computes the function. `alpha` is the parameter
 // of an ELU.
 std::vector<int32_t> MakeLookupTable(qir::LayerKind kind, const qir::Shape& input,

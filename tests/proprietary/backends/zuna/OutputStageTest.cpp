@@ -111,7 +111,7 @@ TEST(OutputStage, RefusesALayerWhenTheFactorOfOneChannelIsInvalid) {
   const float good[] = {0.5f, 0.25f}, bad[] = {0.5f, -0.25f};
   const auto check = [&](llvm::ArrayRef<float> scales) {
     const qir::Shape filter(DataType::Int8Symmetric, {2, 1, 1, 2}, qir::QuantInfo(scales, {}));
-    return CheckIntRequant(TargetId::ZUNA_1_7, input, filter, output) &&
+    return CanScaleSums(TargetId::ZUNA_1_7, input, filter, output) &&
            CheckTwoStageRequant(TargetId::ZUNA_1_7, input, filter);
   };
   EXPECT_TRUE(check(good));

@@ -5,48 +5,45 @@
 
 namespace quiren::zuna::V1_X::ci {
 
-// Returns the type and the four extents with which a command reads or writes a tensor. Extents that
-// a command can't have become 0, and the command is refused later. A dynamic batch counts as 1,
-// since the runtime writes the real one into the command.
+// Returns the extent if it is known and fits 16 bits, and 0 otherwise.
+static uint16_t GetShortExtent(uint32_t extent) {
+  return extent != qir::kDynamic && extent <= UINT16_MAX ? extent : 0;
+}
+
+// Returns the type and the four extents with which a command reads or writes a tensor. Replaces an
+// extent by 0 if no command can have it.
 CIShape MakeCIShape(const qir::Shape& shape) {
-  using qir::Dimensions;
-  // The extents as batch (N), rows (H), columns (W) and channels (C). A tensor with a dynamic
-  // extent among more than four can't be seen like this.
   const auto dims = qir::TryNormalizeTo4D(shape);
   if (!dims) return {shape.type};
-
-  // All but the channels must fit 16 bits.
-  const auto getExtent = [&](Dimensions::Index axis) -> uint16_t {
-    const uint32_t extent = (*dims)[axis];
-    return extent <= UINT16_MAX ? extent : 0;
-  };
-  const bool isBatchDynamic = (*dims)[Dimensions::N] == qir::kDynamic;
-  const uint32_t channels = (*dims)[Dimensions::C];
-  return {shape.type, isBatchDynamic ? uint16_t{1} : getExtent(Dimensions::N),
-          getExtent(Dimensions::H), getExtent(Dimensions::W),
-          channels == qir::kDynamic ? 0 : channels};
+  const uint32_t batch = (*dims)[0], channels = (*dims)[3];
+  return {.type = shape.type,
+          // The runtime replaces a dynamic batch by the real one.
+          .n = batch == qir::kDynamic ? uint16_t{1} : GetShortExtent(batch),
+          .h = GetShortExtent((*dims)[1]),
+          .w = GetShortExtent((*dims)[2]),
+          .c = channels == qir::kDynamic ? 0 : channels};
 }
 
 CommandInfo::CommandInfo() = default;
 CommandInfo::~CommandInfo() = default;
 
-// Appends a command for the layer, and returns it. It reads the tensor `first` and, unless that is
-// nullptr, `second`, and writes the layer's first result. At first it covers these tensors as a
-// whole. The caller can then limit it to parts of them.
+// Appends a command for the layer, and returns it. The command reads the tensor `first` and, if it
+// isn't nullptr, `second`, and writes the layer's first result. It covers these tensors as a whole
+// until the caller limits it to parts of them.
 CommandInfo& CommandInfoList::Make(qir::Layer& layer, qir::Tensor& first, qir::Tensor* second) {
-  auto* command = new CommandInfo;
-  commands_.push_back(command);
-  command->input().tensor = &first;
-  command->second().tensor = second;
-  command->output().tensor = layer.GetOutput();
-  command->layer = &layer;
-  command->inputShape = MakeCIShape(first.shape);
-  command->outputShape = MakeCIShape(layer.GetOutput()->shape);
+  commands_.push_back(new CommandInfo);  // the list owns its commands, and deletes them
+  CommandInfo& command = commands_.back();
+  command.layer = &layer;
+  command.input().tensor = &first;
+  command.second().tensor = second;
+  command.output().tensor = layer.GetOutput();
+  command.inputShape = MakeCIShape(first.shape);
+  command.outputShape = MakeCIShape(layer.GetOutput()->shape);
 
   // Passes look up which commands read or write a tensor.
-  AddReaders(*command);
-  AddWriter(*command);
-  return *command;
+  AddReaders(command);
+  AddWriter(command);
+  return command;
 }
 
 // Removes the command from the list, and from the indexes that say which commands read or write a

@@ -34,10 +34,10 @@ struct CIShape {
 
   bool operator==(const CIShape&) const = default;
 };
-// Returns the type and the extents of a tensor as a command has them. Extents that no command can
-// have become 0: dynamic rows, columns and channels, and a batch, rows or columns above 65,535. All
-// extents are 0 for a tensor of more than four axes if one of them is dynamic. MakeTileLayerInfo
-// refuses commands with such an extent.
+// Returns the type and the extents of a tensor as a command has them. Replaces an extent by 0 if no
+// command can have it: dynamic rows, columns and channels, and a batch, rows or columns above
+// 65,535. All extents are 0 for a tensor of more than four axes if one of them is dynamic.
+// MakeTileLayerInfo refuses commands with such an extent.
 CIShape MakeCIShape(const qir::Shape& shape);
 
 // The extents of a tensor in memory, with the padding that follows each pixel and row.
@@ -60,7 +60,6 @@ struct TensorView {
   qir::DataType pitchType = qir::DataType::Invalid;  // the tensor's type when `pitch` was set
   // Step sizes over rows, batch and columns, in this order: {2, 1, 1} takes every second row.
   std::array<int32_t, 3> pitchMultiplier = {1, 1, 1};
-  bool isTransposed = false;  // rows and columns are exchanged
   // Reads begin at a multiple of 16 bytes. So the command also reads this many channels and columns
   // that lie before the first element it needs.
   uint8_t leadingChannels = 0;
@@ -94,7 +93,9 @@ struct CommandInfo : llvm::ilist_node<CommandInfo> {
   CIShape reshapeShape;
   bool writesDensely = false;  // leaves no padding between the pixels and rows of the result
   uint32_t boxIndex = 0;       // the box that a CropAndResizeLayer's command computes
-  NNSize boxStart = {0, 0};    // the column and row of the feature map where this box starts
+  // How many rows and columns of the image lie before this box. The command doesn't read them, but
+  // `inputShape` counts them.
+  uint32_t rowsBeforeBox = 0, columnsBeforeBox = 0;
   bool readsTransposed = false;
   bool writesTransposed = false;
   uint8_t accumulatorShift = 0;  // how many bits sums are shifted right before the bias is added

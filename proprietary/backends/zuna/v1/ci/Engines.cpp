@@ -16,28 +16,35 @@ using tile::MemberInfo;
 // The engines compute in blocks of pixels and channels, and hand them on through the share buffer.
 // They use this buffer in units of 512 bytes. Most blocks have 512 elements: they take one unit if
 // elements have 8 bits, and two units if elements have 16 bits.
-constexpr uint64_t kUnit = 512;
+constexpr uint64_t kUnitBytes = 512;
+constexpr uint64_t kBlockElements = 512;  // of most blocks
 
-// The blocks that the transpose engine writes, by the Block::Id of those that it reads. It can't
-// read the last one, W32H16C1.
+// Between the loader and the next engine, a block takes twice as much room as its elements need.
+constexpr uint64_t kLoadedBlockElements = 2 * kBlockElements;
+
+// The blocks that the transpose engine writes. The index is the Block::Id of the block that the
+// engine reads. There is no entry for W32H16C1, the last Id, since the engine can't read it.
 struct TransposedBlock {
   uint32_t w, c;
 };
 constexpr TransposedBlock kTransposedBlocks[] = {{8, 16}, {8, 32}, {8, 16}, {8, 16}, {8, 32},
                                                  {8, 16}, {8, 16}, {8, 32}, {8, 16}, {4, 16}};
 
-uint64_t CeilDiv(uint32_t a, uint32_t b) { return a == 0 ? 0 : (a - 1) / b + 1; }
-
-// An engine goes over a row of `columns` blocks with the first channels, then over the same pixels
-// with the next channels, and so on, `channels` times in all. Returns after how many blocks the
-// pixels of the first block have all of their channels.
-uint64_t CountToLastChannels(uint64_t channels, uint64_t columns) {
+// Returns how many blocks an engine goes through until the first pixels have all of their channels.
+// The engine begins with a row of `columns` blocks that have the first channels. Then come the next
+// channels of the same pixels, and so on, in `channels` rows of blocks. With 5 columns and 2 rows,
+// for example, the sixth block completes the pixels of the first one.
+uint64_t CountBlocksUntilPixelsAreComplete(uint64_t channels, uint64_t columns) {
   return (channels - 1) * columns + 1;
 }
 
 // Return the size of an element of the layer's input or result.
-uint32_t GetInputBytes(const MemberInfo& member) { return GetElementByteSize(member.input.type); }
-uint32_t GetOutputBytes(const MemberInfo& member) { return GetElementByteSize(member.output.type); }
+uint32_t GetInputElementBytes(const MemberInfo& member) {
+  return GetElementByteSize(member.input.type);
+}
+uint32_t GetOutputElementBytes(const MemberInfo& member) {
+  return GetElementByteSize(member.output.type);
+}
 
 // Whether the layer is a depthwise convolution with one result for each input channel.
 bool IsPlainDepthwise(const MemberInfo* member) { return member && member->depthMultiplier == 1; }
@@ -50,16 +57,112 @@ bool IsRow(const Block& block) { return block.w == 8 && block.h == 1; }
 // memory. Two of its blocks share a unit.
 uint64_t CountDepthwiseUnits(const TileSize& tile, const Block& block) {
   const uint64_t pairsOfBlocks =
-      IsRow(block) ? CeilDiv(tile.h, 2 * block.h) : CeilDiv(tile.w, 2 * block.w);
-  return CountToLastChannels(CeilDiv(tile.c, block.c), pairsOfBlocks);
+      IsRow(block) ? DivideCeil(tile.h, 2 * block.h) : DivideCeil(tile.w, 2 * block.w);
+  return CountBlocksUntilPixelsAreComplete(DivideCeil(tile.c, block.c), pairsOfBlocks);
 }
 
-// Returns how many units the result of a pool takes before it goes to memory. A unit holds 32
-// pixels with 16 bytes of channels each or, if the pool is global, one pixel with 512 bytes.
-uint64_t CountPoolUnits(const MemberInfo& pool, const TileSize& tile) {
+// Returns how many bytes the result of a pool takes before it goes to memory. It consists of units,
+// which hold 32 pixels with 16 bytes of channels each or, if the pool is global, one pixel with 512
+// bytes.
+uint64_t GetPoolResultBytes(const MemberInfo& pool, const TileSize& tile) {
   const uint32_t unitColumns = pool.isGlobalOnlyPool ? 1 : 32;
-  const uint32_t unitChannels = (pool.isGlobalOnlyPool ? 512 : 16) / GetOutputBytes(pool);
-  return CountToLastChannels(CeilDiv(tile.c, unitChannels), CeilDiv(tile.w, unitColumns));
+  const uint32_t unitChannels = (pool.isGlobalOnlyPool ? 512 : 16) / GetOutputElementBytes(pool);
+  return kUnitBytes * CountBlocksUntilPixelsAreComplete(DivideCeil(tile.c, unitChannels),
+                                                        DivideCeil(tile.w, unitColumns));
+}
+
+// Returns how many blocks the result of a transpose takes before it goes to memory. The transpose
+// engine reads blocks like `block`, and writes blocks from kTransposedBlocks.
+uint64_t CountTransposedBlocks(const TileSize& tile, const Block& block) {
+  const auto [width, depth] = kTransposedBlocks[block.id];
+  return CountBlocksUntilPixelsAreComplete(DivideCeil(tile.c, depth), DivideCeil(tile.w, width));
+}
+
+// Returns how many blocks a result takes before it goes to memory if no engine but the loader has
+// worked on it. `last` is the last layer of the command.
+uint64_t CountLoadedBlocks(const MemberInfo& last, const TileSize& tile, const Block& block) {
+  // A result with few channels takes a row of blocks. Any other result takes as many blocks as the
+  // channels of one pixel need.
+  const bool turns16ChannelsInto4 =
+      last.Is<qir::DepthToSpaceLayer>() && last.input.c == 16 && last.output.c == 4;
+  const bool hasFewChannels = block.IsWide() || turns16ChannelsInto4;
+  return hasFewChannels ? DivideCeil(tile.w, block.w) : DivideCeil(tile.c, block.c);
+}
+
+// Returns how many input rows of a resize form a group.
+uint32_t GetRowsOfGroup(const Block& block, uint32_t elementBytes) {
+  return std::max((block.c == 4 ? 8 : 4) / elementBytes, 1u);
+}
+
+// Returns how many groups of input rows a resize needs at a time, to compute a row of blocks of its
+// result. `inputRowsPerRow` is the number of input rows for each row of the result.
+uint64_t CountRowGroupsOfResize(float inputRowsPerRow, const Block& block, uint32_t elementBytes) {
+  if (inputRowsPerRow <= 1) return 1;  // the image isn't shrunk
+  const uint32_t groupRows = GetRowsOfGroup(block, elementBytes);
+  const uint32_t resultRows = block.h + groupRows - 1;
+  const float inputRows = inputRowsPerRow * static_cast<float>(resultRows);
+  return DivideCeil(SaturatingCast<uint32_t>(inputRows) + 1, groupRows);
+}
+
+// Returns how many bytes the result of a convolution takes before it goes to memory. `buffering` is
+// 2 if there is room for the next result beside this one, and 1 otherwise.
+uint64_t GetConvolutionResultBytes(const MemberInfo& convolution, const TileSize& tile,
+                                   const Block& block, uint64_t blockBytes, uint32_t buffering) {
+  if (IsPlainDepthwise(&convolution)) return kUnitBytes * CountDepthwiseUnits(tile, block);
+  const uint64_t blocksOfPixel = DivideCeil(tile.c, block.c);
+  if (convolution.Is<qir::FullyConnectedLayer>()) return blockBytes * blocksOfPixel;
+  const uint64_t blocks = block.IsWide() ? DivideCeil(tile.w, block.w) : blocksOfPixel;
+  return blockBytes * buffering * blocks;
+}
+
+// Returns how many blocks of a command's result must lie side by side so that the next command can
+// read `columns` columns. There is one additional block, since the columns can begin inside a
+// block.
+uint64_t CountBlocksAcross(uint32_t columns, const Block& block) {
+  return DivideCeil(columns, block.w) + 1;
+}
+
+// Returns how many columns of its input a convolution reads to compute a block of its result.
+uint32_t CountColumnsReadAtATime(const tile::TileEncodeConfig& convolution) {
+  const uint32_t blockWidth = convolution.packWidth, stride = convolution.blockFactor.width;
+  return blockWidth * stride;
+}
+
+// Returns how many blocks of a command's result need room at a time, so that the next command can
+// read `columns` columns. `order` is the order in which the blocks are computed.
+uint64_t CountBlocksWithColumns(uint32_t columns, uint32_t channels, const Block& block,
+                                BlkWalkerMode order) {
+  // With blocks of a single row, twice as many columns need room.
+  const uint64_t blocksAcross = CountBlocksAcross(block.h == 1 ? 2 * columns : columns, block);
+  const bool walksChannelsFirst = order == BlkWalkerMode::CXY;
+  return walksChannelsFirst ? blocksAcross * DivideCeil(channels, block.c) : blocksAcross;
+}
+
+// Returns how many bytes of the share buffer the result of a plain depthwise convolution needs if
+// another convolution reads it on the chip: `columns` columns at a time, from tiles of `tileHeight`
+// rows.
+uint64_t GetDepthwiseBytesForNext(uint32_t columns, uint32_t tileHeight, const Block& block) {
+  constexpr uint64_t kBlockBytes = kUnitBytes / 2;  // two blocks share a unit
+  const uint64_t bytesAcross = CountBlocksAcross(columns, block) * kBlockBytes;
+  // If a block is a row of 8 pixels, there must be room for all rows of the tile, and for an even
+  // number of them.
+  return IsRow(block) ? bytesAcross * AlignTo(tileHeight, 2) : bytesAcross;
+}
+
+// Return how many blocks the 16-bit side of an element-wise layer needs if the layer converts
+// between 8 and 16 bits, and follows a pool or a plain depthwise convolution. That is the number of
+// blocks in a row, in a column or in the whole tile, plus one.
+uint64_t CountConvertedBlocksBehindPool(const TileSize& tile, const Block& block,
+                                        BlkWalkerMode order) {
+  const uint64_t columns = DivideCeil(tile.w, block.w), rows = DivideCeil(tile.h, block.h);
+  const bool walksRowsBeforeChannels = order == BlkWalkerMode::XYC;
+  return (walksRowsBeforeChannels ? columns * rows : columns) + 1;
+}
+uint64_t CountConvertedBlocksBehindDepthwise(const TileSize& tile, const Block& block,
+                                             bool feedsNext) {
+  const uint64_t columns = DivideCeil(tile.w, block.w), rows = DivideCeil(tile.h, block.h);
+  if (feedsNext) return columns * rows + 1;
+  return (IsRow(block) ? rows : columns) + 1;
 }
 
 }  // namespace
@@ -77,28 +180,29 @@ std::optional<Engine> GetEngine(const MemberInfo& member) {
   return member.transposeCode & kSwapsChannels ? Engine::Transpose : Engine::Loader;
 }
 
-// Finds out in which order the engines of a command hand on their data, from the layers that the
-// command computes. An engine is a unit of the accelerator that does one kind of work, such as
-// loading or pooling. At the end, the result goes to memory or, with `feedsNext`, to the next
-// command.
+// Records from which engine each engine of the command gets its data.
 ExecFlow::ExecFlow(const tile::TileLayerInfo& info, bool feedsNext) {
-  // The first engine is the convolution or, by default, the loader.
-  EngineUse last;
-  if (info.first().Is<qir::ConvolutionBase>()) last = {Engine::Convolution, &info.first()};
-
-  // Notes in `previous_` which engine comes before each one. A command can use an engine twice:
-  // then this is what comes before the first use.
-  std::array<bool, kEngines> isUsed = {};
-  const auto add = [&](Engine engine, const MemberInfo* member) {
-    const size_t i = static_cast<size_t>(engine);
-    if (!isUsed[i]) previous_[i] = last;
-    isUsed[i] = true;
-    last = {engine, member};
-  };
-  for (const MemberInfo& member : info.members) {
-    if (const auto engine = GetEngine(member)) add(*engine, &member);
+  llvm::SmallVector<EngineUse, 8> uses;  // in the order in which the engines run
+  if (info.first().Is<qir::ConvolutionBase>()) {
+    uses.push_back({Engine::Convolution, &info.first()});
+  } else {
+    uses.push_back({Engine::Loader});
   }
-  add(feedsNext ? Engine::ConvBufferLoader : Engine::Store, nullptr);
+  for (const MemberInfo& member : info.members) {
+    if (const auto engine = GetEngine(member)) uses.push_back({*engine, &member});
+  }
+  uses.push_back({feedsNext ? Engine::ConvBufferLoader : Engine::Store});
+
+  // An engine can run twice, as in Convolution, Activation, Function, Activation. Only its first
+  // run counts: otherwise, Activation and Function would each get their data from the other, and
+  // FindProducer would never find the Convolution.
+  std::array<bool, kEngines> isRecorded = {};
+  for (size_t i = 1; i < uses.size(); ++i) {
+    const auto engine = static_cast<size_t>(uses[i].engine);
+    if (isRecorded[engine]) continue;
+    isRecorded[engine] = true;
+    previous_[engine] = uses[i - 1];
+  }
 }
 
 const ExecFlow::EngineUse& ExecFlow::FindProducer(Engine engine) const {
@@ -109,7 +213,7 @@ const ExecFlow::EngineUse& ExecFlow::FindProducer(Engine engine) const {
 
 // Returns the largest result of `getBytes` for any block of the command.
 template <typename F>
-uint64_t EngineSizes::GetLargest(F getBytes) const {
+uint64_t EngineSizes::GetLargestForBlocks(F getBytes) const {
   const auto& blocks = config_.blocks;
   uint64_t largest = getBytes(blocks[0]);
   for (size_t i = 1; i < blocks.size(); ++i) {
@@ -119,246 +223,237 @@ uint64_t EngineSizes::GetLargest(F getBytes) const {
   return largest;
 }
 
-// Returns how many bytes of the share buffer the loader needs. The loader is the engine that reads
-// a tile from memory. It hands the tile on in blocks through the share buffer, which is memory on
-// the chip. `tensors` is the number of inputs that it reads.
+// Returns how many blocks of its tile the loader needs room for at a time.
+static uint64_t CountBlocksAtATime(const tile::TileEncodeConfig& config, const Block& block) {
+  const uint64_t columns = DivideCeil(config.cTile.w, block.w);
+  if (block.IsWide()) return columns;
+  const uint64_t channels = DivideCeil(config.cTile.c, block.c);
+  const bool walksChannelsFirst = config.walkerMode == BlkWalkerMode::CXY;
+  return walksChannelsFirst ? channels : CountBlocksUntilPixelsAreComplete(channels, columns);
+}
+
+// Returns how many bytes of the share buffer the loader needs for what it has read from memory.
+// `tensors` is the number of inputs that it reads.
 uint64_t EngineSizes::GetLoaderOutput(uint32_t tensors) const {
   const MemberInfo& member = info_.first();
-  const bool walksChannelsFirst = config_.walkerMode == BlkWalkerMode::CXY;
-  const uint64_t blocks = GetLargest([&](const Block& block) {
-    // The wide blocks, which are for up to 4 channels, need room for a row of them.
-    const uint64_t columns = CeilDiv(config_.cTile.w, block.w);
-    if (block.IsWide()) return columns;
-
-    // Other blocks need room until the pixels of the first one have all of their channels.
-    const uint64_t channels = CeilDiv(config_.cTile.c, block.c);
-    return walksChannelsFirst ? channels : CountToLastChannels(channels, columns);
-  });
-  constexpr uint64_t kUnitsPerByte = 2;  // the loader takes twice the room of a block
-  const uint64_t bytes = blocks * kUnitsPerByte * kUnit * GetOutputBytes(member) * tensors;
+  const uint64_t blocks =
+      GetLargestForBlocks([&](const Block& block) { return CountBlocksAtATime(config_, block); });
+  const uint64_t bytes = blocks * kLoadedBlockElements * GetOutputElementBytes(member) * tensors;
+  // For a resize, the size of this buffer must be a power of two.
   return member.Is<qir::ResizeBase>() ? std::bit_ceil(bytes) : bytes;
 }
 
-// Returns how many bytes of the share buffer a command's result needs, before the store engine
-// writes it to memory. The share buffer is memory on the chip through which engines hand on their
-// data. How much room a result needs there depends on which engine has computed it.
+// Returns how many bytes of the share buffer a command's result takes before it is written to
+// memory. The result consists of blocks of pixels and channels. How many of them need room depends
+// on the engine that writes them.
 uint64_t EngineSizes::GetStoreInput() const {
   const auto& [producer, layer] = flow_.FindProducer(Engine::Store);
   const MemberInfo& last = info_.last();
   const TileSize& tile = config_.oTile;
-  const uint64_t blockBytes = kUnit * GetOutputBytes(last);  // of a block with 512 elements
+  const uint64_t blockBytes = kBlockElements * GetOutputElementBytes(last);
 
-  // The engines compute a tile in blocks of pixels and channels. If the command has several shapes
-  // of blocks, the one that needs the most room counts.
-  return GetLargest([&](const Block& block) -> uint64_t {
-    const uint64_t columns = CeilDiv(tile.w, block.w), channels = CeilDiv(tile.c, block.c);
+  // Tiles at the edges can have other blocks than the rest. There must be room for any of them.
+  return GetLargestForBlocks([&](const Block& block) -> uint64_t {
     switch (producer) {
       case Engine::Convolution:
-        if (IsPlainDepthwise(layer)) return kUnit * CountDepthwiseUnits(tile, block);
-        if (layer->Is<qir::FullyConnectedLayer>()) return blockBytes * channels;
-        // `buffering_` is 2 if there is room for the next result beside this one, else 1.
-        return blockBytes * buffering_ * (block.IsWide() ? columns : channels);
+        return GetConvolutionResultBytes(*layer, tile, block, blockBytes, buffering_);
       case Engine::Pool:
-        return kUnit * CountPoolUnits(*layer, tile);
-      case Engine::Transpose: {
-        // This engine writes other blocks than it reads.
-        const auto [width, depth] = kTransposedBlocks[block.id];
-        return blockBytes * CountToLastChannels(CeilDiv(tile.c, depth), CeilDiv(tile.w, width));
-      }
-      case Engine::Loader: {
-        // Results of few channels need room for a row of blocks, others for all channels of a
-        // block.
-        const bool turns16ChannelsInto4 =
-            last.Is<qir::DepthToSpaceLayer>() && last.input.c == 16 && last.output.c == 4;
-        return blockBytes * (block.IsWide() || turns16ChannelsInto4 ? columns : channels);
-      }
-      default:  // a resize
-        return blockBytes * channels;
+        return GetPoolResultBytes(*layer, tile);
+      case Engine::Transpose:
+        return blockBytes * CountTransposedBlocks(tile, block);
+      case Engine::Loader:
+        return blockBytes * CountLoadedBlocks(last, tile, block);
+      case Engine::Resize:
+      default:  // FindProducer returns no other engine here
+        return blockBytes * DivideCeil(tile.c, block.c);  // enough for all channels of a pixel
     }
   });
 }
 
-// Returns how many bytes of the share buffer the result of the first of two fused commands needs.
-// Fused commands run as one: the result goes through this buffer, which is memory on the chip, to
-// the buffer from which the convolution of the second command, `next`, reads.
+// Returns how many bytes of the share buffer a command's result needs if the convolution of the
+// next command reads it on the chip. The convolution reads a few columns at a time, and there must
+// be room for all blocks of the result in which these columns lie.
 uint64_t EngineSizes::GetConvBufferLoaderInput(const tile::TileLayerInfo& next,
                                                const tile::TileEncodeConfig& nextConfig) const {
   const auto& [producer, layer] = flow_.FindProducer(Engine::ConvBufferLoader);
-  const bool isDepthwise = IsPlainDepthwise(layer);
-  // A unit has 512 bytes. Behind a pool, each block counts as one.
-  const uint32_t unitsPerBlock =
-      producer == Engine::Pool ? 1 : GetOutputBytes(next.first()) * buffering_;
-  // The columns that the next convolution reads for a block of its result.
-  const uint32_t packColumns = nextConfig.packWidth * nextConfig.blockFactor.width;
+  const uint32_t columns = CountColumnsReadAtATime(nextConfig);
+  const TileSize& readTile = nextConfig.iTile;
+  if (IsPlainDepthwise(layer)) {  // writes smaller blocks than other layers
+    return GetLargestForBlocks(
+        [&](const Block& block) { return GetDepthwiseBytesForNext(columns, readTile.h, block); });
+  }
 
-  return GetLargest([&](const Block& block) {
-    // There must be room for these columns, or for twice as many if blocks have a single row.
-    const uint32_t readColumns = isDepthwise || block.h != 1 ? packColumns : 2 * packColumns;
-    const uint64_t columns = CeilDiv(readColumns, block.w) + 1;
-
-    if (isDepthwise) {
-      // A block is a row or a column of 8 pixels, and two of them share a unit.
-      const uint32_t evenHeight = (nextConfig.iTile.h + 1) & ~1u;
-      const uint32_t blocksOfColumn = IsRow(block) ? evenHeight : 1;
-      return columns * blocksOfColumn * (kUnit / 2);
-    }
-
-    // If the engines compute all channels of some pixels before they go on to the next ones, there
-    // must be room for these channels.
-    const bool walksChannelsFirst = config_.walkerMode == BlkWalkerMode::CXY;
-    const uint64_t channels = walksChannelsFirst ? CeilDiv(nextConfig.iTile.c, block.c) : 1;
-    return columns * channels * kUnit * unitsPerBlock;
+  const uint64_t blocks = GetLargestForBlocks([&](const Block& block) {
+    return CountBlocksWithColumns(columns, readTile.c, block, config_.walkerMode);
   });
+  // By rule of the accelerator, a block takes 512 bytes behind a pool. Otherwise, its size depends
+  // on the elements that the next command's first layer writes, not on those that it reads.
+  if (producer == Engine::Pool) return blocks * kUnitBytes;
+  const uint64_t blockBytes = kBlockElements * GetOutputElementBytes(next.first());
+  return blocks * blockBytes * buffering_;
 }
 
-// Returns how many bytes of the share buffer a resize needs for the rows of its input that it reads
-// to compute a row of blocks of its result.
+// Returns how many bytes of the share buffer a resize needs for its input. There must be room for
+// all input rows from which it computes one row of blocks.
 uint64_t EngineSizes::GetResizeInput(const MemberInfo& resize) const {
-  const uint32_t elementBytes = GetOutputBytes(resize);
+  const TileSize& input = config_.iTile;
+  const uint32_t elementBytes = GetOutputElementBytes(resize);
   const float inputRowsPerRow = static_cast<float>(config_.scaleY);
 
-  const auto getBytes = [&](const Block& block) {
-    // The blocks that cover a row of the input tile, with 16 channels each.
-    const uint64_t blocks = CeilDiv(config_.iTile.w, block.w) * CeilDiv(config_.iTile.c, 16);
+  // The input is stored in blocks of 16 channels. They are as wide as `block`, and have a few rows.
+  constexpr uint32_t kBlockChannels = 16;
+  const uint64_t blocksDeep = DivideCeil(input.c, kBlockChannels);
+  const uint64_t blocks = GetLargestForBlocks([&](const Block& block) {
+    const uint64_t blocksAcross = DivideCeil(input.w, block.w);
+    const uint64_t blocksDown = CountRowGroupsOfResize(inputRowsPerRow, block, elementBytes);
+    return blocksAcross * blocksDown * blocksDeep;
+  });
+  const uint64_t blockBytes = kLoadedBlockElements * elementBytes;
+  return std::bit_ceil(blocks * blockBytes);  // the size of this buffer must be a power of two
+}
 
-    uint64_t rowGroups = 1;
-    if (inputRowsPerRow > 1) {
-      // Shrinking needs more input rows than the result has. The engine reads them in groups: 4
-      // rows of 8-bit elements, or 2 of 16-bit ones, and twice as many in blocks of 4 channels.
-      const uint32_t groupRows = std::max((block.c == 4 ? 8 : 4) / elementBytes, 1u);
-      const float inputRows = inputRowsPerRow * (groupRows - 1.0f + block.h);
-      rowGroups = CeilDiv(SaturatingCast<uint32_t>(inputRows) + 1, groupRows);
-    }
-    return blocks * rowGroups * 2 * kUnit * elementBytes;
-  };
-  return std::bit_ceil(GetLargest(getBytes));
+// Returns how many bytes of the share buffer the 16-bit side of an element-wise layer needs if the
+// layer converts between 8 and 16 bits, and follows a pool or a plain depthwise convolution.
+uint64_t EngineSizes::GetConvertedBytes(const TileSize& tile, bool followsPool) const {
+  return kUnitBytes * GetLargestForBlocks([&](const Block& block) {
+           return followsPool ? CountConvertedBlocksBehindPool(tile, block, config_.walkerMode)
+                              : CountConvertedBlocksBehindDepthwise(tile, block, feedsNext_);
+         });
 }
 
 // Returns how many bytes of the share buffer an element-wise layer, such as an activation, needs
-// for its input or for its result. `bytes` is the size of an element on that side, and `otherBytes`
-// the size on the other side. Most layers need room for four blocks. How much others need depends
-// on the engine before them.
+// for one side: its input or its result. An element has `bytes` bytes on this side, and
+// `otherBytes` on the other one.
 uint64_t EngineSizes::GetElementWiseBytes(const MemberInfo& member, const TileSize& tile,
                                           uint32_t bytes, uint32_t otherBytes) const {
+  constexpr uint64_t kBlocks = 4;  // by rule of the accelerator, except for some conversions
+  const uint64_t usualBytes = kBlocks * kBlockElements * bytes;
+
+  // Behind a pool or a plain depthwise convolution, a layer that converts between 8 and 16 bits
+  // needs another number of blocks on its 16-bit side.
   const auto& [producer, layer] = flow_.FindProducer(*GetEngine(member));
-  const uint64_t fourBlocks = 4 * kUnit * bytes;
-
-  // A layer that converts between 8 and 16 bits needs other room on its 16-bit side if it follows a
-  // pool or a plain depthwise convolution: for a row or a column of blocks or for all blocks of the
-  // tile, and for one block more.
-  const bool isWideSideOfConversion = bytes != 1 && bytes != otherBytes;
-
+  const bool is16BitSideOfConversion = bytes != 1 && bytes != otherBytes;
   if (producer == Engine::Pool) {
-    if (!isWideSideOfConversion) return 4 * kUnit;
-    const bool walksRowsBeforeChannels = config_.walkerMode == BlkWalkerMode::XYC;
-    return GetLargest([&](const Block& block) {
-      const uint64_t rows = walksRowsBeforeChannels ? CeilDiv(tile.h, block.h) : 1;
-      return kUnit * (CeilDiv(tile.w, block.w) * rows + 1);
-    });
+    if (is16BitSideOfConversion) return GetConvertedBytes(tile, /*followsPool=*/true);
+    return kBlocks * kUnitBytes;  // by rule, a block has 512 bytes here, whatever its elements are
+  }
+  if (producer == Engine::Convolution && IsPlainDepthwise(layer)) {
+    return is16BitSideOfConversion ? GetConvertedBytes(tile, /*followsPool=*/false) : usualBytes;
   }
 
-  // Behind a convolution, there can be room for two results: `buffering_` is 2 then.
-  if (producer != Engine::Convolution) return fourBlocks;
-  if (!IsPlainDepthwise(layer)) return fourBlocks * buffering_;
-
-  // Behind a depthwise convolution with one result for each input channel.
-  if (!isWideSideOfConversion) return fourBlocks;
-  return GetLargest([&](const Block& block) {
-    const uint64_t columns = CeilDiv(tile.w, block.w), rows = CeilDiv(tile.h, block.h);
-    uint64_t blocks = IsRow(block) ? rows : columns;
-    if (feedsNext_) blocks = columns * rows;  // the whole tile
-    return kUnit * (blocks + 1);
-  });
+  // Behind other convolutions, there can be room for two results: one is written while the other is
+  // read.
+  return producer == Engine::Convolution ? buffering_ * usualBytes : usualBytes;
 }
 
 // Returns how many bytes of the share buffer an element-wise layer needs for what it reads. Engines
 // pass their data on through this buffer.
 uint64_t EngineSizes::GetElementWiseInput(const MemberInfo& member) const {
-  const uint32_t bytes = GetInputBytes(member);
+  const uint32_t bytes = GetInputElementBytes(member);
   const Engine producer = flow_.FindProducer(*GetEngine(member)).engine;
   if (!member.Is<qir::ElementWiseBase>() || producer == Engine::Pool) {
-    return GetElementWiseBytes(member, config_.cTile, bytes, GetOutputBytes(member));
+    return GetElementWiseBytes(member, config_.cTile, bytes, GetOutputElementBytes(member));
   }
-  // The loader delivers both operands here, or one if a convolution or a resize computes the other:
-  // four blocks of each.
+  // The loader reads both operands, unless a convolution or a resize computes one of them. Each
+  // operand that the loader reads needs four blocks.
   const bool hasOneOperand = producer == Engine::Convolution || producer == Engine::Resize;
-  return (hasOneOperand ? 4 : 8) * kUnit * bytes;
+  return (hasOneOperand ? 4 : 8) * kBlockElements * bytes;
 }
 
 uint64_t EngineSizes::GetElementWiseOutput(const MemberInfo& member) const {
-  return GetElementWiseBytes(member, config_.oTile, GetOutputBytes(member), GetInputBytes(member));
+  return GetElementWiseBytes(member, config_.oTile, GetOutputElementBytes(member),
+                             GetInputElementBytes(member));
 }
 
-// Returns how many bytes of the share buffer a pool needs for its input. A moving window needs at
-// least the rows of blocks that it can touch. A global pool, whose window is the whole feature map,
-// needs a single block, or the whole tile if `needsWholeTile`.
+// Returns how many bytes of the share buffer a pool needs for its input.
 uint64_t EngineSizes::GetPoolInput(const MemberInfo& pool) const {
-  const uint32_t bytes = GetOutputBytes(pool);
-  const TileSize& tile = config_.cTile;
-  const bool walksChannelsBeforeRows = config_.walkerMode == BlkWalkerMode::XCY;
-  const bool isOneTile = config_.tileCount.w == 1 && config_.tileCount.h == 1;
-  constexpr uint32_t kChannelBytes = 16;  // of each pixel, pooled at a time
-
-  return GetLargest([&](const Block& block) {
-    // If there is room for two results (`buffering_` is 2), two blocks, one below the other, count
-    // as one.
-    const uint64_t blockBytes = kUnit * bytes * buffering_;
-    const uint32_t blockRows = block.h * buffering_;
-    const uint64_t columns = CeilDiv(tile.w, block.w), rows = CeilDiv(tile.h, blockRows);
-    const uint64_t channels = CeilDiv(tile.c, block.c);
-
-    if (pool.isGlobalOnlyPool) {
-      const bool needsWholeTile = walksChannelsBeforeRows && channels > 1 && isOneTile;
-      return needsWholeTile ? blockBytes * columns * rows * channels : blockBytes;
-    }
-
-    // The most rows of blocks that a window can touch.
-    const uint32_t window = pool.window.height;
-    const uint64_t windowRows = window == 1 ? 1 : (window - 2) / blockRows + 2;
-    const uint64_t rowBytes = blockBytes * columns;  // of a row of blocks
-
-    // How many blocks lie between the first and the last row of a window depends on the order in
-    // which the engines go over the blocks: first over all channels of a row, or first over all
-    // rows.
-    if (walksChannelsBeforeRows) {
-      const bool poolsAllChannelsAtOnce = bytes * tile.c <= kChannelBytes;
-      return rowBytes * windowRows * (poolsAllChannelsAtOnce ? 1 : channels);
-    }
-    const bool poolsWholeBlockAtOnce = bytes * block.c <= kChannelBytes;
-    return rowBytes * (poolsWholeBlockAtOnce ? windowRows : rows);
+  return GetLargestForBlocks([&](Block block) {
+    // If there is room for two results, a block counts as twice as high.
+    block.h *= buffering_;
+    return pool.isGlobalOnlyPool ? GetGlobalPoolInput(pool, block)
+                                 : GetMovingPoolInput(pool, block);
   });
+}
+
+// Returns how many bytes of the share buffer a pool of the whole feature map needs for its input:
+// those of a single block or of the whole tile.
+uint64_t EngineSizes::GetGlobalPoolInput(const MemberInfo& pool, const Block& block) const {
+  const TileSize& tile = config_.cTile;
+  const uint64_t blockBytes = kBlockElements * GetOutputElementBytes(pool) * buffering_;
+  const uint64_t channels = DivideCeil(tile.c, block.c);
+
+  const bool isFeatureMapCut = config_.tileCount.w != 1 || config_.tileCount.h != 1;
+  const bool walksChannelsBeforeRows = config_.walkerMode == BlkWalkerMode::XCY;
+  const bool needsWholeTile = !isFeatureMapCut && channels > 1 && walksChannelsBeforeRows;
+  if (!needsWholeTile) return blockBytes;
+  return blockBytes * DivideCeil(tile.w, block.w) * DivideCeil(tile.h, block.h) * channels;
+}
+
+// Returns how many rows of blocks a window can touch at most. It touches the most if only the first
+// row of the window lies in the first row of blocks.
+static uint32_t CountTouchedRows(uint32_t windowHeight, const Block& block) {
+  return 1 + DivideCeil(windowHeight - 1, block.h);
+}
+
+// Returns whether the pooling engine can take this number of a pixel's channels in one step.
+static bool FitInOneStep(const MemberInfo& pool, uint32_t channels) {
+  constexpr uint32_t kBytesOfStep = 16;
+  return GetOutputElementBytes(pool) * channels <= kBytesOfStep;
+}
+
+// Returns how many bytes of the share buffer a pool needs for its input if its window moves over
+// the feature map. Usually, these are the blocks in the rows that the window can touch.
+uint64_t EngineSizes::GetMovingPoolInput(const MemberInfo& pool, const Block& block) const {
+  const TileSize& tile = config_.cTile;
+  const uint64_t blocksAcross = DivideCeil(tile.w, block.w);
+  uint64_t blocksDown = CountTouchedRows(pool.window.height, block);
+  uint64_t blocksDeep = 1;
+
+  // In a step, the engine takes up to 16 bytes of a pixel's channels. If there are more, it needs
+  // all channels of these rows or, if the channels are the outermost loop, all rows of the tile.
+  const bool walksChannelsBeforeRows = config_.walkerMode == BlkWalkerMode::XCY;
+  if (walksChannelsBeforeRows) {
+    if (!FitInOneStep(pool, tile.c)) blocksDeep = DivideCeil(tile.c, block.c);
+  } else {
+    if (!FitInOneStep(pool, block.c)) blocksDown = DivideCeil(tile.h, block.h);
+  }
+  const uint64_t blockBytes = kBlockElements * GetOutputElementBytes(pool);
+  return blocksAcross * blocksDown * blocksDeep * blockBytes * buffering_;
 }
 
 // Returns how many bytes of the share buffer a pool needs for its result. If the window moves, that
 // is a row of blocks, with all of their channels unless the channels are the outermost loop.
 uint64_t EngineSizes::GetPoolOutput(const MemberInfo& pool) const {
-  if (pool.isGlobalOnlyPool) return kUnit;
+  if (pool.isGlobalOnlyPool) return kUnitBytes;
   const bool walksChannelsLast = config_.walkerMode == BlkWalkerMode::XYC;
-  return GetLargest([&](const Block& block) {
-    const uint32_t unitDepth = block.c / GetOutputBytes(pool);
-    return kUnit * CeilDiv(config_.oTile.w, block.w) *
-           (walksChannelsLast ? 1 : CeilDiv(config_.oTile.c, unitDepth));
+  return GetLargestForBlocks([&](const Block& block) {
+    const uint32_t unitDepth = block.c / GetOutputElementBytes(pool);
+    return kUnitBytes * DivideCeil(config_.oTile.w, block.w) *
+           (walksChannelsLast ? 1 : DivideCeil(config_.oTile.c, unitDepth));
   });
 }
 
 // Returns how many bytes of the share buffer the engine that exchanges columns and channels needs
 // for its input.
 uint64_t EngineSizes::GetTransposeInput(const MemberInfo& transpose) const {
-  const uint32_t bytes = GetOutputBytes(transpose);
-  // How many columns the engine turns into channels at a time: as many elements as make 16 bytes.
+  const uint32_t bytes = GetOutputElementBytes(transpose);
+  // How many columns the engine turns into channels at a time: 16 bytes of elements.
   const uint32_t columns = bytes == 2 ? 8 : 16;
-  return kUnit * bytes * GetLargest([&](const Block& block) -> uint64_t {
+  return kBlockElements * bytes * GetLargestForBlocks([&](const Block& block) -> uint64_t {
            if (block.id == Block::W16H8C4) return 1;
-           return columns / block.w * CeilDiv(config_.cTile.c, block.c);
+           return columns / block.w * DivideCeil(config_.cTile.c, block.c);
          });
 }
 
+// Returns how many bytes of the share buffer the engine that exchanges columns and channels needs
+// for its result. It writes other blocks than it reads.
 uint64_t EngineSizes::GetTransposeOutput(const MemberInfo& transpose) const {
-  return kUnit * GetOutputBytes(transpose) * GetLargest([&](const Block& block) -> uint64_t {
+  return kBlockElements * GetOutputElementBytes(transpose) *
+         GetLargestForBlocks([&](const Block& block) -> uint64_t {
            if (block.id == Block::W16H8C4) return 1;
            const auto [width, depth] = kTransposedBlocks[block.id];
            // The channels of cTile become the columns of the result, and its columns the channels.
-           return CeilDiv(config_.cTile.c, width) * CeilDiv(config_.cTile.w, depth);
+           return DivideCeil(config_.cTile.c, width) * DivideCeil(config_.cTile.w, depth);
          });
 }
 

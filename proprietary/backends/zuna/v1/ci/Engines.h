@@ -87,11 +87,16 @@ class EngineSizes {
  private:
   // Returns the largest result of `getBytes` for any block of the command.
   template <typename F>
-  uint64_t GetLargest(F getBytes) const;
+  uint64_t GetLargestForBlocks(F getBytes) const;
+  // Return the size of a pool's input if the command has this `block`. A global pool has a window
+  // as large as the feature map. The window of a moving pool is smaller, and moves over the map.
+  uint64_t GetGlobalPoolInput(const tile::MemberInfo& pool, const tile::Block& block) const;
+  uint64_t GetMovingPoolInput(const tile::MemberInfo& pool, const tile::Block& block) const;
   // Returns the size of the input or the result of an element-wise layer: `bytes` is the element
   // size on that side, `otherBytes` the one on the other side.
   uint64_t GetElementWiseBytes(const tile::MemberInfo& member, const TileSize& tile, uint32_t bytes,
                                uint32_t otherBytes) const;
+  uint64_t GetConvertedBytes(const TileSize& tile, bool followsPool) const;
 
   const tile::TileLayerInfo& info_;
   const tile::TileEncodeConfig& config_;

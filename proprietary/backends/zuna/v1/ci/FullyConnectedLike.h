@@ -18,8 +18,8 @@ inline bool IsFullyConnectedLikeConv(compiler::TargetId::Kind target,
 }
 
 // A fully connected layer reads its input as pixels that have as many channels as the filter.
-// Returns whether the accelerator can do that. On ZUNA 1.5 and 1.7, an input with another number of
-// channels needs more than 4 of them, and so does the filter.
+// Returns whether the accelerator can do that. If the input has another number of channels than the
+// filter, ZUNA 1.5 and 1.7 need more than 4 channels in both.
 inline bool IsFullyConnectedReshapeSupported(compiler::TargetId::Kind target,
                                              const qir::FullyConnectedLayer& layer) {
   const uint32_t channels = layer.GetInput(0)->shape.Back();

@@ -67,25 +67,24 @@ bool Lower(qir::FullyConnectedLayer& layer, CommandInfoList& list) {
   return true;
 }
 
+// Returns the second tensor that the command of a composite layer reads, such as the other operand
+// of an addition, or nullptr if there is none.
+qir::Tensor* FindSecondInput(const qir::CompositeLayer& layer) {
+  if (const auto* function = qir::FindLayer<qir::ElementWiseBase>(layer)) {
+    return function->GetSecondInput();
+  }
+  const auto* channelWise = qir::FindLayer<qir::ChannelWiseBase>(layer);
+  const bool readsTensor = channelWise && !IsConstantChannelWise(*channelWise);
+  return readsTensor ? channelWise->GetInput(1) : nullptr;
+}
+
 // Appends the command for a composite layer, which consists of layers that one command computes
-// together, such as a convolution and its activation. Returns false if the first of them has no
-// input.
+// together, such as a convolution and its activation.
 bool Lower(qir::CompositeLayer& layer, CommandInfoList& list) {
   const auto inputs = InputMapper::GetInputs(layer);
   if (inputs.empty() || !inputs[0]) return false;
-
-  // One of the members can have a second operand, such as an addition.
-  qir::Tensor* second = nullptr;
-  if (const auto* function = qir::FindLayer<qir::ElementWiseBase>(layer)) {
-    second = function->GetSecondInput();
-  } else if (const auto* channelWise = qir::FindLayer<qir::ChannelWiseBase>(layer)) {
-    if (!IsConstantChannelWise(*channelWise)) second = channelWise->GetInput(1);
-  }
-
-  CommandInfo& command = list.Make(layer, *inputs[0], second);
+  CommandInfo& command = list.Make(layer, *inputs[0], FindSecondInput(layer));
   SetWeight(layer, command, list);
-
-  // The command sees each element of the batch as one pixel, whatever extents the tensors have.
   if (const auto* first = layer.layers.front().As<qir::FullyConnectedLayer>()) {
     SetFullyConnectedShapes(*first, command);
   }
@@ -93,8 +92,7 @@ bool Lower(qir::CompositeLayer& layer, CommandInfoList& list) {
 }
 
 // Appends a command for each input of a concatenation. It copies the input to its place in the
-// result, along the axis on which the inputs are joined. A later pass removes such a command where
-// another one can write the input to that place at once.
+// result.
 bool Lower(qir::ConcatLayer& layer, CommandInfoList& list) {
   const uint32_t rank = layer.GetOutput()->shape.GetRank();
   if (rank > 4 || layer.axis >= rank) {
@@ -103,9 +101,8 @@ bool Lower(qir::ConcatLayer& layer, CommandInfoList& list) {
   }
 
   const uint32_t axis4D = 4 - rank + layer.axis;  // offsets always have four axes
-  uint32_t position = 0;                          // of the next input in the result
+  uint32_t position = 0;
   for (qir::Tensor* input : layer.GetInputTensors()) {
-    // The command writes only as much of the result as it reads.
     CommandInfo& command = list.Make(layer, *input);
     command.outputShape = command.inputShape;
     command.output().offset[axis4D] = position;
@@ -140,15 +137,11 @@ bool Lower(qir::LoadLayer& layer, CommandInfoList& list) {
 }
 
 // Appends a command for each input of a StoreLayer, which puts a tensor together from its inputs.
-// The command copies the input to its place in the result: from an offset on and, for example, only
-// into every second row, so that another input can fill the rest.
+// The command can write, for example, only every second row, so that another input fills the rest.
 bool Lower(qir::StoreLayer& layer, CommandInfoList& list) {
-  // Each input needs an offset, and its steps over rows and columns.
-  if (layer.offsets.size() != layer.GetNumInputs() ||
-      layer.pitchMultipliers.size() != layer.GetNumInputs()) {
-    return false;
-  }
-  for (uint32_t i = 0; i < layer.GetNumInputs(); ++i) {
+  const uint32_t inputs = layer.GetNumInputs();
+  if (layer.offsets.size() != inputs || layer.pitchMultipliers.size() != inputs) return false;
+  for (uint32_t i = 0; i < inputs; ++i) {
     CommandInfo& command = list.Make(layer, *layer.GetInput(i));
     command.outputShape = command.inputShape;
     command.output().offset = ToArray(layer.offsets[i]);
@@ -170,70 +163,91 @@ uint32_t FindSmallestBatch(uint64_t inputRows, uint64_t resultRows) {
   return 1;
 }
 
-// Gives the input and the result of a reshape the same batch, and divides their rows among it.
-void ShareRowsAmongNewBatch(Dimensions& input, Dimensions& result) {
-  const auto countRows = [](const Dimensions& dims) {
-    return uint64_t{dims[Dimensions::N]} * dims[Dimensions::H];
-  };
-  const uint32_t batch = FindSmallestBatch(countRows(input), countRows(result));
-  for (Dimensions* dims : {&input, &result}) {
-    const uint64_t rows = countRows(*dims) / batch;
-    (*dims)[Dimensions::N] = batch;
-    (*dims)[Dimensions::H] = std::min<uint64_t>(rows, qir::kDynamic);
-  }
+// Returns whether a command can read and write tensors with these batches: it writes as many
+// feature maps as it reads, and at most kMaxBatch.
+bool HaveSameValidBatch(const Dimensions& input, const Dimensions& result) {
+  const uint32_t batch = input[Dimensions::N];
+  return batch == result[Dimensions::N] && batch <= kMaxBatch;
 }
 
-// Appends a command that copies the input, and writes it with the extents of the result. Returns
-// false for tensors of more than four axes if one of their extents is dynamic.
+// Returns the number of rows of all feature maps together.
+uint64_t CountRows(const Dimensions& dims) {
+  return uint64_t{dims[Dimensions::N]} * dims[Dimensions::H];
+}
+
+// Divides the rows of all feature maps among `batch` feature maps.
+void RegroupRows(Dimensions& dims, uint32_t batch) {
+  const uint64_t rows = CountRows(dims) / batch;
+  dims[Dimensions::N] = batch;
+  // A number beyond 32 bits would wrap around, and could then look valid to later checks.
+  dims[Dimensions::H] = std::min<uint64_t>(rows, UINT32_MAX);
+}
+
+// Divides the rows of a reshape's input and of its result among the same number of feature maps,
+// since a command writes as many as it reads. For example, 2 feature maps of 6 rows and 4 feature
+// maps of 3 rows both become 1 feature map of 12 rows.
+void MakeBatchesEqual(Dimensions& input, Dimensions& result) {
+  if (input.IsDynamic() || result.IsDynamic()) return;
+  if (HaveSameValidBatch(input, result)) return;
+  const uint32_t batch = FindSmallestBatch(CountRows(input), CountRows(result));
+  RegroupRows(input, batch);
+  RegroupRows(result, batch);
+}
+
+// Appends a command that copies the input, and reshapes the copy while it writes it.
 bool Lower(qir::ReshapeLayer& layer, CommandInfoList& list) {
+  const qir::Shape &input = layer.GetInput(0)->shape, &result = layer.GetOutput()->shape;
+  auto inputDims = qir::TryNormalizeTo4D(input), resultDims = qir::TryNormalizeTo4D(result);
+  if (!inputDims || !resultDims) return false;  // more than four axes, and one is dynamic
+  MakeBatchesEqual(*inputDims, *resultDims);    // a command writes as many feature maps as it reads
+
   CommandInfo& command = list.Make(layer, *layer.GetInput(0));
-  auto from = qir::TryNormalizeTo4D(layer.GetInput(0)->shape);
-  auto to = qir::TryNormalizeTo4D(layer.GetOutput()->shape);
-  if (!from || !to) return false;
-
-  // A command writes as many feature maps as it reads, and no more than kMaxBatch. Where the batch
-  // changes or is larger, the rows of all feature maps are divided among another batch.
-  const bool isDynamic = from->IsDynamic() || to->IsDynamic();
-  const bool keepsBatch = (*from)[Dimensions::N] == (*to)[Dimensions::N];
-  const bool isTooLarge = (*from)[Dimensions::N] > kMaxBatch;
-  if (!isDynamic && (!keepsBatch || isTooLarge)) ShareRowsAmongNewBatch(*from, *to);
-
-  // A command has three shapes: what it reads, what it computes from that, here the same, and how
-  // it reshapes this result while it writes it.
-  command.inputShape = MakeCIShape({layer.GetInput(0)->shape.type, *from});
-  command.outputShape = command.inputShape;
-  command.reshapeShape = MakeCIShape({layer.GetOutput()->shape.type, *to});
+  command.inputShape = MakeCIShape({input.type, *inputDims});
+  command.outputShape = command.inputShape;  // the copy before it is reshaped
+  command.reshapeShape = MakeCIShape({result.type, *resultDims});
   return true;
 }
 
-// Appends a command for each box that the layer cuts out of an image. The layer resizes all boxes
-// to the same extents. A command begins to read where its box starts. Where the box ends follows
-// from the scale and the size of the result.
+// Returns the row or the column of an image with which a box begins. `start` is the box's edge as a
+// fraction of the image, and `extent` the image's height or width.
+uint32_t GetFirstPixelOfBox(float start, uint16_t extent) {
+  // EncodeResize calculates the same position to write its fraction into the command, so both must
+  // round in the same way. Positions in commands have 23 bits behind the point.
+  constexpr double kSmallestStep = 0x1p-23;
+  const float position = start * static_cast<float>(extent - 1) + kSmallestStep;
+  return SaturatingCast<uint32_t>(position);
+}
+
+// Lets the command read its image only from the first row and column of a box on. `top` and `left`
+// are the edges of the box, as fractions of the image.
+void BeginAtBox(CommandInfo& command, float top, float left) {
+  // `inputShape` keeps the extents of the whole image, since the scale is calculated from them. The
+  // encoder subtracts the rows and columns before the box.
+  command.rowsBeforeBox = GetFirstPixelOfBox(top, command.inputShape.h);
+  command.columnsBeforeBox = GetFirstPixelOfBox(left, command.inputShape.w);
+  command.input().offset[Dimensions::H] = command.rowsBeforeBox;
+  command.input().offset[Dimensions::W] = command.columnsBeforeBox;
+}
+
+// Appends a command for each box that the layer cuts out of an image. The command resizes the box,
+// and writes it as one element of the result's batch.
 bool Lower(qir::CropAndResizeLayer& layer, CommandInfoList& list) {
   enum Operand : uint32_t { kInput, kBoxes, kImageOfBox };
-  // Four numbers for each box: y1, x1, y2, x2. They are fractions of the image's extents.
   const auto boxes = GetConstantValues<float>(layer.GetInput(kBoxes));
   const auto images = GetConstantValues<int32_t>(layer.GetInput(kImageOfBox));
   if (images.empty() || boxes.size() != 4 * images.size()) return false;
 
-  for (uint32_t i = 0; i < images.size(); ++i) {
+  for (uint32_t box = 0; box < images.size(); ++box) {
     CommandInfo& command = list.Make(layer, *layer.GetInput(kInput));
+    command.boxIndex = box;
     command.inputShape.n = command.outputShape.n = 1;
-    command.boxIndex = i;
+    command.input().offset[Dimensions::N] = images[box];
+    command.output().offset[Dimensions::N] = box;
 
-    const auto getStart = [](float start, uint16_t extent) {
-      // The box starts at this pixel or behind it. EncodeResize calculates the same position to
-      // write its fraction into the command, so both must round in the same way.
-      return SaturatingCast<uint32_t>(
-          static_cast<float>(start * static_cast<float>(extent - 1) + 0x1p-23));
-    };
-    command.boxStart = {getStart(boxes[4 * i + 1], command.inputShape.w),
-                        getStart(boxes[4 * i], command.inputShape.h)};
-
-    // Read the box's image from there on, and write the result at the box's place in the batch.
-    command.input().offset = {static_cast<uint32_t>(images[i]), command.boxStart.height,
-                              command.boxStart.width, 0};
-    command.output().offset[Dimensions::N] = i;
+    // A box has four values: top, left, bottom and right. The last two are only needed later, to
+    // calculate the scale.
+    const float top = boxes[4 * box], left = boxes[4 * box + 1];
+    BeginAtBox(command, top, left);
   }
   return true;
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "common/Arithmetic.h"
 #include "proprietary/backends/zuna/v1/ci/Engines.h"
 
 namespace quiren::zuna::V1_X::shrbuf {
@@ -22,33 +23,25 @@ constexpr uint32_t kFirstPairedBank = 4;
 struct Buffer {
   uint64_t size = 0;          // in bytes
   ShrBufConfig::Banks banks;  // set by PlaceBuffers
-  bool isGrouped = false;     // used by PlaceBuffers: whether a group has the buffer
 };
 
-// Returns whether the element-wise layers of a command overwrite the result of the convolution
-// before them with their own. One part of the share buffer, through which the engines of a command
-// pass their results, is then enough for all these results.
-bool WorksInPlace(const TileLayerInfo& info, const TileEncodeConfig& config) {
-  bool isInPlace = false;
-  const MemberInfo* previous = nullptr;
-  for (const MemberInfo& member : info.members) {
-    const bool followsConvolution = previous && previous->Is<qir::ConvolutionBase>();
-    previous = &member;
-    const auto engine = GetEngine(member);
-    if (!engine || !IsElementWise(*engine)) continue;
+// Returns the layer behind the command's convolution if it is element-wise, such as an activation,
+// and nullptr otherwise.
+const MemberInfo* FindElementWiseBehindConvolution(const TileLayerInfo& info) {
+  const MemberInfo* convolution = info.FindConvolution();
+  if (!convolution || convolution == &info.last()) return nullptr;
+  const MemberInfo* next = convolution + 1;
+  const auto engine = GetEngine(*next);
+  return engine && IsElementWise(*engine) ? next : nullptr;
+}
 
-    // Only the layer directly behind the convolution can begin to overwrite its result. Further
-    // element-wise layers go on with that, until one of them needs more room. All need it in wide
-    // blocks, which are for up to 4 channels, and so does a layer whose second operand has been
-    // padded with channels on both sides.
-    const bool needsRoom = config.blocks[0].IsWide() || member.padsSecondChannels;
-    if (needsRoom) {
-      isInPlace = false;
-    } else if (followsConvolution) {
-      isInPlace = true;
-    }
-  }
-  return isInPlace;
+// Returns whether the element-wise layers of a command overwrite the result of the convolution
+// before them, so that their own result needs no further buffer.
+bool OverwritesConvolution(const TileLayerInfo& info, const TileEncodeConfig& config) {
+  const MemberInfo* next = FindElementWiseBehindConvolution(info);
+  if (!next || config.blocks[0].IsWide()) return false;
+  return std::none_of(next, info.members.end(),
+                      [](const MemberInfo& member) { return member.padsSecondChannels; });
 }
 
 // Returns whether an engine has to wait until the next one has read its last result. Otherwise the
@@ -79,7 +72,7 @@ class CommandBuffers {
                  const NextCommand* next = nullptr)
       : info_(info),
         feedsNext_(next),
-        isInPlace_(WorksInPlace(info, config)),
+        overwritesConvolution_(OverwritesConvolution(info, config)),
         isSingleBuffered_(IsSingleBuffered(target, info, config, feedsNext_)),
         flow_(info, feedsNext_),
         sizes_(info, config, flow_, isSingleBuffered_ ? 1 : 2, feedsNext_) {
@@ -91,19 +84,16 @@ class CommandBuffers {
       load_ = AddOutput(sizes_.GetLoaderOutput(tensors));
     }
     for (const MemberInfo& member : info.members) AddEngine(member);
-    result_ = ReadLastOutput(next ? sizes_.GetConvBufferLoaderInput(next->info, next->config)
-                                  : sizes_.GetStoreInput());
+    result_ = EnlargeLastBuffer(next ? sizes_.GetConvBufferLoaderInput(next->info, next->config)
+                                     : sizes_.GetStoreInput());
   }
 
   llvm::MutableArrayRef<Buffer> buffers() { return buffers_; }
   // The buffer that the last engine reads.
   Buffer& result() { return buffers_[result_]; }
-  // Returns the input buffers of the element-wise unit. There are two only for a layer with two
-  // operands behind a convolution, and they must be neighbours then, since the command has one
-  // range of banks for both. If the loader reads both operands, it writes them into the first
-  // buffer, and the second pointer is nullptr. Both are nullptr if the unit has no input buffer of
-  // its own, for example because it works on the result of the convolution.
-  std::array<Buffer*, 2> GetOperands() { return {Get(function_.input), Get(secondInput_)}; }
+  // Returns the input buffers of the element-wise unit: none, one, or two that must be neighbours,
+  // since the command has one range of banks for both.
+  std::array<Buffer*, 2> GetOperands() { return {Get(elementWise_.input), Get(secondInput_)}; }
 
   // Returns where each engine reads and writes, once the buffers have their banks.
   ShrBufConfig GetConfig() const;
@@ -119,135 +109,170 @@ class CommandBuffers {
     buffers_.emplace_back().size = size;
     return buffers_.size() - 1;
   }
-  // Gives the last buffer at least the size that an engine reads, and returns its index.
-  uint32_t ReadLastOutput(uint64_t size) { return Enlarge(buffers_.size() - 1, size); }
+  // Gives the buffer that was added last at least this size, and returns its index. An engine that
+  // reads the buffer can need more room than the one that writes it.
+  uint32_t EnlargeLastBuffer(uint64_t size) { return Enlarge(buffers_.size() - 1, size); }
   uint32_t Enlarge(uint32_t index, uint64_t size) {
     buffers_[index].size = std::max(buffers_[index].size, size);
     return index;
+  }
+  // Returns the buffers of an engine that reads the buffer that was added last, and writes to a new
+  // one.
+  Port AddPort(uint64_t inputSize, uint64_t outputSize) {
+    const uint32_t input = EnlargeLastBuffer(inputSize);
+    return {input, AddOutput(outputSize)};
   }
   Buffer* Get(Index index) { return index ? &buffers_[*index] : nullptr; }
   ShrBufConfig::Banks GetBanks(Index index) const {
     return index ? buffers_[*index].banks : ShrBufConfig::Banks{};
   }
+  ShrBufConfig::Banks GetOperandBanks() const;
+  ShrBufConfig::Banks GetLoadBanks() const;
 
   // Adds the buffers of the engine that runs the layer.
   void AddEngine(const MemberInfo& member);
+  // Add the buffers of an element-wise layer. AddElementWise is for all such layers. It calls
+  // AddFunctionOfOne for a layer with one operand, and AddFunctionOfTwo for a layer with two.
   void AddElementWise(const MemberInfo& member, Engine engine);
-  void AddFunctionBehindConvolution(const MemberInfo& member);
+  void AddFunctionOfOne(const MemberInfo& member, Engine engine);
+  void AddFunctionOfTwo(const MemberInfo& member, Engine engine);
+  void AddSecondOperand(const MemberInfo& member);
+  void AddSecondOperandInPlace(const MemberInfo& member);
+  void AddLoadedOperand(const MemberInfo& member);
 
   const TileLayerInfo& info_;
-  const bool feedsNext_, isInPlace_, isSingleBuffered_;
+  const bool feedsNext_, overwritesConvolution_, isSingleBuffered_;
   const ExecFlow flow_;
   const EngineSizes sizes_;
 
   llvm::SmallVector<Buffer, 16> buffers_;
-  // The buffers of each engine. `function_` is the element-wise unit, `pool_` also a resize.
-  Port convolution_, function_, pool_, transpose_;
+  // The buffers of each engine. `elementWise_` is the element-wise unit. No command has both a pool
+  // and a resize, so these share a port.
+  Port convolution_, elementWise_, poolOrResize_, transpose_;
   Index load_, secondInput_;
   uint32_t result_ = 0;
 };
 
-// Adds the buffers of the engine that computes a layer of the command. A buffer is a part of the
-// share buffer, the memory through which engines pass on their results. Most engines read the
-// buffer that was added last, which the engine before them writes, and write a new one.
+// Adds the buffers that the layer's engine needs. Most engines read the buffer that was added last,
+// and write to a new one. AddPort makes sure that both are large enough.
 void CommandBuffers::AddEngine(const MemberInfo& member) {
   const auto engine = GetEngine(member);
-  // A convolution already has its buffer, and layers that only move data need none of their own.
-  if (!engine) return;
+  if (!engine) return;  // a convolution, which has its buffer already, or a layer that needs none
   switch (*engine) {
-    case Engine::Pool:
-      pool_.input = ReadLastOutput(sizes_.GetPoolInput(member));
-      pool_.output = AddOutput(sizes_.GetPoolOutput(member));
-      break;
-    case Engine::Resize:
-      pool_.input = ReadLastOutput(sizes_.GetResizeInput(member));
-      pool_.output = AddOutput(EngineSizes::kResizeOutput);
-      break;
-    case Engine::Transpose:
-      transpose_.input = ReadLastOutput(sizes_.GetTransposeInput(member));
-      transpose_.output = AddOutput(sizes_.GetTransposeOutput(member));
-      break;
     case Engine::Activation:
     case Engine::Function:
-      AddElementWise(member, *engine);
-      break;
-    default:  // the loader transposes while it reads, and needs no further buffer
-      break;
+      return AddElementWise(member, *engine);
+    case Engine::Pool:
+      poolOrResize_ = AddPort(sizes_.GetPoolInput(member), sizes_.GetPoolOutput(member));
+      return;
+    case Engine::Resize:
+      poolOrResize_ = AddPort(sizes_.GetResizeInput(member), EngineSizes::kResizeOutput);
+      return;
+    case Engine::Transpose:
+      transpose_ = AddPort(sizes_.GetTransposeInput(member), sizes_.GetTransposeOutput(member));
+      return;
+    default:  // the loader, which transposes what it reads, and needs no further buffer
+      return;
   }
 }
 
-// Adds the buffers of an element-wise layer: the parts of the share buffer from which it reads, and
-// to which it writes. Unlike other layers, it can often overwrite the result of the layer before
-// it, and then needs no new buffer.
+// Adds the buffers of an element-wise layer. An addition, for example, has two operands, and an
+// activation a single one.
 void CommandBuffers::AddElementWise(const MemberInfo& member, Engine engine) {
-  const bool hasConvolution = flow_.FindProducer(engine).engine == Engine::Convolution;
-  if (member.Is<qir::ElementWiseBase>() && hasConvolution) {
-    return AddFunctionBehindConvolution(member);
-  }
-
-  const uint64_t output = sizes_.GetElementWiseOutput(member);
-  if (hasConvolution && isInPlace_) {
-    // The layer overwrites the result of the convolution.
-    Enlarge(*convolution_.output, output);
-  } else if (flow_.FollowsElementWise(engine) && !member.Is<qir::ElementWiseBase>()) {
-    // The layer overwrites the result of the element-wise layer before it.
-    Enlarge(*function_.output, output);
-  } else {
-    // The layer reads the last result, and writes its own to a new buffer.
-    function_.input = ReadLastOutput(sizes_.GetElementWiseInput(member));
-    function_.output = AddOutput(output);
-  }
+  const bool hasTwoOperands = member.Is<qir::ElementWiseBase>();
+  return hasTwoOperands ? AddFunctionOfTwo(member, engine) : AddFunctionOfOne(member, engine);
 }
 
-// Adds the buffers of an element-wise layer with two operands, behind a convolution. The
-// convolution computes one operand, and the loader reads the other into a buffer of the same size
-// beside it.
-void CommandBuffers::AddFunctionBehindConvolution(const MemberInfo& member) {
-  // Whether no other element-wise layer lies between the convolution and this one.
-  const bool isFirst = !flow_.FollowsElementWise(Engine::Function);
+// Adds the buffers of an element-wise layer with a single operand, such as an activation. If the
+// layer overwrites the result of the layer before it, it needs no new buffer. Then this function
+// only makes sure that the buffer with that result is large enough.
+void CommandBuffers::AddFunctionOfOne(const MemberInfo& member, Engine engine) {
+  const bool followsConvolution = flow_.FindProducer(engine).engine == Engine::Convolution;
   const uint64_t outputSize = sizes_.GetElementWiseOutput(member);
-  const uint64_t inputSize =
-      std::max(sizes_.GetElementWiseInput(member), sizes_.GetLoaderOutput(/*tensors=*/1));
-
-  // The operands. The first one is the last result, or lies where the element-wise layer before
-  // this one has read its own operand.
-  if (isFirst || isInPlace_) function_.input = buffers_.size() - 1;
-  Enlarge(*function_.input, inputSize);
-  load_ = secondInput_ = AddOutput(Get(function_.input)->size);
-
-  // The result. If element-wise layers overwrite the result of the convolution, both use the buffer
-  // that is added here.
-  if (isInPlace_) {
-    convolution_.output = AddOutput(std::max(outputSize, EngineSizes::kConvolutionOutput));
+  if (followsConvolution && overwritesConvolution_) {
+    Enlarge(*convolution_.output, outputSize);
+  } else if (flow_.FollowsElementWise(engine)) {
+    Enlarge(*elementWise_.output, outputSize);
   } else {
-    const uint64_t previousSize = isFirst ? 0 : Get(function_.output)->size;
-    function_.output = AddOutput(std::max(outputSize, previousSize));
+    elementWise_ = AddPort(sizes_.GetElementWiseInput(member), outputSize);
   }
 }
 
-// Returns the banks that each engine reads and writes, as the command names them. A bank is a part
-// of the share buffer, the memory through which the engines pass on their results.
+// Adds the buffers of an element-wise layer with two operands, such as an addition.
+void CommandBuffers::AddFunctionOfTwo(const MemberInfo& member, Engine engine) {
+  const bool followsConvolution = flow_.FindProducer(engine).engine == Engine::Convolution;
+  if (!followsConvolution) {
+    elementWise_ = AddPort(sizes_.GetElementWiseInput(member), sizes_.GetElementWiseOutput(member));
+    return;
+  }
+  // The convolution computes one operand, and the loader reads the other.
+  return overwritesConvolution_ ? AddSecondOperandInPlace(member) : AddSecondOperand(member);
+}
+
+// Adds the buffer into which the loader reads the second operand of an element-wise layer. Both
+// operands get buffers of the same size, so this can enlarge the buffer of the first one.
+void CommandBuffers::AddLoadedOperand(const MemberInfo& member) {
+  const uint64_t size =
+      std::max(sizes_.GetElementWiseInput(member), sizes_.GetLoaderOutput(/*tensors=*/1));
+  Enlarge(*elementWise_.input, size);
+  secondInput_ = AddOutput(Get(elementWise_.input)->size);
+}
+
+// Adds the buffers of an element-wise layer that combines the result of a convolution, which has
+// its buffer already, with a second operand: one for this operand, and one for the result.
+void CommandBuffers::AddSecondOperand(const MemberInfo& member) {
+  // If this layer follows another element-wise layer, such as an activation, it uses the input
+  // buffer of that layer again. Its result gets at least as much room as the result of that layer.
+  const bool followsElementWise = flow_.FollowsElementWise(Engine::Function);
+  const uint64_t previousSize = followsElementWise ? Get(elementWise_.output)->size : 0;
+  if (!followsElementWise) elementWise_.input = buffers_.size() - 1;
+
+  AddLoadedOperand(member);
+  elementWise_.output = AddOutput(std::max(sizes_.GetElementWiseOutput(member), previousSize));
+}
+
+// Like AddSecondOperand, for a layer that overwrites the result of the convolution. The convolution
+// then writes to the new buffer for the result.
+void CommandBuffers::AddSecondOperandInPlace(const MemberInfo& member) {
+  elementWise_.input = buffers_.size() - 1;
+  AddLoadedOperand(member);
+  const uint64_t resultSize = sizes_.GetElementWiseOutput(member);
+  convolution_.output = AddOutput(std::max(resultSize, EngineSizes::kConvolutionOutput));
+}
+
+// Returns the banks from which the element-wise unit reads: one range for both operands.
+ShrBufConfig::Banks CommandBuffers::GetOperandBanks() const {
+  ShrBufConfig::Banks banks = GetBanks(elementWise_.input);
+  if (secondInput_) banks.last = GetBanks(secondInput_).last;
+  return banks;
+}
+
+// Returns the banks to which the loader writes what it reads from memory.
+ShrBufConfig::Banks CommandBuffers::GetLoadBanks() const {
+  // Behind a convolution, the loader only reads the second operand of an element-wise layer. A
+  // command names the same banks for both operands.
+  const bool loadsSecondOperand = convolution_.output && info_.traits.isElementWise;
+  return loadsSecondOperand ? GetOperandBanks() : GetBanks(load_);
+}
+
+// Returns the banks of the share buffer that each engine reads and writes.
 ShrBufConfig CommandBuffers::GetConfig() const {
   ShrBufConfig config;
-  // The last engine passes the result to the convolution of the next command, or stores it.
-  (feedsNext_ ? config.convolutionLoad : config.store) = GetBanks(result_);
+  // The result goes to memory, or to the convolution buffer if the next command reads it there.
+  ShrBufConfig::Banks& resultBanks = feedsNext_ ? config.convolutionLoad : config.store;
+  resultBanks = GetBanks(result_);
+
   config.convolution = GetBanks(convolution_.output);
-
-  // An element-wise layer ("function") has one range of banks for all of its operands. If a
-  // convolution computes one of them, and the loader reads the other, the loader has the same
-  // range.
-  config.functionInput = GetBanks(function_.input);
-  if (secondInput_) config.functionInput.last = GetBanks(secondInput_).last;
-  config.functionResult = isInPlace_ ? config.convolution : GetBanks(function_.output);
-  const bool loadsOperand = info_.traits.isElementWise && convolution_.output;
-  config.load = loadsOperand ? config.functionInput : GetBanks(load_);
-
-  config.poolInput = GetBanks(pool_.input);
-  config.poolResult = GetBanks(pool_.output);
+  config.load = GetLoadBanks();
+  config.functionInput = GetOperandBanks();
+  config.functionResult =
+      overwritesConvolution_ ? config.convolution : GetBanks(elementWise_.output);
+  config.poolInput = GetBanks(poolOrResize_.input);
+  config.poolResult = GetBanks(poolOrResize_.output);
   config.swapInput = GetBanks(transpose_.input);
   config.swapResult = GetBanks(transpose_.output);
   config.singleBuffered = isSingleBuffered_;
-  config.inPlace = isInPlace_;
+  config.inPlace = overwritesConvolution_;
   return config;
 }
 
@@ -257,38 +282,32 @@ struct Group {
   uint64_t size = 0;
 };
 
-// Returns the buffers of all commands except `result`, in the order in which they get their places
-// in the share buffer: the smallest groups first. Where the two operands of an element-wise layer
-// have a buffer each, these form a group, since they must be neighbours. Every other buffer is a
-// group of its own.
-llvm::SmallVector<Group, 32> SortBuffers(llvm::ArrayRef<CommandBuffers*> commands, Buffer& result) {
+// Returns the buffers of all commands except `result`, the smallest first. The two operands of an
+// element-wise layer form a group, since they must be neighbours.
+llvm::SmallVector<Group, 32> SortBuffers(llvm::ArrayRef<CommandBuffers*> commands,
+                                         const Buffer& result) {
   llvm::SmallVector<Group, 32> groups;
-  const auto addGroup = [&](std::array<Buffer*, 2> members) {
-    Group group{members};
-    for (Buffer* buffer : members) {
-      if (!buffer) continue;
-      group.size += buffer->size;
-      buffer->isGrouped = true;
-    }
-    groups.insert(llvm::upper_bound(groups, group,
-                                    [](const Group& a, const Group& b) { return a.size < b.size; }),
-                  group);
-  };
+  for (CommandBuffers* command : commands) {
+    const auto [first, second] = command->GetOperands();
+    if (first) groups.push_back({{first, second}, first->size + (second ? second->size : 0)});
+  }
 
-  result.isGrouped = true;  // so that it isn't added
+  // All other buffers are a group of their own.
   for (CommandBuffers* command : commands) {
-    if (command->GetOperands()[0]) addGroup(command->GetOperands());
-  }
-  for (CommandBuffers* command : commands) {
+    const std::array<Buffer*, 2> operands = command->GetOperands();
     for (Buffer& buffer : command->buffers()) {
-      if (!buffer.isGrouped) addGroup({&buffer, nullptr});
+      const bool isOperand = llvm::is_contained(operands, &buffer);
+      if (!isOperand && &buffer != &result) groups.push_back({{&buffer, nullptr}, buffer.size});
     }
   }
+
+  // Groups of the same size keep their order.
+  llvm::stable_sort(groups, [](const Group& a, const Group& b) { return a.size < b.size; });
   return groups;
 }
 
 // The two operands of an element-wise layer must be neighbours. Where a free bank lies between
-// them, moves the first one next to the second.
+// them, moves the first one up by a bank, next to the second.
 void CloseGapsBetweenOperands(llvm::ArrayRef<CommandBuffers*> commands) {
   for (CommandBuffers* command : commands) {
     const auto [first, second] = command->GetOperands();
@@ -298,35 +317,43 @@ void CloseGapsBetweenOperands(llvm::ArrayRef<CommandBuffers*> commands) {
   }
 }
 
-// Gives the buffers of one command, or of two fused ones, their banks: the parts of 4 KB of which
-// the share buffer consists. The smallest buffers come first. The result of the last command gets
-// all the banks that are left. Returns false if there isn't enough room.
-bool PlaceBuffers(llvm::ArrayRef<CommandBuffers*> commands) {
-  // Places a buffer behind the one before. From kFirstPairedBank on, each begins at an even bank.
-  // Returns false if the buffer ends behind the share buffer.
-  uint64_t end = 0;  // of the places that are taken, in bytes
-  const auto place = [&end](Buffer& buffer) {
-    buffer.banks.first = end / kBankBytes;
-    end += buffer.size;
-    buffer.banks.last = (end - 1) / kBankBytes;
-    const uint32_t unit = end <= kFirstPairedBank * kBankBytes ? kBankBytes : 2 * kBankBytes;
-    end = (end + unit - 1) / unit * unit;
-    return end <= kTotalBytes;
-  };
-
+// Returns all buffers in the order in which they are placed.
+llvm::SmallVector<Buffer*, 32> GetPlacementOrder(llvm::ArrayRef<CommandBuffers*> commands) {
   Buffer& result = commands.back()->result();
+  llvm::SmallVector<Buffer*, 32> order;
   for (const Group& group : SortBuffers(commands, result)) {
     for (Buffer* buffer : group.members) {
-      if (buffer && !place(*buffer)) return false;
+      if (buffer) order.push_back(buffer);
     }
   }
+  order.push_back(&result);  // the last one, since it gets all the room that is left
+  return order;
+}
 
-  // The result comes last, and so can have the rest.
-  if (!place(result)) return false;
-  result.banks.last = kTotalBytes / kBankBytes - 1;
+// Returns where the next buffer begins if the last one ends at `end`. Both positions are in bytes
+// from the start of the share buffer. A buffer begins with a bank and, from kFirstPairedBank on,
+// with an even one.
+uint64_t GetNextStart(uint64_t end) {
+  const bool isBehindSingleBanks = end > kFirstPairedBank * kBankBytes;
+  return AlignTo(end, isBehindSingleBanks ? 2 * kBankBytes : kBankBytes);
+}
 
-  // The two operands of an element-wise layer must be neighbours. Since some buffers begin at even
-  // banks, there can be a gap between them.
+// Places the buffers one after the other in the share buffer, which consists of banks of 4 KB.
+// Returns false if there isn't enough room.
+bool PlaceBuffers(llvm::ArrayRef<CommandBuffers*> commands) {
+  uint64_t start = 0;  // in bytes
+  for (Buffer* buffer : GetPlacementOrder(commands)) {
+    const uint64_t end = start + buffer->size;
+    if (end > kTotalBytes) return false;
+    buffer->banks.first = start / kBankBytes;
+    buffer->banks.last = DivideCeil(end, kBankBytes) - 1;
+    start = GetNextStart(end);
+  }
+  // The result of the last command gets all banks that are left.
+  commands.back()->result().banks.last = kTotalBytes / kBankBytes - 1;
+
+  // From the fifth bank on, buffers begin at every second bank. That can leave a free bank between
+  // two operands.
   CloseGapsBetweenOperands(commands);
   return true;
 }
@@ -341,8 +368,7 @@ std::optional<ShrBufConfig> PlanSingle(TargetId::Kind target, const TileLayerInf
 }
 
 // Returns which banks of the share buffer the engines of two fused commands use, or std::nullopt if
-// there isn't enough room for both. Fused commands run at the same time: `producer` hands its
-// result to `consumer` on the chip, and the engines of both pass their data through this buffer.
+// there isn't enough room. The consumer reads the result of the producer, which stays on the chip.
 std::optional<std::pair<ShrBufConfig, ShrBufConfig>> PlanFusedPair(
     TargetId::Kind target, const TileLayerInfo& producer, const TileEncodeConfig& producerConfig,
     const TileLayerInfo& consumer, const TileEncodeConfig& consumerConfig) {
@@ -351,41 +377,44 @@ std::optional<std::pair<ShrBufConfig, ShrBufConfig>> PlanFusedPair(
   CommandBuffers consumerBuffers(target, consumer, consumerConfig);
   if (!PlaceBuffers({&producerBuffers, &consumerBuffers})) return std::nullopt;
 
-  // Only the producer uses the engine that feeds the next convolution, and only the consumer the
-  // one that writes to memory. But both commands must name the banks of both engines.
   ShrBufConfig producerBanks = producerBuffers.GetConfig();
   ShrBufConfig consumerBanks = consumerBuffers.GetConfig();
-  producerBanks.store = consumerBanks.store;
+  // Each command must also name the banks with the result of the other one. The producer's result
+  // goes to the convolution buffer, where the consumer reads it, and the consumer's to memory.
   consumerBanks.convolutionLoad = producerBanks.convolutionLoad;
+  producerBanks.store = consumerBanks.store;
   return std::pair(producerBanks, consumerBanks);
 }
 
-// Returns false if the engines of one command, or of two fused ones, certainly need more banks than
-// the share buffer has. A bank has 4 KB. This is a quick test: if it fails, the tile search skips
-// larger tiles, too.
-bool MayFitShareBuffer(TargetId::Kind target, llvm::ArrayRef<TileLayerInfo> commands,
-                       llvm::ArrayRef<TileEncodeConfig> configs) {
-  uint64_t banks = 0;
-  uint64_t oddBuffers = 0;  // buffers that have an odd number of banks
-  const auto countBanks = [&](CommandBuffers&& command) {
+// How many banks some buffers take, and how many of the buffers take an odd number.
+struct BankCount {
+  void Add(CommandBuffers&& command) {
     for (const Buffer& buffer : command.buffers()) {
-      const uint64_t banksOfBuffer = (buffer.size + kBankBytes - 1) / kBankBytes;
+      const uint64_t banksOfBuffer = DivideCeil(buffer.size, kBankBytes);
       banks += banksOfBuffer;
       oddBuffers += banksOfBuffer % 2;
     }
-  };
+  }
+  // Returns how many banks certainly stay unused, since all buffers behind the first banks begin at
+  // even banks.
+  uint64_t GetLeastWaste() const {
+    return oddBuffers > kFirstPairedBank ? oddBuffers - kFirstPairedBank : 0;
+  }
 
-  // The first of two commands hands its result to the second.
+  uint64_t banks = 0, oddBuffers = 0;
+};
+
+// Returns false if the engines of one command, or of two fused ones, certainly need more banks than
+// the share buffer has.
+bool MayFitShareBuffer(TargetId::Kind target, llvm::ArrayRef<TileLayerInfo> commands,
+                       llvm::ArrayRef<TileEncodeConfig> configs) {
+  BankCount count;
   if (commands.size() == 2) {
     const NextCommand next{commands[1], configs[1]};
-    countBanks(CommandBuffers(target, commands[0], configs[0], &next));
+    count.Add(CommandBuffers(target, commands[0], configs[0], &next));
   }
-  countBanks(CommandBuffers(target, commands.back(), configs.back()));
-
-  // From kFirstPairedBank on, buffers begin at even banks, so that one with an odd number of banks
-  // wastes a bank. At most kFirstPairedBank of these buffers can lie before that bank.
-  const uint64_t wasted = oddBuffers > kFirstPairedBank ? oddBuffers - kFirstPairedBank : 0;
-  return banks + wasted <= kTotalBytes / kBankBytes;
+  count.Add(CommandBuffers(target, commands.back(), configs.back()));
+  return count.banks + count.GetLeastWaste() <= kTotalBytes / kBankBytes;
 }
 
 // Writes into a command which banks of the share buffer each engine reads and writes. `record` is

@@ -1,5 +1,7 @@
 #include "proprietary/backends/zuna/v1/ci/TensorModes.h"
 
+#include <optional>
+
 #include "proprietary/backends/zuna/InputMapper.h"
 #include "qir/LayerQueries.h"
 
@@ -10,6 +12,8 @@ using compiler::TargetId;
 using qir::Layer;
 using qir::Tensor;
 
+constexpr uint32_t kNoModes = 0;
+
 class ModeQuery {
  public:
   explicit ModeQuery(TargetId::Kind target, bool isSecondInput = false)
@@ -19,11 +23,16 @@ class ModeQuery {
   uint32_t GetInputModes(const Layer& layer) const;
 
  private:
-  // Returns the modes in which layers without a rule of their own can read or write the tensor.
-  uint32_t GetCommonModes(const Tensor* tensor) const {
-    return tensor->shape.Back() <= 4 ? k4C | k16C : k16C;
-  }
-  // Returns the modes that `getModes` returns for all elements of the range.
+  // Return the modes in which one command that computes all layers of the composite can write its
+  // result or read its input.
+  uint32_t GetOutputModesOfComposite(const qir::CompositeLayer& composite) const;
+  uint32_t GetInputModesOfComposite(const qir::CompositeLayer& composite) const;
+  // Return the mode in which the layer writes its result, or reads its input, if it has no choice.
+  // Return std::nullopt for all other layers.
+  std::optional<uint32_t> GetOnlyOutputMode(const Layer& layer) const;
+  std::optional<uint32_t> GetOnlyInputMode(const Layer& layer) const;
+
+  // Returns those modes that `getModes` returns for every element of the range.
   template <typename Range, typename F>
   static uint32_t Intersect(const Range& range, F&& getModes) {
     uint32_t modes = k1C | k4C | k16C;
@@ -36,8 +45,17 @@ class ModeQuery {
   const bool isSecondInput_;
 };
 
-// Returns the modes in which the convolution can write a result of up to 4 channels.
-uint32_t GetConvolutionModes(const qir::Conv2DBase& layer) {
+// Returns whether the layer is a concatenation along the last axis, that of the channels.
+bool JoinsChannels(const Layer& layer) {
+  const auto* concat = layer.As<qir::ConcatLayer>();
+  return concat && concat->axis + 1 == layer.GetOutput()->shape.GetRank();
+}
+
+// Returns whether a pixel of the tensor fits in k4C, which has room for 4 channels.
+bool FitsK4C(const Tensor* tensor) { return tensor->shape.Back() <= 4; }
+
+// Returns whether the convolution can write a result of up to 4 channels in k4C.
+bool CanConvolutionWriteK4C(const qir::Conv2DBase& layer) {
   const auto& filter = layer.GetInput(1)->shape;
   const auto [x, y] = layer.stride;
   const auto takesStride = [](uint32_t stride) {
@@ -45,91 +63,128 @@ uint32_t GetConvolutionModes(const qir::Conv2DBase& layer) {
   };
   constexpr uint32_t kMaxTaps = 64;
   const bool isSmall = filter[qir::Dimensions::H] * filter[qir::Dimensions::W] <= kMaxTaps;
-  return isSmall && takesStride(x) && takesStride(y) ? k4C | k16C : k16C;
+  return isSmall && takesStride(x) && takesStride(y);
 }
 
-// Returns the modes in which the accelerator can write the layer's result, as a sum of bits. The
-// modes say how much memory a pixel takes: that of 1 channel (k1C), of 4 channels (k4C), or a
+// Returns the only mode in which a layer can write its result if it moves pixels into channels or
+// into the batch, or channels into pixels. Returns std::nullopt for other layers.
+std::optional<uint32_t> GetRearrangedMode(const Layer& layer) {
+  const uint32_t channels = layer.GetOutput()->shape.Back();
+  if (layer.Is<qir::DepthToSpaceLayer>()) return channels == 4 ? k4C : k1C;
+  if (layer.Is<qir::SpaceToBatchLayer>()) return channels == 1 ? k1C : k4C;
+  if (layer.Is<qir::SpaceToDepthLayer>()) return channels == 16 ? k16C : k4C;
+  return std::nullopt;
+}
+
+// Returns the mode in which a reshape writes on ZUNA 1.5 and 1.7: the one that takes the least
+// room.
+uint32_t GetSmallestMode(uint32_t channels) {
+  return channels == 1 ? k1C : channels <= 4 ? k4C : k16C;
+}
+
+// Returns the mode in which the layer writes its result, or std::nullopt if it has a choice.
+std::optional<uint32_t> ModeQuery::GetOnlyOutputMode(const Layer& layer) const {
+  using namespace qir;  // NOLINT: ten kinds
+  if (layer.Is<Conv2DLayer, TransposeConv2DVariant>()) return std::nullopt;
+  if (layer.Is<ConvolutionBase, Pool2DBase, TransposeLayer>()) return k16C;
+  if (layer.Is<ResizeBase>() && target_ == TargetId::ZUNA_1_5) return k16C;
+  if (layer.Is<ReshapeLayer>() && IsZuna15Or17()) {
+    return GetSmallestMode(layer.GetOutput()->shape.Back());
+  }
+  return GetRearrangedMode(layer);
+}
+
+uint32_t ModeQuery::GetOutputModesOfComposite(const qir::CompositeLayer& composite) const {
+  // If one of the layers moves channels into pixels, only the modes of this layer count. Otherwise
+  // a mode must be possible for all layers.
+  const auto* rearranging = qir::FindLayer<qir::DepthToSpaceLayer>(composite);
+  if (rearranging) return GetOutputModes(*rearranging);
+  return Intersect(composite.layers, [this](const Layer& l) { return GetOutputModes(l); });
+}
+
+// Returns whether the layer can write its result in k4C. Only call this for layers that have a
+// choice of modes.
+bool CanWriteK4C(const Layer& layer) {
+  if (!FitsK4C(layer.GetOutput())) return false;
+  if (layer.Is<qir::Conv2DLayer, qir::TransposeConv2DVariant>()) {
+    return CanConvolutionWriteK4C(static_cast<const qir::Conv2DBase&>(layer));
+  }
+  // A copy of a part of a tensor can't write k4C if the whole tensor has too many channels for it.
+  if (layer.Is<qir::LoadLayer>()) return FitsK4C(layer.GetInput(0));
+  return true;
+}
+
+// Returns the modes in which the accelerator can write the layer's result, as a sum of bits. A mode
+// says how much room a pixel takes in memory: that of 1 channel (k1C), of 4 channels (k4C), or a
 // multiple of 16 bytes (k16C).
 uint32_t ModeQuery::GetOutputModes(const Layer& layer) const {
-  using namespace qir;  // NOLINT: twenty kinds
-  if (layer.Is<OutputLayer>()) return 0;
-
-  // One command computes all layers of a composite. If one of them moves channels into space, it
-  // decides alone. Otherwise only modes count that are possible for all of them.
-  if (const auto* composite = layer.As<CompositeLayer>()) {
-    if (const auto* rearranging = FindLayer<DepthToSpaceLayer>(layer)) {
-      return GetOutputModes(*rearranging);
-    }
-    return Intersect(composite->layers, [this](const Layer& l) { return GetOutputModes(l); });
+  if (layer.Is<qir::OutputLayer>()) return kNoModes;  // no command computes it
+  if (const auto* composite = layer.As<qir::CompositeLayer>()) {
+    return GetOutputModesOfComposite(*composite);
   }
-
-  // What the accelerator can write for each family of layers.
-  const uint32_t channels = layer.GetOutput()->shape.Back();
-  const uint32_t modes = GetCommonModes(layer.GetOutput());
-  if (layer.Is<Conv2DLayer, TransposeConv2DVariant>()) {
-    return modes & GetConvolutionModes(static_cast<const Conv2DBase&>(layer));
-  }
-  if (layer.Is<ConvolutionBase, Pool2DBase, TransposeLayer>()) return k16C;
-  if (layer.Is<ResizeBase>() && target_ == TargetId::ZUNA_1_5) return k16C;
-  // Layers that rearrange blocks can write a single mode, which depends on the channels.
-  if (layer.Is<DepthToSpaceLayer>()) return channels == 4 ? k4C : k1C;
-  if (layer.Is<SpaceToBatchLayer>()) return channels == 1 ? k1C : k4C;
-  if (layer.Is<SpaceToDepthLayer>()) return channels == 16 ? k16C : k4C;
-  // On ZUNA 1.5 and 1.7, a reshape writes the mode that takes the least room.
-  if (layer.Is<ReshapeLayer>() && IsZuna15Or17()) {
-    return channels == 1 ? k1C : channels <= 4 ? k4C : k16C;
-  }
-  // A copy of some of the input's channels can only write modes in which it can read the input.
-  const bool dropsChannels = layer.Is<LoadLayer>() && layer.GetInput(0)->shape.Back() > channels;
-  if (dropsChannels) return modes & GetInputModes(layer);
-  return modes;
+  if (const auto onlyMode = GetOnlyOutputMode(layer)) return *onlyMode;
+  // All other layers can write k16C, and some of them also k4C.
+  return CanWriteK4C(layer) ? k4C | k16C : k16C;
 }
 
-// Returns the modes in which the accelerator can read the layer's input, as a sum of bits. The
-// modes say how much memory a pixel takes: that of 1 channel (k1C), of 4 channels (k4C), or a
+// Returns the mode in which the layer reads its input, or std::nullopt if it has a choice. A mode
+// says how much room a pixel takes in memory: that of 1 channel (k1C), of 4 channels (k4C), or a
 // multiple of 16 bytes (k16C).
-uint32_t ModeQuery::GetInputModes(const Layer& layer) const {
-  using namespace qir;  // NOLINT: twenty kinds
-  if (layer.Is<OutputLayer>()) return 0;
-
-  // One command computes all layers of a composite.
-  if (const auto* composite = layer.As<CompositeLayer>()) {
-    // If one of the layers is a convolution, it reads the first input. The second input belongs to
-    // an element-wise layer behind it.
-    const auto* function = FindLayer<ElementWiseBase>(layer);
-    if (const auto* convolution = FindLayer<ConvolutionBase>(layer)) {
-      return isSecondInput_ && function ? GetInputModes(*function) : GetInputModes(*convolution);
-    }
-    return Intersect(composite->layers, [this](const Layer& l) { return GetInputModes(l); });
-  }
-
-  // What the accelerator can read for each family of layers.
-  const auto getCommonModes = [this](const Tensor* tensor) { return GetCommonModes(tensor); };
-  const Tensor* input = InputMapper::GetInputs(layer)[0];
-  const uint32_t channels = input->shape.Back();
-  const uint32_t modes = GetCommonModes(input);
-  if (layer.Is<Conv2DLayer>()) return channels <= 4 ? k4C | k16C : k16C;
+std::optional<uint32_t> ModeQuery::GetOnlyInputMode(const Layer& layer) const {
+  using namespace qir;  // NOLINT: ten kinds
+  const uint32_t channels = InputMapper::GetInputs(layer)[0]->shape.Back();
+  // These are rules of the accelerator.
+  if (layer.Is<Conv2DLayer>()) return channels <= 4 ? std::nullopt : std::optional(k16C);
   if (layer.Is<ConvolutionBase, Pool2DBase, TransposeLayer>()) return k16C;
   if (layer.Is<ResizeBase>() && target_ == TargetId::ZUNA_1_5) return k16C;
-  // Layers that rearrange blocks can read a single mode, which depends on the channels.
   if (layer.Is<DepthToSpaceLayer>()) return channels == 4 ? k4C : k16C;
   if (layer.Is<SpaceToBatchLayer, SpaceToDepthLayer>()) return channels == 1 ? k1C : k4C;
-  if (layer.Is<BatchToSpaceLayer>()) return GetCommonModes(layer.GetOutput());
-  if (layer.Is<LoadLayer>()) return modes;
-  if (layer.Is<ReshapeLayer>()) {
-    if (!IsZuna15Or17()) return modes;
-    return modes & k4C && channels > 1 ? k4C : k16C;
+  if (layer.Is<ReshapeLayer>() && IsZuna15Or17()) {
+    const bool hasTwoToFourChannels = 2 <= channels && channels <= 4;
+    return hasTwoToFourChannels ? k4C : k16C;
   }
-  // Layers that put a tensor together from several inputs. A concatenation along the channels, and
-  // each StoreLayer, must be able to read all inputs in the same mode.
-  if (const auto* concat = layer.As<ConcatLayer>()) {
-    const bool joinsChannels = concat->axis + 1 == layer.GetOutput()->shape.GetRank();
-    return joinsChannels ? Intersect(layer.GetInputTensors(), getCommonModes) : modes;
-  }
-  if (layer.Is<StoreLayer>()) return Intersect(layer.GetInputTensors(), getCommonModes);
+  return std::nullopt;
+}
 
-  // All other layers read only modes in which they can write their result.
+uint32_t ModeQuery::GetInputModesOfComposite(const qir::CompositeLayer& composite) const {
+  // If one of the layers is a convolution, it reads the first input. The second input belongs to an
+  // element-wise layer behind it.
+  if (const auto* convolution = qir::FindLayer<qir::ConvolutionBase>(composite)) {
+    const auto* function = qir::FindLayer<qir::ElementWiseBase>(composite);
+    return isSecondInput_ && function ? GetInputModes(*function) : GetInputModes(*convolution);
+  }
+  return Intersect(composite.layers, [this](const Layer& l) { return GetInputModes(l); });
+}
+
+// Returns whether a layer that has a choice of modes can read its input in a mode in which it can't
+// write its result. That is a rule of the accelerator.
+bool CanChangeMode(const Layer& layer) {
+  using namespace qir;  // NOLINT: six kinds
+  return layer
+      .Is<BatchToSpaceLayer, ConcatLayer, Conv2DLayer, LoadLayer, ReshapeLayer, StoreLayer>();
+}
+
+// Returns whether the layer can read its input in k4C. Only call this for layers that have a choice
+// of modes.
+bool CanReadK4C(const Layer& layer) {
+  const bool readsAllInOneMode = JoinsChannels(layer) || layer.Is<qir::StoreLayer>();
+  if (readsAllInOneMode) return llvm::all_of(layer.GetInputTensors(), FitsK4C);
+  return FitsK4C(InputMapper::GetInputs(layer)[0]);
+}
+
+// Returns the modes in which the accelerator can read the layer's input, as a sum of bits. A mode
+// says how much room a pixel takes in memory: that of 1 channel (k1C), of 4 channels (k4C), or a
+// multiple of 16 bytes (k16C).
+uint32_t ModeQuery::GetInputModes(const Layer& layer) const {
+  if (layer.Is<qir::OutputLayer>()) return kNoModes;  // no command computes it
+  if (const auto* composite = layer.As<qir::CompositeLayer>()) {
+    return GetInputModesOfComposite(*composite);
+  }
+  if (const auto onlyMode = GetOnlyInputMode(layer)) return *onlyMode;
+
+  const uint32_t modes = CanReadK4C(layer) ? k4C | k16C : k16C;
+  if (CanChangeMode(layer)) return modes;
+  // The other layers can only read in a mode in which they can also write.
   return modes & GetOutputModes(layer);
 }
 

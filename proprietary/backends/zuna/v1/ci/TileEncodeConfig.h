@@ -10,8 +10,9 @@ namespace quiren::zuna::V1_X::tile {
 
 // The shape of the blocks in which the engines work through a tile.
 struct Block {
-  // The blocks of most commands. Fully connected layers, and depthwise convolutions with one result
-  // for each input channel, have others, with ids of their own: BlockConfigs.cpp lists them all.
+  // The ids of the blocks that most commands use. Fully connected layers, and depthwise
+  // convolutions with one result for each input channel, use other blocks, whose ids also begin
+  // with 0. BlockConfigs.cpp lists all blocks.
   enum Id : uint8_t {
     W8H4C16,
     W8H2C32,
@@ -87,8 +88,9 @@ struct TileEncodeConfig {
   TileSize tileCount;
 
   // Only for transposed convolutions, whose window moves over the input with zeros between its
-  // values. With these zeros: the extents that a tile reads, the step to the next tile, and how
-  // many zeros lie between the edges of a tile and its first and last value.
+  // values. These zeros count in all of the following members: the extents that a tile reads, the
+  // step to the next tile, and how many zeros lie between the edges of a tile and its first and
+  // last value.
   TileSize window, windowStep;
   NNPadding windowGaps;
 
@@ -96,8 +98,9 @@ struct TileEncodeConfig {
   NNSize blockFactor = {1, 1};         // the stride as the convolution engine counts it
   double scaleX = 0, scaleY = 0;       // resize: input columns and rows for each one of the result
 
-  // Where inputs and filters lie in the convolution buffer: bytes in total, and first pages. The
-  // second pages belong to the next tile or, of two fused commands, to the second.
+  // Where inputs and filters lie in the convolution buffer: bytes in total, and first pages.
+  // `inputPage2` and `filterPage2` belong to the next tile or, if two commands are fused, to the
+  // second command.
   uint32_t inputBytes = 0, filterBytes = 0;
   uint16_t inputPage = 0, inputPage2 = 0;
   uint16_t filterPage = 0, filterPage2 = 0;

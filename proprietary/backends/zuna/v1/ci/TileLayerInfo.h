@@ -32,6 +32,9 @@ struct MemberInfo {
     return qir::IsA<T...>(kind);
   }
   bool IsPool() const { return Is<qir::Pool2DBase, qir::BackendCustomLayer>(); }
+  // Returns the stride of a transposed convolution, and 1 for other layers. Once there are zeros
+  // between the pixels of its input, there is one pixel every `width` columns and `height` rows.
+  NNSize GetTransposedStride() const { return {inserted.width + 1, inserted.height + 1}; }
 
   qir::LayerKind kind = qir::LayerKind::NopLayer;
   TensorInfo input;   // the first operand that is data
@@ -57,8 +60,8 @@ struct MemberInfo {
   // another one, and 2 for all others.
   uint8_t channelWiseClass = 0;
 
-  // Resizes. A crop takes this fraction of the image's width and height. The second pair is the
-  // maximum for all boxes of the layer.
+  // Resizes. `boxWidth` and `boxHeight` are the fractions of the image's width and height that a
+  // crop takes. `widestBox` and `highestBox` are their maximum for all boxes of the layer.
   bool alignCorners = false;
   float boxWidth = 0, boxHeight = 0;
   float widestBox = 0, highestBox = 0;
@@ -103,9 +106,9 @@ struct TileLayerInfo {
   bool operator==(const TileLayerInfo&) const = default;
 };
 
-// Returns std::nullopt if no command can run the layer, or if the command would have extents that
-// none can have: 0, dynamic ones other than the batch, and those above 65,535 other than the
-// channels of an input.
+// Returns std::nullopt if no command can run the layer, or if an extent doesn't fit into a command.
+// These extents don't fit: 0, dynamic ones except for the batch, and those above 65,535 except for
+// the channels of an input.
 std::optional<TileLayerInfo> MakeTileLayerInfo(const ci::CommandInfo& command);
 
 }  // namespace tile

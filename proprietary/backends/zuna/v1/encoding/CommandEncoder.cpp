@@ -8,10 +8,21 @@ namespace {
 
 using Field = zuna1::Field;
 
-// Writes the fields of the accelerator's stage that computes this layer. A command can compute
-// several layers, for example a convolution and a pool, and has fields for each stage. Layers that
-// only move or cast data need no stage, except for some transpositions. `filters` has the filters
-// of all convolutions.
+// Tells the command to exchange columns and channels, if the transposition needs that.
+// EncodeGeometry has already exchanged rows and columns.
+void EncodeTranspose(CommandWriter& writer, const qir::TransposeLayer& transpose) {
+  const bool swapsColumnsAndChannels = GetPermutationCode(transpose).value_or(0) & kSwapsChannels;
+  if (swapsColumnsAndChannels) writer.Set(Field::swapsColumns, 1);
+}
+
+// Returns whether the layer needs no stage, since it only moves or casts data.
+bool OnlyMovesData(const qir::Layer& layer) {
+  using namespace qir;  // NOLINT: a list of its layers
+  return layer.Is<BatchToSpaceLayer, ConcatLayer, DepthToSpaceLayer, LoadLayer, StoreLayer,
+                  ReshapeLayer, CastLayer, SpaceToBatchLayer, SpaceToDepthLayer>();
+}
+
+// Writes the fields of the accelerator's stage that computes this layer.
 void EncodeStage(CommandWriter& writer, const qir::Layer& layer, const PackedFilters& filters) {
   using namespace qir;  // NOLINT: thirty kinds
   if (const auto* convolution = layer.As<ConvolutionBase>()) {
@@ -19,66 +30,68 @@ void EncodeStage(CommandWriter& writer, const qir::Layer& layer, const PackedFil
   } else if (const auto* resize = layer.As<ResizeBase>()) {
     EncodeResize(writer, *resize);
   } else if (layer.Is<Pool2DBase, BackendCustomLayer>()) {
-    EncodePool(writer, layer);
+    EncodePool(writer, layer);  // the only supported custom layers are pools
   } else if (layer.Is<ElementWiseBase, ChannelWiseBase, AbsLayer, NegLayer, SquareLayer>()) {
     EncodeFunction(writer, layer);
   } else if (layer.Is<ActivationBase, UnaryMathBase>()) {
     EncodeActivation(writer, layer);
   } else if (const auto* transpose = layer.As<TransposeLayer>()) {
-    // EncodeGeometry has already exchanged rows and columns, by exchanging extents and pitches. To
-    // exchange columns and channels, the command needs a stage.
-    if (GetPermutationCode(*transpose).value_or(0) & kSwapsChannels) {
-      writer.Set(Field::swapsColumns, 1);
-    }
-  } else if (!layer.Is<BatchToSpaceLayer, ConcatLayer, DepthToSpaceLayer, LoadLayer, StoreLayer,
-                       ReshapeLayer, CastLayer, SpaceToBatchLayer, SpaceToDepthLayer>()) {
+    EncodeTranspose(writer, *transpose);
+  } else if (!OnlyMovesData(layer)) {
     writer.Fail("no stage runs this");
   }
 }
 
-}  // namespace
+// Returns whether the command belongs to the first or to the last group of the list. A group is a
+// command that runs alone, or two fused commands.
+GroupPosition GetGroupPosition(const ci::CommandInfo& command, size_t index, size_t listSize) {
+  const size_t firstOfGroup = command.isFusedWithPrevious ? index - 1 : index;
+  const size_t lastOfGroup = command.isFusedWithNext ? index + 1 : index;
+  return {.isFirst = firstOfGroup == 0, .isLast = lastOfGroup == listSize - 1};
+}
 
-// Writes each command as the record that the accelerator executes. Returns false if the accelerator
-// can't compute a layer, or if a number doesn't fit into its field. A group is a command that runs
-// alone, or two that run together.
-bool EncodeCommands(const ci::CommandInfoList& commands, const PackedFilters& filters,
-                    llvm::MutableArrayRef<zuna1::CommandRecord> records) {
-  bool isSound = true;
-  size_t index = 0;
-  for (const ci::CommandInfo& command : commands) {
-    // Find out whether the command belongs to the first or to the last group.
-    const size_t firstOfGroup = command.isFusedWithPrevious ? index - 1 : index;
-    const size_t lastOfGroup = command.isFusedWithNext ? index + 1 : index;
-    const GroupPosition position = {.isFirst = firstOfGroup == 0,
-                                    .isLast = lastOfGroup == records.size() - 1};
+// Writes what the command computes, and how, into its record.
+void EncodeCommand(CommandWriter& writer, GroupPosition position, const PackedFilters& filters) {
+  EncodeGeometry(writer);
+  EncodeFlow(writer, position);
+  EncodeTiles(writer);
+  // EncodeStage reads the order of the stages, which EncodeFlow has written.
+  for (const qir::Layer* layer : writer.GetLayers()) EncodeStage(writer, *layer, filters);
+}
 
-    CommandWriter writer(commands.target, command, records[index]);
-    ++index;
-    writer.Set(Field::number, index);  // the first command has number 1
-
-    // EncodeFlow must come before EncodeStage, which reads the order of the stages from the record.
-    EncodeGeometry(writer);
-    EncodeFlow(writer, position);
-    EncodeTiles(writer);
-
-    // A composite layer has several layers that the command computes one after the other.
-    if (const auto* composite = command.layer->As<qir::CompositeLayer>()) {
-      for (const qir::Layer& member : composite->layers) EncodeStage(writer, member, filters);
-    } else {
-      EncodeStage(writer, *command.layer, filters);
-    }
-    isSound &= writer.isSound;
-  }
-
-  // The first of two commands in a group writes nothing to memory, but must have the output pitches
-  // of the second one.
+// Gives the first of two fused commands the output pitches of the second one. The first one writes
+// nothing to memory, but the accelerator demands these pitches.
+void CopyPitchesToFirstOfTwo(llvm::MutableArrayRef<zuna1::CommandRecord> records) {
   for (size_t i = 0; i + 1 < records.size(); ++i) {
-    if (records[i].Get(Field::endsGroup)) continue;
+    const bool isFirstOfTwo = records[i].Get(Field::endsGroup) == 0;
+    if (!isFirstOfTwo) continue;
     for (const Field pitch :
          {Field::outputBatchPitch, Field::outputRowPitch, Field::outputColumnPitch}) {
       records[i].SetLowBits(pitch, records[i + 1].Get(pitch));
     }
   }
+}
+
+}  // namespace
+
+// Writes each command into its record, the 448 bytes that the accelerator reads. Returns false if
+// the accelerator can't compute a layer, or if a number doesn't fit into its field.
+bool EncodeCommands(const ci::CommandInfoList& commands, const PackedFilters& filters,
+                    llvm::MutableArrayRef<zuna1::CommandRecord> records) {
+  bool isSound = true;
+  size_t index = 0;
+  for (const ci::CommandInfo& command : commands) {
+    CommandWriter writer(commands.target, command, records[index]);
+    writer.Set(Field::number, index + 1);
+    // A group is a command that runs alone, or two fused commands.
+    const GroupPosition position = GetGroupPosition(command, index, records.size());
+    EncodeCommand(writer, position, filters);
+    isSound &= writer.isSound;
+    ++index;
+  }
+
+  // The first of two fused commands writes nothing to memory, but needs the pitches of the second.
+  CopyPitchesToFirstOfTwo(records);
   return isSound;
 }
 

@@ -24,7 +24,8 @@ class CommandWriter {
     if (record.Set(field, static_cast<int64_t>(value))) return;
     Fail(fmt::format("{} can't hold {}", InfoOf(field).name, static_cast<int64_t>(value)));
   }
-  // Writes only the bits that the field has room for: negative zero points are in two's complement.
+  // Writes the lowest bits of the zero point, as many as fit. A negative one is in two's
+  // complement.
   void SetZeroPoint(Field field, int32_t zeroPoint) { record.SetLowBits(field, zeroPoint); }
   // Returns whether the field has been set to another value than 0.
   bool Has(Field field) const { return record.Get(field) != 0; }
@@ -35,6 +36,15 @@ class CommandWriter {
   }
 
   const tile::TileEncodeConfig& tiles() const { return command.tiling->current(); }
+
+  // Returns the layers that the command computes, in their order.
+  llvm::SmallVector<const qir::Layer*, 4> GetLayers() const {
+    const auto* composite = command.layer->As<qir::CompositeLayer>();
+    if (!composite) return {command.layer};
+    llvm::SmallVector<const qir::Layer*, 4> layers;
+    for (const qir::Layer& member : composite->layers) layers.push_back(&member);
+    return layers;
+  }
 
   const compiler::TargetId::Kind target;
   const ci::CommandInfo& command;

@@ -12,7 +12,6 @@ using zuna1::Convolution;
 
 enum Operand : uint32_t { kInput, kFilter };
 
-// Returns which kind of convolution the accelerator has to compute for the layer.
 Convolution GetConvolution(const qir::ConvolutionBase& layer) {
   if (layer.Is<qir::FullyConnectedLayer>()) return Convolution::kFullyConnected;
   if (layer.Is<qir::TransposeConv2DVariant>()) return Convolution::kTransposed;
@@ -25,140 +24,186 @@ Convolution GetConvolution(const qir::ConvolutionBase& layer) {
                                                         : Convolution::kPlain;
 }
 
-// Writes the extents of the filter into the command: its outputs, inputs, rows and columns. A
-// depthwise filter has its outputs on the last axis, and any other filter on the first one.
-void EncodeFilterExtents(CommandWriter& writer, const qir::ConvolutionBase& layer) {
-  const qir::Shape& filter = layer.GetInput(kFilter)->shape;
-  const bool isFullyConnected = filter.GetRank() == 2;
-  if (layer.Is<qir::DepthwiseConv2DLayer>()) {
-    // The command may also read and compute some channels before the first one that it needs.
-    writer.Set(Field::filterOutputs, filter[3] + writer.command.input().leadingChannels);
-    writer.Set(Field::filterInputs, filter[0]);
-  } else {
-    const uint32_t inputs = filter.Back();
-    writer.Set(Field::filterOutputs, filter[0]);
-    // The field can't hold larger numbers. It is 0 then, and only inputChannels has the number.
-    writer.Set(Field::filterInputs, inputs < UINT16_MAX ? inputs : 0);
-  }
-
-  // A fully connected filter only has outputs and inputs.
-  writer.Set(Field::filterHeight, isFullyConnected ? 1 : filter[1]);
-  writer.Set(Field::filterWidth, isFullyConnected ? 1 : filter[2]);
+// Writes the channels of a depthwise filter, which has the axes (1, height, width, outputs).
+void EncodeDepthwiseChannels(CommandWriter& writer, const qir::Shape& filter) {
+  // The command may also compute some channels before the first one that it needs.
+  const uint32_t leadingChannels = writer.command.input().leadingChannels;
+  writer.Set(Field::filterOutputs, filter[3] + leadingChannels);
+  writer.Set(Field::filterInputs, filter[0]);
 }
 
-// Writes the extents of the filter into the command, and how it lies in memory. `packed` is the
-// filter in the order in which the accelerator reads it, or nullptr if the network computes the
-// filter.
-void EncodeFilter(CommandWriter& writer, const qir::ConvolutionBase& layer,
-                  const PackedFilters::Entry* packed) {
-  EncodeFilterExtents(writer, layer);
+// Writes the channels of a filter that isn't depthwise. Its first axis has the outputs, and its
+// last axis the inputs.
+void EncodeChannels(CommandWriter& writer, const qir::Shape& filter) {
+  const uint32_t inputs = filter.Back();
+  writer.Set(Field::filterOutputs, filter[0]);
+  // From 65,535 inputs on, the field is 0, and only the field inputChannels has the number.
+  writer.Set(Field::filterInputs, inputs < UINT16_MAX ? inputs : 0);
+}
 
+void EncodeFilterExtents(CommandWriter& writer, const qir::ConvolutionBase& layer) {
   const qir::Shape& filter = layer.GetInput(kFilter)->shape;
-  const FilterForm form = GetFilterForm(writer.command, layer);
-
-  // The depth multiplier says how many output channels a depthwise convolution computes from each
-  // input channel.
-  if (form.depthMultiplier != 1) {  // the accelerator needs twice the multiplier for 8-bit data
-    const bool is8Bit = qir::GetDataTypeSize(writer.command.inputShape.type) == 1;
-    writer.Set(Field::depthMultiplier, form.depthMultiplier * (is8Bit ? 2 : 1));
+  if (layer.Is<qir::DepthwiseConv2DLayer>()) {
+    EncodeDepthwiseChannels(writer, filter);
+  } else {
+    EncodeChannels(writer, filter);
   }
 
-  // A filter is stored in blocks. Compression leaves out its most frequent unit of 16 bits,
-  // `commonUnit`.
-  const bool isCompressed = packed && packed->filter.IsCompressed();
-  writer.Set(Field::filterBlockBytes, GetFilterSizes(filter, form, isCompressed).blockBytes);
+  const bool hasWindow = filter.GetRank() != 2;  // fully connected layers have none
+  writer.Set(Field::filterHeight, hasWindow ? filter[1] : 1);
+  writer.Set(Field::filterWidth, hasWindow ? filter[2] : 1);
+}
+
+// Writes how many output channels a depthwise convolution computes from each input channel. For
+// 8-bit data, the accelerator needs twice the number.
+void EncodeDepthMultiplier(CommandWriter& writer, uint32_t multiplier) {
+  if (multiplier == 1) return;
+  const bool is8Bit = qir::GetDataTypeSize(writer.command.inputShape.type) == 1;
+  writer.Set(Field::depthMultiplier, is8Bit ? 2 * multiplier : multiplier);
+}
+
+// Writes how many bytes the filter takes in memory. Compression works on pieces of 512 bytes, so
+// the blocks of a compressed filter are padded to a multiple of that.
+void EncodeFilterBytes(CommandWriter& writer, const qir::Shape& filter, const FilterForm& form,
+                       bool isCompressed) {
+  const FilterSizes sizes = GetFilterSizes(filter, form, /*isCompressible=*/isCompressed);
+  writer.Set(Field::filterBlockBytes, sizes.blockBytes);
 
   const bool isFullyConnected = filter.GetRank() == 2;
-  if (isFullyConnected) {
-    // This field has half the size that the filter would take in the layout for compression, even
-    // if it isn't compressed.
-    const FilterSizes compressible = GetFilterSizes(filter, form, /*isCompressible=*/true);
-    writer.Set(Field::halfBytes, compressible.totalBytes / 2);
-  }
+  if (!isFullyConnected) return;
+  // By rule, this field has half the size that the filter takes when it is padded for compression,
+  // even if it isn't compressed.
+  const FilterSizes paddedSizes = GetFilterSizes(filter, form, /*isCompressible=*/true);
+  writer.Set(Field::halfBytes, paddedSizes.totalBytes / 2);
+}
 
+// Writes whether the filter is compressed. Compression leaves out the most frequent unit of 16
+// bits, so the command has to hold this unit.
+void EncodeCompression(CommandWriter& writer, const PackedFilters::Entry* packed) {
+  const bool isCompressed = packed && packed->filter.IsCompressed();
   writer.Set(Field::compressed, isCompressed);
-  writer.Set(Field::compressedAgain, isCompressed);  // the command states it in two places
+  writer.Set(Field::compressedAgain, isCompressed);
   if (isCompressed) writer.Set(Field::commonUnit, packed->filter.commonUnit);
 }
 
-// Writes the factor and the zero point that turn the sums of a convolution into quantised results
-// or, if only the input is quantised, into floats. The sums are those of the products of input and
-// filter. Does nothing if neither input nor result is quantised.
-void EncodeRescaling(CommandWriter& writer, const qir::ConvolutionBase& layer) {
-  const qir::Shape &input = layer.GetInput(kInput)->shape, &filter = layer.GetInput(kFilter)->shape,
-                   &output = layer.GetOutput()->shape;
-  if (!input.IsQuantized() && !output.IsQuantized()) return;
+// Writes the extents of the filter, its size in memory, and whether it is compressed. `packed` is
+// the filter as the accelerator reads it, or nullptr if the network computes the filter.
+void EncodeFilter(CommandWriter& writer, const qir::ConvolutionBase& layer,
+                  const PackedFilters::Entry* packed) {
+  EncodeFilterExtents(writer, layer);
+  const FilterForm form = GetFilterForm(writer.command, layer);  // how the weights are arranged
+  EncodeDepthMultiplier(writer, form.depthMultiplier);
 
-  const SumsFactor factor = GetSumsFactor(writer.target, layer, /*channel=*/0);
+  const bool isCompressed = packed && packed->filter.IsCompressed();
+  EncodeFilterBytes(writer, layer.GetInput(kFilter)->shape, form, isCompressed);
+  EncodeCompression(writer, packed);
+}
 
+// Writes by how many bits the accelerator shifts the sums of a convolution to the right. If `shift`
+// is negative, it shifts them to the left.
+void EncodeShift(CommandWriter& writer, int32_t shift) {
+  // The field has five bits. For a negative shift, it holds the shift plus 32.
+  writer.Set(Field::shift, shift < 0 ? shift + 32 : shift);
+  writer.Set(Field::shiftIsNegative, shift < 0);
+}
+
+// Tells the command to rescale its sums, and writes the parameters that all channels share.
+void EncodeExponentAndZeroPoint(CommandWriter& writer, const SumsFactor& factor) {
   writer.Set(Field::rescales, 1);
   writer.Set(Field::multiplies, 1);
   writer.Set(Field::exponent, factor.exponent);
   writer.SetZeroPoint(Field::sumsZeroPoint, factor.zeroPoint);
+}
 
-  if (filter.IsPerChannelQuantized()) return;  // the factors are in tables, see AuxData.cpp
+// Writes the multiplier and the shift of a convolution whose channels all have the same ones, and
+// the zero point of its filter.
+void EncodeCommonMultiplier(CommandWriter& writer, const qir::ConvolutionBase& layer,
+                            const SumsFactor& factor) {
   writer.Set(Field::multiplier, factor.multiplier);
-  if (input.IsQuantized()) {
-    // The sums may have been shifted before, by `accumulatorShift` bits. Only the rest is left to
-    // do.
-    const int32_t shift = factor.shift - writer.command.accumulatorShift;
-    writer.Set(Field::shift, shift < 0 ? shift + 32 : shift);  // the lowest five bits
-    writer.Set(Field::shiftIsNegative, shift < 0);
+  if (layer.GetInput(kInput)->shape.IsQuantized()) {
+    // The accelerator can already have done a part of the shift before it added the bias.
+    const int32_t remainingShift = factor.shift - writer.command.accumulatorShift;
+    EncodeShift(writer, remainingShift);
   }
+  const qir::Shape& filter = layer.GetInput(kFilter)->shape;
   if (filter.IsQuantized()) writer.SetZeroPoint(Field::filterZeroPoint, filter.GetZeroPoint());
+}
+
+// Writes the factor that brings the sums of a convolution to the scale of its result.
+void EncodeRescaling(CommandWriter& writer, const qir::ConvolutionBase& layer) {
+  const bool isFromFloatToFloat =
+      !layer.GetInput(kInput)->shape.IsQuantized() && !layer.GetOutput()->shape.IsQuantized();
+  if (isFromFloatToFloat) return;
+
+  const SumsFactor factor = GetSumsFactor(writer.target, layer, /*channel=*/0);
+  EncodeExponentAndZeroPoint(writer, factor);
+  // If each channel has a scale of its own, the command reads the multipliers from a table.
+  const bool hasTable = layer.GetInput(kFilter)->shape.IsPerChannelQuantized();
+  if (!hasTable) EncodeCommonMultiplier(writer, layer, factor);
+}
+
+// Writes how far the window reaches beyond the input, and what it reads there: the zero point,
+// which stands for 0.
+void EncodePadding(CommandWriter& writer, const qir::Shape& input) {
+  const NNPadding& padding = writer.tiles().convPadding;
+  writer.Set(Field::padLeft, padding.left);
+  writer.Set(Field::padRight, padding.right);
+  writer.Set(Field::padTop, padding.top);
+  writer.Set(Field::padBottom, padding.bottom);
+  if (qir::IsAsymmetric(input.type)) writer.SetZeroPoint(Field::padValue, input.GetZeroPoint());
+}
+
+// Writes how far the pixels of the input or of the filter are spread out. For a transposed
+// convolution, the accelerator inserts columns and rows between the pixels of the input. A dilated
+// convolution spreads out its filter.
+void EncodeDilation(CommandWriter& writer, const qir::Conv2DBase& layer) {
+  if (const auto* transposed = layer.As<qir::TransposeConv2DVariant>()) {
+    writer.Set(Field::insertedColumns, transposed->deconvRate.width);
+    writer.Set(Field::insertedRows, transposed->deconvRate.height);
+  } else {  // the fields hold exponents of 2
+    writer.Set(Field::dilationX, std::countr_zero(layer.dilationRate.width));
+    writer.Set(Field::dilationY, std::countr_zero(layer.dilationRate.height));
+  }
+}
+
+// Writes how far sums that need more than 32 bits are shifted right before the bias is added.
+void EncodeShiftBeforeBias(CommandWriter& writer) {
+  const uint8_t shift = writer.command.accumulatorShift;
+  if (shift == 0) return;
+  writer.Set(Field::wideSums, 1);
+  writer.Set(Field::sumShift, shift - 1);
+}
+
+// Writes which tables of constants the command reads, with a value for each output channel.
+void EncodeTables(CommandWriter& writer, const qir::ConvolutionBase& layer) {
+  // The table of biases also corrects the zero point of the input. So the command can need it
+  // although the layer's own bias is 0.
+  writer.Set(Field::hasBias, NeedsBiasTable(layer));
+  writer.Set(Field::biasIsNonZero, HasNonZeroBias(layer));
+
+  const bool hasScaleForEachChannel = layer.GetInput(kFilter)->shape.IsPerChannelQuantized();
+  writer.Set(Field::perChannel, hasScaleForEachChannel);
+  writer.Set(Field::hasFilterZeroPoints, hasScaleForEachChannel);
+  writer.Set(Field::hasMultipliers, hasScaleForEachChannel);
+  writer.Set(Field::hasShifts, hasScaleForEachChannel);
 }
 
 }  // namespace
 
-// Writes the fields of the stage that computes convolutions and fully connected layers: the
-// factors, the filter, the padding, and how the window moves over the input. `filters` has the
-// filters in the form that the accelerator reads.
+// Writes the fields of the stage that computes convolutions and fully connected layers.
 void EncodeConvolution(CommandWriter& writer, const qir::ConvolutionBase& layer,
                        const PackedFilters& filters) {
   EncodeRescaling(writer, layer);
   writer.Set(Field::convolution, GetConvolution(layer));
   EncodeFilter(writer, layer, filters.Find(layer));
 
-  const qir::Shape& input = layer.GetInput(kInput)->shape;
-  const auto* conv2D = layer.As<qir::Conv2DBase>();
-  const auto* transposed = layer.As<qir::TransposeConv2DVariant>();
-
-  // Pixels outside the input count as its zero point, which stands for 0.
-  if (conv2D) {
-    const NNPadding& padding = writer.tiles().convPadding;
-    writer.Set(Field::padLeft, padding.left);
-    writer.Set(Field::padRight, padding.right);
-    writer.Set(Field::padTop, padding.top);
-    writer.Set(Field::padBottom, padding.bottom);
-    if (qir::IsAsymmetric(input.type)) {
-      writer.SetZeroPoint(Field::padValue, input.GetZeroPoint());
-    }
+  // A fully connected layer has neither padding nor a dilation.
+  if (const auto* conv2D = layer.As<qir::Conv2DBase>()) {
+    EncodePadding(writer, layer.GetInput(kInput)->shape);
+    EncodeDilation(writer, *conv2D);
   }
-
-  // A transposed convolution works on an input that is spread out: the accelerator inserts columns
-  // and rows between its pixels. A dilated convolution spreads out its filter.
-  if (transposed) {
-    writer.Set(Field::insertedColumns, transposed->deconvRate.width);
-    writer.Set(Field::insertedRows, transposed->deconvRate.height);
-  } else if (conv2D) {  // the fields hold exponents of 2
-    writer.Set(Field::dilationX, std::countr_zero(conv2D->dilationRate.width));
-    writer.Set(Field::dilationY, std::countr_zero(conv2D->dilationRate.height));
-  }
-
-  // Sums that need more than 32 bits are shifted right before the bias is added.
-  if (const uint8_t shift = writer.command.accumulatorShift) {
-    writer.Set(Field::wideSums, 1);
-    writer.Set(Field::sumShift, shift - 1);
-  }
-  writer.Set(Field::biasIsNonZero, HasNonZeroBias(layer));
-  writer.Set(Field::hasBias, NeedsBiasTable(layer));
-
-  // If each channel has a scale of its own, the factors are in tables, see AuxData.cpp.
-  const bool isPerChannel = layer.GetInput(kFilter)->shape.IsPerChannelQuantized();
-  writer.Set(Field::perChannel, isPerChannel);
-  writer.Set(Field::hasFilterZeroPoints, isPerChannel);
-  writer.Set(Field::hasMultipliers, isPerChannel);
-  writer.Set(Field::hasShifts, isPerChannel);
+  EncodeShiftBeforeBias(writer);
+  EncodeTables(writer, layer);
 }
 
 }  // namespace quiren::zuna::V1_X

@@ -28,19 +28,58 @@ Stage GetStage(const qir::Layer& layer) {
   return Stage::kNone;
 }
 
-// The values of the field `loader`.
-enum class Loader : uint32_t {
-  kUndecided,
-  kOneTensor,
-  kTwoTensors,
-  kSecondTensorBehindConvolution,
+// The operands that a command reads from memory for the stages behind the convolution. If there is
+// a convolution, it computes the first operand. These are the values of the field `loader`.
+enum class LoadedOperands : uint32_t { kNone, kFirst, kBoth, kSecond };
+
+// What the layers of a command tell about its way through the accelerator.
+struct Flow {
+  // Takes a further layer into account. Layers must come in the order in which they are computed.
+  void Add(const qir::Layer& layer) {
+    const Stage stage = GetStage(layer);
+    if (stage == Stage::kConvolution) {
+      convolves = true;
+      const auto* conv2D = layer.As<qir::Conv2DBase>();
+      if (conv2D) isDilated = conv2D->dilationRate != NNSize{1, 1};
+      return;
+    }
+
+    if (loadedOperands == LoadedOperands::kNone) loadedOperands = GetLoadedOperands(layer);
+    if (stage == Stage::kNone) {
+      movesData = true;
+      return;
+    }
+    if (firstAfterConvolution == Stage::kNone) firstAfterConvolution = stage;
+    if (stage != Stage::kPool && firstFunctionOrActivation == Stage::kNone) {
+      firstFunctionOrActivation = stage;
+    }
+  }
+
+  bool convolves = false;
+  bool isDilated = false;  // whether the convolution is
+  bool movesData = false;  // whether a layer needs no stage
+  Stage firstAfterConvolution = Stage::kNone;
+  Stage firstFunctionOrActivation = Stage::kNone;
+  LoadedOperands loadedOperands = LoadedOperands::kNone;
+
+ private:
+  // Returns which operands of the layer the command reads from memory.
+  LoadedOperands GetLoadedOperands(const qir::Layer& layer) const {
+    const bool hasTwoOperands = layer.Is<qir::ElementWiseBase>();
+    if (convolves) return hasTwoOperands ? LoadedOperands::kSecond : LoadedOperands::kNone;
+    return hasTwoOperands ? LoadedOperands::kBoth : LoadedOperands::kFirst;
+  }
 };
 
-// Writes the data types that the stages read and write. If a stage doesn't run, its fields get the
-// type of the command's input.
-class StageTypes {
+// Writes the data types that the stages read and write into the command. If a stage doesn't run,
+// its fields have the type of the command's input.
+class TypeEncoder {
  public:
-  StageTypes(CommandWriter& writer, qir::DataType inputType) : writer_(writer) {
+  explicit TypeEncoder(CommandWriter& writer) : writer_(writer) {}
+
+  // Writes the type of the command's input into the fields of all stages. EncodeStageOf then
+  // overwrites those of the stages that run.
+  void EncodeForAllStages(qir::DataType inputType) {
     Set(inputType, Field::inputClass, Field::inputSigned);
     SetConvolutionInput(inputType);
     SetConvolutionOutput(inputType);
@@ -48,20 +87,35 @@ class StageTypes {
     SetFunctionOutput(inputType);
   }
 
+  // Writes the types for the stage that computes this layer, if that is a convolution, a function
+  // or an activation: the others have no fields for their types. The function and the activation
+  // share their fields: if both run, the fields must have the types of the last one, so layers must
+  // come in the order in which they are computed.
+  void EncodeStageOf(const qir::Layer& layer) {
+    const Stage stage = GetStage(layer);
+    const qir::DataType output = layer.GetOutput()->shape.type;
+    if (stage == Stage::kConvolution) {
+      SetConvolutionInput(layer.GetInput(0)->shape.type);
+      SetConvolutionOutput(output);
+    } else if (stage == Stage::kFunction || stage == Stage::kActivation) {
+      const auto* binary = layer.As<qir::ElementWiseBase>();
+      SetFunctionInput((binary ? binary->GetFirstInput() : layer.GetInput(0))->shape.type);
+      SetFunctionOutput(output);
+    }
+  }
+
+ private:
   void SetConvolutionInput(qir::DataType type) {
     Set(type, Field::convolvedClass, Field::convolvedSigned);
     writer_.Set(Field::convolvedSignedAgain, IsSigned(type));
     writer_.Set(Field::filterSigned, IsSigned(type));
   }
   void SetConvolutionOutput(qir::DataType type) { Set(type, Field::sumsClass, Field::sumsSigned); }
-  // The function and the activation share these fields. If both run, the fields must have the types
-  // of the last one.
   void SetFunctionInput(qir::DataType type) {
     Set(type, Field::operandClass, Field::operandSigned);
   }
   void SetFunctionOutput(qir::DataType type) { Set(type, Field::resultClass, Field::resultSigned); }
 
- private:
   void Set(qir::DataType type, Field dataClass, Field isSigned) {
     writer_.Set(dataClass, GetDataClass(type).value_or(DataClass::k16Bit));
     writer_.Set(isSigned, IsSigned(type));
@@ -70,75 +124,64 @@ class StageTypes {
   CommandWriter& writer_;
 };
 
-}  // namespace
+// Writes the types of the data that the stages read and write.
+void EncodeTypes(CommandWriter& writer) {
+  // Write the type of the input for all stages first: those that don't run keep it.
+  TypeEncoder typeEncoder(writer);
+  typeEncoder.EncodeForAllStages(writer.command.inputShape.type);
+  for (const qir::Layer* layer : writer.GetLayers()) typeEncoder.EncodeStageOf(*layer);
+}
 
-// Writes which stages of the accelerator the command runs through, in which order, and the data
-// types between them. Then writes which commands it waits for.
-void EncodeFlow(CommandWriter& writer, GroupPosition position) {
-  const ci::CommandInfo& command = writer.command;
-  StageTypes types(writer, command.inputShape.type);
-  Stage firstAfterConvolution = Stage::kNone;
-  Stage firstFunctionOrActivation = Stage::kNone;
-  bool convolves = false, isDilated = false, movesData = false;
-  Loader loader = Loader::kUndecided;
-
-  // Is called for each layer of the command, in the order in which they are computed.
-  const auto addLayer = [&](const qir::Layer& layer) {
-    const Stage stage = GetStage(layer);
-    const qir::DataType output = layer.GetOutput()->shape.type;
-    if (stage == Stage::kConvolution) {
-      convolves = true;
-      types.SetConvolutionInput(layer.GetInput(0)->shape.type);
-      types.SetConvolutionOutput(output);
-      const auto* conv2D = layer.As<qir::Conv2DBase>();
-      if (conv2D) isDilated = conv2D->dilationRate != NNSize{1, 1};
-      return;
-    }
-
-    // The loader reads the operands that no convolution of the command has computed.
-    const auto* binary = layer.As<qir::ElementWiseBase>();
-    if (loader == Loader::kUndecided && binary) {
-      loader = convolves ? Loader::kSecondTensorBehindConvolution : Loader::kTwoTensors;
-    }
-    if (loader == Loader::kUndecided && !convolves) loader = Loader::kOneTensor;
-
-    movesData |= stage == Stage::kNone;
-    if (stage == Stage::kNone) return;
-    if (firstAfterConvolution == Stage::kNone) firstAfterConvolution = stage;
-    if (stage == Stage::kPool) return;
-    if (firstFunctionOrActivation == Stage::kNone) firstFunctionOrActivation = stage;
-    types.SetFunctionInput((binary ? binary->GetFirstInput() : layer.GetInput(0))->shape.type);
-    types.SetFunctionOutput(output);
-  };
-
-  // A composite layer has several layers that the command computes.
-  if (const auto* composite = command.layer->As<qir::CompositeLayer>()) {
-    for (const qir::Layer& member : composite->layers) addLayer(member);
-  } else {
-    addLayer(*command.layer);
-  }
-
+// Writes from where the stages get their operands.
+void EncodeSourcesOfOperands(CommandWriter& writer, const Flow& flow) {
   using zuna1::ConvolutionSource;
-  if (convolves) {
-    writer.Set(Field::convolutionSource, command.isFusedWithPrevious
+  if (flow.convolves) {
+    writer.Set(Field::convolutionSource, writer.command.isFusedWithPrevious
                                              ? ConvolutionSource::kCommandBefore
                                              : ConvolutionSource::kInput);
   }
-  writer.Set(Field::loader, loader);
-  writer.Set(Field::movesData, movesData);
-  writer.Set(Field::poolsFirst, firstAfterConvolution == Stage::kPool);
-  writer.Set(Field::activatesFirst, firstFunctionOrActivation == Stage::kActivation);
+  writer.Set(Field::loader, flow.loadedOperands);
+}
 
-  // Each group waits for the one before it. Only the last command of a group stores its result.
-  writer.Set(Field::endsGroup, !command.isFusedWithNext);
-  writer.Set(Field::stores, !command.isFusedWithNext);
-  writer.Set(Field::stops, position.isLast);
-  writer.Set(Field::nextDepends, !position.isLast);
+// Writes the order of the stages behind the convolution: the pool, the element-wise function and
+// the activation.
+void EncodeOrderOfStages(CommandWriter& writer, const Flow& flow) {
+  writer.Set(Field::poolsFirst, flow.firstAfterConvolution == Stage::kPool);
+  writer.Set(Field::activatesFirst, flow.firstFunctionOrActivation == Stage::kActivation);
+}
+
+// Writes how the command depends on others. Commands run in groups: a group is one command, or two
+// fused ones. Each group waits for the one before it.
+void EncodeDependencies(CommandWriter& writer, GroupPosition position) {
   writer.Set(Field::depends, !position.isFirst);
+  writer.Set(Field::nextDepends, !position.isLast);
+  writer.Set(Field::stops, position.isLast);
 
-  writer.Set(Field::always15, 0xF);  // all ones
+  // Only the last command of a group stores its result in memory.
+  const bool endsGroup = !writer.command.isFusedWithNext;
+  writer.Set(Field::endsGroup, endsGroup);
+  writer.Set(Field::stores, endsGroup);
+}
+
+}  // namespace
+
+// Writes which stages of the accelerator the command runs through, the data types between them, and
+// whether the command waits for others.
+void EncodeFlow(CommandWriter& writer, GroupPosition position) {
+  EncodeTypes(writer);
+  Flow flow;  // which stages run, and in which order
+  for (const qir::Layer* layer : writer.GetLayers()) flow.Add(*layer);
+  EncodeSourcesOfOperands(writer, flow);
+  EncodeOrderOfStages(writer, flow);
+  writer.Set(Field::movesData, flow.movesData);
+  EncodeDependencies(writer, position);
+
+  // What these two values mean is unknown.
+  writer.Set(Field::always15, 15);
   writer.Set(Field::always1, 1);
-  writer.Set(Field::oldDataPath, writer.target < compiler::TargetId::ZUNA_2_0 && !isDilated);
+  // On ZUNA 1.5 and 1.7, all commands but dilated convolutions take the old data path.
+  const bool hasOldDataPath = writer.target < compiler::TargetId::ZUNA_2_0;
+  writer.Set(Field::oldDataPath, hasOldDataPath && !flow.isDilated);
 }
 
 }  // namespace quiren::zuna::V1_X

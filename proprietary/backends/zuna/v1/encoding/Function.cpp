@@ -11,57 +11,55 @@ namespace {
 using Field = zuna1::Field;
 using zuna1::Function;
 
-// The functions of the accelerator's element-wise stage that compute a layer: one that reads the
-// second operand as a tensor, and one that reads it from a table with a constant for each channel.
+// The functions of the accelerator's element-wise stage that compute a kind of layer.
 struct Operation {
-  Function withTensor = Function::kNone;  // also for layers with a single operand
-  Function withTable = Function::kNone;   // kNone if the stage can't read the operand from a table
+  qir::LayerKind kind;
+  Function withTensor;                   // also for layers with a single operand
+  Function withTable = Function::kNone;  // reads the second operand from a table of constants
 };
-// The accelerator's element-wise stage can read the second operand of a layer from a tensor or, for
-// some layers, from a table of constants. Returns the function that computes the layer in either
-// case. It is kNone if the stage can't do that.
-Operation GetOperation(const qir::Layer& layer) {
-  using Kind = qir::LayerKind;
-  switch (layer.GetKind()) {
-    case Kind::AbsLayer:
-      return {Function::kAbs};
-    case Kind::NegLayer:
-      return {Function::kNegate};
-    case Kind::SquareLayer:
-      return {Function::kSquare};
-    case Kind::ElementWiseAddLayer:
-    case Kind::ChannelWiseAddLayer:
-      return {Function::kAdd, Function::kAddTable};
-    case Kind::ElementWiseMulLayer:
-    case Kind::ChannelWiseMulLayer:
-      return {Function::kMultiply, Function::kMultiplyTable};
-    case Kind::ChannelWiseMulAddLayer:  // always reads its two constants from tables
-      return {Function::kMultiplyAddTable, Function::kMultiplyAddTable};
-    case Kind::ElementWiseSubLayer:
-    case Kind::ChannelWiseSubLayer:
-      return {Function::kSubtract};
-    case Kind::ElementWiseRSubLayer:
-    case Kind::ChannelWiseRSubLayer:
-      return {Function::kSubtractFrom};
-    case Kind::ElementWiseMaxLayer:
-    case Kind::ChannelWiseMaxLayer:
-      return {Function::kLarger};
-    case Kind::ElementWiseMinLayer:
-    case Kind::ChannelWiseMinLayer:
-      return {Function::kSmaller};
-    default:
-      return {};
+using Kind = qir::LayerKind;
+constexpr Operation kOperations[] = {
+    {Kind::AbsLayer, Function::kAbs},
+    {Kind::NegLayer, Function::kNegate},
+    {Kind::SquareLayer, Function::kSquare},
+    {Kind::ElementWiseAddLayer, Function::kAdd, Function::kAddTable},
+    {Kind::ChannelWiseAddLayer, Function::kAdd, Function::kAddTable},
+    {Kind::ElementWiseMulLayer, Function::kMultiply, Function::kMultiplyTable},
+    {Kind::ChannelWiseMulLayer, Function::kMultiply, Function::kMultiplyTable},
+    // This layer always reads its two constants from tables.
+    {Kind::ChannelWiseMulAddLayer, Function::kMultiplyAddTable, Function::kMultiplyAddTable},
+    {Kind::ElementWiseSubLayer, Function::kSubtract},
+    {Kind::ChannelWiseSubLayer, Function::kSubtract},
+    {Kind::ElementWiseRSubLayer, Function::kSubtractFrom},
+    {Kind::ChannelWiseRSubLayer, Function::kSubtractFrom},
+    {Kind::ElementWiseMaxLayer, Function::kLarger},
+    {Kind::ChannelWiseMaxLayer, Function::kLarger},
+    {Kind::ElementWiseMinLayer, Function::kSmaller},
+    {Kind::ChannelWiseMinLayer, Function::kSmaller},
+};
+// Returns nullptr if the accelerator's element-wise stage can't compute the layer.
+const Operation* FindOperation(const qir::Layer& layer) {
+  for (const Operation& operation : kOperations) {
+    if (operation.kind == layer.GetKind()) return &operation;
   }
+  return nullptr;
+}
+
+// Returns whether the command reads the second operand of the layer from a table. The operand must
+// be a constant for that.
+bool ReadsTable(const qir::Layer& layer, const Operation& operation) {
+  return layer.Is<qir::ChannelWiseBase>() && operation.withTable != Function::kNone &&
+         AsConstant(layer.GetInput(1));
 }
 
 // Writes the zero points and the factors that the element-wise stage needs for integers. The
 // factors bring the operands, or their product, to the scale of the result. Half precision needs
 // none.
-class FactorEncoder {
+class RescalingEncoder {
  public:
   // `second` is nullptr for a function of one operand.
-  FactorEncoder(CommandWriter& writer, const qir::Shape& first, const qir::Shape* second,
-                const qir::Shape& output)
+  RescalingEncoder(CommandWriter& writer, const qir::Shape& first, const qir::Shape* second,
+                   const qir::Shape& output)
       : writer_(writer),
         first_(first),
         second_(second),
@@ -147,6 +145,13 @@ class FactorEncoder {
     writer_.SetZeroPoint(Field::secondZeroPoint, second_->GetZeroPoint());
   }
 
+  // Returns the function that has the same result as `function` after its operands are exchanged.
+  static Function ExchangeOperands(Function function) {
+    if (function == Function::kSubtract) return Function::kSubtractFrom;
+    if (function == Function::kSubtractFrom) return Function::kSubtract;
+    return function;
+  }
+
   // Writes a factor for each operand of a sum or a difference, which brings the operand to the
   // scale of the result. The stage shifts both operands by the shift of the first one, and the
   // second operand by some further bits. So the operand with the smaller shift must come first:
@@ -160,18 +165,14 @@ class FactorEncoder {
       std::swap(first, second);
       std::swap(firstFactor, secondFactor);
       writer_.Set(Field::exchanged, 1);
-      // A difference must be computed the other way round then.
-      if (function == Function::kSubtract) {
-        writer_.Set(Field::function, Function::kSubtractFrom);
-      } else if (function == Function::kSubtractFrom) {
-        writer_.Set(Field::function, Function::kSubtract);
-      }
+      writer_.Set(Field::function, ExchangeOperands(function));
     }
 
     const QuantizedMultiplier fitted = firstFactor.FitShift(hiddenShift_);
     SetFirstOperand(fitted, first->GetZeroPoint());
 
-    // The second operand only has to be shifted by what the shift of the first one lacks.
+    // The stage also shifts the second operand by the shift of the first one. So the second operand
+    // only needs the remaining bits as a shift of its own.
     const int32_t remainingShift = secondFactor.shift - fitted.shift - hiddenShift_;
     const QuantizedMultiplier rest =
         QuantizedMultiplier{secondFactor.multiplier, remainingShift}.FitShift(0);
@@ -187,50 +188,73 @@ class FactorEncoder {
   const int32_t hiddenShift_;
 };
 
+// Writes which tables of constants a channel-wise function reads: factors, addends, or both.
+void EncodeConstantTables(CommandWriter& writer, Function function) {
+  const bool doesBoth = function == Function::kMultiplyAddTable;
+  writer.Set(Field::hasFactors, doesBoth || function == Function::kMultiplyTable);
+  writer.Set(Field::hasAddends, doesBoth || function == Function::kAddTable);
+}
+
+// Writes that the second operand of a channel-wise layer is a tensor. It has a value for each
+// channel, or one for all of them.
+void EncodeChannelWiseTensor(CommandWriter& writer, const qir::Shape& operand) {
+  constexpr uint32_t kChannelWise = 2;
+  writer.Set(Field::broadcast, kChannelWise);
+  const bool hasOneForAllChannels = operand.Back() == 1;
+  writer.Set(Field::hasOneValue, hasOneForAllChannels);
+  // The tensor takes the place of a table of factors, even for an addition.
+  writer.Set(Field::hasFactors, 1);
+}
+
 // Writes where the second operand of a channel-wise layer comes from: from tables of constants, or
-// from a tensor with one value for each channel.
-void EncodeChannelWiseOperand(CommandWriter& writer, Function function, bool hasTable,
-                              const qir::Shape& operand) {
-  if (hasTable) {
-    writer.Set(Field::hasFactors, function != Function::kAddTable);
-    writer.Set(Field::hasAddends, function != Function::kMultiplyTable);
-    return;
+// from a tensor.
+void EncodeChannelWiseOperand(CommandWriter& writer, const qir::Shape& operand, Function function,
+                              bool isInTable) {
+  if (isInTable) {
+    EncodeConstantTables(writer, function);
+  } else {
+    EncodeChannelWiseTensor(writer, operand);
   }
-  constexpr uint32_t kOneValuePerChannel = 2;
-  writer.Set(Field::broadcast, kOneValuePerChannel);
-  writer.Set(Field::hasFactors, 1);  // the tensor takes the place of a table of factors
-  writer.Set(Field::hasOneValue, operand.Back() == 1);
+}
+
+// Returns nullptr for a layer with a single operand, such as an AbsLayer.
+const qir::Shape* GetSecondOperand(const ci::CommandInfo& command, const qir::Layer& layer) {
+  if (layer.Is<qir::ChannelWiseBase>()) return &layer.GetInput(1)->shape;
+  // Earlier passes may have given the command another tensor than the layer names.
+  if (layer.Is<qir::ElementWiseBase>()) return &command.second().tensor->shape;
+  return nullptr;
+}
+
+// Writes how the stage brings integers from the scales of the operands to that of the result.
+// Writes nothing for floats.
+void EncodeRescaling(CommandWriter& writer, const qir::Layer& layer, Function function) {
+  const auto* binary = layer.As<qir::ElementWiseBase>();
+  const qir::Shape& first = (binary ? binary->GetFirstInput() : layer.GetInput(0))->shape;
+  if (qir::IsFloat(first.type)) return;
+  const qir::Shape* second = GetSecondOperand(writer.command, layer);
+  RescalingEncoder(writer, first, second, layer.GetOutput()->shape).Encode(function);
 }
 
 }  // namespace
 
-// Writes the fields of the element-wise stage, which computes functions of one or two operands,
-// such as an addition. The second operand is a tensor or, for some channel-wise layers, a table of
-// constants. A channel-wise layer has one value for each channel as its second operand, or a single
-// one.
+// Writes which function the element-wise stage computes, such as an addition, and what the stage
+// has to know about its operands.
 void EncodeFunction(CommandWriter& writer, const qir::Layer& layer) {
-  // Choose the function. If the second operand is a constant, the stage may have a function that
-  // reads it from a table.
-  const Operation operation = GetOperation(layer);
-  const auto* binary = layer.As<qir::ElementWiseBase>();
-  const bool isChannelWise = layer.Is<qir::ChannelWiseBase>();
-  const bool hasTable =
-      isChannelWise && operation.withTable != Function::kNone && AsConstant(layer.GetInput(1));
-  const Function function = hasTable ? operation.withTable : operation.withTensor;
-  if (function == Function::kNone) return writer.Fail("there is no such function");
+  const Operation* operation = FindOperation(layer);
+  if (!operation) return writer.Fail("there is no such function");
+
+  // Some functions exist twice: one reads the second operand from a tensor, the other one from a
+  // table of constants.
+  const bool readsTable = ReadsTable(layer, *operation);
+  const Function function = readsTable ? operation->withTable : operation->withTensor;
   writer.Set(Field::function, function);
 
-  // Find the types of the operands. Passes can have replaced the second tensor of the command.
-  const qir::Shape& first = (binary ? binary->GetFirstInput() : layer.GetInput(0))->shape;
-  const qir::Shape* second = nullptr;
-  if (binary) second = &writer.command.second().tensor->shape;
-  if (isChannelWise) second = &layer.GetInput(1)->shape;
-
-  if (isChannelWise) EncodeChannelWiseOperand(writer, function, hasTable, *second);
-
-  // Integers also need factors, since operands and result can have different scales.
-  if (qir::IsFloat(first.type)) return;
-  FactorEncoder(writer, first, second, layer.GetOutput()->shape).Encode(function);
+  // A second operand that has values for channels, not for pixels, needs further fields.
+  if (layer.Is<qir::ChannelWiseBase>()) {
+    EncodeChannelWiseOperand(writer, layer.GetInput(1)->shape, function, readsTable);
+  }
+  // Quantised operands and results can have different scales.
+  EncodeRescaling(writer, layer, function);
 }
 
 }  // namespace quiren::zuna::V1_X

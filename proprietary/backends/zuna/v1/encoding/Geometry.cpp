@@ -8,8 +8,8 @@ namespace {
 
 using Field = zuna1::Field;
 
-// How many elements lie in memory from one image of the batch, row or column to the next one that a
-// command reads or writes. Negative if it goes backwards.
+// The distances in memory, in elements, from one image, row or column that a command reads or
+// writes to the next one. They are negative if the command goes backwards.
 struct Distances {
   int64_t batch, row, column;
 };
@@ -22,24 +22,30 @@ Distances GetDistances(const ci::TensorView& view, bool isTransposed) {
   const int64_t batchPitch = int64_t{pitch.w} * pitch.h * pitch.c;
 
   // A command that only reads or writes every n-th row, image or column moves on by n pitches.
-  const auto [rows, batches, columns] = view.pitchMultiplier;
-  Distances distances{batchPitch * batches, rowPitch * rows, columnPitch * columns};
+  // `pitchMultiplier` has these numbers in another order than Distances.
+  const auto [everyNthRow, everyNthImage, everyNthColumn] = view.pitchMultiplier;
+  Distances distances = {.batch = batchPitch * everyNthImage,
+                         .row = rowPitch * everyNthRow,
+                         .column = columnPitch * everyNthColumn};
   if (isTransposed) std::swap(distances.row, distances.column);
   return distances;
 }
 
-// Writes into the command which movement of pixels it has to make, if any. Some layers move blocks
-// of pixels into the channels or into the batch, or channels back into pixels.
+// Writes how the command has to rearrange pixels, if it does. Some layers move blocks of pixels
+// into the channels or into the batch, or channels back into pixels.
 void EncodeRearrangement(CommandWriter& writer) {
   using zuna1::Rearrangement;
   const qir::Layer& layer = *writer.command.layer;
+  // If blocks move into the channels or into the batch, each row of a block has a command of its
+  // own. So the command itself only moves columns.
   if (qir::FindLayer<qir::SpaceToDepthLayer>(layer)) {
     writer.Set(Field::rearranges, Rearrangement::kColumnsIntoChannels);
   } else if (qir::FindLayer<qir::DepthToSpaceLayer>(layer)) {
     writer.Set(Field::rearranges, Rearrangement::kChannelsIntoPixels);
   } else if (const auto* batches = qir::FindLayer<qir::SpaceToBatchLayer>(layer)) {
     writer.Set(Field::rearranges, Rearrangement::kColumnsIntoBatches);
-    writer.Set(Field::rearrangedBlock, qir::GetConstantValues<int32_t>(batches->GetInput(1))[0]);
+    const auto blockExtents = qir::GetConstantValues<int32_t>(batches->GetInput(1));
+    writer.Set(Field::rearrangedBlock, blockExtents[0]);  // there is no field for the other extent
   }
 }
 
@@ -51,80 +57,107 @@ void SetSides(CommandWriter& writer, const NNPadding& sides, Field top, Field bo
   writer.Set(right, sides.right);
 }
 
-}  // namespace
-
-// Writes the extents of the command's input and output, how far their images, rows and columns lie
-// apart in memory (the pitches), and how the command rearranges elements.
-void EncodeGeometry(CommandWriter& writer) {
+// Writes the extents of the command's input. If the command transposes the input while it reads it,
+// rows and columns change places.
+void EncodeInputExtents(CommandWriter& writer) {
   const ci::CommandInfo& command = writer.command;
-  const ci::TensorView &read = command.input(), &written = command.output();
-  const bool readsTransposed = command.readsTransposed != read.isTransposed;
-  const bool writesTransposed = command.writesTransposed != written.isTransposed;
-
   // A crop reads the image only from the start of its box on.
   ci::CIShape input = command.inputShape;
-  input.h -= command.boxStart.height;
-  input.w -= command.boxStart.width;
+  input.h -= command.rowsBeforeBox;
+  input.w -= command.columnsBeforeBox;
 
   writer.Set(Field::inputBatches, input.n);
   writer.Set(Field::inputRows, command.readsTransposed ? input.w : input.h);
   writer.Set(Field::inputColumns, command.readsTransposed ? input.h : input.w);
   writer.Set(Field::inputChannels, input.c);
-  writer.Set(Field::inputSkipColumns, read.leadingColumns);
-  writer.Set(Field::inputSkipChannels, read.leadingChannels);
-  const Distances inputDistances = GetDistances(read, readsTransposed);
-  writer.Set(Field::inputBatchPitch, inputDistances.batch);
-  writer.Set(Field::inputRowPitch, inputDistances.row);
-  writer.Set(Field::inputColumnPitch, inputDistances.column);
-  writer.record.SetLowBits(Field::inputBytes,
-                           inputDistances.batch * GetElementByteSize(input.type));
+}
 
+// Writes how many bytes lie in memory between the start of an image and the start of the next one.
+// Only the lowest bits are written if the number doesn't fit into the field.
+void EncodeImageBytes(CommandWriter& writer, Field field, const Distances& distances,
+                      qir::DataType type) {
+  writer.record.SetLowBits(field, distances.batch * GetElementByteSize(type));
+}
+
+// Writes the extents of the command's input, and how it lies in memory.
+void EncodeInput(CommandWriter& writer) {
+  EncodeInputExtents(writer);
+  const ci::TensorView& view = writer.command.input();
+  writer.Set(Field::inputSkipColumns, view.leadingColumns);
+  writer.Set(Field::inputSkipChannels, view.leadingChannels);
+
+  const Distances distances = GetDistances(view, writer.command.readsTransposed);
+  writer.Set(Field::inputBatchPitch, distances.batch);
+  writer.Set(Field::inputRowPitch, distances.row);
+  writer.Set(Field::inputColumnPitch, distances.column);
+  EncodeImageBytes(writer, Field::inputBytes, distances, writer.command.inputShape.type);
+}
+
+// Writes how far the images, rows and columns of the command's output lie apart in memory.
+void EncodeOutputPitches(CommandWriter& writer, const Distances& distances) {
+  writer.Set(Field::outputBatchPitch, distances.batch);
+  writer.Set(Field::outputRowPitch, distances.row);
+  writer.Set(Field::outputColumnPitch, distances.column);
+}
+
+// Writes the rows and columns of the shape in which the command writes its result.
+void EncodeReshape(CommandWriter& writer, uint32_t rows, uint32_t columns) {
+  writer.Set(Field::reshapes, 1);
+  writer.Set(Field::reshapedRows, rows);
+  writer.Set(Field::reshapedColumns, columns);
+}
+
+// Tells the accelerator to write all elements of the result side by side, without padding.
+void EncodeDenseOutput(CommandWriter& writer) {
+  // This number isn't an extent, but the code for a dense output. With this code, the accelerator
+  // ignores the pitches. They are still written, as if the code were the number of rows and
+  // columns.
+  constexpr int64_t kDense = 0x8000;
+  EncodeReshape(writer, kDense, kDense);
+  EncodeOutputPitches(writer, {.batch = kDense * kDense, .row = kDense * kDense, .column = kDense});
+}
+
+// Writes the extents of the command's output. If the command transposes the output while it writes
+// it, rows and columns change places.
+void EncodeOutputExtents(CommandWriter& writer) {
+  const ci::CommandInfo& command = writer.command;
   const ci::CIShape& output = command.outputShape;
   writer.Set(Field::outputBatches, output.n);
   writer.Set(Field::outputRows, command.writesTransposed ? output.w : output.h);
   writer.Set(Field::outputColumns, command.writesTransposed ? output.h : output.w);
   writer.Set(Field::outputChannels, output.c);
-  Distances outputDistances = GetDistances(written, writesTransposed);
-  writer.record.SetLowBits(Field::outputBytes,
-                           outputDistances.batch * GetElementByteSize(output.type));
-
-  EncodeRearrangement(writer);
-
-  // A command can also write its result without padding, or with the extents of a reshape.
-  if (command.writesDensely) {
-    // These extents tell the accelerator to write all elements side by side.
-    constexpr uint32_t kDense = 0x8000;
-    outputDistances = {kDense * kDense, kDense * kDense, kDense};
-    writer.Set(Field::reshapes, 1);
-    writer.Set(Field::reshapedRows, kDense);
-    writer.Set(Field::reshapedColumns, kDense);
-  } else if (command.reshapeShape.type != qir::DataType::Invalid) {
-    writer.Set(Field::reshapes, 1);
-    writer.Set(Field::reshapedRows, command.reshapeShape.h);
-    writer.Set(Field::reshapedColumns, command.reshapeShape.w);
-  }
-  writer.Set(Field::outputBatchPitch, outputDistances.batch);
-  writer.Set(Field::outputRowPitch, outputDistances.row);
-  writer.Set(Field::outputColumnPitch, outputDistances.column);
-
-  // The second operand of a channel-wise layer has one value for each channel, and no pitches.
-  if (const ci::TensorView& second = command.second();
-      second && !qir::FindLayer<qir::ChannelWiseBase>(*command.layer)) {
-    const Distances distances = GetDistances(second, second.isTransposed);
-    writer.Set(Field::secondBatchPitch, distances.batch);
-    writer.Set(Field::secondRowPitch, distances.row);
-    writer.Set(Field::secondColumnPitch, distances.column);
-    writer.Set(Field::secondSkipChannels, second.leadingChannels);
-    writer.Set(Field::secondSkipColumns, second.leadingColumns);
-    writer.record.SetLowBits(Field::secondBytes,
-                             distances.batch * GetElementByteSize(second.tensor->shape.type));
-  }
 }
 
-// Writes how the command is cut into tiles, the parts of its tensors that are computed one after
-// the other, and where data lies in the on-chip buffers.
-void EncodeTiles(CommandWriter& writer) {
-  const tile::TileEncodeConfig& tiles = writer.tiles();
+// Writes the extents of the command's output, how it lies in memory, and how the command rearranges
+// elements.
+void EncodeOutput(CommandWriter& writer) {
+  const ci::CommandInfo& command = writer.command;
+  EncodeOutputExtents(writer);
+  const Distances distances = GetDistances(command.output(), command.writesTransposed);
+  EncodeImageBytes(writer, Field::outputBytes, distances, command.outputShape.type);
+  EncodeRearrangement(writer);
+
+  // For a dense output, a code stands in the fields of the reshape and of the pitches.
+  if (command.writesDensely) return EncodeDenseOutput(writer);
+  const bool isReshaped = command.reshapeShape.type != qir::DataType::Invalid;
+  if (isReshaped) EncodeReshape(writer, command.reshapeShape.h, command.reshapeShape.w);
+  EncodeOutputPitches(writer, distances);
+}
+
+// Writes the pitches of the command's second input.
+void EncodeSecondInput(CommandWriter& writer, const ci::TensorView& second) {
+  const Distances distances = GetDistances(second, /*isTransposed=*/false);
+  writer.Set(Field::secondBatchPitch, distances.batch);
+  writer.Set(Field::secondRowPitch, distances.row);
+  writer.Set(Field::secondColumnPitch, distances.column);
+  writer.Set(Field::secondSkipChannels, second.leadingChannels);
+  writer.Set(Field::secondSkipColumns, second.leadingColumns);
+  EncodeImageBytes(writer, Field::secondBytes, distances, second.tensor->shape.type);
+}
+
+// Writes how many tiles there are, and in which order they are computed.
+void EncodeTileCounts(CommandWriter& writer, const tile::TileEncodeConfig& tiles) {
+  // For a fully connected layer, the elements of the batch are the pixels of a single image.
   const bool isFullyConnected = qir::FindLayer<qir::FullyConnectedLayer>(*writer.command.layer);
   const uint32_t batches = isFullyConnected ? 1 : writer.command.inputShape.n;
   const TileSize& count = tiles.tileCount;
@@ -133,16 +166,23 @@ void EncodeTiles(CommandWriter& writer) {
   writer.Set(Field::tilesC, count.c);
   writer.Set(Field::tilesN, batches);
   writer.Set(Field::tiles, uint64_t{count.w} * count.h * count.c * batches);
-
   writer.Set(Field::tileWalk, tiles.tileWalkMode);
-  writer.Set(Field::blockWalk, tiles.walkerMode);
-  // The work modes say how tiles share the convolution buffer. The accelerator knows the modes 3
-  // and 4 for inputs, too, but the compiler only uses them for filters.
+  writer.Set(Field::blockWalk, tiles.walkerMode);  // the order of the blocks in a tile
+}
+
+// Writes how the tiles share the convolution buffer, as the work modes of input and filter say. The
+// accelerator knows the modes 3 and 4 for inputs, too, but the compiler only uses them for filters.
+void EncodeWorkModes(CommandWriter& writer, const tile::TileEncodeConfig& tiles) {
   writer.Set(Field::inputReuse, tiles.actWorkMode == 3 ? 1 : tiles.actWorkMode == 4 ? 2 : 0);
   writer.Set(Field::filterReuse, tiles.wgtWorkMode == tile::kAllFilters);
   writer.Set(Field::inputReuse5, tiles.actWorkMode == tile::kInputReplaced);
   writer.Set(Field::filterReuse4, tiles.wgtWorkMode == tile::kFilterReplaced);
+}
 
+// Writes the extents of a tile in its three stages: what it reads of the input (iTile), what the
+// convolution computes from that (cTile), and its part of the result (oTile). The modifiers say how
+// much smaller the tiles at the edges are.
+void EncodeTileExtents(CommandWriter& writer, const tile::TileEncodeConfig& tiles) {
   writer.Set(Field::inputTileWidth, tiles.iTile.w);
   writer.Set(Field::inputTileHeight, tiles.iTile.h);
   writer.Set(Field::inputTileStepX, tiles.iStep.w);
@@ -159,27 +199,69 @@ void EncodeTiles(CommandWriter& writer) {
   writer.Set(Field::outputTileChannels, tiles.oTile.c);
   SetSides(writer, tiles.oModifier, Field::outputTileEdgeTop, Field::outputTileEdgeBottom,
            Field::outputTileEdgeLeft, Field::outputTileEdgeRight);
+}
 
-  uint32_t blockShapes = 0;  // a number of four bits for each class of tiles
+// Writes in which blocks the accelerator computes the tiles, and how far the window of a
+// convolution moves.
+void EncodeBlocks(CommandWriter& writer, const tile::TileEncodeConfig& tiles) {
+  uint32_t blockShapes = 0;  // a number of four bits for each of eight blocks
   for (size_t i = 0; i < tiles.blocks.size(); ++i) blockShapes |= tiles.blocks[i].id << 4 * i;
   writer.Set(Field::blockShapes, blockShapes);
   writer.Set(Field::stepX, tiles.blockFactor.width);
   writer.Set(Field::stepY, tiles.blockFactor.height);
   SetSides(writer, tiles.windowGaps, Field::windowGapTop, Field::windowGapBottom,
            Field::windowGapLeft, Field::windowGapRight);
+}
 
+// Writes where inputs and filters lie in the convolution buffer, and how they are packed there. The
+// buffer has pages of 4 KB, and rows of 256 bytes.
+void EncodeConvolutionBuffer(CommandWriter& writer, const tile::TileEncodeConfig& tiles) {
+  // The numbers of the pages at which the input and the filter begin.
   writer.Set(Field::inputPage, tiles.inputPage);
-  writer.Set(Field::inputPage2, tiles.inputPage2);
   writer.Set(Field::filterPage, tiles.filterPage);
+  // The first pages for the next tile or, if two commands are fused, for the second command.
+  writer.Set(Field::inputPage2, tiles.inputPage2);
   writer.Set(Field::filterPage2, tiles.filterPage2);
-  writer.Set(Field::filterRows, tiles.filterRows);
-  writer.Set(Field::always128, tiles.always128);
+
+  writer.Set(Field::filterRows, tiles.filterRows);  // rows of the buffer
+  // The width of the convolution's blocks, and a code for their channels.
   writer.Set(Field::packWidth, tiles.packWidth);
   writer.Set(Field::packChannels, tiles.packChannels);
+  writer.Set(Field::always128, tiles.always128);  // its meaning is unknown
+}
 
+// Writes where the constants of the channels lie in the configuration buffer.
+void EncodeConstantPlaces(CommandWriter& writer, const tile::TileEncodeConfig& tiles) {
   constexpr Field kPlaces[] = {Field::constantPlace0, Field::constantPlace1, Field::constantPlace2,
                                Field::constantPlace3, Field::constantPlace4, Field::constantPlace5};
   for (size_t i = 0; i < std::size(kPlaces); ++i) writer.Set(kPlaces[i], tiles.constantPlaces[i]);
+}
+
+}  // namespace
+
+// Writes the extents of the command's input and output, how far their images, rows and columns lie
+// apart in memory (the pitches), and how the command rearranges elements.
+void EncodeGeometry(CommandWriter& writer) {
+  EncodeInput(writer);
+  EncodeOutput(writer);
+
+  // The second operand of a channel-wise layer has one value for each channel, and no pitches.
+  const ci::TensorView& second = writer.command.second();
+  const bool isChannelWise = qir::FindLayer<qir::ChannelWiseBase>(*writer.command.layer);
+  if (second && !isChannelWise) EncodeSecondInput(writer, second);
+}
+
+// Writes how the command is cut into tiles, and where their data lies in the buffers on the chip.
+void EncodeTiles(CommandWriter& writer) {
+  const tile::TileEncodeConfig& tiles = writer.tiles();
+  EncodeTileCounts(writer, tiles);
+  EncodeWorkModes(writer, tiles);
+  EncodeTileExtents(writer, tiles);
+  EncodeBlocks(writer, tiles);
+
+  EncodeConvolutionBuffer(writer, tiles);
+  EncodeConstantPlaces(writer, tiles);
+  // The share buffer, through which the stages hand on their results.
   shrbuf::EncodeShrBufConfig(tiles.shrBufConfig, writer.record);
 }
 

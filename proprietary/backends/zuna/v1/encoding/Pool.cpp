@@ -13,67 +13,67 @@ namespace {
 using Field = zuna1::Field;
 using zuna1::PoolFunction;
 
-// Returns what the accelerator's pool stage computes for the layer, or kNone if it can't compute
-// it.
-PoolFunction GetPoolFunction(const qir::Layer& layer) {
-  switch (layer.GetKind()) {
-    case qir::LayerKind::AvgPool2DLayer:
-      return PoolFunction::kAverage;
-    case qir::LayerKind::L2Pool2DLayer:
-      return PoolFunction::kRootMeanSquare;
-    case qir::LayerKind::MaxPool2DLayer:
-      return PoolFunction::kLargest;
-    case qir::LayerKind::MinPool2DLayer:
-      return PoolFunction::kSmallest;
-    case qir::LayerKind::Recip2DSumLayer:
-      return PoolFunction::kReciprocalSum;
-    case qir::LayerKind::RecipSqrtOf2DMeanLayer:
-      return PoolFunction::kReciprocalRootMean;
-    default:
-      break;
-  }
-  // Custom layers name their function.
-  constexpr std::pair<std::string_view, PoolFunction> kCustom[] = {
-      {"Recip2DSum", PoolFunction::kReciprocalSum},
-      {"Recip2DMean", PoolFunction::kReciprocalMean},
-      {"Sqrt2DSum", PoolFunction::kRootSum},
-      {"Sqrt2DMean", PoolFunction::kRootMean},
-      {"RecipSqrtOf2DSum", PoolFunction::kReciprocalRootSum},
-      {"RecipSqrtOf2DMean", PoolFunction::kReciprocalRootMean}};
-  if (const auto* custom = layer.As<qir::BackendCustomLayer>()) {
-    for (const auto& [name, function] : kCustom) {
-      if (custom->opName == name) return function;
-    }
+// The functions that custom layers can name.
+constexpr std::pair<std::string_view, PoolFunction> kCustomFunctions[] = {
+    {"Recip2DSum", PoolFunction::kReciprocalSum},
+    {"Recip2DMean", PoolFunction::kReciprocalMean},
+    {"Sqrt2DSum", PoolFunction::kRootSum},
+    {"Sqrt2DMean", PoolFunction::kRootMean},
+    {"RecipSqrtOf2DSum", PoolFunction::kReciprocalRootSum},
+    {"RecipSqrtOf2DMean", PoolFunction::kReciprocalRootMean}};
+
+// Returns kNone if the accelerator has no function of this name.
+PoolFunction FindCustomFunction(std::string_view wanted) {
+  for (const auto& [name, function] : kCustomFunctions) {
+    if (name == wanted) return function;
   }
   return PoolFunction::kNone;
 }
 
-// Writes the factor 1 / pixels into the command. To average a whole image, the accelerator adds up
-// its pixels and multiplies the sum by this factor. It is a fixed-point number with 34 bits behind
-// the point. For 8-bit data it is only rounded to 26 bits, and 8 zeros follow.
-void EncodeReciprocal(CommandWriter& writer, uint64_t pixels, qir::DataType type) {
-  constexpr int32_t kFractionBits = 34;
-  const bool is8Bit = GetElementByteSize(type) == 1;
-  const double one = is8Bit ? 0x1p26 : 0x1p34;  // in fixed point
-  uint64_t reciprocal = std::llround(one / static_cast<double>(pixels));
-  if (is8Bit) reciprocal <<= 8;
+// Returns what the accelerator's pool stage computes for the layer, or kNone if it can't compute
+// it.
+PoolFunction GetPoolFunction(const qir::Layer& layer) {
+  if (const auto* custom = layer.As<qir::BackendCustomLayer>()) {
+    return FindCustomFunction(custom->opName);
+  }
+  if (layer.Is<qir::AvgPool2DLayer>()) return PoolFunction::kAverage;
+  if (layer.Is<qir::L2Pool2DLayer>()) return PoolFunction::kRootMeanSquare;
+  if (layer.Is<qir::MaxPool2DLayer>()) return PoolFunction::kLargest;
+  if (layer.Is<qir::MinPool2DLayer>()) return PoolFunction::kSmallest;
+  if (layer.Is<qir::Recip2DSumLayer>()) return PoolFunction::kReciprocalSum;
+  if (layer.Is<qir::RecipSqrtOf2DMeanLayer>()) return PoolFunction::kReciprocalRootMean;
+  return PoolFunction::kNone;
+}
 
-  // The number takes two fields.
+constexpr int32_t kReciprocalFractionBits = 34;
+
+// Writes the exponent of `reciprocal`: the position of its highest bit, counted from the binary
+// point. The accelerator needs it in two forms.
+void EncodeExponent(CommandWriter& writer, uint64_t reciprocal) {
+  const int32_t highestBit = 63 - std::countl_zero(reciprocal);
+  const int32_t exponent = highestBit - kReciprocalFractionBits;
+  writer.record.SetLowBits(Field::normalisationLow, 80 - exponent);
+  writer.record.SetLowBits(Field::normalisationHigh, -exponent);
+
+  // The field normalisationHigh has no room for the sign, so it goes to a field that otherwise
+  // belongs to resizes.
+  if (-exponent < 0) writer.record.SetLowBits(Field::startXHigh, 1);
+}
+
+// Returns 1 / `pixels` as a fixed-point number with 34 bits behind the point. For 8-bit data, the
+// last 8 of them are 0.
+uint64_t GetReciprocal(uint64_t pixels, bool is8Bit) {
+  const double one = is8Bit ? 0x1p26 : 0x1p34;  // in fixed point
+  const uint64_t reciprocal = std::llround(one / static_cast<double>(pixels));
+  return is8Bit ? reciprocal << 8 : reciprocal;
+}
+
+// Writes the number by which the accelerator multiplies the sum of all pixels to get their mean.
+void EncodeReciprocal(CommandWriter& writer, uint64_t pixels, qir::DataType type) {
+  const uint64_t reciprocal = GetReciprocal(pixels, /*is8Bit=*/GetElementByteSize(type) == 1);
   writer.Set(Field::reciprocal, reciprocal & 0xFFFFFFFF);
   writer.record.SetLowBits(Field::reciprocalHigh, reciprocal >> 32);
-
-  if (qir::IsFloat(type)) {
-    // For half precision, the accelerator also needs the exponent of the factor: the position of
-    // its highest bit, counted from the point.
-    const int32_t highestBit = 63 - std::countl_zero(reciprocal);
-    const int32_t exponent = highestBit - kFractionBits;
-    constexpr int32_t kBias = 80;  // of normalisationLow
-    writer.record.SetLowBits(Field::normalisationLow, kBias - exponent);
-    writer.record.SetLowBits(Field::normalisationHigh, -exponent);
-    // normalisationHigh has no room for the sign of -exponent. The accelerator reads the sign from
-    // the lowest bit of startXHigh, a field that otherwise belongs to resizes.
-    if (-exponent < 0) writer.record.SetLowBits(Field::startXHigh, 1);
-  }
+  if (qir::IsFloat(type)) EncodeExponent(writer, reciprocal);
 }
 
 // Writes a fixed-point number of 36 bits, 23 of them behind the point. `low` takes 32 bits of it.
@@ -89,57 +89,93 @@ struct Position {
   float x, y;
 };
 
-// Returns where the command's box starts, counted from the pixel in which it starts: the command
-// reads the image from this pixel on, so that only the fraction is left.
+// A box can begin within a row or column. Returns which fraction of this row or column lies before
+// the box. `begin` is 0 for the first row or column of the image, and 1 for the last.
+float GetFractionOfStart(float begin, uint32_t extent) {
+  // LowerQirToCommandInfoPass adds the same tiny step to find the row or column itself.
+  const auto position = static_cast<float>(begin * static_cast<float>(extent - 1) + kSmallestStep);
+  return position - std::trunc(position);
+}
+
+// Returns where the command's box begins within a pixel: at 0.25 and 0.5 if it begins at column
+// 5.25 and row 3.5.
 Position GetStartOfBox(const ci::CommandInfo& command, const qir::CropAndResizeLayer& crop) {
-  constexpr uint32_t kBoxes = 1;  // operand: top, left, bottom and right of each, between 0 and 1
+  constexpr uint32_t kBoxes = 1;  // operand: top, left, bottom and right of each
   const auto boxes = qir::GetConstantValues<float>(crop.GetInput(kBoxes));
   const float* box = &boxes[4 * command.boxIndex];
   const float top = box[0], left = box[1];
-  const auto getFraction = [](float begin, uint32_t extent) {
-    const auto position =
-        static_cast<float>(begin * static_cast<float>(extent - 1) + kSmallestStep);
-    return position - std::trunc(position);
-  };
-  return {getFraction(left, command.inputShape.w), getFraction(top, command.inputShape.h)};
+  return {GetFractionOfStart(left, command.inputShape.w),
+          GetFractionOfStart(top, command.inputShape.h)};
 }
 
-}  // namespace
-
-// Writes the fields of the stage that computes pools, such as an average. It can move a window over
-// the image, or pool the whole image to one pixel.
-void EncodePool(CommandWriter& writer, const qir::Layer& layer) {
-  const PoolFunction function = GetPoolFunction(layer);
-  if (function == PoolFunction::kNone) return writer.Fail("Unsupported pooling mode");
-  const auto* pool = layer.As<qir::Pool2DBase>();
-  const auto* custom = layer.As<qir::BackendCustomLayer>();
-
-  // Custom layers store neither window nor stride: they pool the whole image.
-  const NNSize window = pool ? pool->filterShape : CustomPooling::GetFilterShape(*custom);
-  const NNSize stride = pool ? pool->stride : CustomPooling::GetStride(*custom);
-
-  // A window that is too large to be moved covers the whole image.
-  const bool coversImage = pool ? IsGlobalOnlyPooling(*pool, PoolWindowLimits)
-                                : IsCustomPoolingWindowUnsupported(*custom);
-
-  const qir::Shape& input = layer.GetInput(0)->shape;
-  const int32_t zeroPoint = qir::IsAsymmetric(input.type) ? input.GetZeroPoint() : 0;
-
-  writer.Set(Field::poolFunction, function);
-  writer.SetZeroPoint(Field::poolZeroPoint, zeroPoint);
-  if (coversImage) {
-    // The command says in three places that the pool covers the image.
-    writer.Set(Field::poolsWholeImage1, 1);
-    writer.Set(Field::poolsWholeImage2, 1);
-    writer.Set(Field::poolsWholeImage3, 1);
-    EncodeReciprocal(writer, uint64_t{window.width} * window.height, layer.GetOutput()->shape.type);
-    return;
+// Returns the position in the input from which the first column and row of a resize come.
+Position GetStart(const CommandWriter& writer, const qir::ResizeBase& layer) {
+  if (const auto* crop = layer.As<qir::CropAndResizeLayer>()) {
+    return GetStartOfBox(writer.command, *crop);
   }
+  // The accelerator starts a tiny part of a pixel behind 0.
+  const tile::TileEncodeConfig& tiles = writer.tiles();
+  return {static_cast<float>(kSmallestStep * tiles.scaleX),
+          static_cast<float>(kSmallestStep * tiles.scaleY)};
+}
 
-  writer.Set(Field::windowWidth, window.width);
-  writer.Set(Field::windowHeight, window.height);
-  writer.Set(Field::windowStepX, stride.width);
-  writer.Set(Field::windowStepY, stride.height);
+// Returns whether the accelerator must pool the whole image to one pixel, since the window is too
+// large to be moved over the image.
+bool PoolsWholeImage(const qir::Layer& layer) {
+  if (const auto* pool = layer.As<qir::Pool2DBase>()) {
+    return IsGlobalOnlyPooling(*pool, PoolWindowLimits);
+  }
+  // A custom layer always has a window as large as its image. If that isn't too large, the
+  // accelerator treats it like any other window.
+  return IsCustomPoolingWindowUnsupported(*layer.As<qir::BackendCustomLayer>());
+}
+
+// Returns how the accelerator computes the pixels of a resize: it interpolates between neighbouring
+// pixels of the input, or takes the nearest one.
+PoolFunction GetResizeFunction(const qir::ResizeBase& layer) {
+  const auto* resize = layer.As<qir::ResizeLayer>();
+  const auto* crop = layer.As<qir::CropAndResizeLayer>();
+  const qir::ResizeMode mode = resize ? resize->mode : crop->mode;
+  if (mode == qir::ResizeMode::kBilinear) return PoolFunction::kBilinear;
+
+  // With aligned corners, the outermost pixels of the result are those of the input. The nearest
+  // pixel is then found in another way. A crop always aligns the corners of its boxes.
+  const bool alignsCorners = crop || resize->alignCorners;
+  return alignsCorners ? PoolFunction::kNearestAligned : PoolFunction::kNearest;
+}
+
+// Returns whether the accelerator can resize images like this. ZUNA 1.5 can only take the nearest
+// pixels if the corners are aligned.
+bool IsResizeSupported(compiler::TargetId::Kind target, PoolFunction function) {
+  const bool isNearestUnaligned = function == PoolFunction::kNearest;  // not kNearestAligned
+  return !isNearestUnaligned || target != compiler::TargetId::ZUNA_1_5;
+}
+
+struct PoolWindow {
+  NNSize size, stride;
+};
+PoolWindow GetWindow(const qir::Layer& layer) {
+  if (const auto* pool = layer.As<qir::Pool2DBase>()) return {pool->filterShape, pool->stride};
+  const auto& custom = *layer.As<qir::BackendCustomLayer>();
+  return {CustomPooling::GetFilterShape(custom), CustomPooling::GetStride(custom)};
+}
+
+// Lets the command pool the whole image to one pixel.
+void EncodeGlobalPool(CommandWriter& writer, const NNSize& window, qir::DataType type) {
+  writer.Set(Field::poolsWholeImage1, 1);  // the command says so in three places
+  writer.Set(Field::poolsWholeImage2, 1);
+  writer.Set(Field::poolsWholeImage3, 1);
+  EncodeReciprocal(writer, uint64_t{window.width} * window.height, type);
+}
+
+// Lets the command move a window over the image. Padding has the value `zeroPoint`, which stands
+// for 0.
+void EncodeMovingWindow(CommandWriter& writer, const PoolWindow& window, int32_t zeroPoint) {
+  writer.Set(Field::windowWidth, window.size.width);
+  writer.Set(Field::windowHeight, window.size.height);
+  writer.Set(Field::windowStepX, window.stride.width);
+  writer.Set(Field::windowStepY, window.stride.height);
+
   const NNPadding& padding = writer.tiles().poolPadding;
   if (!padding.IsNonZero()) return;
   writer.Set(Field::windowPadLeft, padding.left);
@@ -149,33 +185,40 @@ void EncodePool(CommandWriter& writer, const qir::Layer& layer) {
   writer.SetZeroPoint(Field::windowPadValue, zeroPoint);
 }
 
+}  // namespace
+
+// Writes the fields of the stage that computes pools, such as an average.
+void EncodePool(CommandWriter& writer, const qir::Layer& layer) {
+  const PoolFunction function = GetPoolFunction(layer);
+  if (function == PoolFunction::kNone) return writer.Fail("Unsupported pooling mode");
+  writer.Set(Field::poolFunction, function);
+
+  const qir::Shape& input = layer.GetInput(0)->shape;
+  const int32_t zeroPoint = qir::IsAsymmetric(input.type) ? input.GetZeroPoint() : 0;
+  writer.SetZeroPoint(Field::poolZeroPoint, zeroPoint);
+
+  const PoolWindow window = GetWindow(layer);
+  if (PoolsWholeImage(layer)) {
+    EncodeGlobalPool(writer, window.size, layer.GetOutput()->shape.type);
+  } else {
+    EncodeMovingWindow(writer, window, zeroPoint);
+  }
+}
+
 // Writes the fields of the stage that resizes images: how it interpolates, how many columns and
 // rows of the input it moves on for each one of the result, and where it starts.
 void EncodeResize(CommandWriter& writer, const qir::ResizeBase& layer) {
-  const tile::TileEncodeConfig& tiles = writer.tiles();
-  const auto* resize = layer.As<qir::ResizeLayer>();
-  const auto* crop = layer.As<qir::CropAndResizeLayer>();
-  const bool isBilinear = (resize ? resize->mode : crop->mode) == qir::ResizeMode::kBilinear;
-
-  // Choose how to interpolate: between neighbouring pixels, or by taking the nearest one.
-  PoolFunction function = PoolFunction::kBilinear;
-  if (!isBilinear) {
-    const bool isAligned = crop || resize->alignCorners;
-    function = isAligned ? PoolFunction::kNearestAligned : PoolFunction::kNearest;
-    if (!isAligned && writer.target == compiler::TargetId::ZUNA_1_5) {
-      return writer.Fail("ZUNA1.5 doesn't support ResizeNearest with align_corners=false");
-    }
+  const PoolFunction function = GetResizeFunction(layer);
+  if (!IsResizeSupported(writer.target, function)) {
+    return writer.Fail("ZUNA1.5 doesn't support ResizeNearest with align_corners=false");
   }
-
   writer.Set(Field::poolFunction, function);
+
+  const tile::TileEncodeConfig& tiles = writer.tiles();
   SetFixedPoint(writer, Field::scaleX, Field::scaleXHigh, tiles.scaleX);
   SetFixedPoint(writer, Field::scaleY, Field::scaleYHigh, tiles.scaleY);
 
-  // The position in the source image from which the first column and row of the result come. That
-  // is a tiny step behind 0 or, in a crop, behind the start of its box.
-  Position start = {static_cast<float>(kSmallestStep * tiles.scaleX),
-                    static_cast<float>(kSmallestStep * tiles.scaleY)};
-  if (crop) start = GetStartOfBox(writer.command, *crop);
+  const Position start = GetStart(writer, layer);
   SetFixedPoint(writer, Field::startX, Field::startXHigh, start.x);
   SetFixedPoint(writer, Field::startY, Field::startYHigh, start.y);
 }

@@ -25,22 +25,41 @@ Ranges CutToSize(uint32_t extent, uint32_t size) {
   return ranges;
 }
 
-// Returns the heights or widths of tiles that the search for the best tiles tries: some multiples
-// of `multiple` from about 16 to 192, and the whole extent.
-std::vector<uint32_t> GetTileSizes(uint32_t extent, uint32_t multiple) {
-  constexpr uint32_t kSmallest = 16, kLargest = 192;
-  // If `multiple` is less than 4, the sizes differ by 8 or 9 instead, so that fewer are tried.
-  constexpr uint32_t kFewPixels = 4, kUsualDifference = 8;
-  const uint32_t difference =
-      multiple < kFewPixels ? AlignTo(kUsualDifference, multiple) : multiple;
+// Returns by how many pixels GetTileSizes increases the size of tiles. That is `step`, or 8 or 9
+// for steps of up to 3 pixels, so that the search tries fewer sizes.
+uint32_t GetSizeDifference(uint32_t step) {
+  constexpr uint32_t kLeastDifference = 8;
+  return step <= 3 ? AlignTo(kLeastDifference, step) : step;
+}
 
-  const uint32_t end = std::min<uint32_t>(extent, AlignTo(kLargest, multiple));
+// Returns the heights or widths of tiles that the search for the best tiles tries: some multiples
+// of `step` from about 16 to 192, and the whole extent.
+std::vector<uint32_t> GetTileSizes(uint32_t extent, uint32_t step) {
+  constexpr uint32_t kSmallest = 16, kLargest = 192;
+  const uint32_t end = std::min<uint32_t>(extent, AlignTo(kLargest, step));
   std::vector<uint32_t> sizes;
-  for (uint32_t size = AlignTo(kSmallest, multiple); size < end; size += difference) {
+  for (uint32_t size = AlignTo(kSmallest, step); size < end; size += GetSizeDifference(step)) {
     sizes.push_back(size);
   }
   sizes.push_back(extent);
   return sizes;
+}
+
+// Returns the extents of the tiles that the search for the best tiles tries, for the result of this
+// layer. They are cut along the rows and columns, but not along the batch and the channels.
+std::vector<Grid> GetTilesToTry(const Layer& layer) {
+  const Dimensions& dims = layer.GetOutput()->shape;
+  const auto getSizes = [&](Axis axis) {
+    return GetTileSizes(dims[axis], Tiler::GetTileStep(layer, axis));
+  };
+  const std::vector<uint32_t> widths = getSizes(Dimensions::W);
+  std::vector<Grid> tiles;
+  for (const uint32_t height : getSizes(Dimensions::H)) {
+    for (const uint32_t width : widths) {
+      tiles.push_back({dims[Dimensions::N], height, width, dims[Dimensions::C]});
+    }
+  }
+  return tiles;
 }
 
 // Returns whether the tensor is no constant: an input of the network, or the result of a layer.
@@ -88,48 +107,47 @@ AgentV1::AgentV1(const Surroundings& surroundings)
   }
 }
 
-// Finds the best tiles for the layers from `first` to `last`, if each tile goes through all of them
-// before the next one begins. Layers are given by the numbers of their nodes. The first layer reads
-// the result of node `head`. Returns std::nullopt if the layers can't be computed like that.
+// The extents of tiles, and the part of the time that they save.
+struct BestTile {
+  Grid tile;
+  float gain;
+};
+// Finds the tiles with which the layers up to `lastLayer` take the least time. The tiles are parts
+// of its result. `getLatency` returns how long the layers take with tiles of these extents.
+static BestTile FindBestTile(const Layer& lastLayer,
+                             llvm::function_ref<uint64_t(const Grid&)> getLatency) {
+  const Dimensions& dims = lastLayer.GetOutput()->shape;
+  const Grid whole = {dims[Dimensions::N], dims[Dimensions::H], dims[Dimensions::W],
+                      dims[Dimensions::C]};
+  const uint64_t wholeLatency = getLatency(whole);
+  Grid best = whole;
+  uint64_t bestLatency = wholeLatency;
+  for (const Grid& tile : GetTilesToTry(lastLayer)) {
+    const uint64_t latency = getLatency(tile);
+    if (latency >= bestLatency) continue;
+    bestLatency = latency;
+    best = tile;
+  }
+  return {best, best == whole ? 0 : float(wholeLatency - bestLatency) / wholeLatency};
+}
+
+// Finds the best tiles for the layers from node `first` to node `last`, which read the result of
+// node `head`. Each tile goes through all of them before the next one begins. Returns std::nullopt
+// if the layers can't be computed like that.
 std::optional<AgentV1::Candidate> AgentV1::EvaluateTiles(uint32_t head, uint32_t first,
                                                          uint32_t last) {
   auto node = nodes.MakeSuperNode(head, first, last);
   if (!node) return std::nullopt;
 
-  // The tiles are those of the last layer's result. What earlier layers must compute follows from
-  // them.
-  const Layer& lastLayer = *node->members.back().layer;
-  const Dimensions& dims = lastLayer.GetOutput()->shape;
-  const auto getSizes = [&](Axis axis) {
-    return GetTileSizes(dims[axis], Tiler::GetTileStep(lastLayer, axis));
-  };
-
-  // Returns how long the layers take with tiles of these extents, as the cost model estimates.
+  // The survey cuts the last result into tiles of a given size, and finds out what each layer then
+  // has to do. It returns std::nullopt if the layers can't be computed in such tiles.
   graphite::CostSurvey survey(tiler, *model, *node, CutToSize);
   const auto getLatency = [&](const Grid& tile) {
-    const auto works = survey.Describe(tile);
-    return works ? model->GetLatency(*works) : graphite::kInfeasible;
+    const std::optional<std::vector<LayerWork>> workOfLayers = survey.Describe(tile);
+    return workOfLayers ? model->GetLatency(*workOfLayers) : graphite::kInfeasible;
   };
-
-  // Try all tiles, and compare them with the whole result.
-  const Grid whole = {dims[Dimensions::N], dims[Dimensions::H], dims[Dimensions::W],
-                      dims[Dimensions::C]};
-  Grid best = whole;
-  const uint64_t wholeLatency = getLatency(whole);
-  uint64_t bestLatency = wholeLatency;
-  for (const uint32_t height : getSizes(Dimensions::H)) {
-    for (const uint32_t width : getSizes(Dimensions::W)) {
-      const Grid tile = {dims[Dimensions::N], height, width, dims[Dimensions::C]};
-      const uint64_t latency = tile == whole ? wholeLatency : getLatency(tile);
-      if (latency >= bestLatency) continue;
-      bestLatency = latency;
-      best = tile;
-    }
-  }
-
-  // The part of the time that the best tiles save.
-  const float gain = best == whole ? 0 : float(wholeLatency - bestLatency) / wholeLatency;
-  return Candidate{std::move(*node), best, gain};
+  const BestTile best = FindBestTile(*node->members.back().layer, getLatency);
+  return Candidate{std::move(*node), best.tile, best.gain};
 }
 
 bool AgentV1::Plan(Candidate candidate) {
@@ -146,41 +164,48 @@ bool AgentV1::CanBeginAnywhere(uint32_t first, uint32_t last) const {
   return AreAllSet(canBeginAnywhere_, first, last);
 }
 
-// Plans to compute the whole network for one element of the batch after the other, so that each of
-// these is a tile. Warns if that is impossible, and plans nothing.
-void BMPAgentV1::Run() {
-  // There must be a single input, a single output, and between them only layers that can be cut
-  // along the batch.
+// Returns why a network can't be computed for one element of the batch after the other, or an empty
+// text if it can. `nodes` are its inputs and layers.
+static std::string GetObstacleToCuttingBatch(const qir::Graph& graph, llvm::ArrayRef<TNode> nodes,
+                                             const graphite::Tiler& tiler) {
   if (graph.inputs.size() != 1 || graph.outputs.size() != 1) {
-    return LogWarning("BMP only supports single-input and single-output graph.");
+    return "BMP only supports single-input and single-output graph.";
   }
-  const std::vector<TNode>& all = nodes.nodes;
-  if (all.empty() || all.front().layer) {
-    return LogWarning("The first layer should be InputLayer when using BMP.");
-  }
-  if (!all.back().layer || !all.back().layer->Is<qir::OutputLayer>()) {
-    return LogWarning("The last layer should be OutputLayer when using BMP.");
-  }
-  for (const TNode& node : all) {
-    if (!node.layer || node.layer->Is<qir::OutputLayer>() ||
-        tiler.CanTile(*node.layer, Dimensions::N)) {
-      continue;
-    }
-    return LogWarning("BMP failed: {} is not batch-tileable.", node.layer->GetKindName());
-  }
-  const Dimensions& input = graph.inputs[0]->shape;
-  if (input.empty() || input[0] <= 1) {
-    return LogWarning("BMP aborted: Input shape in batch dimension should be greater than 1.");
+  const bool beginsWithInput = !nodes.empty() && !nodes.front().layer;
+  if (!beginsWithInput) return "The first layer should be InputLayer when using BMP.";
+  const Layer* lastLayer = nodes.back().layer;
+  if (!lastLayer || !lastLayer->Is<qir::OutputLayer>()) {
+    return "The last layer should be OutputLayer when using BMP.";
   }
 
-  // Node 0 is the input, and the last one the output.
-  auto node = nodes.MakeSuperNode(/*head=*/0, /*first=*/1, /*last=*/all.size() - 2);
-  // Cuts the batch into single elements, and the other axes not at all.
-  const auto split = [](const Layer& layer, Axis axis) {
-    const uint32_t extent = layer.GetOutput()->shape[axis];
-    return CutToSize(extent, axis == Dimensions::N ? 1 : extent);
-  };
-  if (!node || !Agent::Plan(std::move(*node), split)) {
+  for (const TNode& node : nodes) {
+    const bool isInputOrOutput = !node.layer || node.layer->Is<qir::OutputLayer>();
+    if (isInputOrOutput || tiler.CanTile(*node.layer, Dimensions::N)) continue;
+    return fmt::format("BMP failed: {} is not batch-tileable.", node.layer->GetKindName());
+  }
+
+  const Dimensions& input = graph.inputs[0]->shape;
+  const bool hasBatch = !input.empty() && input[0] > 1;
+  return hasBatch ? "" : "BMP aborted: Input shape in batch dimension should be greater than 1.";
+}
+
+// Cuts the batch into single elements, and leaves the other axes of a result whole.
+static Ranges CutBatch(const Layer& layer, Axis axis) {
+  const uint32_t extent = layer.GetOutput()->shape[axis];
+  return CutToSize(extent, axis == Dimensions::N ? 1 : extent);
+}
+
+// Plans to compute the whole network for one element of the batch after the other, if the caller's
+// options name the agent "BMP". Warns, and plans nothing, if that is impossible.
+void BMPAgentV1::Run() {
+  const std::string obstacle = GetObstacleToCuttingBatch(graph, nodes.nodes, tiler);
+  if (!obstacle.empty()) return LogWarning("{}", obstacle);
+
+  // A supernode is a run of layers that are computed together, tile by tile. Make one of all layers
+  // between the first node, which is the network's input, and the last one, which is its output.
+  const uint32_t output = nodes.nodes.size() - 1;
+  auto allLayers = nodes.MakeSuperNode(/*head=*/0, /*first=*/1, /*last=*/output - 1);
+  if (!allLayers || !Agent::Plan(std::move(*allLayers), CutBatch)) {
     LogWarning("BMP failed: The given graph cannot be built as a single SuperNode.");
   }
 }
@@ -194,36 +219,41 @@ size_t NDFAgentV1::FindCommandEnd(llvm::ArrayRef<TLayer> layers, size_t first) c
   return length > 1 && first + length - 1 < layers.size() ? first + length - 1 : first;
 }
 
-// Looks for runs of layers to compute together, so that each tile goes through the whole run.
-// Begins a run with the layers of two commands, and adds those of further commands as long as that
-// saves more time. An element of `layers` is a layer, or a group of branches that meet again behind
-// it.
+// Plans runs of layers to compute together, so that each tile goes through the whole run. An
+// element of `layers` is a layer, or a group of branches that meet again behind it.
 void NDFAgentV1::PlanLayers(llvm::ArrayRef<TLayer> layers) {
-  // This limit keeps the search from taking too long.
-  constexpr size_t kMaxLayers = 100;
   for (size_t i = 0; i < layers.size();) {
-    // Begin with the layers of two commands.
-    const size_t commandEnd = FindCommandEnd(layers, i);
-    const bool hasSecondCommand = !layers[i].IsComposite() && commandEnd + 1 < layers.size();
-    size_t end = hasSecondCommand ? FindCommandEnd(layers, commandEnd + 1) : commandEnd;
-    auto best = EvaluateRun(layers[i], layers[end]);
-    if (!best || best->gain <= 0) {
-      PlanLayers(layers[i].children);  // a group of branches may have runs inside
-      i = commandEnd + 1;
-      continue;
+    if (layers[i].IsComposite()) {
+      PlanLayers(layers[i].children);  // no run begins with branches, but there may be some inside
+      ++i;
+    } else {
+      i = PlanRun(layers, /*first=*/i);
     }
-
-    // Add the layers of further commands.
-    while (end + 1 < layers.size() && end - i < kMaxLayers) {
-      const size_t next = FindCommandEnd(layers, end + 1);
-      auto longer = EvaluateRun(layers[i], layers[next]);
-      if (!longer || longer->gain <= best->gain) break;
-      best = std::move(longer);
-      end = next;
-    }
-    Plan(std::move(*best));
-    i = end + 1;
   }
+}
+
+// Plans the run that begins with layer `first`, if tiles make it faster. Returns the index of the
+// layer with which the next run can begin.
+size_t NDFAgentV1::PlanRun(llvm::ArrayRef<TLayer> layers, size_t first) {
+  constexpr size_t kMaxLayers = 100;  // keeps the search from taking too long
+
+  // Begin with the layers of two commands.
+  const size_t commandEnd = FindCommandEnd(layers, first);
+  const bool hasSecondCommand = commandEnd + 1 < layers.size();
+  size_t last = hasSecondCommand ? FindCommandEnd(layers, commandEnd + 1) : commandEnd;
+  auto best = EvaluateRun(layers[first], layers[last]);
+  if (!best || best->gain <= 0) return commandEnd + 1;
+
+  // Add the layers of one further command after the other, as long as that saves more time.
+  while (last + 1 < layers.size() && last - first < kMaxLayers) {
+    const size_t longerLast = FindCommandEnd(layers, last + 1);
+    auto longer = EvaluateRun(layers[first], layers[longerLast]);
+    if (!longer || longer->gain <= best->gain) break;
+    best = std::move(longer);
+    last = longerLast;
+  }
+  Plan(std::move(*best));
+  return last + 1;
 }
 
 // Returns the best tiles for the layers from `first` to `last`, or std::nullopt if these can't be
@@ -238,36 +268,47 @@ std::optional<AgentV1::Candidate> NDFAgentV1::EvaluateRun(const TLayer& first, c
   return EvaluateTiles(/*head=*/nodes.nodes[first.first].dominator, first.first, last.last);
 }
 
-// Looks for long chains, in which each layer only reads the result of the one before. Plans to
-// compute the chain in tiles, each of which goes through all of its layers, if that saves time. An
-// element of `layers` is a layer, or a group of branches that meet again behind it.
+// Looks for chains, in which each layer only reads the result of the one before, and plans tiles
+// for them. An element of `layers` is a layer, or a group of branches that meet again behind it.
 void LSAgentV1::PlanLayers(llvm::ArrayRef<TLayer> layers) {
-  constexpr size_t kMaxLayers = 15;
-  for (size_t i = 0; i < layers.size();) {
-    if (layers[i].IsComposite()) {
+  for (size_t next = 0; next < layers.size();) {
+    if (layers[next].IsComposite()) {
       // The branches read the result of the layer before them.
-      if (i != 0) PlanBranches(layers[i - 1].last, layers[i]);
-      ++i;
+      if (next != 0) PlanBranches(/*head=*/layers[next - 1].last, layers[next]);
+      ++next;
       continue;
     }
 
-    // The chain reads the result of layer `i`, and begins with the layer behind it. It ends at the
-    // latest with a layer whose tiles can't begin at every row and column.
-    size_t last = i;
-    while (last + 1 < layers.size() && last - i < kMaxLayers &&
-           IsNextInChain(layers[last + 1], layers[last])) {
-      ++last;
-      if (!CanBeginAnywhere(layers[last].first, layers[last].last)) break;
-    }
-
-    const size_t chainLength = last - i;
+    // This layer isn't part of a chain, but can compute what a chain behind it reads.
+    const size_t source = next;
+    const size_t chainEnd = FindChainEnd(layers, source);  // the last layer of the chain
+    const size_t chainLength = chainEnd - source;
     if (chainLength > 1) {
-      auto candidate =
-          EvaluateTiles(/*head=*/layers[i].first, layers[i + 1].first, layers[last].last);
-      if (candidate && candidate->gain > 0) Plan(std::move(*candidate));
+      PlanIfFaster(/*head=*/layers[source].last, layers[source + 1].first, layers[chainEnd].last);
     }
-    i = last + 1;
+    next = chainEnd + 1;
   }
+}
+
+// Returns the index of the last layer of the chain that begins behind layer `source`, or `source`
+// itself if there is no chain.
+size_t LSAgentV1::FindChainEnd(llvm::ArrayRef<TLayer> layers, size_t source) const {
+  constexpr size_t kMaxLayers = 15;
+  size_t last = source;
+  while (last + 1 < layers.size() && last - source < kMaxLayers &&
+         IsNextInChain(layers[last + 1], layers[last])) {
+    ++last;
+    // Tiles are chosen to suit the last layer, so only this one may restrict where they begin.
+    if (!CanBeginAnywhere(layers[last].first, layers[last].last)) break;
+  }
+  return last;
+}
+
+// Plans to compute the nodes from `first` to `last` in tiles, if that saves time. The first one
+// reads the result of node `head`.
+void LSAgentV1::PlanIfFaster(uint32_t head, uint32_t first, uint32_t last) {
+  auto candidate = EvaluateTiles(head, first, last);
+  if (candidate && candidate->gain > 0) Plan(std::move(*candidate));
 }
 
 bool LSAgentV1::IsNextInChain(const TLayer& layer, const TLayer& previous) const {
@@ -276,60 +317,65 @@ bool LSAgentV1::IsNextInChain(const TLayer& layer, const TLayer& previous) const
          AreWorthCutting(layer.first, layer.last);
 }
 
-// Plans to compute a group of branches in the same tiles, if that saves time. The branches read the
-// result of node `head`, and meet again behind the group. If they can't be cut together, looks for
-// chains in them instead.
+// Plans to compute all branches behind node `head` in the same tiles, if that saves time. If they
+// can't be cut together, looks for chains of layers in them instead.
 void LSAgentV1::PlanBranches(uint32_t head, const TLayer& branches) {
   const llvm::ArrayRef<TLayer> layers(branches.children);
   for (const TLayer& layer : layers) {
+    // Tiles are chosen to suit the last layer, so only this one may restrict where they begin.
     const bool isLast = &layer == &layers.back();
     const bool canBeCutWithOthers = !layer.IsComposite() &&
                                     AreWorthCutting(layer.first, layer.last) &&
                                     (isLast || CanBeginAnywhere(layer.first, layer.last));
+    // Look for chains of layers instead, in all layers of the branches but the last one.
     if (!canBeCutWithOthers) return PlanLayers(layers.drop_back());
   }
-
-  auto candidate = EvaluateTiles(head, branches.first, branches.last);
-  if (candidate && candidate->gain > 0) Plan(std::move(*candidate));
+  PlanIfFaster(head, branches.first, branches.last);
 }
 
 // Gives each core of the accelerator something to do: plans a tile for each core, for one command
 // after the other.
 void SMPAgentV1::Run() {
   if (GetNumCores() == 1) return;
-  for (uint32_t i = 0; i < nodes.nodes.size();) {
-    // Find the last layer that the command computes.
-    const Layer* layer = nodes.nodes[i].layer;
-    uint32_t last = i;
-    if (layer && layer->GetNumOutputs() != 0 && nodes.nodes[i].dominator != TNode::kNone) {
-      const uint32_t length = std::max(model->GetFusionLength(*layer), 1u);
-      if (i + length <= nodes.nodes.size()) last = i + length - 1;
-      PlanCommand(i, last);
+  const uint32_t numNodes = nodes.nodes.size();
+  for (uint32_t first = 0; first < numNodes;) {
+    const TNode& node = nodes.nodes[first];
+    // Whether all paths from the inputs to this node lead through a single earlier node.
+    const bool hasSource = node.dominator != TNode::kNone;
+    if (!node.layer || node.layer->GetNumOutputs() == 0 || !hasSource) {
+      ++first;
+      continue;
     }
-    i = last + 1;
+
+    const uint32_t commandLength = std::max(model->GetFusionLength(*node.layer), 1u);
+    const uint32_t last = std::min(first + commandLength, numNodes) - 1;
+    PlanCommand(first, last);
+    first = last + 1;
   }
 }
 
-// Plans a tile for each core, for the layers from `first` to `last` that one command computes. Cuts
-// them along the channels. If there are too few channels, or a layer can't be cut along them, cuts
-// the layers along the rows.
+// Cuts the result of a command into one tile for each core.
+static Ranges CutForCores(const SuperNode& command, Axis axis, uint32_t cores) {
+  const Layer &first = *command.members.front().layer, &last = *command.members.back().layer;
+  // Tiles of a resize or of a transposed convolution may only begin at every n-th row. Only the
+  // first layer of a command can be one of these.
+  constexpr uint32_t kChannelGranule = 16;
+  const uint32_t granule =
+      axis == Dimensions::C ? kChannelGranule : Tiler::GetTileStep(first, axis);
+  const uint32_t extent = last.GetOutput()->shape[axis];
+  return graphite::MakeRanges(graphite::SplitWithGranule(extent, granule, cores));
+}
+
+// Plans a tile for each core, for the layers from node `first` to node `last`, which one command
+// computes. Cuts them along the channels or, if that is impossible, along the rows.
 void SMPAgentV1::PlanCommand(uint32_t first, uint32_t last) {
-  constexpr uint32_t kChannelGranule = 16;  // a tile has a multiple of so many channels
   auto node = nodes.MakeSuperNode(nodes.nodes[first].dominator, first, last);
   if (!node) return;
-
-  const Dimensions& dims = node->members.back().layer->GetOutput()->shape;
-  const uint32_t cores = GetNumCores();
   for (const Axis axis : {Dimensions::C, Dimensions::H}) {
     if (!CanSplit(*node, axis)) continue;
-    // The extent of each tile must be a multiple of this number, except for the last tile.
-    const uint32_t granule = axis == Dimensions::C
-                                 ? kChannelGranule
-                                 : Tiler::GetTileStep(*nodes.nodes[first].layer, axis);
-
-    const Ranges tiles =
-        graphite::MakeRanges(graphite::SplitWithGranule(dims[axis], granule, cores));
+    const Ranges tiles = CutForCores(*node, axis, GetNumCores());
     if (tiles.size() == 1) continue;
+
     Agent::Plan(std::move(*node), [&](const Layer& layer, Axis other) {
       return other == axis ? tiles : Ranges{{0, layer.GetOutput()->shape[other]}};
     });

@@ -26,8 +26,8 @@ class AgentV1 : public graphite::Agent {
     graphite::Grid tile;  // its extents; those of the whole result if no tiles are better
     float gain;           // the part of the time that the tiles save, or 0
   };
-  // Finds the best tiles for a supernode, which NodeGraph::MakeSuperNode makes of the arguments.
-  // Returns std::nullopt if they don't make up one.
+  // Finds the best tiles for the supernode that NodeGraph::MakeSuperNode makes of the arguments.
+  // Returns std::nullopt if there is no such supernode.
   std::optional<Candidate> EvaluateTiles(uint32_t head, uint32_t first, uint32_t last);
   // Adds the candidate to the plans. Returns false if that is impossible.
   bool Plan(Candidate candidate);
@@ -64,13 +64,16 @@ struct NDFAgentV1 : AgentV1 {
 
  private:
   void PlanLayers(llvm::ArrayRef<TLayer> layers);
+  // Plans the run that begins with layer `first`, if tiles make it faster. Returns the index of the
+  // layer with which the next run can begin.
+  size_t PlanRun(llvm::ArrayRef<TLayer> layers, size_t first);
   // Returns the index of the last layer that runs in one command with layer `first`.
   size_t FindCommandEnd(llvm::ArrayRef<TLayer> layers, size_t first) const;
   std::optional<Candidate> EvaluateRun(const TLayer& first, const TLayer& last);
 };
 
-// Takes chains of layers that are as long as possible, and plans tiles for those that this makes
-// faster.
+// Looks for chains of layers, and for branches that meet again. Plans to compute them in tiles
+// where that saves time.
 struct LSAgentV1 : AgentV1 {
   using AgentV1::AgentV1;
   void Run() override { PlanLayers(nodes.topLevel); }
@@ -78,8 +81,13 @@ struct LSAgentV1 : AgentV1 {
  private:
   void PlanLayers(llvm::ArrayRef<TLayer> layers);
   // Cuts all branches behind the node `head` together, if that saves time. If they can't be cut
-  // together, looks for chains in them, leaving out the last layer of the group.
+  // together, looks for chains in all layers of the branches but the last one.
   void PlanBranches(uint32_t head, const TLayer& branches);
+  // Returns the index of the last layer of the chain that begins behind layer `source`, or `source`
+  // itself if there is no chain.
+  size_t FindChainEnd(llvm::ArrayRef<TLayer> layers, size_t source) const;
+  // Plans to compute the nodes from `first` to `last` in tiles, if that saves time.
+  void PlanIfFaster(uint32_t head, uint32_t first, uint32_t last);
   bool IsNextInChain(const TLayer& layer, const TLayer& previous) const;
 };
 

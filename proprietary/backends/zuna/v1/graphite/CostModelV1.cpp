@@ -10,31 +10,41 @@ using qir::Dimensions;
 
 namespace {
 
+// Returns how many bytes a depthwise filter takes in the layout in which the accelerator reads it.
+// Channels form groups, which take 32 bytes for each tap, that is, for each pixel of the window.
+uint64_t GetDepthwiseFilterBytes(const qir::Shape& filter, uint64_t elementSize) {
+  constexpr uint32_t kGroupBytes = 32, kAlignment = 256;
+  const uint64_t taps = uint64_t{filter[Dimensions::H]} * filter[Dimensions::W];
+  const uint64_t groups = DivideCeil(filter[Dimensions::C], kGroupBytes / elementSize);
+  return AlignTo(taps * groups * kGroupBytes, kAlignment);
+}
+
+// Returns how many bytes the filter of a plain convolution takes in the layout in which the
+// accelerator reads it. Input channels form groups, which take 4 bytes for each tap and output.
+// The weights of 16 outputs lie side by side.
+uint64_t GetPlainFilterBytes(const qir::Shape& filter, uint64_t elementSize) {
+  constexpr uint32_t kGroupBytes = 4, kOutputs = 16, kAlignment = 512;
+  const uint64_t taps = uint64_t{filter[Dimensions::H]} * filter[Dimensions::W];
+  const uint64_t groups = DivideCeil(filter[Dimensions::C], kGroupBytes / elementSize);
+  const uint64_t bytesOf16Outputs = AlignTo(taps * groups * kGroupBytes * kOutputs, kAlignment);
+  return bytesOf16Outputs * DivideCeil(filter[Dimensions::N], kOutputs);
+}
+
 // Returns how many bytes the filter of a plain or depthwise convolution takes in the layout in
 // which the accelerator reads it, or 0 for other layers.
 uint64_t GetFilterBytes(const TileCosts& costs) {
-  if (!costs.layer.Is<qir::Conv2DLayer, qir::DepthwiseConv2DLayer>()) return 0;
   constexpr uint32_t kFilter = 1;  // operand
-  const qir::Shape& filter = costs.layer.GetInput(kFilter)->shape;
-  const uint64_t taps = uint64_t{filter[Dimensions::H]} * filter[Dimensions::W];
-  const uint32_t channels = filter[Dimensions::C];
-
-  // The accelerator reads 32 bytes of channels for each tap of a depthwise filter.
   if (costs.layer.Is<qir::DepthwiseConv2DLayer>()) {
-    constexpr uint32_t kGroupBytes = 32;
-    const uint64_t groups = DivideCeil(channels, kGroupBytes / costs.elementSize);
-    return AlignTo(taps * groups * kGroupBytes, 256);
+    return GetDepthwiseFilterBytes(costs.layer.GetInput(kFilter)->shape, costs.elementSize);
   }
-
-  // Of other filters it reads 4 bytes of input channels for each tap, for 16 outputs at once.
-  constexpr uint32_t kGroupBytes = 4, kOutputs = 16;
-  const uint64_t groups = DivideCeil(channels, kGroupBytes / costs.elementSize);
-  return AlignTo(taps * groups * kGroupBytes * kOutputs, 512) *
-         DivideCeil(filter[Dimensions::N], kOutputs);
+  if (costs.layer.Is<qir::Conv2DLayer>()) {
+    return GetPlainFilterBytes(costs.layer.GetInput(kFilter)->shape, costs.elementSize);
+  }
+  return 0;
 }
 
-// Returns the size of the constant that a channel-wise layer has for each channel.
-uint32_t GetFactorSize(const TileCosts& costs) {
+// Returns the size of the constant that a channel-wise layer has for each channel, in bytes.
+uint32_t GetBytesPerChannel(const TileCosts& costs) {
   const bool isHalf = costs.dataClass == DataClass::kHalf;
   if (costs.layer.Is<qir::ChannelWiseAddLayer>()) return isHalf ? 2 : 4;
   if (costs.layer.Is<qir::ChannelWiseMulLayer>()) {
@@ -43,34 +53,68 @@ uint32_t GetFactorSize(const TileCosts& costs) {
   return isHalf || costs.dataClass == DataClass::k16Bit ? 2 : 1;
 }
 
-// Returns how many bytes the accelerator reads for a layer besides its operands, in all tiles
-// together. Each tile has a command, with tables and constants, and reads the filter again.
-uint64_t GetParameterBytes(const TileCosts& costs) {
-  constexpr uint32_t kCommand = 448, kLookupTable = 1024;  // bytes
+// Estimates the size of the table that a command reads besides its operands and its filter, in
+// bytes. Many layers need none.
+uint64_t GetTableBytes(const TileCosts& costs) {
+  constexpr uint32_t kLookupTableBytes = 1024, kBiasBytes = 4;
   const qir::Layer& layer = costs.layer;
 
-  uint64_t bytes = kCommand + GetFilterBytes(costs);
-  if (layer.Is<qir::SigmoidLayer, qir::TanhLayer, qir::EluLayer>() &&
-      layer.GetOutput()->shape.IsQuantized()) {
-    bytes += kLookupTable;
+  if (layer.Is<qir::SigmoidLayer, qir::TanhLayer, qir::EluLayer>()) {
+    const bool isLookedUp = layer.GetOutput()->shape.IsQuantized();  // floats are computed
+    return isLookedUp ? kLookupTableBytes : 0;
   }
-  if (layer.Is<qir::ChannelWiseBase>()) bytes += uint64_t{GetFactorSize(costs)} * costs.channels;
-
-  // Only convolutions of asymmetric 8-bit data count with a table of biases.
-  if (layer.Is<qir::ConvolutionBase>() && costs.dataClass == DataClass::kAsymmetric8Bit) {
-    constexpr uint32_t kBiasBytes = 4;
-    bytes += kBiasBytes * costs.channels;
+  if (layer.Is<qir::ChannelWiseBase>()) return uint64_t{GetBytesPerChannel(costs)} * costs.channels;
+  if (layer.Is<qir::ConvolutionBase>()) {
+    // The estimate leaves out the biases of other data.
+    const bool countsBiases = costs.dataClass == DataClass::kAsymmetric8Bit;
+    return countsBiases ? kBiasBytes * costs.channels : 0;
   }
-
-  return bytes * costs.tiles;
+  return 0;
 }
 
-// Returns how many multiplications the accelerator does in a microsecond.
-uint32_t GetMultiplicationRate(DataClass dataClass) {
+// Returns how many bytes the accelerator reads for a layer besides its operands. Each tile has a
+// command of its own, which reads the filter and the table again.
+uint64_t GetParameterBytes(const TileCosts& costs) {
+  constexpr uint32_t kCommandBytes = 448;
+  return costs.tiles * (kCommandBytes + GetFilterBytes(costs) + GetTableBytes(costs));
+}
+
+// Returns how many multiplications a core of the accelerator does in a microsecond.
+uint32_t GetMultiplicationsPerMicrosecond(DataClass dataClass) {
   constexpr uint32_t k8BitRate = 901'120;
   return dataClass == DataClass::kHalf    ? k8BitRate / 4
          : dataClass == DataClass::k16Bit ? k8BitRate / 2
                                           : k8BitRate;
+}
+
+// How many bytes the accelerator moves for a layer.
+struct MovedBytes {
+  uint64_t onChip = 0;   // from and to the fast memory on the chip
+  uint64_t offChip = 0;  // from and to ordinary memory
+};
+
+// Returns how many bytes layer number `index` of a plan moves. `memory` keeps account of what lies
+// in the memory on the chip, and is updated: the layer's result takes some room if there is enough,
+// and the room of an operand is free again once all layers that read it have done so.
+MovedBytes MoveData(ChipMemory& memory, size_t index, const LayerWork& work) {
+  MovedBytes moved;
+  moved.offChip = work.parameterBytes;
+
+  const bool staysOnChip = memory.TryKeepResult(index, work);
+  (staysOnChip ? moved.onChip : moved.offChip) += work.resultBytes;
+
+  for (const LayerWork::Operand& operand : work.operands) {
+    const bool isOnChip = memory.TryReadOperand(index, operand);
+    (isOnChip ? moved.onChip : moved.offChip) += operand.bytes;
+  }
+  return moved;
+}
+
+// Returns how many nanoseconds a single core needs for the multiplications of all tiles.
+uint64_t GetMultiplicationNanoseconds(const TileCosts& costs) {
+  constexpr uint32_t kNanosecondsPerMicrosecond = 1000;
+  return costs.EstimateConvolutionWork() * kNanosecondsPerMicrosecond /
+         GetMultiplicationsPerMicrosecond(costs.dataClass);
 }
 
 }  // namespace
@@ -79,93 +123,89 @@ CostModel::CostModel(compiler::TargetId::Kind target, const CompilerOptions& opt
                      uint32_t chipBandwidth)
     : target_(target), options_(options), chipBandwidth_(chipBandwidth), memory_(options) {}
 
-// Estimates what the accelerator has to do for a layer that is cut into these tiles: how many bytes
-// it moves, and how long it takes. Writes that to `work`, by which plans are compared. Returns
-// false if the accelerator can't compute the layer like that.
-bool CostModel::Describe(const graphite::TiledLayer& tiled, LayerWork& work) const {
-  const TileCosts costs(tiled);
-  const qir::Layer& layer = tiled.layer;
+// Returns whether the accelerator can compute the layer in tiles of this size. A resize can only
+// align corners if each tile has at least two rows and two columns.
+static bool AreTilesLargeEnough(const graphite::TiledLayer& tiled) {
+  const auto* resize = tiled.layer.As<qir::ResizeLayer>();
+  if (!resize || !resize->alignCorners) return true;
+  return tiled.result[Dimensions::H].smallest >= 2 && tiled.result[Dimensions::W].smallest >= 2;
+}
 
-  // A resize can only align corners if each tile has at least two rows and two columns.
-  const auto* resize = layer.As<qir::ResizeLayer>();
-  const uint32_t smallestExtent =
-      std::min(tiled.result[Dimensions::H].smallest, tiled.result[Dimensions::W].smallest);
-  if (resize && resize->alignCorners && smallestExtent < 2) return false;
+// Sets in `work` how many bytes the layer reads and writes, and how many its largest tile takes.
+static void SetBytes(const graphite::TiledLayer& tiled, const TileCosts& costs, LayerWork& work) {
+  // In memory, more than 4 channels are padded to a multiple of 16.
+  const auto getPaddedBytes = [&](const graphite::TileSums& tiles, const qir::Shape& shape) {
+    return costs.GetBytes(tiles, shape, /*inUnits=*/true);
+  };
 
-  // Count the bytes. `inUnits` means that more than 4 channels are padded to a multiple of 16.
   work.parameterBytes = GetParameterBytes(costs);
-  work.resultBytes = costs.GetBytes(tiled.result, layer.GetOutput()->shape, /*inUnits=*/true);
+  work.resultBytes = getPaddedBytes(tiled.result, tiled.layer.GetOutput()->shape);
   work.largestTile = costs.GetLargestTile(/*inUnits=*/true);
-  uint64_t bytes = work.parameterBytes + work.resultBytes;
   for (uint32_t i = 0; i < tiled.operands.size(); ++i) {
-    work.operands[i].bytes =
-        costs.GetBytes(tiled.operands[i], layer.GetInput(i)->shape, /*inUnits=*/true);
-    bytes += work.operands[i].bytes;
+    work.operands[i].bytes = getPaddedBytes(tiled.operands[i], tiled.layer.GetInput(i)->shape);
+  }
+}
+
+// Returns how many bytes the layer reads and writes.
+static uint64_t SumBytes(const LayerWork& work) {
+  uint64_t bytes = work.parameterBytes + work.resultBytes;
+  for (const LayerWork::Operand& operand : work.operands) bytes += operand.bytes;
+  return bytes;
+}
+
+// Estimates how many bytes the accelerator moves for a layer that is cut into these tiles, and how
+// long it takes. Returns false if it can't compute the layer like that.
+bool CostModel::Describe(const graphite::TiledLayer& tiled, LayerWork& work) const {
+  if (!AreTilesLargeEnough(tiled)) return false;
+  const TileCosts costs(tiled);
+  SetBytes(tiled, costs, work);
+
+  // Layers other than convolutions take as long as their transfers.
+  if (tiled.layer.Is<qir::ConvolutionBase>()) {
+    const uint64_t timeOnOneCore = GetMultiplicationNanoseconds(costs);
+    work.computingNanoseconds = ShareTime(timeOnOneCore, costs.tiles, options_.zunaCores);
   }
 
-  // Only for convolutions, the time for computing counts. Other layers take as long as their
-  // transfers.
-  if (layer.Is<qir::ConvolutionBase>()) {
-    const uint64_t nanoseconds =
-        costs.CountMultiplications() * 1000 / GetMultiplicationRate(costs.dataClass);
-    work.computingNanoseconds = ShareTime(nanoseconds, costs.tiles, options_.zunaCores);
-  }
-
-  // The accelerator moves data while it computes, so the slower of the two counts.
-  work.isolatedNanoseconds =
-      std::max(GetTransferTime(bytes, options_.zunaBandwidth), work.computingNanoseconds);
+  // The accelerator moves data while it computes, so the slower of the two counts. This is the time
+  // if all data comes from ordinary memory and goes there.
+  const uint64_t transferTime = GetTransferTime(SumBytes(work), options_.zunaBandwidth);
+  work.isolatedNanoseconds = std::max(transferTime, work.computingNanoseconds);
   return true;
 }
 
-// Returns how many nanoseconds these layers take, one after the other. The accelerator moves data
-// while it computes, so a layer takes as long as the slower of the two.
+// Returns how many nanoseconds these layers take, one after the other. Results that stay in the
+// memory on the chip until they are read are moved faster than others.
 uint64_t CostModel::GetLatency(std::span<const LayerWork> layers) {
   uint64_t total = 0;
-
-  if (!memory_.hasRoom) {
-    for (const LayerWork& work : layers) total += work.isolatedNanoseconds;
-    return total;
-  }
-
-  // Results that stay in the memory on the chip move faster, so their bytes are counted separately.
   memory_.Reset(layers.size());
   for (size_t i = 0; i < layers.size(); ++i) {
     const LayerWork& work = layers[i];
-    uint64_t bytes = work.parameterBytes, chipBytes = 0;
-    const auto addBytes = [&](uint64_t added, bool isOnChip) {
-      (isOnChip ? chipBytes : bytes) += added;
-    };
-    addBytes(work.resultBytes, memory_.TryKeepResult(i, work));
-    for (const LayerWork::Operand& operand : work.operands) {
-      addBytes(operand.bytes, memory_.TryReadOperand(i, operand));
-    }
-
-    if (chipBytes == 0) {
-      total += work.isolatedNanoseconds;
+    const MovedBytes moved = MoveData(memory_, i, work);
+    if (moved.onChip == 0) {
+      total += work.isolatedNanoseconds;  // the time if all data goes through ordinary memory
       continue;
     }
 
-    const uint64_t transferTime =
-        GetTransferTime(bytes, options_.zunaBandwidth) + GetTransferTime(chipBytes, chipBandwidth_);
+    // The accelerator moves data while it computes, so the slower of the two counts.
+    const uint64_t transferTime = GetTransferTime(moved.offChip, options_.zunaBandwidth) +
+                                  GetTransferTime(moved.onChip, chipBandwidth_);
     total += std::max(transferTime, work.computingNanoseconds);
   }
   return total;
 }
 
 // A single command can compute several layers that follow one another, if their kinds match a
-// pattern. Returns how many layers that are, from `first` on.
+// pattern, such as a convolution, an activation and a pool. Returns how many layers, from `first`
+// on, the longest matching pattern has, or 1 if none matches.
 uint32_t CostModel::GetFusionLength(const qir::Layer& first) const {
-  // Find the longest pattern with which the layers begin.
-  const FusionPattern stages = GetChainStages(first);
-  for (size_t length = std::tuple_size_v<FusionPattern>; length > 1; --length) {
-    for (const FusionPattern& pattern : GetFusionPatterns(target_)) {
-      if (CountStages(pattern) == length &&
-          std::equal(stages.begin(), stages.begin() + length, pattern.begin())) {
-        return length;
-      }
-    }
+  const FusionPattern kinds = GetChainStages(first);  // of `first` and the layers behind it
+  size_t longest = 1;
+  for (const FusionPattern& pattern : GetFusionPatterns(target_)) {
+    const size_t length = CountStages(pattern);
+    const bool matches = std::equal(pattern.begin(), pattern.begin() + length, kinds.begin());
+    if (matches) longest = std::max(longest, length);
   }
-  return 1;
+  return longest;
 }
 
 }  // namespace quiren::zuna::V1_X

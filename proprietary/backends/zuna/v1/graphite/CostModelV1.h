@@ -4,12 +4,12 @@
 
 namespace quiren::zuna::V1_X {
 
-// Estimates how long planned layers take on ZUNA 1.5, 1.7 and 2.0. Data moves while a layer is
-// computed, so a layer takes as long as the slower of the two.
+// Estimates how long planned layers take on ZUNA 1.5, 1.7 and 2.0. The accelerator moves data while
+// it computes, so a layer takes as long as the slower of these two activities.
 class CostModel : public graphite::CostModel {
  public:
   // `chipBandwidth` is that of L1 and L2, the memory on the chip, in MB/s. It is a parameter since
-  // GNOPass assumes another one than the rest of the compiler.
+  // GNOPass assumes another bandwidth than the rest of the compiler.
   CostModel(compiler::TargetId::Kind target, const CompilerOptions& options,
             uint32_t chipBandwidth);
 

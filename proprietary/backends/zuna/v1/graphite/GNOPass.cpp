@@ -20,6 +20,14 @@ bool IsPaddingSupported(const qir::Layer& layer) {
   return padding.top + 1 >= padding.bottom && padding.left + 1 >= padding.right;
 }
 
+// Returns whether each layer has tiles that fit the accelerator's buffers, and a supported padding.
+bool CanComputeAll(const qir::Graph& layers, compiler::TargetId::Kind target,
+                   const CompilerOptions& options) {
+  return llvm::all_of(layers, [&](const qir::Layer& layer) {
+    return IsPaddingSupported(layer) && TilingApiQuery(target, options, layer);
+  });
+}
+
 // Creates the layer that copies the input of a tile. The accelerator can often do without the copy
 // if it is a LoadLayer: see LoadElimination.
 qir::Tensor* CutWithLoad(qir::GraphBuilder& builder, qir::Tensor* source,
@@ -33,6 +41,21 @@ qir::Tensor* CutWithLoad(qir::GraphBuilder& builder, qir::Tensor* source,
       ->GetOutput();
 }
 
+// Replaces the layers of each plan by copies that compute one tile each. Leaves out a plan if the
+// accelerator can't compute these copies.
+void ReplaceByTiles(qir::Graph& graph, const Tiler& tiler,
+                    llvm::ArrayRef<graphite::TiledSuperNode> plans, compiler::TargetId::Kind target,
+                    const CompilerOptions& options) {
+  const qir::SupportQuery canReplace = [&](llvm::ArrayRef<const qir::Layer*> /*oldLayers*/,
+                                           const qir::Graph& newLayers) {
+    return CanComputeAll(newLayers, target, options);
+  };
+  int64_t nextTileNumber = 0;  // planExecutor raises it for each tile
+  // LoadLayers cut the inputs for the tiles, since later passes can often remove them.
+  graphite::Graphian planExecutor(graph, tiler, canReplace, nextTileNumber, CutWithLoad);
+  planExecutor.Run(plans);
+}
+
 }  // namespace
 
 GNOPass::GNOPass(compiler::TargetId::Kind target, const CompilerOptions& options)
@@ -43,33 +66,21 @@ std::unique_ptr<graphite::Agent> GNOPass::MakeAgent(
   return AgentV1::Create(name, surroundings);
 }
 
-// Lets layers be computed together in tiles, where that saves time: each tile goes through several
-// layers before the next one begins. `agentName` names the strategy, called agent, that decides
-// which layers and which tiles. Returns false if there is no agent of this name.
+// Changes the graph so that layers are computed tile by tile, alone or several together. The agent
+// of this name, which is a strategy, chooses the layers and the tiles. Returns false if there is no
+// such agent.
 bool GNOPass::TileAndFuse(qir::Graph& graph, const std::string& agentName) {
-  // Plan the tiles. A caller of the library can order which tiles an agent must make, but there are
-  // no such orders here.
-  const Tiler tiler(graph.GetContext());
-  CostModel model(target_, options_, kChipBandwidth);
-  const graphite::Orders noOrders;
-  const auto agent = MakeAgent(agentName, {graph, tiler, options_, noOrders, &model});
+  const Tiler tiler(graph.GetContext());  // knows which layers can be cut into tiles
+  CostModel costModel(target_, options_, kChipBandwidth);
+  const graphite::Orders noOrders;  // nobody prescribes which layers to cut, or how
+  const auto agent = MakeAgent(agentName, {graph, tiler, options_, noOrders, &costModel});
   if (!agent) {
     LogError("No match type of Agent: {}", agentName);
     return false;
   }
-  agent->Run();
 
-  // Carry out the plans: replace the layers by copies of them for each tile, and cut their inputs
-  // by LoadLayers. The Graphian does that. It skips plans whose new layers the accelerator can't
-  // compute.
-  const qir::SupportQuery canCompute = [&](auto, const qir::Graph& newLayers) {
-    return llvm::all_of(newLayers, [&](const qir::Layer& layer) {
-      return IsPaddingSupported(layer) && TilingApiQuery(target_, options_, layer);
-    });
-  };
-  int64_t nextTileNumber = 0;
-  graphite::Graphian planExecutor(graph, tiler, canCompute, nextTileNumber, CutWithLoad);
-  planExecutor.Run(agent->plans);
+  agent->Run();  // makes the plans, but doesn't change the graph
+  ReplaceByTiles(graph, tiler, agent->plans, target_, options_);
   return true;
 }
 

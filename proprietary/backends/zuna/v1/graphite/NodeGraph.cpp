@@ -6,30 +6,40 @@ namespace {
 
 constexpr uint32_t kNone = TNode::kNone;
 
-// Returns the nearest node that dominates both `a` and `b`, or is one of them; kNone if there is
-// none. `dominator` and `depth` are the members of TNode to use: those for dominators or
-// post-dominators.
-uint32_t FindCommonDominator(const std::vector<TNode>& nodes, uint32_t a, uint32_t b,
-                             uint32_t TNode::* dominator, uint32_t TNode::* depth) {
-  while (a != b && a != kNone && b != kNone) {
-    uint32_t& deeper = nodes[a].*depth >= nodes[b].*depth ? a : b;
-    deeper = nodes[deeper].*dominator;
-  }
-  return a == b ? a : kNone;
-}
+// A tree in which the parent of each node is its nearest dominator or, in a second tree, its
+// nearest post-dominator. The nodes themselves hold their parents, and how deep they lie in the
+// tree.
+struct DominatorTree {
+  std::vector<TNode>& nodes;
+  uint32_t TNode::* parent;  // the member that holds the index of the parent
+  uint32_t TNode::* depth;
 
-// Returns the nearest node that dominates all of these, or kNone if there is none.
-uint32_t FindCommonDominator(const std::vector<TNode>& nodes, llvm::ArrayRef<uint32_t> dominated,
-                             uint32_t TNode::* dominator, uint32_t TNode::* depth) {
-  if (dominated.empty()) return kNone;
-  uint32_t common = dominated.front();
-  for (const uint32_t node : dominated.drop_front()) {
-    common = FindCommonDominator(nodes, common, node, dominator, depth);
+  // Inserts a node below the nearest common ancestor of its neighbours, which must be in the tree
+  // already. The neighbours are its producers or, for post-dominators, its users. If one of them is
+  // kNone, the node has no parent.
+  void Insert(TNode& node, llvm::ArrayRef<uint32_t> neighbours) const {
+    if (neighbours.empty()) return;
+    uint32_t common = neighbours.front();
+    for (const uint32_t neighbour : neighbours.drop_front()) {
+      common = FindCommonAncestor(common, neighbour);
+    }
+    node.*parent = common;
+    if (common != kNone) node.*depth = nodes[common].*depth + 1;
   }
-  return common;
-}
 
-// Returns the element of `layers` that is only this node, or the end if the node is in a group.
+  // Returns the nearest common ancestor of two nodes, which can be one of them, or kNone if there
+  // is none.
+  uint32_t FindCommonAncestor(uint32_t a, uint32_t b) const {
+    while (a != b && a != kNone && b != kNone) {
+      uint32_t& deeper = nodes[a].*depth >= nodes[b].*depth ? a : b;
+      deeper = nodes[deeper].*parent;
+    }
+    return a == b ? a : kNone;
+  }
+};
+
+// Returns the element of `layers` that stands for this node alone, or `layers.end()` if the node is
+// part of a group.
 std::vector<TLayer>::iterator FindSingleNode(std::vector<TLayer>& layers, uint32_t node) {
   const auto found = llvm::partition_point(layers, [=](const TLayer& t) { return t.last < node; });
   return found != layers.end() && found->first == node && !found->IsComposite() ? found
@@ -41,6 +51,40 @@ uint32_t GetGroupDepth(llvm::ArrayRef<TLayer> children) {
   uint32_t depth = 0;
   for (const TLayer& child : children) depth = std::max(depth, child.depth + 1);
   return depth;
+}
+
+// Replaces the elements from `begin` up to `end` of `layers` by a single group that contains them.
+// Returns false, and changes nothing, if groups would be nested too deeply in it.
+bool ReplaceByGroup(std::vector<TLayer>& layers, std::vector<TLayer>::iterator begin,
+                    std::vector<TLayer>::iterator end) {
+  constexpr uint32_t kMaxDepth = 100;  // agents walk through the groups recursively
+  TLayer group{begin->first, std::prev(end)->last};
+  group.depth = GetGroupDepth({&*begin, static_cast<size_t>(end - begin)});
+  if (group.depth > kMaxDepth) return false;
+
+  group.children.assign(std::make_move_iterator(begin), std::make_move_iterator(end));
+  *begin = std::move(group);
+  layers.erase(begin + 1, end);
+  return true;
+}
+
+// Replaces the nodes between two others by a single group. Does nothing if there are none, or if
+// one of the two others is itself in a group. Returns false if groups would be nested too deeply.
+bool GroupNodesBetween(std::vector<TLayer>& layers, uint32_t fork, uint32_t joint) {
+  const auto forkElement = FindSingleNode(layers, fork);
+  const auto jointElement = FindSingleNode(layers, joint);
+  if (forkElement == layers.end() || jointElement == layers.end()) return true;
+  const auto begin = forkElement + 1;
+  return begin >= jointElement || ReplaceByGroup(layers, begin, jointElement);
+}
+
+// Returns whether the results of all layers but the last one are used, and only inside the
+// supernode.
+bool HasSingleResult(const graphite::SuperNode& node) {
+  const auto staysInside = [](const graphite::SuperNode::Member& member) {
+    return !member.isOutput && !member.readers.empty();
+  };
+  return llvm::all_of(llvm::ArrayRef(node.members).drop_back(), staysInside);
 }
 
 }  // namespace
@@ -72,41 +116,45 @@ uint32_t NodeGraph::FindProducer(const qir::Tensor* tensor) const {
   return node == indexes_.end() ? kNone : node->second;
 }
 
-// A node is dominated by the nodes that lie on every path from the inputs of the graph to it, and
-// post-dominated by those on every path from it to the outputs. This finds the nearest of each.
-// Where a node's result goes to several branches, its nearest post-dominator is the node where they
-// meet again.
-void NodeGraph::FindDominators() {
-  // A node has the dominators that all of its producers have in common.
-  for (TNode& node : nodes) {
-    if (!node.layer) continue;
-    llvm::SmallVector<uint32_t, 4> producers;
-    for (const qir::Tensor* input : node.layer->GetInputTensors()) {
-      const uint32_t producer = FindProducer(input);
-      if (producer != kNone) producers.push_back(producer);
-    }
-    node.dominator = FindCommonDominator(nodes, producers, &TNode::dominator, &TNode::depth);
-    if (node.dominator != kNone) node.depth = nodes[node.dominator].depth + 1;
+// Returns the nodes whose results a layer reads. Constants have no node, and are left out.
+llvm::SmallVector<uint32_t, 4> NodeGraph::GetProducers(const qir::Layer& layer) const {
+  llvm::SmallVector<uint32_t, 4> producers;
+  for (const qir::Tensor* input : layer.GetInputTensors()) {
+    const uint32_t producer = FindProducer(input);
+    if (producer != kNone) producers.push_back(producer);
   }
+  return producers;
+}
 
-  // A node has the post-dominators that all users of its results have in common.
-  for (TNode& node : llvm::reverse(nodes)) {
-    llvm::SmallVector<uint32_t, 4> users;
-    const auto addUsers = [&](const qir::Tensor& result) {
-      for (const qir::InputLink& use : result.uses) {
-        const auto found = indexes_.find(use.user);
-        users.push_back(found == indexes_.end() ? kNone : found->second);
-      }
-    };
-    if (!node.layer) {
-      addUsers(*node.result);
-    } else {
-      for (const qir::OpResult& result : node.layer->GetOutputs()) addUsers(result);
+// Returns the nodes that read a result of this node. A user outside the graph counts as kNone.
+llvm::SmallVector<uint32_t, 4> NodeGraph::GetUsers(const TNode& node) const {
+  llvm::SmallVector<uint32_t, 4> users;
+  const auto addUsers = [&](const qir::Tensor& result) {
+    for (const qir::InputLink& use : result.uses) {
+      const auto found = indexes_.find(use.user);
+      users.push_back(found == indexes_.end() ? kNone : found->second);
     }
-    node.postDominator =
-        FindCommonDominator(nodes, users, &TNode::postDominator, &TNode::postDepth);
-    if (node.postDominator != kNone) node.postDepth = nodes[node.postDominator].postDepth + 1;
+  };
+  if (!node.layer) {
+    addUsers(*node.result);  // an input of the graph
+  } else {
+    for (const qir::OpResult& result : node.layer->GetOutputs()) addUsers(result);
   }
+  return users;
+}
+
+// Finds two nodes for each node: its dominator, the nearest one through which all paths from the
+// inputs to it lead, and its post-dominator, the nearest one through which all paths from it to the
+// outputs lead.
+void NodeGraph::FindDominators() {
+  // Each node lies behind its producers, so these are in the tree already.
+  const DominatorTree dominators{nodes, &TNode::dominator, &TNode::depth};
+  for (TNode& node : nodes) {
+    if (node.layer) dominators.Insert(node, GetProducers(*node.layer));
+  }
+  // From the end to the beginning, the same holds for the nodes that read its results.
+  const DominatorTree postDominators{nodes, &TNode::postDominator, &TNode::postDepth};
+  for (TNode& node : llvm::reverse(nodes)) postDominators.Insert(node, GetUsers(node));
 }
 
 uint32_t NodeGraph::CountComputedInputs(const qir::Layer& layer) const {
@@ -126,75 +174,54 @@ uint32_t NodeGraph::FindJoint(uint32_t fork) const {
   return areBranchesClosed ? joint : kNone;
 }
 
-// Groups the nodes of branches that meet again. A fork is a node whose result goes to several
-// branches. Where these meet again at a single node, the joint, this makes one group of all nodes
-// between the two. Goes from the last fork to the first, so that branches are grouped before the
-// ones around them.
+// Groups the nodes of branches that meet again: those between a fork, whose result goes to several
+// branches, and the joint, where these meet. Groups can contain other groups.
 void NodeGraph::GroupBranches() {
-  // Agents walk through the groups recursively, which must not take too much of the stack.
-  constexpr uint32_t kMaxDepth = 100;
-  uint32_t ungroupedFork = kNone;  // the latest fork whose group would have been too deep
+  for (uint32_t i = 0; i < nodes.size(); ++i) topLevel.push_back({i, i});  // each node alone
 
-  // At first, `topLevel` has each node by itself.
-  for (uint32_t i = 0; i < nodes.size(); ++i) topLevel.push_back({i, i});
-
-  // Then groups replace the nodes in them.
+  // Inner forks come after the outer ones around them. Begin with the last fork, so that inner
+  // branches are grouped first.
+  uint32_t tooDeepFork = kNone;  // the last one found whose group would be nested too deeply
   for (uint32_t fork = nodes.size(); fork-- > 0;) {
     const uint32_t joint = FindJoint(fork);
-    if (joint == kNone) continue;
-    if (joint > ungroupedFork) continue;  // this group would contain the one that was too deep
+    if (joint == kNone) continue;  // there is nothing to group
 
-    // Find the layers between the fork and the joint, unless one of these is itself in a group.
-    const auto forkLayer = FindSingleNode(topLevel, fork);
-    const auto jointLayer = FindSingleNode(topLevel, joint);
-    if (forkLayer == topLevel.end() || jointLayer == topLevel.end()) continue;
-    const auto begin = forkLayer + 1, end = jointLayer;
-    if (begin >= end) continue;
-
-    // Replace these layers by one group.
-    TLayer group{begin->first, std::prev(end)->last};
-    group.depth = GetGroupDepth({&*begin, static_cast<size_t>(end - begin)});
-    if (group.depth > kMaxDepth) {
-      ungroupedFork = fork;
-      continue;
-    }
-    group.children.assign(std::make_move_iterator(begin), std::make_move_iterator(end));
-    *begin = std::move(group);
-    topLevel.erase(begin + 1, end);
+    // Where inner branches are nested too deeply, those around them stay ungrouped as well.
+    const bool containsTooDeepFork = tooDeepFork < joint;
+    if (containsTooDeepFork) continue;
+    if (!GroupNodesBetween(topLevel, fork, joint)) tooDeepFork = fork;
   }
 }
 
-// Returns the layers of the nodes from `first` to `last` as a supernode: layers that can be
-// computed together, tile by tile. For that, they may only read constants, each other's results and
-// that of node `head`, and only the result of the last one may be used outside. Returns
-// std::nullopt if that isn't so.
+// Returns whether the layer reads the result of node `head` or of a node from `first` to `last`,
+// and nothing else but constants.
+bool NodeGraph::ReadsOnlyFrom(const qir::Layer& layer, uint32_t head, uint32_t first,
+                              uint32_t last) const {
+  const auto mayRead = [&](const qir::Tensor* operand) {
+    const uint32_t producer = FindProducer(operand);
+    const bool hasNode = producer != kNone;  // constants have none
+    const bool isInside = producer >= first && producer <= last;
+    return !hasNode || isInside || operand == nodes[head].result;
+  };
+  return CountComputedInputs(layer) != 0 && llvm::all_of(layer.GetInputTensors(), mayRead);
+}
+
+// Returns the layers from node `first` to node `last` as a supernode, which can be computed tile by
+// tile. They may only depend on the result of node `head`, and only the last result may be used
+// outside. Returns std::nullopt if that isn't so.
 std::optional<graphite::SuperNode> NodeGraph::MakeSuperNode(uint32_t head, uint32_t first,
                                                             uint32_t last) const {
   if (head >= first || last >= nodes.size()) return std::nullopt;
-
   std::vector<qir::Layer*> layers;
   for (uint32_t i = first; i <= last; ++i) {
     qir::Layer* layer = nodes[i].layer;
-    if (!layer || layer->Is<qir::OutputLayer>() || CountComputedInputs(*layer) == 0) {
-      return std::nullopt;
-    }
-
-    const auto mayRead = [&](const qir::Tensor* input) {
-      const uint32_t producer = FindProducer(input);
-      const bool isConstant = producer == kNone;
-      const bool isInside = producer >= first && producer <= last;
-      return isConstant || isInside || input == nodes[head].result;
-    };
-    if (!llvm::all_of(layer->GetInputTensors(), mayRead)) return std::nullopt;
+    const bool isInputOrOutput = !layer || layer->Is<qir::OutputLayer>();
+    if (isInputOrOutput || !ReadsOnlyFrom(*layer, head, first, last)) return std::nullopt;
     layers.push_back(layer);
   }
 
-  // Only the last layer may have a result that is used outside.
   graphite::SuperNode node(layers);
-  const auto staysInside = [](const graphite::SuperNode::Member& member) {
-    return !member.isOutput && !member.readers.empty();
-  };
-  if (!llvm::all_of(llvm::ArrayRef(node.members).drop_back(), staysInside)) return std::nullopt;
+  if (!HasSingleResult(node)) return std::nullopt;
   return node;
 }
 

@@ -53,8 +53,8 @@ class NodeGraph {
   std::vector<TLayer> topLevel;  // all nodes in the same order, with those of branches grouped
 
  private:
-  // The constructor calls these one after the other. They set `nodes`, then the dominators of
-  // these, and then `topLevel`.
+  // The constructor calls these three functions in this order. The first one sets `nodes`, the
+  // second one their dominators, and the third one `topLevel`.
   void AddNodes(qir::Graph& graph);
   void FindDominators();
   void GroupBranches();
@@ -64,8 +64,15 @@ class NodeGraph {
 
   // Returns the index of the node that has the tensor as its result, or kNone for constants.
   uint32_t FindProducer(const qir::Tensor* tensor) const;
+  // Returns the nodes whose results a layer reads, without constants.
+  llvm::SmallVector<uint32_t, 4> GetProducers(const qir::Layer& layer) const;
+  // Returns the nodes that read a result of this node. A user outside the graph is kNone.
+  llvm::SmallVector<uint32_t, 4> GetUsers(const TNode& node) const;
   // Returns how many operands of the layer aren't constants.
   uint32_t CountComputedInputs(const qir::Layer& layer) const;
+  // Returns whether the layer reads the result of node `head` or of a node from `first` to `last`,
+  // and nothing else but constants.
+  bool ReadsOnlyFrom(const qir::Layer& layer, uint32_t head, uint32_t first, uint32_t last) const;
 
   llvm::DenseMap<const void*, uint32_t> indexes_;  // the node of each layer and each input tensor
 };

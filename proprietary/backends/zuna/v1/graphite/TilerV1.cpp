@@ -26,49 +26,67 @@ struct Scale {
   uint32_t factor;  // the larger extent divided by the smaller one, rounded down
 };
 
+// Returns how many pixels a resize by `factor` makes of `pixels` along an axis. With aligned
+// corners, the last pixel makes only one: with a factor of 2, 3 pixels become 5 instead of 6.
+uint32_t Enlarge(uint32_t pixels, uint32_t factor, bool alignCorners) {
+  return alignCorners ? (pixels - 1) * factor + 1 : pixels * factor;
+}
+
+// The reverse of Enlarge: returns how many pixels it turns into `pixels`.
+uint32_t Reduce(uint32_t pixels, uint32_t factor, bool alignCorners) {
+  return alignCorners ? (pixels - 1) / factor + 1 : pixels / factor;
+}
+
 // Returns whether a transposed convolution can be cut along the axis.
 bool CanCutTransposed(const Layer& layer, graphite::Axis axis) {
   const std::optional<Window> window = graphite::GetWindow(layer, axis);
   if (!window) return true;
-  // How many rows or columns of the full result are left out at its end. For a
-  // TransposeConv2DLayer, that is `window->after`. For a TransposeConv2DVariant, `window->after` is
-  // the padding behind the input, from which the number follows.
-  const uint32_t after =
+  // How many rows or columns the convolution cuts off at the end of its result. For a
+  // TransposeConv2DVariant, `window` has the padding of the input instead, from which this number
+  // follows.
+  const uint32_t leftOut =
       layer.Is<qir::TransposeConv2DVariant>() ? window->reach - 1 - window->after : window->after;
-  return window->stride > 1 && window->reach >= window->stride && after < window->stride;
+  return window->stride > 1 && window->reach >= window->stride && leftOut < window->stride;
+}
+
+// Returns whether a resize can be cut along the axis. Each tile must have the scale of the whole
+// image, so the scale along the axis must be a whole number.
+bool CanCutResize(const Layer& layer, graphite::Axis axis) {
+  const bool isResized = axis == Dimensions::H || axis == Dimensions::W;
+  return !isResized || Scale(layer, axis).isWhole;
+}
+
+// Returns whether the layer can be cut along every axis that graphite::Tiler::CanCutKind allows.
+bool CanCutAlongAllAxes(const Layer& layer) {
+  using namespace qir;  // NOLINT: a list of its layers
+  return layer.Is<ReLULayer, ReLU1Layer, ReLU6Layer, SigmoidLayer, TanhLayer, PReluLayer, AbsLayer,
+                  Pool2DBase, Conv2DLayer, DepthwiseConv2DLayer, ChannelWiseAddLayer,
+                  ChannelWiseMulLayer, ConcatLayer>();
+}
+// Returns whether the layer can be cut along the batch, but along no other axis.
+bool CanOnlyCutBatch(const Layer& layer) {
+  using namespace qir;  // NOLINT: a list of its layers
+  return layer.Is<EluLayer, NegLayer, DepthToSpaceLayer, SpaceToDepthLayer, LoadLayer, ReshapeLayer,
+                  TransposeLayer>();
 }
 
 }  // namespace
 
-// Returns whether the accelerator can compute the layer in tiles that are cut along this axis. ZUNA
-// 1.5 to 2.0 have rules of their own for transposed convolutions. For all other layers, their rules
-// come on top of the general ones for all accelerators.
+// Returns whether the accelerator can compute the layer in tiles that are cut along this axis.
 bool Tiler::CanCutKind(const Layer& layer, Axis axis) const {
-  using namespace qir;  // NOLINT: thirty kinds
-  if (layer.Is<TransposeConv2DLayer, TransposeConv2DVariant>()) {
+  if (layer.Is<qir::TransposeConv2DLayer, qir::TransposeConv2DVariant>()) {
     return CanCutTransposed(layer, axis);
   }
+  // All other layers must first pass the rules that hold for every accelerator.
   if (!graphite::Tiler::CanCutKind(layer, axis)) return false;
 
-  // These layers can be cut along all axes that the general rules allow.
-  if (layer.Is<ReLULayer, ReLU1Layer, ReLU6Layer, SigmoidLayer, TanhLayer, PReluLayer, AbsLayer,
-               Pool2DBase, Conv2DLayer, DepthwiseConv2DLayer, ChannelWiseAddLayer,
-               ChannelWiseMulLayer, ConcatLayer>()) {
-    return true;
-  }
-
-  if (layer.Is<ElementWiseBase>()) {  // only if both operands are results of layers
+  if (layer.Is<qir::ResizeLayer>()) return CanCutResize(layer, axis);
+  if (layer.Is<qir::ElementWiseBase>()) {
+    // Element-wise layers are only cut if other layers compute both operands.
     return layer.GetInput(0)->IsOpResult() && layer.GetInput(1)->IsOpResult();
   }
-
-  if (layer.Is<ResizeLayer>()) {
-    // Each tile must have the scale of the whole image, and so the scale must be a whole number.
-    return axis == Dimensions::N || axis == Dimensions::C || Scale(layer, axis).isWhole;
-  }
-
-  // Some further layers can only be cut along the batch.
-  return axis == Dimensions::N && layer.Is<EluLayer, NegLayer, DepthToSpaceLayer, SpaceToDepthLayer,
-                                           LoadLayer, ReshapeLayer, TransposeLayer>();
+  if (CanOnlyCutBatch(layer)) return axis == Dimensions::N;
+  return CanCutAlongAllAxes(layer);
 }
 
 // Returns the distance between the positions in the layer's result where a tile should begin. At
@@ -80,43 +98,38 @@ uint32_t Tiler::GetTileStep(const Layer& layer, Axis axis) {
   return window && window->isTransposed ? window->stride : 1;
 }
 
-// Returns which part of the layer's result a tile has to compute to get `result`, along one axis. A
-// resize that enlarges computes more than `result`: it makes `factor` pixels of each input pixel,
-// and a tile has all pixels that are made of the input pixels it reads. If there is an input pixel
-// behind those of `result`, it reads this, too, to interpolate the last pixels of `result`.
+// Returns the part of an enlarged image that a tile computes to get `result`, along one axis. This
+// part has all pixels that the resize makes of the input pixels which the tile reads.
+static graphite::Range WidenToInputPixels(const qir::ResizeLayer& resize, graphite::Axis axis,
+                                          uint32_t factor, graphite::Range result) {
+  const uint32_t firstPixel = result.begin / factor;
+  const uint32_t lastPixel = (result.GetEnd() - 1) / factor;
+  // The tile also reads the pixel behind the last one, if there is one, to interpolate.
+  const uint32_t endOfRead = std::min(lastPixel + 2, resize.GetInput(0)->shape[axis]);
+  return {firstPixel * factor, Enlarge(endOfRead - firstPixel, factor, resize.alignCorners)};
+}
+
+// Returns which part of the layer's result a tile has to compute to get `result`, along one axis.
 graphite::Range Tiler::GetComputed(const Layer& layer, Axis axis, Range result) const {
   const auto* resize = layer.As<qir::ResizeLayer>();
   if (!resize || axis == Dimensions::N || axis == Dimensions::C) {
     return graphite::Tiler::GetComputed(layer, axis, result);
   }
-
   const Scale scale(layer, axis);
-  if (!scale.grows || result.size == layer.GetOutput()->shape[axis]) return result;
-
-  // The input pixels from `first` to before `end`.
-  const uint32_t inputExtent = layer.GetInput(0)->shape[axis], factor = scale.factor;
-  const uint32_t first = result.begin / factor;
-  const uint32_t end = std::min((result.GetEnd() - 1) / factor + 2, inputExtent);
-
-  // With aligned corners, the last input pixel makes only one pixel.
-  const uint32_t size = (end - first) * factor;
-  return {first * factor, resize->alignCorners ? size - factor + 1 : size};
+  const bool isWholeResult = result.size == layer.GetOutput()->shape[axis];
+  if (!scale.grows || isWholeResult) return result;
+  return WidenToInputPixels(*resize, axis, scale.factor, result);
 }
 
-// Returns the part of the input that a resize reads for a part of its result, along one axis. One
-// of the two is larger by `factor`. With aligned corners, n pixels become (n - 1) * factor + 1.
+// Returns the part of the input that a resize reads for a part of its result, along one axis.
 graphite::Range Tiler::ReadResize(const qir::ResizeLayer& layer, Axis axis, Range result) const {
   const Scale scale(layer, axis);
-  const uint32_t factor = scale.factor;
-
-  if (!scale.grows) {
-    const uint32_t size =
-        layer.alignCorners ? (result.size - 1) * factor + 1 : result.size * factor;
-    return {result.begin * factor, size};
+  if (scale.grows) {
+    // GetComputed has widened `result` before, to all pixels that are made of the same input
+    // pixels. So these divisions leave no remainder.
+    return {result.begin / scale.factor, Reduce(result.size, scale.factor, layer.alignCorners)};
   }
-
-  return {result.begin / factor,
-          layer.alignCorners ? (result.size - 1) / factor + 1 : result.size / factor};
+  return {result.begin * scale.factor, Enlarge(result.size, scale.factor, layer.alignCorners)};
 }
 
 }  // namespace quiren::zuna::V1_X

@@ -14,9 +14,9 @@ namespace {
 using qir::Layer;
 using qir::Tensor;
 
-// Has functions that put other layers in the place of a layer, one for each kind of layer that may
-// need it. A function does nothing if the layer can stay. Most rewrites are those of all
-// generations, in zuna/legalization/.
+// Replaces layers by others that the accelerator can compute. There is a function for each kind of
+// layer that may need this. It does nothing if the layer can stay. Most of these functions call a
+// rewrite from zuna/legalization/.
 class V1LegalizationVisitor : public LegalizationVisitor {
  public:
   using LegalizationVisitor::LegalizationVisitor;
@@ -42,7 +42,7 @@ class V1LegalizationVisitor : public LegalizationVisitor {
     RewriteTransposeConv2DVariant(*this, layer);
   }
 
-  // Makes a vector of the slopes, with one for each channel, as commands read them.
+  // Commands read the slopes as a vector, so this gives them a single axis.
   void VisitPReluLayer(const qir::PReluLayer& layer) override {
     const qir::Constant* slopes = AsConstant(layer.GetInput(1));
     if (!slopes || slopes->shape.GetRank() == 1) return;
@@ -67,17 +67,22 @@ class V1LegalizationVisitor : public LegalizationVisitor {
   }
 
   // Puts a copy behind a reshape from many channels to few. ZUNA 1.5 and 1.7 store tensors of few
-  // channels in another layout. A reshape can't change the layout, but a copy can. Results that
-  // only leave the graph get no copy.
+  // channels in another layout. A reshape can't change the layout, but a copy can.
   void VisitReshapeLayer(const qir::ReshapeLayer& layer) override {
+    if (target > TargetId::ZUNA_1_7) return;
     const Tensor *input = layer.GetInput(0), *output = layer.GetOutput();
-    if (target > TargetId::ZUNA_1_7 || input->shape.Back() <= kFewChannels ||
-        output->shape.Back() > kFewChannels || IsOnlyGraphOutput(*output) ||
-        llvm::all_of(root.GetOutputs(), qir::IsOnlyGraphOutput)) {
-      return;
-    }
+    const bool changesLayout =
+        input->shape.Back() > kFewChannels && output->shape.Back() <= kFewChannels;
+    if (!changesLayout) return;
 
-    if (!output->uses.empty()) {  // the copy may be there already
+    // Add no copy behind an output of the graph that no other layer reads. `root` is the layer of
+    // the graph that is being replaced: this reshape, or the layer from which it comes.
+    const bool leavesGraph =
+        IsOnlyGraphOutput(*output) || llvm::all_of(root.GetOutputs(), qir::IsOnlyGraphOutput);
+    if (leavesGraph) return;
+
+    // The copy may be there already, as a volatile load.
+    if (!output->uses.empty()) {
       const auto* load = output->uses.begin()->user->As<qir::LoadLayer>();
       if (load && load->volatility) return;
     }
@@ -86,9 +91,9 @@ class V1LegalizationVisitor : public LegalizationVisitor {
     Copy(builder, Add<qir::ReshapeLayer>(builder, output->shape, layer.GetInput(0)));
   }
 
-  // Puts a copy before some resizes: on ZUNA 1.5, inputs of the network and constants are copied
-  // before they are resized. A resize whose averages the type of its input can't hold is replaced
-  // by other layers.
+  // On ZUNA 1.5, puts a copy before a resize that reads a constant or an input of the network. On
+  // all targets, replaces a resize by other layers if the type of its input can't hold the averages
+  // that it computes.
   void VisitResizeLayer(const qir::ResizeLayer& layer) override {
     if (AveragesBeyondInput(layer)) return VisitResizeBase(layer);
     Tensor* input = layer.GetInput(0);
@@ -110,8 +115,8 @@ class V1LegalizationVisitor : public LegalizationVisitor {
                                /*volatility=*/true);
   }
 
-  // The second operand must have an element for each channel. If it is a constant with fewer, such
-  // as a single one, this repeats them.
+  // The second operand must have an element for each channel. If it is a constant with fewer
+  // elements, this function repeats them.
   template <typename T>
   void ExpandOperand(const T& layer) {
     const qir::Constant* operand = AsConstant(layer.GetInput(1));
@@ -123,30 +128,29 @@ class V1LegalizationVisitor : public LegalizationVisitor {
   }
 };
 
-// Returns whether the accelerator has a command for the layer, or needs none. Layers without a
-// command must be replaced by others. A CompositeLayer holds several layers, which a single command
-// computes.
+// Returns whether the accelerator has a command for the pool. The window of most pools must be
+// small, or cover the whole image.
+bool IsLegalPool(const qir::Pool2DBase& pool) {
+  return pool.Is<qir::Recip2DSumLayer, qir::RecipSqrtOf2DMeanLayer>() ||
+         IsSupportedGlobalPool2D(pool, V1_X::PoolWindowLimits) ||
+         IsSupportedPool2DWindow(pool, V1_X::PoolWindowLimits);
+}
+
+// Returns whether the accelerator has a command for the layer, or needs none.
 bool IsLegal(const Layer& layer) {
   using namespace qir;  // NOLINT: a list of its layers
   if (const auto* composite = layer.As<CompositeLayer>()) {
     return llvm::all_of(composite->layers, IsLegal);
   }
-
   if (const auto* custom = layer.As<BackendCustomLayer>()) return IsCustomPoolingLayer(*custom);
+  if (const auto* pool = layer.As<Pool2DBase>()) return IsLegalPool(*pool);
 
-  if (const auto* pool = layer.As<Pool2DBase>()) {
-    // The window of most pools must be small, or cover the whole image.
-    return layer.Is<Recip2DSumLayer, RecipSqrtOf2DMeanLayer>() ||
-           IsSupportedGlobalPool2D(*pool, V1_X::PoolWindowLimits) ||
-           IsSupportedPool2DWindow(*pool, V1_X::PoolWindowLimits);
-  }
-
-  // These kinds have no command, but belong to families in the list below, such as ElementWiseBase.
+  // These layers have no command, although the list below has their base classes, such as
+  // ElementWiseBase.
   if (layer.Is<SoftMaxLayer, LogSoftMaxLayer, ElementWiseDivLayer, SquaredDifferenceLayer,
                GroupConv2DLayer, TransposeConv2DLayer>()) {
     return false;
   }
-
   return layer.Is<ActivationBase, ChannelWiseBase, ElementWiseBase, Conv2DBase, FullyConnectedLayer,
                   ResizeBase, AbsLayer, ExpLayer, NegLayer, RecipLayer, SqrtLayer, SquareLayer,
                   CastLayer, ConcatLayer, DepthToSpaceLayer, LoadLayer, OutputLayer, ReshapeLayer,
@@ -155,19 +159,20 @@ bool IsLegal(const Layer& layer) {
 
 }  // namespace
 
-// Finds layers that the accelerator has commands for, and that compute the same as `layer`. Returns
-// an expansion without layers if `layer` has a command itself, and std::nullopt if it can't be
-// computed.
+// Returns layers that the accelerator has commands for, and that together compute the same as
+// `layer`. Returns an expansion without layers if `layer` can stay as it is, and std::nullopt if
+// the accelerator can't compute it.
 std::optional<qir::Expansion> Legalize(qir::Context& context, Layer& layer,
                                        compiler::TargetId::Kind target,
                                        const CompilerOptions& options,
                                        const BufferQuestions& questions) {
   V1LegalizationVisitor visitor(context, target, options, questions, layer);
   qir::Expansion expansion = ExpandLayerRecursively(visitor, layer);
+  if (visitor.hasFailed) return std::nullopt;
 
-  const bool isLegal =
-      expansion.layers.empty() ? IsLegal(layer) : llvm::all_of(expansion.layers, IsLegal);
-  if (visitor.hasFailed || !isLegal) return std::nullopt;
+  const bool staysAsItIs = expansion.layers.empty();
+  const bool isLegal = staysAsItIs ? IsLegal(layer) : llvm::all_of(expansion.layers, IsLegal);
+  if (!isLegal) return std::nullopt;
   return expansion;
 }
 

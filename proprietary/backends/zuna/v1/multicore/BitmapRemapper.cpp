@@ -11,7 +11,38 @@
 namespace quiren::zuna::V1_X::multicore {
 namespace {
 
-constexpr uint32_t kSlotSize = 512;  // bytes of L1 that are taken or free as a whole
+// The half of L1, the fast memory on the chip, in which a core places tensors. It is divided into
+// slots, which are taken or free as a whole.
+class L1Half {
+ public:
+  L1Half(uint64_t l1Size, uint32_t core)
+      : slots_(static_cast<uint32_t>(std::min<uint64_t>(l1Size, ~0u) / 2 / kSlotSize)),
+        begin_(uint64_t{core} * slots_.size() * kSlotSize) {}
+
+  // Takes memory for the tensor, and returns where it begins in L1. Returns std::nullopt if there
+  // isn't enough.
+  std::optional<uint64_t> Take(const dla::MemoryObject& tensor) {
+    const uint32_t slot = slots_.FindBestRun(CountSlots(tensor));
+    if (slot == SlotBitmap::kNone) return std::nullopt;
+    return begin_ + uint64_t{slot} * kSlotSize;
+  }
+
+  // Takes back the memory of a tensor that lies in this half.
+  void Free(const dla::MemoryObject& tensor) {
+    slots_.ToggleRange((tensor.offsetInBuffer - begin_) / kSlotSize, CountSlots(tensor));
+  }
+
+ private:
+  static constexpr uint32_t kSlotSize = 512;  // bytes
+
+  static uint32_t CountSlots(const dla::MemoryObject& tensor) {
+    return static_cast<uint32_t>(
+        std::min<uint64_t>(DivideCeil(tensor.objSize, kSlotSize), SlotBitmap::kNone));
+  }
+
+  SlotBitmap slots_;
+  const uint64_t begin_;  // in L1
+};
 
 class BitmapRemapper {
  public:
@@ -32,17 +63,17 @@ class BitmapRemapper {
   }
 
  private:
-  // For each core the first place at which a tensor is certainly no longer in use, so that the core
-  // can write other data there. ObjectUse::kNever when no signal tells the core.
+  // For each core, the place in its code from which on it can write other data to the memory of a
+  // tensor. It is ObjectUse::kNever if no signal tells the core that the other one has finished
+  // with the tensor.
   using Release = std::array<uint32_t, 2>;
   struct Buffer {
     uint64_t index;
     Release release;  // of the last tensor that lay in the buffer
   };
 
-  // Finds out for each tensor when a core may overwrite it. A core knows that the other one no
-  // longer uses a tensor when it gets the first signal that the other core sends after its last
-  // use.
+  // Finds out for each tensor when a core may overwrite it. The other core must have finished with
+  // the tensor. The first signal that it sends after its last use of the tensor makes this certain.
   void FindReleases() {
     releases_.resize(uses_.size());
     for (uint32_t core = 0; core < 2; ++core) {
@@ -72,18 +103,10 @@ class BitmapRemapper {
   // tensors that only it writes. Other tensors, and those that don't fit there, get buffers in
   // ordinary memory.
   void PlaceWritten(uint32_t core) {
-    // The core's half of L1, divided into slots.
-    const uint64_t l1Size = l1Buffer_ ? map_.mBufferMap[*l1Buffer_].targetSize : 0;
-    SlotBitmap slots(static_cast<uint32_t>(std::min<uint64_t>(l1Size, ~0u) / 2 / kSlotSize));
-    const uint64_t l1Begin = uint64_t{core} * slots.size() * kSlotSize;
-
-    const auto countSlots = [](const dla::MemoryObject& object) {
-      return static_cast<uint32_t>(
-          std::min<uint64_t>(DivideCeil(object.objSize, kSlotSize), SlotBitmap::kNone));
-    };
+    L1Half l1(l1Buffer_ ? map_.mBufferMap[*l1Buffer_].targetSize : 0, core);
+    std::vector<Buffer> freed;  // buffers in ordinary memory whose tensors are no longer in use
 
     // Go through the commands in order. `place` is the position of a command in the core's code.
-    std::vector<Buffer> freed;
     const uint32_t size = partition_[core].size();
     std::vector<std::vector<uint32_t>> released(size);  // the tensors that become unused, by place
     for (uint32_t place = 0; place < size; ++place) {
@@ -91,38 +114,35 @@ class BitmapRemapper {
       for (const uint32_t tensor : released[place]) {
         const dla::MemoryObject& object = map_.mObjectMap[tensor];
         if (object.bufferIdx == l1Buffer_) {
-          slots.ToggleRange((object.offsetInBuffer - l1Begin) / kSlotSize, countSlots(object));
+          l1.Free(object);
         } else {
           freed.push_back({object.bufferIdx, releases_[tensor]});
         }
       }
 
-      // Find memory for the tensors that this command writes.
+      // Find memory for the tensors that this command writes, and remember when it is free again.
       for (const uint32_t tensor : stream_.accesses[partition_[core].commands[place]].writes) {
         if (!IsTemporary(map_, tensor) || isPlaced_[tensor]) continue;
         isPlaced_[tensor] = true;
-        dla::MemoryObject& object = map_.mObjectMap[tensor];
-
-        const bool hasOneWriter = uses_[tensor][1 - core].firstWrite == ObjectUse::kNever;
-        const uint32_t slot =
-            hasOneWriter ? slots.FindBestRun(countSlots(object)) : SlotBitmap::kNone;
-        if (slot != SlotBitmap::kNone) {
-          object.bufferIdx = *l1Buffer_;
-          object.offsetInBuffer = l1Begin + uint64_t{slot} * kSlotSize;
-        } else {
-          object.bufferIdx = TakeBuffer(tensor, freed);
-          object.offsetInBuffer = 0;
-        }
-
-        // Remember when the memory is free again.
+        Place(tensor, core, l1, freed);
         const uint32_t release = releases_[tensor][core];
         if (release < size) released[release].push_back(tensor);
       }
     }
   }
 
-  // Returns a buffer for the tensor, if possible one that the memory map had before. Those have
-  // their memory already and can't grow, while new buffers can.
+  // Moves a tensor that the core writes to the core's half of L1. If there isn't enough room, or if
+  // the other core writes the tensor, too, moves it to a buffer in ordinary memory.
+  void Place(uint32_t tensor, uint32_t core, L1Half& l1, std::vector<Buffer>& freed) {
+    dla::MemoryObject& object = map_.mObjectMap[tensor];
+    const bool hasOneWriter = uses_[tensor][1 - core].firstWrite == ObjectUse::kNever;
+    const std::optional<uint64_t> offset = hasOneWriter ? l1.Take(object) : std::nullopt;
+    object.bufferIdx = offset ? *l1Buffer_ : TakeBuffer(tensor, freed);
+    object.offsetInBuffer = offset.value_or(0);
+  }
+
+  // Returns a buffer for the tensor: if possible, one that the memory map had from the start. Such
+  // a buffer has its memory already and can't grow, while new buffers can.
   size_t TakeBuffer(uint32_t tensor, std::vector<Buffer>& freed) {
     const uint64_t size = map_.mObjectMap[tensor].objSize;
     std::optional<size_t> buffer = TakeBestFit(freed, tensor, /*isNew=*/false);
@@ -134,9 +154,9 @@ class BitmapRemapper {
     return *buffer;
   }
 
-  // Takes the buffer of the most similar size out of the list, or returns std::nullopt if the
-  // tensor can't use any. With `isNew`, only buffers that were added to the memory map count,
-  // otherwise only those that it had before, which can't grow.
+  // Takes the buffer of the most similar size out of `buffers`. Returns std::nullopt if the tensor
+  // can use none of them. If `isNew`, this only looks at buffers that the remapper has added to the
+  // memory map, and otherwise only at older ones, which can't grow.
   std::optional<size_t> TakeBestFit(std::vector<Buffer>& buffers, uint32_t tensor, bool isNew) {
     const uint64_t size = map_.mObjectMap[tensor].objSize;
     const auto getDistance = [&](const Buffer& buffer) {

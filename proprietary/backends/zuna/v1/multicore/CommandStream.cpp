@@ -10,11 +10,12 @@ namespace {
 using zuna1::CommandRecord;
 using zuna1::Field;
 
-// The fields that hold the address of a tensor that the command reads.
+// The fields that can hold the address of a tensor that another command writes. The other addresses
+// from which a command reads lead to constants.
 constexpr Field kReadFields[] = {Field::inputAddress, Field::filterAddress,
                                  Field::convolvedSecondAddress, Field::factorsAddress};
 
-// Returns whether each group has one or two commands, also the last one.
+// Returns whether the commands run in groups of one or two, as the accelerator needs it.
 bool HasWholeGroups(const CommandStream& stream) {
   for (uint32_t i = 0; i < stream.size(); i += stream.GroupSize(i)) {
     if (stream.GroupSize(i) == 1) continue;
@@ -28,19 +29,51 @@ void AddOnce(List& list, uint32_t object) {
   if (!llvm::is_contained(list, object)) list.push_back(object);
 }
 
-// Notes that a command reads or writes the tensor. Which of the two follows from the field that
-// holds the tensor's address: the one that begins `offset` bytes behind the start of the command.
-void AddAccess(Accesses& accesses, uint32_t offset, uint32_t tensor) {
-  const auto holdsAddress = [offset](Field field) { return offset == ByteOffset(field); };
-  if (holdsAddress(Field::outputAddress)) AddOnce(accesses.writes, tensor);
-  if (llvm::any_of(kReadFields, holdsAddress)) AddOnce(accesses.reads, tensor);
+// Adds the tensor to those that a command reads or writes. Which of the two follows from the field
+// that holds the tensor's address.
+void AddReadOrWrite(Accesses& accesses, uint32_t fieldOffset, uint32_t tensorIndex) {
+  const auto holdsAddress = [=](Field field) { return fieldOffset == ByteOffset(field); };
+  if (holdsAddress(Field::outputAddress)) AddOnce(accesses.writes, tensorIndex);
+  if (llvm::any_of(kReadFields, holdsAddress)) AddOnce(accesses.reads, tensorIndex);
+}
+
+// Returns the position of a tensor in the map's list, or std::nullopt if the map doesn't have it.
+std::optional<uint32_t> FindTensorIndex(const dla::MemoryMap& map, uint64_t tensorId) {
+  const dla::MemoryObject* tensor = map.FindObject(tensorId);
+  if (!tensor) return std::nullopt;
+  return static_cast<uint32_t>(tensor - map.mObjectMap.data());
+}
+
+// Notes which command reads or writes a tensor. `binding` says where in the code the tensor's
+// address must be written. Returns false if the binding is invalid.
+bool AddAccess(CommandStream& stream, const dla::Binding& binding, const dla::MemoryMap& map) {
+  const std::optional<uint32_t> tensorIndex = FindTensorIndex(map, binding.mObjId);
+  const uint32_t command = binding.mOffset / sizeof(CommandRecord);
+  if (!tensorIndex || command >= stream.size()) return false;
+
+  // The address must not reach into the next command.
+  const uint64_t endOfCommand = (uint64_t{command} + 1) * sizeof(CommandRecord);
+  if (binding.End() > endOfCommand) return false;
+
+  // Two commands can run together, as a group. The tensors of both are noted for the first one.
+  const uint32_t firstOfGroup = stream.StartsGroup(command) ? command : command - 1;
+  // The field that gets the address tells whether the tensor is read or written.
+  const uint32_t fieldOffset = binding.mOffset % sizeof(CommandRecord);
+  AddReadOrWrite(stream.accesses[firstOfGroup], fieldOffset, *tensorIndex);
+  return true;
+}
+
+// Returns whether each tensor lies in a buffer that exists.
+bool HasAllBuffers(const dla::MemoryMap& map) {
+  return llvm::all_of(map.mObjectMap, [&map](const dla::MemoryObject& object) {
+    return object.bufferIdx < map.mBufferMap.size();
+  });
 }
 
 }  // namespace
 
 // Reads the commands of a compiled network, and finds out which tensors each of them reads and
-// writes. `bindings` tells that, since it says which address goes into which field of a command.
-// Returns std::nullopt if the code or a binding is invalid.
+// writes. Returns std::nullopt if the code, a binding or the map is invalid.
 std::optional<CommandStream> ReadCommandStream(std::span<const uint8_t> code,
                                                const dla::BindingList& bindings,
                                                const dla::MemoryMap& map) {
@@ -48,29 +81,15 @@ std::optional<CommandStream> ReadCommandStream(std::span<const uint8_t> code,
   CommandStream stream;
   stream.commands.resize(code.size() / sizeof(CommandRecord));
   std::memcpy(stream.commands.data(), code.data(), code.size());
-  if (!HasWholeGroups(stream)) return std::nullopt;
 
-  // Each tensor must lie in a buffer that exists.
-  const auto hasBuffer = [&map](const dla::MemoryObject& object) {
-    return object.bufferIdx < map.mBufferMap.size();
-  };
-  if (!llvm::all_of(map.mObjectMap, hasBuffer)) return std::nullopt;
+  // A group is a command that runs alone, or two that run together. No group may be incomplete, and
+  // the map must have the buffers in which its tensors lie.
+  if (!HasWholeGroups(stream) || !HasAllBuffers(map)) return std::nullopt;
 
-  // Find out which command each binding belongs to, and whether it reads or writes the tensor.
+  stream.tensorCount = map.mObjectMap.size();
   stream.accesses.resize(stream.size());
   for (const dla::Binding& binding : bindings.mBindings) {
-    const dla::MemoryObject* object = map.FindObject(binding.mObjId);
-    if (binding.End() > code.size() || !object) return std::nullopt;
-    const auto tensor = static_cast<uint32_t>(object - map.mObjectMap.data());
-
-    uint32_t command = binding.mOffset / sizeof(CommandRecord);
-    const uint32_t offset = binding.mOffset % sizeof(CommandRecord);
-    // An address must not reach into the next command, which may go to the other core.
-    if ((binding.End() - 1) / sizeof(CommandRecord) != command) return std::nullopt;
-
-    // The accesses of both commands of a group are stored for the first one.
-    if (!stream.StartsGroup(command)) --command;
-    AddAccess(stream.accesses[command], offset, tensor);
+    if (!AddAccess(stream, binding, map)) return std::nullopt;
   }
   return stream;
 }

@@ -30,13 +30,19 @@ struct CommandStream {
     return commands[first].Get(zuna1::Field::endsGroup) ? 1 : 2;
   }
 
+  // Returns what the group of command `i` reads and writes.
+  const Accesses& GetGroupAccesses(uint32_t i) const {
+    return accesses[StartsGroup(i) ? i : i - 1];
+  }
+
   std::vector<zuna1::CommandRecord> commands;
   std::vector<Accesses> accesses;  // by command; the first one of a group has those of the group
+  size_t tensorCount = 0;          // all tensors of the memory map, used or not
 };
 
 // Reads the commands from `code`, and finds out what they access from the addresses that `bindings`
-// put into them. Returns std::nullopt for code that isn't whole groups, and for bindings whose
-// object doesn't exist, or whose address doesn't lie in a single command.
+// put into them. Returns std::nullopt if the code is empty or doesn't consist of whole groups, if a
+// tensor or its buffer doesn't exist, or if an address doesn't lie in a single command.
 std::optional<CommandStream> ReadCommandStream(std::span<const uint8_t> code,
                                                const dla::BindingList& bindings,
                                                const dla::MemoryMap& map);

@@ -23,48 +23,94 @@ bool DependOnEachOther(const Accesses& a, const Accesses& b, const dla::MemoryMa
   return overlap(a.writes, b.writes) || overlap(a.writes, b.reads) || overlap(b.writes, a.reads);
 }
 
-// Returns the code of one core: its commands of the stream, with new fields that say what each
-// command waits for. A command can wait for the one before it, or for a signal of the other core.
+// Returns whether command `i` of a core must wait until the previous one has ended.
+bool MustWaitForPrevious(const CommandStream& stream, const Core& core, uint32_t i,
+                         const dla::MemoryMap& map) {
+  const uint32_t previous = core.commands[i - 1], command = core.commands[i];  // in the stream
+  // Two commands are a group if the second one gets its input directly from the first one.
+  const bool isSecondOfGroup = !stream.StartsGroup(command);
+  if (isSecondOfGroup) return true;
+  return DependOnEachOther(stream.GetGroupAccesses(previous), stream.GetGroupAccesses(command),
+                           map);
+}
+
+// Writes into each command of a core whether it must wait until the previous one has ended, or can
+// run at the same time. There is no field to wait for a command before the previous one.
+void EncodeWaitsForPrevious(const CommandStream& stream, const Core& core,
+                            const dla::MemoryMap& map, std::vector<CommandRecord>& commands) {
+  commands.front().SetLowBits(Field::depends, 0);
+  for (uint32_t i = 1; i < core.size(); ++i) {
+    const bool mustWait = MustWaitForPrevious(stream, core, i, map);
+    commands[i].SetLowBits(Field::depends, mustWait);
+    commands[i - 1].SetLowBits(Field::nextDepends, mustWait);
+  }
+  commands.back().SetLowBits(Field::nextDepends, 0);
+}
+
+// Returns the position in the code of a core at which its last group begins. A group is one command
+// that runs alone, or two that run together.
+uint32_t FindLastGroup(const CommandStream& stream, const Core& core) {
+  const uint32_t last = core.size() - 1;
+  return stream.StartsGroup(core.commands[last]) ? last : last - 1;
+}
+
+// Returns the code of one core: copies of its commands, which now also say when to wait for the
+// other core, and when to send it a signal.
 std::vector<CommandRecord> MakeCommands(const CommandStream& stream, const Core& core,
                                         uint32_t otherCore, const dla::MemoryMap& map) {
   std::vector<CommandRecord> commands;
-  commands.reserve(core.size());
-  uint32_t groupBegin = 0;  // the first command of the current group, which has one or two
+  for (const uint32_t command : core.commands) commands.push_back(stream.commands[command]);
+
+  // The fields for signals and waits have a bit for each core.
+  const uint32_t otherCoreBit = 1u << otherCore;
   for (uint32_t i = 0; i < core.size(); ++i) {
-    const uint32_t source = core.commands[i];
-    const bool startsGroup = stream.StartsGroup(source);
-
-    // The second command of a group needs the first one. The first command only waits for the group
-    // before it if one of the two groups writes memory that the other one uses. The field
-    // `nextDepends` of the command before says the same.
-    bool depends = !startsGroup;
-    if (i > 0 && startsGroup) {
-      const uint32_t previousGroup = core.commands[groupBegin];
-      depends = DependOnEachOther(stream.accesses[previousGroup], stream.accesses[source], map);
-      commands.back().SetLowBits(Field::nextDepends, depends);
-    }
-    if (startsGroup) groupBegin = i;
-
-    // Copy the command. `signals` and `waits` have a bit for each core: only that of the other core
-    // may be 1.
-    CommandRecord& command = commands.emplace_back(stream.commands[source]);
-    command.SetLowBits(Field::number, i + 1);
-    command.SetLowBits(Field::signals, uint32_t{core.signals.test(i)} << otherCore);
-    command.SetLowBits(Field::waits, uint32_t{core.waits.test(i)} << otherCore);
-    command.SetLowBits(Field::depends, depends);
-    command.SetLowBits(Field::nextDepends, !command.Get(Field::endsGroup));
+    commands[i].SetLowBits(Field::number, i + 1);
+    commands[i].SetLowBits(Field::signals, core.signals.test(i) ? otherCoreBit : 0);
+    commands[i].SetLowBits(Field::waits, core.waits.test(i) ? otherCoreBit : 0);
   }
+  EncodeWaitsForPrevious(stream, core, map, commands);
 
-  // The core stops behind its last group.
-  commands[groupBegin].SetLowBits(Field::stops, 1);
+  // Let the core stop at the end. If the last two commands run together, the field is set in the
+  // first.
+  commands[FindLastGroup(stream, core)].SetLowBits(Field::stops, 1);
   return commands;
+}
+
+// Where a command is after the commands have been distributed.
+struct Place {
+  uint32_t core;
+  uint32_t position;  // in the code of this core
+};
+// Returns the place of each command of the stream.
+std::vector<Place> FindPlaces(const Partition& partition, uint32_t streamSize) {
+  std::vector<Place> places(streamSize);
+  for (uint32_t core = 0; core < 2; ++core) {
+    for (uint32_t i = 0; i < partition[core].size(); ++i) {
+      places[partition[core].commands[i]] = {core, i};
+    }
+  }
+  return places;
+}
+
+// Gives each core the bindings of its commands. A binding is a place in the code where the loader
+// must write an address, and moves with its command. `newPlaces` says where each command is now.
+void DistributeBindings(const dla::BindingList& bindings, const std::vector<Place>& newPlaces,
+                        std::array<CoreCode, 2>& cores) {
+  for (dla::Binding binding : bindings.mBindings) {
+    const Place& newPlace = newPlaces[binding.mOffset / sizeof(CommandRecord)];
+    const size_t offsetInCommand = binding.mOffset % sizeof(CommandRecord);
+    binding.mOffset = newPlace.position * sizeof(CommandRecord) + offsetInCommand;
+    cores[newPlace.core].bindings.mBindings.push_back(binding);
+  }
+  // The loader must still write all of these addresses.
+  for (CoreCode& core : cores) core.bindings.MakeAllPending();
 }
 
 }  // namespace
 
 // Returns false for code with a dynamic batch, since the runtime writes the batch into the code of
-// one core. Also returns false where other results share tensors in L1 with this one, since these
-// tensors must not move.
+// one core. Also returns false if tensors lie in the L1 memory that all compiled results of a
+// network share, since these tensors must not move.
 bool CanUseTwoCores(const dla::MemoryMap& map) {
   return llvm::none_of(map.mBufferMap,
                        [](const auto& buffer) { return buffer.IsSharedOnChip(); }) &&
@@ -72,30 +118,14 @@ bool CanUseTwoCores(const dla::MemoryMap& map) {
                        [](const auto& object) { return object.objGraphDimensions.IsDynamic(); });
 }
 
-// Makes the code of both cores from `stream`, the commands that were compiled for one core.
-// `partition` says which core runs which of them. `bindings` says where the loader must write
-// addresses into the code for one core, and is translated to the new positions.
+// Makes the code of both cores from the commands that were compiled for one core. `bindings` says
+// where the loader must write the addresses of tensors into these commands.
 TwoCoreCode MakeCode(const CommandStream& stream, const Partition& partition,
                      const dla::BindingList& bindings, dla::MemoryMap map) {
   TwoCoreCode code;
-  // For each command of the stream: the core that runs it, and its position in that core's code.
-  std::vector<std::pair<uint32_t, uint32_t>> places(stream.size());
-  for (uint32_t core = 0; core < 2; ++core) {
-    code.cores[core].commands = MakeCommands(stream, partition[core], 1 - core, map);
-    for (uint32_t i = 0; i < partition[core].size(); ++i) {
-      places[partition[core].commands[i]] = {core, i};
-    }
-  }
-
-  // Find the new position of each address: the same field of the same command, in the code of its
-  // core.
-  for (dla::Binding binding : bindings.mBindings) {
-    const auto [core, command] = places[binding.mOffset / sizeof(CommandRecord)];
-    binding.mOffset = command * sizeof(CommandRecord) + binding.mOffset % sizeof(CommandRecord);
-    code.cores[core].bindings.mBindings.push_back(binding);
-  }
-
-  for (CoreCode& core : code.cores) core.bindings.MakeAllPending();
+  code.cores[0].commands = MakeCommands(stream, partition[0], /*otherCore=*/1, map);
+  code.cores[1].commands = MakeCommands(stream, partition[1], /*otherCore=*/0, map);
+  DistributeBindings(bindings, FindPlaces(partition, stream.size()), code.cores);
   code.memoryMap = std::move(map);
   return code;
 }

@@ -28,12 +28,12 @@ struct TwoCoreCode {
 };
 
 // Returns false for code with a dynamic batch, since the runtime writes the batch into the code of
-// one core. Also returns false where other results share tensors in L1 with this one, since these
-// tensors must not move.
+// one core. Also returns false if tensors lie in the L1 memory that all compiled results of a
+// network share, since these tensors must not move.
 bool CanUseTwoCores(const dla::MemoryMap& map);
 
-// Makes the code of both cores for tensors that lie where `map` says. `bindings` are those of the
-// code for one core.
+// Makes the code of both cores for tensors that lie where `map` says. `bindings` says where the
+// code for one core needs the addresses of tensors.
 TwoCoreCode MakeCode(const CommandStream& stream, const Partition& partition,
                      const dla::BindingList& bindings, dla::MemoryMap map);
 

@@ -86,24 +86,29 @@ class DefaultRemapper {
     return std::nullopt;
   }
 
-  // Makes sure that the other core overwrites no tensor while the group at `place` may read it.
-  // Begins with the tensor that the other core would overwrite first.
-  void ProtectReads(uint32_t core, uint32_t place) {
-    constexpr uint32_t kNone = ~0u;
-    for (;;) {
-      // Find that tensor, and the place of the group that would overwrite it.
-      uint32_t writer = kNone, tensor = 0;
-      for (const uint32_t read : stream_.accesses[partition_[core].commands[place]].reads) {
-        if (!IsTemporary(map_, read)) continue;
-        const std::optional<uint32_t> conflict = FindConflict(core, place, read);
-        if (!conflict || *conflict >= writer) continue;
-        writer = *conflict;
-        tensor = read;
-      }
-      if (writer == kNone) return;
+  // A tensor that one core reads, while the other one may write other data to its memory.
+  struct Overwrite {
+    uint32_t writer;  // the place of the group that writes
+    uint32_t tensor;
+  };
+  // Returns which of the tensors that the group at `place` reads would be overwritten first, or
+  // std::nullopt if none would.
+  std::optional<Overwrite> FindFirstOverwrite(uint32_t core, uint32_t place) const {
+    std::optional<Overwrite> first;
+    for (const uint32_t tensor : stream_.accesses[partition_[core].commands[place]].reads) {
+      if (!IsTemporary(map_, tensor)) continue;
+      const std::optional<uint32_t> writer = FindConflict(core, place, tensor);
+      if (writer && (!first || *writer < first->writer)) first = Overwrite{*writer, tensor};
+    }
+    return first;
+  }
 
-      // Let the writer wait until this group has ended. If that is impossible, move the tensor to a
-      // buffer of its own.
+  // Makes sure that the other core overwrites no tensor while the group at `place` may read it.
+  // Lets the writer wait until this group has ended, or moves the tensor to a buffer of its own if
+  // that is impossible.
+  void ProtectReads(uint32_t core, uint32_t place) {
+    while (const std::optional<Overwrite> overwrite = FindFirstOverwrite(core, place)) {
+      const auto [writer, tensor] = *overwrite;
       if (CanAddSignal(core, place, writer)) {
         partition_[core].signals.set(place);
         partition_[1 - core].waits.set(writer);
@@ -128,9 +133,9 @@ class DefaultRemapper {
     return keepsOthers && sender.commands[before] < receiver.commands[after];
   }
 
-  // Moves a tensor that the second core writes. If the first core never uses it, it takes the
-  // buffer of an earlier tensor that only the second core has used, if there is one: that of the
-  // most similar size. Otherwise it gets a new buffer.
+  // The second core writes the tensor. Moves it to another buffer. If the first core never uses the
+  // tensor, it goes to a buffer that only the second core uses and that is free again: the one of
+  // the most similar size. Otherwise, or if there is no such buffer, it gets a new one.
   void MoveWritten(uint32_t tensor) {
     const uint64_t size = map_.mObjectMap[tensor].objSize;
     const auto& [firstCoreUse, secondCoreUse] = uses_[tensor];

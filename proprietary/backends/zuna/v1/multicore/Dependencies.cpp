@@ -3,7 +3,8 @@
 #include <llvm/ADT/STLExtras.h>
 #include <llvm/ADT/Sequence.h>
 
-#include <algorithm>
+#include <map>
+#include <set>
 
 #include "proprietary/backends/zuna/v1/PatternDetector.h"
 
@@ -22,94 +23,100 @@ void Dependencies::Add(uint32_t producer, uint32_t consumer) {
   consumers[producer].push_back(consumer);
 }
 
-// Finds out which commands read tensors that other commands write. When two cores share the
-// commands, a command must still run after those whose results it reads. `stream.accesses` has the
-// tensors that each command reads and writes, by number.
-Dependencies FindDependencies(const CommandStream& stream) {
-  std::vector<std::vector<uint32_t>> writers;  // the commands that write a tensor, by tensor
+// Returns for each tensor the commands that write it.
+static std::vector<std::vector<uint32_t>> FindWriters(const CommandStream& stream) {
+  std::vector<std::vector<uint32_t>> writers(stream.tensorCount);
   for (uint32_t i = 0; i < stream.size(); ++i) {
-    for (const uint32_t object : stream.accesses[i].writes) {
-      if (object >= writers.size()) writers.resize(object + 1);
-      writers[object].push_back(i);
-    }
+    for (const uint32_t tensor : stream.accesses[i].writes) writers[tensor].push_back(i);
   }
+  return writers;
+}
 
-  // The producers of a command are those that write what it reads.
+// Finds out which commands read tensors that other commands write. The order of the commands
+// doesn't matter here.
+Dependencies FindDependencies(const CommandStream& stream) {
+  const std::vector<std::vector<uint32_t>> writersOfTensor = FindWriters(stream);
   Dependencies dependencies = MakeDependencies(stream.size());
-  std::vector<uint32_t> producers;
-  for (uint32_t i = 0; i < stream.size(); ++i) {
-    producers.clear();
-    for (const uint32_t object : stream.accesses[i].reads) {
-      if (object < writers.size()) llvm::append_range(producers, writers[object]);
+  for (uint32_t reader = 0; reader < stream.size(); ++reader) {
+    std::set<uint32_t> writers;  // of all tensors that the command reads
+    for (const uint32_t tensor : stream.accesses[reader].reads) {
+      writers.insert(writersOfTensor[tensor].begin(), writersOfTensor[tensor].end());
     }
-    llvm::sort(producers);
-    producers.erase(std::unique(producers.begin(), producers.end()), producers.end());
-    for (const uint32_t producer : producers) {
-      if (producer != i) dependencies.Add(producer, i);
-    }
+    writers.erase(reader);  // a command doesn't depend on itself
+    for (const uint32_t writer : writers) dependencies.Add(writer, reader);
   }
   return dependencies;
 }
 
-// Returns the positions where the list of commands should be cut, so that the cores take the pieces
-// in turn. Where a network branches, several commands read the same results. A cut in front of each
-// of them lets different cores compute the branches. Returns no positions if one core would get far
-// more to do than another.
-std::vector<uint32_t> FindSplitPoints(const Dependencies& dependencies, uint32_t cores) {
-  const auto& [producers, consumers] = dependencies;
-  std::vector<uint32_t> connected;  // all commands that depend on others, or others on them
+// Returns the commands with which branches of the network begin. If several commands read the
+// results of exactly the same commands, each of them begins a branch. So does each of several
+// commands that read no results, if others read theirs.
+static std::vector<uint32_t> FindBranches(const Dependencies& dependencies) {
+  using Commands = std::vector<uint32_t>;
+  std::map<Commands, Commands> readersOf;  // by the commands whose results they read
   for (uint32_t i = 0; i < dependencies.size(); ++i) {
-    if (!producers[i].empty() || !consumers[i].empty()) connected.push_back(i);
+    const Commands& producers = dependencies.producers[i];
+    // A command that exchanges no results with others belongs to no branch.
+    const bool isConnected = !producers.empty() || !dependencies.consumers[i].empty();
+    if (isConnected) readersOf[producers].push_back(i);
   }
 
-  // Sort the commands by what they read. Those that read the same results are neighbours then.
-  llvm::stable_sort(connected, [&](uint32_t a, uint32_t b) { return producers[a] < producers[b]; });
-  const auto readSameResults = [&](size_t i, size_t j) {
-    return producers[connected[i]] == producers[connected[j]];
-  };
-
-  // Cut in front of each command that reads the same as one of its neighbours.
-  std::vector<uint32_t> points;
-  for (size_t i = 0; i < connected.size(); ++i) {
-    const bool isLikePrevious = i > 0 && readSameResults(i - 1, i);
-    const bool isLikeNext = i + 1 < connected.size() && readSameResults(i, i + 1);
-    if (isLikePrevious || isLikeNext) points.push_back(connected[i]);
+  Commands branches;
+  for (const auto& [producers, readers] : readersOf) {
+    if (readers.size() > 1) llvm::append_range(branches, readers);
   }
-  llvm::sort(points);
+  llvm::sort(branches);
+  return branches;
+}
 
-  // Cuts are no use if they give one core far more to do than another.
-  if (!FindBalanceMethod(points, dependencies.size(), cores)) points.clear();
-  return points;
+// Returns where the list of commands should be cut, so that the cores take the pieces in turn. A
+// cut in front of each branch of the network lets different cores compute the branches.
+std::vector<uint32_t> FindSplitPoints(const Dependencies& dependencies, uint32_t cores) {
+  std::vector<uint32_t> cuts = FindBranches(dependencies);
+  // Cuts are no use if one core would get far more commands than another. Without cuts, Split makes
+  // the pieces in another way.
+  if (!FindBalanceMethod(cuts, dependencies.size(), cores)) cuts.clear();
+  return cuts;
 }
 
 // Writes into `schedule` which commands read the results of which others. It is stored with the
 // compiled network, so that the runtime can split the commands when it loads the network.
 void StoreDependencies(const Dependencies& dependencies, MultiCoreSchedule& schedule) {
   for (const std::vector<uint32_t>& consumers : dependencies.consumers) {
-    // A row has a byte for each command, which is 1 when that command reads this one's result.
+    // Each row belongs to one command. It has a 1 at the position of each command that reads the
+    // result of this command, and a 0 at all other positions.
     std::string& row = schedule.dependencyRows.emplace_back(dependencies.size(), '\0');
     for (const uint32_t consumer : consumers) row[consumer] = 1;
   }
 }
 
-// Reads the dependencies that StoreDependencies has written into a compiled network: a row of bytes
-// for each command. Returns std::nullopt if they can't belong to these commands.
+// Returns whether the stored dependencies can be those of `stream`: `rows[i][j]` isn't 0 if command
+// `j` reads the result of command `i`.
+static bool CanBelongTo(const CommandStream& stream, const std::vector<std::string>& rows) {
+  if (rows.size() != stream.size()) return false;
+  for (uint32_t i = 0; i < stream.size(); ++i) {
+    if (rows[i].size() != stream.size()) return false;
+    // The first command of a group stands for the whole group, so the second must have no readers.
+    const bool hasReaders = rows[i].find_first_not_of('\0') != std::string::npos;
+    if (hasReaders && !stream.StartsGroup(i)) return false;
+  }
+  return true;
+}
+
+// Reads the dependencies that StoreDependencies has written. Returns std::nullopt if they can't be
+// those of `stream`.
 std::optional<Dependencies> LoadDependencies(const MultiCoreSchedule& schedule,
                                              const CommandStream& stream) {
-  const uint32_t commands = stream.size();
-  if (schedule.dependencyRows.size() != commands) return std::nullopt;
-  Dependencies dependencies = MakeDependencies(commands);
+  const std::vector<std::string>& rows = schedule.dependencyRows;
+  if (!CanBelongTo(stream, rows)) return std::nullopt;
 
-  // Row `i` has a byte for each command, which isn't 0 if the command reads the result of command
-  // `i`.
-  for (uint32_t i = 0; i < commands; ++i) {
-    const std::string& row = schedule.dependencyRows[i];
-    if (row.size() != commands) return std::nullopt;
-    for (size_t consumer = row.find_first_not_of('\0'); consumer != row.npos;
-         consumer = row.find_first_not_of('\0', consumer + 1)) {
-      // The first command of a group stands for the group.
-      if (!stream.StartsGroup(i)) return std::nullopt;
-      dependencies.Add(i, static_cast<uint32_t>(consumer));
+  const uint32_t commands = stream.size();
+  Dependencies dependencies = MakeDependencies(commands);
+  for (uint32_t producer = 0; producer < commands; ++producer) {
+    // A byte of the row isn't 0 if the command at this position reads the result of `producer`.
+    const std::string& row = rows[producer];
+    for (uint32_t reader = 0; reader < commands; ++reader) {
+      if (row[reader] != 0) dependencies.Add(producer, reader);
     }
   }
   return dependencies;

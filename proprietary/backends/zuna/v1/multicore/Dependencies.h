@@ -24,13 +24,12 @@ struct Dependencies {
 Dependencies FindDependencies(const CommandStream& stream);
 
 // Returns the commands in front of which the stream can be cut, in ascending order. The cores then
-// take the pieces in turn. Cuts are made where a network branches: in front of all commands that
-// read exactly the same results as another command, which can also be none. Returns an empty list
-// when that would give one core far more to do than another.
+// take the pieces in turn. A cut is made in front of each command with which a branch of the
+// network begins. Returns an empty list if one core would get far more commands than another.
 std::vector<uint32_t> FindSplitPoints(const Dependencies& dependencies, uint32_t cores);
 
-// The compiled result can hold the dependencies, as a part of kMultiCoreScheduleSection.
-// LoadDependencies returns std::nullopt when those of `schedule` can't belong to `stream`.
+// Store and load the dependencies as a part of kMultiCoreScheduleSection in the compiled result.
+// LoadDependencies returns std::nullopt if the stored dependencies can't belong to `stream`.
 void StoreDependencies(const Dependencies& dependencies, MultiCoreSchedule& schedule);
 std::optional<Dependencies> LoadDependencies(const MultiCoreSchedule& schedule,
                                              const CommandStream& stream);

@@ -22,34 +22,46 @@ std::vector<uint64_t> GetTemporaryTensors(const dla::MemoryMap& map, const Index
   return ids;
 }
 
-// Returns a graph that tells the compiler's allocator when tensors are in use, so that it can let
-// some of them share memory. The graph has a sequence of commands for each core. Where a command
-// waits for a signal of the other core, the graph says that it runs after the command that sends
-// the signal.
+// The commands of a core that send a signal to the other core, and those that wait for one.
+struct Signals {
+  std::vector<OrderGraph::Key> senders, receivers;
+};
+// Adds the commands of a core to the graph, in the order in which they run, with the tensors that
+// they use. Returns which of them send signals to the other core, and which wait for its signals.
+Signals AddCommands(OrderGraph& graph, const CommandStream& stream, const Core& core,
+                    const dla::MemoryMap& map) {
+  Signals signals;
+  const uint32_t sequence = graph.AddSequence();  // for the commands of this core
+  for (uint32_t i = 0; i < core.size(); ++i) {
+    // Of two commands that run together, only the first one is added. It stands for both.
+    if (!stream.StartsGroup(core.commands[i])) continue;
+
+    const Accesses& accesses = stream.GetGroupAccesses(core.commands[i]);
+    OrderGraph::Command& command = graph.AppendInSequence(sequence);
+    command.inputs = GetTemporaryTensors(map, accesses.reads);
+    command.outputs = GetTemporaryTensors(map, accesses.writes);
+    if (core.signals.test(i)) signals.senders.push_back(command.key);
+    if (core.waits.test(i)) signals.receivers.push_back(command.key);
+  }
+  return signals;
+}
+
+// Returns the order in which the commands of both cores run. It tells the compiler's allocator
+// which tensors are never in use at the same time, and so can share memory.
 OrderGraph BuildOrderGraph(const CommandStream& stream, const Partition& partition,
                            const dla::MemoryMap& map) {
   OrderGraph graph;
-  // The commands of each core that send a signal, and those that wait for one.
-  std::array<std::vector<OrderGraph::Key>, 2> signals, waits;
-  for (uint32_t core = 0; core < 2; ++core) {
-    const Core& own = partition[core];
-    graph.AddSequence();
-    for (uint32_t place = 0; place < own.size(); place += stream.GroupSize(own.commands[place])) {
-      const Accesses& accesses = stream.accesses[own.commands[place]];
-      OrderGraph::Command& scheduled = graph.AppendInSequence(core);
-      scheduled.inputs = GetTemporaryTensors(map, accesses.reads);
-      scheduled.outputs = GetTemporaryTensors(map, accesses.writes);
-      if (own.signals.test(place)) signals[core].push_back(scheduled.key);
-      if (own.waits.test(place)) waits[core].push_back(scheduled.key);
-    }
-  }
+  const Signals first = AddCommands(graph, stream, partition[0], map);
+  const Signals second = AddCommands(graph, stream, partition[1], map);
 
   // The first signal of a core ends the first wait of the other one, and so on.
-  for (uint32_t core = 0; core < 2; ++core) {
-    for (const auto& [signal, wait] : llvm::zip(signals[core], waits[1 - core])) {
-      graph.Order(signal, wait);
+  const auto order = [&](const auto& senders, const auto& receivers) {
+    for (const auto& [sender, receiver] : llvm::zip(senders, receivers)) {
+      graph.Order(sender, receiver);
     }
-  }
+  };
+  order(first.senders, second.receivers);
+  order(second.senders, first.receivers);
   return graph;
 }
 
@@ -91,49 +103,62 @@ class IntervalColoringRemapper {
   // Places the tensors in buffers that the memory map has already: fills L1 first, then the
   // temporary buffers from the largest to the smallest, and puts the rest into a new buffer.
   void PlaceInOldBuffers() {
-    // Assume that L1 is twice as fast as other memory. Only the ratio matters.
-    CompilerOptions options;
-    options.zunaBandwidth = 10240;
-    options.l1Bandwidth = 20480;
-    if (const std::optional<size_t> l1 = FindLargestL1Buffer(map_)) {
-      options.l1Size = GetSize(*l1);
-      PlaceIn(*l1,
-              Allocate(options, GetTrafficCost(options), /*hints=*/{}, /*placeRestInDram=*/false));
-    }
+    if (const std::optional<size_t> l1 = FindLargestL1Buffer(map_)) FillL1(*l1);
 
-    // Go on with the buffers in ordinary memory, the largest one first.
-    const auto countPages = [](uint64_t size) { return DivideCeil(size, kPageSize); };
     std::vector<size_t> buffers = FindTemporaryBuffers(map_);
     llvm::stable_sort(buffers, [&](size_t a, size_t b) {
-      return countPages(GetSize(a)) > countPages(GetSize(b));
+      return CountPages(GetSize(a)) > CountPages(GetSize(b));
     });
     for (const size_t buffer : buffers) {
-      if (unplaced_.empty()) return;
-      // Let the allocator fill the buffer as if it were L1. The hints are for tensors that take as
-      // many pages as the buffer has: they should lie there.
-      const uint64_t pages = countPages(GetSize(buffer));
-      compiler::MemoryHints hints;
-      for (const uint64_t id : unplaced_) {
-        if (countPages(map_.GetObject(id).objSize) != pages) continue;
-        hints[id].affinity = dla::MemoryAffinity::kL1;
-      }
-
-      options.l1Size = pages * kPageSize;
-      // Only an exhaustive search would use the hints and the height of a layout. With these
-      // options, the allocator searches fast: `height` is always 1, so all tensors cost the same.
-      const auto cost = [&](std::span<const compiler::ProposedObject>, uint32_t height) {
-        return std::abs(static_cast<double>(height) - static_cast<double>(options.l1Size));
-      };
-      PlaceIn(buffer, Allocate(options, cost, hints, /*placeRestInDram=*/false));
+      if (!unplaced_.empty()) FillOrdinaryBuffer(buffer);
     }
 
     // Without L1, the allocator puts the rest into ordinary memory.
-    options.l1Size = 0;
-    if (!unplaced_.empty()) PlaceInNewBuffers(options);
+    if (!unplaced_.empty()) PlaceInNewBuffers(MakeOptions(/*l1Size=*/0));
   }
 
  private:
   static constexpr uint64_t kPageSize = 4096;
+
+  static uint64_t CountPages(uint64_t size) { return DivideCeil(size, kPageSize); }
+
+  // Returns options that tell the allocator how large L1 is, in bytes.
+  static CompilerOptions MakeOptions(uint64_t l1Size) {
+    CompilerOptions options;
+    options.l1Size = l1Size;
+    // Assume that L1 is twice as fast as other memory. Only the ratio matters.
+    options.zunaBandwidth = 10240;
+    options.l1Bandwidth = 20480;
+    return options;
+  }
+
+  // Places tensors in L1. Which ones depends on how much data of each tensor is read and written.
+  void FillL1(size_t buffer) {
+    const CompilerOptions options = MakeOptions(GetSize(buffer));
+    PlaceIn(buffer,
+            Allocate(options, GetTrafficCost(options), /*hints=*/{}, /*placeRestInDram=*/false));
+  }
+
+  // Places as many tensors as possible in a buffer in ordinary memory. The allocator fills the
+  // buffer as if it were L1.
+  void FillOrdinaryBuffer(size_t buffer) {
+    const uint64_t pages = CountPages(GetSize(buffer));
+    const CompilerOptions options = MakeOptions(pages * kPageSize);
+
+    // The hints say that tensors which take as many pages as the buffer has should lie in it.
+    compiler::MemoryHints hints;
+    for (const uint64_t id : unplaced_) {
+      if (CountPages(map_.GetObject(id).objSize) != pages) continue;
+      hints[id].affinity = dla::MemoryAffinity::kL1;
+    }
+
+    // With these options, the allocator makes no exhaustive search. So it ignores the hints, and
+    // always passes a `height` of 1: all tensors cost the same.
+    const auto cost = [&](std::span<const compiler::ProposedObject>, uint32_t height) {
+      return std::abs(static_cast<double>(height) - static_cast<double>(options.l1Size));
+    };
+    PlaceIn(buffer, Allocate(options, cost, hints, /*placeRestInDram=*/false));
+  }
 
   uint64_t GetSize(size_t buffer) const { return map_.mBufferMap[buffer].targetSize; }
 
@@ -163,8 +188,9 @@ class IntervalColoringRemapper {
         .Allocate();
   }
 
-  // Moves tensors into the buffer. The allocator got its size rounded up to whole pages, so some
-  // tensors may reach beyond its end. These stay unplaced, for another buffer.
+  // Moves tensors into the buffer. The allocator got the size of the buffer rounded up to whole
+  // pages, so some tensors may reach beyond the buffer's end. These stay unplaced, for another
+  // buffer.
   void PlaceIn(size_t buffer, const AllocationResult& result) {
     for (const auto& [id, entry] : result.objects) {
       if (entry.offsetInBuffer + entry.objSize > GetSize(buffer)) continue;
@@ -187,16 +213,14 @@ class IntervalColoringRemapper {
 
 }  // namespace
 
-void RemapIntervalColoring(const CommandStream& stream, Partition& partition,
+void RemapIntervalColoring(const CommandStream& stream, const Partition& partition,
                            const ci::TensorTransferMap& transfers, dla::MemoryMap& map) {
-  InsertRendezvous(stream, partition);
   IntervalColoringRemapper(stream, partition, transfers, map).PlaceInOldBuffers();
 }
 
-void RemapIntervalColoring(const CommandStream& stream, Partition& partition,
+void RemapIntervalColoring(const CommandStream& stream, const Partition& partition,
                            const ci::TensorTransferMap& transfers, const CompilerOptions& options,
                            dla::MemoryMap& map) {
-  InsertRendezvous(stream, partition);
   IntervalColoringRemapper(stream, partition, transfers, map).PlaceInNewBuffers(options);
 }
 

@@ -52,16 +52,23 @@ class CommandScheduler {
     }
   }
 
-  // Lets the command wait for a signal of the last command of the other core that it needs. That
-  // isn't necessary when this core has waited for it before, or for a later one.
+  // If the command reads results of the other core, lets it wait for the last command there that
+  // computes such a result. For that, the other core sends a signal when this last command has
+  // ended.
   void AddCrossCoreWait(uint32_t command, uint32_t core) {
     Core& other = partition_[1 - core];
     for (const uint32_t producer : llvm::reverse(dependencies_.producers[command])) {
-      if (producer >= command || places_[producer].core == core) continue;
+      const bool runsBefore = producer < command;
+      if (!runsBefore || places_[producer].core == core) continue;
+
+      // No new signal is needed if this core has already waited for `producer`, or for a later
+      // command of the other core.
       const uint32_t place = places_[producer].place;
-      if (other.signals.find_last() >= static_cast<int>(place)) return;
-      other.signals.set(place);
-      partition_[core].waits.set(places_[command].place);
+      const bool hasWaited = other.signals.find_last() >= static_cast<int>(place);
+      if (!hasWaited) {
+        other.signals.set(place);
+        partition_[core].waits.set(places_[command].place);
+      }
       return;
     }
   }
@@ -81,30 +88,23 @@ Partition Split(const CommandStream& stream, const Dependencies& dependencies,
 }
 
 // Finds out for each command how many commands of the other core have certainly ended when it
-// starts. Two cores run at the same time, and only signals between them tell how far the other one
-// has come.
+// starts. Only the signals between the cores make this certain.
 Progress::Progress(const Partition& partition) {
+  for (uint32_t core = 0; core < 2; ++core) ended_[core].assign(partition[core].size(), 0);
+
   for (uint32_t core = 0; core < 2; ++core) {
-    const Core& own = partition[core];
-
-    // The first signal of the other core ends the first wait of this one, and so on.
-    const llvm::BitVector& signals = partition[1 - core].signals;
-    int nextSignal = signals.find_first();
-    uint32_t endedCommands = 0;  // of the other core
-
-    // With the signal, the command that sends it has ended, and all before it.
-    for (uint32_t place = 0; place < own.size(); ++place) {
-      if (own.waits.test(place) && nextSignal != -1) {
-        endedCommands = nextSignal + 1;
-        nextSignal = signals.find_next(nextSignal);
-      }
-      ended_[core].push_back(endedCommands);
+    const llvm::BitVector& signals = partition[core].signals;
+    const llvm::BitVector& waits = partition[1 - core].waits;
+    // The first signal of a core ends the first wait of the other one, and so on. When a wait ends,
+    // the command that sends the signal and all before it have ended.
+    for (const auto [sender, receiver] : llvm::zip(signals.set_bits(), waits.set_bits())) {
+      AddSignal(core, sender, receiver);
     }
   }
 }
 
-// Takes into account a new signal: the group at place `before` of `core` now ends before the group
-// at place `after` of the other core starts, and before all later ones.
+// Takes into account a new signal: the command at place `before` of `core` now ends before the
+// command at place `after` of the other core starts.
 void Progress::AddSignal(uint32_t core, uint32_t before, uint32_t after) {
   std::vector<uint32_t>& ended = ended_[1 - core];
   for (; after < ended.size() && ended[after] <= before; ++after) ended[after] = before + 1;

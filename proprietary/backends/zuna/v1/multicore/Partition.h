@@ -26,19 +26,24 @@ struct Core {
 // stream to later ones, so that the cores can't wait for each other for ever.
 using Partition = std::array<Core, 2>;
 
+// Returns whether a core has no commands.
+inline bool HasIdleCore(const Partition& partition) {
+  return partition[0].size() == 0 || partition[1].size() == 0;
+}
+
 // Cuts the stream into pieces, which the cores take in turn, and lets a core wait for results that
 // it needs of the other one. Pieces begin at `splitPoints`. When there are none, each piece is a
 // chain of commands, in which each command reads the result of the one before, and no other result.
 Partition Split(const CommandStream& stream, const Dependencies& dependencies,
                 std::span<const uint32_t> splitPoints);
 
-// At a meeting, each core waits until the other one has come as far. Where both cores run more than
-// 100 commands between two meetings, this adds signals for another meeting in the middle. So the
-// cores stay closer together, and tensors can share more memory.
+// At a meeting, the cores wait for each other. If both cores run more than 100 commands before the
+// first meeting, between two, or behind the last one, this function adds another meeting in the
+// middle. So the cores stay closer together, and tensors can share more memory.
 void InsertRendezvous(const CommandStream& stream, Partition& partition);
 
-// Tells how far each core must have come when a group of the other core starts. Only signals prove
-// that.
+// Tells how many commands of each core have certainly ended when a group of the other core starts.
+// Only the signals between the cores make this certain.
 class Progress {
  public:
   explicit Progress(const Partition& partition);

@@ -8,7 +8,7 @@
 namespace quiren::zuna::V1_X::multicore {
 namespace {
 
-// Where the code can be cut, and what the pieces need of each other.
+// Where the code can be cut into pieces, and which commands read the results of others.
 struct Schedule {
   Dependencies dependencies;
   std::vector<uint32_t> splitPoints;
@@ -28,6 +28,38 @@ Schedule FindSchedule(const CommandStream& stream) {
   return schedule;
 }
 
+// Chooses a core for each command.
+Partition DistributeCommands(const CommandStream& stream, const MultiCoreSchedule* stored) {
+  // The compiler may have stored where the list of commands can be cut.
+  std::optional<Schedule> schedule;
+  if (stored) schedule = LoadSchedule(*stored, stream);
+  if (!schedule) schedule = FindSchedule(stream);
+  return Split(stream, schedule->dependencies, schedule->splitPoints);
+}
+
+// Returns how many bytes of each tensor the commands read and write.
+ci::TensorTransferMap GetTransfers(const MultiCoreSchedule& stored) {
+  ci::TensorTransferMap transfers;
+  for (const auto& [id, transfer] : stored.tensorTransfers.mTransfers) {
+    transfers[id] = {transfer.mBytesRead, transfer.mBytesWritten};
+  }
+  return transfers;
+}
+
+// Moves tensors to other places in `map`, so that no core overwrites what the other one still
+// needs. May also add signals to `partition`, by which the cores wait for each other.
+void MoveTensors(const CommandStream& stream, const MultiCoreSchedule* stored, Strategy strategy,
+                 Partition& partition, dla::MemoryMap& map) {
+  if (strategy == Strategy::kBitmap) return RemapBitmap(stream, partition, map);
+  // This strategy needs to know how much data of each tensor is read and written, which only the
+  // compiler can have stored.
+  if (strategy == Strategy::kIntervalColoring && stored) {
+    InsertRendezvous(stream, partition);
+    return RemapIntervalColoring(stream, partition, GetTransfers(*stored), map);
+  }
+  RemapDefault(stream, partition, map);
+}
+
 }  // namespace
 
 Strategy GetStrategy() {
@@ -35,37 +67,22 @@ Strategy GetStrategy() {
   return tuning::kEnableBitmapRemapper.Get() ? Strategy::kBitmap : Strategy::kDefault;
 }
 
-// Distributes the commands of a compiled network, which was made for one core, to two cores. On two
-// cores, some tensors are in use at the same time that have shared memory so far. These move to
-// other places, as `strategy` says. Returns std::nullopt if the network must stay on one core.
+// Distributes the commands of a network that was compiled for one core to two cores. Returns
+// std::nullopt if the network must stay on one core. `stored` is what the compiler has prepared for
+// this, or nullptr.
 std::optional<TwoCoreCode> Remap(std::span<const uint8_t> code, const dla::BindingList& bindings,
                                  const dla::MemoryMap& map, const MultiCoreSchedule* stored,
                                  Strategy strategy) {
   const std::optional<CommandStream> stream = ReadCommandStream(code, bindings, map);
   if (!stream || !CanUseTwoCores(map)) return std::nullopt;
 
-  // Distribute the commands. The compiler may have stored where they can be cut.
-  std::optional<Schedule> schedule;
-  if (stored) schedule = LoadSchedule(*stored, *stream);
-  if (!schedule) schedule = FindSchedule(*stream);
+  Partition partition = DistributeCommands(*stream, stored);
+  if (HasIdleCore(partition)) return std::nullopt;
 
-  Partition partition = Split(*stream, schedule->dependencies, schedule->splitPoints);
-  if (partition[0].size() == 0 || partition[1].size() == 0) return std::nullopt;
-
-  // Move the tensors. Interval colouring needs to know how many bytes of each tensor are read and
-  // written, which only a stored schedule tells.
+  // On one core, tensors can share memory if they are never in use at the same time. On two cores,
+  // some of them can be in use at the same time, and must be moved apart.
   dla::MemoryMap newMap = map;
-  if (strategy == Strategy::kBitmap) {
-    RemapBitmap(*stream, partition, newMap);
-  } else if (strategy == Strategy::kIntervalColoring && stored) {
-    ci::TensorTransferMap transfers;
-    for (const auto& [id, transfer] : stored->tensorTransfers.mTransfers) {
-      transfers[id] = {transfer.mBytesRead, transfer.mBytesWritten};
-    }
-    RemapIntervalColoring(*stream, partition, transfers, newMap);
-  } else {
-    RemapDefault(*stream, partition, newMap);
-  }
+  MoveTensors(*stream, stored, strategy, partition, newMap);
   return MakeCode(*stream, partition, bindings, std::move(newMap));
 }
 

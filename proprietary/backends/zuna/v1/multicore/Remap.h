@@ -9,7 +9,7 @@
 
 namespace quiren::zuna::V1_X::multicore {
 
-// How tensors move that one core would overwrite while the other one needs them; see Remappers.h.
+// How to keep a core from overwriting tensors that the other one still needs; see Remappers.h.
 enum class Strategy : uint8_t {
   kDefault,           // only these tensors move, unless another signal between the cores helps
   kIntervalColoring,  // the compiler's allocator places all temporary tensors anew

@@ -1,23 +1,20 @@
 #include "proprietary/backends/zuna/v1/multicore/Remappers.h"
 
-#include <algorithm>
-
 namespace quiren::zuna::V1_X::multicore {
 
-// Returns for each tensor where each core uses it: the place of the first command that writes it,
-// and the place behind the last command that uses it. A place is the position of a command in the
-// code of its core. `objects` is the number of tensors.
+// Returns for each tensor where the code of each core first writes it, and where its last use ends.
 std::vector<std::array<ObjectUse, 2>> FindUses(const CommandStream& stream,
-                                               const Partition& partition, size_t objects) {
-  std::vector<std::array<ObjectUse, 2>> uses(objects);
+                                               const Partition& partition, size_t tensorCount) {
+  std::vector<std::array<ObjectUse, 2>> uses(tensorCount);
   for (uint32_t core = 0; core < 2; ++core) {
-    for (uint32_t place = 0; place < partition[core].size(); ++place) {
-      const Accesses& accesses = stream.accesses[partition[core].commands[place]];
-      for (const uint32_t object : accesses.reads) uses[object][core].end = place + 1;
-      for (const uint32_t object : accesses.writes) {
-        ObjectUse& use = uses[object][core];
-        use.firstWrite = std::min(use.firstWrite, place);
-        use.end = place + 1;
+    const std::vector<uint32_t>& commands = partition[core].commands;
+    for (uint32_t i = 0; i < commands.size(); ++i) {
+      const Accesses& accesses = stream.accesses[commands[i]];
+      for (const uint32_t tensor : accesses.reads) uses[tensor][core].end = i + 1;
+      for (const uint32_t tensor : accesses.writes) {
+        ObjectUse& use = uses[tensor][core];
+        use.end = i + 1;
+        if (use.firstWrite == ObjectUse::kNever) use.firstWrite = i;
       }
     }
   }

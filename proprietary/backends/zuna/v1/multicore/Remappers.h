@@ -22,13 +22,14 @@ void RemapDefault(const CommandStream& stream, Partition& partition, dla::Memory
 // buffer in which no other tensor is still in use.
 void RemapBitmap(const CommandStream& stream, const Partition& partition, dla::MemoryMap& map);
 
-// Calls InsertRendezvous, and then lets the compiler's allocator place all temporary tensors: first
-// in L1, then in the map's other buffers, and the rest in a new buffer.
-void RemapIntervalColoring(const CommandStream& stream, Partition& partition,
+// Lets the compiler's allocator place all temporary tensors: first in L1, then in the map's other
+// buffers, and the rest in a new buffer. Call InsertRendezvous before, so that more tensors can
+// share memory.
+void RemapIntervalColoring(const CommandStream& stream, const Partition& partition,
                            const ci::TensorTransferMap& transfers, dla::MemoryMap& map);
-// For the compiler, which can still choose the buffers: puts all temporary tensors into new ones.
-// L1 is as large as the options say.
-void RemapIntervalColoring(const CommandStream& stream, Partition& partition,
+// Puts all temporary tensors into new buffers. This is for the compiler, which can still choose the
+// buffers. `options` say how large L1 is.
+void RemapIntervalColoring(const CommandStream& stream, const Partition& partition,
                            const ci::TensorTransferMap& transfers, const CompilerOptions& options,
                            dla::MemoryMap& map);
 

@@ -20,28 +20,24 @@ struct Event {
 };
 using Events = std::vector<Event>;
 
-// Returns for each of two cores where it sends signals to the other one, and where it waits for
-// signals, in the order of its commands. If a command both waits and sends a signal, the wait comes
-// first.
+// Returns whether `a` comes before `b` on the same core. A command waits before it sends a signal.
+bool ComesBefore(const Event& a, const Event& b) {
+  return std::pair(a.place, a.isSignal) < std::pair(b.place, b.isSignal);
+}
+
+// Returns where each core sends signals to the other one and waits for them, in the order of its
+// commands.
 std::array<Events, 2> FindEvents(const Partition& partition) {
-  // Each signal ends one wait of the other core: the first signal the first wait, and so on.
   std::array<Events, 2> events;
   for (uint32_t core = 0; core < 2; ++core) {
-    const llvm::BitVector& waits = partition[1 - core].waits;
-    int wait = waits.find_first();
-    for (const uint32_t signal : partition[core].signals.set_bits()) {
-      const auto waiting = static_cast<uint32_t>(wait);
-      events[core].push_back({signal, waiting, /*isSignal=*/true});
-      events[1 - core].push_back({waiting, signal, /*isSignal=*/false});
-      wait = waits.find_next(wait);
+    // The first signal of a core ends the first wait of the other one, and so on.
+    for (const auto [signal, wait] :
+         llvm::zip(partition[core].signals.set_bits(), partition[1 - core].waits.set_bits())) {
+      events[core].push_back({.place = signal, .partner = wait, .isSignal = true});
+      events[1 - core].push_back({.place = wait, .partner = signal, .isSignal = false});
     }
   }
-
-  for (Events& list : events) {
-    llvm::sort(list, [](const Event& a, const Event& b) {
-      return std::pair(a.place, a.isSignal) < std::pair(b.place, b.isSignal);
-    });
-  }
+  for (Events& list : events) llvm::sort(list, ComesBefore);
   return events;
 }
 
@@ -52,8 +48,8 @@ struct Meeting {
   uint32_t end;    // the place of the second event
   const Event *signal, *wait;
 };
-// Returns the meeting that event `i` and the next one make, or std::nullopt when they make none.
-// The wait comes at most two places after the signal, or before it at the same place.
+// Returns the meeting that event `i` and the next one make, or std::nullopt if they make none. The
+// core must wait at the place of its signal, or at most two places behind it.
 std::optional<Meeting> GetMeeting(const Events& events, size_t i) {
   if (i + 1 >= events.size()) return std::nullopt;
   const Event &first = events[i], &second = events[i + 1];
@@ -63,7 +59,15 @@ std::optional<Meeting> GetMeeting(const Events& events, size_t i) {
   return Meeting{first.place, second.place, &second, &first};
 }
 
-// Returns whether the two cores have these meetings with each other.
+// Return the meeting that the first two or the last two events make, or std::nullopt when they make
+// none.
+std::optional<Meeting> GetFirstMeeting(const Events& events) { return GetMeeting(events, 0); }
+std::optional<Meeting> GetLastMeeting(const Events& events) {
+  return GetMeeting(events, events.size() - 2);
+}
+
+// Returns whether meeting `a` of one core and meeting `b` of the other one belong together: each
+// core waits for the signal that the other one sends there.
 bool IsSameMeeting(const Meeting& a, const Meeting& b) {
   return a.signal->partner == b.wait->place && b.signal->partner == a.wait->place;
 }
@@ -87,12 +91,30 @@ std::vector<Stretch> FindLongStretches(const Events& events) {
   return stretches;
 }
 
-// Looks for a long stretch between two meetings that follow one another on both cores. Returns the
-// place in its middle for each core, or std::nullopt if there is none.
-std::optional<std::array<uint32_t, 2>> FindMiddleBetweenMeetings(const Events& events0,
-                                                                 const Events& events1) {
-  const std::vector<Stretch> stretches1 = FindLongStretches(events1);
-  for (const Stretch& a : FindLongStretches(events0)) {
+// Returns whether there are many commands on both cores.
+bool AreLong(uint32_t commands0, uint32_t commands1) {
+  return commands0 >= kLongStretch && commands1 >= kLongStretch;
+}
+
+using Places = std::array<uint32_t, 2>;  // a place on each core
+
+// Each of these three functions looks for a part of the code in which both cores run many commands
+// without a meeting: before the first meeting, behind the last one, or between two. Returns its
+// middle, or std::nullopt if there is no such part.
+std::optional<Places> FindMiddleBeforeMeetings(const std::array<Events, 2>& events) {
+  const auto first0 = GetFirstMeeting(events[0]), first1 = GetFirstMeeting(events[1]);
+  if (!first0 || !first1 || !AreLong(first0->begin, first1->begin)) return std::nullopt;
+  return {{first0->begin / 2, first1->begin / 2}};
+}
+std::optional<Places> FindMiddleBehindMeetings(const std::array<Events, 2>& events, uint32_t size0,
+                                               uint32_t size1) {
+  const auto last0 = GetLastMeeting(events[0]), last1 = GetLastMeeting(events[1]);
+  if (!last0 || !last1 || !AreLong(size0 - last0->end, size1 - last1->end)) return std::nullopt;
+  return {{(last0->end + size0) / 2, (last1->end + size1) / 2}};
+}
+std::optional<Places> FindMiddleBetweenMeetings(const std::array<Events, 2>& events) {
+  const std::vector<Stretch> stretches1 = FindLongStretches(events[1]);
+  for (const Stretch& a : FindLongStretches(events[0])) {
     for (const Stretch& b : stretches1) {
       const bool haveSameMeetings = IsSameMeeting(a.begin, b.begin) && IsSameMeeting(a.end, b.end);
       if (haveSameMeetings) return {{a.GetMiddle(), b.GetMiddle()}};
@@ -101,52 +123,36 @@ std::optional<std::array<uint32_t, 2>> FindMiddleBetweenMeetings(const Events& e
   return std::nullopt;
 }
 
-// Returns for each core the middle of a long stretch of commands in which the cores don't meet, or
-// std::nullopt if there is none. At a meeting, each core waits until the other one has come as far.
-// The stretch must be long on both cores. It lies before the first meeting, behind the last one, or
-// between two meetings.
-std::optional<std::array<uint32_t, 2>> FindMiddleOfLongStretch(const Partition& partition) {
-  // The events of the first core, and those of the second one.
-  const auto [events0, events1] = FindEvents(partition);
-  if (events0.size() < 2 || events1.size() < 2) return std::nullopt;
+// Returns the middle of a long stretch of commands in which the cores don't meet, or std::nullopt
+// if there is none. At a meeting, each core waits until the other one has come as far.
+std::optional<Places> FindMiddleOfLongStretch(const Partition& partition) {
+  const std::array<Events, 2> events = FindEvents(partition);
+  if (events[0].size() < 2 || events[1].size() < 2) return std::nullopt;
+  auto middle = FindMiddleBeforeMeetings(events);
+  if (!middle) middle = FindMiddleBehindMeetings(events, partition[0].size(), partition[1].size());
+  if (!middle) middle = FindMiddleBetweenMeetings(events);
+  return middle;
+}
 
-  // Before the first meeting.
-  const auto areLong = [](uint32_t commands0, uint32_t commands1) {
-    return commands0 >= kLongStretch && commands1 >= kLongStretch;
-  };
-  const auto first0 = GetMeeting(events0, 0), first1 = GetMeeting(events1, 0);
-  if (first0 && first1 && areLong(first0->begin, first1->begin)) {
-    return {{first0->begin / 2, first1->begin / 2}};
-  }
-
-  // After the last meeting.
-  const auto last0 = GetMeeting(events0, events0.size() - 2);
-  const auto last1 = GetMeeting(events1, events1.size() - 2);
-  const uint32_t size0 = partition[0].size(), size1 = partition[1].size();
-  if (last0 && last1 && areLong(size0 - last0->end, size1 - last1->end)) {
-    return {{(last0->end + size0) / 2, (last1->end + size1) / 2}};
-  }
-
-  return FindMiddleBetweenMeetings(events0, events1);
+// Lets the command at this place send a signal to the other core, and the next one wait for a
+// signal from there. If two commands run together, the first one sends the signal, and the command
+// behind both of them waits.
+void AddMeeting(const CommandStream& stream, Core& core, uint32_t place) {
+  const bool isSecondOfTwo = !stream.StartsGroup(core.commands[place]);
+  const uint32_t sender = isSecondOfTwo ? place - 1 : place;
+  const uint32_t next = sender + stream.GroupSize(core.commands[sender]);
+  core.signals.set(sender);
+  core.waits.set(next);
 }
 
 }  // namespace
 
-// Lets two cores wait for each other in the middle of each long stretch between two meetings, until
+// Lets two cores wait for each other in the middle of each long stretch without a meeting, until
 // no such stretch has more than 100 commands on both cores. The closer together the cores stay, the
-// more tensors can share memory. `partition` says which commands each core runs, and which of them
-// send or await signals.
+// more tensors can share memory.
 void InsertRendezvous(const CommandStream& stream, Partition& partition) {
-  while (const auto middles = FindMiddleOfLongStretch(partition)) {
-    for (uint32_t core = 0; core < 2; ++core) {
-      Core& own = partition[core];
-      // The group in the middle sends a signal when it has ended, and the next group waits for that
-      // of the other core. A group is one or two commands that run together.
-      uint32_t place = (*middles)[core];
-      if (!stream.StartsGroup(own.commands[place])) --place;
-      own.signals.set(place);
-      own.waits.set(place + stream.GroupSize(own.commands[place]));
-    }
+  while (const auto middle = FindMiddleOfLongStretch(partition)) {
+    for (uint32_t core = 0; core < 2; ++core) AddMeeting(stream, partition[core], (*middle)[core]);
   }
 }
 

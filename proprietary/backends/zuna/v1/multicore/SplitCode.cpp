@@ -29,9 +29,8 @@ void RemoveEmptyBuffers(dla::MemoryMap& map) {
 }  // namespace
 
 // Returns what the runtime needs to distribute the commands to two cores when it loads a network:
-// how commands depend on each other, where they can be cut, and how much of each tensor they read
-// and write. The compiled network stores it. Only version 1 of Kolvex, the driver system, works
-// like that.
+// how they depend on each other, where their list can be cut, and how much of each tensor they read
+// and write.
 MultiCoreSchedule BuildMultiCoreSchedule(const CoreCode& code, const dla::MemoryMap& map,
                                          const ci::TensorTransferMap& transfers, uint32_t cores) {
   MultiCoreSchedule schedule;
@@ -39,18 +38,18 @@ MultiCoreSchedule BuildMultiCoreSchedule(const CoreCode& code, const dla::Memory
     schedule.tensorTransfers.mTransfers[id] = {transfer.read, transfer.written};
   }
 
-  if (const std::optional<CommandStream> stream =
-          ReadCommandStream(code.GetBytes(), code.bindings, map)) {
-    const Dependencies dependencies = FindDependencies(*stream);
-    StoreDependencies(dependencies, schedule);
-    schedule.splitPoints = FindSplitPoints(dependencies, cores);
-  }
+  const std::optional<CommandStream> stream =
+      ReadCommandStream(code.GetBytes(), code.bindings, map);
+  if (!stream) return schedule;  // without dependencies, the runtime looks for them itself
+
+  const Dependencies dependencies = FindDependencies(*stream);
+  StoreDependencies(dependencies, schedule);
+  schedule.splitPoints = FindSplitPoints(dependencies, cores);
   return schedule;
 }
 
-// Distributes the commands of a network to two cores while compiling, and places all temporary
-// tensors anew: on two cores, more of them are in use at the same time. Returns std::nullopt if the
-// network must stay on one core.
+// Distributes the commands of a network to two cores, and places all temporary tensors anew.
+// Returns std::nullopt if the network must stay on one core.
 std::optional<TwoCoreCode> SplitCode(const CoreCode& code, const dla::MemoryMap& map,
                                      const ci::TensorTransferMap& transfers,
                                      const CompilerOptions& options) {
@@ -59,15 +58,18 @@ std::optional<TwoCoreCode> SplitCode(const CoreCode& code, const dla::MemoryMap&
       ReadCommandStream(code.GetBytes(), code.bindings, map);
   if (!stream) return std::nullopt;
 
-  // Choose which core runs which commands.
   const Dependencies dependencies = FindDependencies(*stream);
   Partition partition = Split(*stream, dependencies, FindSplitPoints(dependencies, /*cores=*/2));
-  if (partition[0].size() == 0 || partition[1].size() == 0) {
+  if (HasIdleCore(partition)) {
     LogError("Code splitting failed");
     return std::nullopt;
   }
 
-  // Move the tensors, and write the code of both cores.
+  // Let the cores wait for each other now and then. Each wait proves that commands of the other
+  // core have ended, so that more tensors can share memory.
+  InsertRendezvous(*stream, partition);
+
+  // Place the temporary tensors so that no core overwrites what the other one still needs.
   dla::MemoryMap newMap = map;
   RemapIntervalColoring(*stream, partition, transfers, options, newMap);
   RemoveEmptyBuffers(newMap);

@@ -43,7 +43,7 @@ class Fusion {
   }
 
  private:
-  // Returns whether none of these layers belongs to a group.
+  // Returns whether none of the `length` layers from `first` on belongs to a group.
   bool IsFree(const Layer& first, size_t length) const {
     if (first.GetOwner() != &graph_) return false;
     const Layer* layer = &first;
@@ -59,11 +59,12 @@ class Fusion {
   void Fuse(Layer& first, size_t length) {
     auto group = graph_.GetContext().CreateLayer<qir::CompositeLayer>({}, {});
     group->origin = first.origin;
-    // `behind` is the position where the layers have been. They or the group go back there.
+    // `behind` is the position from which the layers were taken. Either the group is inserted
+    // there, or the layers go back.
     const auto behind = SpliceLayers(*group, first, length);
 
-    // In a command that begins with a convolution, an element-wise layer must have the operand that
-    // the command computes as its first one.
+    // In a command that begins with a convolution, the first operand of an element-wise layer must
+    // be the one that the command computes itself.
     auto* function =
         first.Is<qir::ConvolutionBase>() ? qir::FindLayer<qir::ElementWiseBase>(*group) : nullptr;
     const bool mustSwap = function && !IsComputedIn(group->layers, function->GetFirstInput());
@@ -77,8 +78,8 @@ class Fusion {
       return;
     }
 
-    // Put the group in their place. For passes that follow tensors from layer to layer, it now
-    // counts as a single layer.
+    // Put the group where its layers have been. For passes that follow tensors from layer to layer,
+    // it now counts as a single layer.
     SetBackPointers(*group);
     qir::CompositeLayer* fused = graph_.InsertBefore(behind, std::move(group));
     if (mustSwap) swappedGroups_.push_back(fused);

@@ -5,29 +5,39 @@
 
 namespace quiren::zuna::V1_X {
 
+// Replaces a transposed convolution by a TransposeConv2DVariant, which the accelerator has a
+// command for. It computes the same by inserting zeros between the pixels of its input.
+static void ReplaceByVariant(qir::Graph& graph, qir::TransposeConv2DLayer& layer) {
+  auto builder = qir::GraphBuilder::Before(graph.GetContext(), layer);
+  qir::Layer* variant = CreateTransposeConv2DVariant(builder, layer);
+  layer.GetOutput()->ReplaceAllUsesWith(variant->GetOutput());
+  graph.Erase(&layer);
+}
+
+// Replaces the layer by others if the accelerator has no command for it. Returns false if it can't
+// compute these either.
+static bool ReplaceIfNeeded(qir::Graph& graph, qir::Layer& layer, const PassSettings& settings) {
+  auto expansion =
+      Legalize(graph.GetContext(), layer, settings.target, settings.options, settings.questions);
+  if (!expansion) return false;
+  const bool hasCommand = expansion->layers.empty();
+  if (hasCommand) return true;
+  ReplaceLayerWith(layer, expansion->layers, expansion->results, /*copyAnnotations=*/true);
+  graph.Erase(&layer);
+  return true;
+}
+
 // Replaces each layer that the accelerator has no command for by layers that have one. Returns
-// false if there are none for a layer.
+// false if that is impossible for a layer.
 bool CanonicalizeGraphPass::Run(qir::Graph& graph) {
-  qir::Context& context = graph.GetContext();
   for (auto position = graph.begin(); position != graph.end();) {
     qir::Layer& layer = *position++;
-    // Transposed convolutions become a variant of this layer, which the accelerator has a command
-    // for. TransposeConvPass may replace the variant later.
-    if (layer.Is<qir::TransposeConv2DVariant>()) continue;
-    if (const auto* transposed = layer.As<qir::TransposeConv2DLayer>()) {
-      auto builder = qir::GraphBuilder::Before(context, layer);
-      qir::Layer* variant = CreateTransposeConv2DVariant(builder, *transposed);
-      layer.GetOutput()->ReplaceAllUsesWith(variant->GetOutput());
-      graph.Erase(&layer);
-      continue;
-    }
+    if (layer.Is<qir::TransposeConv2DVariant>()) continue;  // has a command
 
-    // `expansion` has the new layers. It has none if the old layer can stay.
-    auto expansion =
-        Legalize(context, layer, settings.target, settings.options, settings.questions);
-    if (!expansion) return false;
-    if (ReplaceLayerWith(layer, expansion->layers, expansion->results, /*copyAnnotations=*/true)) {
-      graph.Erase(&layer);
+    if (auto* transposed = layer.As<qir::TransposeConv2DLayer>()) {
+      ReplaceByVariant(graph, *transposed);
+    } else if (!ReplaceIfNeeded(graph, layer, settings)) {
+      return false;
     }
   }
   return true;

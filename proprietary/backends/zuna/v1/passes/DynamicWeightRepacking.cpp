@@ -17,77 +17,85 @@ using qir::Tensor;
 
 enum ConvolutionOperand : uint32_t { kFilter = 1 };
 
-// Returns how many weights of different channels lie side by side in the new order: as many as take
-// 32 bytes. In an 8-bit filter that isn't depthwise, they belong to 2 input channels of 16 outputs.
+// Returns how many channels of a depthwise filter form a block. Their weights for a tap take 32
+// bytes.
 uint32_t GetBlockSize(const Tensor& filter) {
   return GetElementByteSize(filter.shape.type) == 2 ? 16 : 32;
 }
 
-// Adds layers that bring a filter from the order (output, tap, input) into the order in which the
-// accelerator reads it, and returns the result. A tap is a pixel of the filter's window. The new
-// order has blocks of outputs, whose weights lie side by side for each input and tap. In each
-// block, the even inputs come before the odd ones. Only filters that the network computes need
-// these layers: constant ones are reordered while compiling.
-Tensor* RepackFilter(qir::GraphBuilder& builder, Tensor* filter) {
-  const Dimensions& dims = filter->shape;
-  const uint32_t block = GetBlockSize(*filter);
-  const uint32_t taps = dims[Dimensions::H] * dims[Dimensions::W];
-  uint32_t outputs = dims[Dimensions::N], inputs = dims[Dimensions::C];
-
-  const bool is8Bit = block == 32;
-  if (is8Bit) {
-    // The accelerator reads the weights of two neighbouring inputs as one unit of 16 bits. This
-    // puts the two side by side, as if they belonged to two outputs: from the order
-    // (outputs, taps, pairs of inputs, 2) to (outputs, 2, taps, pairs of inputs).
-    filter = Reshape(builder, filter, {outputs, taps, inputs / 2, 2});
-    filter = Transpose(builder, filter, {0, 3, 1, 2});
-    outputs *= 2;
-    inputs /= 2;
-  }
-
-  // Exchange the axes: from (blocks, block, taps, inputs) to (blocks, inputs, taps, block).
-  const uint32_t blocks = outputs / block;
-  filter = Reshape(builder, filter, {blocks, block, taps, inputs});
-  filter = Transpose(builder, filter, {0, 3, 2, 1});
-
-  // Put the even inputs before the odd ones: from (blocks, pairs of inputs, 2, weights of an input)
-  // to (blocks, 2, pairs of inputs, weights of an input).
-  filter = Reshape(builder, filter, {blocks, inputs / 2, 2, block * taps});
-  filter = Transpose(builder, filter, {0, 2, 1, 3});
-  return Reshape(builder, filter, dims);
+// Divides the filter into these axes, and brings them into another order: the first axis of the
+// result is number `order[0]`, and so on.
+Tensor* Reorder(qir::GraphBuilder& builder, Tensor* filter, const Dimensions& axes,
+                llvm::ArrayRef<int32_t> order) {
+  return Transpose(builder, Reshape(builder, filter, axes), order);
 }
 
-// Adds layers that bring a computed depthwise filter from the order (taps, channels) into the order
-// in which the accelerator reads it: (blocks of channels, taps, channels of the block). Returns the
-// result.
+// Brings the weights from the order (outputs, pixels of the window, units) into the order (blocks
+// of 16 outputs, units, pixels, outputs of the block). A unit is the weights of `unitSize`
+// neighbouring inputs, which stay together.
+Tensor* MakeBlocksOf16Outputs(qir::GraphBuilder& builder, Tensor* filter, uint32_t unitSize) {
+  const Dimensions& dims = filter->shape;
+  const uint32_t outputs = dims[Dimensions::N], units = dims[Dimensions::C] / unitSize;
+  const uint32_t pixels = dims[Dimensions::H] * dims[Dimensions::W];
+  // Put the weights of a unit beside the outputs, so that four axes are enough for the next step:
+  // (outputs, pixels, units, weights of a unit) -> (outputs, weights of a unit, pixels, units).
+  if (unitSize > 1) {
+    filter = Reorder(builder, filter, {outputs, pixels, units, unitSize}, {0, 3, 1, 2});
+  }
+  // (blocks, weights of the 16 outputs, pixels, units) -> (blocks, units, pixels, weights)
+  const uint32_t blocks = outputs / 16, weights = 16 * unitSize;
+  return Reorder(builder, filter, {blocks, weights, pixels, units}, {0, 3, 2, 1});
+}
+
+// Moves the even units of each block before the odd ones. `filter` is in the order that
+// MakeBlocksOf16Outputs makes: (blocks, units, pixels, weights).
+Tensor* PutEvenUnitsFirst(qir::GraphBuilder& builder, Tensor* filter) {
+  const Dimensions& dims = filter->shape;
+  const uint32_t blocks = dims[0], units = dims[1], unitWeights = dims[2] * dims[3];
+  // (blocks, pairs of units, even and odd, weights) -> (blocks, even and odd, pairs, weights)
+  return Reorder(builder, filter, {blocks, units / 2, 2, unitWeights}, {0, 2, 1, 3});
+}
+
+// Adds layers that bring the weights of a filter into the order in which the accelerator reads
+// them. It reads units of 16 bits: a single weight, or the 8-bit weights of two inputs.
+Tensor* RepackFilter(qir::GraphBuilder& builder, Tensor* filter) {
+  const bool has16Bits = GetElementByteSize(filter->shape.type) == 2;
+  const uint32_t weightsPerUnit = has16Bits ? 1 : 2;
+  Tensor* blocks = MakeBlocksOf16Outputs(builder, filter, weightsPerUnit);
+  Tensor* repacked = PutEvenUnitsFirst(builder, blocks);
+  return Reshape(builder, repacked, filter->shape);
+}
+
+// Adds layers that bring a depthwise filter from the order (taps, channels) into the one in which
+// the accelerator reads it: (blocks of channels, taps, channels of the block).
 Tensor* RepackDepthwiseFilter(qir::GraphBuilder& builder, Tensor* filter) {
   const Dimensions dims = NormalizeTo4D(filter->shape);
   const uint32_t taps = dims[Dimensions::H] * dims[Dimensions::W];
   const uint32_t block = GetBlockSize(*filter), blocks = dims[Dimensions::C] / block;
-  filter = Reshape(builder, filter, {dims[Dimensions::N], taps, blocks, block});
-  filter = Transpose(builder, filter, {0, 2, 1, 3});
+  filter = Reorder(builder, filter, {dims[Dimensions::N], taps, blocks, block}, {0, 2, 1, 3});
   return Reshape(builder, filter, dims);
+}
+
+// Adds a copy of 16 elements of the filter, which nothing reads. Each depthwise filter that the
+// network computes gets one on ZUNA 1.5 and 1.7.
+void AddUnusedCopy(qir::GraphBuilder& builder, Tensor* filter) {
+  qir::Shape copied = filter->shape;
+  copied.SetDimensions({1, 1, 1, 16});
+  // Volatile, so that the copy stays.
+  builder.Create<qir::LoadLayer>(copied, filter, /*offset=*/NNTesseract{},
+                                 /*pitchMultiplier=*/NNMultiplier{}, /*volatility=*/true);
 }
 
 }  // namespace
 
-// If the network computes the filter of a depthwise convolution, inserts layers that bring it into
-// the order in which the accelerator reads it: all taps of some channels, then those of the next
-// ones.
+// Where the network computes the filter of a depthwise convolution, inserts layers that bring it
+// into the order in which the accelerator reads it.
 bool DWConv2DDynamicWeightRepackPass::Run(qir::Graph& graph) {
   for (qir::Layer& layer : graph) {
     if (!layer.Is<qir::DepthwiseConv2DLayer>() || !layer.HasDynamicWeight()) continue;
     auto builder = qir::GraphBuilder::Before(graph.GetContext(), layer);
     Tensor* filter = RepackDepthwiseFilter(builder, layer.GetInput(kFilter));
-    if (target < compiler::TargetId::ZUNA_2_0) {
-      // ZUNA 1.5 and 1.7 also get a copy of 16 elements of the filter, which nothing reads. It is
-      // volatile, so that no pass removes it.
-      qir::Shape small = filter->shape;
-      small.SetDimensions({1, 1, 1, 16});
-      builder.Create<qir::LoadLayer>(small, filter, NNTesseract{}, NNMultiplier{},
-                                     /*volatility=*/true);
-    }
-
+    if (target < compiler::TargetId::ZUNA_2_0) AddUnusedCopy(builder, filter);
     layer.SetInput(kFilter, filter);
   }
   return true;

@@ -21,54 +21,74 @@ bool FCLikeConv2DToFCPass::Run(qir::Graph& graph) {
   return true;
 }
 
-// Returns the layer's input as one vector, with an element behind it that isn't 0. ZUNA 1.5 needs
-// such an element, see FCActZeroSkippingWorkaroundPass. Returns nullptr if the element can't be
-// created.
-static Tensor* AppendNonZeroElement(qir::Context& context, qir::GraphBuilder& builder,
-                                    const qir::FullyConnectedLayer& layer) {
+// Returns the layer's input with all inputs along the last axis. Reshapes it if they lie along
+// several axes, as in an image.
+static Tensor* FlattenInput(qir::GraphBuilder& builder, const qir::FullyConnectedLayer& layer) {
   Tensor* input = layer.GetInput(kInput);
   const Shape vector = MakeFullyConnectedInput4DType(layer);
-  if (input->shape.Back() != vector.Back()) {
-    input = builder.Create<qir::ReshapeLayer>(vector, input)->GetOutput();
-  }
-
-  // The zero point stands for 0, and the next larger number for something else.
-  Shape oneElement = NormalizeTypeTo4D(input->shape), joined = oneElement;
-  oneElement[qir::Dimensions::C] = 1;
-  const int32_t zeroPoint = IsAsymmetric(oneElement.type) ? oneElement.GetZeroPoint() : 0;
-  Constant* element = context.CreateFilledConstant(oneElement, zeroPoint + 1);
-  if (!element) return nullptr;
-
-  joined[qir::Dimensions::C] += 1;
-  return builder.Create<qir::ConcatLayer>(joined, {input, element}, /*axis=*/3u)->GetOutput();
+  const bool isVector = input->shape.Back() == vector.Back();
+  return isVector ? input : builder.Create<qir::ReshapeLayer>(vector, input)->GetOutput();
 }
 
-// Appends an element that isn't 0 to the input of fully connected layers with constant weights and
-// a single row. ZUNA 1.5 skips elements that are 0, but must not skip all of them. The new element
-// gets weights of 0, so that the result stays the same.
+// Returns a tensor like `vector` with a single element, which isn't 0. Returns nullptr if it can't
+// be created.
+static Constant* CreateNonZeroElement(qir::Context& context, const Shape& vector) {
+  Shape element = NormalizeTypeTo4D(vector);
+  element[qir::Dimensions::C] = 1;
+  const int32_t zeroPoint = IsAsymmetric(element.type) ? element.GetZeroPoint() : 0;
+  return context.CreateFilledConstant(element, zeroPoint + 1);  // the zero point stands for 0
+}
+
+// Returns the vector with one more element at its end. The result has four axes, and the last one
+// has the elements.
+static Tensor* AppendElement(qir::GraphBuilder& builder, Tensor* vector, Constant* element) {
+  Shape longerVector = NormalizeTypeTo4D(vector->shape);
+  longerVector[qir::Dimensions::C] += 1;
+  return builder.Create<qir::ConcatLayer>(longerVector, {vector, element}, /*axis=*/3u)
+      ->GetOutput();
+}
+
+// ZUNA 1.5 needs an input with an element that isn't 0. Returns a layer like `layer`, but with such
+// an element at the end of its input. The weights of this element are 0, so the results stay the
+// same. Returns nullptr if the layer can't be created.
+static qir::Layer* CreateWithNonZeroElement(qir::Context& context,
+                                            qir::FullyConnectedLayer& layer) {
+  // There is a row of weights for each output. Each row gets a 0 at its end.
+  const Constant& weights = *AsConstant(layer.GetInput(kWeights));
+  const uint32_t longerRow = weights.shape.Back() + 1;
+  Constant* longerWeights = WidenRows(context, weights, longerRow);
+  if (!longerWeights) return nullptr;
+
+  auto builder = qir::GraphBuilder::Before(context, layer);
+  Tensor* input = FlattenInput(builder, layer);
+  Constant* element = CreateNonZeroElement(context, input->shape);
+  if (!element) return nullptr;
+
+  Tensor* longerInput = AppendElement(builder, input, element);
+  return builder.Create<qir::FullyConnectedLayer>(
+      layer.GetOutput()->shape, {longerInput, longerWeights, layer.GetInput(kBias)});
+}
+
+// Returns whether the layer's input needs an element that isn't 0. Only layers with a batch of 1
+// need it. The batch is the last axis but one of the output.
+static bool NeedsNonZeroElement(const qir::FullyConnectedLayer& layer) {
+  if (!AsConstant(layer.GetInput(kWeights))) return false;  // ZUNA 1.5 needs constants
+  const qir::Dimensions& output = layer.GetOutput()->shape;
+  return output.GetRank() >= 2 && output[output.GetRank() - 2] == 1;
+}
+
+// ZUNA 1.5 skips the zeros in the input of a fully connected layer, but must not skip all of
+// it. So this appends an element that isn't 0 to the input. Its weights are 0, so that the results
+// stay the same.
 bool FCActZeroSkippingWorkaroundPass::Run(qir::Graph& graph) {
-  qir::Context& context = graph.GetContext();
   for (auto position = graph.begin(); position != graph.end();) {
     qir::Layer& layer = *position++;
-    const auto* connected = layer.As<qir::FullyConnectedLayer>();
-    if (!connected) continue;
+    auto* connected = layer.As<qir::FullyConnectedLayer>();
+    if (!connected || !NeedsNonZeroElement(*connected)) continue;
 
-    // The batch is the last axis but one of the output.
-    const qir::Dimensions& output = layer.GetOutput()->shape;
-    const Constant* weights = AsConstant(layer.GetInput(kWeights));
-    const bool hasOneRow = output.GetRank() >= 2 && output[output.GetRank() - 2] == 1;
-    if (!weights || !hasOneRow) continue;
-
-    // Each output gets a weight of 0 for the new element.
-    Constant* widenedWeights = WidenRows(context, *weights, weights->shape.Back() + 1);
-    if (!widenedWeights) return false;
-    auto builder = qir::GraphBuilder::Before(context, layer);
-    Tensor* longerInput = AppendNonZeroElement(context, builder, *connected);
-    if (!longerInput) return false;
-
-    const qir::Layer* result = builder.Create<qir::FullyConnectedLayer>(
-        layer.GetOutput()->shape, {longerInput, widenedWeights, layer.GetInput(kBias)});
-    layer.GetOutput()->ReplaceAllUsesWith(result->GetOutput());
+    const qir::Layer* replacement = CreateWithNonZeroElement(graph.GetContext(), *connected);
+    if (!replacement) return false;
+    layer.GetOutput()->ReplaceAllUsesWith(replacement->GetOutput());
     graph.Erase(&layer);
   }
   return true;

@@ -9,20 +9,27 @@ namespace {
 using qir::Dimensions;
 using qir::Tensor;
 
-// Returns whether a convolution can read (`isInput`) or write (otherwise) this image without gaps
-// between its pixels. That is only possible for images of few channels, and depends on their
-// number.
-bool CanBeGapless(const Tensor& tensor, bool isInput) {
-  const qir::Shape& shape = tensor.shape;
-  const auto dims = TryNormalizeTo4D(shape);
-  if (!dims || dims->IsDynamic() || IsFloat(shape.type)) return false;
-  const uint32_t channels = (*dims)[Dimensions::C], width = (*dims)[Dimensions::W];
-  if (isInput && (channels == 2 || GetElementByteSize(shape.type) == 2)) return false;
+// Returns whether a convolution can write this image without gaps between its pixels.
+bool CanWriteWithoutGaps(const Tensor& image) {
+  const auto dims = TryNormalizeTo4D(image.shape);
+  if (!dims || dims->IsDynamic() || IsFloat(image.shape.type)) return false;
 
-  // An image with a single channel must also have suitable extents.
-  if (channels != 1) return channels < 5;
-  const bool hasEvenRows = (*dims)[Dimensions::N] % 2 == 0 || (*dims)[Dimensions::H] % 2 == 0;
-  return hasEvenRows && width % 16 == 0 && (!isInput || width <= 1024);
+  const uint32_t channels = (*dims)[Dimensions::C];
+  if (channels != 1) return channels <= 4;
+  // An image with a single channel needs an even number of rows, and a multiple of 16 columns.
+  const uint32_t rows = (*dims)[Dimensions::N] * (*dims)[Dimensions::H];
+  const uint32_t columns = (*dims)[Dimensions::W];
+  return rows % 2 == 0 && columns % 16 == 0;
+}
+
+// Returns whether a convolution can read this image without gaps between its pixels. The rules for
+// reading are stricter than those for writing.
+bool CanReadWithoutGaps(const Tensor& image) {
+  if (!CanWriteWithoutGaps(image)) return false;
+  if (GetElementByteSize(image.shape.type) == 2) return false;
+  const Dimensions dims = NormalizeTo4D(image.shape);
+  const uint32_t channels = dims[Dimensions::C], columns = dims[Dimensions::W];
+  return channels == 1 ? columns <= 1024 : channels != 2;
 }
 
 // Returns whether the layer needs gaps between the pixels of images with few channels.
@@ -30,58 +37,55 @@ bool NeedsGaps(const qir::Layer& layer) {
   return !layer.Is<qir::Conv2DLayer, qir::DepthToSpaceLayer>();
 }
 
-// Returns whether this input of the network can do without gaps, but a layer that reads it can't.
-bool NeedsConvolutionBehind(const qir::Input& input) {
-  return CanBeGapless(input, /*isInput=*/true) &&
+// Returns whether this input of the network needs no gaps between its pixels in memory, but a layer
+// that reads it does.
+bool NeedsCopyBehind(const qir::Input& input) {
+  return CanReadWithoutGaps(input) &&
          llvm::any_of(input.uses, [](const qir::InputLink& use) { return NeedsGaps(*use.user); });
 }
 
-// Returns whether this output of the network can do without gaps, but the layer that computes it
-// can't.
-bool NeedsConvolutionBefore(const Tensor& output) {
+// Returns whether this output of the network needs no gaps between its pixels in memory, but the
+// layer that computes it does.
+bool NeedsCopyBefore(const Tensor& output) {
   const qir::Layer* producer = output.GetProducer();
-  return CanBeGapless(output, /*isInput=*/false) && producer && NeedsGaps(*producer);
+  return CanWriteWithoutGaps(output) && producer && NeedsGaps(*producer);
+}
+
+// Inserts a convolution that copies the image, by multiplying it by 1. The copy can have gaps
+// between its pixels where the image has none, and the other way round. Returns nullptr, and
+// inserts nothing, if the accelerator can't run the convolution.
+qir::Layer* TryInsertCopy(DummyLayerPass& pass, qir::Graph& graph, Tensor& image,
+                          qir::LayerList::iterator position) {
+  const qir::Layer* producer = image.GetProducer();  // nullptr for an input of the network
+  qir::LayerList newLayers;
+  qir::GraphBuilder builder(graph.GetContext(), newLayers, producer ? producer->origin : nullptr);
+  const Tensor* copy =
+      CreateDummyConv2D(builder, image.shape, &image, GetCopyingWeight(image.shape));
+  qir::Layer* convolution = copy->GetProducer();
+  if (!pass.settings.FitsBuffers(*convolution)) return nullptr;
+
+  graph.SpliceAll(position, newLayers);
+  pass.dummies.insert(convolution);  // later passes may remove it again
+  return convolution;
 }
 
 }  // namespace
 
-// Lets inputs and outputs of the network lie in memory without gaps between their pixels. Most
-// layers need such gaps in images with few channels, but convolutions don't. So this inserts a
-// dummy, a convolution that multiplies by 1, between an input or output and a layer that needs
-// gaps.
+// Lets images with few channels enter and leave the network without gaps between their pixels in
+// memory. Most layers need these gaps, but convolutions don't. So this inserts convolutions that
+// only copy, behind inputs of the network and before its outputs.
 bool InsertDummyConv2DAtIOPass::Run(qir::Graph& graph) {
-  qir::Context& context = graph.GetContext();
-
-  // Inserts a convolution that copies `tensor` before `position`. Returns nullptr, and inserts
-  // nothing, if the accelerator can't run it.
-  const auto insertDummy = [&](Tensor& tensor, qir::LayerList::iterator position,
-                               const qir::LayerOrigin* origin) -> qir::Layer* {
-    qir::LayerList candidate;
-    qir::GraphBuilder builder(context, candidate, origin);
-    CreateDummyConv2D(builder, tensor.shape, &tensor, GetCopyingWeight(tensor.shape));
-    qir::Layer& layer = candidate.back();
-    if (!settings.questions.fitsBuffers(layer)) return nullptr;
-
-    graph.SpliceAll(position, candidate);
-    dummies.insert(&layer);
-    return &layer;
-  };
-
-  // Behind an input: all layers that read the input read the dummy's result instead.
   for (qir::Input* input : graph.GetInputs()) {
-    if (!NeedsConvolutionBehind(*input)) continue;
-    if (qir::Layer* dummy = insertDummy(*input, graph.begin(), /*origin=*/nullptr)) {
-      input->ReplaceUsesExcept(dummy->GetOutput(), dummy);
-    }
+    if (!NeedsCopyBehind(*input)) continue;
+    qir::Layer* copy = TryInsertCopy(*this, graph, *input, graph.begin());
+    if (copy) input->ReplaceUsesExcept(copy->GetOutput(), copy);
   }
 
-  // Before an output: the output becomes the dummy's result.
   for (qir::OutputLayer* output : graph.outputs) {
-    Tensor& tensor = *output->GetInput(0);
-    if (!NeedsConvolutionBefore(tensor)) continue;
-    if (qir::Layer* dummy = insertDummy(tensor, PositionOf(output), tensor.GetProducer()->origin)) {
-      output->SetInput(0, dummy->GetOutput());
-    }
+    Tensor& result = *output->GetInput(0);
+    if (!NeedsCopyBefore(result)) continue;
+    qir::Layer* copy = TryInsertCopy(*this, graph, result, PositionOf(output));
+    if (copy) output->SetInput(0, copy->GetOutput());
   }
   return true;
 }

@@ -11,7 +11,8 @@ namespace {
 using compiler::TargetId;
 using qir::Tensor;
 
-// Up to this number of channels, tensors have a layout of their own.
+// Tensors with up to this many channels have other gaps between their pixels in memory than tensors
+// with more.
 constexpr uint32_t kFewChannels = 4;
 
 // Returns whether the tensor has the layout for few channels.
@@ -19,60 +20,115 @@ bool HasFewChannels(const Tensor& tensor) {
   return !tensor.shape.empty() && tensor.shape.Back() <= kFewChannels;
 }
 
-}  // namespace
+// Returns whether the layer can't change the gaps between the pixels of its input. That holds for
+// every DepthToSpaceLayer and, on ZUNA 1.5 and 1.7, for every ReshapeLayer.
+bool KeepsGaps(TargetId::Kind target, const qir::Layer& layer) {
+  return layer.Is<qir::DepthToSpaceLayer>() ||
+         (target <= TargetId::ZUNA_1_7 && layer.Is<qir::ReshapeLayer>());
+}
 
-// Inserts bridges before and behind layers that can't change the gaps between pixels from their
-// input to their result. Tensors of up to four channels have other gaps than larger ones. A bridge
-// is a convolution that multiplies by 1 or a plain copy, and changes the gaps instead.
-bool InsertPitchBridgingLayersPass::Run(qir::Graph& graph) {
-  const bool hasOldTarget = llvm::any_of(settings.options.targets, [](TargetId::Kind target) {
+// Return whether a layer that can't change the gaps between pixels needs a copy of its input, or of
+// its result, with other gaps. A DepthToSpaceLayer needs no copy of an input that the network gets
+// from outside and that no other layer reads. Nor does it need one of a result that only leaves the
+// network. Such a tensor can itself have the gaps that the layer needs.
+bool NeedsCopyOfInput(const qir::Layer& layer) {
+  const Tensor& input = *layer.GetInput(0);
+  const bool isOwnInput = input.IsInput() && input.HasSingleUse();
+  return HasFewChannels(input) && !(layer.Is<qir::DepthToSpaceLayer>() && isOwnInput);
+}
+bool NeedsCopyOfResult(const qir::Layer& layer) {
+  const Tensor& output = *layer.GetOutput();
+  return HasFewChannels(output) &&
+         !(layer.Is<qir::DepthToSpaceLayer>() && IsOnlyGraphOutput(output));
+}
+
+// Adds a convolution that copies the tensor, by multiplying it by 1.
+void CopyByConvolution(qir::GraphBuilder& builder, Tensor& tensor) {
+  CreateDummyConv2D(builder, tensor.shape, &tensor, GetCopyingWeight(tensor.shape));
+}
+
+// Returns whether a reshape can change the gaps between pixels on all targets of the compilation.
+// ZUNA 1.5 and 1.7 can't do that.
+bool CanReshapeChangeGaps(const CompilerOptions& options) {
+  return llvm::none_of(options.targets, [](TargetId::Kind target) {
     return target == TargetId::ZUNA_1_5 || target == TargetId::ZUNA_1_7;
   });
+}
+
+// Returns a list with a new layer that copies the input of `layer`, to change the gaps between the
+// pixels in memory. The list is empty if `layer` needs no copy.
+qir::LayerList MakeCopyOfInput(qir::Context& context, const qir::Layer& layer) {
+  qir::LayerList copy;
+  qir::GraphBuilder builder(context, copy, layer.origin);
+  if (NeedsCopyOfInput(layer)) CopyByConvolution(builder, *layer.GetInput(0));
+  return copy;
+}
+
+// Returns a list with a new layer that copies the result of `layer`, to change the gaps between the
+// pixels in memory. The list is empty if `layer` needs no copy.
+qir::LayerList MakeCopyOfResult(qir::Context& context, const qir::Layer& layer,
+                                const CompilerOptions& options) {
+  qir::LayerList copy;
+  if (!NeedsCopyOfResult(layer)) return copy;
+
+  qir::GraphBuilder builder(context, copy, layer.origin);
+  Tensor& result = *layer.GetOutput();
+  if (CanReshapeChangeGaps(options)) {
+    builder.Create<qir::ReshapeLayer>(result.shape, &result);  // only copies, as the shape stays
+  } else {
+    CopyByConvolution(builder, result);
+  }
+  return copy;
+}
+
+bool CanRun(const qir::LayerList& layers, const PassSettings& settings) {
+  return llvm::all_of(layers, [&](const qir::Layer& layer) {
+    return TilingApiQuery(settings.target, settings.options, layer, {.excludeWideBlocks = true});
+  });
+}
+
+// Inserts a layer that copies the input of `layer`, and lets `layer` read the copy.
+void InsertBefore(qir::Graph& graph, qir::Layer& layer, qir::LayerList& copy) {
+  Tensor* copiedInput = copy.front().GetOutput();
+  graph.SpliceAll(PositionOf(&layer), copy);
+  layer.SetInput(0, copiedInput);
+}
+
+// Inserts a layer that copies the result of `layer`. All other layers that read the result read the
+// copy from now on.
+void InsertBehind(qir::Graph& graph, qir::Layer& layer, qir::LayerList& copy) {
+  qir::Layer& copyingLayer = copy.front();
+  graph.SpliceAll(++PositionOf(&layer), copy);
+  layer.GetOutput()->ReplaceUsesExcept(copyingLayer.GetOutput(), &copyingLayer);
+}
+
+// `layer` can't change the gaps between the pixels in memory. Where it would have to, this inserts
+// layers that copy its input or its result, and change the gaps. Warns, and inserts nothing, if the
+// accelerator can't run one of them.
+void InsertCopies(DummyLayerPass& pass, qir::Graph& graph, qir::Layer& layer) {
+  // A list is empty if no copy is needed.
+  qir::LayerList inputCopy = MakeCopyOfInput(graph.GetContext(), layer);
+  qir::LayerList resultCopy = MakeCopyOfResult(graph.GetContext(), layer, pass.settings.options);
+  if (!CanRun(inputCopy, pass.settings) || !CanRun(resultCopy, pass.settings)) {
+    return LogWarning("Fail to insert pitch bridging layers for {}", layer.GetKindName());
+  }
+
+  // Later passes may remove the copies again.
+  for (const qir::Layer& copy : inputCopy) pass.dummies.insert(&copy);
+  for (const qir::Layer& copy : resultCopy) pass.dummies.insert(&copy);
+  if (!inputCopy.empty()) InsertBefore(graph, layer, inputCopy);
+  if (!resultCopy.empty()) InsertBehind(graph, layer, resultCopy);
+}
+
+}  // namespace
+
+// Tensors with few channels have other gaps between their pixels than tensors with many. Some
+// layers can't change these gaps. So this pass inserts layers before or behind them that only copy
+// the data and change the gaps.
+bool InsertPitchBridgingLayersPass::Run(qir::Graph& graph) {
   for (auto position = graph.begin(); position != graph.end();) {
     qir::Layer& layer = *position++;
-    // Only two kinds of layers need bridges, and one of them only on ZUNA 1.5 and 1.7.
-    const bool rearrangesBlocks = layer.Is<qir::DepthToSpaceLayer>();
-    const bool reshapes = settings.target <= TargetId::ZUNA_1_7 && layer.Is<qir::ReshapeLayer>();
-    if (!rearrangesBlocks && !reshapes) continue;
-
-    Tensor& input = *layer.GetInput(0);
-    Tensor& output = *layer.GetOutput();
-    // A DepthToSpaceLayer needs no bridge to an input or output of the network that no other layer
-    // reads, since this tensor can have the gaps that the layer needs.
-    const bool isOwnInput = input.IsInput() && input.HasSingleUse();
-    const bool needsBridgeBefore = HasFewChannels(input) && !(rearrangesBlocks && isOwnInput);
-    const bool needsBridgeBehind =
-        HasFewChannels(output) && !(rearrangesBlocks && IsOnlyGraphOutput(output));
-
-    qir::LayerList bridges;
-    qir::GraphBuilder builder(graph.GetContext(), bridges, layer.origin);
-    // A bridge is a convolution that multiplies by 1. Behind the layer, a plain copy is enough if
-    // the network isn't compiled for ZUNA 1.5 or 1.7.
-    const auto makeBridge = [&](Tensor& tensor, bool isConvolution) {
-      return isConvolution
-                 ? CreateDummyConv2D(builder, tensor.shape, &tensor, GetCopyingWeight(tensor.shape))
-                 : builder.Create<qir::ReshapeLayer>(tensor.shape, &tensor)->GetOutput();
-    };
-    Tensor* bridgedInput = needsBridgeBefore ? makeBridge(input, /*isConvolution=*/true) : nullptr;
-    Tensor* bridgedOutput = needsBridgeBehind ? makeBridge(output, hasOldTarget) : nullptr;
-    const auto fits = [&](const qir::Layer& bridge) {
-      return TilingApiQuery(settings.target, settings.options, bridge, {.excludeWideBlocks = true});
-    };
-    if (!llvm::all_of(bridges, fits)) {
-      LogWarning("Fail to insert pitch bridging layers for {}", layer.GetKindName());
-      continue;
-    }
-
-    for (const qir::Layer& bridge : bridges) dummies.insert(&bridge);
-    if (bridgedInput) {
-      graph.MoveBefore(PositionOf(&layer), bridges, bridgedInput->GetProducer());
-      layer.SetInput(0, bridgedInput);
-    }
-    if (bridgedOutput) {
-      const qir::Layer* bridge = bridgedOutput->GetProducer();
-      graph.MoveBefore(position, bridges, bridgedOutput->GetProducer());
-      output.ReplaceUsesExcept(bridgedOutput, bridge);
-    }
+    if (KeepsGaps(settings.target, layer)) InsertCopies(*this, graph, layer);
   }
   return true;
 }

@@ -16,6 +16,9 @@ struct PassSettings {
   compiler::TargetId::Kind target;
   const CompilerOptions& options;
   BufferQuestions questions;
+
+  // Returns whether the accelerator's buffers have room for a command that computes this layer.
+  bool FitsBuffers(const qir::Layer& layer) const { return questions.fitsBuffers(layer); }
 };
 
 struct PassWithSettings : qir::Pass {
@@ -94,9 +97,9 @@ struct BaselineOperationFusionPass : PassWithSettings {
   bool Run(qir::Graph& graph) override;
 };
 
-// A DepthToSpaceLayer can't change the gaps between pixels, which depend on the layout of the
-// tensor, nor can a reshape on ZUNA 1.5 and 1.7. Where the input or the result of these layers has
-// few channels, and so a layout of its own, this pass inserts a dummy layer before or behind them.
+// Tensors with few channels have other gaps between their pixels than tensors with many. A
+// DepthToSpaceLayer can't change these gaps, and neither can a reshape on ZUNA 1.5 and 1.7. So this
+// pass inserts dummy layers that change the gaps before or behind such a layer.
 struct InsertPitchBridgingLayersPass : DummyLayerPass {
   using DummyLayerPass::DummyLayerPass;
   bool Run(qir::Graph& graph) override;

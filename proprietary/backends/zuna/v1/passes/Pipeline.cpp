@@ -15,9 +15,9 @@ namespace quiren::zuna::V1_X {
 using compiler::ConstantFoldingPass;
 using compiler::TargetId;
 
-// SimplifyGraphPass calls this before it replaces some layers by those of `simplified`, for example
-// a transposition by a reshape. Returns whether the accelerator can run all reshapes among them. It
-// can reshape only smaller batches than it can transpose.
+// Returns whether the accelerator can run all reshapes in `simplified`. SimplifyGraphPass calls
+// this function before it replaces layers by those of `simplified`, for example a transposition by
+// a reshape.
 static bool AreReshapesSupported(llvm::ArrayRef<const qir::Layer*>, const qir::Graph& simplified) {
   return llvm::all_of(simplified, [](const qir::Layer& layer) {
     return !layer.Is<qir::ReshapeLayer>() ||
@@ -26,12 +26,11 @@ static bool AreReshapesSupported(llvm::ArrayRef<const qir::Layer*>, const qir::G
   });
 }
 
-// ReshapeHeightAndWidthPass asks whether it may change the proportions of the image that this pool
-// reads. The image could become too wide for a moving window, so the pool must cover the whole
-// image. Such a pool is computed in tiles of 16 channels, of which a command can have 255. Returns
-// whether ReshapeHeightAndWidthPass may give the pool's input other rows and columns.
+// Returns whether ReshapeHeightAndWidthPass may change the height and width of this pool's input.
+// The pool must cover the whole image. It must also have few enough channels to run as a global
+// pooling, since its new window can be too large to move.
 static bool IsReshapablePool(const qir::Layer& layer) {
-  constexpr uint32_t kMaxTiles = 255, kTileChannels = 16;
+  constexpr uint32_t kMaxTiles = 255, kTileChannels = 16;  // of a pool of the whole image
   return IsGlobalPooling(layer, PoolWindowLimits) &&
          layer.GetOutput()->shape.Back() <= kMaxTiles * kTileChannels;
 }

@@ -6,9 +6,9 @@
 namespace quiren::zuna::V1_X {
 namespace {
 
-// A convolution adds up products. Returns whether the accelerator can't bring these sums to the
-// scale of the result: before ZUNA 2.0, it can't multiply them by 1 or more.
-bool ExceedsOutputStage(compiler::TargetId::Kind target, const qir::Layer& layer) {
+// Returns whether the layer is a convolution that can't bring its sums of products to the scale of
+// its result. Before ZUNA 2.0, it can't multiply them by 1 or more.
+bool CannotRescaleSums(compiler::TargetId::Kind target, const qir::Layer& layer) {
   if (!layer.Is<qir::ConvolutionBase>()) return false;
   const qir::Shape &input = layer.GetInput(0)->shape, &weights = layer.GetInput(1)->shape;
   return input.IsQuantized() && weights.IsQuantized() &&
@@ -16,23 +16,27 @@ bool ExceedsOutputStage(compiler::TargetId::Kind target, const qir::Layer& layer
                                layer.GetOutput()->shape.GetScale());
 }
 
+// Inserts conversions before or behind the layer if it can't reach the scale of its result by
+// itself. Returns the layer that computes this result from now on.
+qir::Layer& ConvertScales(qir::Context& context, compiler::TargetId::Kind target,
+                          qir::Layer& layer) {
+  // AlignQuantisation inserts the conversions for layers that only move, join, compare or pool
+  // data.
+  if (qir::Layer* last = AlignQuantisation(context, layer)) return *last;
+  return CannotRescaleSums(target, layer) ? RequantizeOutputAfter(context, layer) : layer;
+}
+
 }  // namespace
 
-// Inserts RequantizeLayers, which convert from one scale to another, before or behind layers that
-// can't bring their operands or their result to the scale that the model states.
+// Inserts conversions from one scale to another, where a layer can't bring its operands or its
+// result to the scale that the model states.
 bool RequantizationPass::Run(qir::Graph& graph) {
-  qir::Context& context = graph.GetContext();
   for (auto position = graph.begin(); position != graph.end(); ++position) {
     qir::Layer& layer = *position;
-    if (!layer.HasSingleOutput() || !layer.GetOutput()->shape.IsQuantized()) continue;
-
-    // AlignQuantisation (unless it changes nothing) and RequantizeOutputAfter return the layer that
-    // now computes the result. The loop goes on behind that layer.
-    if (qir::Layer* last = AlignQuantisation(context, layer)) {
-      position = PositionOf(last);
-    } else if (ExceedsOutputStage(target, layer)) {
-      position = PositionOf(&RequantizeOutputAfter(context, layer));
-    }
+    const bool isQuantized = layer.HasSingleOutput() && layer.GetOutput()->shape.IsQuantized();
+    if (!isQuantized) continue;
+    qir::Layer& last = ConvertScales(graph.GetContext(), target, layer);
+    position = PositionOf(&last);  // leaves out the new layers
   }
   return true;
 }

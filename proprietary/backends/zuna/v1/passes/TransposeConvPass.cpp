@@ -4,17 +4,20 @@
 
 namespace quiren::zuna::V1_X {
 
-// Replaces transposed convolutions by several small plain ones. Those for which that is impossible
-// stay, since the accelerator also has a command for them.
+// Replaces transposed convolutions by several small plain ones. Where that is impossible, the layer
+// stays, since the accelerator has a command for it.
 bool TransposeConvPass::Run(qir::Graph& graph) {
   for (auto position = graph.begin(); position != graph.end();) {
     qir::Layer& layer = *position++;
-    const auto* variant = layer.As<qir::TransposeConv2DVariant>();
-    if (!variant || !CanDecomposeTransposeConv2DVariant(*variant)) continue;
+    // CanonicalizeGraphPass has replaced all transposed convolutions by layers of this class.
+    const auto* transposed = layer.As<qir::TransposeConv2DVariant>();
+    if (!transposed || !CanDecomposeTransposeConv2DVariant(*transposed)) continue;
 
-    qir::LayerList layers = DecomposeTransposeConv2DVariant(graph.GetContext(), *variant);
-    if (layers.empty()) continue;
-    ReplaceLayerWith(layer, layers, layers.back().GetOutput(), /*copyAnnotations=*/false);
+    qir::LayerList newLayers = DecomposeTransposeConv2DVariant(graph.GetContext(), *transposed);
+    if (newLayers.empty()) continue;  // impossible: a small convolution would have no input
+    // The last layer joins the results of the small convolutions.
+    qir::Tensor* result = newLayers.back().GetOutput();
+    ReplaceLayerWith(layer, newLayers, result, /*copyAnnotations=*/false);
     graph.Erase(&layer);
   }
   return true;

@@ -43,7 +43,14 @@ void CheckBias(LayerReport& report) {
               "bias should not be floating-point when the input is not");
 }
 
+bool HaveSameSign(DataType a, DataType b) {
+  return (IsSignedInteger(a) && IsSignedInteger(b)) ||
+         (IsUnsignedInteger(a) && IsUnsignedInteger(b));
+}
+
 // Rejects the layer if the accelerator can't combine the element types of its input and its filter.
+// Equal types are possible. So is an asymmetric input with a quantised filter of the same size and
+// sign, and a UInt8 input with a symmetric Int8 filter.
 void CheckInputFilterTypes(LayerReport& report) {
   const DataType input = report.input.type, filter = GetFilter(report).type;
   if (input == filter) return;
@@ -53,100 +60,118 @@ void CheckInputFilterTypes(LayerReport& report) {
   report.Need(GetDataTypeSize(input) == GetDataTypeSize(filter),
               "data size mismatch for input and filter");
 
-  // Unsigned data can have a signed filter, which is converted while compiling, unless the result
-  // has a dynamic extent. Otherwise both must be signed, or both unsigned.
-  const bool isMixed = BaseType(input) == DataType::UInt8 && filter == DataType::Int8Symmetric;
-  const bool haveSameSign = (IsSignedInteger(input) && IsSignedInteger(filter)) ||
-                            (IsUnsignedInteger(input) && IsUnsignedInteger(filter));
-  report.Need(isMixed ? !report.layer.HasDynamicOutput() : haveSameSign, "{}", kMismatch);
+  // If the input is UInt8, the compiler converts a symmetric Int8 filter to UInt8. By rule, the
+  // result of such a layer can't have a dynamic extent.
+  const bool needsConversion =
+      BaseType(input) == DataType::UInt8 && filter == DataType::Int8Symmetric;
+  const bool areCompatible =
+      needsConversion ? !report.layer.HasDynamicOutput() : HaveSameSign(input, filter);
+  report.Need(areCompatible, "{}", kMismatch);
 }
 
-// Rejects the layer if the network computes its filter (a "dynamic weight") and the accelerator
-// can't work with that. Other layers reorder such a filter, see DynamicWeightRepacking.cpp. These
-// can only move whole rows of 32 bytes.
+void CheckDynamicDepthwiseFilter(LayerReport& report, bool hasWholeRows) {
+  const uint32_t multiplier = GetDepthMultiplier(report.layer);
+  report.Need(multiplier == 1, "only support 1-1 DW dynamic weight {}", multiplier);
+  report.Need(hasWholeRows, "channel size should be 32-bytes aligned for DW dynamic weight");
+}
+
+// Rejects a convolution or fully connected layer whose filter the network computes, if the version
+// of the accelerator is too old for that.
+void CheckVersionForDynamicFilter(LayerReport& report) {
+  const bool isSupported = report.target >= TargetId::ZUNA_2_0;
+  if (report.layer.Is<Conv2DLayer>()) {
+    report.Need(isSupported, "Dynamic wieght of Conv2D is only supported by ZUNA 2.0 and later");
+  } else {
+    report.Need(isSupported, "Unsupported FC dynamic weight in {}",
+                TargetId::KindName(report.target));
+  }
+}
+
+// The accelerator must reorder a filter that the network computes. Rejects the layer if it can't do
+// that, for example because the channels of the filter don't fill whole rows of 32 bytes.
 void CheckDynamicWeight(LayerReport& report) {
   const Layer& layer = report.layer;
   if (!layer.HasDynamicWeight()) return;
-
   const Shape& filter = GetFilter(report);
   const uint32_t rowElements = GetDataTypeSize(filter.type) == 1 ? 32 : 16;
   const bool hasWholeRows = filter.Back() % rowElements == 0;
 
-  if (layer.Is<DepthwiseConv2DLayer>()) {
-    const uint32_t multiplier = GetDepthMultiplier(layer);
-    report.Need(multiplier == 1, "only support 1-1 DW dynamic weight {}", multiplier);
-    report.Need(hasWholeRows, "channel size should be 32-bytes aligned for DW dynamic weight");
-    return;
-  }
-
-  if (layer.Is<Conv2DLayer>()) {
-    report.Need(report.target >= TargetId::ZUNA_2_0,
-                "Dynamic wieght of Conv2D is only supported by ZUNA 2.0 and later");
-  } else if (layer.Is<FullyConnectedLayer>()) {
-    report.Need(report.target >= TargetId::ZUNA_2_0, "Unsupported FC dynamic weight in {}",
-                TargetId::KindName(report.target));
-  } else {
+  if (layer.Is<DepthwiseConv2DLayer>()) return CheckDynamicDepthwiseFilter(report, hasWholeRows);
+  if (!layer.Is<Conv2DLayer, FullyConnectedLayer>()) {
     return report.Reject("Doesn't support dynamic weight for {}", layer.GetKindName());
   }
-
+  CheckVersionForDynamicFilter(report);
   report.Need(filter[0] % 16 == 0, "dynamic filter batch should be 16-aligned");
   report.Need(hasWholeRows, "dynamic filter channel should be 32-bytes aligned");
 }
 
-// Returns whether the accelerator can bring the sums of a convolution, which adds up products of
-// input and filter, to the scale of a quantised result, for all channels.
-bool CanRescaleSums(const LayerReport& report) {
+// Returns whether a command can hold the factor that brings the sums of the first output channel to
+// the scale of the result. The smaller the factor, the further the accelerator has to shift.
+bool CanShiftFirstChannel(const LayerReport& report) {
+  constexpr int32_t kMaxShiftInCommand = 31;
   const Shape &input = report.input, &filter = GetFilter(report), &output = report.output;
-  const auto filterScales = filter.quant.GetScales();
-  const float largestScale =
-      input.GetScale() * *std::max_element(filterScales.begin(), filterScales.end());
-  const bool isScaledDown = !input.IsQuantized() || largestScale < output.GetScale();
-
-  // The accelerator shifts sums by a constant number of bits, the hidden shift, and by up to 31
-  // further bits that the command states.
-  constexpr int32_t kMaxShift = 31;
-  const int32_t hiddenShift = GetHiddenShift(output.type);
+  const int32_t hiddenShift = GetHiddenShift(output.type);  // no command has to state this part
   const double factor = input.GetScale() * filter.GetScale() / output.GetScale();
-  const int32_t shift = QuantizeMultiplier(factor, hiddenShift).shift;
-  if (!isScaledDown && shift > hiddenShift + kMaxShift) return false;
+  return QuantizeMultiplier(factor, hiddenShift).shift <= hiddenShift + kMaxShiftInCommand;
+}
 
-  // If a factor is too large for the accelerator, RequantizationPass gives the result of the
-  // convolution a scale just above that of its sums, and converts this result afterwards.
-  const bool canConvert = !filter.IsPerChannelQuantized() || report.options.perChannelRequantConv;
-  return canConvert ||
-         AreConvShiftsInRange(report.target, input.GetScale(), filterScales, output.GetScale());
+// Returns whether the sums of some output channel must be multiplied by 1 or more to get the scale
+// of the result.
+bool HasFactorFromOne(const LayerReport& report) {
+  const auto filterScales = GetFilter(report).quant.GetScales();
+  const float largestSumScale =
+      report.input.GetScale() * *std::max_element(filterScales.begin(), filterScales.end());
+  return report.input.IsQuantized() && largestSumScale >= report.output.GetScale();
+}
+
+// The sums of each output channel are multiplied by a factor, which brings them to the scale of the
+// quantised result. Returns whether the accelerator supports these factors.
+bool CanRescaleSums(const LayerReport& report) {
+  // By rule, if the factor of any channel is 1 or more, the factor of the first channel must not be
+  // too small.
+  if (HasFactorFromOne(report) && !CanShiftFirstChannel(report)) return false;
+
+  const Shape& filter = GetFilter(report);
+  const bool canMultiplySums = AreConvShiftsInRange(
+      report.target, report.input.GetScale(), filter.quant.GetScales(), report.output.GetScale());
+  if (canMultiplySums) return true;
+  // If the accelerator can't multiply by these factors, the result can get another scale first,
+  // which a further command converts. For a filter with a scale for each channel, the option
+  // perChannelRequantConv must allow that.
+  return !filter.IsPerChannelQuantized() || report.options.perChannelRequantConv;
 }
 
 bool IsQuantizationSupported(const LayerReport& report) {
   if (report.output.IsQuantized() && !CanRescaleSums(report)) return false;
-  return IsRequantSupported(report.target, report.layer, /*scaled=*/false);
+  return IsRequantSupported(report.target, report.layer, /*isFilterScaleLast=*/false);
 }
 
 void CheckQuantization(LayerReport& report) {
   report.Need(IsQuantizationSupported(report), "Unsupported quantization parameters.");
 }
 
-// Rejects the layer if its padding is too large for a command, or doesn't fit the extents of its
-// result.
+bool IsStrided1x1(const Conv2DBase& layer, const Shape& filter) {
+  return layer.Is<Conv2DLayer>() && filter[Dimensions::H] == 1 && filter[Dimensions::W] == 1 &&
+         layer.stride != kOne && layer.dilationRate == kOne;
+}
+
+// Rejects the layer if a command can't have its padding, or if the padding doesn't fit the extents
+// of its result.
 void CheckPadding(const Conv2DBase& layer, LayerReport& report) {
   const NNPadding& padding = layer.padding;
-  // A caller may have stated another height or width of the result than this padding gives.
-  const auto derived = DeriveOutputShapes(layer);
-  const bool hasFixedExtents = derived && !layer.Is<TransposeConv2DLayer>();
-
+  const auto derivedShapes = DeriveOutputShapes(layer);
   const auto isSound = [&](Dimensions::Index axis) {
-    const bool isAsDerived = !hasFixedExtents || derived->front()[axis] == report.output[axis];
-    return ConvWindowFits(axis, layer) && isAsDerived;
+    if (!ConvWindowFits(axis, layer)) return false;
+    // The result of a transposed convolution may be larger than the derived extents. CheckWindow
+    // has the rules for that.
+    if (!derivedShapes || layer.Is<TransposeConv2DLayer>()) return true;
+    return report.output[axis] == derivedShapes->front()[axis];
   };
   report.Need(isSound(Dimensions::H), "invalid padding height: {}", padding);
   report.Need(isSound(Dimensions::W), "invalid padding width: {}", padding);
 
-  // A plain convolution with a window of one pixel and a stride can't have padding.
-  const Shape& filter = GetFilter(report);
-  const bool isStrided1x1 = layer.Is<Conv2DLayer>() && filter[Dimensions::H] == 1 &&
-                            filter[Dimensions::W] == 1 && layer.stride != kOne &&
-                            layer.dilationRate == kOne;
-  report.Need(!isStrided1x1 || !padding.IsNonZero(),
+  const bool mayHavePadding = !IsStrided1x1(layer, GetFilter(report));
+  report.Need(mayHavePadding || !padding.IsNonZero(),
               "strided point-wise conv2d should not have padding");
   report.NeedSmallPadding(padding);
 }
@@ -173,11 +198,12 @@ void CheckDilation(const Conv2DBase& layer, LayerReport& report) {
   check("height", layer.dilationRate.height);
 }
 
-// Checks how the filter's window moves over the input, and then the quantisation: the last rules
-// for plain, depthwise and grouped convolutions. The stride must be one of `strides` and no larger
-// than `maxStride`. With a dilation, it must be 1.
-void CheckWindow(const Conv2DBase& layer, LayerReport& report, const NNSize& maxStride,
-                 std::initializer_list<uint32_t> strides = {1, 2, 3, 4, 8}) {
+// Checks the last rules for plain, depthwise and grouped convolutions: how the filter's window
+// moves over the input, and then the quantisation. The stride must be one of `strides` and no
+// larger than `maxStride`. With a dilation, it must be 1.
+void CheckWindowAndQuantization(const Conv2DBase& layer, LayerReport& report,
+                                const NNSize& maxStride,
+                                std::initializer_list<uint32_t> strides = {1, 2, 3, 4, 8}) {
   CheckPadding(layer, report);
   if (layer.dilationRate == kOne) {
     CheckStrides(layer, report, maxStride, strides);
@@ -195,21 +221,49 @@ NNSize GetFilterSize(const LayerReport& report) {
   return {.width = filter[Dimensions::W], .height = filter[Dimensions::H]};
 }
 
+// Rejects a depthwise convolution if the accelerator doesn't support its multiplier, which is the
+// number of output channels for each input channel.
+void CheckDepthMultiplier(const DepthwiseConv2DLayer& layer, LayerReport& report) {
+  const uint32_t multiplier = GetDepthMultiplier(layer);
+  const bool runsAsPlainConvolution = report.input.Back() < 2;  // it has a single input channel
+
+  // The command holds the multiplier in a field of 8 bits. For 8-bit data, the field holds twice
+  // the multiplier.
+  const bool is8Bit = GetDataTypeSize(report.input.type) == 1;
+  const uint32_t maxMultiplier = is8Bit && !runsAsPlainConvolution ? 127 : 255;
+  report.Need(multiplier >= 1 && multiplier <= maxMultiplier, "invalid multiplier ({})",
+              multiplier);
+  if (runsAsPlainConvolution || multiplier == 1) return;
+
+  report.Need(multiplier % 16 == 0, "multiplier must 16x ({})", multiplier % 16);
+  report.Need(report.target != TargetId::ZUNA_1_5 || !IsAsymmetric(report.input.type),
+              "multiplier should be 1 for asymmetric type");
+}
+
+// Rejects a transposed convolution for which the accelerator has to insert too many rows or columns
+// of zeros between two pixels.
+void CheckInsertedZeros(const TransposeConv2DLayer& layer, LayerReport& report) {
+  constexpr uint32_t kMaxInserted = 7;
+  const uint32_t rows = layer.stride.height - 1, columns = layer.stride.width - 1;
+  report.Need(rows <= kMaxInserted, "deconvolution rate height ({})", rows);
+  report.Need(columns <= kMaxInserted, "deconvolution rate width ({})", columns);
+}
+
 }  // namespace
 
 // Records in `report` why the accelerator can't run a convolution, if it can't.
 void Check(const Conv2DLayer& layer, LayerReport& report) {
-  if (!IsFullyConnectedLikeConv(report.target, layer)) report.NeedChannelsForConvolution(layer);
+  if (!IsFullyConnectedLikeConv(report.target, layer)) report.CheckMaxInputChannels(layer);
   CheckFilterSize(report, /*maxExtent=*/16);
   CheckDynamicWeight(report);
   CheckBias(report);
   CheckInputFilterTypes(report);
-  CheckWindow(layer, report, /*maxStride=*/{8, 8});
+  CheckWindowAndQuantization(layer, report, /*maxStride=*/{8, 8});
 }
 
 // Records in `report` why the accelerator can't run a depthwise convolution, if it can't.
 void Check(const DepthwiseConv2DLayer& layer, LayerReport& report) {
-  report.NeedChannelsForConvolution(layer);
+  report.CheckMaxInputChannels(layer);
   CheckFilterSize(report, /*maxExtent=*/8);
   const uint32_t filters = GetFilter(report)[Dimensions::N];
   report.Need(filters == 1, "filter batch should be 1 ({})", filters);
@@ -219,24 +273,11 @@ void Check(const DepthwiseConv2DLayer& layer, LayerReport& report) {
   report.Need(GetDataTypeSize(report.output.type) == GetDataTypeSize(report.input.type),
               "input and output should have the same data type size");
   CheckInputFilterTypes(report);
+  CheckDepthMultiplier(layer, report);
 
-  // The depth multiplier says how many output channels there are for each input channel. With a
-  // single input channel, the layer runs as a plain convolution. Otherwise the command has a field
-  // of 8 bits for the depth multiplier, which must hold twice the multiplier for 8-bit data.
-  const uint32_t multiplier = GetDepthMultiplier(layer);
-  const bool staysDepthwise = report.input.Back() >= 2;
-  const bool isDoubled = staysDepthwise && GetDataTypeSize(report.input.type) == 1;
-  const uint32_t maxMultiplier = isDoubled ? 127 : 255;
-  report.Need(multiplier >= 1 && multiplier <= maxMultiplier, "invalid multiplier ({})",
-              multiplier);
-
-  if (staysDepthwise && multiplier != 1) {
-    report.Need(multiplier % 16 == 0, "multiplier must 16x ({})", multiplier % 16);
-    report.Need(report.target != TargetId::ZUNA_1_5 || !IsAsymmetric(report.input.type),
-                "multiplier should be 1 for asymmetric type");
-  }
-
-  CheckWindow(layer, report, GetFilterSize(report), {1, 2, 3, 4});
+  // The window must not move further than its own size.
+  CheckWindowAndQuantization(layer, report, /*maxStride=*/GetFilterSize(report),
+                             /*strides=*/{1, 2, 3, 4});
 }
 
 void Check(const GroupConv2DLayer& layer, LayerReport& report) {
@@ -244,13 +285,13 @@ void Check(const GroupConv2DLayer& layer, LayerReport& report) {
   CheckDynamicWeight(report);
   CheckBias(report);
   CheckInputFilterTypes(report);
-  CheckWindow(layer, report, GetFilterSize(report));
+  CheckWindowAndQuantization(layer, report, /*maxStride=*/GetFilterSize(report));
 }
 
 // Records in `report` why the accelerator can't run a transposed convolution, if it can't.
 void Check(const TransposeConv2DLayer& layer, LayerReport& report) {
   report.NeedBatchBelow256(layer.GetInput(kInput));
-  report.NeedChannelsForConvolution(layer);
+  report.CheckMaxInputChannels(layer);
   CheckFilterSize(report, /*maxExtent=*/16);
   CheckDynamicWeight(report);
   CheckBias(report);
@@ -260,16 +301,10 @@ void Check(const TransposeConv2DLayer& layer, LayerReport& report) {
   report.Need(layer.dilationRate == kOne, "cannot be dliated");
   CheckPadding(layer, report);
   CheckWindow(layer, report);
-  if (!report.IsSupported()) return;
+  if (!report.IsSupported()) return;  // no further reasons then
 
-  // The accelerator inserts stride - 1 zeros between two pixels.
-  constexpr uint32_t kMaxInserted = 7;
-  const uint32_t rows = layer.stride.height - 1, columns = layer.stride.width - 1;
-  report.Need(rows <= kMaxInserted, "deconvolution rate height ({})", rows);
-  report.Need(columns <= kMaxInserted, "deconvolution rate width ({})", columns);
-
-  // The stride can't be larger than the window.
-  CheckStrides(layer, report, GetFilterSize(report));
+  CheckInsertedZeros(layer, report);
+  CheckStrides(layer, report, /*maxStride=*/GetFilterSize(report));
 }
 
 // Rejects every 3-D convolution, and tells the caller its parameters.
@@ -284,81 +319,113 @@ void Check(const Conv3DLayer& layer, LayerReport& report) {
   report.Reject("Dilation depth = {}", print(layer.dilationRate));
 }
 
-// Records in `report` why the accelerator can't run a fully connected layer, if it can't. The
-// filter has a row of weights for each output.
-void Check(const FullyConnectedLayer& layer, LayerReport& report) {
+// Returns whether a fully connected layer with this batch becomes a convolution, which needs more
+// than 4 channels. Before ZUNA 2.0, there are only commands for a batch of 1, 2, 4 and 8.
+static bool NeedsManyChannels(const LayerReport& report, uint32_t batch) {
+  return !Is1248(batch) && report.target < TargetId::ZUNA_2_0;
+}
+
+// The sizes of a fully connected layer. The filter has `filterChannels` weights for each output.
+struct FullyConnectedSizes {
+  uint32_t batch, inputChannels, filterChannels, outputChannels;
+};
+static FullyConnectedSizes GetSizes(const LayerReport& report) {
   const Shape& filter = GetFilter(report);
-  // The input may have several axes: its last one can be shorter than the filter's rows.
-  const uint32_t inputChannels = report.input.Back(), filterChannels = filter[1];
-  const uint32_t outputChannels = filter[0];
+  // A dynamic batch is checked like a batch of 1. A fixed batch is the last extent but one of the
+  // result.
   const uint32_t batch = report.input.IsDynamic() ? 1 : report.output[report.output.size() - 2];
+  return {batch, report.input.Back(), /*filterChannels=*/filter[1], /*outputChannels=*/filter[0]};
+}
 
-  CheckBias(report);
-  CheckInputFilterTypes(report);
-  CheckDynamicWeight(report);
+// Rejects a fully connected layer if ZUNA 1.5 can't compute it with a batch of 1.
+static void CheckChannelsForBatchOfOne(LayerReport& report, const FullyConnectedSizes& sizes) {
+  if (sizes.batch != 1 || report.target != TargetId::ZUNA_1_5) return;
+  // FCActZeroSkippingWorkaroundPass adds one channel.
+  report.Need(sizes.filterChannels < 65535, "Filter channel size should be smaller than 65536.");
 
-  // There are commands for a batch of 1, 2, 4 and 8. Others become convolutions.
-  const bool needsManyChannels = !Is1248(batch) && report.target < TargetId::ZUNA_2_0;
-  if (needsManyChannels) {
+  const bool isReshaped = sizes.filterChannels != sizes.inputChannels;
+  report.Need(!isReshaped || (sizes.filterChannels > 4 && sizes.inputChannels > 4),
+              "FullyConnectedLayer requires input/filter channel > 4.");
+}
+
+// Rejects a fully connected layer if the accelerator can't compute it with this batch and these
+// channels.
+static void CheckChannelsForBatch(LayerReport& report, const FullyConnectedSizes& sizes) {
+  const auto [batch, inputChannels, filterChannels, outputChannels] = sizes;
+  if (NeedsManyChannels(report, batch)) {
     report.Need(inputChannels > 4 && filterChannels > 4 && outputChannels > 4,
                 "FullyConnectedLayer requires input/filter/output channel > 4 if batch not in "
                 "{{1,2,4,8}}. Got input channel: {}, filter channel: {}, output channel: {}",
                 inputChannels, filterChannels, outputChannels);
   }
+  CheckChannelsForBatchOfOne(report, sizes);
+}
 
-  if (batch == 1 && report.target == TargetId::ZUNA_1_5) {
-    // There can be up to 65535 channels, of which FCActZeroSkippingWorkaroundPass adds one.
-    report.Need(filterChannels < 65535, "Filter channel size should be smaller than 65536.");
-    report.Need(filterChannels == inputChannels || (filterChannels > 4 && inputChannels > 4),
-                "FullyConnectedLayer requires input/filter channel > 4.");
-  }
+// Rejects a fully connected layer with a dynamic batch if the runtime can't write the batch into
+// the layer's command. The runtime writes it as a number of rows, so each image of the batch must
+// be one row.
+static void CheckDynamicBatch(LayerReport& report, uint32_t filterChannels) {
+  if (!report.input.IsDynamic()) return;
+  const Dimensions image(report.input.dims().extents().drop_front());
+  report.Need(image.GetNumElements64() == filterChannels,
+              "pictures of an open batch should have {} elements", filterChannels);
+}
 
+// Records in `report` why the accelerator can't run a fully connected layer, if it can't.
+void Check(const FullyConnectedLayer& layer, LayerReport& report) {
+  CheckBias(report);
+  CheckInputFilterTypes(report);
+  CheckDynamicWeight(report);
+  const FullyConnectedSizes sizes = GetSizes(report);
+  CheckChannelsForBatch(report, sizes);
   CheckQuantization(report);
+
   report.Need(IsFullyConnectedReshapeSupported(report.target, layer),
-              "Small input channel FullyConnectedLayer. IC: {}", filterChannels);
-
+              "Small input channel FullyConnectedLayer. IC: {}", sizes.filterChannels);
   constexpr uint32_t kMaxFieldValue = 0xFFFFF;  // of the command's field for input channels
-  report.Need(filterChannels < kMaxFieldValue, "size of filter channel is not in the range");
+  report.Need(sizes.filterChannels < kMaxFieldValue, "size of filter channel is not in the range");
+  CheckDynamicBatch(report, sizes.filterChannels);
 
-  if (report.input.IsDynamic()) {
-    // The runtime writes the batch of the network into the command as the number of rows. So each
-    // image of the batch must be one row.
-    const Dimensions image(report.input.dims().extents().drop_front());
-    report.Need(image.GetNumElements64() == filterChannels,
-                "pictures of an open batch should have {} elements", filterChannels);
-  }
-
-  // An input whose last axis has another length than the filter's rows is reshaped. That is only
-  // possible if the input's last axis is a multiple of 16.
-  report.Need(inputChannels == filterChannels || inputChannels % 16 == 0,
+  // If the pixels of the input have another number of channels than the filter, the command reads
+  // the input in another shape. Then there must be no padding between the pixels in memory. That is
+  // so if the number of channels is a multiple of 16.
+  const bool isReshaped = sizes.inputChannels != sizes.filterChannels;
+  report.Need(!isReshaped || sizes.inputChannels % 16 == 0,
               "FC input reshaping is not compatible with ZUNA channel enlarging");
 }
 
+// Returns whether the operands of the layer from `first` to `last` (inclusive) are constants.
+static bool AreConstant(const Layer& layer, uint32_t first, uint32_t last) {
+  for (uint32_t i = first; i <= last; ++i) {
+    if (!layer.GetInput(i)->IsConstant()) return false;
+  }
+  return true;
+}
+
+// The accelerator computes the gates of a QLSTMLayer by a fully connected layer. This has four
+// channels for each cell, one for each gate. Rejects the QLSTMLayer if these channels are too few
+// for its batch.
+static void CheckChannelsOfGates(LayerReport& report) {
+  const uint32_t batch = report.input[0], channels = 4 * report.output.Back();
+  if (!NeedsManyChannels(report, batch)) return;
+  report.Need(channels > 4,
+              "FullyConnectedLayer requires input/output channel > 4 if batch not in "
+              "{{1,2,4,8}}. Got input channel: {}, output channel: {}",
+              channels, channels);
+}
+
 // Records in `report` why the accelerator can't run a time step of this recurrent layer, if it
-// can't. Other layers replace it, among them a fully connected one with constant weights.
+// can't.
 void Check(const QLSTMLayer& layer, LayerReport& report) {
   enum Operand : uint32_t { kFirstWeights = 1, kLastWeights = 8, kFirstBias = 9, kLastBias = 12 };
   report.NeedBatchBelow256(layer.GetInput(kInput));
-  const auto areConstant = [&](uint32_t first, uint32_t last) {
-    for (uint32_t i = first; i <= last; ++i) {
-      if (!layer.GetInput(i)->IsConstant()) return false;
-    }
-    return true;
-  };
-
-  report.Need(areConstant(kFirstWeights, kLastWeights), "");
-  report.Need(areConstant(kFirstBias, kLastBias), "");
-
+  // These two reasons have no text.
+  report.Need(AreConstant(layer, kFirstWeights, kLastWeights), "");
+  report.Need(AreConstant(layer, kFirstBias, kLastBias), "");
   CheckStates(layer, report);
+  CheckChannelsOfGates(report);
 
-  const uint32_t batch = report.input[0];
-  const uint32_t gates = 4 * report.output.Back();  // a cell computes all four gates together
-  report.Need(Is1248(batch) || report.target >= TargetId::ZUNA_2_0 || gates > 4,
-              "FullyConnectedLayer requires input/output channel > 4 if batch not in {{1,2,4,8}}. "
-              "Got input channel: {}, output channel: {}",
-              gates, gates);
-
-  constexpr float kMaxBiasScale = 0x1p-10f;
+  constexpr float kMaxBiasScale = 0x1p-10f;  // before ZUNA 2.0
   const float biasScale = layer.GetInput(kFirstBias)->shape.GetScale();
   report.Need(report.target >= TargetId::ZUNA_2_0 || biasScale < kMaxBiasScale,
               "Only support bias scale smaller than {:g}", kMaxBiasScale);

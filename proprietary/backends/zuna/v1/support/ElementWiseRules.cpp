@@ -20,38 +20,55 @@ using compiler::TargetId;
 
 namespace {
 
-// Returns whether a command can hold the factors that bring a product, or both operands of a sum,
-// to the scale of the result. These are fixed-point factors: a multiplier and a shift to the right.
-// For a factor that is too large, QuantizeMultiplier returns a multiplier of 0.
-bool AreScalesSupported(const Shape& a, const Shape& b, const Shape& result, bool isProduct) {
+// Integers are rescaled by fixed-point factors: a multiplier and a shift to the right. The
+// accelerator always shifts by a constant number of bits, the hidden shift. A command can state up
+// to this many further bits.
+constexpr int32_t kMaxShiftInCommand = 31;
+
+// Returns whether a command can hold the factor that brings the product of `a` and `b` to the scale
+// of the result. For a factor that is too large, QuantizeMultiplier returns a multiplier of 0.
+bool CanRescaleProduct(const Shape& a, const Shape& b, const Shape& result) {
   if (IsFloat(a.type) || IsFloat(result.type)) return true;
 
-  // The accelerator shifts by a constant number of bits, the hidden shift, and by up to 31 further
-  // bits that the command states.
-  constexpr int32_t kMaxShift = 31;
-  if (isProduct) {
-    const int32_t hiddenShift = GetHiddenShiftOfProduct(a.type);
-    // In single precision, as the encoder computes it.
-    const float factor = a.GetScale() * b.GetScale() / result.GetScale();
-    const QuantizedMultiplier quantized = QuantizeMultiplier(factor, hiddenShift);
-    return quantized.multiplier != 0 && quantized.shift <= hiddenShift + kMaxShift;
-  }
+  // Calculate the factor in single precision, as the encoder does.
+  const float factor = a.GetScale() * b.GetScale() / result.GetScale();
+  const int32_t hiddenShift = GetHiddenShiftOfProduct(a.type);
+  const QuantizedMultiplier quantized = QuantizeMultiplier(factor, hiddenShift);
+  return quantized.multiplier != 0 && quantized.shift <= hiddenShift + kMaxShiftInCommand;
+}
 
-  // A sum has a factor for each operand, since their scales can differ.
+// Returns whether a command can hold the factor that brings the square of `input` to the scale of
+// the result. It can hold any factor that isn't too large.
+bool CanRescaleSquare(const Shape& input, const Shape& result) {
+  const double factor = double{input.GetScale()} * input.GetScale() / result.GetScale();
+  const bool isTooLarge = QuantizeMultiplier(factor, GetHiddenShift(input.type)).multiplier == 0;
+  return !isTooLarge;
+}
+
+// Returns whether the command for a sum or a difference has room for these shifts to the right, one
+// for each operand. It has a field for what both have in common, and one for the difference. The
+// accelerator always shifts by `hiddenShift` bits, which need no room in the command.
+bool HasRoomForShifts(int32_t first, int32_t second, int32_t hiddenShift) {
+  const int32_t common = std::min(first, second) - hiddenShift;
+  const int32_t difference = std::abs(first - second);
+  return common <= kMaxShiftInCommand && difference <= kMaxShiftInCommand;
+}
+
+// Before the accelerator adds or subtracts two operands, it multiplies each by a factor that brings
+// it to the scale of the result. Returns whether a command can hold these factors.
+bool CanRescaleOperands(const Shape& a, const Shape& b, const Shape& result) {
+  if (IsFloat(a.type) || IsFloat(result.type)) return true;
+
   const int32_t hiddenShift = GetHiddenShift(a.type);
   const auto first = QuantizeMultiplier(a.GetScale() / result.GetScale(), hiddenShift);
   const auto second = QuantizeMultiplier(b.GetScale() / result.GetScale(), hiddenShift);
-
-  const bool haveMultipliers = first.multiplier != 0 && second.multiplier != 0;
-  // The command states the smaller shift for both operands, and the difference for the other one.
-  const int32_t smallerShift = std::min(first.shift, second.shift);
-  const int32_t difference = std::abs(first.shift - second.shift);
-  return haveMultipliers && smallerShift <= hiddenShift + kMaxShift && difference <= kMaxShift;
+  // A factor that is too large gets a multiplier of 0.
+  if (first.multiplier == 0 || second.multiplier == 0) return false;
+  return HasRoomForShifts(first.shift, second.shift, hiddenShift);
 }
 
-void CheckScales(const Shape& a, const Shape& b, LayerReport& report, bool isProduct = false) {
-  report.Need(AreScalesSupported(a, b, report.output, isProduct),
-              "Quantization scale settings violate ZUNA constraint.");
+void NeedScales(LayerReport& report, bool areSupported) {
+  report.Need(areSupported, "Quantization scale settings violate ZUNA constraint.");
 }
 
 // Checks what most element-wise layers need: tensors of the same element size, and a small batch.
@@ -60,9 +77,9 @@ void CheckElements(LayerReport& report) {
   report.NeedBatchBelow256(report.layer.GetInput(0));
 }
 
-// Returns whether one operand can be repeated to the extents of the other one. When only one of
-// them has a dynamic batch, the number of repetitions is unknown: then there must be a channel-wise
-// command, which takes one value of the other operand for each channel.
+// Returns whether one operand can be repeated to the extents of the other one. If only one operand
+// has a dynamic batch, the number of repetitions is unknown. Then there must be a channel-wise
+// command, which takes one value of the operand with the fixed batch for each channel.
 bool AreExtentsCompatible(const ElementWiseBase& layer, TargetId::Kind target) {
   const Tensor *a = layer.GetFirstInput(), *b = layer.GetSecondInput();
   if (a->shape.IsDynamic() == b->shape.IsDynamic()) {
@@ -79,25 +96,23 @@ void CheckNotPerChannel(const Layer& layer, LayerReport& report) {
 
 }  // namespace
 
-// Returns whether the accelerator can bring the layer's operands, or their product, to the scale of
-// its result. Always returns true for convolutions, which have rules of their own.
-bool HasFactors(const Layer& layer) {
-  if (!layer.Is<ElementWiseMulLayer, ChannelWiseMulLayer, SquareLayer>()) return CanRescale(layer);
+// Returns whether a command can hold the factors that bring the layer's operands, or their product,
+// to the scale of the result.
+bool HasSupportedScales(const Layer& layer) {
+  if (layer.Is<ConvolutionBase>()) return true;  // these have rules of their own
+  const bool isProduct = layer.Is<ElementWiseMulLayer, ChannelWiseMulLayer, SquareLayer>();
+  if (!isProduct) return CanRescale(layer);
 
   const Shape &input = layer.GetInput(0)->shape, &result = layer.GetOutput()->shape;
   if (!result.IsQuantized()) return true;
-
-  if (layer.Is<SquareLayer>()) {
-    const double factor = double{input.GetScale()} * input.GetScale() / result.GetScale();
-    return QuantizeMultiplier(factor, GetHiddenShift(input.type)).multiplier != 0;
-  }
-  return AreScalesSupported(input, layer.GetInput(1)->shape, result, /*isProduct=*/true);
+  if (layer.Is<SquareLayer>()) return CanRescaleSquare(input, result);
+  return CanRescaleProduct(input, layer.GetInput(1)->shape, result);
 }
 
 void Check(const ActivationBase&, LayerReport& report) { CheckElements(report); }
 
-// Records in `report` why the accelerator can't compute a hyperbolic tangent, if it can't. It
-// limits how much finer the scale of the result may be than that of the input.
+// Records in `report` why the accelerator can't compute a hyperbolic tangent, if it can't. The
+// scale of the result may only be finer than that of the input up to a limit.
 void Check(const TanhLayer&, LayerReport& report) {
   CheckElements(report);
   const auto getScale = [](const Shape& shape) {
@@ -144,9 +159,8 @@ void Check(const UnaryMathBase& layer, LayerReport& report) {
   report.NeedBatchBelow256(layer.GetInput(0));
 }
 
-// Rejects the layer, which computes powers, if its exponent isn't a constant integer or, before
-// ZUNA 2.0, if it is negative. Multiplications replace the layer and, if the exponent is negative,
-// a reciprocal, which older versions can't compute.
+// Rejects a power if its exponent isn't a constant integer. A negative exponent also needs a
+// reciprocal, which the accelerator can only compute from ZUNA 2.0 on.
 void Check(const PowLayer& layer, LayerReport& report) {
   constexpr uint32_t kExponent = 1;  // operand
   report.NeedBatchBelow256(layer.GetInput(0));
@@ -157,7 +171,7 @@ void Check(const PowLayer& layer, LayerReport& report) {
     return;
   }
 
-  const float exponent = exponents->front();
+  const float exponent = exponents->front();  // CheckFit rejects layers with several exponents
   report.Need(std::trunc(exponent) == exponent, "ZUNA only accepts integer exponent.");
   const auto integer = SaturatingCast<int32_t>(exponent);
   report.Need(integer >= 0 || report.target >= TargetId::ZUNA_2_0,
@@ -167,28 +181,36 @@ void Check(const PowLayer& layer, LayerReport& report) {
 void Check(const ChannelWiseBase& layer, LayerReport& report) {
   CheckElements(report);
   if (layer.Is<ChannelWiseAddLayer>()) {
-    CheckScales(report.input, layer.GetInput(1)->shape, report);
+    NeedScales(report, CanRescaleOperands(report.input, layer.GetInput(1)->shape, report.output));
   }
 }
 
-// Records in `report` why the accelerator can't run an operation of two tensors, such as an
-// addition, if it can't.
+// Rejects a division whose divisor the accelerator doesn't support.
+static void CheckDivisor(const ElementWiseBase& division, LayerReport& report) {
+  report.Need(report.target >= TargetId::ZUNA_2_0 || division.GetSecondInput()->IsConstant(),
+              "input2 should be a constant tensor");
+  report.Need(IsDivisorSupported(division), "Invalid 2nd constant input for Div");
+}
+
+// Rejects the layer if its command can't hold the factors that bring the operands, or their
+// product, to the scale of the result.
+static void CheckScales(const ElementWiseBase& layer, LayerReport& report) {
+  if (layer.Is<ElementWiseDivLayer>()) return;  // other layers replace it, and are checked instead
+  // RequantizationPass gives both operands of a maximum or minimum the same scale.
+  if (layer.Is<ElementWiseMaxLayer, ElementWiseMinLayer>()) return;
+
+  const Shape &first = layer.GetFirstInput()->shape, &second = layer.GetSecondInput()->shape;
+  const bool isProduct = layer.Is<ElementWiseMulLayer>();
+  NeedScales(report, isProduct ? CanRescaleProduct(first, second, report.output)
+                               : CanRescaleOperands(first, second, report.output));
+}
+
+// Rejects an operation of two tensors, such as an addition, if the accelerator can't run it.
 void Check(const ElementWiseBase& layer, LayerReport& report) {
-  const Tensor &first = *layer.GetFirstInput(), &second = *layer.GetSecondInput();
   report.NeedSameBitWidth();
-  report.NeedBatchBelow256({&first, &second});
-
-  // The scales of a maximum's or minimum's operands needn't be checked here: RequantizationPass
-  // makes them equal.
-  if (layer.Is<ElementWiseDivLayer>()) {
-    report.Need(report.target >= TargetId::ZUNA_2_0 || second.IsConstant(),
-                "input2 should be a constant tensor");
-    report.Need(IsDivisorSupported(layer), "Invalid 2nd constant input for Div");
-  } else if (!layer.Is<ElementWiseMaxLayer, ElementWiseMinLayer>()) {
-    CheckScales(first.shape, second.shape, report,
-                /*isProduct=*/layer.Is<ElementWiseMulLayer>());
-  }
-
+  report.NeedBatchBelow256({layer.GetFirstInput(), layer.GetSecondInput()});
+  if (layer.Is<ElementWiseDivLayer>()) CheckDivisor(layer, report);
+  CheckScales(layer, report);
   report.Need(AreExtentsCompatible(layer, report.target),
               "Dimensions of input1 and input2 should be equal or compatible.");
 }
@@ -206,17 +228,15 @@ void Check(const StoreLayer&, LayerReport& report) {
   report.NeedBatchBelow256({});
 }
 
-void CheckAlways(const DequantizeLayer& layer, LayerReport& report) {
-  CheckNotPerChannel(layer, report);
-}
+void Check(const DequantizeLayer& layer, LayerReport& report) { CheckNotPerChannel(layer, report); }
 
 // Rejects a conversion from one quantisation to another that the accelerator can't make.
-void CheckAlways(const RequantizeLayer& layer, LayerReport& report) {
+void Check(const RequantizeLayer& layer, LayerReport& report) {
   CheckNotPerChannel(layer, report);
   report.Need(!ChangesSign(layer),
               "RequantizeLayer doesn't support UInt8 -> Int8, or Int8 -> UInt8");
-  // Before ZUNA 2.0, only the element-wise stage can multiply by 1 or more, not a convolution. So
-  // it must be able to hold the factor between the scales.
+  // Before ZUNA 2.0, a convolution can't multiply by 1 or more, but the element-wise stage can. So
+  // this stage must be able to hold the factor between the scales.
   report.Need(report.target >= TargetId::ZUNA_2_0 || CanRescale(layer),
               "Quantization scale settings violate ZUNA constraint.");
 }

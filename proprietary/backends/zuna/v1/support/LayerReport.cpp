@@ -1,6 +1,8 @@
 #include "proprietary/backends/zuna/v1/support/LayerReport.h"
 
+#include <functional>
 #include <sstream>
+#include <vector>
 
 #include "compiler/CompilerOptions.h"
 #include "proprietary/backends/zuna/InputMapper.h"
@@ -31,7 +33,7 @@ bool SupportsDynamicBatch(const Layer& layer) {
 // Returns whether a command can hold the extents: they have fields of 16 bits, except for the
 // channels of operands. Larger tensors would be rejected by CheckFit as well, but legalising them
 // could take very long.
-bool HasReachableSize(const Shape& shape, bool isResult) {
+bool FitsCommand(const Shape& shape, bool isResult) {
   const auto dims = TryNormalizeTo4D(shape);  // batch, height, width, channels
   if (!dims) return false;
   const bool isBatchDynamic = dims->IsDynamic();
@@ -39,7 +41,7 @@ bool HasReachableSize(const Shape& shape, bool isResult) {
   for (size_t i = firstAxis; i < endAxis; ++i) {
     if ((*dims)[i] > UINT16_MAX) return false;
   }
-  return isBatchDynamic || IsReachable(shape);
+  return isBatchDynamic || IsAddressable(shape);
 }
 
 }  // namespace
@@ -56,7 +58,7 @@ std::optional<Expansion> LayerReport::Expand(Context& context, Layer& expanded) 
 }
 
 // Rejects the layer if the accelerator doesn't support this kind of layer with the type of
-// `tensor`. `role` says in the reason what the tensor is.
+// `tensor`. `role` is "input" or "output", for the text of the reason.
 void LayerReport::CheckType(const Tensor& tensor, std::string_view role) {
   const DataType type = tensor.shape.type;
   const uint64_t types =
@@ -86,6 +88,7 @@ void LayerReport::NeedStaticExtents() {
 void LayerReport::NeedOnlyBatchDynamic() {
   for (const Tensor* tensor : GetTensors()) {
     const Shape& shape = tensor->shape;
+    // The last axis holds the channels, so a tensor with a single axis has no batch.
     if (shape.GetRank() == 1) {
       Need(!shape.IsDynamic(), "Dynamic shape with rank 1 is not supported.");
       continue;
@@ -96,37 +99,41 @@ void LayerReport::NeedOnlyBatchDynamic() {
   }
 }
 
-// Rejects layers with tensors that are too large, with extents that don't follow from the operands,
-// or with dynamic extents, which are only known when the network runs and which the runtime can't
-// fill in.
-void LayerReport::CheckExtents() {
-  SupportsDynamicBatch(layer) ? NeedOnlyBatchDynamic() : NeedStaticExtents();
-
-  // When the batch of a network is dynamic, the runtime writes it into all commands. So no layer
-  // may have a fixed batch.
+// Rejects the layer if a result has a fixed batch. When the batch of a network is dynamic, the
+// runtime writes it into all commands.
+static void NeedDynamicBatch(LayerReport& report) {
   const auto hasDynamicBatch = [](const OpResult& result) {
     return !result.shape.empty() && result.shape[0] == kDynamic;
   };
-  Need(!isBatchDynamic_ || llvm::all_of(layer.GetOutputs(), hasDynamicBatch),
-       "fixed batch in a network with dynamic batch");
-  if (!IsSupported()) return;
+  report.Need(llvm::all_of(report.layer.GetOutputs(), hasDynamicBatch),
+              "fixed batch in a network with dynamic batch");
+}
 
-  // Commands must be able to hold the extents.
-  const auto needReachable = [this](const Tensor& tensor, bool isResult) {
-    Need(HasReachableSize(tensor.shape, isResult), "the shape {} is too large",
-         tensor.shape.dims());
+// Rejects the layer if a command can't hold the extents of its tensors.
+static void NeedExtentsForCommand(LayerReport& report) {
+  const auto check = [&](const Tensor& tensor, bool isResult) {
+    report.Need(FitsCommand(tensor.shape, isResult), "the shape {} is too large",
+                tensor.shape.dims());
   };
-  for (const Tensor* input : InputMapper::GetInputs(layer)) {
-    if (input) needReachable(*input, /*isResult=*/false);
+  for (const Tensor* input : InputMapper::GetInputs(report.layer)) {
+    if (input) check(*input, /*isResult=*/false);
   }
-  for (const OpResult& result : layer.GetOutputs()) needReachable(result, /*isResult=*/true);
-  if (!IsSupported()) return;
+  for (const OpResult& result : report.layer.GetOutputs()) check(result, /*isResult=*/true);
+}
 
+// Rejects layers with tensors that are too large, with dynamic extents that the runtime can't fill
+// in, or with extents that don't follow from the operands.
+void LayerReport::CheckExtents() {
+  SupportsDynamicBatch(layer) ? NeedOnlyBatchDynamic() : NeedStaticExtents();
+  if (isBatchDynamic_) NeedDynamicBatch(*this);
+  if (!IsSupported()) return;
+  NeedExtentsForCommand(*this);
+  if (!IsSupported()) return;
   NeedStatedExtents();
 }
 
-// Rejects the layer with this reason if `isValid` returns false for the batch of a result or of a
-// tensor in `others`. Layers whose result has a dynamic extent pass.
+// Rejects the layer, with the text `reason`, if `isValid` returns false for the batch of a result
+// or of a tensor in `others`. Layers whose result has a dynamic extent pass.
 template <typename F>
 void LayerReport::NeedBatch(llvm::ArrayRef<const Tensor*> others, F isValid, const char* reason) {
   if (layer.HasDynamicOutput()) return;
@@ -153,7 +160,7 @@ void LayerReport::NeedNoConvolutionBehindOneChannel() {
        "{} with OC=1, and one of the users is Convolution-family op", layer.GetKindName());
 }
 
-void LayerReport::NeedChannelsForConvolution(const Conv2DBase& convolution) {
+void LayerReport::CheckMaxInputChannels(const Conv2DBase& convolution) {
   const bool is8Bit = GetDataTypeSize(convolution.GetOutput()->shape.type) == 1;
   const uint32_t maxChannels = is8Bit ? 8194 : 4095;
   Need(convolution.GetInput(0)->shape.Back() <= maxChannels,
@@ -173,10 +180,9 @@ void LayerReport::NeedReshapes(std::string_view name, uint32_t batchLimit) {
   }
 }
 
-// Before ZUNA 2.0, InsertPitchBridgingLayersPass puts a convolution before a reshape whose input
-// has few channels, and behind one whose result has few channels. Returns whether the batch of this
-// tensor is too large for such a convolution.
-static bool IsBatchTooLargeForBridges(const Layer& layer) {
+// Before ZUNA 2.0, reshapes of few channels get a convolution before or behind them, which changes
+// how the tensor lies in memory. Returns whether the batch is too large for this convolution.
+static bool IsBatchTooLargeForCopy(const Layer& layer) {
   constexpr uint32_t kFewChannels = 4;
   const auto isTooLarge = [](const qir::Tensor& tensor) {
     return !tensor.shape.empty() && tensor.shape.Back() <= kFewChannels &&
@@ -186,36 +192,53 @@ static bool IsBatchTooLargeForBridges(const Layer& layer) {
          (isTooLarge(*layer.GetInput(0)) || isTooLarge(*layer.GetOutput()));
 }
 
-// Rejects the layer if it breaks a rule for the commands that would compute it, above all if these
-// don't fit the accelerator's buffers. This is the last and most expensive test: it replaces the
-// layer by those that the accelerator has commands for, as the compilation would, and checks each
-// of them.
-void LayerReport::CheckFit() {
-  const auto& expansion = GetExpansion();
-  if (!Need(expansion.has_value(), "cannot be made of the accelerator's operations")) return;
-  const LayerList& layers = expansion->layers;  // empty when the layer has a command of its own
+// Rejects reshapes of more than 255 images with few channels, and layers that need one. Before ZUNA
+// 2.0, such a reshape gets a convolution beside it, whose batch can't be larger.
+static void CheckReshapes(LayerReport& report, const LayerList& newLayers) {
+  if (report.target >= compiler::TargetId::ZUNA_2_0) return;
+  report.Need(
+      !IsBatchTooLargeForCopy(report.layer) && llvm::none_of(newLayers, IsBatchTooLargeForCopy),
+      "too many pictures with few channels");
+}
 
-  // Rules for the extents of the new layers.
-  for (const Layer& part : layers) {
+// Rejects the layer if one of the layers that replace it is too large for the accelerator.
+void LayerReport::CheckNewLayers(const LayerList& newLayers) {
+  for (const Layer& part : newLayers) {
+    // With a dynamic batch, the sizes of the results are only known when the network runs.
     if (!isBatchDynamic_) {
-      for (const OpResult& result : part.GetOutputs()) NeedReachable(result);
+      for (const OpResult& result : part.GetOutputs()) NeedAddressable(result);
     }
+
     const auto* convolution = part.As<Conv2DLayer>();
     if (!convolution) continue;
-    if (!IsFullyConnectedLikeConv(target, *convolution)) NeedChannelsForConvolution(*convolution);
-    NeedSmallPadding(convolution->padding);  // legalising can enlarge filters, and so the padding
+    // Convolutions that run as fully connected layers may have more input channels.
+    const bool runsAsFullyConnected = IsFullyConnectedLikeConv(target, *convolution);
+    if (!runsAsFullyConnected) CheckMaxInputChannels(*convolution);
+    NeedSmallPadding(convolution->padding);
   }
+}
 
-  if (target < compiler::TargetId::ZUNA_2_0) {
-    Need(!IsBatchTooLargeForBridges(layer) && llvm::none_of(layers, IsBatchTooLargeForBridges),
-         "too many pictures with few channels");
-  }
+// Returns the layers that the accelerator runs for `layer`: those that replace it, or `layer`
+// itself if there are none.
+static std::vector<std::reference_wrapper<const Layer>> GetLayersToRun(const Layer& layer,
+                                                                       const LayerList& newLayers) {
+  if (newLayers.empty()) return {layer};
+  return std::vector<std::reference_wrapper<const Layer>>(newLayers.begin(), newLayers.end());
+}
 
-  // Can commands hold the factors between the scales, and do all tiles fit the buffers?
-  Need(layers.empty() ? HasFactors(layer) : llvm::all_of(layers, HasFactors),
+// Rejects the layer if the accelerator has no command for it and no other layers can replace it, or
+// if one of the commands can't run.
+void LayerReport::CheckFit() {
+  const auto& replacement = GetExpansion();
+  if (!Need(replacement.has_value(), "cannot be made of the accelerator's operations")) return;
+  const LayerList& newLayers = replacement->layers;  // empty if the layer has a command itself
+  CheckNewLayers(newLayers);
+  CheckReshapes(*this, newLayers);
+
+  const auto layersToRun = GetLayersToRun(layer, newLayers);
+  Need(llvm::all_of(layersToRun, HasSupportedScales),
        "Quantization scale settings violate ZUNA constraint.");
-  Need(layers.empty() ? questions.fitsBuffers(layer) : llvm::all_of(layers, questions.fitsBuffers),
-       "cannot fit on internal buffers");
+  Need(llvm::all_of(layersToRun, questions.fitsBuffers), "cannot fit on internal buffers");
 }
 
 }  // namespace quiren::zuna::V1_X

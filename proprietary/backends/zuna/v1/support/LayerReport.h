@@ -22,12 +22,13 @@ class LayerReport final : public zuna::LayerReport {
   const compiler::TargetId::Kind target;
   const BufferQuestions& questions;
 
-  // The first rules for every layer: element types, ranks and quantisation, then extents.
+  // Check the first rules for every layer. CheckOperands checks element types, ranks and
+  // quantisation, and CheckExtents then checks the extents.
   void CheckOperands();
   void CheckExtents();
 
-  // Reject the layer if a result, or a tensor in `others`, has another batch than the name of the
-  // function says. Layers whose result has a dynamic extent pass.
+  // Reject the layer unless all results, and all tensors in `others`, have a batch of less than
+  // 256, or of exactly 1. Layers whose result has a dynamic extent pass.
   void NeedBatchBelow256(llvm::ArrayRef<const qir::Tensor*> others);
   void NeedBatchOfOne(llvm::ArrayRef<const qir::Tensor*> others);
 
@@ -35,7 +36,7 @@ class LayerReport final : public zuna::LayerReport {
   // can't read the layout that such a layer writes.
   void NeedNoConvolutionBehindOneChannel();
   // Rejects convolutions with too many input channels.
-  void NeedChannelsForConvolution(const qir::Conv2DBase& convolution);
+  void CheckMaxInputChannels(const qir::Conv2DBase& convolution);
 
   // Rejects the layer if legalising it adds a reshape that the accelerator can't run, see
   // IsReshapeDimensionSupported. `name` is the layer's name in the text of the reason.
@@ -50,6 +51,7 @@ class LayerReport final : public zuna::LayerReport {
   void CheckType(const qir::Tensor& tensor, std::string_view role);
   void NeedStaticExtents();
   void NeedOnlyBatchDynamic();
+  void CheckNewLayers(const qir::LayerList& newLayers);
   template <typename F>
   void NeedBatch(llvm::ArrayRef<const qir::Tensor*> others, F isValid, const char* reason);
 

@@ -13,8 +13,8 @@ using compiler::TargetId;
 
 namespace {
 
-// Before ZUNA 2.0, tensors of up to four channels have a layout of their own, which some of these
-// layers can't read or write.
+// Before ZUNA 2.0, tensors of up to four channels have a special layout in memory. Some layers that
+// move, split or join data can't read or write this layout.
 constexpr uint32_t kFewChannels = 4;
 bool HasManyChannels(const Shape& shape) { return shape.Back() > kFewChannels; }
 
@@ -52,39 +52,41 @@ void CheckReshapedChannels(LayerReport& report) {
   }
 }
 
-// Returns whether the resize can be cut into tiles that comply with the rules of ZUNA 1.5. Later
-// versions don't have these rules, and so the result is always true for them.
-bool FitsScaled(const LayerReport& report) {
+// The accelerator resizes an image tile by tile. Returns whether there are tiles for this resize
+// that comply with the rules of ZUNA 1.5. Later versions don't have these rules, and so the result
+// is always true for them.
+bool HasTilesForResize(const LayerReport& report) {
   return report.target != TargetId::ZUNA_1_5 ||
          TilingApiQuery(report.target, report.options, report.layer, {.excludeWideBlocks = true});
 }
 
-// Rejects a transposition if a reshape with too many rows would replace it. Legalisation makes
-// reshapes of some transpositions, and a command counts the rows of a reshape in 16 bits.
-void CheckRowsOfReshape(const TransposeLayer& layer, LayerReport& report) {
-  // `order[i]` is the axis of the input that becomes axis `i` of the result.
-  const auto order = GetConstantValues<int32_t>(layer.GetInput(1));
-  if (order.size() != 4 || report.input[Dimensions::N] != 1) return;
-
-  const auto needRows = [&](uint64_t rows) {
-    report.Need(rows < kEndOfRows, "reshape op batch * height size ({})", rows);
+// Returns whether legalisation makes a reshape of the transposition: if its result begins with the
+// channels, or with the rows and the columns. `order` has the axes of the input in the order of the
+// result.
+bool BecomesReshape(llvm::ArrayRef<int32_t> order) {
+  const auto isRowsOrColumns = [](int32_t axis) {
+    return axis == Dimensions::H || axis == Dimensions::W;
   };
-  // The channels become the batch of the result.
-  if (order[0] == Dimensions::C) {
-    return needRows(uint64_t{report.output[Dimensions::N]} * report.output[Dimensions::H]);
-  }
+  return order[0] == Dimensions::C || (isRowsOrColumns(order[0]) && isRowsOrColumns(order[1]));
+}
 
-  // The rows and the columns become the first two axes of the result.
-  const bool movesRowsAndColumnsFirst =
-      order[0] != Dimensions::N && order[1] != Dimensions::N && order[1] != Dimensions::C;
-  if (!movesRowsAndColumnsFirst) return;
-  // A transposition to (columns, rows, 1, channels) needs no reshape if pixels take at least 16
-  // bytes.
-  const bool movesWholePixels =
-      order.equals({2, 1, 0, 3}) && report.input.Back() * GetDataTypeSize(report.input.type) >= 16;
+// Returns whether the transposition is an exception from the limit in CheckRowsOfReshape: if it
+// only exchanges the batch and the columns, and a pixel has at least 16 bytes.
+bool IsExemptFromRowLimit(llvm::ArrayRef<int32_t> order, const Shape& input) {
+  const uint32_t pixelBytes = input.Back() * GetDataTypeSize(input.type);
+  return order.equals({2, 1, 0, 3}) && pixelBytes >= 16;
+}
 
-  const uint64_t pixels = uint64_t{report.input[Dimensions::H]} * report.input[Dimensions::W];
-  if (!movesWholePixels) needRows(pixels);
+// Rejects the transposition of a single image if it is replaced by a reshape with more rows than a
+// command can count.
+void CheckRowsOfReshape(const TransposeLayer& layer, LayerReport& report) {
+  const auto order = GetConstantValues<int32_t>(layer.GetInput(1));  // of the axes
+  const bool isSingleImage = order.size() == 4 && report.input[Dimensions::N] == 1;
+  if (!isSingleImage || !BecomesReshape(order)) return;
+  if (IsExemptFromRowLimit(order, report.input)) return;
+
+  const uint64_t rows = uint64_t{report.output[Dimensions::N]} * report.output[Dimensions::H];
+  report.Need(rows < kEndOfRows, "reshape op batch * height size ({})", rows);
 }
 
 // Returns whether the layer is a requantisation that the accelerator supports.
@@ -94,24 +96,31 @@ bool IsSupportedRequantization(const Layer* layer) {
          !ChangesSign(*requantize);
 }
 
+// Returns whether the tensor has a single reader, which isn't on the accelerator: an output of the
+// graph, or a requantisation that the accelerator doesn't support.
+bool LeavesAccelerator(const Tensor& tensor) {
+  const Layer* onlyReader = tensor.HasSingleUse() ? tensor.uses.begin()->user : nullptr;
+  if (!onlyReader) return false;
+  return onlyReader->Is<OutputLayer>() ||
+         (onlyReader->Is<RequantizeLayer>() && !IsSupportedRequantization(onlyReader));
+}
+
+// Returns whether a DepthToSpaceLayer can read this input even if it has 4 channels or fewer. By
+// rule, no other layer may read the input then, and the input must not come from a requantisation
+// on the accelerator.
+bool CanReadFewChannels(const Tensor& input) {
+  return input.HasSingleUse() && !IsSupportedRequantization(input.GetProducer());
+}
+
 // Rejects the layer, which turns channels into pixels, if its input or its result has too few
-// channels for the layers before and behind it. Before ZUNA 2.0, tensors of up to 4 channels have a
-// layout of their own, which not every layer can read or write.
+// channels. Before ZUNA 2.0, not every layer can read or write up to 4 channels.
 void CheckRearrangedChannels(const DepthToSpaceLayer& layer, LayerReport& report) {
   const Tensor &input = *layer.GetInput(0), &output = *layer.GetOutput();
-  // The input can only have few channels if no other layer reads it, and if no requantisation on
-  // the accelerator has computed it.
-  if (!input.HasSingleUse() || IsSupportedRequantization(input.GetProducer())) {
-    report.Need(HasManyChannels(report.input), "Input channel size should be larger than 4.");
-  }
-  // The result can only have fewer than 4 channels if it leaves the accelerator: as a result of the
-  // network, or for a requantisation that the accelerator doesn't support.
-  const Layer* user = output.HasSingleUse() ? output.uses.begin()->user : nullptr;
-  const bool isResultOfNetwork = user && user->Is<OutputLayer>();
-  const bool isRequantizedElsewhere =
-      user && user->Is<RequantizeLayer>() && !IsSupportedRequantization(user);
-  const bool isLast = isResultOfNetwork || isRequantizedElsewhere;
-  report.Need(isLast || report.output.Back() >= kFewChannels,
+  // An input needs more than 4 channels, a result at least 4. Whether these limits hold depends on
+  // the layers around.
+  report.Need(CanReadFewChannels(input) || HasManyChannels(report.input),
+              "Input channel size should be larger than 4.");
+  report.Need(LeavesAccelerator(output) || report.output.Back() >= kFewChannels,
               "Output channel size should be larger than or equal to 4.");
 
   // A result with a single channel has rules of its own.
@@ -202,7 +211,8 @@ void Check(const ReshapeLayer& layer, LayerReport& report) {
     report.NeedBatchBelow256(layer.GetInput(0));
   }
 
-  report.Need(IsReshapeDimensionSupported(layer, kMaxBatch),
+  // Each single extent must fit into 16 bits as well.
+  report.Need(IsReshapeDimensionSupported(layer, /*batchLimit=*/kMaxBatch),
               "Cannot support the Reshape of which dimension may exceed 65535");
 }
 
@@ -211,17 +221,19 @@ void Check(const TransposeLayer& layer, LayerReport& report) {
   if (report.target >= TargetId::ZUNA_2_0) {
     report.Need(IsAcceptedTransposePermutation(layer), "unsupported");
     CheckRowsOfReshape(layer, report);
-    return report.NeedReshapes("Transpose", kMaxBatch);
+    // Some transpositions are replaced by reshapes, which the accelerator must support as well.
+    return report.NeedReshapes("Transpose", /*batchLimit=*/kMaxBatch);
   }
 
-  // Older versions can only exchange rows and columns.
+  // Older versions can only exchange the rows and columns of an image (3 axes) or of a batch of
+  // images (4 axes). A transposition of a single axis changes nothing.
   const auto order = GetConstantValues<int32_t>(layer.GetInput(1));
   const auto isOrder = [&](std::initializer_list<int32_t> axes) { return order.equals(axes); };
   report.Need(isOrder({0}) || isOrder({1, 0, 2}) || isOrder({0, 2, 1, 3}),
               "Only supports transpose between H and W, rank < 4");
 }
 
-// Records in `report` why the accelerator can't resize images like this, if it can't.
+// Records in `report` why the accelerator can't run a resize, if it can't.
 void Check(const ResizeLayer& layer, LayerReport& report) {
   report.NeedBatchBelow256(layer.GetInput(0));
   report.Need(!layer.halfPixelCenters, "HalfPixelCenters is unsupported.");
@@ -234,14 +246,14 @@ void Check(const ResizeLayer& layer, LayerReport& report) {
   report.Need(width <= kMaxExtent, "input width cannot be greater than 8192 ({})", width);
   report.Need(height <= kMaxExtent, "input height cannot be greater than 8192 ({})", height);
 
-  if (FitsScaled(report)) return;
-  // There are no tiles. Tell the caller on what they depend; SF is the scale factor.
+  // The reasons name the rule for both values of `alignCorners`. SF is the scale factor.
+  if (HasTilesForResize(report)) return;
   report.Reject("Can't find a valid tile.");
   report.Reject("[AlignCorner=True] (SF * (output-1)) must be equal or larger than (input-1).");
   report.Reject("[AlignCorner=false] (SF * output) must be equal or larger than input.");
 }
 
-// Records in `report` why the accelerator can't crop and resize images like this, if it can't.
+// Records in `report` why the accelerator can't run a CropAndResizeLayer, if it can't. The operand
 // `kBoxes` says which parts of the images are cut out.
 void Check(const CropAndResizeLayer& layer, LayerReport& report) {
   enum Operand : uint32_t { kImages, kBoxes, kBoxIndices };
@@ -255,9 +267,9 @@ void Check(const CropAndResizeLayer& layer, LayerReport& report) {
   report.Need(layer.mode == ResizeMode::kBilinear, "Only support BILINEAR mode.");
   CheckBoxes(layer, report);
 
-  // Are there tiles that the accelerator can scale?
-  if (FitsScaled(report)) return;
+  if (HasTilesForResize(report)) return;
   report.Reject("Can't find a valid tile.");
+  // SF is the scale factor.
   report.Reject("SF * (outputSize-1) must be equal to Ceil((inputSize-1) * boxSize).");
 }
 

@@ -14,24 +14,39 @@ using compiler::TargetId;
 
 namespace {
 
-// Rejects the layer, which reduces some axes to a single element, if the axes that stay before a
-// reduced one have more than 255 elements together. Pools compute the reduction, one axis after the
-// other, and those elements become the batch of a pool, which can't be larger than 255.
+// The axes are reduced one after the other, usually by pools. All axes before the reduced one form
+// the batch of the pool. Rejects the layer if such a batch would be larger than 255.
 void CheckReducedAxes(const ReduceBase& layer, LayerReport& report) {
   constexpr uint32_t kAxes = 1;  // operand
   const Shape& input = report.input;
   const auto axes = GetConstantValues<int32_t>(layer.GetInput(kAxes));
   const int32_t rank = input.GetRank();
 
-  // Go through the axes from the first to the last. The layer may count them from the end, by
-  // negative numbers.
+  // The product of the extents before axis `i`. Axes that have been reduced don't count, since they
+  // have only a single element left.
   uint64_t batch = 1;
   for (int32_t i = 0; i < rank; ++i) {
-    if (llvm::is_contained(axes, i) || llvm::is_contained(axes, i - rank)) {
+    // The layer may count axes from the end, by negative numbers.
+    const bool isReduced = llvm::is_contained(axes, i) || llvm::is_contained(axes, i - rank);
+    if (isReduced) {
       report.Need(batch < 256, "The size before reduced axis {} cannot exceed 255", i);
     } else {
       batch *= input[i];
     }
+  }
+}
+
+// Rejects a mean that no average pool can replace, and tells the caller why.
+void RejectMean(LayerReport& report) {
+  constexpr uint32_t kMaxPixels = 262144;
+  const auto dims = TryNormalizeTo4D(report.input);
+  if (dims && uint64_t{(*dims)[Dimensions::H]} * (*dims)[Dimensions::W] > kMaxPixels) {
+    return report.Reject("The H * W should be less than {}.", kMaxPixels);
+  }
+  report.Reject("This Mean cannot be mapped to AvgPooling.");
+  report.Reject("Support axis on height and width, [1, 2] with 4D input.");
+  if (report.target >= TargetId::ZUNA_2_0) {
+    report.Reject("Support axis on channel, [3] with 4D input.");
   }
 }
 
@@ -46,8 +61,8 @@ void Check(const L2Pool2DLayer& layer, LayerReport& report) {
   CheckWindow(layer, report, PoolWindowLimits);
 }
 
-// If the window is too large, several pools with smaller windows can replace the layer, except for
-// averages.
+// A pool whose window is too large can be replaced by several pools with smaller windows, unless it
+// is an average pool.
 void Check(const Pool3DBase& layer, LayerReport& report) {
   CheckWindow(layer, report, PoolWindowLimits, /*canCascade=*/!layer.Is<AvgPool3DLayer>());
 }
@@ -64,27 +79,13 @@ void Check(const ReduceBase& layer, LayerReport& report) {
   CheckReducedAxes(layer, report);
 }
 
-// Records in `report` why the accelerator can't compute a mean, if it can't. It has no command for
-// means: an average pool replaces them, with reshapes around it.
+// Records in `report` why the accelerator can't compute a mean, if it can't. Average pools must
+// replace the mean, and often need reshapes around them.
 void Check(const MeanLayer& layer, LayerReport& report) {
   report.NeedBatchBelow256(layer.GetInput(0));
-
-  // If there is such a pool, the reshapes must be possible, too.
   const bool canBeReplaced = report.GetExpansion().has_value();
-  if (canBeReplaced) return report.NeedReshapes("Mean", /*batchLimit=*/65535);
-
-  // There is no such pool. Tell the caller why: the image is too large or, if it isn't, the layer
-  // reduces other axes than a pool can. The last reasons list the axes that are possible.
-  const auto dims = TryNormalizeTo4D(report.input);
-  constexpr uint32_t kMaxPixels = 262144;
-  if (dims && uint64_t{(*dims)[Dimensions::H]} * (*dims)[Dimensions::W] > kMaxPixels) {
-    return report.Reject("The H * W should be less than {}.", kMaxPixels);
-  }
-  report.Reject("This Mean cannot be mapped to AvgPooling.");
-  report.Reject("Support axis on height and width, [1, 2] with 4D input.");
-  if (report.target >= TargetId::ZUNA_2_0) {
-    report.Reject("Support axis on channel, [3] with 4D input.");
-  }
+  if (!canBeReplaced) return RejectMean(report);
+  report.NeedReshapes("Mean", /*batchLimit=*/65535);
 }
 
 // Records in `report` why the accelerator can't compute a softmax, if it can't.
@@ -97,7 +98,7 @@ void Check(const SoftMaxLayer& layer, LayerReport& report) {
   CheckRows(layer, report);
 }
 
-// Records in `report` why the accelerator can't normalise like this, if it can't.
+// Records in `report` why the accelerator can't compute a layer normalisation, if it can't.
 void Check(const LayerNormLayer& layer, LayerReport& report) {
   if (!report.Need(report.target >= TargetId::ZUNA_2_0,
                    "LayerNorm is supported for ZUNA 2.0 and later.")) {
@@ -107,7 +108,7 @@ void Check(const LayerNormLayer& layer, LayerReport& report) {
   CheckRows(layer, report);
 }
 
-// Records in `report` why the accelerator can't normalise like this, if it can't.
+// Records in `report` why the accelerator can't compute an instance normalisation, if it can't.
 void Check(const InstanceNormLayer& layer, LayerReport& report) {
   if (!report.Need(report.target >= TargetId::ZUNA_2_0,
                    "InstanceNorm is supported for ZUNA 2.0 and later.")) {

@@ -5,8 +5,8 @@
 
 // Rules for single kinds of layers, and for families of kinds. Each function reports the reasons
 // why the accelerator doesn't support `layer`. Overload resolution picks the function for the
-// layer's class or for its closest base. It is only called when the rules for all layers have found
-// no reason.
+// layer's class or for its closest base. If the layer already breaks one of the rules for all
+// layers, the function is only called for conversions of quantised data.
 
 namespace quiren::zuna::V1_X {
 
@@ -42,6 +42,8 @@ void Check(const qir::PowLayer& layer, LayerReport& report);
 void Check(const qir::ChannelWiseBase& layer, LayerReport& report);
 void Check(const qir::ElementWiseBase& layer, LayerReport& report);
 void Check(const qir::CastLayer& layer, LayerReport& report);
+void Check(const qir::DequantizeLayer& layer, LayerReport& report);
+void Check(const qir::RequantizeLayer& layer, LayerReport& report);
 void Check(const qir::StoreLayer& layer, LayerReport& report);
 
 // MovementRules.cpp
@@ -65,7 +67,7 @@ void Check(const qir::CropAndResizeLayer& layer, LayerReport& report);
 
 // Returns whether the element-wise stage can hold the factors that bring the layer's operands to
 // the scale of its result.
-bool HasFactors(const qir::Layer& layer);
+bool HasSupportedScales(const qir::Layer& layer);
 
 // Returns whether the layer converts between signed and unsigned asymmetric 8-bit integers.
 inline bool ChangesSign(const qir::RequantizeLayer& layer) {
@@ -73,10 +75,5 @@ inline bool ChangesSign(const qir::RequantizeLayer& layer) {
   return from != to && GetDataTypeSize(from) == 1 && GetDataTypeSize(to) == 1 &&
          IsAsymmetric(from) && IsAsymmetric(to);
 }
-
-// Rules that are checked, and reported, even when other rules have found a reason.
-inline void CheckAlways(const qir::Layer&, LayerReport&) {}
-void CheckAlways(const qir::DequantizeLayer& layer, LayerReport& report);
-void CheckAlways(const qir::RequantizeLayer& layer, LayerReport& report);
 
 }  // namespace quiren::zuna::V1_X

@@ -29,24 +29,21 @@ ZunaSupportChecker::ZunaSupportChecker(TargetId::Kind target,
       settings_{target, compilerOptions, MakeBufferQuestions(target, compilerOptions),
                 llvm::any_of(checkedGraph.inputs, IsBatchDynamic)} {}
 
-// Finds out whether the accelerator supports the layer, and records the reasons if it doesn't. Most
-// rules for the layer's kind are only checked if those for all kinds hold.
+// Finds out whether the accelerator supports the layer, and records the reasons if it doesn't.
 void ZunaSupportChecker::VisitLayer(const qir::Layer& layer) {
-  // The base class rejects the layer as an unsupported operation.
-  if (!IsKnown(layer.GetKind())) return SupportChecker::VisitLayer(layer);
+  if (!IsKnown(layer.GetKind())) return SupportChecker::VisitLayer(layer);  // rejects the layer
 
   LayerReport report(*this, settings_, layer);
   report.CheckOperands();
   report.CheckExtents();
 
-  // Check the rules for this kind of layer. `concrete` has the layer's own class, so that the
-  // compiler picks the right function.
-  qir::Dispatch(layer, [&](const auto& concrete) {
-    if (report.IsSupported()) Check(concrete, report);
-    CheckAlways(concrete, report);
-  });
-
-  // This is the most expensive test.
+  // The rules for this kind of layer may rely on the checks above, so they are only checked if the
+  // layer has passed. The rules for conversions don't rely on these checks, and can give further
+  // reasons for a layer that is already rejected.
+  const bool isConversion = layer.Is<qir::DequantizeLayer, qir::RequantizeLayer>();
+  if (report.IsSupported() || isConversion) {
+    qir::Dispatch(layer, [&](const auto& concrete) { Check(concrete, report); });
+  }
   if (report.IsSupported()) report.CheckFit();
 }
 

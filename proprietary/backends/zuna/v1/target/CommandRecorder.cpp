@@ -10,8 +10,8 @@ namespace {
 
 using zuna1::Field;
 
-// Finds out for finished commands which tensors need memory, which fields of the commands hold
-// their addresses, and in which order they are used.
+// Goes over finished commands, and finds out which tensors need memory, which fields of the
+// commands hold their addresses, and in which order the tensors are used.
 class Recorder {
  public:
   Recorder(const ci::CommandInfoList& commands, const ci::PassContext& context,
@@ -20,67 +20,70 @@ class Recorder {
     result_.order.AddSequence();
   }
 
-  // Goes through all commands, and collects their tensors, addresses and order. Returns false if a
-  // constant can't be an operand. A group is a command that runs alone, or two that run together.
+  // Goes through all commands, and records their tensors, addresses and order. The order is that of
+  // groups: a group is a command that runs alone, or two that run together. Returns false if a
+  // constant can't be an operand.
   bool Record() {
     AuxDataBuilder tables(context_.context, commands_, context_.filters, result_.objects,
                           result_.bindings);
-    std::vector<uint64_t> read;  // the tensors that the current group reads
     for (const ci::CommandInfo& command : commands_) {
-      // Declare the constants that the command reads besides its operands: its filter, bias and
-      // tables.
-      tables.Add(command, position_);
-
-      // The second command of a group reads the result of the first one on the chip.
-      if (!command.isFusedWithPrevious) {
-        read.clear();
-        Bind(Field::inputAddress, command.input());
-        read.push_back(command.input().tensor->GetId());
-        if (!DeclareOperand(command.input())) return false;
-      }
-
-      // The second operand, such as that of an addition.
-      if (command.second()) {
-        if (qir::FindLayer<qir::ElementWiseBase>(*command.layer)) BindSecond(command);
-        read.push_back(command.second().tensor->GetId());
-        if (!DeclareOperand(command.second())) return false;
-      }
-
-      // A filter that the network computes.
-      if (command.weight()) {
-        Bind(Field::filterAddress, command.weight());
-        read.push_back(command.weight().tensor->GetId());
-        if (!DeclareOperand(command.weight())) return false;
-      }
-
-      // The first command of a group writes nothing to memory, but must have the address to which
-      // the second one writes.
-      const ci::TensorView& output =
-          command.isFusedWithNext ? std::next(command.getIterator())->output() : command.output();
-      Bind(Field::outputAddress, output);
-
-      // The group ends here: now it is known what it reads and writes.
-      if (!command.isFusedWithNext) {
-        DeclareResult(*command.output().tensor);
-        OrderGraph::Command& scheduled = result_.order.AppendInSequence();
-        scheduled.inputs = read;
-        scheduled.outputs = {command.output().tensor->GetId()};
-      }
-
+      tables.Add(command, position_);  // the filter, the bias and the tables of constants
+      if (!RecordOperands(command)) return false;
+      RecordResult(command);
       position_ += sizeof(zuna1::CommandRecord);
     }
     return true;
   }
 
  private:
+  // Records which tensors the command reads, and which fields hold their addresses. Returns false
+  // for a constant that the accelerator can't read.
+  bool RecordOperands(const ci::CommandInfo& command) {
+    // The second command of a group reads the result of the first one on the chip.
+    if (!command.isFusedWithPrevious) {
+      readTensors_.clear();
+      Bind(Field::inputAddress, command.input());
+      if (!AddOperand(command.input())) return false;
+    }
+    if (command.second()) {
+      if (qir::FindLayer<qir::ElementWiseBase>(*command.layer)) BindSecond(command);
+      if (!AddOperand(command.second())) return false;
+    }
+    if (command.weight()) {
+      Bind(Field::filterAddress, command.weight());
+      if (!AddOperand(command.weight())) return false;
+    }
+    return true;
+  }
+
+  bool AddOperand(const ci::TensorView& view) {
+    readTensors_.push_back(view.tensor->GetId());
+    return DeclareOperand(view);
+  }
+
+  // Records where the command writes its result and, at the end of a group, what the group reads
+  // and writes.
+  void RecordResult(const ci::CommandInfo& command) {
+    if (command.isFusedWithNext) {
+      // This command writes nothing to memory, but needs the address to which the next one writes.
+      Bind(Field::outputAddress, std::next(command.getIterator())->output());
+      return;
+    }
+    Bind(Field::outputAddress, command.output());
+    DeclareResult(*command.output().tensor);
+    OrderGraph::Command& scheduled = result_.order.AppendInSequence();
+    scheduled.inputs = readTensors_;
+    scheduled.outputs = {command.output().tensor->GetId()};
+  }
+
   // Records that a field of the current command holds the address at which the view begins.
   void Bind(Field field, const ci::TensorView& view) {
     result_.bindings.Add(position_ + ByteOffset(field), view.tensor->GetId(), dla::Binding::k32Bits,
                          commands_.GetByteOffset(view));
   }
 
-  // Records which field holds the address of the second operand. If the command also convolves, the
-  // usual field has the address of the filter.
+  // Records which field holds the address of the second operand. That is `filterAddress`, unless
+  // the command also convolves and has the address of its filter there.
   void BindSecond(const ci::CommandInfo& command) {
     const bool isConvolved = qir::FindLayer<qir::ConvolutionBase>(*command.layer);
     Bind(isConvolved ? Field::convolvedSecondAddress : Field::filterAddress, command.second());
@@ -110,7 +113,7 @@ class Recorder {
       return true;
     }
 
-    // A constant also needs a function that writes its elements as they must lie in memory.
+    // A constant is declared with a function that writes its elements as they must lie in memory.
     if (!CanWriteConstant(*constant)) return false;
     const ci::TensorPitch pitch = commands_.pitches.at(&tensor);
     const uint64_t row = uint64_t{pitch.w} * pitch.c;
@@ -151,7 +154,8 @@ class Recorder {
   const ci::CommandInfoList& commands_;
   const ci::PassContext& context_;
   RecordedCommands& result_;
-  uint32_t position_ = 0;  // of the current command, in bytes
+  uint32_t position_ = 0;              // of the current command, in bytes
+  std::vector<uint64_t> readTensors_;  // the ids of those that the current group reads
 };
 
 }  // namespace

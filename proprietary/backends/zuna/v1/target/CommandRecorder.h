@@ -16,7 +16,7 @@ struct RecordedCommands {
 };
 
 // Fills `result`. Logs an ERROR and returns false when a constant can't be an operand. `commands`
-// and `context` must outlive the result, which writes constants later.
+// and `context` must outlive `result`, which has functions that write the constants later.
 bool RecordCommands(const ci::CommandInfoList& commands, const ci::PassContext& context,
                     RecordedCommands& result);
 

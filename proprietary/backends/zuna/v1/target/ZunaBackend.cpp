@@ -36,6 +36,96 @@ std::map<uint64_t, uint64_t> GetTraffic(const ci::TensorTransferMap& transfers) 
   return traffic;
 }
 
+// Returns the function that calculates the cost of a proposal. A proposal says which tensors go to
+// L1, the fast memory on the chip. `context` must outlive the function.
+compiler::CostFunction MakeCostFunction(const ci::PassContext& context) {
+  return [&context](std::span<const compiler::ProposedObject> proposed, uint32_t weight) {
+    return ci::GetMemoryCost(context.transfers, context.options, proposed, weight);
+  };
+}
+
+// Chooses where the tensors lie in memory. If the compiler driver has chosen places for some of
+// them, these are the hints in `progress`.
+dla::MemoryMap PlaceTensors(const compiler::EmissionProgress& progress,
+                            const ci::PassContext& context) {
+  const CompilerOptions& options = context.options;
+  const compiler::MemoryHints* hints = progress.memoryHints ? &*progress.memoryHints : nullptr;
+  // With hints, the driver has already decided what lies in L1, the fast memory on the chip. So no
+  // byte of it is free for other tensors.
+  const uint64_t firstFreeByteOfL1 = hints ? options.l1Size : 0;
+  const auto mapping = compiler::CreateBufferMapping({.options = options,
+                                                      .objects = progress.objects,
+                                                      .schedule = progress.schedule.order,
+                                                      .hints = hints,
+                                                      .cost = MakeCostFunction(context),
+                                                      .base = firstFreeByteOfL1});
+  return compiler::BuildMemoryObjectTable(*mapping);
+}
+
+// Distributes the code to two cores, if that is possible. Tensors can then get other places in
+// memory, so `map` is replaced.
+void SplitForTwoCores(const ci::PassContext& context, std::vector<multicore::CoreCode>& cores,
+                      dla::MemoryMap& map) {
+  auto split = multicore::SplitCode(cores[0], map, context.transfers, context.options);
+  if (!split) {
+    return LogInfo("This part of the network can't be split: one core of ZUNA computes all of it");
+  }
+  cores = {std::move(split->cores[0]), std::move(split->cores[1])};
+  map = std::move(split->memoryMap);
+}
+
+// If several cores shall share the work, splits the code for them, or returns what the runtime
+// needs to split it.
+std::optional<MultiCoreSchedule> DistributeToCores(const ci::PassContext& context,
+                                                   std::vector<multicore::CoreCode>& cores,
+                                                   dla::MemoryMap& map) {
+  const uint32_t coreCount = context.options.zunaCores;
+  if (coreCount <= 1) return std::nullopt;
+  if (HwConfig::IsKolvexV1()) {
+    return multicore::BuildMultiCoreSchedule(cores[0], map, context.transfers, coreCount);
+  }
+  if (HwConfig::IsKolvexV2()) SplitForTwoCores(context, cores, map);
+  return std::nullopt;
+}
+
+// Commands as the accelerator reads them, and what must be placed in memory for them.
+struct EncodedCommands {
+  multicore::CoreCode code;      // for a single core
+  dla::ObjectDeclTable objects;  // the tensors and constants that need memory
+  OrderGraph order;              // the groups of commands, with the tensors they read and write
+};
+
+// Encodes the commands, and lists their tensors. Returns std::nullopt if that is impossible.
+std::optional<EncodedCommands> Encode(const ci::CommandInfoList& commands,
+                                      const ci::PassContext& context) {
+  std::vector<zuna1::CommandRecord> encoded(commands.size());
+  if (!EncodeCommands(commands, context.filters, encoded)) {
+    LogError("Fail to emit commands");
+    return std::nullopt;
+  }
+  RecordedCommands recorded;
+  if (!RecordCommands(commands, context, recorded)) return std::nullopt;
+  return EncodedCommands{{std::move(encoded), std::move(recorded.bindings)},
+                         std::move(recorded.objects),
+                         std::move(recorded.order)};
+}
+
+// Adds to the result what is stored beside the code: the origins of the commands for debugging, the
+// memory bandwidth that the code is compiled for, and what the runtime needs to split it for
+// several cores.
+void AddSections(const CompilerOptions& options, const ci::CommandInfoList& commands,
+                 const std::optional<MultiCoreSchedule>& schedule, dla::CompiledResult& result) {
+  if (options.debugInfo) platforms::WriteOpOriginSection(result, GetOrigins(commands));
+  result.mRawSections.emplace_back(kBandwidthSection,
+                                   ToBytes(BandwidthHint{options.zunaBandwidth}));
+  if (schedule) result.mRawSections.emplace_back(kMultiCoreScheduleSection, ToBytes(*schedule));
+}
+
+bool HasDynamicInput(const qir::Graph& graph) {
+  return llvm::any_of(graph.inputs,
+                      [](const qir::Input* input) { return input->shape.IsDynamic(); });
+}
+
 }  // namespace
 
 qir::PassPipeline ZunaBackend::BuildQirPipeline() const {
@@ -68,63 +158,32 @@ compiler::Task ZunaBackend::Compile(qir::Graph& graph, Device& device) {
   context.dummyConvolutions = FindDummyLayers(passes.completed);
   MemoryManager& manager = device.GetMemoryManager();
 
-  // When the batch is dynamic, the runtime derives the shapes of all tensors from the graph. It is
-  // stored before command passes change its filters.
+  // When the batch is dynamic, the runtime derives the shapes of all tensors from the graph. So
+  // store the graph, before command passes change its filters.
   std::optional<SectionRecord> storedGraph;
-  if (llvm::any_of(graph.inputs,
-                   [](const qir::Input* input) { return input->shape.IsDynamic(); })) {
+  if (HasDynamicInput(graph)) {
     storedGraph = qir::StoreGraph(graph);
     if (!storedGraph) co_return nullptr;
   }
 
   if (!ci::RunCommandPasses(commands, context)) co_return nullptr;
-  std::vector<multicore::CoreCode> cores(1);
-  cores[0].commands.resize(commands.size());
-  if (!EncodeCommands(commands, context.filters, cores[0].commands)) {
-    LogError("Fail to emit commands");
-    co_return nullptr;
-  }
-  RecordedCommands recorded;
-  if (!RecordCommands(commands, context, recorded)) co_return nullptr;
-  cores[0].bindings = std::move(recorded.bindings);
+  std::optional<EncodedCommands> encoded = Encode(commands, context);
+  if (!encoded) co_return nullptr;
 
   // The compiler driver waits here for the other parts of the network. It may place tensors that
   // several parts share, and gives hints where they lie.
   compiler::EmissionProgress progress;
   progress.PublishIOMaps(dla::BuildIOOpndToTensorMap(graph));
-  progress.PublishObjects(std::move(recorded.objects));
+  progress.PublishObjects(std::move(encoded->objects));
   co_yield progress;
-  progress.PublishSchedule({std::move(recorded.order), GetTraffic(context.transfers)});
-  if (std::max<uint32_t>(1, options.zunaCores) == 1) co_yield progress;
+  progress.PublishSchedule({std::move(encoded->order), GetTraffic(context.transfers)});
+  const bool placesTensorsAlone = options.zunaCores > 1;
+  if (!placesTensorsAlone) co_yield progress;
 
-  // Place the tensors.
-  const compiler::MemoryHints* hints = progress.memoryHints ? &*progress.memoryHints : nullptr;
-  const auto mapping = compiler::CreateBufferMapping(
-      {.options = options,
-       .objects = progress.objects,
-       .schedule = progress.schedule.order,
-       .hints = hints,
-       .cost =
-           [&](std::span<const compiler::ProposedObject> proposed, uint32_t weight) {
-             return ci::GetMemoryCost(context.transfers, options, proposed, weight);
-           },
-       // With hints, all of L1 is reserved for tensors that several parts of the network share.
-       .base = hints ? options.l1Size : 0});
-  dla::MemoryMap map = compiler::BuildMemoryObjectTable(*mapping);
-
-  // Split the code for several cores, or store what the runtime needs to split it.
-  std::optional<MultiCoreSchedule> schedule;
-  if (options.zunaCores > 1 && HwConfig::IsKolvexV1()) {
-    schedule =
-        multicore::BuildMultiCoreSchedule(cores[0], map, context.transfers, options.zunaCores);
-  } else if (options.zunaCores > 1 && HwConfig::IsKolvexV2()) {
-    if (auto split = multicore::SplitCode(cores[0], map, context.transfers, options)) {
-      cores = {std::move(split->cores[0]), std::move(split->cores[1])};
-      map = std::move(split->memoryMap);
-    } else {
-      LogInfo("This part of the network can't be split: one core of ZUNA computes all of it");
-    }
-  }
+  dla::MemoryMap map = PlaceTensors(progress, context);
+  std::vector<multicore::CoreCode> cores;
+  cores.push_back(std::move(encoded->code));
+  const std::optional<MultiCoreSchedule> schedule = DistributeToCores(context, cores, map);
 
   std::vector<Program> programs;
   for (multicore::CoreCode& core : cores) {
@@ -137,12 +196,7 @@ compiler::Task ZunaBackend::Compile(qir::Graph& graph, Device& device) {
                            std::move(progress.ioMaps));
   if (!result) co_return nullptr;
   if (storedGraph) result->mRawSections.push_back(std::move(*storedGraph));
-  if (options.debugInfo) platforms::WriteOpOriginSection(*result, GetOrigins(commands));
-  result->mRawSections.emplace_back(kBandwidthSection,
-                                    ToBytes(BandwidthHint{options.zunaBandwidth}));
-  if (schedule) {
-    result->mRawSections.emplace_back(kMultiCoreScheduleSection, ToBytes(*schedule));
-  }
+  AddSections(options, commands, schedule, *result);
   co_return result;
 }
 

@@ -4,8 +4,9 @@
 
 namespace quiren::zuna::V1_X {
 
-// Compiles for ZUNA 1.5 to 2.1. Passes over the graph make commands of it, further passes plan
-// these, and they are encoded. They get their addresses when memory is allocated.
+// Compiles a graph for ZUNA 1.5 to 2.1. First, passes over the graph turn it into commands. Then
+// further passes plan these commands, and an encoder writes them as the accelerator reads them. The
+// commands get the addresses of their tensors when memory is allocated.
 class ZunaBackend : public compiler::Target {
  public:
   using Target::Target;

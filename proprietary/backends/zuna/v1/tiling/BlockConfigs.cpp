@@ -29,13 +29,14 @@ bool IsOneOf(uint32_t value, std::initializer_list<uint32_t> values) {
   return std::find(values.begin(), values.end(), value) != values.end();
 }
 
-// Layers that move pixels into the channels or the batch, or back, can only have one block. So can
-// reshapes on ZUNA 1.5 and 1.7. Returns the id of this block for a number of input channels.
+// The engines compute a tile in blocks. Layers that move pixels into the channels or the batch, or
+// back, can only have blocks of one shape, and so can reshapes on ZUNA 1.5 and 1.7. Returns the id
+// of this shape, which depends on the number of input channels.
 uint8_t GetBlockForChannels(uint32_t channels) {
   return channels == 1 ? Block::W32H16C1 : channels <= 4 ? Block::W16H8C4 : Block::W8H4C16;
 }
 
-// Tells which blocks a command can have.
+// Tells in which shapes of blocks the engines can compute a command.
 class Validator {
  public:
   Validator(TargetId::Kind target, const TileLayerInfo& info, BlockRules rules)
@@ -54,26 +55,18 @@ class Validator {
 
   // Returns whether the engines can compute the command in blocks of this shape.
   bool IsValid(const Block& block) const {
-    const uint8_t id = block.id;
-    // A command may read some channels before the first one that it needs. If it begins with a
-    // convolution other than a plain depthwise one, only some blocks can skip these.
-    if (info_.leadingChannels != 0 && first_.Is<qir::ConvolutionBase>() && !IsPlainDepthwise() &&
-        !IsOneOf(id, {Block::W8H4C16, Block::W8H2C32, Block::W8H1C64})) {
-      return false;
-    }
-    if (first_.Is<qir::FullyConnectedLayer>()) {
-      constexpr uint32_t kElements = 512;  // in a block
-      const uint32_t batch = first_.output.n == qir::kDynamic ? 1 : first_.output.n;
-      return batch * block.c == kElements;
-    }
+    if (!SkipsLeadingChannels(block.id)) return false;
+    if (first_.Is<qir::FullyConnectedLayer>()) return IsValidForFullyConnected(block);
     if (IsPlainDepthwise()) return IsValidForDepthwise(block);
 
-    const bool isValidForEngine =
-        first_.Is<qir::Conv2DBase>() ? IsValidForConvolution(block) : IsValidWithoutConvolution(id);
+    const bool isValidForEngine = first_.Is<qir::Conv2DBase>()
+                                      ? IsValidForConvolution(block)
+                                      : IsValidWithoutConvolution(block.id);
     if (!isValidForEngine) return false;
-    if (!rules_.skipPitches && info_.outputPitch != 0 && !FitsPitches(id)) return false;
-    if (block.IsWide()) return FitsWideBlocks(id);
-    // Only wide blocks can skip columns that the command reads without needing them.
+    if (!rules_.skipPitches && info_.outputPitch != 0 && !FitsPitches(block.id)) return false;
+    if (block.IsWide()) return FitsWideBlocks(block.id);
+    // A command can read some columns before the first one that it needs. Only wide blocks can skip
+    // them.
     return info_.leadingColumns == 0 && info_.secondLeadingColumns == 0;
   }
 
@@ -86,9 +79,23 @@ class Validator {
   // Whether the layer moves pixels into channels or into the batch, or back.
   bool RearrangesBlocks() const { return first_.block != NNSize{}; }
 
-  // Whether a depthwise convolution with one result for each input channel can have this block. It
-  // is a row or a column of 8 pixels. Each kind limits how many channels the input can have, and a
-  // pool can't follow in the same command if blocks are rows.
+  // Whether the command can skip the channels that it reads before the first one that it needs.
+  bool SkipsLeadingChannels(uint8_t id) const {
+    if (info_.leadingChannels == 0 || IsPlainDepthwise()) return true;
+    if (!first_.Is<qir::ConvolutionBase>()) return true;
+    return IsOneOf(id, {Block::W8H4C16, Block::W8H2C32, Block::W8H1C64});
+  }
+
+  // Whether a fully connected layer can have this block. It must have 512 elements in total, for
+  // all images of the batch.
+  bool IsValidForFullyConnected(const Block& block) const {
+    constexpr uint32_t kElements = 512;
+    const uint32_t batch = first_.output.n == qir::kDynamic ? 1 : first_.output.n;
+    return batch * block.c == kElements;
+  }
+
+  // Whether a depthwise convolution with one result for each input channel can have this block,
+  // which is a row or a column of 8 pixels. Each kind limits the number of channels.
   bool IsValidForDepthwise(const Block& block) const {
     const uint8_t rowId = rules_.isFused ? 0 : 2;
     constexpr uint32_t kMaxRowBytes = 4094, kMaxColumnBytes = 32752;  // of a pixel's channels
@@ -98,7 +105,8 @@ class Validator {
     return block.id == rowId + 1 && info_.input.c <= kMaxColumnBytes / outputBytes_;
   }
 
-  // Whether a pool that the engine can only run in its global mode can have this block.
+  // Whether this block suits a pool that the engine can only run as a global pooling, which
+  // computes a single pixel from the whole feature map.
   bool IsValidForGlobalPool(uint8_t id, uint32_t elementBytes) const {
     return elementBytes == 1 ? id <= Block::W4H4C32 : id == Block::W8H4C16;
   }
@@ -124,28 +132,33 @@ class Validator {
              IsOneOf(id, {Block::W8H1C64, Block::W4H1C128, Block::W32H16C1}));
   }
 
-  // Whether a command that begins with a convolution can have this block. Fully connected layers,
-  // and depthwise convolutions with one result for each input channel, have rules of their own.
-  bool IsValidForConvolution(const Block& block) const {
-    const uint8_t id = block.id;
-    // The wider the block is, the fewer channels a pixel of the input can have.
+  // Whether pixels of a convolution's input have few enough channels for this block. The wider the
+  // block is, the fewer they can have.
+  bool FitsChannels(const Block& block, uint32_t elementBytes) const {
     const uint32_t maxPixelBytes = block.w >= 8   ? 8190
                                    : block.w == 4 ? 16382
                                    : block.w == 2 ? 32766
                                                   : 65554;
-    const uint32_t resultBytes = GetElementByteSize(first_.output.type);
-    if (first_.input.c > maxPixelBytes / resultBytes) return false;
+    return first_.input.c <= maxPixelBytes / elementBytes;
+  }
 
-    if (first_.dilation != NNSize{1, 1}) {
-      if (id == Block::W32H16C1) return false;
-      // Which blocks are possible depends on the largest power of two that divides the dilation.
-      const uint32_t dilation = first_.dilation.width;
-      if (dilation % 16 == 8 && id > Block::W8H2C32) return false;
-      if (dilation % 8 == 4 && IsOneOf(id, {Block::W2H4C64, Block::W2H2C128, Block::W1H4C128})) {
-        return false;
-      }
-      if (dilation % 4 == 2 && id == Block::W1H4C128) return false;
-    }
+  // Whether the block suits the dilation. That depends on the largest power of two that divides it.
+  bool FitsDilation(uint8_t id) const {
+    if (first_.dilation == NNSize{1, 1}) return true;
+    if (id == Block::W32H16C1) return false;
+    const uint32_t dilation = first_.dilation.width;
+    if (dilation % 16 == 8) return id <= Block::W8H2C32;
+    if (dilation % 8 == 4) return !IsOneOf(id, {Block::W2H4C64, Block::W2H2C128, Block::W1H4C128});
+    if (dilation % 4 == 2) return id != Block::W1H4C128;
+    return true;
+  }
+
+  // Whether a command that begins with a convolution can have this block. Fully connected layers,
+  // and depthwise convolutions with one result for each input channel, have rules of their own.
+  bool IsValidForConvolution(const Block& block) const {
+    const uint8_t id = block.id;
+    const uint32_t resultBytes = GetElementByteSize(first_.output.type);
+    if (!FitsChannels(block, resultBytes) || !FitsDilation(id)) return false;
 
     if (first_.Is<qir::TransposeConv2DVariant>() && id == Block::W32H16C1) return false;
     if (first_.Is<qir::DepthwiseConv2DLayer>() && id != Block::W8H4C16) return false;

@@ -7,25 +7,29 @@
 
 #include "common/Log.h"
 
-// Puts the file bintemp.gz into the library.
+// Embeds the file bintemp.gz in the library. Its bytes lie between the symbols
+// quirenCompressedTables and quirenCompressedTablesEnd. Unpacked, they are the struct Tables, see
+// below.
 __asm__(
     ".pushsection .rodata\n"
-    ".hidden quirenBinTemp\n"
-    ".hidden quirenBinTempEnd\n"
-    ".globl quirenBinTemp\n"
-    ".globl quirenBinTempEnd\n"
-    "quirenBinTemp: .incbin \"proprietary/backends/zuna/v1/tiling/bintemp/bintemp.gz\"\n"
-    "quirenBinTempEnd:\n"
+    ".hidden quirenCompressedTables\n"
+    ".hidden quirenCompressedTablesEnd\n"
+    ".globl quirenCompressedTables\n"
+    ".globl quirenCompressedTablesEnd\n"
+    "quirenCompressedTables: .incbin \"proprietary/backends/zuna/v1/tiling/bintemp/bintemp.gz\"\n"
+    "quirenCompressedTablesEnd:\n"
     ".popsection\n");
-extern "C" __attribute__((visibility("hidden"))) const unsigned char quirenBinTemp[],
-    quirenBinTempEnd[];
+extern "C" __attribute__((visibility("hidden"))) const unsigned char quirenCompressedTables[],
+    quirenCompressedTablesEnd[];
 
 namespace quiren::zuna::V1_X::tile {
 namespace {
 
-// The places for one combination of layers, in the format of the file.
+// Says where constants lie on the chip, for one combination of layers that have constants. This is
+// the format of the file.
 struct Entry {
-  // The most channels that a tile can have, or 0 if there are no places for this combination.
+  // The most channels that a tile can have, or 0 if the buffer has no places for the constants. For
+  // two fused commands, this is about the tiles of the first one.
   uint32_t GetMaxChannels() const { return high >> 18; }
   ConstantPlaces GetPlaces() const {
     return {low & 0xFF, low >> 8 & 0xFF, low >> 16 & 0xFF,
@@ -42,21 +46,23 @@ struct Tables {
   // - the channelWiseClass of the first command, and that of the second
   // - whether the first command has a PReLU, and whether the second has one
   // - the type, as GetTypeClass returns it
-  Entry pairs[128][2][4][4][2][2][3];
+  Entry ofTwoCommands[128][2][4][4][2][2][3];
   // For one command. The first index is 1 if there is only one tile along the channels. The others
-  // are those of `pairs` without the second command.
-  Entry single[2][2][4][2][3];
+  // are: whether the command has a convolution, its channelWiseClass, whether it has a PReLU, and
+  // the type.
+  Entry ofOneCommand[2][2][4][2][3];
 };
 
 // Unpacks the tables that say where the constants of a command lie on the chip. The library
-// contains them in compressed form. Returns nullptr if they are damaged.
+// contains them in compressed form, as the array quirenCompressedTables. Returns nullptr if they
+// are damaged.
 std::unique_ptr<const Tables> Inflate() {
   auto tables = std::make_unique<Tables>();
 
   // The tables are unpacked in one go, to a struct that is exactly as large.
   z_stream stream = {};
-  stream.next_in = const_cast<Bytef*>(quirenBinTemp);
-  stream.avail_in = quirenBinTempEnd - quirenBinTemp;
+  stream.next_in = const_cast<Bytef*>(quirenCompressedTables);
+  stream.avail_in = quirenCompressedTablesEnd - quirenCompressedTables;
   stream.next_out = reinterpret_cast<Bytef*>(tables.get());
   stream.avail_out = sizeof(Tables);
   constexpr int kWithGzipHeader = 16;  // zlib wants this added to the window size
@@ -77,8 +83,8 @@ const Tables* GetTables() {
   return tables.get();
 }
 
-// Which layers of a command have constants, and their common type. There are no places for
-// constants of different types.
+// Which layers of a command have constants, and the type that all these constants have. If their
+// types differ, the tables have no entry for the command.
 struct Constants {
   // Looks for a channel-wise layer, a PReLU and a convolution. Of each, only the first one counts.
   explicit Constants(const TileLayerInfo& info) {
@@ -98,18 +104,18 @@ struct Constants {
 
   void Add(qir::DataType added) {
     if (type == qir::DataType::Invalid) type = added;
-    isMixed |= type != added;
+    hasSeveralTypes |= type != added;
   }
 
   uint8_t channelWise = 0;
   bool hasPRelu = false;
   bool convolves = false;
   qir::DataType type = qir::DataType::Invalid;
-  bool isMixed = false;
+  bool hasSeveralTypes = false;
 };
 
-// Returns the index that an element type has in the tables of places, or std::nullopt for types
-// that they don't have. Where constants lie on the chip depends on their type.
+// Returns the index of an element type in the tables, or std::nullopt if the tables don't have this
+// type. Where constants lie on the chip depends on their type.
 std::optional<uint32_t> GetTypeClass(qir::DataType type) {
   switch (qir::BaseType(type)) {
     case qir::DataType::Int8:
@@ -125,70 +131,87 @@ std::optional<uint32_t> GetTypeClass(qir::DataType type) {
   }
 }
 
-std::optional<ConstantPlaces> GetPlaces(const Entry& entry, uint32_t channels) {
+// Returns the element type that all constants of two commands have, or Invalid if there are no
+// constants. Returns std::nullopt if they have different types.
+std::optional<qir::DataType> GetCommonType(const Constants& first, const Constants& second) {
+  if (first.hasSeveralTypes || second.hasSeveralTypes) return std::nullopt;
+  if (first.type == qir::DataType::Invalid) return second.type;
+  if (second.type == qir::DataType::Invalid) return first.type;
+  if (first.type != second.type) return std::nullopt;
+  return first.type;
+}
+
+// Returns where the constants lie according to `entry`, or std::nullopt if there is no room for
+// tiles with this number of channels.
+std::optional<ConstantPlaces> GetPlacesForChannels(const Entry& entry, uint32_t channels) {
   if (entry.GetMaxChannels() == 0 || channels > entry.GetMaxChannels()) return std::nullopt;
   return entry.GetPlaces();
 }
 
+// Returns the entry for a single command. `type` is the result of GetTypeClass.
+const Entry& FindEntry(const Tables& tables, const Constants& constants, uint32_t type,
+                       bool hasSingleTile) {
+  const auto& entries = tables.ofOneCommand[hasSingleTile];
+  return entries[constants.convolves][constants.channelWise][constants.hasPRelu][type];
+}
+
+// Returns the entry for two fused commands. `secondGroups` is the number of channels of the second
+// one's tiles, in groups of 8, and `type` the result of GetTypeClass. The second command always has
+// a convolution, so there is no index for that.
+const Entry& FindFusedEntry(const Tables& tables, const Constants& first, const Constants& second,
+                            uint32_t secondGroups, uint32_t type) {
+  const auto& ofGroups = tables.ofTwoCommands[secondGroups - 1];
+  const auto& ofChannelWise = ofGroups[first.convolves][first.channelWise][second.channelWise];
+  return ofChannelWise[first.hasPRelu][second.hasPRelu][type];
+}
+
 }  // namespace
 
-// Returns where the constants of a command, such as factors for each channel, lie in the small
-// buffer in which the accelerator keeps them. Tables that were computed beforehand have the places.
-// `channels` is the number of a tile's channels. `isCut` says that further tiles have other
-// channels, so that the constants of two tiles need room. Returns std::nullopt if the tables have
-// no places, for example because the buffer is too small or the constants have different types.
+// Returns where the constants of a command, such as factors for each channel, lie in the
+// accelerator's buffer for them, or std::nullopt if the tables have no places for them. If `isCut`,
+// there are several tiles along the channels, and the buffer must hold the constants of two tiles
+// at a time.
 std::optional<ConstantPlaces> LookupConfigBuffer(const TileLayerInfo& info, uint32_t channels,
                                                  bool isCut) {
   constexpr uint32_t kMaxChannels = 2048;
+  if (channels > kMaxChannels) return std::nullopt;
   const Constants constants(info);
-  if (channels > kMaxChannels || constants.isMixed) return std::nullopt;
+  if (constants.hasSeveralTypes) return std::nullopt;  // the tables have no places for that
   const bool hasConstants = constants.type != qir::DataType::Invalid;
-  if (!hasConstants) return ConstantPlaces();  // nothing to place
+  if (!hasConstants) return ConstantPlaces();  // nothing needs a place
 
-  // The entry depends on the element type, on which layers have constants, and on whether there are
-  // further tiles.
   const std::optional<uint32_t> type = GetTypeClass(constants.type);
   const Tables* tables = GetTables();
   if (!type || !tables) return std::nullopt;
-  const bool hasOneTile = !isCut;
-  const Entry& entry = tables->single[hasOneTile][constants.convolves][constants.channelWise]
-                                     [constants.hasPRelu][*type];
-  return GetPlaces(entry, channels);
+  const Entry& entry = FindEntry(*tables, constants, *type, /*hasSingleTile=*/!isCut);
+  return GetPlacesForChannels(entry, channels);
 }
 
-// Returns where the constants of two commands, such as factors for each channel, lie in the small
-// buffer in which the accelerator keeps them. Fused commands share it, since they run as one.
-// Tables that were computed beforehand have the places. `firstChannels` and `secondChannels` are
-// the numbers of channels of their tiles. Returns std::nullopt if the tables have no places, for
-// example because the buffer is too small or the constants have different types.
+// Returns where the constants of two fused commands lie in the accelerator's buffer for them, or
+// std::nullopt if the tables have no places for them. The numbers of channels are those of the
+// commands' tiles.
 std::optional<ConstantPlaces> LookupFusedCfgBufConfig(const TileLayerInfo& first,
                                                       uint32_t firstChannels,
                                                       const TileLayerInfo& second,
                                                       uint32_t secondChannels) {
-  // The tables count channels in groups of 8.
-  constexpr uint32_t kMaxGroups = 128;
+  // The tables are for up to 1024 channels, and count them in groups of 8.
+  constexpr uint32_t kMaxGroups = 1024 / 8;
   const uint32_t firstGroups = (firstChannels + 7) / 8, secondGroups = (secondChannels + 7) / 8;
-  if (firstGroups > kMaxGroups || secondGroups > kMaxGroups || secondGroups == 0) {
-    return std::nullopt;
-  }
+  if (firstGroups > kMaxGroups || secondGroups > kMaxGroups) return std::nullopt;
+  if (secondGroups == 0) return std::nullopt;  // the tables begin with one group
 
-  // There are only places if all constants have the same type.
   const Constants ofFirst(first), ofSecond(second);
-  Constants both = ofFirst;
-  if (ofSecond.type != qir::DataType::Invalid) both.Add(ofSecond.type);
-  if (both.isMixed || ofSecond.isMixed) return std::nullopt;
-  const bool hasConstants = both.type != qir::DataType::Invalid;
-  if (!hasConstants) return ConstantPlaces();  // nothing to place
+  const std::optional<qir::DataType> commonType = GetCommonType(ofFirst, ofSecond);
+  if (!commonType) return std::nullopt;
+  const bool hasConstants = *commonType != qir::DataType::Invalid;
+  if (!hasConstants) return ConstantPlaces();  // nothing needs a place
 
-  // The entry depends on the element type, on which layers of each command have constants, and on
-  // the channels of the second command. It also says how many channels the first one can have.
-  const std::optional<uint32_t> type = GetTypeClass(both.type);
+  const std::optional<uint32_t> type = GetTypeClass(*commonType);
   const Tables* tables = GetTables();
   if (!type || !tables) return std::nullopt;
-  const Entry& entry =
-      tables->pairs[secondGroups - 1][ofFirst.convolves][ofFirst.channelWise][ofSecond.channelWise]
-                   [ofFirst.hasPRelu][ofSecond.hasPRelu][*type];
-  return GetPlaces(entry, firstGroups * 8);
+  // The entry depends on the channels of the second command, and says how many the first may have.
+  const Entry& entry = FindFusedEntry(*tables, ofFirst, ofSecond, secondGroups, *type);
+  return GetPlacesForChannels(entry, /*channels=*/firstGroups * 8);
 }
 
 }  // namespace quiren::zuna::V1_X::tile

@@ -11,7 +11,8 @@
 
 namespace quiren::zuna::V1_X::tile {
 
-// The six places in the order of the command's fields.
+// Where the constants of a command lie: two places each for a channel-wise layer, a PReLU and a
+// convolution. They have the order of the command's fields.
 using ConstantPlaces = std::array<uint32_t, 6>;
 
 // Returns the places for the tiles of a command, which have `channels` channels each, or
@@ -21,9 +22,8 @@ using ConstantPlaces = std::array<uint32_t, 6>;
 std::optional<ConstantPlaces> LookupConfigBuffer(const TileLayerInfo& info, uint32_t channels,
                                                  bool isCut);
 
-// Returns the places of the constants of two fused commands, which share the buffer, or
-// std::nullopt if there are none, for the same reasons. The result has the places of both, and goes
-// into the first command.
+// Does what LookupConfigBuffer does, but for two fused commands, which share the buffer. The result
+// has the places of both commands, and goes into the first one.
 std::optional<ConstantPlaces> LookupFusedCfgBufConfig(const TileLayerInfo& first,
                                                       uint32_t firstChannels,
                                                       const TileLayerInfo& second,

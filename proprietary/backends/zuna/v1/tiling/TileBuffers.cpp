@@ -16,60 +16,77 @@ ConvClass GetConvClass(const MemberInfo* convolution) {
   return convolution->depthMultiplier == 1 ? ConvClass::Depthwise : ConvClass::DepthMultiplied;
 }
 
-// Sets the fields of `config` that say in which blocks of pixels and channels the command's input
-// is packed in the convolution buffer. That is the memory on the chip from which a convolution
-// reads, and `context` describes what the command puts there.
-void WritePacking(TargetId::Kind target, const CBCtx& context, TileEncodeConfig& config) {
-  config.always128 = 128;
-  config.packWidth = 0;
-  config.packChannels = 0;
+// Returns the code that a command has for a number of channels: 0, 1, 2 and 3 stand for 128, 64, 32
+// and 16.
+uint8_t GetChannelCode(uint32_t channels) {
+  uint8_t code = 0;
+  for (uint32_t c = 128; c > channels; c /= 2) ++code;
+  return code;
+}
 
-  // Each class of convolutions has its own values. With wide blocks, which are for up to 4
-  // channels, a plain convolution has fixed ones.
-  if (context.convClass == ConvClass::DepthMultiplied) {
-    config.packWidth = 8;
-  } else if (context.convClass == ConvClass::FullyConnected) {
-    config.packChannels = target < TargetId::ZUNA_2_0 ? 3 : 0;
-  } else if (context.convClass == ConvClass::Conv2D) {
-    const bool hasWideBlocks = context.HasWideBlocks();
-    config.packWidth = hasWideBlocks ? 8 : context.GetWidestBlock();
-    if (!hasWideBlocks) {  // 0 to 3 stand for 128, 64, 32 and 16 channels
-      for (uint32_t c = 128; c > context.GetDeepestBlock(); c /= 2) ++config.packChannels;
-    }
+// Sets the fields that say in which blocks of pixels and channels the input of a plain or
+// transposed convolution is packed: blocks that are as wide and as deep as those of its result.
+void WriteConvolutionPacking(const CBCtx& context, TileEncodeConfig& config) {
+  if (context.HasWideBlocks()) {
+    config.packWidth = 8;  // by rule, although wide blocks have 16 or 32 columns
+  } else {
+    config.packWidth = context.GetWidestBlock();
+    config.packChannels = GetChannelCode(context.GetDeepestBlock());
   }
 }
 
-// Sets the fields of `config` that say where the command's input and filter lie in the convolution
-// buffer, the memory on the chip from which a convolution reads, and in which blocks they are
-// packed there. `pages` has their places. Two fused commands share the buffer, and get the same
-// `pages`.
+// Sets the fields that say in which blocks of pixels and channels the command's input is packed for
+// the convolution. They are 0 unless the accelerator has another rule for this class of layers.
+void WritePacking(TargetId::Kind target, const CBCtx& context, TileEncodeConfig& config) {
+  config.packWidth = 0;
+  config.packChannels = 0;
+  switch (context.convClass) {
+    case ConvClass::Nop:
+    case ConvClass::Depthwise:
+      return;
+    case ConvClass::DepthMultiplied:
+      config.packWidth = 8;  // the width of the only block that such layers can have
+      return;
+    case ConvClass::FullyConnected:
+      // On ZUNA 1.5 and 1.7, this is always the code for 16 channels.
+      if (target < TargetId::ZUNA_2_0) config.packChannels = GetChannelCode(16);
+      return;
+    case ConvClass::Conv2D:
+      return WriteConvolutionPacking(context, config);
+  }
+}
+
+// Returns TileEncodeConfig::filterRows, which counts rows of 256 bytes in the convolution buffer.
+// If the filters of all tiles stay in the buffer, this is the size of one of them. For a fully
+// connected layer, it is the number of the last row that the filter takes. Otherwise it is 0.
+uint32_t GetFilterRows(const CBCtx& context, const CBPageAssignment& pages) {
+  constexpr uint32_t kRowBytes = 256;
+  if (context.weightWorkMode == kAllFilters) {
+    const uint32_t filterBytes = pages.weightBytes[0] / context.channelTiles;
+    return (filterBytes + kRowBytes - 1) / kRowBytes;
+  }
+  if (context.convClass == ConvClass::FullyConnected) {
+    return pages.weightEndPage * (kCBPageSize / kRowBytes) - 1;
+  }
+  return 0;
+}
+
+// Writes to `config` where the command's input and filter lie in the convolution buffer, from which
+// a convolution reads. There can be two of each: for two tiles, or for two fused commands.
 void WritePages(TargetId::Kind target, const CBCtx& context, const CBPageAssignment& pages,
                 TileEncodeConfig& config) {
-  constexpr uint32_t kRowBytes = 256;  // of the buffer
-
-  // The second pages belong to the next tile or, of two fused commands, to the second.
   config.inputBytes = pages.totalActivationBytes;
   config.filterBytes = pages.totalWeightBytes;
   config.inputPage = pages.activationPages[0];
   config.inputPage2 = pages.activationPages[1];
   config.filterPage = pages.weightPages[0];
   config.filterPage2 = pages.weightPages[1];
-
-  // The field has a number of rows in only two cases. For a fully connected layer it is the last
-  // row that the filter takes. If the filters of all tiles stay in the buffer, it is the size of
-  // one.
-  config.filterRows = 0;
-  if (context.convClass == ConvClass::FullyConnected) {
-    config.filterRows = pages.weightEndPage * (kCBPageSize / kRowBytes) - 1;
-  }
-  if (context.weightWorkMode == kAllFilters) {
-    const uint32_t tileBytes = pages.weightBytes[0] / context.channelTiles;
-    config.filterRows = (tileBytes + kRowBytes - 1) / kRowBytes;
-  }
+  config.filterRows = GetFilterRows(context, pages);
   WritePacking(target, context, config);
 }
 
-// The work modes that a command can have, those that need the most room first.
+// The work modes that a command can have. A work mode says how tiles share the convolution buffer.
+// The lists begin with the mode that needs the most room.
 struct WorkModes {
   WorkModes(TargetId::Kind target, const TileLayerInfo& info, const TileEncodeConfig& config) {
     const bool isFullyConnected = info.first().Is<qir::FullyConnectedLayer>();
@@ -99,16 +116,13 @@ struct WorkModes {
   llvm::SmallVector<uint8_t, 3> weight = {kLoadedOnce};
 };
 
-// Places the command's input and filter in the convolution buffer, the memory on the chip from
-// which a convolution reads. Returns false if there isn't enough room. A work mode says how the
-// tiles share the buffer: for instance, the next tile can be loaded while the current one is
-// computed, if there is room for both. The input and the filter have a mode each.
+// Places the command's input and filter in the buffer from which a convolution reads. Returns false
+// if there isn't enough room. Each has a work mode, which says how tiles share the buffer.
 bool AllocateConvolutionBuffer(TargetId::Kind target, const TileLayerInfo& info,
                                TileEncodeConfig& config) {
   const WorkModes modes(target, info, config);
   CBCtx context = MakeCBCtx(info, config);
-
-  // The modes that need the most room come first. Take the first pair that fits.
+  // Both lists begin with the mode that needs the most room, which is preferred if it fits.
   for (const uint8_t weightMode : modes.weight) {
     for (const uint8_t activationMode : modes.activation) {
       config.actWorkMode = context.activationWorkMode = activationMode;
@@ -124,30 +138,10 @@ bool AllocateConvolutionBuffer(TargetId::Kind target, const TileLayerInfo& info,
 
 }  // namespace
 
-// Returns what the convolution buffer must know of a command to place its input and its filter:
-// which tiles the command reads, and in which blocks. The buffer is the memory on the chip from
-// which a convolution reads. `config` has the command's tiles.
-CBCtx MakeCBCtx(const TileLayerInfo& info, const TileEncodeConfig& config) {
-  const MemberInfo* convolution = info.FindConvolution();
-  CBCtx context;
-  context.convClass = GetConvClass(convolution);
-  context.activationWorkMode = config.actWorkMode;
-  context.weightWorkMode = config.wgtWorkMode;
-  context.elementBytes = GetElementByteSize(info.input.type);
-
-  // A dynamic batch counts as more than one element, except for a fully connected layer.
-  context.batch =
-      context.convClass == ConvClass::FullyConnected ? info.output.n : info.last().output.n;
-  if (convolution) {
-    context.filterWidth = convolution->filter.w;
-    context.filterHeight = convolution->filter.h;
-    context.strideX = convolution->stride.width;
-    context.strideY = convolution->stride.height;
-    context.depthMultiplier = convolution->depthMultiplier;
-  }
-
-  // The extents of a tile: what it reads of the input (iTile) and what the convolution computes
-  // from that (cTile). A transposed convolution reads its input with zeros inserted: config.window.
+// Copies to `context` how much a tile reads of the input and of the filter.
+static void SetTileExtents(const TileLayerInfo& info, const TileEncodeConfig& config,
+                           CBCtx& context) {
+  // `window` has the extents with the zeros that a transposed convolution inserts into its input.
   const TileSize& read = info.Find<qir::TransposeConv2DVariant>() ? config.window : config.iTile;
   context.tileWidth = read.w;
   context.tileHeight = read.h;
@@ -155,8 +149,42 @@ CBCtx MakeCBCtx(const TileLayerInfo& info, const TileEncodeConfig& config) {
   context.weightInputs = config.iTile.c;
   context.weightOutputs = config.cTile.c;
   context.channelTiles = config.tileCount.c;
-  context.needsExtraRows = config.oTile.w % 2 != 0;  // tiles of an odd width do
+  context.hasOddResultWidth = config.oTile.w % 2 != 0;
+}
 
+// Copies the size of the filter, the stride and the depth multiplier to `context`.
+static void SetConvolution(const MemberInfo& convolution, CBCtx& context) {
+  context.filterWidth = convolution.filter.w;
+  context.filterHeight = convolution.filter.h;
+  context.strideX = convolution.stride.width;
+  context.strideY = convolution.stride.height;
+  context.depthMultiplier = convolution.depthMultiplier;
+}
+
+// Returns the size of the batch. If it is above 1, the convolution buffer can have room for the
+// input of the next image, beside that of the current one.
+static uint32_t GetBatch(const TileLayerInfo& info, ConvClass convClass) {
+  // Fully connected layers never get room for the next image. For them, a dynamic batch counts as
+  // 1.
+  if (convClass == ConvClass::FullyConnected) return info.output.n;
+  // For other layers, a dynamic batch is the very large number kDynamic, so that the next image can
+  // get room.
+  return info.last().output.n;
+}
+
+// Describes a command for AllocateCB, which places its input and its filter in the convolution
+// buffer.
+CBCtx MakeCBCtx(const TileLayerInfo& info, const TileEncodeConfig& config) {
+  const MemberInfo* convolution = info.FindConvolution();
+  CBCtx context;
+  context.convClass = GetConvClass(convolution);
+  context.activationWorkMode = config.actWorkMode;
+  context.weightWorkMode = config.wgtWorkMode;
+  context.elementBytes = GetElementByteSize(info.input.type);
+  context.batch = GetBatch(info, context.convClass);
+
+  if (convolution) SetConvolution(*convolution, context);
+  SetTileExtents(info, config, context);
   for (size_t i = 0; i < config.blocks.size(); ++i) {
     const Block& block = config.blocks[i];
     context.blocks[i] = {uint16_t(block.w), uint16_t(block.h), uint16_t(block.c)};
@@ -167,28 +195,23 @@ CBCtx MakeCBCtx(const TileLayerInfo& info, const TileEncodeConfig& config) {
 // Places the data of a command in the accelerator's three buffers, and writes the places to
 // `config`. Returns false if there is no place for some of it.
 bool AllocateBuffers(TargetId::Kind target, const TileLayerInfo& info, TileEncodeConfig& config) {
-  // The convolution buffer, with the input and the filter.
   if (!AllocateConvolutionBuffer(target, info, config)) return false;
 
-  // The share buffer, through which the engines hand on their results.
   const auto banks = shrbuf::PlanSingle(target, info, config);
   if (!banks) return false;
   config.shrBufConfig = *banks;
 
-  // The configuration buffer, with constants.
   const auto places = LookupConfigBuffer(info, config.cTile.c, /*isCut=*/config.tileCount.c != 1);
   if (places) config.constantPlaces = *places;
   return places.has_value();
 }
 
-// Places the data of two fused commands in the accelerator's three buffers. Returns false if there
-// is no place for some of it. Fused commands run as one: `producer` hands each tile of its result
-// to `consumer`.
-bool AllocateFusedBuffers(TargetId::Kind target, const TileLayerInfo& producer,
-                          TileEncodeConfig& producerConfig, const TileLayerInfo& consumer,
-                          TileEncodeConfig& consumerConfig) {
-  // The convolution buffer, with inputs and filters. How tiles share it is fixed for fused
-  // commands.
+// Places the inputs and filters of two fused commands in the buffer from which convolutions read.
+// Returns false if there isn't enough room.
+static bool AllocateFusedConvolutionBuffer(TargetId::Kind target, const TileLayerInfo& producer,
+                                           TileEncodeConfig& producerConfig,
+                                           const TileLayerInfo& consumer,
+                                           TileEncodeConfig& consumerConfig) {
   for (TileEncodeConfig* config : {&producerConfig, &consumerConfig}) {
     config->actWorkMode = config->wgtWorkMode = kNextTileBeside;
   }
@@ -198,43 +221,61 @@ bool AllocateFusedBuffers(TargetId::Kind target, const TileLayerInfo& producer,
   if (!pages) return false;
   WritePages(target, first, *pages, producerConfig);
   WritePages(target, second, *pages, consumerConfig);
+  return true;
+}
 
-  // The share buffer, through which the engines hand on their results.
+// Places the data of two fused commands in the accelerator's three buffers. Returns false if there
+// is no place for some of it. `producer` hands its result to `consumer` on the chip.
+bool AllocateFusedBuffers(TargetId::Kind target, const TileLayerInfo& producer,
+                          TileEncodeConfig& producerConfig, const TileLayerInfo& consumer,
+                          TileEncodeConfig& consumerConfig) {
+  if (!AllocateFusedConvolutionBuffer(target, producer, producerConfig, consumer, consumerConfig)) {
+    return false;
+  }
+
   const auto banks =
       shrbuf::PlanFusedPair(target, producer, producerConfig, consumer, consumerConfig);
   if (!banks) return false;
   std::tie(producerConfig.shrBufConfig, consumerConfig.shrBufConfig) = *banks;
 
-  // The configuration buffer, with constants. The first command names the places of both.
   const auto places =
       LookupFusedCfgBufConfig(producer, producerConfig.cTile.c, consumer, consumerConfig.cTile.c);
   if (!places) return false;
-  producerConfig.constantPlaces = *places;
+  producerConfig.constantPlaces = *places;  // of both commands
   consumerConfig.constantPlaces = {};
   return true;
 }
 
-// Returns false if the convolution buffer is certainly too small for the inputs and filters of one
-// command, or of two fused ones. It is the memory on the chip from which convolutions read. This is
-// a quick test: if it fails, the tile search skips larger tiles, too.
+// Does what MakeCBCtx does, but with the given work modes, and without the extra rows that a tile
+// of an odd width needs in the buffer. A tile that is one column wider doesn't need these rows.
+static CBCtx MakeCBCtxWithoutExtraRows(const TileLayerInfo& info, const TileEncodeConfig& config,
+                                       uint8_t activationMode, uint8_t weightMode) {
+  CBCtx context = MakeCBCtx(info, config);
+  context.hasOddResultWidth = false;  // only tiles of an odd width get extra rows
+  context.activationWorkMode = activationMode;
+  context.weightWorkMode = weightMode;
+  return context;
+}
+
+// Returns false if the tiles of one command, or of two fused ones, certainly don't fit the buffer
+// from which convolutions read. Larger tiles that cut the result along the same axes don't fit then
+// either. Returns true if the tiles may fit.
 bool MayFitConvolutionBuffer(TargetId::Kind target, llvm::ArrayRef<TileLayerInfo> commands,
                              llvm::ArrayRef<TileEncodeConfig> configs) {
-  llvm::SmallVector<CBCtx, 2> contexts;
-  for (size_t i = 0; i < commands.size(); ++i) {
-    CBCtx& context = contexts.emplace_back(MakeCBCtx(commands[i], configs[i]));
-    // Don't count the extra rows that tiles of an odd width need: a tile that is one column wider
-    // can fit without them.
-    context.needsExtraRows = false;
-    context.activationWorkMode = context.weightWorkMode = kNextTileBeside;
+  // Tiles of an odd width need extra rows of the buffer. They don't count here, since larger tiles
+  // of an even width can fit without them.
+  if (commands.size() == 2) {
+    const auto makeContext = [&](size_t i) {
+      return MakeCBCtxWithoutExtraRows(commands[i], configs[i], kNextTileBeside, kNextTileBeside);
+    };
+    return AllocateCB(makeContext(0), makeContext(1)).has_value();
   }
-  if (contexts.size() == 2) return AllocateCB(contexts[0], contexts[1]).has_value();
 
-  // A single command can have several modes in which its tiles share the buffer. The last ones need
-  // the least room.
+  // The last work modes need the least room.
   const WorkModes modes(target, commands[0], configs[0]);
-  contexts[0].activationWorkMode = modes.activation.back();
-  contexts[0].weightWorkMode = modes.weight.back();
-  return AllocateCB(contexts[0]).has_value();
+  const CBCtx context = MakeCBCtxWithoutExtraRows(commands[0], configs[0], modes.activation.back(),
+                                                  modes.weight.back());
+  return AllocateCB(context).has_value();
 }
 
 // Returns whether the constants of one command, or of two fused ones, have places in the

@@ -15,9 +15,9 @@ namespace quiren::zuna::V1_X::tile {
 // Describes what a command with these tiles puts into the convolution buffer.
 CBCtx MakeCBCtx(const TileLayerInfo& info, const TileEncodeConfig& config);
 
-// Places the data of a command, and sets its places and work modes in `config`. Everything else
-// must already be set there. Returns false if one of the buffers is too small. `config` is unusable
-// then.
+// Places the data of a command, and sets its places and work modes in `config`. All other members
+// of `config` must already be set. Returns false if one of the buffers is too small. `config` is
+// unusable then.
 bool AllocateBuffers(compiler::TargetId::Kind target, const TileLayerInfo& info,
                      TileEncodeConfig& config);
 // Places the data of two fused commands, and sets the places and work modes in both configurations.
@@ -27,7 +27,8 @@ bool AllocateFusedBuffers(compiler::TargetId::Kind target, const TileLayerInfo& 
                           TileEncodeConfig& consumerConfig);
 
 // Quick tests for one command, or for two fused ones. If they return false, the buffer is too small
-// for these tiles, and for all larger ones that cut the same axes.
+// for these tiles. It is also too small for all larger tiles that cut the result along the same
+// axes.
 bool MayFitConvolutionBuffer(compiler::TargetId::Kind target,
                              llvm::ArrayRef<TileLayerInfo> commands,
                              llvm::ArrayRef<TileEncodeConfig> configs);

@@ -21,14 +21,22 @@ class TileDerivation {
   bool DeriveProducer(const TileEncodeConfig& consumer, TileEncodeConfig& config) const;
 
  private:
-  // Sets cTile and iTile, with their steps and modifiers, from oTile.
+  // Notes which axes a transpose exchanges. `transposeCode` is a sum of TransposeStep.
+  void SetTranspose(uint8_t transposeCode);
+  // Sets cTile and iTile, with their steps and modifiers, from oTile. Returns false if a tile reads
+  // nothing.
   bool DeriveInputs(TileEncodeConfig& config) const;
-  // Sets cTile for a command with a gatherer.
+  // The steps of DeriveInputs, in this order.
+  void ExchangeAxesBack(TileEncodeConfig& config) const;
+  bool DeriveComputedTiles(TileEncodeConfig& config) const;
+  bool DeriveReadTiles(TileEncodeConfig& config) const;
+  // Sets cTile for a command with a pool, or with a layer that moves blocks of pixels.
   void DeriveGathererInput(TileEncodeConfig& config) const;
-  // Set iTile from cTile, for a convolution and for a transposed one.
+  // Set iTile from cTile, for a resize, for a convolution and for a transposed one.
+  void DeriveResizeInput(TileEncodeConfig& config) const;
   void DeriveConvolutionInput(TileEncodeConfig& config) const;
   bool DeriveTransposedInput(TileEncodeConfig& config) const;
-  // Returns the extents that the member reads to compute a tile of its result.
+  // Returns the extents that a layer of the command reads to compute a tile of its result.
   TileSize GetWindow(const MemberInfo& member, const TileSize& tile) const;
 
   const TileLayerInfo& info_;
@@ -36,9 +44,10 @@ class TileDerivation {
   const MemberInfo* reader_ = nullptr;
   // The pool, or the layer that moves pixels into channels or the batch or back; else nullptr.
   const MemberInfo* gatherer_ = nullptr;
-  bool swapsRows_ = false;      // whether a transpose exchanges columns with rows as its last step
   bool swapsChannels_ = false;  // whether a transpose exchanges columns with channels
-  bool swapsGathered_ = false;  // whether it does that behind the gatherer
+  bool swapsRows_ = false;      // whether it then exchanges columns with rows, as its last step
+  // Whether a transpose exchanges columns with channels, and the gatherer runs before it.
+  bool hasGathererBeforeSwap_ = false;
   double scaleX_ = 0,
          scaleY_ = 0;  // of a resize: input columns and rows for each one of the result
 };

@@ -8,13 +8,22 @@ namespace {
 
 constexpr uint32_t kMaxTileCount = 255;  // along each axis
 constexpr uint32_t kReducedSize = 100;   // the largest extent when large tiles are left out
+constexpr uint32_t kSlowestMode = 3;     // the mode of TilingSettings that tries the most tiles
 
 uint32_t RoundUp(uint32_t value, uint32_t multiple) {
   return (value + multiple - 1) / multiple * multiple;
 }
 
-// Returns the smallest tile of which kMaxTileCount cover the extent.
+// Returns the smallest size of a tile with which no more than kMaxTileCount tiles cover the extent.
 uint32_t GetSmallestTile(uint32_t extent) { return (extent + kMaxTileCount - 1) / kMaxTileCount; }
+
+// Returns how many channels a tile of a fully connected layer has. It has 512 elements in total,
+// for the whole batch.
+uint32_t GetFullyConnectedChannels(const MemberInfo& layer) {
+  constexpr uint32_t kTileElements = 512;
+  const uint32_t batch = layer.output.n == qir::kDynamic ? 1 : layer.output.n;
+  return std::max(kTileElements / batch, 1u);
+}
 
 }  // namespace
 
@@ -23,58 +32,61 @@ TileAxis TileGeneratorFactory::Side::Make(uint32_t start, uint32_t last, uint32_
   const auto limit = [this](uint32_t size) {
     return std::clamp(RoundUp(size, alignment), min, max);
   };
-  start = RoundUp(limit(start), unit);
+  start = RoundUp(limit(start), firstSizeMultiple);
   last = limit(last);
   if (isGrowing ? start > last : start < last) last = start;
   return {start, last, std::lcm(step, alignment), isGrowing};
 }
 
-// Finds out between which sizes the tile search has to look: along the width (w_), the height (h_)
-// and the channels (c_). A tile is a part of the command's result that the accelerator computes at
-// a time. `isFused` says that the command runs together with the one before it. If `mode` is below
-// 3, the search should be fast, and leaves out many large tiles.
+// Sets `c_`, the numbers of channels that a tile of the result can have.
+void TileGeneratorFactory::SetChannels(const TileLayerInfo& info, bool isFused) {
+  const uint32_t channels = info.output.c;
+  c_.min = c_.max = channels;
+  const bool needsAllChannels = isFused || info.traits.isDepthwise || info.traits.rearrangesBlocks;
+  if (needsAllChannels) return;
+
+  constexpr uint32_t kChannelUnit = 16;
+  if (channels > kChannelUnit) c_.min = RoundUp(GetSmallestTile(channels), kChannelUnit);
+  if (info.FindConvolution()) c_.alignment = kChannelUnit;
+}
+
+// Prepares a search for tiles of the command's result: sets which widths (w_), heights (h_) and
+// numbers of channels (c_) a tile can have. `mode` says how long the search may take.
 TileGeneratorFactory::TileGeneratorFactory(const TileLayerInfo& info, bool isFused, uint32_t mode)
-    : isReduced_(mode < 3) {
-  const TensorInfo& output = info.output;
+    : skipsLargeTiles_(mode < kSlowestMode) {  // faster searches skip large tiles
   if (const MemberInfo* layer = info.Find<qir::FullyConnectedLayer>()) {
-    // A tile is one block. It has 512 elements, for all elements of the batch together.
-    const uint32_t batch = layer->output.n == qir::kDynamic ? 1 : layer->output.n;
-    c_.min = c_.max = std::max(512 / batch, 1u);
+    c_.min = c_.max = GetFullyConnectedChannels(*layer);  // the width and the height stay 1
     return;
   }
 
-  // A tile can be as large as the whole result. How small it can be depends on the number of tiles,
-  // which is limited.
-  w_.max = output.w;
+  // Along each axis, there can be at most kMaxTileCount tiles, so they mustn't be too small.
+  const TensorInfo& output = info.output;
   w_.min = GetSmallestTile(output.w);
-  h_.max = output.h;
+  w_.max = output.w;
   h_.min = GetSmallestTile(output.h);
-  c_.min = c_.max = output.c;
-  // Only some commands can cut their result along the channels.
-  const bool cutsChannels = !isFused && !info.traits.isDepthwise && !info.traits.rearrangesBlocks;
-  if (cutsChannels && output.c > 16) c_.min = RoundUp(GetSmallestTile(output.c), 16);
+  h_.max = output.h;
+  SetChannels(info, isFused);
 
-  // The tiles of a convolution have a multiple of 16 channels, unless they have all of them.
-  const MemberInfo* convolution = info.FindConvolution();
-  if (!convolution) return;
-  isConvolution_ = true;
-  if (cutsChannels) c_.alignment = 16;
-  // A transposed convolution inserts zeros between its pixels. The first size that is tried is a
-  // multiple of the distance from one pixel to the next.
-  w_.unit = convolution->inserted.width + 1;
-  h_.unit = convolution->inserted.height + 1;
+  if (const MemberInfo* convolution = info.FindConvolution()) {
+    isConvolution_ = true;
+    // The width and height of a transposed convolution's tiles must be multiples of its stride. So
+    // the search begins with such multiples. For other convolutions, this stride is 1.
+    const NNSize stride = convolution->GetTransposedStride();
+    w_.firstSizeMultiple = stride.width;
+    h_.firstSizeMultiple = stride.height;
+  }
 }
 
-// Returns the size from which to search downwards if the largest tiles aren't worth trying: half of
-// the extent, but at most kReducedSize if large tiles are left out. The size is rounded up to a
-// multiple of `step`. If it is no more than a step, returns the whole extent.
+// Returns the size from which to search downwards if the largest tiles aren't worth trying. This is
+// half of the extent, but at most kReducedSize if large tiles are left out. The size is rounded up
+// to a multiple of `step`. If it is no more than one `step`, returns the whole extent instead.
 uint32_t TileGeneratorFactory::GetReducedStart(const Side& side, uint32_t step) const {
-  const uint32_t half = isReduced_ ? std::min(side.max / 2, kReducedSize) : side.max / 2;
+  const uint32_t half = skipsLargeTiles_ ? std::min(side.max / 2, kReducedSize) : side.max / 2;
   return half > step ? RoundUp(half, step) : side.max;
 }
 
-// Returns sizes from about half of the extent down, for an axis along which the result is to be
-// cut.
+// Returns sizes from about half of the extent down. They are for an axis along which the result
+// should be cut into several tiles.
 TileAxis TileGeneratorFactory::ShrinkReduced(const Side& side, uint32_t step) const {
   const uint32_t last = RoundUp(side.min, step);
   return side.Make(std::max(GetReducedStart(side, step), last), last, step, /*isGrowing=*/false);
@@ -82,7 +94,7 @@ TileAxis TileGeneratorFactory::ShrinkReduced(const Side& side, uint32_t step) co
 
 // Returns sizes from the whole extent down, or from GetReducedStart if large tiles are left out.
 TileAxis TileGeneratorFactory::Shrink(const Side& side, uint32_t step) const {
-  return side.Shrink(isReduced_ ? GetReducedStart(side, step) : side.max, step);
+  return side.Shrink(skipsLargeTiles_ ? GetReducedStart(side, step) : side.max, step);
 }
 
 // Returns sizes from the smallest up to about half of the channels.
@@ -114,14 +126,15 @@ TileGenerators TileGeneratorFactory::MakeForFewChannels(const TileSize& block) c
 // Returns generators of tile sizes, for a search for good tiles. A convolution has several, each of
 // which cuts the result along other axes. Other commands have a single one.
 TileGenerators TileGeneratorFactory::MakeByKind(const TileSize& block) const {
-  TileGenerators generators = MakeShrinkAll(block);
-  if (!isConvolution_) return generators;
-  const TileAxis w = w_.Fix(w_.max), h = h_.Fix(h_.max), c = c_.Fix(c_.max);
-  return {{w, ShrinkReduced(h_, block.h), c},
-          {ShrinkReduced(w_, block.w), h, c},
-          {w, h, GrowChannels(block.c)},
-          {Shrink(w_, block.w), Shrink(h_, block.h), c},
-          generators[0]};
+  TileGenerators cutsAllAxes = MakeShrinkAll(block);
+  if (!isConvolution_) return cutsAllAxes;
+  const TileAxis fullWidth = w_.Fix(w_.max), fullHeight = h_.Fix(h_.max);
+  const TileAxis allChannels = c_.Fix(c_.max);
+  return {{fullWidth, ShrinkReduced(h_, block.h), allChannels},
+          {ShrinkReduced(w_, block.w), fullHeight, allChannels},
+          {fullWidth, fullHeight, GrowChannels(block.c)},
+          {Shrink(w_, block.w), Shrink(h_, block.h), allChannels},
+          cutsAllAxes[0]};
 }
 
 TileGenerators TileGeneratorFactory::MakeForEnlarging() const {

@@ -31,9 +31,11 @@ class TileGeneratorFactory {
              {w_.max, h_.max, c_.max}}};
   }
 
-  // Returns generators for a search that only asks whether any tile fits. The first two have a
-  // single size each, the smallest along the channels or along rows and columns. The last one has
-  // all sizes, from the smallest to the largest. If the result can't be cut, there is a single one.
+  // Returns generators for a search that only asks whether any tile fits. The first generator has a
+  // single tile, which is as small as possible along the channels. The second one has a single
+  // tile, which is as small as possible along rows and columns. The third one has all sizes, from
+  // the smallest to the largest. If the result can't be cut, there is only one generator, for the
+  // whole result.
   TileGenerators MakeGeneral() const;
   // Returns generators for a search for good tiles. A convolution has several, each of which cuts
   // the result along other axes. Other commands have a single one.
@@ -49,6 +51,9 @@ class TileGeneratorFactory {
   TileGenerators MakeShrinkAll(const TileSize& block) const;
 
  private:
+  // Sets `c_`, the numbers of channels that a tile can have.
+  void SetChannels(const TileLayerInfo& info, bool isFused);
+
   // The sizes that a tile can have along one axis.
   struct Side {
     TileAxis Make(uint32_t start, uint32_t last, uint32_t step, bool isGrowing) const;
@@ -62,8 +67,8 @@ class TileGeneratorFactory {
     }
 
     uint32_t min = 1, max = 1;
-    uint32_t alignment = 1;  // all sizes but `max` are multiples of this
-    uint32_t unit = 1;       // the first size is a multiple of this
+    uint32_t alignment = 1;          // all sizes but `max` are multiples of this
+    uint32_t firstSizeMultiple = 1;  // the first size that is tried is a multiple of this
   };
   uint32_t GetReducedStart(const Side& side, uint32_t step) const;
   TileAxis ShrinkReduced(const Side& side, uint32_t step) const;
@@ -72,7 +77,7 @@ class TileGeneratorFactory {
 
   Side w_, h_, c_;
   bool isConvolution_ = false;
-  bool isReduced_ = false;  // whether the largest tiles are left out
+  bool skipsLargeTiles_ = false;  // to make the search faster
 };
 
 }  // namespace quiren::zuna::V1_X::tile

@@ -33,8 +33,8 @@ class Checker {
     RequireC(counts_.c <= kMaxTileCount);
     if (counts_.w != 1 || counts_.h != 1) CheckPaddings();
 
-    // `tileCount` and the modifiers have the axes of the input. If a transpose exchanges columns
-    // and channels, the input's columns are the channels of oTile.
+    // `tileCount` and the modifiers have the axes that the data has before a transpose. If the
+    // transpose exchanges columns and channels, the columns before it are the channels of oTile.
     const MemberInfo* transpose = info_.Find<qir::TransposeLayer>();
     const bool swapsChannels = transpose && (transpose->transposeCode & kSwapsChannels);
     if (!info_.traits.isResize) {
@@ -92,8 +92,8 @@ class Checker {
   void CheckPaddings() {
     const auto* convolution = info_.Find<qir::Conv2DBase>();
     const auto* pool = info_.Find<qir::Pool2DBase>();
-    // If the command has a single layer, be it a convolution or a pool, both tests below apply to
-    // it.
+    // If the command has a single layer, this layer must pass both tests below, whether it is a
+    // convolution or a pool.
     if (info_.members.size() == 1) convolution = pool = convolution ? convolution : pool;
     if (convolution && convolution->Is<qir::TransposeConv2DVariant>()) {
       CheckPadding(*convolution, config_.window, config_.windowStep);
@@ -117,7 +117,7 @@ class Checker {
       RequireC(TileSize{block.w, block.h, block.c} == o);
       RequireW(i.w == 1 && i.h == 1 && c.w == 1 && c.h == 1 && o.w == 1 && o.h == 1);
     } else if (member.Is<qir::TransposeConv2DVariant>()) {
-      RequireMultiples(config_.cTile, {member.inserted.width + 1, member.inserted.height + 1});
+      RequireMultiples(config_.cTile, member.GetTransposedStride());
     } else if (member.Is<qir::DepthwiseConv2DLayer>()) {
       Require(config_.oTile.c >= info_.output.c);
     } else if (member.Is<qir::Pool2DBase>()) {
@@ -131,7 +131,7 @@ class Checker {
     }
   }
 
-  // The width and height of the tile must be multiples of those of `of`.
+  // The width and height of `tile` must be multiples of the width and height of `of`.
   void RequireMultiples(const TileSize& tile, NNSize of) {
     RequireW(tile.w % of.width == 0);
     RequireH(tile.h % of.height == 0);
@@ -145,15 +145,15 @@ class Checker {
       RequireW(tile.w >= pool.window.width + pool.padding.left + pool.padding.right);
       RequireH(tile.h >= pool.window.height + pool.padding.top + pool.padding.bottom);
     } else if (config_.oTile.c > GetShallowestBlock(config_)) {
-      // A global pool whose tiles have more channels than a block. ZUNA 1.5 can't do this, and
-      // later versions only if a tile has all rows and columns.
+      // This is a global pool whose tiles have more channels than a block. ZUNA 1.5 can't compute
+      // such tiles. Later versions only can if a tile has all rows and columns.
       const bool isZuna15 = target_ == TargetId::ZUNA_1_5;
       RequireC(!isZuna15);
       RequireW(isZuna15 || (counts_.w == 1 && counts_.h == 1));
     }
   }
 
-  // The rules for resizes, which only ZUNA 1.5 has.
+  // Checks rules for the tiles of a resize. Only ZUNA 1.5 has these rules.
   void CheckResize(const MemberInfo& resize) {
     const TileSize &tile = config_.cTile, &step = config_.cStep;
     const TensorInfo &input = info_.input, &output = info_.output;

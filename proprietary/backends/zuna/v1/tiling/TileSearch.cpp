@@ -16,7 +16,7 @@ namespace {
 using compiler::TargetId;
 using Blocks = llvm::SmallVector<Block, 11>;
 
-// Returns the block of which the fewest are needed to cover the tile.
+// Returns the shape of blocks with which the fewest blocks cover the tile.
 const Block& GetCoveringBlock(const Blocks& blocks, const TileSize& tile) {
   const auto countBlocks = [&](const Block& block) {
     const auto divide = [](uint64_t extent, uint32_t by) { return (extent + by - 1) / by; };
@@ -36,48 +36,58 @@ bool WalksChannelsFirst(const TileEncodeConfig& config) {
   return walk != TileWalkMode::Unset && hasAllPixelsInOneTile;
 }
 
-// Gives the last tiles along each axis the blocks that suit them best, since these tiles can be
-// smaller than the others. The accelerator computes a tile in blocks, for which it has a few
-// shapes: `valid` has those that this command can use. `config.blocks` must already have the block
-// for the other tiles.
+// The axes along which a tile is the last one. TileEncodeConfig::blocks has a block for each
+// combination of them: the index is their sum. Block 0 is for tiles that aren't the last along any
+// axis.
+constexpr uint32_t kLastX = 1, kLastY = 2, kLastC = 4;
+
+// Returns the shape of the blocks for tiles that are the last ones along some axes. `index` is the
+// sum of kLastX, kLastY and kLastC for these axes. `blocks` has the shapes for all smaller indices.
+// `rest` has the extents of the last tiles, or 0 along axes where they are as large as the others.
+Block ChooseBlock(uint32_t index, llvm::ArrayRef<Block> blocks, const Blocks& valid,
+                  const TileSize& tile, const TileSize& rest) {
+  const bool isLastX = index & kLastX, isLastY = index & kLastY, isLastC = index & kLastC;
+  // If the last tiles along an axis are as large as the others, they need no blocks of their own.
+  // Along the channels, they get the blocks of the tiles before them. Along columns and rows, they
+  // get the blocks of tiles that aren't the last ones along the channels.
+  if (isLastC && rest.c == 0) return blocks[index - kLastC];
+  if (isLastX && rest.w == 0) return blocks[isLastY ? kLastY : 0];
+  if (isLastY && rest.h == 0) return blocks[isLastX ? kLastX : 0];
+  return GetCoveringBlock(
+      valid, {isLastX ? rest.w : tile.w, isLastY ? rest.h : tile.h, isLastC ? rest.c : tile.c});
+}
+
+// Changes the blocks of some tiles, since the accelerator doesn't support all combinations of
+// blocks in a command.
+void ReplaceIncompatibleBlocks(TileEncodeConfig& config) {
+  // If a tile has a wide block, all tiles get it.
+  auto& blocks = config.blocks;
+  const auto wide = llvm::find_if(blocks, [](const Block& block) { return block.IsWide(); });
+  if (wide != blocks.end()) blocks.fill(Block(*wide));
+
+  // If the command goes over all channels before the next rows or columns, the last tiles along the
+  // channels need the same blocks as the others.
+  if (WalksChannelsFirst(config) && config.tileCount.c != 1) {
+    std::copy_n(blocks.begin(), kLastC, blocks.begin() + kLastC);
+  }
+}
+
+// Gives the last tiles along each axis, which can be smaller than the others, the blocks that suit
+// them best. `valid` has the blocks that the command can use.
 void ChooseBlocksForLastTiles(const TileLayerInfo& info, const Blocks& valid,
                               TileEncodeConfig& config) {
   const TensorInfo& output = info.last().output;
   const TileSize& tile = config.oTile;
-  // The extents of the last tiles, or 0 along axes where they are as large as the others.
   const TileSize rest = {output.w % tile.w, output.h % tile.h, output.c % tile.c};
   if (info.traits.isDepthwise || rest == TileSize{}) return;
 
-  // `blocks` has a block for each combination of axes along which a tile is the last: the index has
-  // a bit for each axis. Block 0 is for tiles that aren't the last along any.
-  auto& blocks = config.blocks;
-  constexpr uint32_t kLastX = 1, kLastY = 2, kLastC = 4;
-  for (uint32_t i = 1; i < blocks.size(); ++i) {
-    const bool isLastX = i & kLastX, isLastY = i & kLastY, isLastC = i & kLastC;
-    if (isLastC && rest.c == 0) {
-      // Along this axis, the last tiles are as large as the others, and so get the same block.
-      blocks[i] = blocks[i - kLastC];
-    } else if (isLastX && rest.w == 0) {
-      // The same goes for the columns and, below, for the rows. In both cases, the block is that
-      // for tiles that aren't the last along the channels.
-      blocks[i] = blocks[i & kLastY];
-    } else if (isLastY && rest.h == 0) {
-      blocks[i] = blocks[i & kLastX];
-    } else {
-      // The tile is smaller. Take the block of which the fewest are needed to cover it.
-      blocks[i] = GetCoveringBlock(
-          valid, {isLastX ? rest.w : tile.w, isLastY ? rest.h : tile.h, isLastC ? rest.c : tile.c});
-    }
+  // Block 0, for tiles that aren't the last along any axis, is known already. The other indices are
+  // sums of kLastX, kLastY and kLastC.
+  for (uint32_t lastAxes = 1; lastAxes < config.blocks.size(); ++lastAxes) {
+    config.blocks[lastAxes] = ChooseBlock(lastAxes, config.blocks, valid, tile, rest);
   }
-
-  // Wide blocks can't be mixed with others: if a tile has one, all tiles get it.
-  const auto wide = llvm::find_if(blocks, [](const Block& block) { return block.IsWide(); });
-  if (wide != blocks.end()) blocks.fill(Block(*wide));
-
-  // In this order, the last tiles along the channels must have the same blocks as the others.
-  if (WalksChannelsFirst(config) && config.tileCount.c != 1) {
-    std::copy_n(blocks.begin(), kLastC, blocks.begin() + kLastC);
-  }
+  // Not all blocks can be combined. If one tile has a wide block, for example, all must have it.
+  ReplaceIncompatibleBlocks(config);
 }
 
 // Returns the best order of the tiles. For two fused commands this is the best one for the first
@@ -92,7 +102,8 @@ TileWalkMode ChooseTileWalk(const TileLayerInfo& first, const TileEncodeConfig& 
   return TileWalkMode::Unset;
 }
 
-// With wide blocks, the convolution engine needs a multiple of the layer's stride. Sets it.
+// Sets `blockFactor` if a convolution has wide blocks. The convolution engine then needs a multiple
+// of the layer's stride.
 void SetBlockFactor(const TileLayerInfo& info, TileEncodeConfig& config) {
   const auto* convolution = info.Find<qir::Conv2DBase>();
   if (!convolution || !config.blocks[0].IsWide()) return;
@@ -125,9 +136,9 @@ class TileSearch {
     for (const TileLayerInfo& info : group) {
       derivations_.emplace_back(target_, info);
 
-      // The blocks in which the engines can compute the command, without those that the query rules
-      // out. With `skipPitches`, blocks needn't suit the way in which tensors lie in memory, since
-      // it isn't known yet.
+      // The blocks in which the engines can compute the command, except for those that `query`
+      // excludes. With `skipPitches`, blocks needn't suit the layout of the tensors in memory,
+      // since the layout isn't known yet.
       Blocks& blocks = blocks_.emplace_back(GetValidBlockConfigs(
           target_, info, {.skipPitches = query.skipPitches, .isFused = group.size() == 2}));
       const bool excludesWide = query.excludeWideBlocks && info.first().block == NNSize{};
@@ -168,7 +179,8 @@ class TileSearch {
  private:
   static constexpr TileSize kUnit = {1, 1, 1};
 
-  // Whether this is a resize that enlarges on ZUNA 1.5, which has other tiles.
+  // Whether this is a resize that enlarges images on ZUNA 1.5. MakeForEnlarging has the tile sizes
+  // for such a resize.
   bool Enlarges() const {
     const TileLayerInfo& info = group_.front();
     return target_ == TargetId::ZUNA_1_5 && info.first().Is<qir::ResizeBase>() &&
@@ -186,7 +198,7 @@ class TileSearch {
     return true;
   }
 
-  // Sets what depends on the blocks.
+  // Sets `blockFactor` and `walkerMode`, which depend on the blocks.
   void SetModes(Candidate& candidate) const {
     for (size_t i = 0; i < group_.size(); ++i) {
       const CommandRole role = group_.size() == 1 ? CommandRole::Single
@@ -211,8 +223,9 @@ class TileSearch {
     return AllocateFusedBuffers(target_, group_[0], candidate[0], group_[1], candidate[1]);
   }
 
-  // Returns `derived` with the first blocks for which `test` returns true. All tiles of a command
-  // have the same block here.
+  // Tries the blocks of `choice` with the tiles of `derived`. All tiles of a command get the same
+  // block. Returns the first combination for which `test` returns true, or std::nullopt if there is
+  // none.
   template <typename F>
   std::optional<Candidate> TryBlocks(const BlockChoice& choice, const Candidate& derived,
                                      F&& test) const {
@@ -229,9 +242,9 @@ class TileSearch {
     return std::nullopt;
   }
 
-  // A quick test. If it returns false, tiles of this size don't fit the buffers, and neither do
-  // larger ones that cut the same axes. `common` has the blocks that tiles can have, except for the
-  // last ones along an axis.
+  // A quick test. If it returns false, tiles of this size don't fit the buffers. Larger tiles that
+  // cut the result along the same axes don't fit then either. `common` has the blocks for all tiles
+  // but the last ones along an axis.
   bool MayFit(const TileSize& tile, const BlockChoice& common) const {
     Candidate derived;
     return !Derive(tile, derived) ||
@@ -268,7 +281,7 @@ class TileSearch {
         if (isTooLarge && !isThorough_) {
           generator.StepToFit([this](const TileSize& tile) { return MayFit(tile, blocks_); });
         } else if (isWidthAtFault) {
-          generator.SkipHeights();
+          generator.StepToNextWidth();
         } else {
           generator.Step();
         }
@@ -315,8 +328,9 @@ class TileSearch {
   // Returns the first tiles that fit if each command has its block of `preferred`.
   std::optional<Candidate> FindWithBlocks(TileGenerator generator, llvm::ArrayRef<Block> preferred,
                                           bool adaptsLastTiles) const {
-    // The blocks that most tiles can get: the preferred one and, with `adaptsLastTiles`, wide ones.
-    // All tiles get a wide block if one of the last tiles along an axis gets it.
+    // The blocks for all tiles but the last ones along an axis. These are the preferred block and,
+    // with `adaptsLastTiles`, wide blocks: if one of the last tiles gets a wide block, all tiles
+    // get it.
     BlockChoice common = blocks_;
     for (size_t i = 0; i < group_.size(); ++i) {
       llvm::erase_if(common[i], [&](const Block& block) {
@@ -350,47 +364,50 @@ class TileSearch {
   const TargetId::Kind target_;
   const CommandGroup& group_;
   const bool isThorough_;
-  // Whether to try sizes that a quick search usually skips. With a transpose, a quick search tries
-  // them, too: a transpose exchanges axes, so that it isn't certain which axis breaks a rule.
+  // Whether to try sizes that a quick search usually skips. A quick search also tries them if there
+  // is a transpose. Since a transpose exchanges axes, it isn't certain then which axis breaks a
+  // rule.
   const bool triesEachTile_;
   const TileGeneratorFactory factory_;
   llvm::SmallVector<TileDerivation, 2> derivations_;  // for each command
   BlockChoice blocks_;
 };
 
-// Returns the index of the candidate that reads the fewest bytes. Each candidate is a way to cut
-// the commands, one or two fused ones, into tiles. The loop over the tiles along the channels can
-// be the outer or the inner one, and the better of the two counts.
-uint32_t FindLeastTraffic(const CommandGroup& commands, llvm::ArrayRef<Candidate> candidates) {
-  // The candidate with the fewest bytes so far.
-  struct Best {
-    void Offer(uint32_t candidate, uint64_t candidateBytes) {
-      if (candidateBytes >= bytes) return;
-      index = candidate;
-      bytes = candidateBytes;
-    }
-    uint32_t index = 0;
-    uint64_t bytes = UINT64_MAX;
-  };
-
-  // Add up what all commands read, for either loop.
-  Best outer, inner;
-  for (uint32_t i = 0; i < candidates.size(); ++i) {
-    uint64_t outerBytes = 0, innerBytes = 0;
-    for (size_t k = 0; k < commands.size(); ++k) {
-      const auto sizes = ScaleSizesByTileOverlap(commands[k], candidates[i][k]);
-      outerBytes += uint64_t{sizes.outerInput} + sizes.outerWeight;
-      innerBytes += uint64_t{sizes.innerInput} + sizes.innerWeight;
-    }
-    outer.Offer(i, outerBytes);
-    inner.Offer(i, innerBytes);
+// How many bytes commands read if the loop over the tiles along the channels is the outer or the
+// inner one.
+struct ReadBytes {
+  uint64_t outer = 0, inner = 0;
+};
+ReadBytes CountReadBytes(const CommandGroup& commands, const Candidate& candidate) {
+  ReadBytes bytes;
+  for (size_t i = 0; i < commands.size(); ++i) {
+    const auto sizes = ScaleSizesByTileOverlap(commands[i], candidate[i]);
+    bytes.outer += uint64_t{sizes.outerInput} + sizes.outerWeight;
+    bytes.inner += uint64_t{sizes.innerInput} + sizes.innerWeight;
   }
-  return outer.bytes > inner.bytes ? inner.index : outer.index;
+  return bytes;
+}
+
+// Returns the index of the candidate that reads the fewest bytes, with either order of the loops.
+uint32_t FindLeastTraffic(const CommandGroup& commands, llvm::ArrayRef<Candidate> candidates) {
+  ReadBytes fewest = {UINT64_MAX, UINT64_MAX};
+  uint32_t bestOuter = 0, bestInner = 0;
+  for (uint32_t i = 0; i < candidates.size(); ++i) {
+    const ReadBytes bytes = CountReadBytes(commands, candidates[i]);
+    if (bytes.outer < fewest.outer) {
+      fewest.outer = bytes.outer;
+      bestOuter = i;
+    }
+    if (bytes.inner < fewest.inner) {
+      fewest.inner = bytes.inner;
+      bestInner = i;
+    }
+  }
+  return fewest.outer > fewest.inner ? bestInner : bestOuter;
 }
 
 // Returns the index of the candidate with which the command takes the fewest cycles, by an
-// estimate. Each candidate is a way to cut the command into tiles. `placement` says whether the
-// command's input and its output lie in memory on the chip, which is faster than other memory.
+// estimate. `placement` says whether its input and its output lie in memory on the chip.
 uint32_t FindFewestCycles(const TilingSettings& settings, const TileLayerInfo& command,
                           llvm::ArrayRef<Candidate> candidates, Placement placement) {
   uint32_t best = 0, fewestCycles = UINT32_MAX;
@@ -404,48 +421,64 @@ uint32_t FindFewestCycles(const TilingSettings& settings, const TileLayerInfo& c
   return best;
 }
 
-// Returns the index of the best candidate for each of four cases. Each candidate is a way to cut
-// the commands, one or two fused ones, into tiles. Which one is the best depends on whether a
-// command's input and output will lie in memory on the chip. That isn't known yet, so a later pass
-// chooses among the four.
+// Returns whether the tiles are computed in wide blocks, which are for up to 4 channels.
+bool HasWideBlocks(const Candidate& candidate) { return candidate[0].blocks[0].IsWide(); }
+
+// Returns whether the tiles have all columns and channels of the result, but not all rows.
+bool CutsOnlyRows(const Candidate& candidate) {
+  const TileSize& counts = candidate[0].tileCount;
+  return counts.w == 1 && counts.c == 1 && counts.h > 1;
+}
+
+// Returns whether the tiles of a single command are chosen by the time that they take, and not by
+// the bytes that they read. That is so for convolutions, but not for those with a window of 1 x 1
+// and few input channels.
+bool IsChosenByTime(const TileLayerInfo& command) {
+  constexpr uint32_t kFewInputChannels = 64;
+  const auto* convolution = command.Find<qir::Conv2DLayer>();
+  if (!convolution) return false;
+  return convolution->window != NNSize{1, 1} || convolution->filter.c > kFewInputChannels;
+}
+
+// Returns the index of the candidate with the fewest cycles for each of four cases: the command's
+// input and its output can each lie in memory on the chip or elsewhere.
+std::array<uint32_t, 4> ChooseByTime(const TilingSettings& settings, const TileLayerInfo& command,
+                                     llvm::ArrayRef<Candidate> candidates) {
+  const auto find = [&](bool inputOnChip, bool outputOnChip) {
+    return FindFewestCycles(settings, command, candidates, {inputOnChip, outputOnChip});
+  };
+  return {find(false, false), find(false, true), find(true, false), find(true, true)};
+}
+
+// Returns the index of the first candidate whose tiles have whole rows, or `otherwise` if there is
+// none.
+uint32_t FindWholeRows(llvm::ArrayRef<Candidate> candidates, uint32_t otherwise) {
+  for (uint32_t i = 0; i < candidates.size(); ++i) {
+    if (CutsOnlyRows(candidates[i])) return i;
+  }
+  return otherwise;
+}
+
+// Returns the indices of the best candidates for four cases: the command's input and its output can
+// each lie in memory on the chip or elsewhere, which is decided later.
 std::array<uint32_t, 4> ChooseCandidates(const TilingSettings& settings,
                                          const CommandGroup& commands,
                                          llvm::ArrayRef<Candidate> candidates) {
-  // By default, the candidate that reads the fewest bytes is the best in all cases.
-  std::array<uint32_t, 4> indices;
-  indices.fill(FindLeastTraffic(commands, candidates));
-  if (commands.size() != 1) return indices;
-
-  // The accelerator computes tiles in blocks. With wide ones, which are for up to 4 channels, tiles
-  // that only cut the rows are preferred.
-  const bool hasWide = llvm::any_of(
-      candidates, [](const Candidate& candidate) { return candidate[0].blocks[0].IsWide(); });
-  if (hasWide) {
-    const auto cutsRows = llvm::find_if(candidates, [](const Candidate& candidate) {
-      const TileSize& counts = candidate[0].tileCount;
-      return counts.w == 1 && counts.c == 1 && counts.h > 1;
-    });
-    if (cutsRows != candidates.end()) indices.fill(cutsRows - candidates.begin());
-    return indices;
+  const bool isSingle = commands.size() == 1;
+  const bool hasWideBlocks = llvm::any_of(candidates, HasWideBlocks);
+  // EstimateTilingCycles doesn't support all wide blocks, so it is only used if there are none.
+  if (isSingle && !hasWideBlocks && IsChosenByTime(commands[0])) {
+    return ChooseByTime(settings, commands[0], candidates);
   }
 
-  // A convolution gets the tiles that take the fewest cycles, unless it has a window of 1 x 1 and
-  // few input channels.
-  const auto* convolution = commands[0].Find<qir::Conv2DLayer>();
-  if (!convolution || (convolution->window == NNSize{1, 1} && convolution->filter.c <= 64)) {
-    return indices;
-  }
-  // `selector` is 2 if the input is on the chip, plus 1 if the output is.
-  for (uint32_t selector = 0; selector < indices.size(); ++selector) {
-    const Placement placement = {.inputOnChip = selector / 2 != 0,
-                                 .outputOnChip = selector % 2 != 0};
-    indices[selector] = FindFewestCycles(settings, commands[0], candidates, placement);
-  }
-  return indices;
+  uint32_t best = FindLeastTraffic(commands, candidates);
+  // With wide blocks, prefer whole rows. This is a rule of thumb, and only matters for the speed.
+  if (isSingle && hasWideBlocks) best = FindWholeRows(candidates, /*otherwise=*/best);
+  return {best, best, best, best};
 }
 
-// Returns whether the commands can have common tiles. Two fused ones can't if the windows of the
-// second begin in its padding.
+// Returns whether the commands can have common tiles. Two fused commands can't if the second one
+// has a convolution or a pool with padding at the top or on the left.
 bool CanShareTiles(const CommandGroup& commands) {
   if (commands.size() == 1) return true;
   const TileLayerInfo& consumer = commands[1];
@@ -468,23 +501,24 @@ bool HasTiles(const TilingSettings& settings, const CommandGroup& commands,
 std::vector<TilingResult> SearchTiles(const TilingSettings& settings, const CommandGroup& commands,
                                       SearchStyle style) {
   if (!CanShareTiles(commands)) return {};
-
-  // Give up at once if not even the smallest tiles fit.
-  const TileSearch search(settings, commands, {.skipPitches = false}, style);
+  const TilingQuery query = {.skipPitches = false};
+  const TileSearch search(settings, commands, query, style);
   if (!search.CanSucceed()) return {};
   auto candidates = search.FindGood();
   if (candidates.empty()) return {};
 
-  // A single command gets all candidates, since a later pass chooses among them. Two fused commands
-  // only get the best one.
   const auto indices = ChooseCandidates(settings, commands, candidates);
   std::vector<TilingResult> results(commands.size());
   if (commands.size() == 1) {
+    // A later pass chooses among the candidates.
     for (Candidate& candidate : candidates) results[0].candidates.push_back(candidate[0]);
     results[0].indices = indices;
-  } else {
-    for (size_t i = 0; i < 2; ++i) results[i].candidates = {candidates[indices[0]][i]};
+    return results;
   }
+
+  // For two fused commands, all indices are the same. The candidate has the tiles of both.
+  const Candidate& best = candidates[indices[0]];
+  for (size_t i = 0; i < results.size(); ++i) results[i].candidates = {best[i]};
   return results;
 }
 

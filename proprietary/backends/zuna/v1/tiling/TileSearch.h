@@ -10,7 +10,7 @@
 
 namespace quiren::zuna::V1_X::tile {
 
-// What the tiles depend on besides the command.
+// The settings that decide which tiles a command gets.
 struct TilingSettings {
   compiler::TargetId::Kind target;
   ClockRates rates;

@@ -11,8 +11,9 @@ namespace {
 
 constexpr uint32_t kNever = 0xFFFFFFFF;
 
-// Rounds up the channels of a pixel, or of a tap of a filter, as the estimates below count them. In
-// memory, a pixel with few channels can also have room for 16 of them, or for only one.
+// Rounds up the number of channels of a pixel, or of a tap of a filter, for the estimates below.
+// This isn't always the room that a pixel takes in memory: with few channels, that can also be the
+// room of 16 channels, or of a single one.
 uint32_t RoundTransferChannels(uint32_t channels) {
   return AlignTo(channels, channels <= 4 ? 4 : 16);
 }
@@ -22,23 +23,22 @@ struct TileTransferBytes {
   uint32_t input = 0, weight = 0;
 };
 
-// Returns how many bytes of input and of weights the command reads for one tile of its result.
-// Tiles at the edge of the feature map can read less.
+// Estimates how many bytes of input and of weights the command reads for one tile of its result.
 TileTransferBytes ComputeTileTransferBytes(const TileLayerInfo& info,
                                            const TileEncodeConfig& config) {
   const MemberInfo& first = info.first();
-  // What a tile reads of the input (iTile), with the padding behind the channels of each pixel.
   TileTransferBytes bytes;
-  bytes.input = config.iTile.h * config.iTile.w * GetElementByteSize(first.input.type) *
-                RoundTransferChannels(config.iTile.c);
-  if (!first.Is<qir::ConvolutionBase>()) return bytes;
+  // Input channels are rounded up: to 4, or to a multiple of 16.
+  bytes.input = config.iTile.h * config.iTile.w * RoundTransferChannels(config.iTile.c) *
+                GetElementByteSize(first.input.type);
+  if (!first.Is<qir::ConvolutionBase>()) return bytes;  // has no filter
 
-  // A depthwise filter has a single input channel for each output channel.
+  // Each output channel has weights for all input channels, or for one if the layer is depthwise.
   const TensorInfo& filter = first.filter;
-  const uint32_t inputChannels =
-      first.Is<qir::DepthwiseConv2DLayer>() ? 1 : RoundTransferChannels(filter.c);
+  const bool isDepthwise = first.Is<qir::DepthwiseConv2DLayer>();
+  const uint32_t inputChannels = isDepthwise ? 1 : RoundTransferChannels(filter.c);
   bytes.weight =
-      config.oTile.c * GetElementByteSize(filter.type) * filter.h * filter.w * inputChannels;
+      config.oTile.c * filter.h * filter.w * inputChannels * GetElementByteSize(filter.type);
   return bytes;
 }
 
@@ -129,8 +129,8 @@ class Pipeline {
   bool IsMiddle(const Tile& tile, Axis axis) const {
     return tile[axis] != 0 && !IsLast(tile, axis);
   }
-  // Returns whether tiles with the index `c` along the channels are the last ones there, and have
-  // other channels or blocks than the rest.
+  // Returns whether tiles with the index `c` along the channels are the last ones along this axis,
+  // and differ from the others in their number of channels or in their blocks.
   bool IsRest(uint32_t c) const { return !hasUniformChannels_ && c + 1 == counts_[kC]; }
   uint32_t GetChannels(uint32_t c) const { return IsRest(c) ? lastChannels_ : config_.cTile.c; }
 
@@ -171,46 +171,59 @@ class Pipeline {
     return SaturatingCast<uint32_t>(cycleTime_ * cycles);
   }
 
-  // Returns the time from the start of this tile's computation to the start of the next one's.
-  uint64_t GetStepTime(const Tile& tile) const {
-    // Find the next tile. `isEnd` is true if there is none.
+  // Returns the tile that is computed after this one, or std::nullopt if this is the last one.
+  std::optional<Tile> FindNext(const Tile& tile) const {
     Tile next = tile;
-    bool isEnd = true;
-    for (uint32_t axis : order_) {
-      isEnd = IsLast(tile, static_cast<Axis>(axis));
-      next[axis] = isEnd ? 0 : next[axis] + 1;
-      if (!isEnd) break;
+    for (const uint32_t axis : order_) {
+      if (!IsLast(tile, static_cast<Axis>(axis))) {
+        ++next[axis];
+        return next;
+      }
+      next[axis] = 0;
     }
+    return std::nullopt;
+  }
 
+  // Returns how long it takes to load the input and the filter of the tile `next`. `tile` is the
+  // tile before it. An input or a filter that both tiles share isn't loaded again.
+  uint64_t GetLoadTime(const Tile& tile, const Tile& next) const {
+    uint64_t time = 0;
+    if (next[kX] != tile[kX] || next[kY] != tile[kY]) time += GetInputTime(next);
+    if (next[kC] == tile[kC]) return time;
+    if (!isChannelInner_) return time + GetWeightTime(next[kC]);
+
+    // The channels are the inner loop, and are gone over again for each tile along rows and
+    // columns. In the mode kNextTileBeside, the estimate only counts filters in the first pass.
+    const bool isFirstPass = next[kX] == 0 && next[kY] == 0;
+    if (config_.wgtWorkMode == kNextTileBeside && !isFirstPass) return time;
+    return time + GetTime(inputChannels_ * config_.cTile.c * filter_.w * filter_.h * elementBytes_,
+                          weightRate_);
+  }
+
+  // Returns the time from the start of this tile's computation to the start of the next one's.
+  // While a tile is computed, its result is written, and the next tile is loaded.
+  uint64_t GetStepTime(const Tile& tile) const {
     uint32_t width = GetWidth(tile, config_.cTile, config_.cModifier);
     uint32_t height = GetHeight(tile, config_.cTile, config_.cModifier);
     uint32_t channels = GetChannels(tile[kC]);
-    if (isEnd) return std::max(GetComputeTime(tile), GetOutputTime(channels, width, height));
+    const std::optional<Tile> next = FindNext(tile);
+    if (!next) return std::max(GetComputeTime(tile), GetOutputTime(channels, width, height));
 
-    // If both this tile and the next one lie in the middle of an axis, the estimate takes the
-    // extent of the first tile along this axis for the result that is written.
+    // The estimate usually assumes that the result that is written has the extents of this tile.
+    // But if both this tile and the next one lie in the middle of an axis, it takes the extent of
+    // the first tile along this axis.
     const auto staysInMiddle = [&](Axis axis) {
-      return next[axis] == tile[axis] + 1 && IsMiddle(tile, axis) && IsMiddle(next, axis);
+      return (*next)[axis] == tile[axis] + 1 && IsMiddle(tile, axis) && IsMiddle(*next, axis);
     };
     if (staysInMiddle(kX)) width = GetWidth({}, config_.cTile, config_.cModifier);
     if (staysInMiddle(kY)) height = GetHeight({}, config_.cTile, config_.cModifier);
+    // If the channels are the outer loop, and the next tile is the last one along the channels, the
+    // estimate takes the number of channels of the next tile.
+    const uint32_t nextC = (*next)[kC];
+    if (!isChannelInner_ && nextC != tile[kC] && IsRest(nextC)) channels = lastChannels_;
 
-    // Load the input and the filter of the next tile, unless they are those of this tile.
-    uint64_t loadTime = 0;
-    if (next[kX] != tile[kX] || next[kY] != tile[kY]) loadTime += GetInputTime(next);
-    if (next[kC] != tile[kC]) {
-      // If the channels are the inner loop, they are gone over again for each tile along rows and
-      // columns. In the mode kNextTileBeside, the estimate only counts filters in the first pass.
-      const bool isFirstPass = next[kX] == 0 && next[kY] == 0;
-      if (!isChannelInner_) {
-        loadTime += GetWeightTime(next[kC]);
-        if (IsRest(next[kC])) channels = lastChannels_;
-      } else if (config_.wgtWorkMode != kNextTileBeside || isFirstPass) {
-        loadTime += GetTime(
-            inputChannels_ * config_.cTile.c * filter_.w * filter_.h * elementBytes_, weightRate_);
-      }
-    }
-    return std::max(GetComputeTime(tile), GetOutputTime(channels, width, height) + loadTime);
+    const uint64_t transferTime = GetOutputTime(channels, width, height) + GetLoadTime(tile, *next);
+    return std::max(GetComputeTime(tile), transferTime);
   }
 
   const TileEncodeConfig& config_;
@@ -222,7 +235,7 @@ class Pipeline {
   std::array<uint32_t, 3> order_;  // of the axes, the fastest first
 };
 
-// Returns how the accelerator classifies the element type of a convolution's result, or
+// Returns how the accelerator classifies the element type of a command's result, or
 // std::nullopt for types that the estimate of its time doesn't know. The class decides how long a
 // product takes.
 std::optional<DataClass> GetDataTypeClass(qir::DataType type) {
@@ -244,56 +257,101 @@ std::optional<DataClass> GetDataTypeClass(qir::DataType type) {
 
 }  // namespace
 
-// Estimates how much the command reads if it is cut into the tiles of `config`, to compare them
-// with others: the bytes of one tile, times a factor for what several tiles read again. The result
-// has two numbers each for the input and for the weights: one if the loop over the tiles along the
-// channels is the outer one, and one if it is the inner one.
-WalkTransferSizes ScaleSizesByTileOverlap(const TileLayerInfo& info,
-                                          const TileEncodeConfig& config) {
-  const auto [input, weight] = ComputeTileTransferBytes(info, config);
-  const MemberInfo* convolution = info.FindConvolution();
-  if (!convolution || info.Find<qir::FullyConnectedLayer>()) return {input, weight, input, weight};
-
-  // The number of tiles along each axis, and what a tile reads of the input.
-  const uint32_t tilesX = config.tileCount.w, tilesY = config.tileCount.h;
-  const uint32_t tilesC = config.tileCount.c & 0xFFFF;
-  const uint32_t width = config.iTile.w, height = config.iTile.h;
-  const uint32_t filterWidth = convolution->filter.w, filterHeight = convolution->filter.h;
-
-  // How many columns and rows two neighbouring tiles both read, in total, divided by the extents of
-  // a tile.
-  const double sharedColumns = double((filterWidth - 1) * (tilesX - 1)) / width;
-  const double sharedRows = double((filterHeight - 1) * (tilesY - 1)) / height;
-
-  // If the channels are the outer loop, the input is read again for each tile along them. If they
-  // are the inner loop, the filter is read again for each tile along rows and columns.
-  double inputFactor = 1, weightFactor = 1;
-  if (tilesX == 1 && tilesY == 1) {
-    // All rows and columns are in one tile, so nothing is read twice.
-  } else if (tilesY == 1 && tilesC == 1) {
-    inputFactor = sharedColumns + 1;
-  } else if (tilesX == 1 && tilesC == 1) {
-    inputFactor = sharedRows + 1;
-  } else {
-    // The result is cut along several axes. The factor for the filter is a rough estimate that
-    // grows with the number of tiles.
-    inputFactor = sharedColumns + sharedRows + 1;
-    weightFactor = double(DivOrZero((width - 1) * (tilesX - 1), filterWidth)) +
-                   DivOrZero((height - 1) * (tilesY - 1), filterHeight) + 1;
-    if (tilesC != 1) {
-      inputFactor *= tilesC;
-      weightFactor *= tilesY * tilesX;
-    }
-  }
-  return {.outerInput = SaturatingCast<uint32_t>(inputFactor * input),
-          .outerWeight = weight,
-          .innerInput = input,
-          .innerWeight = SaturatingCast<uint32_t>(weightFactor * weight)};
+// Returns how many tiles the estimates below assume along the channels. They only see the lower 16
+// bits of the number.
+static uint32_t CountChannelTiles(const TileEncodeConfig& config) {
+  return config.tileCount.c & 0xFFFF;
 }
 
-// Estimates how many cycles a convolution takes with the tiles of `config`, so that the fastest
-// ones can be chosen. `placement` says whether its input and its output lie in fast memory on the
-// chip. Returns kNever, the largest number, for commands and tiles that the estimate doesn't know.
+// Neighbouring tiles overlap in the input: with a window of 3 columns, for example, both read 2 of
+// the same columns. Returns how many columns or rows overlap in total along an axis, divided by the
+// `extent` that a single tile reads.
+static double GetSharedPart(uint32_t window, uint32_t tiles, uint32_t extent) {
+  return double((window - 1) * (tiles - 1)) / extent;
+}
+
+// Estimates how often a convolution reads its input if the loop over the tiles along the channels
+// is the outer one: once, and again what neighbouring tiles share. For example, two tiles side by
+// side that read 12 columns each, 2 of them the same, count 1 + 2 / 12 times.
+static double EstimateInputReads(const TensorInfo& filter, const TileEncodeConfig& config) {
+  const TileSize &tiles = config.tileCount, &read = config.iTile;
+  if (tiles.w == 1 && tiles.h == 1) return 1;
+
+  const double sharedColumns = GetSharedPart(filter.w, tiles.w, read.w);
+  const double sharedRows = GetSharedPart(filter.h, tiles.h, read.h);
+  const uint32_t channelTiles = CountChannelTiles(config);
+  if (channelTiles == 1 && tiles.h == 1) return sharedColumns + 1;
+  if (channelTiles == 1 && tiles.w == 1) return sharedRows + 1;
+  return (sharedColumns + sharedRows + 1) * channelTiles;  // each of these reads all of it again
+}
+
+// Estimates how often a convolution reads its filter, if the loop over the tiles along the channels
+// is the inner one. This is only a rule of thumb: the more tiles there are, and the larger they are
+// in comparison with the window, the higher is the result.
+static double EstimateFilterReads(const TensorInfo& filter, const TileEncodeConfig& config) {
+  const TileSize &tiles = config.tileCount, &read = config.iTile;
+  const bool hasSeveralChannelTiles = CountChannelTiles(config) != 1;
+  if (tiles.w == 1 && tiles.h == 1) return 1;
+  if (!hasSeveralChannelTiles && (tiles.w == 1 || tiles.h == 1)) return 1;
+
+  const uint32_t alongWidth = DivOrZero((read.w - 1) * (tiles.w - 1), filter.w);
+  const uint32_t alongHeight = DivOrZero((read.h - 1) * (tiles.h - 1), filter.h);
+  const double reads = double(alongWidth) + alongHeight + 1;
+  return hasSeveralChannelTiles ? reads * (tiles.w * tiles.h) : reads;
+}
+
+// Estimates how many bytes of its input and of its filter the command reads, to compare tiles. The
+// result has numbers for both orders of tiles: the outermost loop goes along the channels
+// (`outerInput`, `outerWeight`), or an inner one does (`innerInput`, `innerWeight`).
+WalkTransferSizes ScaleSizesByTileOverlap(const TileLayerInfo& info,
+                                          const TileEncodeConfig& config) {
+  double inputReads = 1, filterReads = 1;
+  const MemberInfo* convolution = info.FindConvolution();
+  if (convolution && !info.Find<qir::FullyConnectedLayer>()) {
+    inputReads = EstimateInputReads(convolution->filter, config);
+    filterReads = EstimateFilterReads(convolution->filter, config);
+  }
+
+  // An outer loop over the channels can read input more than once, and an inner one the filter.
+  const TileTransferBytes ofTile = ComputeTileTransferBytes(info, config);
+  return {.outerInput = SaturatingCast<uint32_t>(inputReads * ofTile.input),
+          .outerWeight = ofTile.weight,
+          .innerInput = ofTile.input,
+          .innerWeight = SaturatingCast<uint32_t>(filterReads * ofTile.weight)};
+}
+
+// Returns whether EstimateTilingCycles knows this block. It doesn't know W32H16C1, the last one in
+// the list, nor blocks that have no extents because no shape was chosen.
+static bool IsKnownBlock(const Block& block) { return block.id < Block::W32H16C1 && block.w != 0; }
+
+// Returns whether it is known how many tiles there are and, if there are several along the rows or
+// columns, in which order they come.
+static bool HasKnownCountAndOrder(const TileEncodeConfig& config) {
+  const TileSize& count = config.tileCount;
+  if (count.w == 0 || count.h == 0 || count.c == 0) return false;
+  const bool isSingle = count.w == 1 && count.h == 1;
+  return isSingle || config.tileWalkMode != TileWalkMode::Unset;
+}
+
+// Returns whether EstimateTilingCycles can estimate the time for these tiles. For that, it must
+// know their number, their order, and the blocks in which they are computed. If not, logs an error.
+static bool HasKnownTiles(const TileEncodeConfig& config) {
+  if (!HasKnownCountAndOrder(config)) {
+    LogError(
+        "Oops! this case ({}) is not considered, mreg_cmd_tile_cnt_x= {}, mreg_cmd_tile_cnt_y = {}",
+        static_cast<uint32_t>(config.tileWalkMode), config.tileCount.w, config.tileCount.h);
+    return false;
+  }
+  for (const Block& block : config.blocks) {
+    if (IsKnownBlock(block)) continue;
+    LogError("Unsupported output block shape {}", block.id);
+    return false;
+  }
+  return true;
+}
+
+// Estimates how many cycles a convolution takes with the tiles of `config`. Returns kNever, the
+// largest number, for commands and tiles that the estimate doesn't know.
 uint32_t EstimateTilingCycles(const TileLayerInfo& info, const TileEncodeConfig& config,
                               Placement placement, ClockRates rates) {
   const MemberInfo* convolution = info.FindConvolution();
@@ -302,24 +360,7 @@ uint32_t EstimateTilingCycles(const TileLayerInfo& info, const TileEncodeConfig&
     LogError("Unrecognized dataType:{}", info.last().output.type);
     return kNever;
   }
-
-  // If there are several tiles, their order must be known.
-  const TileSize& count = config.tileCount;
-  const bool isSingle = count.w == 1 && count.h == 1;
-  if (count.w == 0 || count.h == 0 || count.c == 0 ||
-      (config.tileWalkMode == TileWalkMode::Unset && !isSingle)) {
-    LogError(
-        "Oops! this case ({}) is not considered, mreg_cmd_tile_cnt_x= {}, mreg_cmd_tile_cnt_y = {}",
-        static_cast<uint32_t>(config.tileWalkMode), count.w, count.h);
-    return kNever;
-  }
-
-  // A tile is computed in blocks. The estimate knows all shapes of blocks but W32H16C1.
-  for (const Block& block : config.blocks) {
-    if (block.id < Block::W32H16C1 && block.w != 0) continue;
-    LogError("Unsupported output block shape {}", block.id);
-    return kNever;
-  }
+  if (!HasKnownTiles(config)) return kNever;
   return Pipeline(*convolution, config, *dataClass, placement, rates).GetCycles();
 }
 

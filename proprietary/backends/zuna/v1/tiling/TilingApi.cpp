@@ -8,17 +8,23 @@
 namespace quiren::zuna::V1_X {
 namespace {
 
-// Returns whether the layer has a pool behind a convolution whose windows begin in the padding. No
-// command can run that.
+// Returns whether the layer has a convolution and then a pool with padding at the top or on the
+// left. No command can run that.
 bool HasPaddedPoolBehindConvolution(const qir::Layer& layer) {
   const auto* pool = qir::FindLayer<qir::Pool2DBase>(layer);
   return pool && qir::FindLayer<qir::ConvolutionBase>(layer) &&
          (pool->padding.top != 0 || pool->padding.left != 0);
 }
 
-// Turns the description of a convolution's command into that of a fully connected layer, as which a
-// later pass will run the convolution. Creating the layer itself would change the list of users of
-// its operands, which other threads can read at the same time.
+// Returns whether a later pass turns the layer into a fully connected one: a convolution whose
+// window covers its input.
+bool WillBeFullyConnected(compiler::TargetId::Kind target, const qir::Layer& layer) {
+  const auto* convolution = layer.As<qir::Conv2DLayer>();
+  return convolution && IsFullyConnectedLikeConv(target, *convolution);
+}
+
+// Turns the description of a convolution's command into that of a fully connected layer.
+// Creating the layer itself would change its operands, which other threads can read.
 void MakeFullyConnected(tile::TileLayerInfo& info) {
   tile::MemberInfo& member = info.members[0];
   const auto flatten = [](tile::TensorInfo& tensor) {
@@ -30,45 +36,63 @@ void MakeFullyConnected(tile::TileLayerInfo& info) {
   member.window = {1, 1};
 }
 
-}  // namespace
-
-// Returns whether the accelerator can compute the layer: whether it has commands for it, and all of
-// them can be cut into tiles whose data fits its buffers. `query` can rule out some tiles. Passes
-// ask this, for example, before they fuse layers.
-bool TilingApiQuery(compiler::TargetId::Kind target, const CompilerOptions& options,
-                    const qir::Layer& layer, const TilingQuery& query) {
-  if (layer.Is<qir::PadLayer>()) return true;  // has no command: the layer behind it pads
-  if (HasPaddedPoolBehindConvolution(layer)) return false;
-
-  // Commands refer to a layer that passes may change. No pass runs here, so the layer stays as it
-  // is.
-  ci::CommandInfoList commands(target);
-  if (!ci::LowerLayer(const_cast<qir::Layer&>(layer), commands)) return false;
-
-  // A convolution whose window covers its input will run as a fully connected layer. Its commands
-  // are described as such.
-  const auto* convolution = layer.As<qir::Conv2DLayer>();
-  const bool isFullyConnected = convolution && IsFullyConnectedLikeConv(target, *convolution);
-  const tile::TilingSettings settings = tile::GetTilingSettings(target, options);
-  return llvm::all_of(commands, [&](const ci::CommandInfo& command) {
-    auto info = tile::MakeTileLayerInfo(command);
-    if (!info) return false;  // no command can have these layers or extents
-    if (isFullyConnected) MakeFullyConnected(*info);
-    return tile::CanTile(settings, {std::move(*info)}, query);
-  });
+// Describes a command of the layer for the search for tiles, as it will be when the network is
+// compiled: by then, some convolutions have become fully connected layers. Returns std::nullopt if
+// the accelerator can't run the command.
+std::optional<tile::TileLayerInfo> DescribeCommand(compiler::TargetId::Kind target,
+                                                   const qir::Layer& layer,
+                                                   const ci::CommandInfo& command) {
+  auto info = tile::MakeTileLayerInfo(command);
+  if (info && WillBeFullyConnected(target, layer)) MakeFullyConnected(*info);
+  return info;
 }
 
-// Returns whether the accelerator has a command for this layer, which turns channels into pixels.
-// Otherwise, loads and a store must replace it.
+// Appends the commands that compute the layer. Returns false if no command can compute it.
+bool AppendCommands(const qir::Layer& layer, ci::CommandInfoList& commands) {
+  // Commands point to their layer, so that passes can change it. No pass runs on these commands, so
+  // the layer stays as it is.
+  return ci::LowerLayer(const_cast<qir::Layer&>(layer), commands);
+}
+
+}  // namespace
+
+// Returns whether the accelerator can run the layer. There must be commands for it, and each must
+// have tiles that fit the accelerator's buffers. `query` can exclude some kinds of tiles.
+bool TilingApiQuery(compiler::TargetId::Kind target, const CompilerOptions& options,
+                    const qir::Layer& layer, const TilingQuery& query) {
+  if (layer.Is<qir::PadLayer>()) return true;  // needs no command: the next layer does the padding
+  if (HasPaddedPoolBehindConvolution(layer)) return false;  // the accelerator can't run that
+
+  ci::CommandInfoList commands(target);
+  if (!AppendCommands(layer, commands)) return false;
+
+  const tile::TilingSettings settings = tile::GetTilingSettings(target, options);
+  for (const ci::CommandInfo& command : commands) {
+    auto description = DescribeCommand(target, layer, command);
+    if (!description) return false;  // the accelerator can't run this command
+    if (!tile::CanTile(settings, {std::move(*description)}, query)) return false;
+  }
+  return true;
+}
+
+// Returns whether the layer can be computed in blocks of this shape, with tiles that fit the
+// accelerator's buffers.
+static bool HasTilesOfBlocks(tile::Block::Id block, const CompilerOptions& options,
+                             const qir::Layer& layer) {
+  return TilingApiQuery(compiler::TargetId::ZUNA_1_5, options, layer, {.block = block});
+}
+
+// Returns whether the accelerator has a command for this layer, which turns the channels of each
+// pixel into a square of pixels. There is only one for squares of 2 x 2 pixels, and for inputs of 4
+// or 16 channels.
 bool SupportsSoftwareDepthToSpace(const CompilerOptions& options,
                                   const qir::DepthToSpaceLayer& layer) {
   const uint32_t channels = layer.GetInput(0)->shape.Back();
-  if (layer.blockSize != 2) return false;
-  if (channels != 4) return channels == 16;
-  const auto fits = [&](tile::Block::Id block) {
-    return TilingApiQuery(compiler::TargetId::ZUNA_1_5, options, layer, {.block = block});
-  };
-  return fits(tile::Block::W16H8C4) || fits(tile::Block::W32H16C1);
+  if (layer.blockSize != 2 || (channels != 4 && channels != 16)) return false;
+  if (channels == 16) return true;
+  // For 4 channels, the command needs tiles with one of these shapes of blocks.
+  return HasTilesOfBlocks(tile::Block::W16H8C4, options, layer) ||
+         HasTilesOfBlocks(tile::Block::W32H16C1, options, layer);
 }
 
 // Returns the functions by which rewrites of layers ask what the accelerator can compute. `options`

@@ -31,8 +31,8 @@ bool TilingApiQuery(compiler::TargetId::Kind target, const CompilerOptions& opti
 bool SupportsSoftwareDepthToSpace(const CompilerOptions& options,
                                   const qir::DepthToSpaceLayer& layer);
 
-// Returns TilingApiQuery and SupportsSoftwareDepthToSpace in the form in which the rewrites that
-// all versions of ZUNA share call them. `options` must outlive the result.
+// Returns two functions that call TilingApiQuery and SupportsSoftwareDepthToSpace. The rewrites
+// that all versions of ZUNA share get them as an argument. `options` must outlive the result.
 BufferQuestions MakeBufferQuestions(compiler::TargetId::Kind target,
                                     const CompilerOptions& options);
 

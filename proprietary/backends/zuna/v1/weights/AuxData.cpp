@@ -16,7 +16,7 @@ namespace {
 
 using zuna1::Field;
 
-// The type of the tensor that stands for a table with entries of type T.
+// The element type of a tensor that represents a table with entries of type T.
 template <typename T>
 constexpr qir::DataType kTypeOf = sizeof(T) == 1   ? qir::DataType::UInt8
                                   : sizeof(T) == 2 ? qir::DataType::Int16
@@ -41,8 +41,8 @@ class CommandVisitor : public qir::LayerVisitor {
                              ? 0
                              : command.input().leadingChannels) {}
 
-  // All other layers. Some of them, such as a sigmoid of integers, are looked up in a table of
-  // results.
+  // Visits the layers for which there is no other function here. For some of them, such as a
+  // sigmoid of integers, the accelerator looks up the results in a table.
   void VisitLayer(const qir::Layer& layer) override {
     if (!IsLookedUp(layer)) return;
     constexpr uint32_t kEntries = 256;
@@ -53,8 +53,8 @@ class CommandVisitor : public qir::LayerVisitor {
     for (const qir::Layer& member : layer.layers) Visit(member);
   }
 
-  // Layers that combine each channel with a value of its own. If these values are constants to add
-  // or to multiply by, the command reads them from tables: one of addends, and one of factors.
+  // Visits layers that combine each channel with a value of its own. If they add constants, or
+  // multiply by constants, the command reads these from tables: one of addends, and one of factors.
   void VisitChannelWiseBase(const qir::ChannelWiseBase& layer) override {
     enum Operand : uint32_t { kSecond = 1, kThird = 2 };
     const qir::Constant* second = AsConstant(layer.GetInput(kSecond));
@@ -62,7 +62,8 @@ class CommandVisitor : public qir::LayerVisitor {
     const bool multiplies = layer.Is<qir::ChannelWiseMulLayer>();
     const bool doesBoth = layer.Is<qir::ChannelWiseMulAddLayer>();
     if (!second || !(adds || multiplies || doesBoth)) {
-      // No table: the command reads the second tensor. Passes may have replaced that of the layer.
+      // There is no table, since the command reads the second operand as a tensor. Passes may have
+      // replaced the tensor that the layer names, so take that of the command.
       const ci::TensorView& view = command_.second();
       if (view) Bind(Field::factorsAddress, *view.tensor, commands_.GetByteOffset(view));
       return;

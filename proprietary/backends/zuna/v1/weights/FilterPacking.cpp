@@ -13,7 +13,8 @@
 namespace quiren::zuna::V1_X {
 namespace {
 
-// Compression divides a filter into pieces of this size, and moves units only within a piece.
+// Compression divides a filter into pieces of this size, and moves units only within a piece. A
+// unit has 16 bits: it is one weight, or two 8-bit ones.
 constexpr uint32_t kCompressedPieceUnits = 256;
 
 struct Extents {
@@ -25,7 +26,7 @@ struct Extents {
     width = is2D ? 1 : filter[2];
     inputs = is2D ? filter[1] : filter[3];
     offsetInUnit = elementBytes == 1 ? form.leadingChannels % 2 : 0;
-    units = elementBytes == 2 ? inputs : offsetInUnit != 0 ? inputs / 2 + 1 : (inputs + 1) / 2;
+    inputUnits = elementBytes == 2 ? inputs : offsetInUnit != 0 ? inputs / 2 + 1 : (inputs + 1) / 2;
   }
 
   uint64_t outputs, height, width, inputs;
@@ -33,17 +34,18 @@ struct Extents {
   // A unit holds two input channels of an 8-bit filter. This is 1 if the filter's first input
   // channel is the second one of its unit, because an odd number of leading channels comes before.
   uint32_t offsetInUnit;
-  uint64_t units;  // of all input channels, for one output and one pixel of the filter
+  uint64_t inputUnits;  // of all input channels, for one output and one pixel of the filter
 };
 
-// The memory for a packed filter, and which units of it are used. The accelerator reads no others.
+// The memory for a packed filter. For layouts that can be compressed, it is also noted which units
+// are used, which means that the accelerator reads them.
 class UnitWriter {
  public:
   explicit UnitWriter(llvm::MutableArrayRef<uint8_t> bytes)
       : units(reinterpret_cast<uint16_t*>(bytes.data()), bytes.size() / 2),
         isUsed_(DivideCeil(bytes.size() / 2, 64)) {}
 
-  // Marks up to 64 units.
+  // Marks `count` units as used, beginning with the unit `first`. `count` is at most 64.
   void MarkUsed(uint64_t first, uint32_t count) {
     if (count == 0) return;
     const uint64_t mask = ~uint64_t{0} >> (64 - count);
@@ -66,10 +68,10 @@ class UnitWriter {
 };
 
 // The weights of a filter with 16-bit elements, or with 32-bit ones that are converted to 16 bits.
-// Each is a unit.
+// Each weight is a unit of its own.
 class WideSource {
  public:
-  // Makes a copy of 32-bit weights that is converted to 16 bits. Others are read where they are.
+  // Makes a copy of 32-bit weights that is converted to 16 bits. 16-bit weights aren't copied.
   WideSource(const qir::Constant& filter, const Extents& extents) : extents_(extents) {
     const uint64_t count = extents_.outputs * extents_.height * extents_.width * extents_.inputs;
     isHalf_ = qir::IsFloat(filter.shape.type);
@@ -142,196 +144,207 @@ class NarrowSource {
   llvm::ArrayRef<int32_t> zeroPoints_;
 };
 
-// Packs the layouts in which the same unit of several outputs lies side by side: all but the
-// depthwise ones. `blockUnits` is the size of a block, see FilterSizes.
+// Packs filters in all layouts but the depthwise ones. In these layouts, unit `u` of one output
+// lies beside unit `u` of the next output.
 template <class Source>
-void PackByOutputs(const Source& source, const Extents& extents, const FilterForm& form,
-                   uint64_t blockUnits, UnitWriter& writer) {
-  // Packs pixel (y, x) for up to `maxOutputs` outputs, from output `o` on. getPlace(u) returns
-  // where their unit `u` goes.
-  const auto packOutputs = [&](uint64_t o, uint32_t maxOutputs, uint64_t y, uint64_t x,
-                               auto getPlace) {
-    const uint32_t count = std::min<uint64_t>(maxOutputs, extents.outputs - o);
-    if (form.isReversed) y = extents.height - 1 - y, x = extents.width - 1 - x;
-    for (uint64_t u = 0; u < extents.units; ++u) {
-      const uint64_t place = getPlace(u);
-      source.Gather(o, count, y, x, u, &writer.units[place]);
-      writer.MarkUsed(place, count);
-    }
-  };
-  constexpr uint64_t kRowUnits = 256;  // a row has 512 bytes
-  switch (form.layout) {
-    case FilterLayout::kStripes:
-      // Each 16 outputs have two blocks: one for even units, and one for odd units.
-      for (uint64_t o = 0; o < extents.outputs; o += 16) {
-        for (uint64_t y = 0; y < extents.height; ++y) {
-          for (uint64_t x = 0; x < extents.width; ++x) {
-            packOutputs(o, 16, y, x, [&](uint64_t u) {
-              const uint64_t block = o / 16 * 2 + u % 2;
-              return block * blockUnits + ((u / 2 * extents.height + y) * extents.width + x) * 16;
-            });
-          }
-        }
-      }
-      break;
-    case FilterLayout::kFewOutputs:
-      for (uint64_t y = 0; y < extents.height; ++y) {
-        for (uint64_t x = 0; x < extents.width; ++x) {
-          const auto getPlace = [&](uint64_t u) {
-            return ((u * extents.height + y) * extents.width + x) * 8;
-          };
-          packOutputs(0, 8, y, x, getPlace);
-          // The accelerator always reads 8 outputs. Those that the filter doesn't have are 0.
-          for (uint64_t u = 0; u < extents.units; ++u) writer.MarkUsed(getPlace(u), 8);
-        }
-      }
-      break;
-    case FilterLayout::kSeveralRows:
-      // Each 64 outputs have two blocks: one for even units, and one for odd units. A row of a
-      // block has room for four units of 64 outputs.
-      for (uint64_t o = 0; o < extents.outputs; o += 64) {
-        packOutputs(o, 64, 0, 0, [&](uint64_t u) {
-          const uint64_t block = o / 64 * 2 + u % 2;
-          return block * blockUnits + u / 8 * kRowUnits + u % 8 / 2 * 64;
-        });
-      }
-      break;
-    case FilterLayout::kOneRow:
-      // Outputs have groups of 64. Of 8 such groups, the first, third, fifth and seventh share a
-      // block, and so do the others. A row of a block holds the same unit of its four groups. The
-      // blocks with the first group lie before all blocks with the second one.
-      for (uint64_t o = 0; o < extents.outputs; o += 64) {
-        const uint64_t block = o / 64 % 2 * DivideCeil(extents.outputs, 512) + o / 512;
-        packOutputs(o, 64, 0, 0, [&](uint64_t u) {
-          return block * blockUnits + u * kRowUnits + o % 512 / 128 * 64;
-        });
-      }
-      break;
-    default:
-      break;
+class OutputPacker {
+ public:
+  // `blockUnits` is the size of a block, see FilterSizes.
+  OutputPacker(const Source& source, const Extents& extents, const FilterForm& form,
+               uint64_t blockUnits, UnitWriter& writer)
+      : source_(source), extents_(extents), form_(form), blockUnits_(blockUnits), writer_(writer) {}
+
+  void Pack() {
+    if (form_.layout == FilterLayout::kStripes) PackStripes();
+    if (form_.layout == FilterLayout::kFewOutputs) PackFewOutputs();
+    if (form_.layout == FilterLayout::kSeveralRows) PackSeveralRows();
+    if (form_.layout == FilterLayout::kOneRow) PackOneRow();
   }
+
+ private:
+  static constexpr uint64_t kRowUnits = 256;  // a row of a block has 512 bytes
+
+  // Packs pixel (y, x) of the window for up to `maxOutputs` outputs, from output `first` on.
+  // getPlace(u) returns where their unit `u` goes.
+  template <class GetPlace>
+  void PackOutputs(uint64_t first, uint32_t maxOutputs, uint64_t y, uint64_t x, GetPlace getPlace) {
+    const uint32_t count = std::min<uint64_t>(maxOutputs, extents_.outputs - first);
+    const uint64_t sourceY = form_.isReversed ? extents_.height - 1 - y : y;
+    const uint64_t sourceX = form_.isReversed ? extents_.width - 1 - x : x;
+    for (uint64_t u = 0; u < extents_.inputUnits; ++u) {
+      const uint64_t place = getPlace(u);
+      source_.Gather(first, count, sourceY, sourceX, u, &writer_.units[place]);
+      writer_.MarkUsed(place, count);
+    }
+  }
+
+  // Each 16 outputs have two blocks: one for even units, and one for odd units. A block has all
+  // pixels of its first unit, then those of the next one, and so on.
+  void PackStripes() {
+    for (uint64_t first = 0; first < extents_.outputs; first += 16) {
+      for (uint64_t y = 0; y < extents_.height; ++y) {
+        for (uint64_t x = 0; x < extents_.width; ++x) {
+          PackOutputs(first, 16, y, x, [&](uint64_t u) {
+            const uint64_t block = first / 16 * 2 + u % 2, unitInBlock = u / 2;
+            const uint64_t pixel = (unitInBlock * extents_.height + y) * extents_.width + x;
+            return block * blockUnits_ + pixel * 16;
+          });
+        }
+      }
+    }
+  }
+
+  // There is a single block, with all pixels of the first unit, then those of the next one, and so
+  // on.
+  void PackFewOutputs() {
+    for (uint64_t y = 0; y < extents_.height; ++y) {
+      for (uint64_t x = 0; x < extents_.width; ++x) {
+        const auto getPlace = [&](uint64_t u) {
+          return ((u * extents_.height + y) * extents_.width + x) * 8;
+        };
+        PackOutputs(/*first=*/0, 8, y, x, getPlace);
+        // The accelerator always reads 8 outputs. Those that the filter doesn't have are 0.
+        for (uint64_t u = 0; u < extents_.inputUnits; ++u) writer_.MarkUsed(getPlace(u), 8);
+      }
+    }
+  }
+
+  // Each 64 outputs have two blocks: one for even units, and one for odd units. A row of a block
+  // has room for four units of 64 outputs.
+  void PackSeveralRows() {
+    for (uint64_t first = 0; first < extents_.outputs; first += 64) {
+      PackOutputs(first, 64, /*y=*/0, /*x=*/0, [&](uint64_t u) {
+        const uint64_t block = first / 64 * 2 + u % 2, unitInBlock = u / 2;
+        return block * blockUnits_ + unitInBlock / 4 * kRowUnits + unitInBlock % 4 * 64;
+      });
+    }
+  }
+
+  // The outputs are divided into groups of 64. Each 8 groups have two blocks: one for groups 0, 2,
+  // 4 and 6, and one for groups 1, 3, 5 and 7. A row of a block holds the same unit for its four
+  // groups. All blocks with even groups lie before all blocks with odd groups.
+  void PackOneRow() {
+    const uint64_t numFirstBlocks = DivideCeil(extents_.outputs, 512);
+    for (uint64_t first = 0; first < extents_.outputs; first += 64) {
+      const uint64_t group = first / 64;
+      const uint64_t block = group % 2 * numFirstBlocks + group / 8;
+      const uint64_t groupInBlock = group % 8 / 2;
+      PackOutputs(first, 64, /*y=*/0, /*x=*/0, [&](uint64_t u) {
+        return block * blockUnits_ + u * kRowUnits + groupInBlock * 64;
+      });
+    }
+  }
+
+  const Source& source_;
+  const Extents& extents_;
+  const FilterForm& form_;
+  const uint64_t blockUnits_;
+  UnitWriter& writer_;
+};
+
+// Returns the number of pixels in a filter's window.
+uint64_t CountTaps(const Extents& extents) { return extents.height * extents.width; }
+
+// Returns where the weight of a channel for one pixel of the window lies in a packed depthwise
+// filter. Channels form groups. A group has all weights for the first pixel, then those for the
+// next one, and so on.
+uint64_t GetDepthwisePlace(const Extents& extents, uint64_t groupChannels, uint64_t channel,
+                           uint64_t tap) {
+  const uint64_t group = channel / groupChannels, channelInGroup = channel % groupChannels;
+  return (group * CountTaps(extents) + tap) * groupChannels + channelInGroup;
 }
 
-// Returns the index of the first channel of pixel (y, x) in a filter of one output.
-uint64_t GetPixelIndex(const Extents& extents, uint64_t y, uint64_t x) {
-  return (y * extents.width + x) * extents.inputs;
-}
-
-// Brings the 16-bit weights of a depthwise filter into the order in which the accelerator reads
-// them. Channels form groups of 16, which lie one behind the other. A group has the rows and
-// columns of the window, each with the weights of the 16 channels side by side.
+// Packs the 16-bit weights of a depthwise filter in groups of 16 channels.
 void PackDepthwise(const WideSource& source, const Extents& extents, const FilterForm& form,
                    UnitWriter& writer) {
-  constexpr uint64_t kGroupChannels = 16;
   for (uint64_t i = 0; i < extents.inputs; ++i) {
-    // The command may read some channels before the first one that has weights. It counts from
-    // there.
     const uint64_t channel = i + form.leadingChannels;
-    const uint64_t group = channel / kGroupChannels, channelInGroup = channel % kGroupChannels;
-    for (uint64_t y = 0; y < extents.height; ++y) {
-      for (uint64_t x = 0; x < extents.width; ++x) {
-        const uint64_t pixel = (group * extents.height + y) * extents.width + x;
-        source.Copy(GetPixelIndex(extents, y, x) + i, /*count=*/1,
-                    &writer.units[pixel * kGroupChannels + channelInGroup]);
-      }
+    for (uint64_t tap = 0; tap < CountTaps(extents); ++tap) {
+      const uint64_t place = GetDepthwisePlace(extents, /*groupChannels=*/16, channel, tap);
+      source.Copy(tap * extents.inputs + i, /*count=*/1, &writer.units[place]);
     }
   }
 }
 
-// Brings the 8-bit weights of a depthwise filter into the order in which the accelerator reads
-// them. Channels form groups of 32, which lie one behind the other. A group has the rows and
-// columns of the window, each with the weights of the 32 channels side by side. Channels that the
-// filter doesn't have get its zero point as their weight, which adds nothing to the result.
+// Packs the 8-bit weights of a depthwise filter in groups of 32 channels. Channels that the filter
+// doesn't have get its zero point, which adds nothing to the result.
 void PackDepthwise(const NarrowSource& source, const Extents& extents, const FilterForm& form,
                    UnitWriter& writer) {
   constexpr uint64_t kGroupChannels = 32;
+  const uint64_t begin = form.leadingChannels, end = begin + extents.inputs;
+  // By rule, if the filter has an odd number of channels, a channel of zero points follows, unless
+  // the last group is full.
+  const bool isLastGroupFull = end % kGroupChannels == 0;
+  const bool addsChannel = extents.inputs % 2 != 0 && !isLastGroupFull;
+
   auto* bytes = reinterpret_cast<uint8_t*>(writer.units.data());
-  // How many channels the command reads before the first one that has weights.
-  const uint64_t leading = form.leadingChannels;
-  // An odd number of channels is rounded up, unless the added channel would begin a new group.
-  const uint64_t end = std::min(AlignTo(extents.inputs, 2) + leading,
-                                AlignTo(extents.inputs + leading, kGroupChannels));
-
-  for (uint64_t channel = 0; channel < end; ++channel) {
-    const bool hasWeights = channel >= leading && channel < extents.inputs + leading;
-    const uint64_t group = channel / kGroupChannels, channelInGroup = channel % kGroupChannels;
-    for (uint64_t y = 0; y < extents.height; ++y) {
-      for (uint64_t x = 0; x < extents.width; ++x) {
-        const uint64_t pixel = (group * extents.height + y) * extents.width + x;
-        bytes[pixel * kGroupChannels + channelInGroup] =
-            hasWeights ? source[GetPixelIndex(extents, y, x) + channel - leading]
-                       : source.GetZeroPoint(0);
-      }
+  for (uint64_t channel = 0; channel < end + addsChannel; ++channel) {
+    const bool hasWeights = begin <= channel && channel < end;
+    for (uint64_t tap = 0; tap < CountTaps(extents); ++tap) {
+      bytes[GetDepthwisePlace(extents, kGroupChannels, channel, tap)] =
+          hasWeights ? source[tap * extents.inputs + channel - begin] : source.GetZeroPoint(0);
     }
   }
 }
 
-// Calls put(place, index) for each 16 outputs of an input channel: `place` is where they begin in
-// the packed filter, `index` where they begin in the original one. The channel's region begins at
-// `begin`.
+// Goes over the weights of an input channel, by pixels of the window and by groups of 16 outputs.
+// Calls put(to, from) for each group: `to` is its first unit in the packed filter, and `from` its
+// first weight in the original one. The channel's weights are packed from the unit `begin` on.
 template <class Put>
-void ForEachSixteen(const Extents& extents, uint32_t multiplier, uint64_t channel, uint64_t begin,
-                    Put put) {
+void ForEachSixteenOutputs(const Extents& extents, uint32_t multiplier, uint64_t channel,
+                           uint64_t begin, Put put) {
+  const uint64_t taps = CountTaps(extents);
   for (uint64_t block = 0; block < multiplier / 16; ++block) {
-    for (uint64_t y = 0; y < extents.height; ++y) {
-      for (uint64_t x = 0; x < extents.width; ++x) {
-        put(begin + ((block * extents.height + y) * extents.width + x) * 16,
-            GetPixelIndex(extents, y, x) + channel * multiplier + block * 16);
-      }
+    for (uint64_t tap = 0; tap < taps; ++tap) {
+      put(begin + (block * taps + tap) * 16,
+          tap * extents.inputs + channel * multiplier + block * 16);
     }
   }
 }
 
-// Returns the size of a region, which holds all outputs of one 16-bit input channel, or of two
-// 8-bit ones.
+// Returns how many units a region of the packed filter has. A region holds all outputs of one
+// 16-bit input channel, or of two 8-bit ones.
 uint64_t GetRegionUnits(const Extents& extents, uint32_t multiplier) {
   const uint64_t channels = 2 / extents.elementBytes;
   return AlignTo(32 * extents.height * extents.width * channels * (multiplier / 16), 256) / 2;
 }
 
-// Brings 16-bit weights of a depthwise filter with several outputs for each input channel into the
-// order in which the accelerator reads them. Each input channel has a region for all of its
-// outputs.
+// Packs the 16-bit weights of a depthwise filter with `multiplier` outputs for each input channel.
+// Each channel has a region for all of its outputs.
 void PackDepthMultiplied(const WideSource& source, const Extents& extents, uint32_t multiplier,
                          UnitWriter& writer) {
   const uint64_t region = GetRegionUnits(extents, multiplier);
   for (uint64_t channel = 0; channel < extents.inputs / multiplier; ++channel) {
-    ForEachSixteen(extents, multiplier, channel, channel * region,
-                   [&](uint64_t place, uint64_t index) {
-                     source.Copy(index, 16, &writer.units[place]);
-                     writer.MarkUsed(place, 16);
-                   });
+    ForEachSixteenOutputs(extents, multiplier, channel, /*begin=*/channel * region,
+                          [&](uint64_t to, uint64_t from) {
+                            source.Copy(from, 16, &writer.units[to]);
+                            writer.MarkUsed(to, 16);
+                          });
   }
 }
 
-// Brings 8-bit weights of a depthwise filter with several outputs for each input channel into the
-// order in which the accelerator reads them. `multiplier` is the number of these outputs. Two input
-// channels share a region of memory, one behind the other. Each weight takes 16 bits there: those
-// of the first channel use only the lower byte, and those of the second one only the upper byte.
+// Packs the 8-bit weights of a depthwise filter with `multiplier` outputs for each input channel.
+// Each weight takes a unit of 16 bits, and two input channels share a region:
+//
+//   | channel 0, in the lower bytes | channel 1, in the upper bytes | unused |
 void PackDepthMultiplied(const NarrowSource& source, const Extents& extents, uint32_t multiplier,
                          UnitWriter& writer) {
-  const uint64_t region = GetRegionUnits(extents, multiplier);
-  const uint64_t channelUnits =  // with all outputs of one input channel
-      extents.height * extents.width * (multiplier / 16) * 16;
+  const uint64_t regionUnits = GetRegionUnits(extents, multiplier);
+  const uint64_t packedOutputs = multiplier / 16 * 16;  // the layout has no place for further ones
+  const uint64_t channelUnits = CountTaps(extents) * packedOutputs;
   for (uint64_t channel = 0; channel < extents.inputs / multiplier; ++channel) {
-    const uint64_t pair = channel / 2;
-    const bool isSecond = channel % 2 == 1;
-    const uint64_t begin = pair * region + (isSecond ? channelUnits : 0);
-
-    // Copy the weights of 16 outputs at a time: from `index` in the filter to `place`.
-    ForEachSixteen(extents, multiplier, channel, begin, [&](uint64_t place, uint64_t index) {
-      for (uint32_t j = 0; j < 16; ++j) {
-        writer.units[place + j] = source[index + j] << (isSecond ? 8 : 0);
-      }
-      writer.MarkUsed(place, 16);
+    const uint64_t region = channel / 2, channelInRegion = channel % 2;
+    const uint64_t begin = region * regionUnits + channelInRegion * channelUnits;
+    const uint32_t shift = channelInRegion == 0 ? 0 : 8;  // to the lower or the upper byte
+    ForEachSixteenOutputs(extents, multiplier, channel, begin, [&](uint64_t to, uint64_t from) {
+      for (uint32_t i = 0; i < 16; ++i) writer.units[to + i] = source[from + i] << shift;
+      writer.MarkUsed(to, 16);
     });
   }
 }
 
-// Writes the weights of a filter to `bytes`, in the order in which the accelerator reads them.
-// There are several such layouts, and `form` says which one the command needs. Source is a class
-// that reads weights of 8 or of 16 bits. If the layout can be compressed, the result also knows
-// which units of 16 bits the accelerator reads.
+// Writes the weights of a filter to `bytes`, in the order in which the accelerator reads them:
+// `form` names one of several such layouts.
 template <class Source>
 UnitWriter Pack(const Source& source, const Extents& extents, const FilterForm& form,
                 const FilterSizes& sizes, llvm::MutableArrayRef<uint8_t> bytes) {
@@ -341,7 +354,7 @@ UnitWriter Pack(const Source& source, const Extents& extents, const FilterForm& 
   } else if (form.layout == FilterLayout::kDepthMultiplied) {
     PackDepthMultiplied(source, extents, form.depthMultiplier, writer);
   } else {
-    PackByOutputs(source, extents, form, sizes.blockBytes / 2, writer);
+    OutputPacker(source, extents, form, sizes.blockBytes / 2, writer).Pack();
   }
   return writer;
 }
@@ -365,118 +378,146 @@ CountedUnit FindMostFrequentUnit(const UnitWriter& packed) {
   return best;
 }
 
-// Compresses a filter, which consists of units of 16 bits: leaves out the most frequent unit, and
-// makes a bitmap that says where the other ones belong. Returns false, and leaves the filter as it
-// is, if the bitmap would take at least as much memory as is saved. `packed` also knows which units
-// the accelerator reads: it reads no others, so they can be left out, too.
-bool Compress(const UnitWriter& packed, PackedFilter& result) {
+// Removes the most frequent unit, and all units that the accelerator doesn't read. The filter is
+// divided into pieces. In each piece, the remaining units move to the start, and `result.bitmap`
+// has a 1 where they were.
+void RemoveCommonUnit(UnitWriter& packed, PackedFilter& result) {
+  const size_t size = packed.units.size();
+  result.bitmap.resize(size / 8);
+  for (size_t begin = 0; begin < size; begin += kCompressedPieceUnits) {
+    const auto piece = packed.units.slice(begin, kCompressedPieceUnits);
+    size_t numKept = 0;
+    for (size_t i = 0; i < kCompressedPieceUnits; ++i) {
+      if (piece[i] == result.commonUnit || !packed.IsUsed(begin + i)) continue;
+      result.bitmap[(begin + i) / 8] |= 1 << i % 8;
+      piece[numKept] = piece[i];
+      ++numKept;
+    }
+    std::fill(piece.begin() + numKept, piece.end(), 0);
+  }
+}
+
+// Returns whether a filter gets smaller if `removed` of its units are left out, and a bitmap with a
+// bit for each unit says where the others were.
+bool IsWorthCompressing(size_t units, uint32_t usedUnits, uint32_t removed) {
+  const uint32_t stored = usedUnits - removed;
+  const size_t savedBits = (units - stored) * 16, bitmapBits = units;
+  return savedBits > bitmapBits;
+}
+
+// Leaves out the most frequent unit of a filter. Returns false, and leaves the filter as it is, if
+// that saves no memory.
+bool Compress(UnitWriter& packed, PackedFilter& result) {
   const size_t size = packed.units.size();
   const uint32_t used = packed.CountUsed();
-  // Each unit that isn't stored saves 16 bits, and the bitmap takes a bit for every unit.
-  const auto isWorthIt = [&](uint32_t leftOut) { return (size - (used - leftOut)) * 16 > size; };
 
-  // The most frequent unit can't be more frequent than the most frequent lower byte. That is faster
-  // to count, and can show already that compression isn't worth it.
-  if (!isWorthIt(CountMostFrequentLowByte(packed.units.data(), size, size - used))) return false;
+  // First take an upper bound, since it is faster to count: no unit is more frequent than the most
+  // frequent lower byte. The units that aren't used are 0, and must not be counted.
+  const uint32_t upperBound =
+      CountMostFrequentLowByte(packed.units.data(), size, /*paddingZeros=*/size - used);
+  if (!IsWorthCompressing(size, used, upperBound)) return false;
 
   const CountedUnit common = FindMostFrequentUnit(packed);
-  if (!isWorthIt(common.count)) return false;
+  if (!IsWorthCompressing(size, used, common.count)) return false;
   result.commonUnit = common.unit;
-
-  // The filter is divided into pieces. In each of them, move the units that stay to the start, and
-  // set their bits in the bitmap.
-  result.bitmap.resize(packed.units.size() / 8);
-  for (size_t begin = 0; begin < packed.units.size(); begin += kCompressedPieceUnits) {
-    const auto units = packed.units.slice(begin, kCompressedPieceUnits);
-    size_t kept = 0;
-    for (size_t i = 0; i < kCompressedPieceUnits; ++i) {
-      if (units[i] == result.commonUnit || !packed.IsUsed(begin + i)) continue;
-      result.bitmap[(begin + i) / 8] |= 1 << i % 8;
-      units[kept++] = units[i];
-    }
-    std::fill(units.begin() + kept, units.end(), 0);
-  }
+  RemoveCommonUnit(packed, result);
   return true;
 }
 
-// Packs a filter, that is, brings its weights into the order in which the accelerator reads them,
-// and compresses it if that is allowed and saves memory. Source reads its weights: WideSource those
-// of 16 bits, NarrowSource those of 8 bits. `memory` takes the packed filter.
+// Moves the blocks of a filter together. They begin `distance` bytes apart, but only have
+// `sizes.blockBytes` bytes each.
+void CloseGaps(llvm::MutableArrayRef<uint8_t> data, uint64_t distance, const FilterSizes& sizes) {
+  if (distance == sizes.blockBytes) return;  // there are no gaps
+  const uint64_t numBlocks = sizes.totalBytes / sizes.blockBytes;
+  for (uint64_t i = 1; i < numBlocks; ++i) {
+    std::memmove(&data[i * sizes.blockBytes], &data[i * distance], sizes.blockBytes);
+  }
+}
+
+// Brings the weights of a filter into the order in which the accelerator reads them, and compresses
+// them if that is allowed and saves memory.
 template <class Source>
 PackedFilter PackAs(const qir::Constant& filter, const FilterForm& form, bool mayCompress,
                     llvm::MutableArrayRef<uint8_t> memory) {
+  // Compression works on pieces of 512 bytes. If it is allowed, each block begins with a new piece,
+  // so that there can be gaps between the blocks.
   const Extents extents(filter.shape, form);
-  const FilterSizes sizes = GetFilterSizes(filter.shape, form, mayCompress);
-
+  const FilterSizes sizesWithGaps = GetFilterSizes(filter.shape, form, mayCompress);
   PackedFilter result;
   result.data = memory;
-  const UnitWriter packed = Pack(Source(filter, extents), extents, form, sizes, result.data);
+  UnitWriter packed = Pack(Source(filter, extents), extents, form, sizesWithGaps, result.data);
   if (mayCompress && Compress(packed, result)) return result;
 
-  // The filter stays uncompressed. Its blocks were placed with room for compression, which can
-  // leave gaps between them. Close these.
-  result.commonUnit = 0;
-  const FilterSizes plain = GetFilterSizes(filter.shape, form, /*isCompressible=*/false);
-  if (plain.blockBytes != sizes.blockBytes) {
-    for (uint64_t i = 1; i < plain.totalBytes / plain.blockBytes; ++i) {
-      std::memmove(&result.data[i * plain.blockBytes], &result.data[i * sizes.blockBytes],
-                   plain.blockBytes);
-    }
-  }
-  result.data = memory.take_front(plain.totalBytes);
+  // A filter that isn't compressed has no gaps.
+  const FilterSizes sizes = GetFilterSizes(filter.shape, form, /*isCompressible=*/false);
+  CloseGaps(result.data, /*distance=*/sizesWithGaps.blockBytes, sizes);
+  result.data = memory.take_front(sizes.totalBytes);
   return result;
 }
 
 }  // namespace
 
-// Returns how many bytes a filter takes in the layout in which the accelerator reads it, and how
-// many each of its blocks takes, since some layouts divide a filter into several. A filter consists
-// of units of 16 bits: the weight of one input channel, or the 8-bit weights of two. `units` is
-// their number for one output and one tap, that is, one pixel of the window.
-FilterSizes GetFilterSizes(const qir::Shape& filter, const FilterForm& form, bool isCompressible) {
-  const Extents extents(filter, form);
-  const uint64_t taps = extents.height * extents.width;
-  const uint32_t alignment = isCompressible ? 512 : 256;
-  uint64_t block = 0, total = 0;  // bytes
-
-  // The layouts differ in how many outputs lie side by side, and in how many share the same blocks.
-  switch (form.layout) {
-    case FilterLayout::kStripes:  // 32 bytes hold a unit of 16 outputs
-      block = AlignTo(DivideCeil(extents.units, 2) * taps * 32, alignment);
-      total = DivideCeil(extents.outputs, 16) * block * 2;
-      break;
-    case FilterLayout::kFewOutputs:  // 16 bytes hold a unit of 8 outputs
-      block = total = AlignTo(extents.units * taps * 16, alignment);
-      break;
-    case FilterLayout::kSeveralRows:  // of 8 units, each of the two blocks has 4 in a row
-      block = DivideCeil(extents.units, 8) * 512;
-      total = DivideCeil(extents.outputs, 64) * block * 2;
-      break;
-    case FilterLayout::kOneRow:  // a row has the same unit of 256 outputs
-      block = extents.units * 512;
-      total = DivideCeil(extents.outputs, 512) * block * 2;
-      break;
-    case FilterLayout::kDepthwise: {  // groups of channels that take 32 bytes for each tap
-      const uint64_t channels = extents.inputs + form.leadingChannels;
-      const uint64_t groups = DivideCeil(channels * extents.elementBytes, 32);
-      block = total = AlignTo(groups * taps * 32, alignment);
-      break;
-    }
-    case FilterLayout::kDepthMultiplied: {  // regions of one or two input channels
-      const uint64_t channels = extents.inputs / form.depthMultiplier;
-      total = GetRegionUnits(extents, form.depthMultiplier) * 2 *
-              DivideCeil(channels * extents.elementBytes, 2);
-      if (isCompressible) total = AlignTo(total, 512);
-      block = total;
-      break;
-    }
-  }
-  return {static_cast<uint32_t>(block), total};
+// Returns the number of blocks in a packed filter. Some layouts have two blocks for each 16, 64 or
+// 512 outputs.
+static uint64_t CountBlocks(const Extents& extents, FilterLayout layout) {
+  if (layout == FilterLayout::kStripes) return DivideCeil(extents.outputs, 16) * 2;
+  if (layout == FilterLayout::kSeveralRows) return DivideCeil(extents.outputs, 64) * 2;
+  if (layout == FilterLayout::kOneRow) return DivideCeil(extents.outputs, 512) * 2;
+  return 1;
 }
 
-// Returns whether a filter can be brought into the layout that `form` names, in which the
-// accelerator reads it. That depends on the type of its elements and on its number of outputs. If
-// it can't, logs an error.
+constexpr uint64_t kUnitBytes = 2;  // a unit is one 16-bit weight, or two 8-bit ones
+
+// Returns how many bytes a packed depthwise filter takes. It consists of groups of channels, which
+// take 32 bytes for each tap.
+static uint64_t GetDepthwiseBytes(const Extents& extents, uint64_t leadingChannels) {
+  constexpr uint64_t kGroupBytes = 32;
+  const uint64_t channelBytes = (extents.inputs + leadingChannels) * extents.elementBytes;
+  return DivideCeil(channelBytes, kGroupBytes) * CountTaps(extents) * kGroupBytes;
+}
+
+// Returns how many bytes a packed depthwise filter takes that has `multiplier` outputs for each
+// input channel. The filter has a region for each 16-bit input channel, or for each pair of 8-bit
+// ones.
+static uint64_t GetDepthMultipliedBytes(const Extents& extents, uint32_t multiplier) {
+  const uint64_t channels = extents.inputs / multiplier;
+  const uint64_t regions = DivideCeil(channels * extents.elementBytes, 2);
+  return regions * GetRegionUnits(extents, multiplier) * kUnitBytes;
+}
+
+// Returns how many bytes the weights in a block of a packed filter take. A depthwise filter is a
+// single block. In other filters, a block has the weights for up to 8, 16, 64 or 256 outputs. With
+// kStripes and kSeveralRows, a block only has the even or only the odd units of the input channels.
+static uint64_t GetBytesOfBlock(const Extents& extents, const FilterForm& form) {
+  constexpr uint64_t kRowBytes = 256 * kUnitBytes;
+  const uint64_t units = extents.inputUnits, evenUnits = DivideCeil(units, 2);
+  const uint64_t taps = CountTaps(extents);
+  switch (form.layout) {
+    case FilterLayout::kStripes:
+      return evenUnits * taps * 16 * kUnitBytes;
+    case FilterLayout::kFewOutputs:
+      return units * taps * 8 * kUnitBytes;
+    // The next two are for fully connected layers, whose filters have a single tap.
+    case FilterLayout::kSeveralRows:  // a row holds 4 units for 64 outputs
+      return DivideCeil(evenUnits, 4) * kRowBytes;
+    case FilterLayout::kOneRow:  // a row holds 1 unit for 256 outputs
+      return units * kRowBytes;
+    case FilterLayout::kDepthwise:
+      return GetDepthwiseBytes(extents, form.leadingChannels);
+    case FilterLayout::kDepthMultiplied:
+      return GetDepthMultipliedBytes(extents, form.depthMultiplier);
+  }
+  return 0;
+}
+
+// Returns how many bytes a packed filter takes, and how many each of its blocks takes.
+FilterSizes GetFilterSizes(const qir::Shape& filter, const FilterForm& form, bool isCompressible) {
+  const Extents extents(filter, form);
+  const uint64_t blockBytes = AlignTo(GetBytesOfBlock(extents, form), isCompressible ? 512 : 256);
+  return {static_cast<uint32_t>(blockBytes), CountBlocks(extents, form.layout) * blockBytes};
+}
+
+// Returns whether a filter can be brought into the layout that `form` names. If not, logs an error.
 bool CanPackFilter(const qir::Shape& filter, const FilterForm& form) {
   switch (qir::BaseType(filter.type)) {
     case qir::DataType::Int8:
@@ -491,7 +532,6 @@ bool CanPackFilter(const qir::Shape& filter, const FilterForm& form) {
       return false;
   }
 
-  // One layout only has room for a few outputs, which are the filter's first axis.
   constexpr uint32_t kFewOutputs = 8;
   if (form.layout != FilterLayout::kFewOutputs || filter[0] <= kFewOutputs) return true;
   LogError("A filter of {} outputs doesn't fit the layout for a few", filter[0]);

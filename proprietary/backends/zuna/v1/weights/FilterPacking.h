@@ -24,8 +24,8 @@ enum class FilterLayout : uint8_t {
 struct FilterForm {
   FilterLayout layout = FilterLayout::kStripes;
   bool isReversed = false;  // whether rows and columns go from the last to the first
-  // How many input channels the packed filter covers before the first one of the original filter,
-  // see GetFilterForm.
+  // A command may read some input channels before the first one that it needs. This is how many of
+  // these channels the packed filter covers.
   uint8_t leadingChannels = 0;
   uint32_t depthMultiplier = 1;
 

@@ -43,65 +43,123 @@ FilterContent GetContent(const qir::Constant& filter, const FilterForm& form) {
   return {form, shape.type, {shape.begin(), shape.end()}, shape.quant.GetZeroPoints().vec(), bytes};
 }
 
+// A filter to pack in one layout.
+struct Job {
+  const qir::Constant* constant;
+  FilterForm form;
+  bool mayCompress;
+  PackedFilters::Entry* entry;
+};
+
+// Packs all filters in parallel, into one block of memory. Returns false if there isn't enough.
+bool PackAll(const std::vector<Job>& jobs, HostMemory& memory) {
+  std::vector<uint64_t> bytes, offsets;  // of each filter
+  uint64_t total = 0;
+  for (const auto& [constant, form, mayCompress, entry] : jobs) {
+    offsets.push_back(total);
+    bytes.push_back(GetFilterSizes(constant->shape, form, mayCompress).totalBytes);
+    total += bytes.back();
+  }
+
+  memory = MakeHostMemory(total);
+  if (!memory) {
+    LogError("Fail to allocate {} bytes for filters", total);
+    return false;
+  }
+  // ParallelFor gets the sizes so that it can begin with the largest filters.
+  ParallelFor(bytes, [&](size_t i) {
+    const auto& [constant, form, mayCompress, entry] = jobs[i];
+    const llvm::MutableArrayRef<uint8_t> packed(&memory[offsets[i]], bytes[i]);
+    entry->filter = PackFilter(*constant, form, mayCompress, packed);
+  });
+  return true;
+}
+
+// Makes the tensors that stand for the packed filters in the compiled result. Their ids depend on
+// the order in which they are made, so this isn't done in parallel.
+void MakeTensors(qir::Context& context, const std::vector<Job>& jobs) {
+  const auto makeTensor = [&](llvm::ArrayRef<uint8_t> bytes) {
+    return context.CreateTensor({qir::DataType::UInt8, {static_cast<uint32_t>(bytes.size())}});
+  };
+  for (const Job& job : jobs) {
+    job.entry->data = makeTensor(job.entry->filter.data);
+    if (job.entry->filter.IsCompressed()) job.entry->bitmap = makeTensor(job.entry->filter.bitmap);
+  }
+}
+
 }  // namespace
 
-// Returns the layout in which the accelerator reads the filter of a convolution, so that the filter
-// can be stored like that. It depends on the kind of convolution, and on the blocks of pixels and
-// channels in which the command computes its result.
-FilterForm GetFilterForm(const ci::CommandInfo& command, const qir::ConvolutionBase& layer) {
-  const auto hasOnlyBlocks = [&](tile::Block::Id id) {
-    return std::ranges::all_of(command.tiling->current().blocks,
-                               [&](const tile::Block& block) { return block.id == id; });
-  };
+// Returns whether the command computes its whole result in blocks of this shape.
+static bool HasOnlyBlocks(const ci::CommandInfo& command, tile::Block::Id id) {
+  return std::ranges::all_of(command.tiling->current().blocks,
+                             [&](const tile::Block& block) { return block.id == id; });
+}
 
-  FilterForm form;
-  if (layer.Is<qir::FullyConnectedLayer>()) {
-    // There is a layout for a single row, that is, for a batch of 1, and one for several.
-    const qir::Dimensions& output = layer.GetOutput()->shape;
-    const bool hasOneRow = output.GetRank() < 2 || output[output.GetRank() - 2] == 1;
-    form.layout = hasOneRow ? FilterLayout::kOneRow : FilterLayout::kSeveralRows;
-  } else if (layer.Is<qir::DepthwiseConv2DLayer>()) {
-    form.depthMultiplier = qir::GetDepthMultiplier(layer);
-    form.layout =
-        form.depthMultiplier == 1 ? FilterLayout::kDepthwise : FilterLayout::kDepthMultiplied;
-  } else {
-    // Commands that compute their result in blocks of 4 channels read filters in a layout for few
-    // outputs. With blocks of a single channel, only plain convolutions without dilation do.
-    const auto* plain = layer.As<qir::Conv2DLayer>();
-    const bool isDilated = plain && plain->dilationRate != NNSize{1, 1};
-    const bool hasFewOutputs = hasOnlyBlocks(tile::Block::W16H8C4) ||
-                               (plain && !isDilated && hasOnlyBlocks(tile::Block::W32H16C1));
-    if (hasFewOutputs) form.layout = FilterLayout::kFewOutputs;
-    form.isReversed = layer.Is<qir::TransposeConv2DVariant>();
-  }
+// Returns whether the command reads the filter in the layout kFewOutputs. `layer` must be neither
+// fully connected nor depthwise.
+static bool ReadsFewOutputs(const ci::CommandInfo& command, const qir::ConvolutionBase& layer) {
+  // Commands that compute their whole result in blocks of 4 channels read kFewOutputs.
+  if (HasOnlyBlocks(command, tile::Block::W16H8C4)) return true;
 
-  // The command may read some channels before the first one that it needs. A depthwise filter has
-  // weights for all of them. Any other filter has weights for at most one of them, and only if this
-  // completes a pair of 8-bit channels.
+  // With blocks of a single channel, only plain convolutions without dilation read kFewOutputs.
+  const auto* plain = layer.As<qir::Conv2DLayer>();
+  return plain && plain->dilationRate == NNSize{1, 1} &&
+         HasOnlyBlocks(command, tile::Block::W32H16C1);
+}
+
+// A command may read some input channels before the first one that it needs. Returns how many of
+// these leading channels the packed filter must cover.
+static uint8_t GetLeadingChannels(const ci::CommandInfo& command, FilterLayout layout,
+                                  qir::DataType filterType) {
   const uint8_t leading = command.input().leadingChannels;
-  if (form.layout == FilterLayout::kDepthwise) {
-    form.leadingChannels = leading;
-  } else if (qir::GetDataTypeSize(layer.GetInput(kFilter)->shape.type) == 1) {
-    form.leadingChannels = leading % 2;
+  if (layout == FilterLayout::kDepthwise) return leading;
+
+  // In the other layouts, the filter only covers leading channels that share a unit of 16 bits with
+  // a needed channel. An 8-bit unit holds a pair of channels. So if the number of leading channels
+  // is odd, the last one shares its unit with the first needed channel.
+  const bool is8Bit = qir::GetDataTypeSize(filterType) == 1;
+  return is8Bit ? leading % 2 : 0;
+}
+
+// Returns the layout for a fully connected layer: there is one for a batch of 1, and one for larger
+// batches.
+static FilterLayout GetFullyConnectedLayout(const qir::ConvolutionBase& layer) {
+  const qir::Dimensions& output = layer.GetOutput()->shape;
+  const bool hasOneRow = output.GetRank() < 2 || output[output.GetRank() - 2] == 1;
+  return hasOneRow ? FilterLayout::kOneRow : FilterLayout::kSeveralRows;
+}
+
+// Returns the layout in which the command reads the filter of `layer`.
+static FilterLayout GetFilterLayout(const ci::CommandInfo& command,
+                                    const qir::ConvolutionBase& layer) {
+  if (layer.Is<qir::FullyConnectedLayer>()) return GetFullyConnectedLayout(layer);
+  if (layer.Is<qir::DepthwiseConv2DLayer>()) {
+    return qir::GetDepthMultiplier(layer) == 1 ? FilterLayout::kDepthwise
+                                               : FilterLayout::kDepthMultiplied;
   }
+  return ReadsFewOutputs(command, layer) ? FilterLayout::kFewOutputs : FilterLayout::kStripes;
+}
+
+// Returns how the filter of `layer` has to be packed for the command.
+FilterForm GetFilterForm(const ci::CommandInfo& command, const qir::ConvolutionBase& layer) {
+  FilterForm form;
+  form.layout = GetFilterLayout(command, layer);
+  if (layer.Is<qir::DepthwiseConv2DLayer>()) form.depthMultiplier = qir::GetDepthMultiplier(layer);
+  // The filter of a transposed convolution is packed from the last row and column to the first.
+  form.isReversed = layer.Is<qir::TransposeConv2DVariant>();
+
+  // The command may read some channels before those that it needs. The filter may have to cover
+  // these leading channels as well.
+  const qir::DataType filterType = layer.GetInput(kFilter)->shape.type;
+  form.leadingChannels = GetLeadingChannels(command, form.layout, filterType);
   return form;
 }
 
-// Brings the filters of these commands into the layouts in which the accelerator reads them.
-// Returns false if it can't read a filter, or if there isn't enough memory.
+// Brings the filters of all commands into the layouts in which the accelerator reads them. Returns
+// false if it can't read a filter, or if there isn't enough memory.
 bool PackedFilters::Pack(qir::Context& context, const ci::CommandInfoList& commands) {
-  // List the filters to pack: each content once for each layout.
-  struct Job {
-    const qir::Constant* constant;
-    FilterForm form;
-    bool mayCompress;
-    Entry* entry;
-    uint64_t offset;  // in memory_
-  };
   std::vector<Job> jobs;
-  std::vector<uint64_t> bytes;  // of each job
-  uint64_t total = 0;
-  std::map<FilterContent, Entry*> known;
+  std::map<FilterContent, Entry*> known;  // equal filters are only packed once for each layout
   for (const ci::CommandInfo& command : commands) {
     const auto* layer = qir::FindLayer<qir::ConvolutionBase>(*command.layer);
     const qir::Constant* constant = layer ? AsConstant(layer->GetInput(kFilter)) : nullptr;
@@ -111,35 +169,13 @@ bool PackedFilters::Pack(qir::Context& context, const ci::CommandInfoList& comma
     if (!entry) {
       if (!CanPackFilter(constant->shape, form)) return false;
       entry = entries_.emplace_back(std::make_unique<Entry>()).get();
-      const bool mayCompress = MayCompress(commands.target, form.layout);
-      jobs.push_back({constant, form, mayCompress, entry, total});
-      bytes.push_back(GetFilterSizes(constant->shape, form, mayCompress).totalBytes);
-      total += bytes.back();
+      jobs.push_back({constant, form, MayCompress(commands.target, form.layout), entry});
     }
     byLayer_[layer] = entry;
   }
 
-  // Pack the filters in parallel, each into its own part of the memory.
-  memory_ = MakeHostMemory(total);
-  if (!memory_) {
-    LogError("Fail to allocate {} bytes for filters", total);
-    return false;
-  }
-  ParallelFor(bytes, [&](size_t i) {
-    const auto& [constant, form, mayCompress, entry, offset] = jobs[i];
-    const llvm::MutableArrayRef<uint8_t> memory(&memory_[offset], bytes[i]);
-    entry->filter = PackFilter(*constant, form, mayCompress, memory);
-  });
-
-  // Tensors get their ids in the order in which they are made, and the compiled result contains the
-  // ids. So the parallel loop must not make them.
-  const auto makeTensor = [&](llvm::ArrayRef<uint8_t> bytes) {
-    return context.CreateTensor({qir::DataType::UInt8, {static_cast<uint32_t>(bytes.size())}});
-  };
-  for (const Job& job : jobs) {
-    job.entry->data = makeTensor(job.entry->filter.data);
-    if (job.entry->filter.IsCompressed()) job.entry->bitmap = makeTensor(job.entry->filter.bitmap);
-  }
+  if (!PackAll(jobs, memory_)) return false;
+  MakeTensors(context, jobs);
   return true;
 }
 

@@ -24,23 +24,29 @@ NNSize GetStride(const TileCtx& step) {
   return step.kind == Kind::TransposedConv ? NNSize{1, 1} : step.stride;
 }
 
-// Returns how many results each of the convolution engine's 16 lanes computes at once. This depends
-// on `mode`, the layout of the filter. A result is one output channel of one pixel.
-uint32_t GetResultsPerLane(Mode mode) {
+constexpr uint32_t kLanes = 16;  // of the convolution engine, which compute side by side
+
+// The tensors of which the input of a convolution can consist.
+constexpr uint32_t kFirstTensor = 0, kSecondTensor = 1;
+
+// Returns how many output channels each of the convolution engine's 16 lanes computes at once. A
+// lane computes a single pixel at a time, even if the whole engine computes several.
+uint32_t GetOutputsPerLane(Mode mode) {
   switch (mode) {
-    case Mode::Wgt1OC:
-    case Mode::WgtOC4:
+    case k16ChannelsOfPixel:
+    case k4ChannelsOf4Pixels:
       return 1;
-    case Mode::Wgt2OC:
-    case Mode::WgtOC8:
+    case k32ChannelsOfPixel:
+    case k16ChannelsOf2Pixels:
       return 2;
-    default:
+    case k64ChannelsOfPixel:
+    default:  // fully connected layers count in the same way, and other modes don't use this number
       return 4;
   }
 }
 
-// Returns how many rows of the convolution buffer the input of a fully connected layer takes.
-// `packs` is the number of packs for each image of the batch.
+// Returns how many rows of the convolution buffer the input of a fully connected layer takes. Each
+// image of the batch has `packs` packs of 16 bytes.
 uint64_t GetInputRowsOfFullyConnected(uint64_t packs, uint32_t batch) {
   constexpr uint32_t kPacksPerRow = 16;
   constexpr uint64_t kMaxBatch = 8;  // that the engine computes at once
@@ -48,14 +54,12 @@ uint64_t GetInputRowsOfFullyConnected(uint64_t packs, uint32_t batch) {
   return DivideCeil(packs * imagesAtOnce, kPacksPerRow);
 }
 
-// Returns how many images, or tensors, the convolution buffer holds at a time: two tensors for a
-// concatenated input, and one image more than the filter needs for a 3-D convolution.
-uint32_t CountPlanes(const TileCtx& step) {
+}  // namespace
+
+uint32_t CountImagesInBuffer(const TileCtx& step) {
   if (IsConv3D(step.kind)) return step.filterDepth + 1;
   return step.IsConcatenated() ? 2 : 1;
 }
-
-}  // namespace
 
 bool MatchCBCtxPattern(const TileCtx& step) {
   const NNSize stride = GetStride(step);
@@ -64,7 +68,7 @@ bool MatchCBCtxPattern(const TileCtx& step) {
 }
 
 bool MatchCBCtxPattern2(const TileCtx& step) {
-  // There is no layout for the filters of a transposed convolution in this mode.
+  // In the mode WgtOC8, there is no layout for the filters of a transposed convolution.
   return CanCombinePixels(step) && step.kind != Kind::TransposedConv && step.output.c <= 64 &&
          step.output.c % 16 == 8 && IsCombinableStride(GetStride(step).width);
 }
@@ -75,21 +79,15 @@ NNSize GetEffectiveStride(const TileCtx& step, Mode mode) {
   return {stride.width * columns, stride.height * (mode == Mode::WgtOC4 ? 2 : 1)};
 }
 
-// Returns how many output channels all 16 lanes of the convolution engine compute together at once.
-// This is called a set of outputs. In the modes WgtOC4 and WgtOC8, the engine computes several
-// neighbouring pixels at once, and therefore fewer channels.
+// Returns how many output channels all lanes of the convolution engine compute together at once.
+// This is called a set of outputs. `mode` is the layout of the filter.
 uint32_t GetOutputsPerSet(Mode mode) {
-  switch (mode) {
-    case Mode::WgtOC4:
-      return 4;
-    case Mode::Wgt1OC:
-    case Mode::WgtOC8:
-      return 16;
-    case Mode::Wgt2OC:
-      return 32;
-    default:
-      return 64;
-  }
+  // If the engine computes several neighbouring pixels at once, the lanes are divided among them.
+  uint32_t pixels = 1;
+  if (mode == k4ChannelsOf4Pixels) pixels = 4;
+  if (mode == k16ChannelsOf2Pixels) pixels = 2;
+  const uint32_t lanesPerPixel = kLanes / pixels;
+  return lanesPerPixel * GetOutputsPerLane(mode);
 }
 
 Mode GetDefaultWeightMode(const TileCtx& step) {
@@ -107,114 +105,156 @@ uint64_t CBFormulaV2::CountTaps() const {
          std::max(step.kernel.width, stride.width);
 }
 
-// Leading channels that share a pack with the first channel of the input need weights, too.
-uint32_t CBFormulaV2::CountChannels(uint32_t part, uint32_t pack) const {
-  const TileCtx::Channels& channels = step.parts[part];
-  return channels.count + (hasLeadingChannels ? channels.leading % pack : 0);
+// Returns how many packs the weights of one output take at one tap of the filter, for one of the
+// tensors of the input. A pack has the weights for `channelsPerPack` channels.
+uint64_t CBFormulaV2::CountPacks(uint32_t tensor, uint32_t channelsPerPack) const {
+  const TileCtx::Channels& channels = step.parts[tensor];
+  // Leading channels that share a pack with the first channel of the input need weights, too.
+  const uint32_t leading = hasLeadingChannels ? channels.leading % channelsPerPack : 0;
+  return DivideCeil(channels.count + leading, channelsPerPack);
 }
 
-// Returns in how many packs the channels of an input pixel are stored. A pack has 4 bytes, or 16
-// for a fully connected layer. If the input consists of two tensors, both get as much room as the
-// one with more packs.
+// The channels of a pixel are stored in packs of a few bytes. Returns how many packs each pixel of
+// the input has.
 uint32_t CBFormulaV2::CountInputPacks() const {
-  const uint32_t packBytes = step.kind == Kind::FullyConnected ? 16 : 4;
-  const uint32_t channelsPerPack = packBytes / (Are8Bit() ? 1 : 2);
-  uint32_t mostPacks = 0;
-  for (const TileCtx::Channels& part : step.parts) {
-    const uint32_t leading = hasLeadingChannels ? part.leading : 0;
-    const uint64_t packs = DivideCeil(uint64_t{part.count} + leading, channelsPerPack);
-    mostPacks = std::max<uint32_t>(mostPacks, packs);
+  // If the input consists of two tensors, both get room for the larger number of channels.
+  uint64_t channels = 0;
+  for (const TileCtx::Channels& tensor : step.parts) {
+    // Memory is read in pieces of 16 bytes, which can begin with channels that aren't needed.
+    const uint32_t leading = hasLeadingChannels ? tensor.leading : 0;
+    channels = std::max(channels, uint64_t{tensor.count} + leading);
   }
-  return mostPacks;
+
+  const uint32_t packBytes = step.kind == Kind::FullyConnected ? 16 : 4;
+  const uint32_t channelBytes = Are8Bit() ? 1 : 2;
+  return DivideCeil(channels, packBytes / channelBytes);
 }
 
-// Returns in how many packs the weights of an output are stored for each tap of the filter. A pack
-// has the weights for a few input channels.
+// Returns how many packs the weights of one output take at each tap of the filter. A pack has the
+// weights for a few input channels.
 uint64_t CBFormulaV2::CountFilterPacks() const {
   const uint32_t packBytes = mode == Mode::WgtDynamicConv ? 16 : 4;
   const uint32_t channelsPerPack = packBytes / (Are8Bit() ? 1 : 2);
-  const auto countPacks = [&](uint32_t part) {
-    return DivideCeil(CountChannels(part, channelsPerPack), channelsPerPack);
-  };
-  if (mode == Mode::WgtDynamicConv) return countPacks(0);
-  return (countPacks(0) + countPacks(1)) * step.filterDepth;
+  const uint64_t packsOfFirst = CountPacks(kFirstTensor, channelsPerPack);
+  if (mode == Mode::WgtDynamicConv) return packsOfFirst;
+  return (packsOfFirst + CountPacks(kSecondTensor, channelsPerPack)) * step.filterDepth;
 }
 
 // Returns how many rows of the convolution buffer the weights take for a set of outputs, which the
 // engine computes at once.
 uint64_t CBFormulaV2::GetRowsPerSet() const {
-  // A row has 16 bytes for each lane: four packs, which the results of the lane share.
-  const uint32_t packsPerResult = 4 / GetResultsPerLane(mode);
+  // A row has 16 bytes for each lane: four packs, which the outputs of the lane share.
+  const uint32_t packsPerOutput = 4 / GetOutputsPerLane(mode);
   const uint64_t rows = step.kind == Kind::FullyConnected
                             ? CountFilterPacks()
-                            : DivideCeil(CountFilterPacks() * CountTaps(), packsPerResult);
+                            : DivideCeil(CountFilterPacks() * CountTaps(), packsPerOutput);
+  // For 8-bit weights and a wider input, `rows` was computed as if the weights had 16 bits.
   return IsHybrid() ? DivideCeil(rows, 2) : rows;
 }
 
+// Returns how many quarters of a row of the convolution buffer the weights for 16 outputs of a
+// depthwise filter take.
 uint64_t CBFormulaV2::GetEntryOCSet() const {
-  const uint64_t quarters = DivideCeil(CountTaps(), 4);
+  const uint64_t quarters = DivideCeil(CountTaps(), 4);  // for 8-bit data
   if (Are8Bit()) return quarters;
   return 2 * (IsHybrid() ? DivideCeil(quarters, 2) : quarters);
 }
 
-// A compressed filter leaves out its most frequent value. Its weights have a header with a bit for
-// each of them, which tells whether the weight is there.
-uint64_t CBFormulaV2::GetHeaderRowsPerSet() const {
-  if (!step.hasCompressedFilter) return 0;
-  constexpr uint32_t kHeaderBitsPerRow = 128;  // of each lane
+// Returns for how many input channels a compressed filter has weights. They are stored in packs for
+// a few channels, and the last pack is filled up.
+uint64_t CBFormulaV2::CountStoredChannels() const {
   const uint32_t channelsPerPack = Are8Bit() ? 4 : 2;
-  const uint64_t inputs = AlignTo(CountChannels(0, channelsPerPack), channelsPerPack);
-  const uint64_t weights = GetResultsPerLane(mode) * inputs * CountTaps();
-  // If both input and weights are 16-bit integers, there is a bit for each byte.
+  // The input is a single tensor, since filters for two tensors aren't compressed.
+  return CountPacks(kFirstTensor, channelsPerPack) * channelsPerPack;
+}
+
+// Returns how many bits the header of a compressed filter has for each weight. There is a bit for
+// each byte if both input and weights are 16-bit integers, and otherwise one for the whole weight.
+static uint32_t GetHeaderBitsPerWeight(const TileCtx& step) {
   const bool hasBitPerByte = step.inputType == qir::DataType::Int16Symmetric &&
                              step.filterType == qir::DataType::Int16Symmetric;
-  return DivideCeil(weights * (hasBitPerByte ? 2 : 1), kHeaderBitsPerRow);
+  return hasBitPerByte ? 2 : 1;
 }
 
-// Returns how many rows an input tile takes in the convolution buffer, the memory on the chip from
-// which the convolution engine reads. `tileH` and `tileW` are the height and the width of the tile.
-// A pixel consists of packs, which hold a few channels each.
+// A compressed filter leaves out its most frequent value. It has a header of bits that tell which
+// weights are there. Returns how many rows of the convolution buffer the header takes for a set of
+// outputs, that is, the output channels that the engine computes at once.
+uint64_t CBFormulaV2::GetHeaderRowsPerSet() const {
+  if (!step.hasCompressedFilter) return 0;
+  const uint64_t weightsPerOutput = CountStoredChannels() * CountTaps();
+
+  // Each of the engine's 16 lanes reads the header for the outputs that it computes itself. A row
+  // has 16 bytes for each lane.
+  const uint64_t weightsPerLane = GetOutputsPerLane(mode) * weightsPerOutput;
+  constexpr uint32_t kLaneBitsPerRow = 16 * 8;
+  return DivideCeil(weightsPerLane * GetHeaderBitsPerWeight(step), kLaneBitsPerRow);
+}
+
+// Returns how many rows a block of pixels takes in the convolution buffer. Each pixel has `packs`
+// packs of channels, and a row has room for one pack of each of 64 pixels. A block covers 8 strides
+// along each axis: with a stride of 2, for example, 16 x 16 pixels.
+static uint64_t GetRowsPerBlock(const NNSize& stride, uint64_t packs) {
+  const uint64_t pixelsPerStride = uint64_t{stride.width} * stride.height;
+  return pixelsPerStride * packs;
+}
+
+// Returns how many rows an input tile takes in the convolution buffer. It takes whole blocks.
 uint64_t CBFormulaV2::GetRowCbAct(uint32_t tileH, uint32_t tileW) const {
-  const uint64_t packs = CountInputPacks();  // of each pixel
+  const uint64_t packs = CountInputPacks();  // of channels, for each pixel
   if (step.kind == Kind::FullyConnected) return GetInputRowsOfFullyConnected(packs, step.batch);
 
-  // Divide the tile into blocks. In each block begin 8 x 8 windows, which lie a stride apart.
-  constexpr uint32_t kWindows = 8;  // along each axis
+  constexpr uint32_t kStridesPerBlock = 8;  // along each axis
   const NNSize stride = GetEffectiveStride(step, mode);
-  const uint32_t blockWidth = kWindows * stride.width, blockHeight = kWindows * stride.height;
-  const uint64_t blocks = DivideCeil(tileW, blockWidth) * DivideCeil(tileH, blockHeight);
-
-  // A row of the buffer holds one pack for each of 8 x 8 pixels. So for each pack of its pixels, a
-  // block takes as many rows as there are pixels in a stride.
-  const uint64_t rowsPerPack = uint64_t{stride.width} * stride.height;
-  return blocks * rowsPerPack * packs * CountPlanes(step);
+  const uint64_t blocks = DivideCeil(tileW, kStridesPerBlock * stride.width) *
+                          DivideCeil(tileH, kStridesPerBlock * stride.height);
+  return blocks * GetRowsPerBlock(stride, packs) * CountImagesInBuffer(step);
 }
 
-// Returns how many rows the weights for `outputs` output channels take in the convolution buffer,
-// the memory on the chip from which the convolution engine reads. The engine computes the outputs
-// in sets: those of a set at the same time, and one set after the other.
+// Returns how many rows of the convolution buffer the weights of a fully connected layer take. They
+// go through a ring, where new weights replace those that have been read.
+static uint64_t GetRingRows(const CBFormulaV2& formula) {
+  constexpr uint32_t kFixedRows = 32, kSpareRows = 15;
+  if (formula.mode != Mode::WgtFCBatch1248) return kFixedRows;
+  return formula.GetRowsPerSet() + formula.GetHeaderRowsPerSet() + kSpareRows;
+}
+
+// Returns the number of positions in the filter's window.
+static uint64_t GetWindowSize(const TileCtx& step) {
+  return uint64_t{step.kernel.width} * step.kernel.height;
+}
+
+// Returns how many rows of the convolution buffer the filter of a depthwise convolution takes for
+// `outputs` output channels. A quarter of a row has weights for 16 of them.
+static uint64_t GetDepthwiseFilterRows(const CBFormulaV2& formula, uint32_t outputs) {
+  const uint64_t groups = DivideCeil(outputs, 16);
+  const bool isComputedByNetwork = formula.mode == Mode::WgtDynamicDW;
+  const uint64_t quarterRowsPerGroup =
+      isComputedByNetwork ? GetWindowSize(formula.step) : formula.GetEntryOCSet();
+  return DivideCeil(groups * quarterRowsPerGroup, 4);
+}
+
+// Returns how many rows of the convolution buffer the filter of a convolution takes for `outputs`
+// output channels if the network computes it. Such a filter is neither compressed nor rearranged:
+// each row just has a pack of weights for each of 16 outputs.
+static uint64_t GetComputedFilterRows(const CBFormulaV2& formula, uint32_t outputs) {
+  const uint64_t groups = DivideCeil(outputs, 16);
+  return formula.CountFilterPacks() * groups * GetWindowSize(formula.step);
+}
+
+// Returns how many rows the weights for `outputs` output channels take in the convolution buffer.
+// This depends on the order in which they are stored, which differs between kinds of filters.
 uint64_t CBFormulaV2::GetRowCbWgt(uint32_t outputs) const {
-  if (step.kind == Kind::FullyConnected) {
-    // All weights pass through a ring. In most modes, it always has the same size.
-    constexpr uint32_t kFixedRingRows = 32;
-    if (mode != Mode::WgtFCBatch1248) return kFixedRingRows;
-    // Here, it is somewhat larger than the weights for one set of outputs.
-    constexpr uint32_t kSpareRows = 15;
-    return GetRowsPerSet() + GetHeaderRowsPerSet() + kSpareRows;
-  }
+  // The weights of a fully connected layer go through a ring, where new ones replace those that
+  // have been read. So the room for them doesn't depend on `outputs`.
+  if (step.kind == Kind::FullyConnected) return GetRingRows(*this);
+  if (IsDepthwise(step.kind)) return GetDepthwiseFilterRows(*this, outputs);
+  const bool isComputedByNetwork = mode == Mode::WgtDynamicConv;
+  if (isComputedByNetwork) return GetComputedFilterRows(*this, outputs);
 
-  // A filter has a weight for each tap, that is, for each position in its window.
-  const uint64_t taps = uint64_t{step.kernel.width} * step.kernel.height;
-  const uint64_t groups = DivideCeil(outputs, 16);  // an output for each lane
-  if (IsDepthwise(step.kind)) {
-    // The filters of 16 outputs don't fill whole rows, so they are counted in quarters of a row.
-    const uint64_t quarterRowsPerGroup = mode == Mode::WgtDynamicDW ? taps : GetEntryOCSet();
-    return DivideCeil(groups * quarterRowsPerGroup, 4);
-  }
-
-  // A filter that the network computes isn't rearranged for these sets.
-  if (mode == Mode::WgtDynamicConv) return CountFilterPacks() * groups * taps;
-  return (GetRowsPerSet() + GetHeaderRowsPerSet()) * DivideCeil(outputs, GetOutputsPerSet(mode));
+  // Any other filter is stored in sets: the weights for the outputs that the engine computes at
+  // once, and a header if the filter is compressed.
+  const uint64_t sets = DivideCeil(outputs, GetOutputsPerSet(mode));
+  return sets * (GetHeaderRowsPerSet() + GetRowsPerSet());
 }
 
 }  // namespace quiren::zuna::V3_0

@@ -18,12 +18,22 @@ using mlir::zuna::V3_0::ConvWeightMode;
 inline constexpr uint32_t kCBRows = 2048;
 inline constexpr uint32_t kCBRowBytes = 256;
 
+// The weight modes of plain convolutions, by what the engine computes at once. The first two are
+// for outputs with few channels, and compute several neighbouring pixels.
+inline constexpr ConvWeightMode k4ChannelsOf4Pixels = ConvWeightMode::WgtOC4,
+                                k16ChannelsOf2Pixels = ConvWeightMode::WgtOC8,
+                                k16ChannelsOfPixel = ConvWeightMode::Wgt1OC,
+                                k32ChannelsOfPixel = ConvWeightMode::Wgt2OC,
+                                k64ChannelsOfPixel = ConvWeightMode::Wgt4OC;
+
 // Return whether a step can run in the weight mode WgtOC4 (the first function) or WgtOC8 (the
 // second one). These modes compute several neighbouring pixels at once, for outputs with few
 // channels: WgtOC4 computes 2 x 2 pixels if there are at most 4 channels, WgtOC8 computes 2 pixels
 // of a row if there are 8, 24, 40 or 56.
 bool MatchCBCtxPattern(const TileCtx& step);
 bool MatchCBCtxPattern2(const TileCtx& step);
+inline bool CanUseWgtOC4(const TileCtx& step) { return MatchCBCtxPattern(step); }
+inline bool CanUseWgtOC8(const TileCtx& step) { return MatchCBCtxPattern2(step); }
 
 // Returns the stride from one group of pixels that are computed at once to the next, in columns and
 // rows of the input. This is the stride of the step, or 1 for a transposed convolution, multiplied
@@ -33,12 +43,16 @@ NNSize GetEffectiveStride(const TileCtx& step, ConvWeightMode mode);
 uint32_t GetOutputsPerSet(ConvWeightMode mode);
 // Returns the weight mode in which every step of this kind can run.
 ConvWeightMode GetDefaultWeightMode(const TileCtx& step);
-// Returns the number of filters that a step has. A transposed convolution has one for each pixel of
-// its stride.
+// Returns the number of filters that a step has. A transposed convolution computes several output
+// pixels for each input pixel, and has a filter for each of them.
 inline uint32_t CountSlices(const TileCtx& step) {
   return step.kind == TileComputationKind::TransposedConv ? step.stride.width * step.stride.height
                                                           : 1;
 }
+
+// Returns how many images of a 3-D convolution, or tensors of a concatenated input, the convolution
+// buffer holds for a tile. Returns 1 for any other step.
+uint32_t CountImagesInBuffer(const TileCtx& step);
 
 // Computes the rows that a step takes in the convolution buffer.
 struct CBFormulaV2 {
@@ -49,17 +63,17 @@ struct CBFormulaV2 {
   // layer, returns the size of the ring through which all weights pass.
   uint64_t GetRowCbWgt(uint32_t outputs) const;
 
-  // Returns the packs of channels that a pixel of the input has. If the input consists of two
-  // tensors, this is the larger of their numbers.
+  // Returns how many packs of channels a pixel of the input has. If the input consists of two
+  // tensors, returns the larger one of their two numbers.
   uint32_t CountInputPacks() const;
   // Returns how many packs of weights the filter of one output has at each position of its window.
   uint64_t CountFilterPacks() const;
-  // Returns how many rows the weights for a set of outputs take.
+  // Returns how many rows the weights for a set of outputs take (see GetOutputsPerSet).
   uint64_t GetRowsPerSet() const;
   // Returns how many quarters of a row the weights for 16 outputs of a depthwise filter take.
   uint64_t GetEntryOCSet() const;
-  // Returns how many rows a set needs for the bits that say which weights a compressed filter
-  // leaves out.
+  // Returns how many rows the header of a compressed filter takes for a set of outputs. Its bits
+  // say what the filter leaves out.
   uint64_t GetHeaderRowsPerSet() const;
 
   const TileCtx& step;
@@ -75,9 +89,11 @@ struct CBFormulaV2 {
   // Returns the taps of the filter, that is, the positions in its window. A window that is smaller
   // than the effective stride is filled up to it.
   uint64_t CountTaps() const;
-  // Returns the channels that the filter must have weights for, in the first or second tensor of
-  // the input. `pack` is the number of channels in a pack.
-  uint32_t CountChannels(uint32_t part, uint32_t pack) const;
+  // Returns how many packs the weights of one output take at one tap, for one of the tensors of the
+  // input. `tensor` is 0 or 1, since the input can consist of two tensors.
+  uint64_t CountPacks(uint32_t tensor, uint32_t channelsPerPack) const;
+  // Returns for how many input channels a compressed filter has weights.
+  uint64_t CountStoredChannels() const;
 };
 
 }  // namespace quiren::zuna::V3_0

@@ -6,6 +6,7 @@
 #include <bit>
 
 #include "common/Arithmetic.h"
+#include "proprietary/backends/zuna/v3/buffer/CBFormulaV2.h"
 #include "proprietary/backends/zuna/v3/buffer/ShareBufferSize.h"
 
 namespace quiren::zuna::V3_0 {
@@ -13,9 +14,12 @@ namespace {
 
 using mlir::zuna::V3_0::ConvWeightMode;
 
-// Sets of blocks from which the sets for engines below are made.
-constexpr BlockSet kGeneralBlocks = BlockRange(kGBlk0, kGBlk5);
-constexpr BlockSet kFewChannelsBlock = BlockMask(kGBlk9);  // for at most 4 channels
+// Sets of blocks with something in common. The constants below combine them into the sets that
+// engines can read or write.
+constexpr BlockSet kBlocksOf16To64Channels = BlockRange(kGBlk0, kGBlk5);
+constexpr BlockSet kBlockOf4Channels = BlockMask(kGBlk9);   // with 8 rows and 16 columns
+constexpr BlockSet kBlockOf8Channels = BlockMask(kGBlk11);  // with 4 rows and 16 columns
+constexpr BlockSet kBlockOf16Channels = BlockMask(kGBlk0);  // with 4 rows and 8 columns
 constexpr BlockSet kFCBlocks = BlockRange(kFCBlk0, kFCBlk3);
 constexpr BlockSet kPool8Blocks = BlockRange(kPool8Blk0, kPool8Blk2);
 constexpr BlockSet kPool16Blocks = BlockRange(kPool16Blk0, kPool16Blk2);
@@ -23,32 +27,32 @@ constexpr BlockSet kPoolBlocks = BlockRange(kPool8Blk0, kPool16Blk3);
 constexpr BlockSet kTransposedBlocks = BlockMask(kTnpsBlk0, kTnpsBlk1);
 
 // The blocks that engines can write or read.
-constexpr BlockSet kLoaderWrites = kGeneralBlocks | kFewChannelsBlock;
+constexpr BlockSet kLoaderWrites = kBlocksOf16To64Channels | kBlockOf4Channels;
 constexpr BlockSet kAdecWrites = BlockMask(kGBlk0, kGBlk1, kGBlk2, kGBlk4, kGBlk5);
-constexpr BlockSet kPoolReads = kGeneralBlocks | BlockMask(kGBlk11) | kTransposedBlocks;
+constexpr BlockSet kPoolReads = kBlocksOf16To64Channels | BlockMask(kGBlk11) | kTransposedBlocks;
 constexpr BlockSet kGlobalPool8Reads =
     kTransposedBlocks | BlockMask(kGBlk0, kGBlk1, kGBlk2, kGBlk11);
 constexpr BlockSet kGlobalPool16Reads = BlockMask(kGBlk0, kGBlk11, kTnpsBlk0);
 constexpr BlockSet kConvReads = kPoolReads | kPoolBlocks | BlockMask(kPoolBlk4, kTnpsBlk2);
 constexpr BlockSet kEweReads =
-    kPoolReads | kFewChannelsBlock | kFCBlocks | kPoolBlocks | BlockMask(kPoolBlk4);
+    kPoolReads | kBlockOf4Channels | kFCBlocks | kPoolBlocks | BlockMask(kPoolBlk4);
 constexpr BlockSet kAencReads =
     kAdecWrites | kTransposedBlocks |
     BlockMask(kGBlk11, kPool8Blk1, kPool8Blk2, kPool16Blk1, kPool16Blk2, kPoolBlk4);
 constexpr BlockSet kTnpsReads =
-    kAdecWrites | kFewChannelsBlock | kPool8Blocks | BlockMask(kGBlk11, kPoolBlk4);
+    kAdecWrites | kBlockOf4Channels | kPool8Blocks | BlockMask(kGBlk11, kPoolBlk4);
 constexpr BlockSet kReszReads = BlockMask(kGBlk0, kGBlk9, kGBlk11, kPoolBlk4, kTnpsBlk0);
 constexpr BlockSet kHsflReads = kPoolReads | kPool8Blocks | kPool16Blocks | BlockMask(kPoolBlk4);
 constexpr BlockSet kSteReads = kEweReads | BlockMask(kTnpsBlk2);
-// The blocks that the store engine can read in the order XCY if other engines read the tensor, too.
+// The blocks that the store engine can read row by row (XCY) if other engines read the tensor, too.
 constexpr BlockSet kSteReadsXCYWithOthers =
     BlockMask(kGBlk0, kPool8Blk2, kPool16Blk2, kPoolBlk4, kTnpsBlk0);
 
-// The element-wise engine writes these blocks if its input has them. Otherwise it writes GBlk0 or
-// GBlk1.
+// If the element-wise engine reads one of these blocks, it writes the same one. It converts other
+// blocks, see kElementWiseChanges.
 constexpr BlockSet kEweKeeps = kLoaderWrites | kFCBlocks | kPoolBlocks;
 
-// The transposer and the resize write the block `written` if they read one of `read`.
+// An engine that changes blocks writes the block `written` if it reads one of `read`.
 struct BlockChange {
   Block written;
   BlockSet read;
@@ -56,11 +60,18 @@ struct BlockChange {
 constexpr BlockChange kTransposes[] = {
     {kTnpsBlk0, kPool8Blocks | BlockMask(kGBlk0, kGBlk2, kGBlk5, kGBlk11, kPoolBlk4)},
     {kTnpsBlk1, BlockMask(kGBlk1, kGBlk4)},
-    {kTnpsBlk2, kFewChannelsBlock},
+    {kTnpsBlk2, kBlockOf4Channels},
+};
+// The element-wise engine doesn't write all blocks as it reads them. PoolBlk4 and TnpsBlk0 are just
+// other names for the shape of GBlk0, and TnpsBlk1 for that of GBlk1. Blocks of 8 channels become
+// blocks of 16 channels.
+constexpr BlockChange kElementWiseChanges[] = {
+    {kGBlk0, BlockMask(kPoolBlk4, kTnpsBlk0) | kBlockOf8Channels},
+    {kGBlk1, BlockMask(kTnpsBlk1)},
 };
 constexpr BlockChange kResizes[] = {
     {kGBlk0, BlockMask(kGBlk0, kGBlk11, kPoolBlk4, kTnpsBlk0)},
-    {kGBlk9, kFewChannelsBlock},
+    {kGBlk9, kBlockOf4Channels},
 };
 
 struct PoolBlocks {
@@ -72,25 +83,27 @@ PoolBlocks GetPoolBlocks(const SBCtx& sb, const PoolData& pool) {
   return {kGlobalPool8Reads, BlockMask(kPool8Blk3, kPoolBlk4)};
 }
 
-// Engines pass on tensors in blocks, which can have several shapes. Returns the shapes in which
-// this convolution can write its result. They depend on its kind and on its weight mode, which says
-// how many outputs it computes at once. GBlk0, for example, is a block with 4 rows, 8 columns and
-// 16 channels.
+// Returns the shapes of blocks in which a convolution can write its result. For most convolutions,
+// they depend on the weight mode, which tells how many channels and pixels are computed at once.
 BlockSet GetConvolutionBlocks(const EngLinkCtx& connection) {
   const auto& data = std::get<ConvData>(connection.sb.producerData);
   if (data.isFullyConnected) return kFCBlocks;
   if (data.isDepthwise || data.hasDynamicWeights || !connection.weightMode)
-    return BlockMask(kGBlk0);
+    return kBlockOf16Channels;
 
   switch (*connection.weightMode) {
-    case ConvWeightMode::Wgt4OC:  // can write several shapes
-      return connection.sb.isDirectLink ? kGeneralBlocks : kGeneralBlocks | kFewChannelsBlock;
-    case ConvWeightMode::WgtOC4:  // computes 2 x 2 pixels at once, with up to 4 channels
-      return kFewChannelsBlock;
-    case ConvWeightMode::WgtOC8:  // computes 2 pixels at once, in blocks of 8 channels
-      return BlockMask(kGBlk11);
+    case k4ChannelsOf4Pixels:
+      return kBlockOf4Channels;
+    case k16ChannelsOf2Pixels:  // for results with 8, 24, 40 or 56 channels
+      return kBlockOf8Channels;
+    case k64ChannelsOfPixel: {
+      // The element-wise engine can take results directly, without the share buffer. It doesn't
+      // support blocks of 4 channels then.
+      const bool goesDirectlyToElementWise = connection.sb.isDirectLink;
+      return kBlocksOf16To64Channels | (goesDirectlyToElementWise ? 0 : kBlockOf4Channels);
+    }
     default:
-      return BlockMask(kGBlk0);
+      return kBlockOf16Channels;
   }
 }
 
@@ -101,7 +114,7 @@ BlockSet GetWrittenIfRead(BlockSet incoming, BlockSet read, Block written) {
 }
 
 // Returns the blocks that an engine can write if its input can have the blocks `incoming`.
-// `changes` tells which block it writes for which ones that it reads.
+// `changes` tells which blocks the engine converts into which.
 BlockSet ApplyChanges(llvm::ArrayRef<BlockChange> changes, BlockSet incoming) {
   BlockSet blocks = 0;
   for (const auto& [written, read] : changes) blocks |= GetWrittenIfRead(incoming, read, written);
@@ -109,32 +122,31 @@ BlockSet ApplyChanges(llvm::ArrayRef<BlockChange> changes, BlockSet incoming) {
 }
 
 // Returns the blocks that the element-wise engine can write if its input can have the blocks
-// `incoming`. It writes most blocks as it reads them, and a few as GBlk0 or GBlk1.
+// `incoming`. It writes most blocks as it reads them.
 BlockSet GetElementWiseBlocks(BlockSet incoming) {
-  return (incoming & kEweKeeps) |
-         GetWrittenIfRead(incoming, BlockMask(kPoolBlk4, kTnpsBlk0, kGBlk11), kGBlk0) |
-         GetWrittenIfRead(incoming, BlockMask(kTnpsBlk1), kGBlk1);
+  return (incoming & kEweKeeps) | ApplyChanges(kElementWiseChanges, incoming);
 }
 
-// Engines pass on tensors in blocks, which can have several shapes. Returns the shapes in which the
-// producer, the engine that writes this connection, can write its result. `incoming` are the shapes
-// that the blocks of its input can have.
+// Returns the shapes of blocks that a pool can write if its input can have the shapes `incoming`.
+BlockSet GetBlocksOfPool(const SBCtx& sb, BlockSet incoming) {
+  const PoolBlocks pool = GetPoolBlocks(sb, std::get<PoolData>(sb.producerData));
+  return incoming & pool.read ? pool.written : 0;
+}
+
+// Returns the shapes of blocks in which the producer, the engine that writes the connection, can
+// write its result, if the blocks of its input can have the shapes `incoming`.
 BlockSet GetWritableBlocks(const EngLinkCtx& connection, BlockSet incoming) {
-  const SBCtx& sb = connection.sb;
-  switch (sb.producer) {
+  switch (connection.sb.producer) {
     case 0:  // no engine
       return 0;
     case kAdec:  // decodes data from memory
       return kAdecWrites;
-    case kConv:  // the convolution engine
-      // It writes the same shapes for any input that it can read at all.
+    case kConv:
       return incoming & kConvReads ? GetConvolutionBlocks(connection) : 0;
     case kEwe:  // the element-wise engine
       return GetElementWiseBlocks(incoming);
-    case kPool: {
-      const PoolBlocks pool = GetPoolBlocks(sb, std::get<PoolData>(sb.producerData));
-      return incoming & pool.read ? pool.written : 0;
-    }
+    case kPool:
+      return GetBlocksOfPool(connection.sb, incoming);
     case kTnps:  // the transposer
       return ApplyChanges(kTransposes, incoming);
     case kResz:  // the resize
@@ -165,9 +177,9 @@ bool MayHaveOneTile(const TileCfg& cfg) {
   return !cfg.IsComplete() || (cfg.counts.h == 1 && cfg.counts.w == 1);
 }
 
-// Returns how large the tiles are that go through the connection: the largest extent along each
-// axis. If the first tile has no more channels than the others, those that it has beyond whole
-// lines of 16 bytes are added to theirs.
+// Returns the largest extents of the tiles that go through the connection. If the first tile
+// doesn't have more channels than the others, its channels beyond whole lines of 16 bytes are
+// added. If it has 20 8-bit channels and the others have 32, for example, returns 36 channels.
 TileSize GetTileExtent(const EngLinkCtx& connection) {
   const TileSeries& tiles =
       connection.sb.producer == kSbl ? connection.cfg->input : connection.cfg->output;
@@ -190,8 +202,8 @@ uint64_t CountBlocks(const TileSize& tile, uint8_t block) {
   return DivideCeil(tile.h, info.h) * DivideCeil(tile.w, info.w) * DivideCeil(tile.c, info.c);
 }
 
-// Returns the first kind of blocks in the set of which the tile has the fewest. The set must not be
-// empty.
+// Returns the kind of blocks that divides the tile into the fewest blocks, or the first one of
+// several such kinds. `blocks` must not be empty.
 uint8_t FindBlockWithLeastCount(BlockSet blocks, const TileSize& tile) {
   uint8_t best = TakeFirst(blocks);
   while (blocks != 0) {
@@ -202,10 +214,9 @@ uint8_t FindBlockWithLeastCount(BlockSet blocks, const TileSize& tile) {
 }
 
 // Returns the order in which the engines should go through the blocks of a tile, or std::nullopt if
-// `allowed` is empty. An order is named by its axes: with XCY, blocks side by side come first, then
-// those with the next channels, and then those below.
+// `allowed` is empty.
 std::optional<BlkWalkerMode> SelectWalkerMode(const SBCtx& sb, WalkerSet allowed) {
-  if (allowed & kWalksFully) return BlkWalkerMode::CXY;
+  if (allowed & kWalkOfFullyConnected) return BlkWalkerMode::CXY;
   const bool prefersXYC = sb.consumers & (kConv | kHsfl) || sb.producer == kPool;
   if (prefersXYC && allowed & kWalksXYC) return BlkWalkerMode::XYC;
   if (allowed & kWalksCXY) return BlkWalkerMode::CXY;
@@ -214,23 +225,27 @@ std::optional<BlkWalkerMode> SelectWalkerMode(const SBCtx& sb, WalkerSet allowed
   return std::nullopt;
 }
 
-// Engines pass on tensors in blocks, which can have several shapes. Returns the shapes that suit a
-// tensor which goes to memory, and which no engine reads to compute another tensor. `tile` is the
-// size of the part that is computed at a time.
-BlockSet GetBlocksForMemory(const EngLinkCtx& connection, const TileSize& tile) {
-  // In memory, the channels of a pixel are filled up to a multiple of 4 or of 16, and each needs
-  // other shapes. `blockCModeRequirement` is the number that is required there, if there is one.
-  constexpr BlockSet kBlocksOf4Channels = BlockMask(kGBlk9, kTnpsBlk2);
-  BlockSet blocks = connection.blocks;
-  if (connection.blockCModeRequirement == 16) blocks &= ~kBlocksOf4Channels;
-  if (connection.blockCModeRequirement == 4 && blocks & kFewChannelsBlock)
-    blocks = kBlocksOf4Channels;
+// In memory, each pixel is filled up to a multiple of 4 channels, or to whole lines of 16 bytes.
+// Returns the shapes of blocks that suit what this connection requires.
+BlockSet GetBlocksForFilledChannels(const EngLinkCtx& connection) {
+  constexpr BlockSet kFilledUpTo4 = kBlockOf4Channels | BlockMask(kTnpsBlk2);
+  const BlockSet blocks = connection.blocks;
+  if (connection.blockCModeRequirement == 16) return blocks & ~kFilledUpTo4;
+  if (connection.blockCModeRequirement == 4 && blocks & kBlockOf4Channels) return kFilledUpTo4;
+  return blocks;
+}
 
-  // Take a block for few channels only if the tile consists of fewer blocks then.
-  constexpr BlockSet kNarrowBlocks = BlockMask(kGBlk9, kGBlk11);
-  if (!(blocks & kNarrowBlocks)) return blocks;
+// Returns the shapes of blocks that suit a tensor which goes to memory, and which no engine reads
+// to compute another tensor.
+BlockSet GetBlocksForMemory(const EngLinkCtx& connection, const TileSize& tile) {
+  constexpr BlockSet kBlocksOf4Or8Channels = kBlockOf4Channels | kBlockOf8Channels;
+  const BlockSet blocks = GetBlocksForFilledChannels(connection);
+  if (!(blocks & kBlocksOf4Or8Channels)) return blocks;
+
+  // Only use blocks of 4 or 8 channels if they divide the tile into the fewest blocks.
   const BlockSet best = BlockMask(FindBlockWithLeastCount(blocks, tile));
-  return best & kNarrowBlocks ? best : blocks & ~kNarrowBlocks;
+  const bool areWorthIt = best & kBlocksOf4Or8Channels;
+  return areWorthIt ? best : blocks & ~kBlocksOf4Or8Channels;
 }
 
 // If the data is the result of a fully connected layer, returns the block that has as many channels
@@ -244,50 +259,58 @@ BlockSet RestrictFcBlock(const SBCtx& sb, BlockSet blocks, const TileSize& tile)
   return 0;
 }
 
-// Chooses a shape for the blocks in which a tile lies in the share buffer, the memory between
-// engines. Takes the shape that needs the least room, counted in regions of 8 KB. If several need
-// equally little, takes the one with which the tile has the fewest blocks. Returns false if no
-// shape suits the width of the data and leaves at least one region free.
-bool ChooseBlock(SBCtx& sb, BlockSet blocks, const TileSize& tile) {
-  constexpr uint64_t kRegionBytes = 8192;  // of the smallest regions of the share buffer
-  constexpr uint64_t kMaxBytes = kShareBufferSize - kRegionBytes;  // leaves one region free
-  const BlockSet blocksForOtherWidth =
-      sb.is16Bit ? BlockRange(kPool8Blk0, kPool8Blk3) : BlockRange(kPool16Blk0, kPool16Blk3);
-  BlockSet candidates = blocks & ~blocksForOtherWidth;
+// A shape of blocks for a tile in the share buffer, and the room that the tile needs with it.
+struct BlockChoice {
+  uint8_t block = kNoBlock;
+  uint64_t bytes = 0;  // rounded up to whole regions of the buffer
+  uint64_t count = 0;  // blocks
+};
 
-  // The size and the number of blocks with the best shape so far. Any shape that fits needs less
-  // than the whole share buffer, so the first one replaces these values.
-  uint8_t best = kNoBlock;
-  uint64_t leastBytes = kShareBufferSize, leastCount = 0;
-  while (candidates != 0) {
-    const uint8_t block = TakeFirst(candidates);
+// Returns the shape of `blocks` with which a tile needs the least room in the share buffer, or
+// kNoBlock if the tile doesn't fit with any of them.
+BlockChoice FindSmallestBlock(const SBCtx& sb, BlockSet blocks, const TileSize& tile) {
+  constexpr uint64_t kRegionBytes = 8192;
+  constexpr uint64_t kMaxBytes = kShareBufferSize - kRegionBytes;  // a region must stay free
+  BlockChoice best;
+  while (blocks != 0) {
+    const uint8_t block = TakeFirst(blocks);
     const uint64_t bytes = GetShareBufferSize(sb, {tile, block, sb.walkerMode});
-    if (bytes > kMaxBytes) continue;  // also if it is kNoSize: an engine can't use this shape
+    if (bytes > kMaxBytes) continue;
 
-    const uint64_t roundedBytes = AlignTo(bytes, kRegionBytes);
-    const uint64_t count = CountBlocks(tile, block);
-    const bool isBetter =
-        roundedBytes < leastBytes || (roundedBytes == leastBytes && count < leastCount);
-    if (isBetter) {
-      leastBytes = roundedBytes;
-      leastCount = count;
-      best = block;
-    }
+    const BlockChoice choice = {block, AlignTo(bytes, kRegionBytes), CountBlocks(tile, block)};
+    const bool isFirst = best.block == kNoBlock;
+    const bool needsLess = choice.bytes < best.bytes;
+    const bool hasFewerBlocks = choice.bytes == best.bytes && choice.count < best.count;
+    if (isFirst || needsLess || hasFewerBlocks) best = choice;
   }
-
-  // Record the choice in the connection.
-  constexpr uint64_t kSizeUnit = 4096;  // of `cachedSize`
-  sb.tile = tile;
-  sb.block = best;
-  sb.cachedSize = leastBytes / kSizeUnit;
-  return best != kNoBlock;
+  return best;
 }
 
-// Returns the orders in which the engine that writes a connection (the producer) can go through the
-// blocks of a tile. With XCY, for example, blocks side by side come first, then those with the next
-// channels, and then those below. `incoming` are the orders in which the producer can get its own
-// input. `hasTiledGlobalPool` tells whether the connection belongs to a global pool, whose window
-// covers the whole image, while the image is cut into several tiles.
+// Chooses the shape of `blocks` with which a tile needs the least room in the share buffer, and
+// records it in the connection `sb`. Returns false if the tile doesn't fit.
+bool ChooseBlock(SBCtx& sb, BlockSet blocks, const TileSize& tile) {
+  const BlockSet blocksForOtherWidth =
+      sb.is16Bit ? BlockRange(kPool8Blk0, kPool8Blk3) : BlockRange(kPool16Blk0, kPool16Blk3);
+  const BlockChoice best = FindSmallestBlock(sb, blocks & ~blocksForOtherWidth, tile);
+  if (best.block == kNoBlock) return false;
+
+  constexpr uint64_t kSizeUnit = 4096;  // of `cachedSize`
+  sb.tile = tile;
+  sb.block = best.block;
+  sb.cachedSize = best.bytes / kSizeUnit;
+  return true;
+}
+
+// Returns the orders in which a pool can go through the blocks of a tile. `isTiledGlobalPool` tells
+// whether it pools the whole image, but gets it in several tiles.
+WalkerSet GetWalkersOfPool(bool isTiledGlobalPool) {
+  return isTiledGlobalPool ? WalkerSet{kWalksXYC} : WalkerSet{kWalksXYC | kWalksXCY};
+}
+
+// Returns the orders in which the producer can write the blocks of a tile, if it can get its own
+// input in the orders `incoming`. The first letter of an order changes fastest: XCY goes along a
+// row of blocks (X), does so for all channels (C), and then goes on to the next row (Y). Fully
+// connected layers have an order of their own.
 WalkerSet GetWritableWalkers(const SBCtx& sb, WalkerSet incoming, bool hasTiledGlobalPool) {
   switch (sb.producer) {
     case 0:  // no engine
@@ -296,17 +319,44 @@ WalkerSet GetWritableWalkers(const SBCtx& sb, WalkerSet incoming, bool hasTiledG
     case kSbl:  // both bring data from memory
       return kWalksCXY | kWalksXCY;
     case kConv:
-      // kWalksFully stands for the results of fully connected layers, which it can't read.
-      if (incoming == kWalksFully) return 0;
-      return std::get<ConvData>(sb.producerData).isFullyConnected ? kWalksFully : kWalksAll;
+      // The convolution engine can't read what a fully connected layer has written.
+      if (incoming == kWalkOfFullyConnected) return 0;
+      return std::get<ConvData>(sb.producerData).isFullyConnected ? kWalkOfFullyConnected
+                                                                  : kNormalWalks;
     case kPool:
-      return incoming & ~(kWalksCXY | kWalksFully | (hasTiledGlobalPool ? kWalksXCY : 0));
+      return incoming & GetWalkersOfPool(hasTiledGlobalPool);
     case kTnps:  // the transposer exchanges columns and channels
       return (incoming & kWalksXCY ? kWalksCXY : 0) | (incoming & kWalksCXY ? kWalksXCY : 0);
     case kResz:  // the resize
-      return incoming & ~(kWalksXYC | kWalksFully);
+      return incoming & (kWalksCXY | kWalksXCY);
     default:
       return incoming;
+  }
+}
+
+// Returns whether the element-wise engine reads a single channel from the connection, and repeats
+// it for each channel of its other operand.
+bool IsChannelRepeated(const SBCtx& sb) {
+  const auto* ewe = sb.FindConsumerData<EweData>();
+  return ewe && ewe->broadcastsChannel;
+}
+
+// Returns the orders in which `engine`, a consumer of the connection `sb`, can read the blocks of a
+// tile. The first letter of an order changes fastest: CXY begins with all channels (C). The normal
+// orders are CXY, XYC and XCY. Fully connected layers write in one of their own.
+WalkerSet GetReadableWalkers(const SBCtx& sb, uint8_t engine, bool hasTiledGlobalPool) {
+  switch (engine) {
+    case kConv:
+    case kHsfl:  // the shuffler, which keeps data for later
+      return kNormalWalks;
+    case kEwe:  // the element-wise engine can only repeat a single channel in the order CXY
+      return IsChannelRepeated(sb) ? kWalksCXY : kNormalWalks | kWalkOfFullyConnected;
+    case kPool:
+      return GetWalkersOfPool(hasTiledGlobalPool);
+    case kSte:  // the store engine, which writes to memory
+      return kWalksCXY | kWalksXCY | kWalkOfFullyConnected;
+    default:
+      return kWalksCXY | kWalksXCY;
   }
 }
 
@@ -326,9 +376,9 @@ void SetEffectiveStride(SBCtx& sb, uint8_t resultBlock) {
 // in the order that was chosen for `sb`.
 WalkerSet GetSourceWalkers(const SBCtx& sb) {
   const bool isCXY = sb.walkerMode == BlkWalkerMode::CXY;
-  if (sb.producer == kConv) return kWalksAll;
+  if (sb.producer == kConv) return kNormalWalks;
   if (sb.producer == kTnps) return isCXY ? kWalksXCY : kWalksCXY;
-  return isCXY ? kWalksCXY | kWalksFully : 1u << static_cast<uint8_t>(sb.walkerMode);
+  return isCXY ? kWalksCXY | kWalkOfFullyConnected : 1u << static_cast<uint8_t>(sb.walkerMode);
 }
 
 // Returns whether the element-wise engine can take the data from the convolution without the share
@@ -338,8 +388,58 @@ bool CanBeDirect(const EngLinkCtx& connection) {
   const SBCtx& sb = connection.sb;
   const auto* ewe = sb.FindConsumerData<EweData>();
   const ConvWeightMode* mode = connection.weightMode;
-  return mode && *mode != ConvWeightMode::WgtOC4 && *mode != ConvWeightMode::WgtOC8 &&
+  return mode && *mode != k4ChannelsOf4Pixels && *mode != k16ChannelsOf2Pixels &&
          sb.consumers == kEwe && ewe && ewe->firstInput == &sb;
+}
+
+// Returns whether the data of the connection can lie in blocks of 4 channels.
+bool CanUseBlockOf4Channels(const EngLinkCtx& connection) {
+  const bool isLoaded = connection.sb.producer == kSbl;
+  const uint32_t channels = isLoaded ? connection.step->input.c : connection.step->output.c;
+  const bool needs16Channels = connection.blockCModeRequirement == 16;
+  return channels <= 4 && !needs16Channels && !IsChannelRepeated(connection.sb);
+}
+
+// In memory, each pixel is filled up to a multiple of 4 channels, or to whole lines of 16 bytes. If
+// the input of an engine requires one of these, its result normally requires it, too. Results of
+// convolutions don't. If both are required for a result, the multiple of 4 counts.
+void InheritChannelMultiple(EngLinkCtx& connection, const EngLinkCtx& input) {
+  const uint32_t inherited = input.blockCModeRequirement, own = connection.blockCModeRequirement;
+  if (connection.sb.producer == kConv || inherited == 0) return;
+  SetBlockCModeRequirement(connection, own == 0 ? inherited : std::min(own, inherited));
+}
+
+// Returns the shapes of blocks that suit a connection if an engine computes another tensor from it.
+BlockSet GetBlocksForReaders(const EngLinkCtx& connection) {
+  const SBCtx& sb = connection.sb;
+  // The store engine supports fewer shapes in the order XCY if it isn't the only reader.
+  const bool isAlsoStored = sb.consumers & kSte;
+  const bool hasFewerShapes = isAlsoStored && sb.walkerMode == BlkWalkerMode::XCY;
+  const BlockSet blocks = connection.blocksForReaders;
+  return hasFewerShapes ? blocks & kSteReadsXCYWithOthers : blocks;
+}
+
+// Returns the shapes of blocks that suit the connection's tiles. They depend on whether an engine
+// computes another tensor from the tiles, or whether the tiles only go to memory.
+BlockSet GetSuitableBlocks(const EngLinkCtx& connection, const TileSize& tile) {
+  const BlockSet blocks = connection.feedsAnotherConnection ? GetBlocksForReaders(connection)
+                                                            : GetBlocksForMemory(connection, tile);
+  // If a fully connected layer writes the data, its blocks must have as many channels as the tile.
+  return RestrictFcBlock(connection.sb, blocks, tile);
+}
+
+// Engines pass on each tile in blocks, such as 4 rows of 8 pixels with 16 channels. Chooses the
+// order of the blocks, called the walker, and their shape for this connection between engines.
+// Returns false if nothing is left to choose from, or if the tile doesn't fit.
+bool SelectLayout(EngLinkCtx& connection) {
+  SBCtx& sb = connection.sb;
+  const auto blockOrder = SelectWalkerMode(sb, connection.walkersForReaders);
+  if (!blockOrder) return false;
+  sb.walkerMode = *blockOrder;
+
+  const TileSize tile = GetTileExtent(connection);
+  const bool isEmpty = tile.w == 0 || tile.h == 0 || tile.c == 0;
+  return !isEmpty && ChooseBlock(sb, GetSuitableBlocks(connection, tile), tile);
 }
 
 }  // namespace
@@ -352,145 +452,136 @@ void SetBlockCModeRequirement(EngLinkCtx& connection, uint32_t value) {
   connection.blockCModeRequirement = value == 4 && shrinksTooMuch ? 16 : value;
 }
 
-// A connection is a tensor that one engine, the producer, passes to others, the consumers. It
-// consists of blocks. Returns the shapes of blocks that the producer can write and all consumers
-// can read. `incoming` are the shapes that the blocks of the producer's own input can have. The
-// result is empty if the engines don't suit each other.
-BlockSet BlockCandidates(const EngLinkCtx& connection, BlockSet incoming) {
-  const SBCtx& sb = connection.sb;
-  BlockSet blocks = GetWritableBlocks(connection, incoming);
-
-  // Keep only those that each consumer can read.
-  const struct {
+// Returns the shapes of blocks that all consumers, the engines that read the connection, can read.
+static BlockSet GetReadableBlocks(const SBCtx& sb) {
+  constexpr struct {
     Engine engine;
     BlockSet readable;
-  } consumers[] = {{kAenc, kAencReads}, {kConv, kConvReads}, {kEwe, kEweReads}, {kTnps, kTnpsReads},
-                   {kResz, kReszReads}, {kHsfl, kHsflReads}, {kSte, kSteReads}};
-  for (const auto& [engine, readable] : consumers) {
+  } kEngines[] = {{kAenc, kAencReads}, {kConv, kConvReads}, {kEwe, kEweReads}, {kTnps, kTnpsReads},
+                  {kResz, kReszReads}, {kHsfl, kHsflReads}, {kSte, kSteReads}};
+  BlockSet blocks = ~BlockSet{0};
+  for (const auto& [engine, readable] : kEngines) {
     if (sb.consumers & engine) blocks &= readable;
   }
   if (sb.consumers & kPool) blocks &= GetPoolBlocks(sb, *FindPool(sb)).read;
-
-  // There is a shape for tensors with at most four channels.
-  const auto* ewe = sb.FindConsumerData<EweData>();
-  const uint32_t channels =
-      sb.producer == kSbl ? connection.step->input.c : connection.step->output.c;
-  const bool canUseBlockForFewChannels =
-      channels <= 4 && connection.blockCModeRequirement != 16 && !(ewe && ewe->broadcastsChannel);
-  return canUseBlockForFewChannels ? blocks : blocks & ~kFewChannelsBlock;
+  return blocks;
 }
 
-// An engine goes through the blocks of a tile in a certain order, its walker mode. With XCY, for
-// example, blocks side by side come first, then those with the next channels, and then those below.
-// Returns the orders that the engine which writes this connection (the producer) and all that read
-// it (the consumers) support. `incoming` are the orders in which the producer can get its input.
-WalkerSet AllowedWalkerModes(const EngLinkCtx& connection, WalkerSet incoming) {
+// Returns the shapes of blocks that all engines of the connection support, if the producer's own
+// input can have the shapes `incoming`.
+BlockSet BlockCandidates(const EngLinkCtx& connection, BlockSet incoming) {
+  const BlockSet blocks =
+      GetWritableBlocks(connection, incoming) & GetReadableBlocks(connection.sb);
+  return CanUseBlockOf4Channels(connection) ? blocks : blocks & ~kBlockOf4Channels;
+}
+
+// Returns whether a global pool writes or reads the connection, while the image is cut into tiles.
+static bool HasTiledGlobalPool(const EngLinkCtx& connection) {
   const SBCtx& sb = connection.sb;
   const bool hasPool = sb.producer == kPool || sb.consumers & kPool;
-  const bool hasTiledGlobalPool =
-      hasPool && FindPool(sb)->isGlobal && !MayHaveOneTile(*connection.cfg);
-
-  // Begin with the orders in which the producer can write, and remove those in which one of the
-  // consumers can't read.
-  WalkerSet walkers = GetWritableWalkers(sb, incoming, hasTiledGlobalPool);
-  if (sb.consumers & (kAenc | kConv | kPool | kTnps | kResz | kHsfl)) walkers &= ~kWalksFully;
-  if (sb.consumers & (kAenc | kTnps | kResz | kSte)) walkers &= ~kWalksXYC;
-  if (sb.consumers & kPool) walkers &= ~(kWalksCXY | (hasTiledGlobalPool ? kWalksXCY : 0));
-
-  // The element-wise engine can repeat the only channel of its second operand for all channels of
-  // the first one. Then only one order is left.
-  const auto* ewe = sb.FindConsumerData<EweData>();
-  return ewe && ewe->broadcastsChannel ? walkers & kWalksCXY : walkers;
+  return hasPool && FindPool(sb)->isGlobal && !MayHaveOneTile(*connection.cfg);
 }
 
-// Engines pass on tensors in blocks, which can have several shapes. The shape of the blocks in this
-// connection has been chosen. Returns the shapes from which the engine that writes them, the
-// producer, can make them. So this restricts the connection that brings the producer's input.
+// Returns the orders in which all engines of the connection can go through the blocks of a tile, if
+// the producer can get its own input in the orders `incoming`.
+WalkerSet AllowedWalkerModes(const EngLinkCtx& connection, WalkerSet incoming) {
+  const SBCtx& sb = connection.sb;
+  const bool hasTiledGlobalPool = HasTiledGlobalPool(connection);
+  WalkerSet walkers = GetWritableWalkers(sb, incoming, hasTiledGlobalPool);
+  for (uint32_t bit = 0; bit < 8; ++bit) {
+    const uint8_t engine = 1u << bit;
+    if (sb.consumers & engine) walkers &= GetReadableWalkers(sb, engine, hasTiledGlobalPool);
+  }
+  return walkers;
+}
+
+// Returns the blocks from which an engine can make the block `written`, or an empty set if there
+// are none. `changes` tells which blocks the engine converts into which.
+static BlockSet GetBlocksChangedTo(uint8_t written, llvm::ArrayRef<BlockChange> changes) {
+  for (const BlockChange& change : changes) {
+    if (change.written == written) return change.read;
+  }
+  return 0;
+}
+
+// Returns the shapes of blocks from which the engine that writes the connection can make the shape
+// that was chosen for it.
 BlockSet GetSourceBlocks(const EngLinkCtx& connection) {
-  const uint8_t outputBlock = connection.sb.block;
-  // Returns the shapes `read` of the element of `blockChanges` that writes the chosen one.
-  const auto findSources = [&](const auto& blockChanges) -> BlockSet {
-    for (const auto& [written, read] : blockChanges) {
-      if (written == outputBlock) return read;
-    }
-    return 0;
-  };
+  const uint8_t written = connection.sb.block;
   switch (connection.sb.producer) {
-    case kConv:  // what it writes doesn't depend on the shape that it reads
+    case kConv:
       return kConvReads;
-    case kEwe:  // writes most shapes as it reads them, but some become GBlk0 or GBlk1
-      if (outputBlock == kGBlk0) return BlockMask(kGBlk0, kGBlk11, kPoolBlk4, kTnpsBlk0);
-      if (outputBlock == kGBlk1) return BlockMask(kGBlk1, kTnpsBlk1);
-      return BlockMask(outputBlock) & kEweKeeps;
+    case kEwe:  // the element-wise engine writes most blocks as it reads them, and changes a few
+      return (BlockMask(written) & kEweKeeps) | GetBlocksChangedTo(written, kElementWiseChanges);
     case kPool:
       return GetPoolBlocks(connection.sb, std::get<PoolData>(connection.sb.producerData)).read;
     case kTnps:  // the transposer
-      return findSources(kTransposes);
+      return GetBlocksChangedTo(written, kTransposes);
     case kResz:  // the resize
-      return findSources(kResizes);
+      return GetBlocksChangedTo(written, kResizes);
     default:
-      return BlockMask(outputBlock);
+      return BlockMask(written);
   }
 }
 
-// Each connection is a tensor that one engine passes to others on the chip. Finds out in which
-// shapes of blocks, and in which orders (walkers), all engines of each connection can handle it.
-// What an engine can write depends on what it reads, so this begins with the first connection.
-// Returns false if the engines of a connection don't suit each other, or if its description isn't
-// valid.
+// Sets the shapes and the orders of blocks that all engines of the connection support. What the
+// producer can write depends on the shapes and orders in which it can get its own input.
+static void SetSupportedLayouts(EngLinkCtx& connection) {
+  BlockSet inputBlocks = kAllBlocks;
+  // The producer can only get data in the order of fully connected layers from another connection.
+  WalkerSet inputWalkers = kNormalWalks;
+  if (!connection.inputs.empty()) inputWalkers |= kWalkOfFullyConnected;
+  for (const EngLinkCtx* input : connection.inputs) {
+    inputBlocks &= NormalizeInputBlocks(input->blocks);
+    inputWalkers &= input->walkers;
+  }
+  connection.blocks = BlockCandidates(connection, inputBlocks);
+  connection.walkers = AllowedWalkerModes(connection, inputWalkers);
+}
+
+// Finds out in which layouts the engines of each connection can pass on its data. Returns false if
+// there is none for one of the connections, or if its description isn't valid.
 bool SetUpConnections(ConnectionList& connections) {
   for (EngLinkCtx& connection : connections) {
-    SBCtx& sb = connection.sb;
-    if (connection.mayBeDirect) sb.isDirectLink = CanBeDirect(connection);
-    if (!IsValidSBCtx(sb, /*isComplete=*/false)) return false;
+    if (connection.mayBeDirect) connection.sb.isDirectLink = CanBeDirect(connection);
+    if (!IsValidSBCtx(connection.sb, /*isComplete=*/false)) return false;
 
-    // Find out which blocks and orders the producer's input can have. Only another connection can
-    // bring the result of a fully connected layer, which has an order of its own (kWalksFully).
-    BlockSet inputBlocks = kAllBlocks;
-    WalkerSet inputWalkers = kWalksAll | (connection.inputs.empty() ? 0 : kWalksFully);
-    for (const EngLinkCtx* input : connection.inputs) {
-      inputBlocks &= NormalizeInputBlocks(input->blocks);
-      inputWalkers &= input->walkers;
-      // If 4 or 16 channels of the input must lie side by side in memory, the same applies to this
-      // connection, except for the result of a convolution. The smaller number counts.
-      const uint32_t wanted = input->blockCModeRequirement, own = connection.blockCModeRequirement;
-      if (sb.producer != kConv && wanted != 0) {
-        SetBlockCModeRequirement(connection, own == 0 ? wanted : std::min(own, wanted));
-      }
-    }
-
-    // Keep what all engines of this connection support.
-    connection.blocks = BlockCandidates(connection, inputBlocks);
-    connection.walkers = AllowedWalkerModes(connection, inputWalkers);
+    // In memory, each pixel is filled up to a multiple of 4 channels, or to whole lines of 16
+    // bytes. If a tensor requires one of these, the tensors computed from it usually require it,
+    // too.
+    for (const EngLinkCtx* input : connection.inputs) InheritChannelMultiple(connection, *input);
+    SetSupportedLayouts(connection);
     if (connection.blocks == 0 || connection.walkers == 0) return false;
   }
   return true;
 }
 
-// A tensor was written in tiles, and another layer reads a part of it in tiles of its own. Returns
-// whether each tile that is read lies within the written tile with the same number, along one axis.
-// `count` is the number of tiles that are read, and `offset` tells how many rows, or columns, lie
-// before the part in the tensor.
-static bool ContainsReadTiles(const TileSeries& written, const TileSeries& read, uint32_t count,
-                              uint32_t TileSize::* axis, uint32_t offset) {
-  // Compare the first tiles. Both begin at 0 in their tensor.
-  if (offset + read.first.*axis > written.first.*axis) return false;
-  if (count == 1) return true;
-
-  // Compare the second tiles.
-  const uint64_t readStart = offset + uint64_t{read.secondStart.*axis};
+// Returns whether the second tile that a layer reads lies within the second tile that was written.
+// If the layer only reads a part of the tensor, `read` counts from the start of this part.
+static bool ContainsSecondTile(const TileSeries& written, const TileSeries& read,
+                               uint32_t TileSize::* axis, uint32_t partStart) {
+  const uint64_t readStart = partStart + uint64_t{read.secondStart.*axis};
   const uint64_t readEnd = readStart + read.next.*axis;
   const uint64_t writtenStart = written.secondStart.*axis;
   const uint64_t writtenEnd = writtenStart + written.next.*axis;
-  if (readStart < writtenStart || readEnd > writtenEnd) return false;
+  return readStart >= writtenStart && readEnd <= writtenEnd;
+}
 
-  // Further tiles lie in the same way if both series have the same step.
+// Returns whether each of the `count` tiles that a layer reads lies within the written tile with
+// the same number, along one axis. If the layer only reads a part of the tensor, the tiles `read`
+// are counted from row (or column) `partStart` of the tensor.
+static bool ContainsReadTiles(const TileSeries& written, const TileSeries& read, uint32_t count,
+                              uint32_t TileSize::* axis, uint32_t partStart) {
+  const uint32_t endOfFirstRead = partStart + read.first.*axis;  // in the whole tensor
+  if (endOfFirstRead > written.first.*axis) return false;
+  if (count == 1) return true;
+  if (!ContainsSecondTile(written, read, axis, partStart)) return false;
+  // If both series have the same step, all further tiles lie within the written ones, too.
   return count == 2 || read.step.*axis == written.step.*axis;
 }
 
 // The shuffler engine keeps a tensor for a later layer, which reads it in tiles of its own. Returns
-// whether each of these tiles lies within the tile that was written, so that all of its rows and
-// columns are there.
+// whether each tile that this layer reads lies within the written tile with the same number.
 bool HoldsKeptTensor(const EngLinkCtx& connection) {
   const KeptTensor& kept = *connection.kept;
   const TileSeries& written =
@@ -501,42 +592,31 @@ bool HoldsKeptTensor(const EngLinkCtx& connection) {
          ContainsReadTiles(written, read, counts.w, &TileSize::w, kept.left);
 }
 
-// Chooses for each connection, which is a tensor that one engine passes to others, the shape of its
-// blocks, and the order in which engines go through them (the walker). Begins with the last
-// connection, because each choice restricts the earlier connections that the same engine reads.
-// Returns false if nothing is left to choose from.
+// After a layout was chosen for `connection`, restricts the connections from which its producer
+// reads to layouts that suit this choice.
+static void RestrictInputs(const EngLinkCtx& connection) {
+  const SBCtx& sb = connection.sb;
+  for (EngLinkCtx* input : connection.inputs) {
+    input->feedsAnotherConnection = true;
+    input->blocksForReaders &= GetSourceBlocks(connection);
+    input->walkersForReaders &= GetSourceWalkers(sb);
+    if (sb.producer == kConv) SetEffectiveStride(input->sb, sb.block);
+  }
+}
+
+// Chooses the shape of the blocks and their order for each connection. Returns false if there is no
+// possible choice for one of them.
 bool SelectLayouts(ConnectionList& connections) {
   for (EngLinkCtx& connection : connections) {
     connection.blocksForReaders = connection.blocks;
     connection.walkersForReaders = connection.walkers;
-    connection.isRead = false;
+    connection.feedsAnotherConnection = false;
   }
 
+  // Each choice restricts earlier connections, so begin with the last one.
   for (auto connection = connections.rbegin(); connection != connections.rend(); ++connection) {
-    // Choose the walker.
-    SBCtx& sb = connection->sb;
-    const auto mode = SelectWalkerMode(sb, connection->walkersForReaders);
-    if (!mode) return false;
-    sb.walkerMode = *mode;
-
-    // Choose the block. If another connection depends on this one, its choice has already
-    // restricted the blocks that are possible here.
-    const TileSize tile = GetTileExtent(*connection);
-    if (tile.w == 0 || tile.h == 0 || tile.c == 0) return false;
-    BlockSet blocks =
-        connection->isRead ? connection->blocksForReaders : GetBlocksForMemory(*connection, tile);
-    if (connection->isRead && sb.consumers & kSte && *mode == BlkWalkerMode::XCY)
-      blocks &= kSteReadsXCYWithOthers;
-    if (!ChooseBlock(sb, RestrictFcBlock(sb, blocks, tile), tile)) return false;
-
-    // Restrict the connections that this one's producer reads.
-    for (EngLinkCtx* input : connection->inputs) {
-      input->isRead = true;
-      input->blocksForReaders &= GetSourceBlocks(*connection);
-      input->walkersForReaders &= GetSourceWalkers(sb);
-      // The shape of its result's blocks decides how much input a convolution needs at a time.
-      if (sb.producer == kConv) SetEffectiveStride(input->sb, sb.block);
-    }
+    if (!SelectLayout(*connection)) return false;
+    RestrictInputs(*connection);
   }
   return true;
 }

@@ -16,11 +16,17 @@
 
 namespace quiren::zuna::V3_0 {
 
-// A set of walkers, with a bit for each BlkWalkerMode. kWalksFully is an extra one for the results
-// of fully connected layers, which only the element-wise engine and the store engine can read.
-// Commands hold CXY in its place.
+// A set of walkers, with a bit for each BlkWalkerMode. kWalkOfFullyConnected is an extra one for
+// the results of fully connected layers, which only the element-wise engine and the store engine
+// can read. Commands hold CXY in its place.
 using WalkerSet = uint8_t;
-enum : WalkerSet { kWalksCXY = 1, kWalksXYC = 2, kWalksXCY = 4, kWalksFully = 8, kWalksAll = 7 };
+enum : WalkerSet {
+  kWalksCXY = 1,
+  kWalksXYC = 2,
+  kWalksXCY = 4,
+  kNormalWalks = kWalksCXY | kWalksXYC | kWalksXCY,
+  kWalkOfFullyConnected = 8
+};
 
 // A tensor that the shuffler engine keeps, because a later step reads it again. That step reads the
 // part of the tensor that begins at row `top` and column `left`.
@@ -53,10 +59,13 @@ struct EngLinkCtx {
   // The blocks and walkers that all engines of the connection support.
   BlockSet blocks = 0;
   WalkerSet walkers = 0;
-  // Those of them that also suit what SelectLayouts has chosen for later connections.
+  // The part of `blocks` and `walkers` that suits the choices of SelectLayouts for later
+  // connections.
   BlockSet blocksForReaders = 0;
   WalkerSet walkersForReaders = 0;
-  bool isRead = false;  // whether another connection has this one among its `inputs`
+  // Whether the engine that writes another connection reads this one, so that it is among the
+  // `inputs` of the other one.
+  bool feedsAnotherConnection = false;
 };
 
 // All connections of steps that are computed together, in the order in which data flows. This is a

@@ -23,15 +23,10 @@ constexpr auto MakeRegions(uint32_t unitSize, Counts... counts) {
   return regions;
 }
 const auto kCBRegions = MakeRegions(kCBRowBytes, 256u, 512u, 256u, 512u, 512u);
+// Slopes and second operands each have a buffer of this size.
 const auto kTableRegion = MakeRegions(/*unitSize=*/16, 64u);
 const auto kConvolutionTableRegion = MakeRegions(/*unitSize=*/16, 128u);
 const auto kSBRegions = MakeRegions(/*unitSize=*/4096, 2u, 2u, 2u, 2u, 4u, 4u);
-
-// Returns how many images of a 3-D convolution, or tensors of a concatenation, the buffer holds for
-// a tile. Returns 1 for any other step.
-uint32_t CountPlanes(const TileCtx& step) {
-  return IsConv3D(step.kind) ? step.filterDepth + 1 : step.IsConcatenated() ? 2 : 1;
-}
 
 // The rows of the convolution buffer that a step needs for its largest tile.
 struct RowsOfStep {
@@ -40,27 +35,33 @@ struct RowsOfStep {
 };
 using RowsOfSteps = llvm::SmallVector<RowsOfStep, 8>;
 
-// Several layers, the steps, are computed together, tile by tile. Returns how many rows the tiles
-// and filters of each convolution or fully connected layer need in the convolution buffer, the
-// memory on the chip from which the convolution engine reads. Other steps don't use this buffer.
-// `cfgs` has the tiles of each step, and `modes` the layout of its filter.
+// Returns how many rows of the convolution buffer the input of the largest tile takes. This
+// includes the rows and columns of the image that a tile takes over from the previous one.
+uint64_t GetInputRows(const CBFormulaV2& formula, const TileCfg& cfg) {
+  const TileSize &first = cfg.input.first, &next = cfg.input.next;
+  const uint32_t tileH = std::max(first.h, next.h ? next.h + cfg.history.h : 0);
+  const uint32_t tileW = std::max(first.w, next.w ? next.w + cfg.history.w : 0);
+  return formula.GetRowCbAct(tileH, tileW);
+}
+
+// Returns how many rows of the convolution buffer the filter takes for the largest tile.
+uint64_t GetFilterRows(const CBFormulaV2& formula, const TileCfg& cfg) {
+  const uint32_t outputs = std::max(cfg.output.first.c, cfg.output.next.c);
+  return CountSlices(formula.step) * formula.GetRowCbWgt(outputs);
+}
+
+// Returns how many rows of the convolution buffer each step takes that uses this buffer. With
+// `hasLeadingChannels`, the rows also hold channels that are only loaded because memory is read in
+// pieces of 16 bytes.
 RowsOfSteps GetRowsOfSteps(llvm::ArrayRef<TileCtx> steps, llvm::ArrayRef<TileCfg> cfgs,
                            llvm::ArrayRef<ConvWeightMode> modes, bool hasLeadingChannels) {
   RowsOfSteps rows;
   for (uint32_t i = 0; i < steps.size(); ++i) {
     if (!steps[i].UsesConvolutionBuffer()) continue;
-
-    // The buffer also holds the rows and columns that a tile takes over from the previous one.
-    const TileSize &first = cfgs[i].input.first, &next = cfgs[i].input.next;
-    const RBHistoryType& history = cfgs[i].history;
-    const uint32_t tileH = std::max(first.h, next.h ? next.h + history.h : 0);
-    const uint32_t tileW = std::max(first.w, next.w ? next.w + history.w : 0);
-    // The filter needs room for the output channels of one tile.
-    const uint32_t outputs = std::max(cfgs[i].output.first.c, cfgs[i].output.next.c);
-
     const CBFormulaV2 formula{steps[i], modes[i], hasLeadingChannels};
-    rows.push_back({i, formula.GetRowCbAct(tileH, tileW),
-                    CountSlices(steps[i]) * formula.GetRowCbWgt(outputs)});
+    rows.push_back({.step = i,
+                    .activations = GetInputRows(formula, cfgs[i]),
+                    .weights = GetFilterRows(formula, cfgs[i])});
   }
   return rows;
 }
@@ -77,63 +78,71 @@ bool AddRequest(MemoryRequests& requests, uint64_t rows, Group group, uint32_t c
   return true;
 }
 
-// Adds requests for memory in the convolution buffer, for the inputs of several layers (steps).
-// They take turns in two places: the first step uses the first place, the second step the second
-// one, the third step the first one again. Returns false if one place would be larger than the
-// buffer.
+// Adds requests for two places in the convolution buffer, which the inputs of several steps take in
+// turn. Returns false if a place would be larger than the buffer.
 bool AddSharedPlacesForInputs(const RowsOfSteps& rows, MemoryRequests& requests) {
-  // Each place must hold the largest input that goes there.
   std::array<uint64_t, 2> largest = {};
   for (uint32_t i = 0; i < rows.size(); ++i) {
     largest[i % 2] = std::max(largest[i % 2], rows[i].activations);
   }
-  // If the number of steps is odd, each step uses the other place for its next tile. So both places
-  // must hold the largest input of all.
+  // If the number of steps is odd, the tiles of each step alternate between both places, so these
+  // must have the same size.
   if (rows.size() % 2) largest.fill(std::max(largest[0], largest[1]));
-  for (const uint64_t count : largest) {
-    if (!AddRequest(requests, count, kActivations)) return false;
-  }
-  return true;
+  return AddRequest(requests, largest[0], kActivations) &&
+         AddRequest(requests, largest[1], kActivations);
 }
 
-// Several layers, the steps, share the convolution buffer. Replaces `requests` by a request for
-// each place that they need there: first the places for inputs, then those for filters. `modes`
-// says whether steps share places, and how many they need. Returns false if one place would be
-// larger than the buffer.
+// Returns how many places the tiles of a step's input take in turn. With CBMode::Ping, they all use
+// the same place. The images of a 3-D convolution go through a single ring.
+uint32_t CountInputPlaces(const TileCtx& step, CBMode mode) {
+  return mode == CBMode::Ping || IsConv3D(step.kind) ? 1 : 2;
+}
+
+// Adds requests for the places that the filters of all steps need in the convolution buffer.
+// Returns false if one place would be larger than the buffer.
+bool AddPlacesForFilters(const RowsOfSteps& rows, CBMode mode, MemoryRequests& requests) {
+  // With WeightNoReload, the filters of all steps stay in the buffer.
+  if (mode == CBMode::WeightNoReload) {
+    return llvm::all_of(
+        rows, [&](const RowsOfStep& step) { return AddRequest(requests, step.weights, kWeights); });
+  }
+  // All other modes are for a single step.
+  return AddRequest(requests, rows.front().weights, kWeights, GetNumOfMemoryRequests(mode));
+}
+
+// Replaces `requests` by one for each place that the steps need in the convolution buffer: first
+// the places for inputs, then those for filters. Returns false if one is larger than the buffer.
 bool MakeRequests(llvm::ArrayRef<TileCtx> steps, const RowsOfSteps& rows, ActAndWgtPlacements modes,
                   MemoryRequests& requests) {
   requests.clear();
-  const RowsOfStep& onlyStep = rows.front();  // in the modes for a single step
-
-  // Add the places for inputs.
   if (modes.activations == CBMode::CrossLayerPingPong) {
     if (!AddSharedPlacesForInputs(rows, requests)) return false;
-  } else {
-    // The images of a 3-D convolution go through one ring instead of two places.
-    const bool hasTwoPlaces =
-        modes.activations == CBMode::PingPong && !IsConv3D(steps[onlyStep.step].kind);
-    if (!AddRequest(requests, onlyStep.activations, kActivations, hasTwoPlaces ? 2 : 1))
-      return false;
+  } else {  // all other modes are for a single step
+    const RowsOfStep& onlyStep = rows.front();
+    const uint32_t places = CountInputPlaces(steps[onlyStep.step], modes.activations);
+    if (!AddRequest(requests, onlyStep.activations, kActivations, places)) return false;
   }
-
-  // Add the places for filters. With WeightNoReload, the filters of all steps stay in the buffer.
-  // In the other modes, there is only one step.
-  if (modes.weights != CBMode::WeightNoReload) {
-    return AddRequest(requests, onlyStep.weights, kWeights, GetNumOfMemoryRequests(modes.weights));
-  }
-  for (const RowsOfStep& step : rows) {
-    if (!AddRequest(requests, step.weights, kWeights)) return false;
-  }
-  return true;
+  return AddPlacesForFilters(rows, modes.weights, requests);
 }
 
 CBPlace::Halves GetRing(UnitRange range) { return {range, {range.end - 1, range.end}}; }
 
-// Returns which of the two `halves` a layer uses for its first tile, and which for its second one.
-// The layer is at `position` among `count` layers that use them in turn.
-CBPlace::Halves GetHalves(llvm::ArrayRef<UnitRange> halves, size_t position, size_t count) {
-  const size_t first = position % 2, second = count % 2 ? 1 - first : first;
-  return {halves[first], halves[second]};
+// Several steps put their tiles into two places in turn. Returns which of the two the step at
+// `index` uses for its first tile, and which for its second one. Three steps, for example, use the
+// places 0, 1 and 0 for their first tiles, and 1, 0 and 1 for their second ones.
+CBPlace::Halves GetAlternatingPlaces(llvm::ArrayRef<UnitRange> places, size_t index, size_t count) {
+  const size_t first = index % 2;
+  const size_t second = count % 2 ? 1 - first : first;
+  return {places[first], places[second]};
+}
+
+// Returns where the step at `index` has its input in the convolution buffer. `ranges` begins with
+// the places for inputs.
+CBPlace::Halves GetInputPlace(const TileCtx& step, CBMode mode, llvm::ArrayRef<UnitRange> ranges,
+                              size_t index, size_t count) {
+  if (mode == CBMode::Ping) return {ranges[0], ranges[0]};
+  if (IsConv3D(step.kind)) return GetRing(ranges[0]);
+  return GetAlternatingPlaces(ranges, index, count);
 }
 
 // Returns where a filter lies in the convolution buffer. `ranges` are the places for filters. The
@@ -141,96 +150,126 @@ CBPlace::Halves GetHalves(llvm::ArrayRef<UnitRange> halves, size_t position, siz
 CBPlace::Halves GetFilterPlace(CBMode mode, llvm::ArrayRef<UnitRange> ranges, size_t index,
                                size_t count) {
   if (mode == CBMode::Ring) return GetRing(ranges[0]);
-  if (mode == CBMode::PingPong) return GetHalves(ranges, index, count);
+  if (mode == CBMode::PingPong) return GetAlternatingPlaces(ranges, index, count);
   // With WeightNoReload, each layer has one place for its filter. With Ping, there is only one
   // layer.
   return {ranges[index], ranges[index]};
 }
 
-// Several layers, the steps, share the convolution buffer. Returns where the step of `rows[index]`
-// has its input and its filter there. `ranges` are all places that were found: first those for
-// inputs, then those for filters. `modes` says whether tiles take turns in several places.
-CBPlace GetPlace(llvm::ArrayRef<TileCtx> steps, const RowsOfSteps& rows, size_t index,
-                 ActAndWgtPlacements modes, llvm::ArrayRef<UnitRange> ranges) {
-  const RowsOfStep& own = rows[index];
-  const TileCtx& step = steps[own.step];
-  const bool hasOneTile = modes.activations == CBMode::Ping;  // at a time in the buffer
-  const bool isRing = !hasOneTile && IsConv3D(step.kind);
-  const size_t inputPlaces = hasOneTile || isRing ? 1 : 2;
-
-  // Find the place of the input. Its tiles can all use the same place, go through a ring, or take
-  // turns in two halves.
+// Returns which of `ranges` in the convolution buffer a step uses: the first ones are for inputs,
+// the others for filters. The step is number `index` of `count` that share the buffer. `modes` tell
+// whether they take turns in the same ranges, or have ranges of their own.
+CBPlace GetPlace(const TileCtx& step, size_t index, size_t count, ActAndWgtPlacements modes,
+                 llvm::ArrayRef<UnitRange> ranges) {
+  const auto filterRanges = ranges.drop_front(CountInputPlaces(step, modes.activations));
   CBPlace place;
-  if (hasOneTile) {
-    place.activations = {ranges[0], ranges[0]};
-  } else if (isRing) {
-    place.activations = GetRing(ranges[0]);
-  } else {
-    place.activations = GetHalves(ranges.take_front(inputPlaces), index, rows.size());
-  }
-  place.weights = GetFilterPlace(modes.weights, ranges.drop_front(inputPlaces), index, rows.size());
-
-  // If there are several images or tensors in the input, or several filters, they lie at equal
-  // distances.
-  if (const uint32_t planes = CountPlanes(step); planes != 1) {
-    place.planeRows = own.activations / planes;
-  }
-  if (step.kind == Kind::TransposedConv) place.sliceRows = own.weights / CountSlices(step);
+  place.activations = GetInputPlace(step, modes.activations, ranges, index, count);
+  place.weights = GetFilterPlace(modes.weights, filterRanges, index, count);
   return place;
 }
 
-// Returns how many bytes a table takes in its buffer, or the part of it for one tile if
-// `isForOneTile` is true. A table has one value, or rows with a value for each channel. Each value
-// counts as one byte. Tiles with fewer channels than others take the same room.
-uint64_t GetTableBytes(const TableRequest& table, bool isForOneTile, uint32_t alignment) {
+// If the input or the filter of a step consists of several parts, the engine must know how many
+// rows of the buffer each part takes. Writes these numbers to `place`. `rows` has the sums of all
+// parts.
+void SetRowsOfParts(const TileCtx& step, const RowsOfStep& rows, CBPlace& place) {
+  // An input can consist of several images, or of two tensors.
+  const uint32_t images = CountImagesInBuffer(step);
+  if (images != 1) place.rowsPerImage = rows.activations / images;
+  // A transposed convolution computes several output pixels for each input pixel, and has a filter,
+  // called a slice, for each of them.
+  if (step.kind == Kind::TransposedConv) place.sliceRows = rows.weights / CountSlices(step);
+}
+
+// Finds the first of the modes `placements` in which all steps fit into the convolution buffer, and
+// writes their places to `places`. Returns this mode, or std::nullopt if the steps fit in none.
+std::optional<ActAndWgtPlacements> PlaceInFirstFittingMode(
+    llvm::ArrayRef<TileCtx> steps, const RowsOfSteps& rows,
+    llvm::ArrayRef<ActAndWgtPlacements> placements, llvm::MutableArrayRef<CBPlace> places) {
+  MemoryRequests requests;
+  for (const ActAndWgtPlacements& modes : placements) {
+    if (!MakeRequests(steps, rows, modes, requests)) continue;
+    const auto ranges = AllocateRequests(kCBRegions, requests);
+    if (!ranges) continue;
+
+    for (size_t i = 0; i < rows.size(); ++i) {
+      const TileCtx& step = steps[rows[i].step];
+      CBPlace& place = places[rows[i].step];
+      place = GetPlace(step, i, rows.size(), modes, *ranges);
+      SetRowsOfParts(step, rows[i], place);
+    }
+    return modes;
+  }
+  return std::nullopt;
+}
+
+constexpr uint32_t kTableAlignment = 16;  // of tables in their buffers, in bytes
+
+// Returns how many bytes a table takes on the chip, or the part of it for one tile. A table has one
+// value, or rows with a value for each channel. Each value counts as one byte.
+uint64_t GetTableBytes(const TableRequest& table, bool isForOneTile) {
   if (table.isScalar) return 1;
   const TileCfg& cfg = *table.cfg;
   const uint32_t mostChannels = std::max(cfg.output.first.c, cfg.output.next.c);  // of a tile
-  const uint64_t bytesOfTile = table.rows * AlignTo(mostChannels, alignment);
+  const uint64_t bytesOfTile = table.rows * AlignTo(mostChannels, kTableAlignment);
   return bytesOfTile * (isForOneTile ? 1 : cfg.counts.c);
 }
 
-// Finds places for the tables of one kind in their configuration buffer, a memory on the chip. Most
-// tables have a value for each channel, such as a slope. Normally, whole tables lie there side by
-// side. With `isPingPong`, all tables share two places, which only have room for the values of one
-// tile. Returns false if the tables don't fit.
-bool PlaceTables(TableKind kind, bool isPingPong, const TableRequests& requests,
-                 TablePlaces& places) {
-  constexpr uint32_t kAlignment = 16;
+// Returns the size of each place that `tables` need. Normally, each table has a place of its own.
+// With `isPingPong`, all tables share two places, which hold the values for one tile.
+llvm::SmallVector<uint64_t, 4> GetSizesOfTablePlaces(llvm::ArrayRef<TableRequest> tables,
+                                                     bool isPingPong) {
+  llvm::SmallVector<uint64_t, 4> sizes;
+  for (const TableRequest& table : tables) {
+    sizes.push_back(GetTableBytes(table, /*isForOneTile=*/isPingPong));
+  }
+  if (!isPingPong) return sizes;
+  const uint64_t largest = *llvm::max_element(sizes);
+  return {largest, largest};
+}
+
+// Returns the place of each table in `buffer`, or the two places that they share with `isPingPong`.
+// Returns std::nullopt if the tables don't fit.
+std::optional<llvm::SmallVector<UnitRange, 8>> AllocateTables(llvm::ArrayRef<TableRequest> tables,
+                                                              bool isPingPong,
+                                                              const MemoryRegion& buffer) {
+  MemoryRequests requests;
+  for (const uint64_t bytes : GetSizesOfTablePlaces(tables, isPingPong)) {
+    if (bytes > buffer.GetFreeBytes()) return std::nullopt;
+    requests.push_back({.size = static_cast<uint32_t>(bytes), .alignment = kTableAlignment});
+  }
+  return AllocateRequests(buffer, requests);
+}
+
+// Returns the place of the table at `index`. Normally, this is a range of its own, which counts as
+// both the first and the second place. With `isPingPong`, all tables share the ranges 0 and 1. The
+// ranges begin at `firstAddress`.
+TablePlace GetTablePlace(llvm::ArrayRef<UnitRange> ranges, size_t index, bool isPingPong,
+                         uint32_t firstAddress) {
+  const auto getAddress = [&](size_t range) {
+    return static_cast<uint8_t>(firstAddress + ranges[range].begin);
+  };
+  if (isPingPong) return {getAddress(0), getAddress(1), isPingPong};
+  return {getAddress(index), getAddress(index), isPingPong};
+}
+
+// Finds places for all tables of a kind, and writes them to `places`. With `isPingPong`, the tables
+// share two places, and each tile loads its own part of them. Returns false if they don't fit.
+bool PlaceTablesOfKind(TableKind kind, bool isPingPong, const TableRequests& requests,
+                       TablePlaces& places) {
   const auto& tables = requests[static_cast<uint32_t>(kind)];
-  auto& result = places[static_cast<uint32_t>(kind)];
-  result.clear();
+  auto& placesOfKind = places[static_cast<uint32_t>(kind)];
+  placesOfKind.clear();
   if (tables.empty()) return true;
 
-  // Request a place for each table, or two places that are large enough for any of them.
-  MemoryRequests sizes;
-  uint64_t largest = 0;
-  for (const TableRequest& table : tables) {
-    const uint64_t size = GetTableBytes(table, /*isForOneTile=*/isPingPong, kAlignment);
-    largest = std::max(largest, size);
-    if (largest > kConvolutionTableRegion[0].GetCapacity()) return false;
-    sizes.push_back({.size = static_cast<uint32_t>(size), .alignment = kAlignment});
-  }
-  if (isPingPong) {
-    sizes.assign(2, {.size = static_cast<uint32_t>(largest), .alignment = kAlignment});
-  }
-
-  // Find room for them. The tables of convolutions have a larger buffer than the others.
-  const auto ranges = AllocateRequests(
-      kind == TableKind::Convolution ? kConvolutionTableRegion : kTableRegion, sizes);
+  const auto& buffer = kind == TableKind::Convolution ? kConvolutionTableRegion : kTableRegion;
+  const auto ranges = AllocateTables(tables, isPingPong, buffer[0]);
   if (!ranges) return false;
 
-  // Slopes and operands have a buffer each, but commands count the addresses of both together:
-  // those of operands go from 0 to 63, and those of slopes begin with 64.
-  const uint32_t bufferStart = kind == TableKind::Slopes ? kTableRegion[0].units : 0;
-  const auto getAddress = [&](size_t i) {
-    return static_cast<uint8_t>((*ranges)[i].begin + bufferStart);
-  };
-
-  // With `isPingPong`, each table uses both places in turn. Otherwise it has a single one.
+  // Slopes and operands each have a buffer of the same size. The addresses of the buffer for slopes
+  // begin behind those of the buffer for operands.
+  const uint32_t firstAddress = kind == TableKind::Slopes ? kTableRegion[0].units : 0;
   for (size_t i = 0; i < tables.size(); ++i) {
-    result.push_back(isPingPong ? TablePlace{getAddress(0), getAddress(1), true}
-                                : TablePlace{getAddress(i), getAddress(i), false});
+    placesOfKind.push_back(GetTablePlace(*ranges, i, isPingPong, firstAddress));
   }
   return true;
 }
@@ -243,6 +282,10 @@ constexpr uint64_t kSlotUnit = 8192;  // bytes of the smallest regions
 // The bytes of each slot, or std::nullopt if no connection uses it.
 using Slots = std::array<std::optional<uint64_t>, kSlots>;
 
+size_t CountUsedSlots(const Slots& slots) {
+  return llvm::count_if(slots, [](const auto& slot) { return slot.has_value(); });
+}
+
 // Returns the engine whose slot the connection uses. If the element-wise engine takes the results
 // of a convolution directly, this is the slot of the element-wise engine.
 uint8_t GetWriter(const EngLinkCtx& connection) {
@@ -252,6 +295,11 @@ uint32_t GetSlot(const EngLinkCtx& connection) {
   const auto* ewe = connection.sb.FindConsumerData<EweData>();
   if (connection.sb.producer == kSbl && ewe && ewe->isSecondInput) return kSecondOperandSlot;
   return std::countr_zero(GetWriter(connection)) + 1;
+}
+
+// Returns the engine that writes to the slot. The loader is the only one that has two slots.
+uint8_t GetWriterOfSlot(uint32_t slot) {
+  return slot == kSecondOperandSlot ? uint8_t{kSbl} : static_cast<uint8_t>(1u << (slot - 1));
 }
 
 // Returns the bytes that the connection needs in the share buffer.
@@ -274,77 +322,145 @@ std::optional<uint64_t> GetUnusedBytes(const Slots& slots) {
   return kShareBufferSize - sum;
 }
 
-// The share buffer is the memory through which engines pass tensors to each other. Each engine that
-// writes there has a slot. Gives the unused bytes of the buffer to the slot of the last tensor that
-// goes to memory, in whole units of 8 KB if there are any. Does nothing if there is no such tensor,
-// or if a resize reads its slot. Returns false if the slots don't fit any more.
-bool GiveUnusedBytes(const ConnectionList& connections, uint64_t unusedBytes, Slots& slots) {
-  // Find the last tensor that the store engine (kSte) writes to memory.
+// Gives each slot the size of the largest connection that uses it. Returns false if a connection is
+// larger than the share buffer.
+bool ComputeSlotSizes(const ConnectionList& connections, Slots& slots) {
+  constexpr uint64_t kBankBytes = 4096;
+  for (const EngLinkCtx& connection : connections) {
+    const uint64_t size = GetSize(connection.sb);
+    if (size > kShareBufferSize) return false;
+    std::optional<uint64_t>& slot = slots[GetSlot(connection)];
+    slot = std::max(slot.value_or(0), AlignTo(size, kBankBytes));
+  }
+  return true;
+}
+
+// Rounds up the slots that a resize reads, since it can only read from slots of 4, 8, 16 or 32 KB.
+// Returns false if a slot is too large for it.
+bool RoundSlotsOfResizes(const ConnectionList& connections, Slots& slots) {
+  for (const EngLinkCtx& connection : connections) {
+    if (!(connection.sb.consumers & kResz)) continue;
+    uint64_t& size = *slots[GetSlot(connection)];
+    size = RoundForResize(size);
+    if (size > kShareBufferSize) return false;
+  }
+  return true;
+}
+
+// Rounds the sizes of the slots up to whole regions of the share buffer, since two engines can't
+// write to the same region. If there are second operands, the loader can have two slots. These can
+// share a region, so they aren't rounded up.
+void RoundUpToRegions(Slots& slots) {
+  const bool canLoaderShare = slots[kSecondOperandSlot].has_value();
+  for (uint32_t i = 0; i < kSlots; ++i) {
+    const bool isOfLoader = i == kSecondOperandSlot || i == kLoaderSlot;
+    if (isOfLoader && canLoaderShare) continue;
+    if (slots[i]) slots[i] = AlignTo(*slots[i], kSlotUnit);
+  }
+}
+
+// Returns a place in the share buffer for each slot that is used, or std::nullopt if they don't
+// fit.
+std::optional<std::array<UnitRange, kSlots>> PlaceSlots(const Slots& slots) {
+  MemoryRequests requests;
+  for (uint32_t i = 0; i < kSlots; ++i) {
+    if (!slots[i]) continue;
+    requests.push_back({.size = static_cast<uint32_t>(*slots[i]), .group = GetWriterOfSlot(i)});
+  }
+  const auto ranges = AllocateRequests(kSBRegions, requests);
+  if (!ranges) return std::nullopt;
+
+  std::array<UnitRange, kSlots> places = {};
+  size_t nextRange = 0;  // the ranges are in the order of the requests
+  for (uint32_t i = 0; i < kSlots; ++i) {
+    if (slots[i]) places[i] = (*ranges)[nextRange++];
+  }
+  return places;
+}
+
+// Returns the last connection whose data goes to memory, or nullptr if there is none.
+const EngLinkCtx* FindLastStored(const ConnectionList& connections) {
   const EngLinkCtx* lastStored = nullptr;
   for (const EngLinkCtx& connection : connections) {
     if (connection.sb.consumers & kSte) lastStored = &connection;
   }
-  if (!lastStored) return true;
+  return lastStored;
+}
 
-  // A slot that a resize reads must keep its size.
-  for (const EngLinkCtx& connection : connections) {
-    const bool hasSameWriter = connection.sb.producer == lastStored->sb.producer;
-    if (connection.sb.consumers & kResz && hasSameWriter) return true;
-  }
+// Returns whether a resize reads data that the engine `producer` writes.
+bool FeedsResize(uint8_t producer, const ConnectionList& connections) {
+  return llvm::any_of(connections, [&](const EngLinkCtx& connection) {
+    return connection.sb.consumers & kResz && connection.sb.producer == producer;
+  });
+}
 
-  const uint64_t wholeUnitBytes = unusedBytes / kSlotUnit * kSlotUnit;
-  *slots[GetSlot(*lastStored)] += wholeUnitBytes != 0 ? wholeUnitBytes : unusedBytes;
-  return GetUnusedBytes(slots).has_value();
+// Gives the unused bytes of the share buffer to the slot of the last tensor that goes to memory, in
+// whole units of 8 KB if there are any. Does nothing if there is no such tensor, or if a resize
+// also reads from the engine that writes it.
+void GiveUnusedBytes(const ConnectionList& connections, uint64_t unusedBytes, Slots& slots) {
+  const EngLinkCtx* lastStored = FindLastStored(connections);
+  if (!lastStored || FeedsResize(lastStored->sb.producer, connections)) return;
+  const uint64_t bytesOfWholeUnits = unusedBytes / kSlotUnit * kSlotUnit;
+  *slots[GetSlot(*lastStored)] += bytesOfWholeUnits != 0 ? bytesOfWholeUnits : unusedBytes;
 }
 
 }  // namespace
 
-// Returns the ways in which layers that are computed together (steps) can share the convolution
-// buffer, the memory on the chip for their inputs and filters, in the order in which they should be
-// tried. Ways in which the tiles of a step take turns in two places (PingPong) come before those
-// with a single place (Ping).
+// Returns the modes in which a step can use the convolution buffer alone. Those in which its tiles
+// take turns in two places (PingPong) come before those with a single place (Ping).
+static llvm::SmallVector<ActAndWgtPlacements, 4> GetPlacementsOfSingleStep(const TileCtx& step) {
+  llvm::SmallVector<CBMode, 2> inputModes = {CBMode::PingPong};
+  // Don't try a single place for an input of several images or tensors.
+  const bool isOneImage = CountImagesInBuffer(step) == 1;
+  if (isOneImage) inputModes.push_back(CBMode::Ping);
+  llvm::SmallVector<CBMode, 2> filterModes = {CBMode::PingPong, CBMode::Ping};
+  if (step.kind == Kind::FullyConnected) filterModes = {CBMode::Ring};
+
+  llvm::SmallVector<ActAndWgtPlacements, 4> placements;
+  for (const CBMode activations : inputModes) {
+    for (const CBMode weights : filterModes) placements.push_back({activations, weights});
+  }
+  return placements;
+}
+
+// Returns the modes in which these steps can share the convolution buffer, in the order in which
+// they should be tried.
 llvm::SmallVector<ActAndWgtPlacements, 4> GetPlacements(llvm::ArrayRef<TileCtx> steps) {
   const auto usesBuffer = [](const TileCtx& step) { return step.UsesConvolutionBuffer(); };
   const size_t count = llvm::count_if(steps, usesBuffer);
   if (count == 0) return {};
-  // Several steps take turns in two places for their inputs, and all filters stay in the buffer.
-  if (count > 1) return {{CBMode::CrossLayerPingPong, CBMode::WeightNoReload}};
-
-  // For a single step, combine the modes for its input (the activations) with those for its filter.
-  const TileCtx& step = *llvm::find_if(steps, usesBuffer);
-  llvm::SmallVector<ActAndWgtPlacements, 4> placements;
-  for (const CBMode activations : {CBMode::PingPong, CBMode::Ping}) {
-    // An input of several images or tensors can't have a single place.
-    if (activations == CBMode::Ping && CountPlanes(step) != 1) continue;
-    // The filter of a fully connected layer goes through a ring.
-    if (step.kind == Kind::FullyConnected) {
-      placements.push_back({activations, CBMode::Ring});
-      continue;
-    }
-    for (const CBMode weights : {CBMode::PingPong, CBMode::Ping}) {
-      placements.push_back({activations, weights});
-    }
-  }
-  return placements;
+  if (count == 1) return GetPlacementsOfSingleStep(*llvm::find_if(steps, usesBuffer));
+  return {{CBMode::CrossLayerPingPong, CBMode::WeightNoReload}};
 }
 
 uint32_t GetNumOfMemoryRequests(CBMode mode) {
   return mode == CBMode::PingPong || mode == CBMode::CrossLayerPingPong ? 2 : 1;
 }
 
-// Returns whether the filter of a convolution is compressed and too large for a single place
-// (CBMode::Ping) in the convolution buffer. `filterRows` is the number of rows that it takes there.
-static bool IsTooLargeForOnePlace(const TileCtx& step, uint64_t filterRows) {
-  constexpr uint32_t kMaxCompressedBytes = 0x3FFFF;
+// Returns whether a filter of `filterRows` rows is too large for a single place in the convolution
+// buffer. Only compressed filters have such a limit.
+static bool NeedsTwoPlaces(const TileCtx& step, uint64_t filterRows) {
+  constexpr uint32_t kMaxCompressedBytes = 0x3FFFF;  // in a single place
   return step.hasCompressedFilter && IsConvolution(step.kind) &&
          filterRows * kCBRowBytes > kMaxCompressedBytes;
 }
 
-// Finds places in the convolution buffer, the memory on the chip from which the convolution engine
-// reads, for the tiles and filters of all steps. These are layers that are computed together. Tries
-// one mode of sharing the buffer after another. If the steps don't fit in any mode, tries all modes
-// again without leading channels: channels before the input, which are only loaded because they
-// share 16 bytes with its first channels. Returns std::nullopt if nothing fits.
+// Returns the modes that come before the first one in which the filter is too large for its place.
+// The search for places ends at such a mode, and doesn't try later ones.
+static llvm::ArrayRef<ActAndWgtPlacements> GetPlacementsToTry(
+    llvm::ArrayRef<ActAndWgtPlacements> placements, const TileCtx& step, uint64_t filterRows) {
+  if (!NeedsTwoPlaces(step, filterRows)) return placements;
+  return placements.take_until(
+      [](const ActAndWgtPlacements& modes) { return modes.weights == CBMode::Ping; });
+}
+
+static bool HaveLeadingChannels(llvm::ArrayRef<TileCtx> steps) {
+  return llvm::any_of(
+      steps, [](const TileCtx& step) { return step.parts[0].leading || step.parts[1].leading; });
+}
+
+// Finds places in the convolution buffer for the inputs and filters of all steps. Returns how they
+// share the buffer, or std::nullopt if they don't fit.
 std::optional<CBResult> PlaceConvolutions(llvm::ArrayRef<TileCtx> steps,
                                           llvm::ArrayRef<TileCfg> cfgs,
                                           llvm::ArrayRef<ConvWeightMode> weightModes,
@@ -352,103 +468,72 @@ std::optional<CBResult> PlaceConvolutions(llvm::ArrayRef<TileCtx> steps,
                                           llvm::MutableArrayRef<CBPlace> places) {
   llvm::SmallVector<ActAndWgtPlacements, 4> allPlacements;
   if (placements.empty()) placements = allPlacements = GetPlacements(steps);
-  const bool hasLeadingChannels = llvm::any_of(
-      steps, [](const TileCtx& step) { return step.parts[0].leading || step.parts[1].leading; });
 
-  MemoryRequests requests;
+  // The second attempt leaves out channels that are only loaded to begin with whole 16 bytes.
   for (const bool dropsLeadingChannels : {false, true}) {
-    if (dropsLeadingChannels && !hasLeadingChannels) break;
+    if (dropsLeadingChannels && !HaveLeadingChannels(steps)) break;
     const RowsOfSteps rows = GetRowsOfSteps(steps, cfgs, weightModes, !dropsLeadingChannels);
-    if (rows.empty()) return CBResult{};
+    if (rows.empty()) return CBResult{};  // no step uses the buffer
 
-    const bool needsTwoPlaces = IsTooLargeForOnePlace(steps[rows[0].step], rows[0].weights);
-    for (const ActAndWgtPlacements& modes : placements) {
-      // Give up at the first mode with a single place for such a filter, even if others follow.
-      if (modes.weights == CBMode::Ping && needsTwoPlaces) return std::nullopt;
-      if (!MakeRequests(steps, rows, modes, requests)) continue;
-      const auto ranges = AllocateRequests(kCBRegions, requests);
-      if (!ranges) continue;
-
-      for (size_t i = 0; i < rows.size(); ++i) {
-        places[rows[i].step] = GetPlace(steps, rows, i, modes, *ranges);
-      }
-      return CBResult{modes, dropsLeadingChannels};
-    }
+    const auto toTry = GetPlacementsToTry(placements, steps[rows[0].step], rows[0].weights);
+    const auto fitting = PlaceInFirstFittingMode(steps, rows, toTry, places);
+    if (fitting) return CBResult{*fitting, dropsLeadingChannels};
+    // A place that is too small for the filter ends the search, so there is no second attempt then.
+    const bool wasPlaceTooSmall = toTry.size() < placements.size();
+    if (wasPlaceTooSmall) break;
   }
   return std::nullopt;
 }
 
-// Finds places on the chip for all tables, most of which have values for each channel: the slopes
-// of activations, the second operands of element-wise operations, and the parameters of
-// convolutions. Prefers to load whole tables. If they don't fit, each tile loads its own part of
-// them, into one of two places in turn (`isPingPong`). Returns false if that doesn't fit either.
-bool PlaceTables(const TableRequests& requests, TablePlaces& places) {
-  // Slopes and operands must agree, because the command has only one `isPingPong` bit for both.
-  const auto placeSlopesAndOperands = [&](bool isPingPong) {
-    return PlaceTables(TableKind::Slopes, isPingPong, requests, places) &&
-           PlaceTables(TableKind::Operands, isPingPong, requests, places);
-  };
-  const auto placeConvolution = [&](bool isPingPong) {
-    return PlaceTables(TableKind::Convolution, isPingPong, requests, places);
-  };
-  return (placeSlopesAndOperands(/*isPingPong=*/false) ||
-          placeSlopesAndOperands(/*isPingPong=*/true)) &&
-         (placeConvolution(/*isPingPong=*/false) || placeConvolution(/*isPingPong=*/true));
+// Finds places for all tables of these kinds. Prefers to load whole tables. If they don't fit, each
+// tile loads its own part of them (`isPingPong`). Returns false if that doesn't fit either.
+static bool PlaceTablesOfKinds(std::initializer_list<TableKind> kinds,
+                               const TableRequests& requests, TablePlaces& places) {
+  for (const bool isPingPong : {false, true}) {
+    const auto place = [&](TableKind kind) {
+      return PlaceTablesOfKind(kind, isPingPong, requests, places);
+    };
+    if (llvm::all_of(kinds, place)) return true;
+  }
+  return false;
 }
 
-// Divides the share buffer, the memory through which engines pass tensors to each other, into
-// slots: two for the loader, and one for each other engine that writes. A connection is a tensor
-// that one engine passes to others. All connections with the same slot use it in turn. `places`
-// gets the slot of each connection, in units of 4 KB. Returns false if the slots don't fit.
-bool PlaceConnections(const ConnectionList& connections, llvm::SmallVectorImpl<UnitRange>& places) {
-  // Give each slot the size of its largest connection.
+// Finds places on the chip for all tables, such as the slopes of PReLU. Returns false if they don't
+// fit.
+bool PlaceTables(const TableRequests& requests, TablePlaces& places) {
+  // Slopes and operands must be loaded in the same way.
+  return PlaceTablesOfKinds({TableKind::Slopes, TableKind::Operands}, requests, places) &&
+         PlaceTablesOfKinds({TableKind::Convolution}, requests, places);
+}
+
+// Returns the sizes of the slots into which the share buffer is divided for these connections, or
+// std::nullopt if they are larger than the buffer.
+static std::optional<Slots> GetSlotSizes(const ConnectionList& connections) {
   Slots slots;
-  std::array<uint8_t, kSlots> writers = {};
-  for (const EngLinkCtx& connection : connections) {
-    const uint64_t size = GetSize(connection.sb);
-    if (size > kShareBufferSize) return false;
-    const uint32_t slot = GetSlot(connection);
-    slots[slot] = std::max(slots[slot].value_or(0), AlignTo(size, 4096));
-    writers[slot] = GetWriter(connection);
-  }
-  // A slot that a resize reads must have one of a few sizes. Other connections can have made it
-  // larger, so round it up once more.
-  for (const EngLinkCtx& connection : connections) {
-    if (!(connection.sb.consumers & kResz)) continue;
-    uint64_t& size = *slots[GetSlot(connection)];
-    size = RoundForResize(size);
-    if (size > kShareBufferSize) return false;
-  }
+  if (!ComputeSlotSizes(connections, slots)) return std::nullopt;
+  // A resize can only read from slots of 4, 8, 16 or 32 KB.
+  if (!RoundSlotsOfResizes(connections, slots)) return std::nullopt;
+  // Normally, slots get whole regions of the buffer, unless there are more slots than regions.
+  if (CountUsedSlots(slots) <= std::size(kSBRegions)) RoundUpToRegions(slots);
 
-  // If the share buffer has enough regions, give each slot whole ones. Only the two slots of the
-  // loader can share a region.
-  auto unusedBytes = GetUnusedBytes(slots);
-  if (!unusedBytes) return false;
-  const auto usedSlots = llvm::count_if(slots, [](const auto& slot) { return slot.has_value(); });
-  if (usedSlots <= std::ssize(kSBRegions)) {
-    for (uint32_t i = 0; i < kSlots; ++i) {
-      const bool canShareRegion =
-          slots[kSecondOperandSlot] && (i == kSecondOperandSlot || i == kLoaderSlot);
-      if (slots[i] && !canShareRegion) slots[i] = AlignTo(*slots[i], kSlotUnit);
-    }
-    unusedBytes = GetUnusedBytes(slots);
-    if (!unusedBytes) return false;
-  }
-  if (!GiveUnusedBytes(connections, *unusedBytes, slots)) return false;
+  // The last tensor that goes to memory normally gets the rest of the buffer.
+  const auto unusedBytes = GetUnusedBytes(slots);
+  if (!unusedBytes) return std::nullopt;  // the slots are larger than the buffer
+  GiveUnusedBytes(connections, *unusedBytes, slots);
+  return slots;
+}
 
-  // Find a place for each slot.
-  MemoryRequests requests;
-  std::array<uint32_t, kSlots> requestOfSlot = {};
-  for (uint32_t i = 0; i < kSlots; ++i) {
-    if (!slots[i]) continue;
-    requestOfSlot[i] = requests.size();
-    requests.push_back({.size = static_cast<uint32_t>(*slots[i]), .group = writers[i]});
-  }
-  const auto ranges = AllocateRequests(kSBRegions, requests);
-  if (!ranges) return false;
+// Divides the share buffer into slots: two for the loader, and one for each other engine that
+// writes. `places` gets the slot of each connection. Returns false if the slots don't fit.
+bool PlaceConnections(const ConnectionList& connections, llvm::SmallVectorImpl<UnitRange>& places) {
+  const std::optional<Slots> slots = GetSlotSizes(connections);
+  if (!slots) return false;
+  const auto placesOfSlots = PlaceSlots(*slots);
+  if (!placesOfSlots) return false;
   places.clear();
-  for (const EngLinkCtx& connection : connections)
-    places.push_back((*ranges)[requestOfSlot[GetSlot(connection)]]);
+  for (const EngLinkCtx& connection : connections) {
+    places.push_back((*placesOfSlots)[GetSlot(connection)]);
+  }
   return true;
 }
 

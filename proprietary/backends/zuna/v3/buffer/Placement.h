@@ -47,7 +47,8 @@ struct CBPlace {
     UnitRange first, second;
   };
   Halves activations, weights;
-  uint32_t planeRows = 0;  // for each tensor of a concatenation, or each image of a 3-D convolution
+  // The rows for each image of a 3-D convolution, or for each tensor of a concatenated input.
+  uint32_t rowsPerImage = 0;
   uint32_t sliceRows = 0;  // for each filter of a transposed convolution
 };
 // How the search for places in the convolution buffer ended.

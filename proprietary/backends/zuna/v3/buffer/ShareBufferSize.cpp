@@ -15,8 +15,12 @@ namespace quiren::zuna::V3_0 {
 namespace {
 
 using Mode = BlkWalkerMode;
+// The orders in which the blocks of a tile can lie in the share buffer. Row by row, for example, a
+// row of blocks has all channels before the next row begins.
+constexpr Mode kPositionByPosition = Mode::CXY, kRowByRow = Mode::XCY, kPlaneByPlane = Mode::XYC;
 
 constexpr uint64_t kBlockBytes = 512;  // of a block of 8-bit data, whatever its extents
+constexpr uint64_t kLineBytes = 16;    // of a line, which holds some channels of a pixel
 
 // Logs why an engine can't use the layout, and returns kNoSize.
 uint64_t LogNoSize(const char* reason) {
@@ -24,23 +28,24 @@ uint64_t LogNoSize(const char* reason) {
   return kNoSize;
 }
 
-// A convolution reads `rowsAtOnce` rows at a time. They lie in blocks of `blockRows` rows in the
-// share buffer, the memory between engines. Returns for how many blocks, one below the other, the
-// buffer needs room. The very first row lies `firstStart` rows behind the start of a block. The
-// same formula holds for columns.
-uint64_t CountTouchedBlocks(uint64_t rowsAtOnce, uint64_t blockRows, uint64_t firstStart) {
-  const uint64_t leastCount = DivideCeil(rowsAtOnce, blockRows);  // if they begin a block
-  const uint64_t smaller = std::min(rowsAtOnce, blockRows);
-  const uint64_t remainder = std::max(rowsAtOnce, blockRows) % smaller;
+// Returns whether each read lies in a single block or consists of whole blocks. The first read
+// begins `firstStart` rows (or columns) behind the start of a block.
+bool AreReadsAligned(uint64_t rowsPerRead, uint64_t rowsPerBlock, uint64_t firstStart) {
+  const uint64_t smaller = std::min(rowsPerRead, rowsPerBlock);
+  const uint64_t larger = std::max(rowsPerRead, rowsPerBlock);
+  return larger % smaller == 0 && firstStart % smaller == 0;
+}
 
-  // The rows lie in as few blocks as possible if one of the two extents is a multiple of the other
-  // one, and the first row lies at a multiple of the smaller one.
-  if (remainder == 0 && firstStart % smaller == 0) return leastCount;
-
-  // Otherwise, the buffer needs room for one more block, except in two cases.
-  const bool hasLargerBlocks = blockRows > rowsAtOnce;
-  const bool needsNoMore = !hasLargerBlocks && (firstStart == 0 || remainder == 1);
-  return needsNoMore ? leastCount : leastCount + 1;
+// Returns for how many blocks, one below the other, the share buffer needs room if a convolution
+// reads `rowsPerRead` rows at a time. The first read begins `firstStart` rows behind the start of a
+// block. The same rule holds for columns.
+uint64_t CountTouchedBlocks(uint64_t rowsPerRead, uint64_t rowsPerBlock, uint64_t firstStart) {
+  const uint64_t leastCount = DivideCeil(rowsPerRead, rowsPerBlock);
+  const bool beginsWithLargeRead = firstStart == 0 && rowsPerRead >= rowsPerBlock;
+  if (AreReadsAligned(rowsPerRead, rowsPerBlock, firstStart) || beginsWithLargeRead) {
+    return leastCount;
+  }
+  return leastCount + 1;  // since reads can begin in the middle of a block
 }
 
 // Computes the bytes that each engine of a connection needs in the share buffer. If an engine can't
@@ -57,12 +62,13 @@ class SizeRule {
         walker_(layout.walkerMode),
         elementBytes_(context.is16Bit ? 2 : 1),
         blockBytes_(elementBytes_ * kBlockBytes),
-        hasWideBlocks_(layout.block == kGBlk9),
+        hasBlocksOf4Channels_(layout.block == kGBlk9),
         blocksC_(DivideCeil(layout.tile.c, block_.c)),
-        blocksW_(DivideCeil(layout.tile.w, block_.w) + hasWideBlocks_),
+        blocksW_(DivideCeil(layout.tile.w, block_.w) + hasBlocksOf4Channels_),
         blocksH_(DivideCeil(layout.tile.h, block_.h)) {}
 
-  // Returns what the most demanding engine needs, rounded up if a resize reads the connection.
+  // Returns how many bytes the most demanding engine needs, rounded up if a resize reads the
+  // connection.
   uint64_t GetTotal() const {
     if (context_.consumers == 0) return kNoSize;
 
@@ -73,7 +79,7 @@ class SizeRule {
       if (context_.consumers >> bit & 1) read = std::max(read, GetRead(1u << bit, written));
     }
 
-    // The transposer (kTnps) adapts what it writes to what the others read.
+    // If the transposer (kTnps) writes the data, its need depends on that of the readers.
     const uint64_t needed = std::max(producer_ == kTnps ? GetTransposed(read) : written, read);
     return context_.consumers & kResz ? RoundForResize(needed) : needed;
   }
@@ -84,34 +90,54 @@ class SizeRule {
   const T& GetConsumer() const {
     return *context_.FindConsumerData<T>();
   }
-  // Returns how many blocks an engine goes through in the order XCY until it has all channels of
-  // the first columns.
+  // Returns the bytes of a block. The blocks of pools always have 512 bytes, since they have half
+  // as many elements if the data has 16 bits.
+  uint64_t GetBytesOfBlock() const {
+    return IsPoolBlock(layout_.block) ? kBlockBytes : blockBytes_;
+  }
+  // Returns how many blocks lie in the share buffer up to the one in the column `column` and with
+  // the channels `channels`, both counted in blocks from 0. All of them are in the first row of
+  // blocks, and don't lie plane by plane.
+  uint64_t CountBlocksUpToPosition(uint64_t column, uint64_t channels) const {
+    const uint64_t blocksBefore =
+        walker_ == kRowByRow ? channels * blocksW_ + column : column * blocksC_ + channels;
+    return blocksBefore + 1;
+  }
+  // Returns how many blocks an engine goes through, row by row, until it has all channels of the
+  // first columns.
   uint64_t CountBlocksToLastChannels() const { return blocksW_ * (blocksC_ - 1) + 1; }
 
-  // Returns what the producer needs.
+  // Returns how many bytes the producer needs.
   uint64_t GetWritten() const;
   uint64_t GetWrittenByConvolution() const;
   uint64_t GetWrittenByDecoder() const;
   uint64_t GetWrittenByLoader() const;
   uint64_t GetWrittenByPool() const;
-  // Returns what the consumer `engine` needs. `written` is what the producer needs.
+  // Returns how many bytes the consumer `engine` needs. The producer needs `written` bytes.
   uint64_t GetRead(uint8_t engine, uint64_t written) const;
 
-  // Returns what the transposer needs if the engine on the other side of the connection needs
-  // `other`.
+  // Returns how many bytes the transposer needs if the engine on the other side of the connection
+  // needs `other` bytes.
   uint64_t GetTransposed(uint64_t other) const;
+  uint64_t GetTransposedRowByRow(uint64_t other) const;
+  uint64_t CountBlocksUpTo(uint64_t rows, uint64_t columns) const;
   uint64_t GetReadByConvolution() const;
   uint64_t GetReadByElementWise() const;
   uint64_t GetReadByPool() const;
+  uint64_t CountRowsOfBlocksForPool(uint64_t touchedRows) const;
   uint64_t GetReadByGlobalPool(bool hasNoXyTiling) const;
   uint64_t GetReadByResize() const;
+  uint64_t CountRowGroupsOfResize(float scale) const;
   uint64_t GetReadByShuffler() const;
   uint64_t GetReadByEncoder() const;
   uint64_t GetReadByStore() const;
+  uint64_t GetStored(uint8_t writer, const EngineData& writerData) const;
   uint64_t GetStoredFromConvolution(const ConvData& convolution) const;
-  // Returns whether the store engine takes whole rows of blocks from most engines.
+  uint64_t GetStoredFromOthers(uint8_t writer) const;
+  // Returns whether the store engine takes whole rows of blocks from most engines. It does so for
+  // blocks of 4 channels, and if it moves channels to neighbouring pixels.
   bool StoresRowsOfBlocks() const {
-    return hasWideBlocks_ || GetConsumer<SteData>().movesDepthToSpace;
+    return hasBlocksOf4Channels_ || GetConsumer<SteData>().movesDepthToSpace;
   }
 
   const SBCtx& context_;
@@ -121,13 +147,11 @@ class SizeRule {
   const BlockInfo& block_;
   const Mode walker_;
   const uint64_t elementBytes_, blockBytes_;
-  const bool hasWideBlocks_;                    // GBlk9: 16 columns wide, for at most 4 channels
+  const bool hasBlocksOf4Channels_;             // GBlk9, for tensors with at most 4 channels
   const uint64_t blocksC_, blocksW_, blocksH_;  // of the tile, along each axis
 };
 
-// Returns how many bytes the producer, the engine that writes a tensor, needs in the share buffer,
-// the memory between engines. The buffer usually doesn't hold the whole tensor, but only the blocks
-// that the engine works on at a time.
+// Returns how many bytes the producer, the engine that writes a tensor, needs in the share buffer.
 uint64_t SizeRule::GetWritten() const {
   switch (producer_) {
     case kAdec:  // decodes data from memory
@@ -138,8 +162,8 @@ uint64_t SizeRule::GetWritten() const {
       return GetShareBufferSize(*std::get<EweData>(producerData_).firstInput, layout_);
     case kPool:
       return GetWrittenByPool();
-    case kTnps:  // the transposer
-      return 0;  // GetTotal asks GetTransposed, which must know what the consumers need
+    case kTnps:  // what the transposer needs depends on the readers, so GetTotal adds it later
+      return 0;
     case kResz:  // the resize
       return blockBytes_;
     case kSbl:  // loads data from memory
@@ -154,53 +178,48 @@ uint64_t SizeRule::GetWrittenByConvolution() const {
   constexpr uint64_t kUsualBlocks = 4;
   if (context_.isDirectLink) return 0;  // it doesn't write the share buffer
   const bool needsAllChannels =
-      context_.isX2Mode && layout_.block == kGBlk11 && walker_ == Mode::CXY;
+      context_.isX2Mode && layout_.block == kGBlk11 && walker_ == kPositionByPosition;
   if (!needsAllChannels) return kUsualBlocks * blockBytes_;
   const uint64_t blockPairs = DivideCeil(layout_.tile.c, 2 * block_.c);
   return blockPairs * 2 * blockBytes_;
 }
 
-// Returns the bytes that a pool needs for what it writes: one block for a global pool, otherwise a
-// row of blocks. In the order XCY, this row has all channels.
+// Returns the bytes that a pool needs for what it writes.
 uint64_t SizeRule::GetWrittenByPool() const {
   if (std::get<PoolData>(producerData_).isGlobal) return kBlockBytes;
-  if (walker_ == Mode::XCY) return blocksW_ * blocksC_ * kBlockBytes;
-  if (walker_ == Mode::XYC) return blocksW_ * kBlockBytes;
+  if (walker_ == kRowByRow) return blocksW_ * blocksC_ * kBlockBytes;
+  if (walker_ == kPlaneByPlane) return blocksW_ * kBlockBytes;
   return LogNoSize("Unknown status in Pool (producer) for SB size calculation");
 }
 
 // Returns the bytes that the loader needs for the tensor that it brings from memory.
 uint64_t SizeRule::GetWrittenByLoader() const {
-  if (hasWideBlocks_) return (layout_.tile.w / block_.w + 1) * blockBytes_;
-  if (walker_ == Mode::XCY) return CountBlocksToLastChannels() * blockBytes_;
-  if (walker_ == Mode::CXY) return blocksC_ * blockBytes_;
+  if (hasBlocksOf4Channels_) return (layout_.tile.w / block_.w + 1) * blockBytes_;
+  if (walker_ == kRowByRow) return CountBlocksToLastChannels() * blockBytes_;
+  if (walker_ == kPositionByPosition) return blocksC_ * blockBytes_;
   return LogNoSize("Unknown status in Sbl for SB size calculation");
 }
 
-// Returns how many bytes ADEC, an engine that decodes data from memory, needs in the share buffer
-// for what it writes. The data consists of blocks, which lie there in the order `walker_`. With
-// XCY, for example, blocks side by side come first, then those with the next channels, and then
-// those below.
+// Returns the bytes that ADEC, which decodes data from memory, needs for what it writes.
 uint64_t SizeRule::GetWrittenByDecoder() const {
-  if (walker_ == Mode::XYC) {
+  if (walker_ == kPlaneByPlane) {
     return LogNoSize("Unsupported block walker mode XYC in Adec as producer");
   }
-  if (walker_ == Mode::XCY) {
-    // Whole rows of blocks, with the channels that a line of 16 bytes holds.
-    constexpr uint64_t kLineBytes = 16;
+  if (walker_ == kRowByRow) {
+    // ADEC needs room for a row of blocks, with the channels that fit into 16 bytes.
     const uint64_t channels = std::min(uint64_t{layout_.tile.c}, kLineBytes / elementBytes_);
     return DivideCeil(channels, block_.c) * blocksW_ * blockBytes_;
   }
-  // All channels of the blocks in which up to 16 neighbouring columns can lie.
+  // The remaining order is kPositionByPosition: ADEC needs room for all channels of up to 16
+  // columns, which can begin in the middle of a block.
   constexpr uint32_t kMaxColumns = 16;
   const uint32_t columns = std::min(layout_.tile.w, kMaxColumns);
-  const uint64_t touchedBlocks = columns == 0 ? 1 : (columns - 1) / block_.w + 2;
+  const uint64_t touchedBlocks = DivideCeil(columns, block_.w) + 1;
   return touchedBlocks * blocksC_ * blockBytes_;
 }
 
-// Returns how many bytes `engine`, which reads a tensor, needs in the share buffer, the memory
-// between engines. The buffer usually doesn't hold the whole tensor, but only the blocks that the
-// engine works on at a time. `written` is what the engine that writes the tensor needs.
+// Returns how many bytes `engine`, which reads a tensor, needs in the share buffer. The engine that
+// writes the tensor needs `written` bytes.
 uint64_t SizeRule::GetRead(uint8_t engine, uint64_t written) const {
   switch (engine) {
     case kAenc:  // encodes data for memory
@@ -236,139 +255,152 @@ uint64_t SizeRule::GetReadByElementWise() const {
 // reads.
 uint64_t SizeRule::GetReadByShuffler() const {
   const uint64_t bytes = producer_ == kPool ? kBlockBytes : blockBytes_;  // of a block
-  if (walker_ == Mode::XCY) return CountBlocksToLastChannels() * bytes;
-  return (walker_ == Mode::XYC ? 1 : blocksC_) * bytes;
+  if (walker_ == kRowByRow) return CountBlocksToLastChannels() * bytes;
+  return (walker_ == kPlaneByPlane ? 1 : blocksC_) * bytes;
 }
 
-// Returns how many bytes the transposer, which exchanges columns and channels, needs in the share
-// buffer, for what it writes or for what it reads. `other` is what the engine on the other side
-// needs there. The data consists of blocks, which lie there in the order `walker_`.
+// Returns how many bytes the transposer needs if the blocks lie row by row. These are the `other`
+// bytes that the engine on the other side needs, rounded up to whole rows. If `other` is 0, the
+// transposer needs the rows with all channels.
+uint64_t SizeRule::GetTransposedRowByRow(uint64_t other) const {
+  if (other == kNoSize) return kNoSize;
+  const uint64_t rowBytes = blocksW_ * blockBytes_;
+  const bool isOtherKnown = other != 0;
+  const uint64_t rows = isOtherKnown ? DivideCeil(other, rowBytes) : blocksC_;
+  return rows * rowBytes;
+}
+
+// Returns the bytes that the transposer needs for what it writes, or for what it reads. The engine
+// on the other side of the share buffer needs `other` bytes.
 uint64_t SizeRule::GetTransposed(uint64_t other) const {
-  if (hasWideBlocks_) return blockBytes_;
-  if (walker_ == Mode::XCY) {
-    // Blocks side by side come first. Take whole rows of them, enough for the other engine, or all
-    // channels if `other` is 0.
-    const uint64_t rowBytes = blocksW_ * blockBytes_;
-    if (other == kNoSize) return kNoSize;
-    return rowBytes * (other == 0 ? blocksC_ : DivideCeil(other, rowBytes));
-  }
-  if (walker_ == Mode::CXY) {
-    // All channels come first. Take the blocks for as many columns as there are elements in 16
-    // bytes.
-    const uint32_t columns = context_.is16Bit ? 8 : 16;
+  if (hasBlocksOf4Channels_) return blockBytes_;
+  if (walker_ == kRowByRow) return GetTransposedRowByRow(other);
+  if (walker_ == kPositionByPosition) {
+    const uint64_t columns = kLineBytes / elementBytes_;
     return blocksC_ * DivideCeil(columns, block_.w) * blockBytes_;
   }
   return LogNoSize(producer_ == kTnps ? "Unsupported block walker mode XYC in Tnps as producer"
                                       : "Unsupported block walker mode XYC in Tnps as consumer");
 }
 
-// Returns the bytes that a convolution needs for what it reads from the share buffer. It reads the
-// rows of two strides and the columns of four strides at a time. The buffer must hold all blocks
-// from the first one to the last one in which they lie.
+// Returns how many blocks lie in the share buffer from the first block of a tile to the one at the
+// end of the first `rows` rows and `columns` columns of blocks.
+uint64_t SizeRule::CountBlocksUpTo(uint64_t rows, uint64_t columns) const {
+  const uint64_t wholeRows = rows - 1;
+  if (walker_ == kRowByRow) return wholeRows * blocksW_ * blocksC_ + columns;
+  if (walker_ == kPlaneByPlane) return wholeRows * blocksW_ + columns;
+  const uint64_t positionsBefore = wholeRows * blocksW_ + columns - 1;
+  return positionsBefore * blocksC_ + 1;
+}
+
+// Returns how many rows (or columns) behind the start of a block a convolution begins to read. This
+// is 0 unless there is padding, or a tile takes over `history` rows from the tile before it.
+uint32_t GetStartInBlock(uint32_t padding, uint32_t history, uint32_t stride) {
+  const uint32_t twoStrides = 2 * stride;
+  return std::max(padding % twoStrides, history % twoStrides);
+}
+
+// Returns the bytes that a convolution needs for what it reads. The share buffer must hold all
+// blocks up to the last one that the convolution touches in two strides along the height and four
+// along the width.
 uint64_t SizeRule::GetReadByConvolution() const {
-  // With `effY` or `effX`, the convolution computes two neighbouring rows or columns of its result
-  // at once, so that the stride counts twice.
+  constexpr uint32_t kStridesY = 2, kStridesX = 4;
   const auto& convolution = GetConsumer<ConvData>();
-  const uint32_t twoStridesY = 2 * (convolution.strideY << convolution.effY);
-  const uint32_t twoStridesX = 2 * (convolution.strideX << convolution.effX);
+  // A stride counts twice if two rows (`effY`) or columns (`effX`) are computed at once.
+  const uint32_t strideY = convolution.strideY * (convolution.effY ? 2 : 1);
+  const uint32_t strideX = convolution.strideX * (convolution.effX ? 2 : 1);
 
-  // Padding, and rows and columns of earlier tiles, move the first ones away from the start of a
-  // block.
-  const uint32_t firstRow =
-      std::max(convolution.paddingY % twoStridesY, convolution.histY % twoStridesY);
-  const uint32_t firstColumn =
-      std::max(convolution.paddingX % twoStridesX, convolution.histX % twoStridesX);
-  const uint64_t touchedH = CountTouchedBlocks(twoStridesY, block_.h, firstRow);
-  const uint64_t touchedW = CountTouchedBlocks(2 * twoStridesX, block_.w, firstColumn);
+  const uint32_t firstRow = GetStartInBlock(convolution.paddingY, convolution.histY, strideY);
+  const uint32_t firstColumn = GetStartInBlock(convolution.paddingX, convolution.histX, strideX);
+  const uint64_t rowsOfBlocks = CountTouchedBlocks(kStridesY * strideY, block_.h, firstRow);
+  const uint64_t columnsOfBlocks = CountTouchedBlocks(kStridesX * strideX, block_.w, firstColumn);
+  const uint64_t bytes = CountBlocksUpTo(rowsOfBlocks, columnsOfBlocks) * blockBytes_;
 
-  // Count the blocks from the first one to the last one. This depends on the order in which they
-  // lie in the buffer. XCY, for example, means that blocks side by side come first, then those with
-  // the next channels, and then those below.
-  const uint64_t rowsBefore = touchedH - 1;  // rows of blocks before the last one
-  uint64_t blocks = 0;
-  if (walker_ == Mode::XCY) {
-    blocks = rowsBefore * blocksW_ * blocksC_ + touchedW;
-  } else if (walker_ == Mode::XYC) {
-    blocks = rowsBefore * blocksW_ + touchedW;
-  } else {
-    const uint64_t positionsBefore =
-        rowsBefore * blocksW_ + touchedW - 1;  // each with all channels
-    blocks = positionsBefore * blocksC_ + 1;
-  }
-
-  // In one of the ways in which the convolution's loader reads the buffer, it needs double room.
-  return blocks * blockBytes_ * (convolution.actMode == 1 ? 2 : 1);
+  // The loader of the convolution has several modes. Mode 1 needs room for the blocks twice.
+  const bool needsDoubleRoom = convolution.actMode == 1;
+  return needsDoubleRoom ? 2 * bytes : bytes;
 }
 
 // Returns the bytes that a global pool, whose window covers the whole image, needs for what it
 // reads: a single block, or all blocks of the tile or of its first channels.
 uint64_t SizeRule::GetReadByGlobalPool(bool hasNoXyTiling) const {
-  const bool needsWholeTile = hasNoXyTiling && walker_ == Mode::XCY && layout_.tile.c > block_.c;
+  const bool needsWholeTile = hasNoXyTiling && walker_ == kRowByRow && layout_.tile.c > block_.c;
   if (needsWholeTile) return blocksW_ * blocksH_ * blocksC_ * blockBytes_;
   const bool isOnlyConsumer = llvm::isPowerOf2_32(context_.consumers);
   return (isOnlyConsumer ? 1 : blocksW_ * blocksH_) * blockBytes_;
 }
 
-// Returns how many bytes a pool needs for what it reads from the share buffer: usually all rows of
-// blocks that its window can touch. The blocks lie there in the order `walker_`. With XYC, blocks
-// side by side come first, then those below, and then those with the next channels.
+// Returns how many rows of blocks a pool needs for what it reads. All blocks of a row have the same
+// channels. Usually, the rows that the pool's window touches are enough. More can be necessary if
+// the channels of a pixel take more than a line of 16 bytes.
+uint64_t SizeRule::CountRowsOfBlocksForPool(uint64_t touchedRows) const {
+  // If the blocks lie plane by plane, all rows with the channels of one block come first.
+  if (walker_ == kPlaneByPlane) {
+    const bool exceedsLine = elementBytes_ * block_.c > kLineBytes;
+    return exceedsLine ? blocksH_ : touchedRows;
+  }
+  // If the blocks lie row by row, all channels of the same pixels come first.
+  const bool exceedsLine = elementBytes_ * layout_.tile.c > kLineBytes;
+  return exceedsLine ? blocksC_ * touchedRows : touchedRows;
+}
+
+// Returns the bytes that a pool needs for what it reads.
 uint64_t SizeRule::GetReadByPool() const {
   const auto& pool = GetConsumer<PoolData>();
   if (pool.isGlobal) return GetReadByGlobalPool(pool.hasNoXyTiling);
-  if (walker_ == Mode::CXY) {
+  if (walker_ == kPositionByPosition) {
     return LogNoSize("Unknown status in Pool (consumer) for SB size calculation");
   }
 
-  // A window of several rows touches the most blocks if its first row is the last one of a block.
-  const uint64_t touchedRows = pool.filterHeight == 1 ? 1 : (pool.filterHeight - 2) / block_.h + 2;
-
-  constexpr uint32_t kLineBytes = 16;
-  if (walker_ == Mode::XYC) {
-    // If the channels of a block take more than 16 bytes, the pool needs all rows of the tile.
-    const bool hasNarrowBlocks = elementBytes_ * block_.c <= kLineBytes;
-    const uint64_t rowsOfBlocks = hasNarrowBlocks ? touchedRows : blocksH_;
-    return rowsOfBlocks * blocksW_ * blockBytes_;
-  }
-  // In the order XCY, the rows have blocks for all channels.
-  const bool hasSingleLine = layout_.tile.c * elementBytes_ <= kLineBytes;  // for each pixel
-  const uint64_t blocksForChannels = hasSingleLine ? 1 : blocksC_;
-  return touchedRows * blocksW_ * blocksForChannels * blockBytes_;
+  // The window touches the most blocks if its first row is the last one of a block.
+  const uint64_t touchedRows = 1 + DivideCeil(pool.filterHeight - 1, block_.h);
+  const uint64_t rowBytes = blocksW_ * blockBytes_;  // of blocks with the same channels
+  return CountRowsOfBlocksForPool(touchedRows) * rowBytes;
 }
 
-// Returns how many bytes a resize needs for what it reads from the share buffer: all blocks of the
-// input rows from which it computes a few rows of its result. It needs more of them if it shrinks
-// the image.
+// A resize that shrinks the image reads its input in groups of rows. Returns how many groups must
+// be in the share buffer at once. `scale` is the number of input rows for each row of the result.
+uint64_t SizeRule::CountRowGroupsOfResize(float scale) const {
+  float resultRows = context_.is16Bit ? 5 : 7;  // whose input must be in the share buffer
+  if (hasBlocksOf4Channels_) resultRows = context_.is16Bit ? 11 : 15;
+  const uint64_t inputRows = SaturatingCast<uint32_t>(scale * resultRows + 1);
+  const uint64_t rowsPerGroup = (hasBlocksOf4Channels_ ? 8 : 4) / elementBytes_;
+  return DivideCeil(inputRows, rowsPerGroup);
+}
+
+// Returns the bytes that a resize needs for what it reads: two blocks for each group of input rows,
+// at each position along width and channels.
 uint64_t SizeRule::GetReadByResize() const {
   const float scale = GetConsumer<ReszData>().scaleFactorH;  // input rows for each result row
-  uint64_t rowGroups = 1;
-  if (scale > 1) {
-    if (layout_.block == kGBlk11) {
-      return LogNoSize("Invalid block channel mode in Resize engine for input SB.");
-    }
-    // The buffer holds the input for so many rows of the result, and one row more.
-    float resultRows = hasWideBlocks_ ? 15 : 7;
-    if (context_.is16Bit) resultRows = hasWideBlocks_ ? 11 : 5;
-    const uint64_t inputRows = SaturatingCast<uint32_t>(scale * resultRows + 1);
-    // The engine reads input rows in groups.
-    const uint64_t rowsPerGroup = (hasWideBlocks_ ? 8 : 4) / elementBytes_;
-    rowGroups = DivideCeil(inputRows, rowsPerGroup);
+  const bool shrinks = scale > 1;
+  if (shrinks && layout_.block == kGBlk11) {
+    return LogNoSize("Invalid block channel mode in Resize engine for input SB.");
   }
-  return RoundForResize(blocksW_ * blocksC_ * rowGroups * 2 * blockBytes_);
+  const uint64_t rowGroups = shrinks ? CountRowGroupsOfResize(scale) : 1;
+  constexpr uint64_t kBlocksPerGroup = 2;
+  return RoundForResize(blocksW_ * blocksC_ * rowGroups * kBlocksPerGroup * blockBytes_);
 }
 
-// Returns how many bytes AENC, an engine that encodes data for memory, needs in the share buffer
-// for what it reads. It takes the blocks in an order of its own, `order`. With 2, it first takes a
-// whole row of blocks with the first channels, with 0 all channels of the first few blocks of a
-// row. The share buffer must hold all blocks up to the last one of these.
+// Returns the bytes that AENC, which encodes data for memory, needs for what it reads: all blocks
+// up to the last one without which it can't begin.
 uint64_t SizeRule::GetReadByEncoder() const {
-  const uint64_t bytes = IsPoolBlock(layout_.block) ? kBlockBytes : blockBytes_;
-  const uint64_t blocksAhead = 16 / block_.w + 1;  // the whole blocks in 16 columns, and one more
+  constexpr uint8_t kBeginsWithChannels = 0, kBeginsWithRow = 2;
   const uint8_t order = GetConsumer<AencData>().dramBlkMode;
-  if (order == 2 && walker_ == Mode::XCY) return blocksW_ * bytes;
-  if (order == 2 && walker_ == Mode::CXY) return (blocksC_ * (blocksW_ - 1) + 1) * bytes;
-  if (order == 0 && walker_ == Mode::XCY) return (blocksW_ * (blocksC_ - 1) + blocksAhead) * bytes;
-  if (order == 0 && walker_ == Mode::CXY) return blocksC_ * blocksAhead * bytes;
-  return LogNoSize("Unknown status in Aenc for SB size calculation");
+  const bool isOrderSupported = order == kBeginsWithChannels || order == kBeginsWithRow;
+  if (!isOrderSupported || walker_ == kPlaneByPlane) {
+    return LogNoSize("Unknown status in Aenc for SB size calculation");
+  }
+
+  // To begin with a row, AENC needs the first channels of all columns.
+  if (order == kBeginsWithRow) {
+    const uint64_t lastBlockInRow = blocksW_ - 1;
+    return CountBlocksUpToPosition(lastBlockInRow, /*channels=*/0) * GetBytesOfBlock();
+  }
+  // To begin with the channels, AENC needs all channels of the first columns, up to the block with
+  // column 16.
+  constexpr uint32_t kLastColumn = 16;
+  const uint64_t lastBlockInRow = kLastColumn / block_.w, lastChannels = blocksC_ - 1;
+  return CountBlocksUpToPosition(lastBlockInRow, lastChannels) * GetBytesOfBlock();
 }
 
 // Returns the bytes that the store engine needs for the result of a convolution or of a fully
@@ -377,44 +409,51 @@ uint64_t SizeRule::GetStoredFromConvolution(const ConvData& convolution) const {
   if (convolution.isFullyConnected) {
     return elementBytes_ * AlignTo(uint64_t{layout_.tile.c} * convolution.fcBatch, kBlockBytes);
   }
-  if (walker_ == Mode::XCY) return CountBlocksToLastChannels() * blockBytes_;
+  if (walker_ == kRowByRow) return CountBlocksToLastChannels() * blockBytes_;
   return (StoresRowsOfBlocks() ? blocksW_ : blocksC_) * blockBytes_;
 }
 
-// Returns how many bytes the store engine, which writes results to memory, needs in the share
-// buffer for what it reads. That depends on the engine that wrote the data, and on the order in
-// which both go through the blocks of the data (`walker_`). With XCY, blocks side by side come
-// first, then those with the next channels, and then those below. With CXY, all channels come
-// first.
-uint64_t SizeRule::GetReadByStore() const {
-  // The element-wise engine writes data in the same way as the engine that it reads from.
-  uint8_t writer = producer_;
-  const EngineData* writerData = &producerData_;
-  if (writer == kEwe) {
-    const SBCtx& input = *std::get<EweData>(producerData_).firstInput;
-    writer = input.producer;
-    writerData = &input.producerData;
+// Returns the bytes that the store engine needs for the result of the transposer or a resize, or
+// for a tensor that was loaded from memory. `writer` is the engine that wrote it.
+uint64_t SizeRule::GetStoredFromOthers(uint8_t writer) const {
+  if (StoresRowsOfBlocks()) {
+    const uint64_t rowsOfBlocks = writer == kResz ? 2 : 1;
+    return rowsOfBlocks * blocksW_ * blockBytes_;
   }
+  if (walker_ == kPositionByPosition) return blocksC_ * blockBytes_;
+  if (walker_ == kRowByRow) return CountBlocksToLastChannels() * blockBytes_;
+  // The text names the transposer, but means the store engine.
+  return LogNoSize("Unsupported block walker mode XYC in Tnps as consumer");
+}
 
+// Returns the bytes that the store engine, which writes to memory, needs for data that the engine
+// `writer` has written to the share buffer. An element-wise operation writes its result in the same
+// way as its first operand was written. For such a result, `writer` is the engine that wrote the
+// first operand.
+uint64_t SizeRule::GetStored(uint8_t writer, const EngineData& writerData) const {
   switch (writer) {
     case kAdec:  // decodes data from memory
     case kTnps:  // the transposer
     case kResz:  // the resize
     case kSbl:   // loads data from memory
-      if (StoresRowsOfBlocks()) return blocksW_ * (writer == kResz ? 2 : 1) * blockBytes_;
-      if (walker_ == Mode::CXY) return blocksC_ * blockBytes_;
-      if (walker_ == Mode::XCY) return CountBlocksToLastChannels() * blockBytes_;
-      // The text names the transposer, but means the store engine.
-      return LogNoSize("Unsupported block walker mode XYC in Tnps as consumer");
+      return GetStoredFromOthers(writer);
     case kConv:
-      return GetStoredFromConvolution(std::get<ConvData>(*writerData));
-    case kEwe:  // an element-wise operation that reads the result of another one
+      return GetStoredFromConvolution(std::get<ConvData>(writerData));
+    case kEwe:  // the operand came from an element-wise operation, too: a fixed size of one block
       return blockBytes_;
     case kPool:
-      return CountBlocksToLastChannels() * (IsPoolBlock(layout_.block) ? kBlockBytes : blockBytes_);
+      return CountBlocksToLastChannels() * GetBytesOfBlock();
     default:
       return LogNoSize("Unknown producer type");
   }
+}
+
+// Returns the bytes that the store engine, which writes to memory, needs for what it reads.
+uint64_t SizeRule::GetReadByStore() const {
+  if (producer_ != kEwe) return GetStored(producer_, producerData_);
+  // The element-wise engine writes data in the same way as the engine that it reads from.
+  const SBCtx& firstOperand = *std::get<EweData>(producerData_).firstInput;
+  return GetStored(firstOperand.producer, firstOperand.producerData);
 }
 
 // Returns the name of the engine for the log.
@@ -424,30 +463,36 @@ std::string_view GetProducerName(uint8_t producer) {
   return llvm::isPowerOf2_32(producer) ? kNames[std::countr_zero(producer)] : "";
 }
 
-// Returns a description of a connection for the log. A connection is a tensor that one engine (the
-// producer) passes to others (the consumers). The text has its layout, its engines and their
-// parameters.
-std::string Describe(const SBCtx& context) {
-  // By the bits of `consumers`.
-  constexpr const char* kConsumers[] = {"Aenc", "Conv", "Ewe",  "Pool",
-                                        "Tnps", "Resz", "Hsfl", "Ste"};
-
-  std::ostringstream os;
+// Writes the layout of a connection's data to `os`, for the log.
+void PrintLayout(std::ostream& os, const SBCtx& context) {
   const BlockInfo& block = GetBlockInfo(context.block);
-  os << "==== SBCtx: ====\naddr: " << &context
-     << fmt::format("\ntile: (H:{}, W:{}, C:{}))\n", context.tile.h, context.tile.w, context.tile.c)
+  os << fmt::format("tile: (H:{}, W:{}, C:{}))\n", context.tile.h, context.tile.w, context.tile.c)
      << fmt::format("blk:  Block({}, shape:(H:{}, W:{}, C:{}))\n", block.name, block.h, block.w,
                     block.c)
-     << fmt::format("blkMode: {}\ncached size: {}\n{{ {} ==> ",
-                    static_cast<int>(context.walkerMode), context.cachedSize * 4096,
-                    GetProducerName(context.producer));
+     << fmt::format("blkMode: {}\ncached size: {}\n", static_cast<int>(context.walkerMode),
+                    context.cachedSize * 4096);
+}
+
+// Writes the names of the engines that write and read a connection to `os`, for the log.
+void PrintEngines(std::ostream& os, const SBCtx& context) {
+  constexpr const char* kConsumers[] = {"Aenc", "Conv", "Ewe",  "Pool",
+                                        "Tnps", "Resz", "Hsfl", "Ste"};
+  os << "{ " << GetProducerName(context.producer) << " ==> ";
   for (uint32_t bit = 0; bit < 8; ++bit) {
     if (context.consumers >> bit & 1) os << kConsumers[bit] << ", ";
   }
-  os << "} \n"
-     << (context.is16Bit ? "16Bit " : "8Bit ") << (context.isX2Mode ? "X2 mode" : "")
-     << (context.isDirectLink ? "DirectLink " : "") << (context.isFused ? "Fused" : "")
-     << "\nproducer data: ";
+  os << "} \n";
+}
+
+// Returns a description of a connection between engines for the log.
+std::string Describe(const SBCtx& context) {
+  std::ostringstream os;
+  os << "==== SBCtx: ====\naddr: " << &context << '\n';
+  PrintLayout(os, context);
+  PrintEngines(os, context);
+  os << (context.is16Bit ? "16Bit " : "8Bit ") << (context.isX2Mode ? "X2 mode" : "")
+     << (context.isDirectLink ? "DirectLink " : "") << (context.isNeverStored ? "Fused" : "");
+  os << "\nproducer data: ";
   PrintEngineData(os, context.producerData);
   os << "\nconsumer data: ";
   for (const EngineData& data : context.consumerData) PrintEngineData(os, data);

@@ -1,5 +1,6 @@
 #include "proprietary/backends/zuna/v3/command/CmdStreamAssembler.h"
 
+#include "common/Arithmetic.h"
 #include "common/Log.h"
 
 namespace quiren::zuna::V3_0 {
@@ -10,28 +11,41 @@ namespace {
 constexpr size_t kWordsPerUnit = 16 / sizeof(uint32_t);
 constexpr size_t kWordsPerPiece = (1 << 20) / sizeof(uint32_t);
 
-size_t RoundUp(size_t size, size_t unit) { return (size + unit - 1) / unit * unit; }
-
-// Appends `bindings` to `list`. Their offsets count from the beginning of a command or a batch,
-// which now begins at word `firstWord` of a batch or a stream. So this position is added to them.
-void Append(std::vector<dla::Binding>& list, const std::vector<dla::Binding>& bindings,
-            size_t firstWord) {
+// Appends `bindings` to `list`. A binding is a place in the commands where a value is written when
+// the compiled network is loaded. All of these places move by `shift` words.
+void AppendShifted(std::vector<dla::Binding>& list, const std::vector<dla::Binding>& bindings,
+                   size_t shift) {
   for (dla::Binding binding : bindings) {
-    binding.mOffset += firstWord * sizeof(uint32_t);
+    binding.mOffset += shift * sizeof(uint32_t);
     list.push_back(binding);
   }
 }
 
+// Appends a command to the words and the bindings of a batch.
+void AppendCommand(const OpBuilderBase& command, std::vector<uint32_t>& words,
+                   std::vector<dla::Binding>& bindings) {
+  const size_t start = words.size();
+  AppendShifted(bindings, command.Bindings(), start);
+  words.insert(words.end(), command.Words().begin(), command.Words().end());
+}
+
 // Returns how many words the next batch may have if it begins right behind the `words` words that
-// the stream already has. Two kinds of boundaries end the room: no batch may reach across a
-// multiple of 1 MB, nor across a multiple of 1 MB - 16 bytes. If the stream ends at one of the
-// latter, the result is 0, and the batch begins with the next piece of 1 MB. The result is also 0
-// for an empty stream, but its first batch begins at once.
+// the stream already has. No batch may reach across a multiple of 1 MB, or across a multiple of (1
+// MB - 16 bytes). If the stream ends at a multiple of (1 MB - 16 bytes), returns 0: the next batch
+// must begin with a new piece of 1 MB. Also returns 0 for an empty stream, which already is at the
+// start of a piece.
 size_t GetRoomForBatch(size_t words) {
   constexpr size_t kWordsPerShorterPiece = kWordsPerPiece - kWordsPerUnit;
   const size_t roomInPiece = kWordsPerPiece - words % kWordsPerPiece;
-  const size_t roomInShorterPiece = RoundUp(words, kWordsPerShorterPiece) - words;
+  const size_t roomInShorterPiece = AlignTo(words, kWordsPerShorterPiece) - words;
   return std::min(roomInPiece, roomInShorterPiece);
+}
+
+// Fills `stream` up to the next piece of 1 MB with zeros if a batch of `batchWords` words can't
+// begin right behind its last word. GetRoomForBatch says when this is so.
+void BeginNewPieceIfNeeded(std::vector<uint32_t>& stream, size_t batchWords) {
+  const bool hasRoom = batchWords <= GetRoomForBatch(stream.size());
+  if (!hasRoom) stream.resize(AlignTo(stream.size(), kWordsPerPiece));
 }
 
 }  // namespace
@@ -43,52 +57,46 @@ void EngineCmdGroup::Add(std::unique_ptr<OpBuilderBase> builder) {
 
 void EngineCmdGroup::Emit() const { assembler_.AddPacket(engine_, builders_); }
 
-// Appends the commands of one engine to the open batch, behind a header word that tells their size.
-// A batch has the commands that all engines need for one flow, a chain of operations. `builders`
-// hold the words of the commands, and the places where addresses must be filled in later.
+// Appends a packet to the open batch: a header, and behind it the commands of one engine.
 void CmdStreamAssembler::AddPacket(zuna3::Engine engine,
                                    std::span<const std::unique_ptr<OpBuilderBase>> builders) {
-  const size_t header = batch_.size();
-  batch_.push_back(0);  // is replaced below, when the number of words is known
-  for (const auto& builder : builders) {
-    Append(batchBindings_, builder->Bindings(), batch_.size());
-    batch_.insert(batch_.end(), builder->Words().begin(), builder->Words().end());
-    isSound_ &= builder->IsSound();
+  using Header = zuna3::PacketHeader;
+  const size_t headerIndex = batch_.size();
+  batch_.push_back(0);  // the header, which is written when the number of words is known
+  for (const auto& command : builders) {
+    AppendCommand(*command, batch_, batchBindings_);
+    if (!command->IsSound()) isSound_ = false;
   }
 
-  // Write the header. It has few bits for the number of words, and for that of the packet.
-  const size_t numWords = batch_.size() - header - 1;
-  if (numWords > zuna3::PacketHeader::kMaxWords ||
-      numPackets_ >= zuna3::PacketHeader::kMaxPackets) {
+  const size_t numWords = batch_.size() - headerIndex - 1;
+  const bool fitsHeader = numWords <= Header::kMaxWords && numPackets_ < Header::kMaxPackets;
+  if (!fitsHeader) {
     LogError("Packet {} of a batch has {} words", numPackets_, numWords);
     isSound_ = false;
     return;
   }
-  batch_[header] =
-      zuna3::PacketHeader{static_cast<uint32_t>(numWords), engine, numPackets_++}.Encode();
+  const Header header = {
+      .words = static_cast<uint32_t>(numWords), .engine = engine, .position = numPackets_};
+  batch_[headerIndex] = header.Encode();
+  ++numPackets_;
 }
 
-// Appends the open batch to the stream, which is the program of a core. A batch has the commands
-// for one flow, a chain of operations. The stream is divided into pieces of 1 MB, and no batch may
-// reach from one into the next. If there isn't enough room in the current piece, zeros fill the
-// rest of it, and the batch begins with the next one.
+// Appends the open batch, the commands for a part of a network, to the stream. The stream consists
+// of pieces of 1 MB, and each batch must lie within one of them.
 void CmdStreamAssembler::EndBatch() {
-  // Fill the batch with zeros up to a multiple of 16 bytes.
-  batch_.resize(RoundUp(batch_.size(), kWordsPerUnit));
-
-  // Go on to the next piece if the batch doesn't fit into the rest of this one.
-  if (batch_.size() > GetRoomForBatch(words_.size())) {
-    words_.resize(RoundUp(words_.size(), kWordsPerPiece));
-  }
+  batch_.resize(AlignTo(batch_.size(), kWordsPerUnit));  // to a multiple of 16 bytes
   if (batch_.size() > kWordsPerPiece) {
     LogError("Batch {} has {} words", numBatches_, batch_.size());
     isSound_ = false;
   }
+  BeginNewPieceIfNeeded(words_, batch_.size());
 
-  // Append the batch with its bindings, which are the places where addresses must be filled in when
-  // the compiled network is loaded. Then begin a new batch.
-  Append(bindings_, batchBindings_, words_.size());
+  // Bindings are places for values that are known later. So far, they count from the batch's start.
+  const size_t batchStart = words_.size();
+  AppendShifted(bindings_, batchBindings_, batchStart);
   words_.insert(words_.end(), batch_.begin(), batch_.end());
+
+  // Begin a new batch.
   batch_.clear();
   batchBindings_.clear();
   numPackets_ = 0;

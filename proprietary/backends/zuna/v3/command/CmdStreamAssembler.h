@@ -55,8 +55,8 @@ class CmdStreamAssembler {
   bool IsSound() const { return isSound_; }
 
   const std::vector<uint32_t>& Words() const { return words_; }
-  // Returns the places in the stream where addresses must be filled in when buffers have got their
-  // memory. `mOffset` counts bytes from the start of the stream.
+  // Returns the places in the stream where addresses and numbers of signals must be filled in when
+  // the compiled network is loaded. `mOffset` counts bytes from the start of the stream.
   const std::vector<dla::Binding>& Bindings() const { return bindings_; }
 
  private:

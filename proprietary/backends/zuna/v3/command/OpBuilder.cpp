@@ -1,5 +1,7 @@
 #include "proprietary/backends/zuna/v3/command/OpBuilder.h"
 
+#include <utility>
+
 #include "common/Log.h"
 
 namespace quiren::zuna::V3_0 {
@@ -10,21 +12,23 @@ void OpBuilderBase::SetField(const zuna3::FieldInfo& field, int64_t value) {
   isSound_ = false;
 }
 
-// Adds a binding, by which this field gets its value when the compiled network is loaded. This is
-// the address that lies `addend` bytes behind the start of the buffer `objectId`, or, for some
-// fields, the number of the signal `objectId`.
+// Adds a binding, which tells what to write to the field later, when the value is known: the
+// address `addend` bytes behind the start of the buffer `objectId`. If the field is for a signal,
+// the value is the number of the signal `objectId` instead.
 void OpBuilderBase::BindField(const zuna3::FieldInfo& field, uint64_t objectId, int64_t addend) {
   QUIREN_CHECK(field.address != zuna3::AddressKind::kNone) << field.name;
-  if (addend != static_cast<int32_t>(addend)) {
+  const bool fitsBinding = std::in_range<decltype(dla::Binding::mOffsetInObject)>(addend);
+  if (!fitsBinding) {
     LogError("{}: {} can't begin {} bytes behind its object", info_.name, field.name, addend);
     isSound_ = false;
   }
 
-  // The offset counts from the start of the command.
   dla::Binding& binding = bindings_.emplace_back();
-  binding.mOffset = field.word * sizeof(uint32_t) + field.bit / 8u;
-  binding.mOffsetInObject = addend;
   binding.mObjId = objectId;
+  binding.mOffsetInObject = addend;
+  // Where to write the value: the field's first byte in the command.
+  binding.mOffset = field.word * sizeof(uint32_t) + field.bit / 8u;
+  // How to write it, such as an address in units of 16 bytes.
   binding.mAttrs.mValue = static_cast<uint64_t>(field.address);
 }
 

@@ -18,8 +18,8 @@ class OpBuilderBase {
 
   const zuna3::CommandInfo& Info() const { return info_; }
   std::span<const uint32_t> Words() const { return {words_.data(), info_.words}; }
-  // Returns the fields where addresses must be filled in when buffers have got their memory.
-  // `mOffset` counts bytes from the start of the command.
+  // Returns the fields where addresses and numbers of signals must be filled in when the compiled
+  // network is loaded. `mOffset` counts bytes from the start of the command.
   const std::vector<dla::Binding>& Bindings() const { return bindings_; }
   // Returns false if a value was too large for its field, or if an address was too far from the
   // beginning of its buffer.
@@ -58,7 +58,8 @@ class OpBuilder final : public OpBuilderBase {
     return *this;
   }
   // Requests an address for the field: the one that lies `addend` bytes behind the start of the
-  // buffer `objectId`. It is filled in when the buffer has got its memory.
+  // buffer `objectId`. It is filled in when the buffer has got its memory. If the object is a
+  // signal, the field gets its number instead.
   OpBuilder& SetAddress(Field field, uint64_t objectId, int64_t addend = 0) {
     BindField(zuna3::InfoOf(field), objectId, addend);
     return *this;

@@ -23,121 +23,160 @@ mlir::qir::ConcatLayerOp FindConcatOfTwo(Value input) {
   return shape.GetRank() == 4 && shape[kBatch] == 1 ? concat : nullptr;
 }
 
-// If the input of the convolution is a concatenation of two tensors, the engine may be able to read
-// both of them, so that they needn't be concatenated in memory. Returns these tensors then. Returns
-// std::nullopt if there is no such input, if the engine can't do that, or if the options don't
-// allow it.
+// Returns whether the convolution engine can read both tensors of `concat` with this filter, so
+// that they needn't be concatenated in memory.
+bool CanReadBothParts(mlir::qir::ConcatLayerOp concat, const Shape& filter) {
+  const Shape& both = GetValueShape(concat->getResult(0));
+  const Shape &first = GetValueShape(concat->getOperand(0)),
+              &second = GetValueShape(concat->getOperand(1));
+
+  constexpr uint32_t kWordBytes = 4;  // the first tensor's channels must fill whole words
+  const uint32_t channelsPerWord = kWordBytes / GetElementByteSize(first.type);
+  const bool fillsWords = first[kChannels] % channelsPerWord == 0;
+  if (!fillsWords) return false;
+
+  // By a rule of this compiler, a convolution with a quantized filter doesn't read two tensors of
+  // floats at once.
+  if (IsFloat(both.type) && filter.IsQuantized()) return false;
+  return !first.IsQuantized() || (first.quant == second.quant && first.quant == both.quant);
+}
+
+// Returns whether the options allow a convolution to read the two tensors that `input`
+// concatenates.
+bool IsConcatFusionAllowed(const ConversionOptions& options, Value input) {
+  if (!options.enableConcatFusion || options.fitsConvolutionBuffer == nullptr) return false;
+  return !options.concatFusionNeedsSingleUse || input.hasOneUse();
+}
+
+// If the input of the convolution concatenates two tensors, and the engine can read both of them,
+// returns these tensors. Then they needn't be concatenated in memory.
 std::optional<std::pair<Value, Value>> FindFusableConcat(const LoweringContext& context,
                                                          const Convolution& convolution) {
   const ConversionOptions& options = context.options;
-  if (!options.enableConcatFusion || !options.fitsConvolutionBuffer) return std::nullopt;
   const Value input = context.source->getOperand(kInput);
-  if (options.concatFusionNeedsSingleUse && !input.hasOneUse()) return std::nullopt;
+  if (convolution.mode != ConvMode::Conv || !IsConcatFusionAllowed(options, input)) return {};
+
+  const Shape& filter = convolution.filterType.getShape();
   mlir::qir::ConcatLayerOp concat = FindConcatOfTwo(input);
-  if (!concat) return std::nullopt;
-
-  // The engine reads words of four bytes, which the channels of the first part must fill.
-  const Shape &both = GetValueShape(input), &filter = convolution.filterType.getShape();
-  const Shape &first = GetValueShape(concat->getOperand(0)),
-              &second = GetValueShape(concat->getOperand(1));
-  constexpr uint32_t kWordBytes = 4;
-  const bool fillsWords = first[kChannels] % (kWordBytes / GetElementByteSize(first.type)) == 0;
-
-  // Both parts must have the scale and the zero point of the whole tensor. The engine can't combine
-  // two parts in half precision with a quantized filter.
-  const bool haveSameScale =
-      !first.IsQuantized() || (first.quant == second.quant && first.quant == both.quant);
-  const bool isHybrid = IsFloat(both.type) && filter.IsQuantized();
-  if (!fillsWords || isHybrid || !haveSameScale) return std::nullopt;
-  if (!options.fitsConvolutionBuffer(both, filter, convolution.stride)) return std::nullopt;
+  if (!concat || !CanReadBothParts(concat, filter)) return {};
+  if (!options.fitsConvolutionBuffer(GetValueShape(input), filter, convolution.stride)) return {};
 
   // The operands of `concat` are results of layers. Return the tensors that have replaced them.
   return std::pair(context.rewriter.getRemappedValue(concat->getOperand(0)),
                    context.rewriter.getRemappedValue(concat->getOperand(1)));
 }
 
-// The tables of a convolution, with one value for each output. Each can be null.
-struct ChannelTables {
-  Value add;               // numbers that are added to the sums
-  Value mul;               // zero points of the filter
-  Value rquMul, rquShift;  // multipliers and shifts, by which the sums are rescaled
-};
-
-// Creates a constant with the numbers that the engine adds to the sums of a convolution, one for
-// each output. They contain the bias, and account for the zero point of the input. Returns null if
-// there is neither, so that the convolution needs no addends.
-Value MakeAddends(LoweringContext& context, const Convolution& convolution) {
-  const DataType inputDataType = GetValueShape(convolution.input).type;
-  const ConstantOperand& bias = convolution.bias;
-  const bool hasBias =
-      AnyNonZero(bias.shape.type, bias.data.getBytes().data(), bias.shape.GetNumElements());
-  if (!IsAsymmetric(inputDataType) && !hasBias) return nullptr;
-
-  // When the compiled network is loaded, the addends are computed from these types.
-  const auto inputType =
-      TypeAttr::get(mlir::cast<ShapeType>(convolution.input.getType()).NormalizeTo4D());
-  const auto filterType = TypeAttr::get(convolution.filterType);
-  const auto resultType = TypeAttr::get(convolution.result);
-  const DataType addendType = IsFloat(inputDataType) ? DataType::Float32 : DataType::Int32;
-  const ShapeType type = context.GetType({addendType, {convolution.result.getShape()[kChannels]}});
-
-  // What makes up for the zero point of the input depends on the weights. So the constant gets
-  // them, unless the network computes them.
-  const bool isComputed = !convolution.weights;  // the network computes the filter
-  if (isComputed) {
-    return context.Create<ConvAddOp>(type, convolution.mode, bias.data, filterType, inputType,
-                                     resultType);
-  }
-  return context.Create<ConvAddConstOp>(type, convolution.mode, convolution.weights, bias.data,
-                                        filterType, inputType, resultType);
+// Returns the type of the convolution's input in its NHWC view, that is, with four axes. The types
+// of the filter and of the result in `convolution` have four axes already.
+ShapeType GetInputType(const Convolution& convolution) {
+  return mlir::cast<ShapeType>(convolution.input.getType()).NormalizeTo4D();
 }
 
-// Creates the tables that the convolution needs: constants from which the engine takes a value for
-// each output, such as its bias. Those that it doesn't need stay null.
+// The tables of a convolution, with one value for each output. Each can be null.
+struct ChannelTables {
+  Value addends;  // numbers that are added to the sums
+  Value filterZeroPoints;
+  Value multipliers, shifts;  // by which the sums are rescaled
+};
+
+// Returns whether the convolution gets a table of numbers that are added to its sums.
+bool NeedsAddends(const Convolution& convolution) {
+  const ConstantOperand& bias = convolution.bias;
+  return IsAsymmetric(GetValueShape(convolution.input).type) ||
+         AnyNonZero(bias.shape.type, bias.data.getBytes().data(), bias.shape.GetNumElements());
+}
+
+// The types of a convolution's tensors. The values of its tables are computed from them when the
+// compiled network is loaded.
+struct ConvolutionTypes {
+  TypeAttr input, filter, bias, result;
+};
+ConvolutionTypes GetTypes(LoweringContext& context, const Convolution& convolution) {
+  return {.input = TypeAttr::get(GetInputType(convolution)),
+          .filter = TypeAttr::get(convolution.filterType),
+          .bias = TypeAttr::get(context.GetType(convolution.bias.shape)),
+          .result = TypeAttr::get(convolution.result)};
+}
+
+// Creates a constant with the numbers that the engine adds to the sums of a convolution, one for
+// each output. Returns null if there is no bias and the input has no zero point.
+Value MakeAddends(LoweringContext& context, const Convolution& convolution) {
+  if (!NeedsAddends(convolution)) return nullptr;
+  const bool isFloat = IsFloat(GetValueShape(convolution.input).type);
+  const ShapeType type = context.GetType(
+      {isFloat ? DataType::Float32 : DataType::Int32, {convolution.result.getShape()[kChannels]}});
+  const ConvolutionTypes types = GetTypes(context, convolution);
+  const auto bias = convolution.bias.data;
+
+  // If the input has a zero point, the sums must be corrected for it. The addends do that if the
+  // filter is constant. Otherwise, the engine does, and the addends are only the bias.
+  const bool isFilterConstant = bool(convolution.weights);
+  if (isFilterConstant) {
+    return context.Create<ConvAddConstOp>(type, convolution.mode, convolution.weights, bias,
+                                          types.filter, types.input, types.result);
+  }
+  return context.Create<ConvAddOp>(type, convolution.mode, bias, types.filter, types.input,
+                                   types.result);
+}
+
+// Returns the type of a table with an element for each output of the convolution.
+ShapeType GetTableType(LoweringContext& context, const Convolution& convolution, DataType element) {
+  return context.GetType({element, {convolution.result.getShape()[kChannels]}});
+}
+
+// Creates a constant with the zero point of the filter for each output.
+Value MakeFilterZeroPoints(LoweringContext& context, const Convolution& convolution) {
+  using FilterZeroPointsOp = ConvMulConstOp;  // has its name from a field of the command
+  return context.Create<FilterZeroPointsOp>(GetTableType(context, convolution, DataType::UInt8),
+                                            convolution.mode,
+                                            GetTypes(context, convolution).filter);
+}
+
+// Creates a constant with the multipliers or the shifts, as `Op` says, by which the sums of each
+// output are brought to the scale of the result.
+template <typename Op>
+Value MakeFactors(LoweringContext& context, const Convolution& convolution, DataType element) {
+  const ConvolutionTypes types = GetTypes(context, convolution);
+  return context.Create<Op>(GetTableType(context, convolution, element), types.input, types.filter,
+                            types.bias, types.result);
+}
+
+// Creates the tables that the convolution needs. Those that it doesn't need stay null.
 ChannelTables MakeChannelTables(LoweringContext& context, const Convolution& convolution) {
   ChannelTables tables;
-  tables.add = MakeAddends(context, convolution);
-
-  // Normally, the zero point of the filter and the factor for the sums are in the convolution's
-  // command. Only if each output has its own, they need tables.
+  tables.addends = MakeAddends(context, convolution);
+  // A zero point and a scale that all outputs share are in the convolution's command instead.
   if (!convolution.filterType.getShape().IsPerChannelQuantized()) return tables;
-  const auto inputType =
-      TypeAttr::get(mlir::cast<ShapeType>(convolution.input.getType()).NormalizeTo4D());
-  const auto filterType = TypeAttr::get(convolution.filterType);
-  const auto biasType = TypeAttr::get(context.GetType(convolution.bias.shape));
-  const auto resultType = TypeAttr::get(convolution.result);
-  const uint32_t outputs = convolution.result.getShape()[kChannels];
-  const ShapeType bytes = context.GetType({DataType::UInt8, {outputs}});
-  const ShapeType integers = context.GetType({DataType::Int32, {outputs}});
 
-  // Each constant only remembers the types. Its values are computed from them when the compiled
-  // network is loaded.
-  tables.mul = context.Create<ConvMulConstOp>(bytes, convolution.mode, filterType);
-  tables.rquMul =
-      context.Create<ConvRquMulConstOp>(integers, inputType, filterType, biasType, resultType);
-  tables.rquShift =
-      context.Create<ConvRquShiftConstOp>(bytes, inputType, filterType, biasType, resultType);
+  tables.filterZeroPoints = MakeFilterZeroPoints(context, convolution);
+  tables.multipliers = MakeFactors<ConvRquMulConstOp>(context, convolution, DataType::Int32);
+  tables.shifts = MakeFactors<ConvRquShiftConstOp>(context, convolution, DataType::UInt8);
   return tables;
+}
+
+// Returns how many values the longest table of the convolution has: normally one for each output.
+uint32_t GetTableLength(const Convolution& convolution) {
+  const uint32_t outputs = convolution.result.getShape()[kChannels];
+  const bool hasInputZeroPoint = IsAsymmetric(GetValueShape(convolution.input).type);
+  if (convolution.mode != ConvMode::TnpsConv || !hasInputZeroPoint) return outputs;
+
+  // A transposed convolution has a filter for each output pixel that it computes from an input
+  // pixel. Each filter needs addends of its own to make up for the zero point of the input.
+  constexpr uint32_t kRowAlignment = 16;
+  const uint32_t filters = convolution.stride.width * convolution.stride.height;
+  return AlignTo(outputs, kRowAlignment) * filters;
 }
 
 // Creates the operations that load the convolution's tables onto the chip. They have a value for
 // each output, such as its bias. Returns null if the convolution needs none.
 Value LoadChannelTables(LoweringContext& context, const Convolution& convolution) {
   const ChannelTables tables = MakeChannelTables(context, convolution);
-  if (!tables.add && !tables.mul) return nullptr;
+  if (!tables.addends && !tables.filterZeroPoints) return nullptr;
 
-  // The loader must know how many values a table has.
-  uint32_t outputs = convolution.result.getShape()[kChannels];
-  if (convolution.mode == ConvMode::TnpsConv &&
-      IsAsymmetric(GetValueShape(convolution.input).type)) {
-    // A transposed convolution has several filters, one for each pixel of its stride (see
-    // PhaseFilters.h). If the input has a zero point, each filter needs other addends. So the table
-    // has a row for each, which is filled up to a multiple of 16 outputs.
-    outputs = AlignTo(outputs, 16) * convolution.stride.width * convolution.stride.height;
-  }
-  auto configuration = context.Create<CfldCfgOp>(context.GetUI32Attr(outputs));
-  return context.Create<CfldConvTablesOp>(configuration, tables.add, tables.mul, tables.rquMul,
-                                          tables.rquShift);
+  const uint32_t tableLength = GetTableLength(convolution);
+  auto configuration = context.Create<CfldCfgOp>(context.GetUI32Attr(tableLength));
+  return context.Create<CfldConvTablesOp>(configuration, tables.addends, tables.filterZeroPoints,
+                                          tables.multipliers, tables.shifts);
 }
 
 // Returns how many rows of a fully connected layer the engine computes at once: 1, 2, 4 or 8.
@@ -146,9 +185,8 @@ uint32_t GetFcBatch(uint32_t rows) {
   return rows <= 4 ? 4 : 8;
 }
 
-// Returns a convolution with the input, the filter, the bias and the result of the layer. The
-// callers, which convert a kind of layer each, then set the other parameters, such as the stride.
-// Returns std::nullopt if the bias isn't constant.
+// Returns a convolution with the operands and the result of the layer, but without its other
+// parameters, such as the stride. Returns std::nullopt if the bias isn't constant.
 std::optional<Convolution> ReadOperands(const LoweringContext& context) {
   const auto bias = context.GetConstant(kBias);
   if (!bias) return std::nullopt;
@@ -192,156 +230,220 @@ LogicalResult LowerConvolution2D(Layer layer, LoweringContext& context) {
   return ReplaceByConvolution(context, *convolution);
 }
 
-// Converts a 3-D convolution into operations of the convolution engine. To the engine, its input is
-// a batch of images, one for each position along the depth axis, and its filter consists of a 2-D
-// filter for each position. Fails if the engine can't compute it, for example because of a stride
-// along the depth.
-LogicalResult LowerConvolution3D(mlir::qir::Conv3DLayerOp layer, LoweringContext& context) {
-  auto convolution = ReadOperands(context);
+// Returns the extents and the padding of a 3-D convolution along its depth axis. Returns null if
+// the engine can't compute the convolution.
+Conv3DInfo GetDepthInfo(mlir::qir::Conv3DLayerOp layer) {
   const Shape &input = GetValueShape(layer->getOperand(kInput)),
               &filter = GetValueShape(layer->getOperand(kFilter));
-  const NNPadding3D& padding = layer.getPadding();
-  if (!convolution || input.GetRank() != 5 || input[0] != 1 || filter.GetRank() != 5 ||
-      layer.getStride().depth != 1 || layer.getDilationRate().depth != 1) {
-    return mlir::failure();
-  }
+  const bool isBatchOfOne = input.GetRank() == 5 && input[0] == 1;
+  if (!isBatchOfOne || filter.GetRank() != 5) return {};
+  if (layer.getStride().depth != 1 || layer.getDilationRate().depth != 1) return {};
 
-  constexpr size_t kDepth = 1;        // the axis of both shapes
+  constexpr size_t kDepth = 1;  // the axis of both shapes
+  const uint32_t inputDepth = input[kDepth], filterDepth = filter[kDepth];
+  const uint32_t padFront = layer.getPadding().front, padBack = layer.getPadding().back;
   constexpr uint32_t kMaxDepth = 15;  // the command has four bits for each of these numbers
-  const uint32_t depths[] = {input[kDepth], filter[kDepth], padding.front, padding.back};
-  if (*llvm::max_element(depths) > kMaxDepth) return mlir::failure();
+  if (std::max({inputDepth, filterDepth, padFront, padBack}) > kMaxDepth) return {};
+  return Conv3DInfo::get(layer->getContext(), inputDepth, filterDepth, padFront, padBack);
+}
+
+// Converts a 3-D convolution. To the engine, its input is a batch of images, one for each position
+// along the depth axis.
+LogicalResult LowerConvolution3D(mlir::qir::Conv3DLayerOp layer, LoweringContext& context) {
+  auto convolution = ReadOperands(context);
+  if (!convolution) return mlir::failure();
+  convolution->mode = ConvMode::Conv3D;
+  convolution->conv3DInfo = GetDepthInfo(layer);
+  if (!convolution->conv3DInfo) return mlir::failure();
 
   // The height and the width work as in a 2-D convolution.
-  convolution->mode = ConvMode::Conv3D;
-  convolution->conv3DInfo =
-      Conv3DInfo::get(context.GetContext(), depths[0], depths[1], depths[2], depths[3]);
+  const NNPadding3D& padding = layer.getPadding();
   SetWindow(*convolution, {layer.getStride().width, layer.getStride().height},
             {layer.getDilationRate().width, layer.getDilationRate().height},
             {padding.top, padding.right, padding.bottom, padding.left});
   return ReplaceByConvolution(context, *convolution);
 }
 
-// Converts a fully connected layer into operations of the convolution engine. To the engine, each
-// row of its input is an image with a single pixel.
+// Returns the filter of a fully connected layer with the extents {outputs, 1, 1, inputs}, which
+// `convolution.filterType` has. Returns null if it can't be reshaped.
+Value GetFullyConnectedFilter(LoweringContext& context, const Convolution& convolution) {
+  const ShapeType type = convolution.filterType;
+  if (convolution.filter.getType() == type) return convolution.filter;
+  // If other kinds of layers read the same constant, it can have other extents. Then create a new
+  // one.
+  if (convolution.weights) return context.Create<ConstTensorOp>(type, convolution.weights);
+  return Reshape(context, type, convolution.filter);
+}
+
+// Returns how many rows the input of a fully connected layer has. Returns 0 if the extents of its
+// operands and its result don't match.
+uint32_t CountRows(const Shape& input, const Shape& filter, const Shape& result) {
+  if (filter.GetRank() != 2 || filter[0] != result[kChannels]) return 0;
+  const uint32_t outputs = filter[0], inputs = filter[1];
+  const uint32_t rows = result.GetNumElements() / outputs;
+  return uint64_t{rows} * inputs == input.GetNumElements64() ? rows : 0;
+}
+
+// Returns the type that `tensor` has as a batch of images with a single pixel each.
+ShapeType GetTypeOfPixels(LoweringContext& context, Shape tensor, uint32_t images,
+                          uint32_t channels) {
+  tensor.SetDimensions({images, 1, 1, channels});
+  return context.GetType(tensor);
+}
+
+// Reshapes the filter and the input of a fully connected layer, so that a convolution can read
+// them: each of the input's `rows` becomes an image with a single pixel. Returns false if the store
+// engine can't reshape them.
+bool ReshapeOperands(LoweringContext& context, uint32_t rows, Convolution& convolution) {
+  convolution.filter = GetFullyConnectedFilter(context, convolution);
+  if (!convolution.filter) return false;
+  const uint32_t channels = convolution.filterType.getShape()[kInputs];
+  const ShapeType pixels =
+      GetTypeOfPixels(context, GetValueShape(convolution.input), /*images=*/rows, channels);
+  convolution.input = Reshape(context, pixels, convolution.input);
+  return bool(convolution.input);
+}
+
+// Converts a fully connected layer into a convolution. To the engine, each row of its input is an
+// image with a single pixel.
 LogicalResult LowerFullyConnected(LoweringContext& context) {
   auto convolution = ReadOperands(context);
   if (!convolution) return mlir::failure();
   const ShapeType result = convolution->result;
   const Shape &filter = GetValueShape(context.source->getOperand(kFilter)),
               &input = GetValueShape(convolution->input);
+  const uint32_t rows = CountRows(input, filter, result.getShape());
+  if (rows == 0) return mlir::failure();
 
-  // Find out how many rows the input has, and check that the extents match.
-  if (filter.GetRank() != 2 || filter[0] != result.getShape()[kChannels]) return mlir::failure();
-  const uint32_t outputs = filter[0], inputs = filter[1];
-  const uint32_t rows = result.getShape().GetNumElements() / outputs;
-  if (uint64_t{rows} * inputs != input.GetNumElements64()) return mlir::failure();
-  // Returns the type of a batch with an image for each row, which is a single pixel.
-  const auto toPixels = [&](Shape type, uint32_t channels) {
-    type.SetDimensions({rows, 1, 1, channels});
-    return context.GetType(type);
-  };
-
-  // The engine needs a filter with the extents {outputs, 1, 1, inputs}. A constant filter normally
-  // has them already. If other kinds of layers read it, too, it has others (see LowerConstant), and
-  // this layer gets a constant of its own.
-  convolution->filterType = context.GetType(filter).ToFullyConnected4D();
-  if (convolution->filter.getType() != convolution->filterType) {
-    convolution->filter =
-        convolution->weights
-            ? context.Create<ConstTensorOp>(convolution->filterType, convolution->weights)
-            : Reshape(context, convolution->filterType, convolution->filter);
-  }
-
-  // Compute the convolution, and give the result the shape that the layer's result has.
   convolution->mode = ConvMode::Fc;
   convolution->weightMode = ConvWeightMode::WgtFCBatch1248;
-  convolution->input = Reshape(context, toPixels(input, inputs), convolution->input);
-  if (!convolution->filter || !convolution->input) return mlir::failure();
-  convolution->result = toPixels(result.getShape(), outputs);
-  return context.Replace(Reshape(context, result, LowerConvolution(context, *convolution)));
+  convolution->filterType = context.GetType(filter).ToFullyConnected4D();
+  if (!ReshapeOperands(context, rows, *convolution)) return mlir::failure();
+
+  // Like its input, the convolution's result has a pixel for each row. Give it the layer's shape.
+  const uint32_t outputs = filter[0];
+  convolution->result = GetTypeOfPixels(context, result.getShape(), /*images=*/rows, outputs);
+  const Value pixels = LowerConvolution(context, *convolution);
+  return context.Replace(Reshape(context, result, pixels));
 }
 
 // A transposed or dilated convolution computes its result in several parts, and the store engine
 // writes the pixels of each part between those of the others. Returns the distance between
 // neighbouring pixels of a part. Returns std::nullopt for any other convolution.
-std::optional<NNSize> GetSpread(const Convolution& convolution) {
+std::optional<NNSize> GetPixelDistance(const Convolution& convolution) {
   if (convolution.mode == ConvMode::TnpsConv) return convolution.stride;
   if (convolution.dilationRate == NNSize{1, 1}) return std::nullopt;
   return convolution.dilationRate;
 }
 
-// Creates a flow for the convolution: a chain of operations that load its input, filter and tables,
-// compute, and store the result. The tables have values for each output, such as its bias. Returns
-// the result.
-Value CreateConvolutionFlow(LoweringContext& context, Convolution convolution) {
-  // Begin the flow, which context.Store ends.
-  const auto concat =
-      convolution.mode == ConvMode::Conv ? FindFusableConcat(context, convolution) : std::nullopt;
-  context.StartLayerBlock();
-
-  // Load the tables, the input and the filter. If the input is a concatenation of two tensors, the
-  // engine may be able to read both, without concatenating them in memory.
-  if (concat) {
-    convolution.input = context.rewriter.create<FusedConcatOp>(
-        context.source->getOperand(kInput).getLoc(), convolution.input.getType(), concat->first,
-        concat->second);
-  }
-  const auto inputType = mlir::cast<ShapeType>(convolution.input.getType()).NormalizeTo4D();
-  const Value tables = LoadChannelTables(context, convolution);
-  auto configuration = context.Create<CbldCfgOp>();
-  auto input = context.Create<CbldActOp>(configuration, convolution.input);
-  if (convolution.mode == ConvMode::Fc) SuggestBufferCMode(input, kDefaultCMode);
-  auto weights = context.Create<CbldWtOp>(
-      configuration, convolution.filter,
-      ConvWeightModeAttr::get(context.GetContext(), convolution.weightMode));
-  RequireBufferCMode(weights, kDefaultCMode);
-
-  // Compute.
-  auto engine = context.Create<ConvOp>(
-      context.GetNode(NodeKind::ConvResult), input, weights, tables, convolution.mode,
-      convolution.stride, convolution.padding, convolution.dilationRate, convolution.conv3DInfo,
-      TypeAttr::get(convolution.result), TypeAttr::get(inputType));
+// Returns the parameters of the convolution engine that its operation has as annotations. `input`
+// is the shape of the convolution's input.
+EngineParams MakeConvolutionParams(LoweringContext& context, const Convolution& convolution,
+                                   const Shape& input) {
   const Shape &filter = convolution.filterType.getShape(), &result = convolution.result.getShape();
-  const AccumulatorBits accumulator = ComputeAccumulatorExtraBits(
-      inputType.getShape(), filter, result, context.options.preferLargeAcc);
+  // Sums of 16-bit products can need more than 32 bits, and the engine has up to 40 for them. Then
+  // it shifts them to the right by `extraBits`, so that they fit into 32.
+  const AccumulatorBits accumulator =
+      ComputeAccumulatorExtraBits(input, filter, result, context.options.preferLargeAcc);
   EngineParams params(context);
   params.Add(annotations::Acc40BitShiftLength, accumulator.extraBits);
   if (convolution.mode == ConvMode::Fc) {
     params.Add(annotations::FcBatch, GetFcBatch(result[kBatch]));
   } else if (convolution.mode == ConvMode::Dw) {
-    params.Add(annotations::DwMultiplier, result[kChannels] / inputType.getShape()[kChannels]);
+    params.Add(annotations::DwMultiplier, result[kChannels] / input[kChannels]);
   }
-  AddAttributes(engine, params.get());
+  return params;
+}
 
-  // Store the result. For some convolutions, the store engine writes pixels apart from each other,
-  // with `spread` as their distance.
-  auto store = context.Store(convolution.result, context.Create<ConvToSbOp>(engine));
-  const auto spread = GetSpread(convolution);
-  if (!spread) return store;
+// What the convolution engine reads, as results of the operations that load it onto the chip.
+struct LoadedConvolutionOperands {
+  Value tables;  // null if the convolution needs none
+  CbldActOp input;
+  CbldWtOp filter;
+};
+
+// Creates the operations that load the input, the filter and the tables of a convolution.
+LoadedConvolutionOperands LoadConvolutionOperands(LoweringContext& context,
+                                                  const Convolution& convolution) {
+  const Value tables = LoadChannelTables(context, convolution);
+  auto configuration = context.Create<CbldCfgOp>();
+  auto input = context.Create<CbldActOp>(configuration, convolution.input);
+  auto filter = context.Create<CbldWtOp>(
+      configuration, convolution.filter,
+      ConvWeightModeAttr::get(context.GetContext(), convolution.weightMode));
+
+  // In the default channel mode, each pixel in memory is filled up to whole lines. Filters require
+  // this mode, and the input of a fully connected layer should have it.
+  RequireBufferCMode(filter, kDefaultCMode);
+  if (convolution.mode == ConvMode::Fc) SuggestBufferCMode(input, kDefaultCMode);
+  return {tables, input, filter};
+}
+
+// Creates the operations that load the operands of a convolution and compute it.
+ConvOp ComputeConvolution(LoweringContext& context, const Convolution& convolution) {
+  const ShapeType inputType = GetInputType(convolution);
+  LoadedConvolutionOperands loaded = LoadConvolutionOperands(context, convolution);
+  auto engine = context.Create<ConvOp>(
+      context.GetNode(NodeKind::ConvResult), loaded.input, loaded.filter, loaded.tables,
+      convolution.mode, convolution.stride, convolution.padding, convolution.dilationRate,
+      convolution.conv3DInfo, TypeAttr::get(convolution.result), TypeAttr::get(inputType));
+  AddAttributes(engine, MakeConvolutionParams(context, convolution, inputType.getShape()).get());
+  return engine;
+}
+
+// Lets the convolution read two tensors as if they were one, with the channels of both.
+void ReadBothTensors(LoweringContext& context, const std::pair<Value, Value>& tensors,
+                     Convolution& convolution) {
+  convolution.input = context.rewriter.create<FusedConcatOp>(
+      context.source->getOperand(kInput).getLoc(), convolution.input.getType(), tensors.first,
+      tensors.second);
+}
+
+// Lets `store` write neighbouring pixels `distance` apart, so that the other parts of the result
+// fit in between. Returns the whole result.
+Value StorePixelsApart(LoweringContext& context, ShapeType result, SteOp store, NNSize distance) {
+  // The store engine can only write pixels apart from each other if each fills whole lines of
+  // memory.
   RequireBufferCMode(store, kDefaultCMode);
-  return context.Create<TnpsConvInterleaveOp>(convolution.result, store, *spread);
+  return context.Create<TnpsConvInterleaveOp>(result, store, distance);
+}
+
+// Creates a flow that computes a convolution, and returns the result.
+Value CreateConvolutionFlow(LoweringContext& context, Convolution convolution) {
+  // If the input only concatenates two tensors, the convolution may be able to read these instead.
+  const auto concatenated = FindFusableConcat(context, convolution);
+  context.StartLayerBlock();  // begins the flow, which context.Store ends
+  if (concatenated) ReadBothTensors(context, *concatenated, convolution);
+  ConvOp engine = ComputeConvolution(context, convolution);
+  auto store = context.Store(convolution.result, context.Create<ConvToSbOp>(engine));
+
+  // A transposed or dilated convolution computes its result in several parts.
+  const auto distance = GetPixelDistance(convolution);
+  if (!distance) return store;
+  return StorePixelsApart(context, convolution.result, store, *distance);
 }
 
 }  // namespace
 
-// Creates the operations that load the operands of a convolution, compute it, and store its result.
-// Transposed and dilated convolutions need such a chain of operations for each image of the batch.
-// Returns null if the engine doesn't support the convolution.
-Value LowerConvolution(LoweringContext& context, Convolution convolution) {
-  // Along an axis where the filter has a single tap, dilation changes nothing.
+// Along an axis where the filter has a single element, dilation changes nothing. Removes it there.
+static void RemoveUselessDilation(Convolution& convolution) {
   const Shape& filter = convolution.filterType.getShape();
   if (filter[kFilterColumns] < 2) convolution.dilationRate.width = 1;
   if (filter[kFilterRows] < 2) convolution.dilationRate.height = 1;
+}
 
-  // The command has the same field for the stride and the dilation.
+// Creates a flow that computes a convolution, or a flow for each image of the batch. Returns null
+// if the engine doesn't support the convolution.
+Value LowerConvolution(LoweringContext& context, Convolution convolution) {
+  RemoveUselessDilation(convolution);
   const bool isDilated = convolution.dilationRate != NNSize{1, 1};
-  if (isDilated && convolution.stride != NNSize{1, 1}) return nullptr;
+  const bool hasStride = convolution.stride != NNSize{1, 1};
+  if (isDilated && hasStride) return nullptr;  // the command has the same field for both
 
-  // If the store engine has to write pixels apart from each other, it can only write one image at a
-  // time. So the images of a batch are computed one by one. This isn't possible for a 3-D
-  // convolution, whose images belong together.
-  if (!GetSpread(convolution)) return CreateConvolutionFlow(context, convolution);
-  if (convolution.mode == ConvMode::Conv3D) return nullptr;
+  // The store engine can only write pixels apart from each other for one image at a time.
+  const bool storesPixelsApart = GetPixelDistance(convolution).has_value();
+  if (!storesPixelsApart) return CreateConvolutionFlow(context, convolution);
+  if (convolution.mode == ConvMode::Conv3D) return nullptr;  // its images belong together
   return LowerImages(context, convolution.result, convolution.input,
                      [&](ShapeType result, Value image) {
                        convolution.result = result;

@@ -22,47 +22,53 @@ struct Arithmetic {
   Scaling scaling = Scaling::kFirst;
 };
 
-// Returns the factors and the zero points that the element-wise engine needs for quantized numbers,
-// as annotations for its operation. The factors bring the numbers to the scale of the result.
-// `scaling` tells how they follow from the scales of the operands.
-EngineParams MakeRequantParams(const LoweringContext& context, Scaling scaling) {
-  const qir::Shape& result = GetValueShape(context.source->getResult(0));
-  const qir::Shape& first = GetValueShape(context.operands[0]);
-  EngineParams params(context);
-  if (scaling == Scaling::kFirst) return params.AddRequant(result, first);
-  if (scaling == Scaling::kSquare) {
-    return params.AddRequant(result, first,
-                             first.GetScale() * first.GetScale() / result.GetScale());
-  }
-
-  // A product has one factor for both operands. A sum has one for each of them.
-  const qir::Shape& second = GetValueShape(context.operands[1]);
-  if (scaling == Scaling::kProduct) {
-    params.AddRequant(result, first, first.GetScale() * second.GetScale() / result.GetScale());
-  } else {
-    params.AddRequant(result, first)
-        .Add(annotations::realMultiplier2, second.GetScale() / result.GetScale());
-  }
-  return params.Add(annotations::input2Offset, second.GetZeroPoint());
+// Returns the factor that brings the first operand, its square, or the product of both operands to
+// the scale of the result.
+float GetFactor(const LoweringContext& context, Scaling scaling) {
+  const float result = GetValueShape(context.source->getResult(0)).GetScale();
+  const float first = GetValueShape(context.operands[0]).GetScale();
+  if (scaling == Scaling::kSquare) return first * first / result;
+  if (scaling != Scaling::kProduct) return first / result;
+  return first * GetValueShape(context.operands[1]).GetScale() / result;
 }
 
-// Creates the operations that load the second operand of an element-wise layer. It can have a
-// single channel or a single image, which the engine must repeat to match the first operand.
-// `first` is the operation that loads the first one. `params` are the annotations for the engine's
-// operation.
-SbToEweAct2Op LoadSecond(LoweringContext& context, SbldAct1Op first, EngineParams& params) {
+// Returns the factors and zero points with which the engine converts quantized numbers, as
+// annotations for its operation.
+EngineParams MakeRequantParams(const LoweringContext& context, Scaling scaling) {
+  const qir::Shape& result = GetValueShape(context.source->getResult(0));
+  EngineParams params(context);
+  params.AddRequant(result, GetValueShape(context.operands[0]), GetFactor(context, scaling));
+
+  // Each operand of a sum has a factor of its own. A product has a single one, see GetFactor.
+  if (scaling == Scaling::kSum) {
+    const float secondScale = GetValueShape(context.operands[1]).GetScale();
+    params.Add(annotations::realMultiplier2, secondScale / result.GetScale());
+  }
+  // In both, each operand has a zero point of its own.
+  if (scaling == Scaling::kSum || scaling == Scaling::kProduct) {
+    params.Add(annotations::input2Offset, GetValueShape(context.operands[1]).GetZeroPoint());
+  }
+  return params;
+}
+
+// Lets the engine repeat the single channel of the second operand for all channels of the first.
+void RepeatChannel(LoweringContext& context, SbldAct1Op first, SbldAct2Op second) {
+  second.setEnableCBroadcastAttr(context.rewriter.getUnitAttr());
+  // The pixels of the second operand must have no gaps between them in memory. Those of the first
+  // should fill whole lines.
+  constexpr uint32_t kNoGapsCMode = 1;
+  RequireBufferCMode(second, kNoGapsCMode);
+  SuggestBufferCMode(first, kDefaultCMode);
+}
+
+// Creates the operation that loads the second operand of an element-wise layer. It gets the same
+// configuration as `first`, which loads the first operand.
+SbldAct2Op LoadSecond(LoweringContext& context, SbldAct1Op first) {
   const qir::Shape &a = GetValueShape(first.getInput()), &b = GetValueShape(context.operands[1]);
   auto second = context.Create<SbldAct2Op>(first.getCfg(), context.operands[1]);
-  if (IsChannelBroadcast(a, b)) {
-    second.setEnableCBroadcastAttr(context.rewriter.getUnitAttr());
-    // In memory, fill up the pixels of the first operand to whole lines of 16 bytes, if possible.
-    // The second operand must lie there without gaps between its pixels.
-    SuggestBufferCMode(first, kDefaultCMode);
-    RequireBufferCMode(second, 1);
-    params.Add(annotations::enableCBroadcast);
-  }
+  if (IsChannelBroadcast(a, b)) RepeatChannel(context, first, second);
   if (IsBatchBroadcast(a, b)) SetFlag(second, annotations::enableNBroadcast);
-  return context.Create<SbToEweAct2Op>(second);
+  return second;
 }
 
 // Returns whether the extents of both operands match. The second one can also have a single channel
@@ -87,49 +93,77 @@ bool DoExtentsMatch(const LoweringContext& context, bool isChannelWise) {
   return isChannelWise ? HasChannelValues(first, second) : CanBroadcast(first, second);
 }
 
-// Replaces an element-wise layer, such as a sum of two tensors, by a flow: operations that load its
-// operands, compute, and store the result. With `isChannelWise`, the second operand has one value
-// for each channel, or one for all, and is loaded as a table. Fails if the extents of the operands
-// don't match.
+// The operands of an element-wise operation, on the way into the engine.
+struct LoadedOperands {
+  Value first;
+  Value second = {};            // null if there is only one operand
+  mlir::Type secondType = {};   // of the second operand's elements, if it isn't a table
+  bool repeatsChannel = false;  // the second operand has a single channel for all of the first
+};
+
+// Creates the operations that load the second operand as a table of values for the channels.
+Value LoadChannelValues(LoweringContext& context) {
+  const qir::Shape& result = context.GetResultType().getShape();
+  auto configuration = context.Create<CfldCfgOp>(
+      context.GetUI32Attr(result[kChannels]),
+      context.GetDataType(GetValueShape(context.operands[0])), context.GetDataType(result));
+  return context.Create<CfldBnOp>(configuration, context.operands[1]);
+}
+
+// Creates the operations that load a tensor, and a table with values for its channels.
+LoadedOperands LoadTensorAndChannelValues(LoweringContext& context) {
+  const Value table = LoadChannelValues(context);
+  SbldAct1Op tensor = context.Load(context.operands[0]);
+  return {.first = context.Create<SbToEweAct1Op>(tensor), .second = table};
+}
+
+// Creates the operations that load one or two tensors from memory and pass them to the engine.
+LoadedOperands LoadTensors(LoweringContext& context) {
+  SbldAct1Op first = context.Load(context.operands[0]);
+  auto firstInEngine = context.Create<SbToEweAct1Op>(first);
+  if (context.operands.size() < 2) return {.first = firstInEngine};
+
+  SbldAct2Op second = LoadSecond(context, first);  // with the configuration of the first one
+  const bool repeatsChannel = second.getEnableCBroadcastAttr() != nullptr;  // set by LoadSecond
+  return {.first = firstInEngine,
+          .second = context.Create<SbToEweAct2Op>(second),
+          .secondType = context.GetDataType(GetValueShape(context.operands[1])),
+          .repeatsChannel = repeatsChannel};
+}
+
+// Returns whether the engine must bring numbers to the scale of the result. It must do so for
+// integers, and for a RequantizeLayer of any type.
+bool MustRescale(const LoweringContext& context) {
+  return IsInteger(context.GetResultType().getShape().type) ||
+         mlir::isa<mlir::qir::RequantizeLayerOp>(context.source);
+}
+
+// Creates the operation that computes the result from the loaded operands.
+EweElwOp CreateComputation(LoweringContext& context, ElwMode mode, const LoadedOperands& operands) {
+  const auto modeAttribute = ElwModeAttr::get(context.GetContext(), mode);
+  const mlir::Type resultType = context.GetDataType(context.GetResultType().getShape());
+  const mlir::Type firstType = context.GetDataType(GetValueShape(context.operands[0]));
+  return context.Create<EweElwOp>(modeAttribute, resultType, operands.first, firstType,
+                                  operands.second, operands.secondType);
+}
+
+// Replaces an element-wise layer, such as a sum of two tensors, by a flow: operations that load the
+// operands, compute the result and store it. With `isChannelWise`, the second operand has one value
+// for each channel, or one for all.
 LogicalResult LowerToArithmetic(LoweringContext& context, const Arithmetic& arithmetic,
                                 bool isChannelWise) {
   if (!DoExtentsMatch(context, isChannelWise)) return mlir::failure();
-  const ShapeType type = context.GetResultType();
-  const qir::Shape& result = type.getShape();
-  const Value input = context.operands[0];
-
-  const auto inputType = context.GetDataType(GetValueShape(input));
-  EngineParams params(context);  // annotations for the engine's operation
-
-  // Integers need factors that convert them to the scale of the result. A requantization always has
-  // one, even if its result is a float.
-  if (IsInteger(result.type) || mlir::isa<mlir::qir::RequantizeLayerOp>(context.source)) {
-    params = MakeRequantParams(context, arithmetic.scaling);
-  }
+  EngineParams params =
+      MustRescale(context) ? MakeRequantParams(context, arithmetic.scaling) : EngineParams(context);
 
   context.StartLayerBlock();  // begins the flow, which context.Store ends
-
-  // Load the operands: values for each channel as a table, tensors into the share buffer.
-  Value second;
-  mlir::Type secondType;
-  if (isChannelWise) {
-    auto configuration = context.Create<CfldCfgOp>(context.GetUI32Attr(result[kChannels]),
-                                                   inputType, context.GetDataType(result));
-    second = context.Create<CfldBnOp>(configuration, context.operands[1]);
-  }
-  auto load = context.Load(input);
-  auto first = context.Create<SbToEweAct1Op>(load);
-  if (!isChannelWise && context.operands.size() > 1) {
-    second = LoadSecond(context, load, params);
-    secondType = context.GetDataType(GetValueShape(context.operands[1]));
-  }
-
-  // Compute, and store the result.
-  auto engine =
-      context.Create<EweElwOp>(ElwModeAttr::get(context.GetContext(), arithmetic.mode),
-                               context.GetDataType(result), first, inputType, second, secondType);
-  AddAttributes(engine, params.get());
-  return context.Replace(context.Store(type, context.Create<EweToSbOp>(engine))->getResults());
+  const LoadedOperands operands =
+      isChannelWise ? LoadTensorAndChannelValues(context) : LoadTensors(context);
+  if (operands.repeatsChannel) params.Add(annotations::enableCBroadcast);
+  EweElwOp computation = CreateComputation(context, arithmetic.mode, operands);
+  AddAttributes(computation, params.get());
+  auto result = context.Create<EweToSbOp>(computation);
+  return context.Replace(context.Store(context.GetResultType(), result)->getResults());
 }
 
 // Return a lowering, which converts a layer, for operations on whole tensors (the first function)
@@ -147,9 +181,20 @@ Lowering ChannelWise(ElwMode mode, Scaling scaling = Scaling::kFirst) {
 
 }  // namespace
 
-// Registers, for each kind of element-wise layer, the function that converts such a layer into
-// operations of the element-wise engine. kSum, kProduct and kSquare tell how quantized numbers get
-// the scale of the result: each operand of a sum has a factor of its own, for example.
+static void AddChannelWiseLowerings(LoweringTable& table) {
+  using namespace mlir::qir;
+  using enum ElwMode;
+  using enum Scaling;
+  table.Add<ChannelWiseAddLayerOp>(ChannelWise(ELW_Add, kSum));
+  table.Add<ChannelWiseMulLayerOp>(ChannelWise(ELW_Mul, kProduct));
+  table.Add<ChannelWiseSubLayerOp>(ChannelWise(ELW_Sub12, kSum));
+  table.Add<ChannelWiseRSubLayerOp>(ChannelWise(ELW_Sub21, kSum));
+  table.Add<ChannelWiseMinLayerOp>(ChannelWise(ELW_Min));
+  table.Add<ChannelWiseMaxLayerOp>(ChannelWise(ELW_Max));
+}
+
+// Registers the functions that convert element-wise layers. kSum, kProduct and kSquare tell which
+// factors bring quantized numbers to the scale of the result.
 void AddElementWiseLowerings(LoweringTable& table) {
   using namespace mlir::qir;
   using enum ElwMode;
@@ -163,15 +208,8 @@ void AddElementWiseLowerings(LoweringTable& table) {
   table.Add<AbsLayerOp>(ElementWise(ELW_Abs));
   table.Add<NegLayerOp>(ElementWise(ELW_Neg));
   table.Add<SquareLayerOp>(ElementWise(ELW_Sqr, kSquare));
-  table.Add<RequantizeLayerOp>(ElementWise(None));
-
-  // Operations on a tensor and a value for each of its channels.
-  table.Add<ChannelWiseAddLayerOp>(ChannelWise(ELW_Add, kSum));
-  table.Add<ChannelWiseMulLayerOp>(ChannelWise(ELW_Mul, kProduct));
-  table.Add<ChannelWiseSubLayerOp>(ChannelWise(ELW_Sub12, kSum));
-  table.Add<ChannelWiseRSubLayerOp>(ChannelWise(ELW_Sub21, kSum));
-  table.Add<ChannelWiseMinLayerOp>(ChannelWise(ELW_Min));
-  table.Add<ChannelWiseMaxLayerOp>(ChannelWise(ELW_Max));
+  table.Add<RequantizeLayerOp>(ElementWise(ElwMode::None));  // only rescales
+  AddChannelWiseLowerings(table);
 }
 
 }  // namespace quiren::zuna::V3_0

@@ -21,7 +21,7 @@ class LoweringTable {
   void Add(Lowering lowering) {
     lowerings_.try_emplace(Layer::getOperationName(), std::move(lowering));
   }
-  // Adds a function that also takes the layer, with its parameters.
+  // Adds a function that takes the layer as a `Layer`, so that it can read the layer's parameters.
   template <typename Layer>
   void Add(LogicalResult (*lower)(Layer, LoweringContext&)) {
     Add<Layer>(Lowering([lower](LoweringContext& context) {
@@ -69,7 +69,7 @@ Value Reshape(LoweringContext& context, ShapeType result, Value tensor);
 
 // Returns the padding of a convolution or pool as the engines need it. `from` and `to` are the
 // extents of its input and its result. On the right and at the bottom, a layer can have more
-// padding than its last windows reach. The engines need it without this rest.
+// padding than its last windows reach. The returned padding ends where these windows end.
 NNPadding TrimPadding(const qir::Dimensions& from, const qir::Dimensions& to, NNSize window,
                       NNSize stride, const NNPadding& padding);
 

@@ -1,6 +1,8 @@
 #include "proprietary/backends/zuna/v3/conversion/PhaseFilters.h"
 
 #include <cstring>
+#include <optional>
+#include <vector>
 
 #include "common/Arithmetic.h"
 
@@ -14,58 +16,79 @@ qir::Shape GetPhaseFilterShape(const qir::Shape& filter, NNSize stride) {
   return result;
 }
 
-// Returns the row of the whole filter that becomes row `index` of the filter for the phase
-// `phase`. The filter has `extent` rows, of which each phase gets every `stride`-th one, from the
-// last one to the first. With 3 rows and a stride of 2, for example, phase 0 gets row 1, and phase
-// 1 gets the rows 2 and 0. Returns a negative number if the phase has no such row, because it gets
-// fewer rows than others. The same applies to columns.
-static int64_t GetRowOfWholeFilter(uint32_t extent, uint32_t stride, uint32_t phase,
-                                   uint32_t index) {
-  const int64_t distanceFromEnd = (int64_t{index} + 1) * stride - phase;
-  return extent - distanceFromEnd;
+// A transposed convolution computes `stride` output rows for each input row: its phases. Returns
+// the filter rows that a phase uses, from the last one to the first. With 3 filter rows and a
+// stride of 2, phase 0 uses row 1, and phase 1 uses the rows 2 and 0. Phases with fewer rows than
+// others get additional rows of zeros, for which std::nullopt stands. The same applies to columns.
+static std::vector<std::optional<uint32_t>> GetRowsOfPhase(uint32_t extent, uint32_t stride,
+                                                           uint32_t phase) {
+  std::vector<std::optional<uint32_t>> rows(DivideCeil(extent, stride));
+  for (size_t i = 0; i < rows.size(); ++i) {
+    const uint64_t distanceFromEnd = (uint64_t{i} + 1) * stride - phase;
+    if (distanceFromEnd <= extent) rows[i] = static_cast<uint32_t>(extent - distanceFromEnd);
+  }
+  return rows;
 }
 
-// A transposed convolution computes several pixels for each pixel of its input, for example 2 x 2.
-// Each position in this square is called a phase. Its pixels are the result of a plain convolution
-// that only has some taps of the filter. Writes the filter for the phase (`row`, `column`) to
-// `destination`, and returns the end of what was written. A filter has the axes outputs, height,
-// width and inputs.
-static uint8_t* WritePhase(const qir::Shape& filter, const uint8_t* weights, NNSize stride,
-                           uint32_t row, uint32_t column, uint8_t* destination) {
-  const qir::Shape result = GetPhaseFilterShape(filter, stride);
-  const uint32_t outputs = filter[0], height = filter[1], width = filter[2], inputs = filter[3];
-  const size_t elementBytes = GetDataTypeSize(filter.type), tapBytes = inputs * elementBytes;
+// Writes a weight that stands for 0 for each input. In a quantized filter, this is the zero point,
+// and each output can have its own.
+static void WriteZeros(const qir::Shape& filter, uint32_t output, uint8_t* destination) {
   const auto zeroPoints = filter.quant.GetZeroPoints();
+  const int64_t zero = filter.IsQuantized() ? zeroPoints[output % zeroPoints.size()] : 0;
+  const size_t elementBytes = GetDataTypeSize(filter.type);
+  for (uint32_t input = 0; input < filter[3]; ++input) {
+    std::memcpy(destination + input * elementBytes, &zero, elementBytes);
+  }
+}
 
+// Pixels in the window of a filter, counted row by row. std::nullopt stands for an additional pixel
+// whose weights are 0.
+using WindowPixels = std::vector<std::optional<size_t>>;
+
+// Returns which pixels of the filter's window the phase (`i`, `j`) uses.
+static WindowPixels GetPixelsOfPhase(const qir::Shape& filter, NNSize stride, uint32_t i,
+                                     uint32_t j) {
+  WindowPixels pixels;
+  for (const auto row : GetRowsOfPhase(filter[1], stride.height, i)) {
+    for (const auto column : GetRowsOfPhase(filter[2], stride.width, j)) {
+      pixels.emplace_back();
+      if (row && column) pixels.back() = size_t{*row} * filter[2] + *column;
+    }
+  }
+  return pixels;
+}
+
+// Writes a smaller filter, whose window only has the given `pixels` of the original window. A pixel
+// that is std::nullopt gets zeros. Returns the end of what was written.
+static uint8_t* WriteSmallerFilter(const qir::Shape& filter, const uint8_t* weights,
+                                   const WindowPixels& pixels, uint8_t* destination) {
+  const uint32_t outputs = filter[0], height = filter[1], width = filter[2], inputs = filter[3];
+  // Each output channel has a window, whose pixels have a weight for each input channel.
+  const size_t pixelBytes = inputs * GetDataTypeSize(filter.type);
+  const size_t windowBytes = size_t{height} * width * pixelBytes;
   for (uint32_t output = 0; output < outputs; ++output) {
-    // The weight that stands for 0. As many of its lowest bytes are copied as a weight has.
-    const int64_t zero = filter.IsQuantized() ? zeroPoints[output % zeroPoints.size()] : 0;
-    for (uint32_t i = 0; i < result[1]; ++i) {
-      for (uint32_t j = 0; j < result[2]; ++j) {
-        // Tap (i, j) of the phase is tap (y, x) of the whole filter.
-        const int64_t y = GetRowOfWholeFilter(height, stride.height, row, i);
-        const int64_t x = GetRowOfWholeFilter(width, stride.width, column, j);
-        const bool hasTap = y >= 0 && x >= 0;
-        if (hasTap) {
-          const uint8_t* tap = weights + ((output * height + y) * width + x) * tapBytes;
-          std::memcpy(destination, tap, tapBytes);
-        } else {  // fill its place with zeros
-          for (uint32_t c = 0; c < inputs; ++c) {
-            std::memcpy(destination + c * elementBytes, &zero, elementBytes);
-          }
-        }
-        destination += tapBytes;
+    const uint8_t* const window = weights + output * windowBytes;
+    for (const std::optional<size_t> pixel : pixels) {
+      if (pixel) {
+        std::memcpy(destination, window + *pixel * pixelBytes, pixelBytes);
+      } else {
+        // In a quantized filter, the number that stands for 0 can differ between outputs.
+        WriteZeros(filter, output, destination);
       }
+      destination += pixelBytes;
     }
   }
   return destination;
 }
 
+// A transposed convolution computes several output pixels for each input pixel: its phases. Each
+// phase uses a different part of the filter's window. Writes a smaller filter for each phase.
 void WritePhaseFilters(const qir::Shape& filter, const uint8_t* weights, NNSize stride,
                        uint8_t* destination) {
-  for (uint32_t row = 0; row < stride.height; ++row) {
-    for (uint32_t column = 0; column < stride.width; ++column) {
-      destination = WritePhase(filter, weights, stride, row, column, destination);
+  for (uint32_t i = 0; i < stride.height; ++i) {
+    for (uint32_t j = 0; j < stride.width; ++j) {
+      const WindowPixels pixels = GetPixelsOfPhase(filter, stride, i, j);
+      destination = WriteSmallerFilter(filter, weights, pixels, destination);
     }
   }
 }

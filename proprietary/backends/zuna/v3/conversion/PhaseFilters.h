@@ -17,8 +17,9 @@ namespace quiren::zuna::V3_0 {
 // [phases * O, ceil(H / stride.height), ceil(W / stride.width), I].
 qir::Shape GetPhaseFilterShape(const qir::Shape& filter, NNSize stride);
 
-// Writes the new filter to `destination`. Its outputs for the phase (row, column) begin at output
-// (row * stride.width + column) * O.
+// Writes the new filter to `destination`. For each pixel of its input, the transposed convolution
+// computes stride.height x stride.width pixels. The new filter has a set of outputs for each of
+// these positions, row by row.
 void WritePhaseFilters(const qir::Shape& filter, const uint8_t* weights, NNSize stride,
                        uint8_t* destination);
 

@@ -29,106 +29,121 @@ uint64_t ComputePoolRecip(uint64_t pixels, uint32_t elementSize) {
   return std::min(static_cast<uint64_t>(std::round(factor)) << unusedBits, kMax);
 }
 
-// Annotates a global pool, whose window covers the whole image, with the reciprocal of the number
-// of pixels. If the pool needs the mean, the engine multiplies the sum of all pixels by it.
-void AddRecip(LoweringContext& context, PoolOp pool, NNSize window, qir::DataType type) {
-  const uint64_t recip =
-      ComputePoolRecip(uint64_t{window.width} * window.height, GetElementByteSize(type));
-  // The number has 36 bits, so the command has two fields for it.
+// Tells the engine by how many bits to shift `factor` to the left, so that it has 37 bits.
+void AddShiftOfFactor(EngineParams& params, uint64_t factor) {
+  constexpr uint32_t kShiftedBits = 37;
+  const uint32_t shift = kShiftedBits - std::bit_width(factor);
+  params.Add(annotations::PoolFp16Subamt, shift).Add(annotations::PoolFp16Lsh, shift);
+}
+
+// Tells the engine by what to multiply the sum of all pixels in the window to get their mean.
+void AddFactorForMean(LoweringContext& context, PoolOp pool, NNSize window, qir::DataType type) {
+  const uint64_t pixels = uint64_t{window.width} * window.height;
+  const uint64_t factor = ComputePoolRecip(pixels, GetElementByteSize(type));
   EngineParams params(context);
-  params.Add(annotations::PoolRecip_31_0, static_cast<uint32_t>(recip))
-      .Add(annotations::PoolRecip_35_32, recip >> 32);
-  if (IsFloat(type)) {
-    // For half precision, the engine also needs the number of bits by which the reciprocal must be
-    // shifted to the left, so that its highest 1 becomes bit 36.
-    constexpr uint32_t kHighestBit = 36;
-    const uint32_t shift = kHighestBit + 1 - std::bit_width(recip);
-    params.Add(annotations::PoolFp16Subamt, shift).Add(annotations::PoolFp16Lsh, shift);
-  }
+  params.Add(annotations::PoolRecip_31_0, static_cast<uint32_t>(factor));
+  params.Add(annotations::PoolRecip_35_32, factor >> 32);
+  if (IsFloat(type)) AddShiftOfFactor(params, factor);
   AddAttributes(pool, params.get());
 }
 
-// Replaces the layer by a flow that computes this pool: operations that load the input, compute,
-// and store the result. With `prefersWholeLines`, the pixels of the input should be filled up to
-// whole lines of 16 bytes in memory.
-LogicalResult LowerToPool(LoweringContext& context, const Pool& pool, bool prefersWholeLines) {
-  const Value input = context.operands[0];
-  const qir::Shape& from = GetValueShape(input);
-  const ShapeType result = context.GetResultType();
-  // The number that stands for 0 in the image. The engine fills the padding with it.
-  const uint8_t zero = IsAsymmetric(from.type) ? from.GetZeroPoint() : 0;
-
-  context.StartLayerBlock();  // begins the flow, which context.Store ends
-  auto load = context.Load(input);
-  if (prefersWholeLines) SuggestBufferCMode(load, kDefaultCMode);
-  auto engine = context.Create<PoolOp>(context.GetNode(NodeKind::SharedBuffer), load, pool.mode,
-                                       pool.stride, pool.padding, pool.window, zero, pool.isGlobal);
-  if (pool.isGlobal) AddRecip(context, engine, pool.window, result.getShape().type);
-  return context.Replace(context.Store(result, engine)->getResults());
+// Creates the operation in which the pooling engine computes `pool` from the loaded input.
+PoolOp CreatePool(LoweringContext& context, const Pool& pool, SbldAct1Op input) {
+  const qir::Shape& from = GetValueShape(context.operands[0]);
+  const uint8_t paddingValue = IsAsymmetric(from.type) ? from.GetZeroPoint() : 0;
+  auto result =
+      context.Create<PoolOp>(context.GetNode(NodeKind::SharedBuffer), input, pool.mode, pool.stride,
+                             pool.padding, pool.window, paddingValue, pool.isGlobal);
+  // Only global pools have this factor, and all of them do, even those that compute a maximum.
+  if (pool.isGlobal) {
+    AddFactorForMean(context, result, pool.window, context.GetResultType().getShape().type);
+  }
+  return result;
 }
 
-// Converts a pooling layer into operations of the pooling engine. `mode` says what the engine
-// computes of each window, such as the largest number.
+// Replaces the layer by operations that load its input, compute this pool, and store the result.
+LogicalResult LowerToPool(LoweringContext& context, const Pool& pool, bool prefersWholeLines) {
+  context.StartLayerBlock();  // the operations from here to context.Store run together
+  auto input = context.Load(context.operands[0]);
+  // Let each pixel of the input fill whole lines of memory, unless another layout is required.
+  if (prefersWholeLines) SuggestBufferCMode(input, kDefaultCMode);
+  const Value pooled = CreatePool(context, pool, input);
+  return context.Replace(context.Store(context.GetResultType(), pooled)->getResults());
+}
+
+// Returns whether the pool has a single window, which is the whole image.
+bool HasWholeImageAsWindow(const Dimensions& from, const Dimensions& to, NNSize window,
+                           const NNPadding& padding) {
+  return window == NNSize{from[kColumns], from[kRows]} && to[kRows] == 1 && to[kColumns] == 1 &&
+         !padding.IsNonZero();
+}
+
+// Returns whether the engine can move a window of this size by `stride` over an image.
+bool CanMoveWindow(NNSize window, NNSize stride) {
+  return !IsPoolWindowUnsupported(window, stride);
+}
+
+// Converts a pool into operations of the pooling engine. `mode` says what the engine computes of
+// each window, such as the largest number.
 template <typename Layer, PoolMode mode>
 LogicalResult LowerPool(Layer layer, LoweringContext& context) {
-  const qir::Shape from = NormalizeTypeTo4D(GetValueShape(context.operands[0]));
-  const qir::Shape& to = context.GetResultType().getShape();
+  const Dimensions from = NormalizeTo4D(GetValueShape(context.operands[0]));
+  const Dimensions& to = context.GetResultType().getShape();
   const NNSize window = layer.getFilterShape(), stride = layer.getStride();
+  // The engine must not get padding that no window reaches.
   const NNPadding padding = TrimPadding(from, to, window, stride, layer.getPadding());
 
-  // The engine can't move a window over the image if it is too large, or smaller than the stride.
-  // Then it can only compute the pool if the window covers the whole image and needn't move. This
-  // is called a global pool.
-  const bool canMoveWindow = !IsPoolWindowUnsupported(window, stride);
-  const bool coversImage = window == NNSize{from[kColumns], from[kRows]} && to[kRows] == 1 &&
-                           to[kColumns] == 1 && !padding.IsNonZero();
-  if (!canMoveWindow && !coversImage) return mlir::failure();
-  return LowerToPool(context, {mode, window, stride, padding, /*isGlobal=*/!canMoveWindow},
+  // The engine can't move a window that is too large, or smaller than the stride. But it can still
+  // compute a global pool, which has a single window: the whole image.
+  const bool isGlobal = !CanMoveWindow(window, stride);
+  if (isGlobal && !HasWholeImageAsWindow(from, to, window, padding)) return mlir::failure();
+  return LowerToPool(context, {mode, window, stride, padding, isGlobal},
                      /*prefersWholeLines=*/true);
 }
 
-// Converts two special kinds of pools into operations of the pooling engine. They compute 1 / sum
-// or 1 / sqrt(mean) of all pixels. No network has them, but this compiler replaces other layers by
-// them. The name of the layer tells which one it is.
-LogicalResult LowerCustomPool(mlir::qir::BackendCustomLayerOp layer, LoweringContext& context) {
-  const PoolMode modes[] = {PoolMode::Recip2DSum, PoolMode::RecipSqrtOf2DMean};
-  const auto* mode = llvm::find_if(modes, [&](PoolMode candidate) {
-    return layer.getOpName() == llvm::StringRef(stringifyPoolMode(candidate));
-  });
-  if (mode == std::end(modes) || context.operands.size() != 1 || layer->getNumResults() != 1) {
-    return mlir::failure();
+// Returns what a custom layer with this name computes of all pixels: 1 / sum or 1 / sqrt(mean).
+// Returns std::nullopt if it is no pool.
+std::optional<PoolMode> FindCustomMode(llvm::StringRef name) {
+  for (const PoolMode mode : {PoolMode::Recip2DSum, PoolMode::RecipSqrtOf2DMean}) {
+    if (name == llvm::StringRef(stringifyPoolMode(mode))) return mode;
   }
+  return std::nullopt;
+}
 
-  // The window covers the whole image. If it is small enough, the engine computes it like any other
-  // window. Otherwise it needs the mode for global pools.
+// Converts a custom layer, by which the compiler has replaced other layers, into a pool whose
+// window is the whole image.
+LogicalResult LowerCustomPool(mlir::qir::BackendCustomLayerOp layer, LoweringContext& context) {
+  const auto mode = FindCustomMode(layer.getOpName());
+  if (!mode || context.operands.size() != 1 || layer->getNumResults() != 1) return mlir::failure();
+
   const Dimensions from = NormalizeTo4D(GetValueShape(context.operands[0]));
   const NNSize window{from[kColumns], from[kRows]}, stride{1, 1};
-  const bool isGlobal = IsPoolWindowUnsupported(window, stride);
+  // A small window needs no special mode of the engine, even if it is the whole image.
+  const bool isGlobal = !CanMoveWindow(window, stride);
   return LowerToPool(context, {*mode, window, stride, /*padding=*/{}, isGlobal},
                      /*prefersWholeLines=*/false);
 }
 
 }  // namespace
 
-// Returns the padding that the windows of a convolution or a pool really reach. On the right and at
-// the bottom, a layer can have more padding than its last windows need, but the engines need it
-// without this rest. `from` and `to` are the extents of the input and of the result.
+// Returns how many pixels all windows span together. Each window begins `stride` pixels behind the
+// one before it.
+static int64_t GetSpan(uint32_t windows, uint32_t windowExtent, uint32_t stride) {
+  return (int64_t{windows} - 1) * stride + windowExtent;
+}
+
+// Returns the padding of a convolution or a pool as the engines need it. On the right and at the
+// bottom, a layer can have more padding than its windows reach. This function removes the rest.
 NNPadding TrimPadding(const Dimensions& from, const Dimensions& to, NNSize window, NNSize stride,
                       const NNPadding& padding) {
   if (padding.right == 0 && padding.bottom == 0) return padding;
-  // Returns how far the last window reaches beyond the input. `before` is the padding on the left,
-  // or at the top.
-  const auto getReach = [](uint32_t input, uint32_t output, uint32_t windowExtent, uint32_t step,
-                           uint32_t before) -> uint32_t {
-    // The end of the last window, counted from the beginning of the padding.
-    const int64_t end = int64_t{windowExtent} + (int64_t{output} - 1) * step;
-    return std::max<int64_t>(end - input - before, 0);
-  };
-  const uint32_t right =
-      getReach(from[kColumns], to[kColumns], window.width, stride.width, padding.left);
-  const uint32_t bottom =
-      getReach(from[kRows], to[kRows], window.height, stride.height, padding.top);
-  return {padding.top, right, bottom, padding.left};
+  const int64_t width = GetSpan(to[kColumns], window.width, stride.width);
+  const int64_t height = GetSpan(to[kRows], window.height, stride.height);
+  // The windows span the padding in front, the image, and the padding behind it.
+  NNPadding trimmed = padding;
+  trimmed.right = std::max<int64_t>(width - padding.left - from[kColumns], 0);
+  trimmed.bottom = std::max<int64_t>(height - padding.top - from[kRows], 0);
+  return trimmed;
 }
 
 void AddPoolLowerings(LoweringTable& table) {

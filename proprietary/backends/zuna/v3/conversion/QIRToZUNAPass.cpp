@@ -95,30 +95,38 @@ void PopulateQIRToZUNAPatterns(mlir::RewritePatternSet& patterns, mlir::ModuleOp
   });
 }
 
-// A flow is a chain of operations that ZUNA's engines run together. So far, all flows are in the
-// function's only block. Gives each flow a block of its own. Terminators in the middle of the block
-// mark where to divide it. Goes from the end to the beginning: each split moves all operations
-// behind it, so this way no operation moves twice.
+// Moves everything behind `terminator` to a new block, and makes this block the last successor of
+// `terminator`. If the new block is a flow, its FlowIndicatorOp gets the new block itself as its
+// first successor.
+static void SplitBlockBehind(mlir::Operation* terminator) {
+  mlir::Block* const next = terminator->getBlock()->splitBlock(terminator->getNextNode());
+  if (auto endOfFlow = mlir::dyn_cast<FlowIndicatorOp>(next->getTerminator())) {
+    endOfFlow->setSuccessor(next, /*index=*/0);
+  }
+  terminator->setSuccessor(next, terminator->getNumSuccessors() - 1);
+}
+
+// Gives each flow, which is what the engines do for a layer, a block of its own. So far, the
+// function has a single block, with a BranchOp before each flow and a FlowIndicatorOp behind it.
+// Both are terminators, so the block is split behind them:
+//   constants, BranchOp | flow, FlowIndicatorOp | flow, FlowIndicatorOp | views, ...
 void SplitIntoFlows(mlir::func::FuncOp function) {
-  if (function.isExternal()) return;
-  mlir::Block& entry = function.front();
-  for (mlir::Operation* previous = entry.back().getPrevNode(); previous;) {
-    mlir::Operation* const marker = previous;
-    previous = previous->getPrevNode();
-    if (!marker->hasTrait<mlir::OpTrait::IsTerminator>()) continue;
+  if (function.isExternal()) return;  // has no block
+  llvm::SmallVector<mlir::Operation*> terminators;
+  for (mlir::Operation& operation : function.front().without_terminator()) {
+    if (mlir::isa<BranchOp, FlowIndicatorOp>(operation)) terminators.push_back(&operation);
+  }
 
-    // If a flow begins right behind another one, two terminators follow each other. One is enough.
-    if (mlir::isa<BranchOp>(marker) && previous && mlir::isa<FlowIndicatorOp>(previous)) {
-      marker->erase();
-      continue;
+  // Begin with the last one, so that no operation is moved twice.
+  for (mlir::Operation* terminator : llvm::reverse(terminators)) {
+    // Directly behind a flow, a BranchOp would be alone in its block, so it isn't needed.
+    const bool isNeedless = mlir::isa<BranchOp>(terminator) &&
+                            mlir::isa_and_nonnull<FlowIndicatorOp>(terminator->getPrevNode());
+    if (isNeedless) {
+      terminator->erase();
+    } else {
+      SplitBlockBehind(terminator);
     }
-
-    // A `zuna.flow_indicator` has two successors: its own block, and then the next one.
-    mlir::Block* next = entry.splitBlock(marker->getNextNode());
-    if (auto flow = mlir::dyn_cast<FlowIndicatorOp>(next->getTerminator())) {
-      flow->setSuccessor(next, 0);
-    }
-    marker->setSuccessor(next, marker->getNumSuccessors() - 1);
   }
 }
 

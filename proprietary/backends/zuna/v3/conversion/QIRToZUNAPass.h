@@ -23,10 +23,11 @@ struct ConversionOptions {
   // Whether a convolution can read both parts of a concatenated input, so that they needn't be
   // concatenated in memory.
   bool enableConcatFusion = false;
-  // Whether that is only allowed if no other layer reads the concatenated tensor.
+  // Whether a convolution may only read both parts if no other layer reads the concatenated tensor.
   bool concatFusionNeedsSingleUse = true;
-  // Returns whether such a convolution fits into the convolution buffer. `input` has the channels
-  // of both parts. If this function is empty, convolutions never read two parts.
+  // Returns whether a convolution that reads both parts of a concatenated input fits into the
+  // convolution buffer. `input` has the channels of both parts. If this function is empty,
+  // convolutions never read two parts.
   std::function<bool(const qir::Shape& input, const qir::Shape& filter, NNSize stride)>
       fitsConvolutionBuffer = nullptr;
 };

@@ -1,9 +1,10 @@
 #include "proprietary/backends/zuna/Transpose.h"
 #include "proprietary/backends/zuna/v3/conversion/Lowerings.h"
+#include "qir/validation/Checks.h"
 
 // Converts layers that only move elements: reshapes, transposes, and depth to space and back. If
 // the elements already lie in memory as the result needs them, the layer becomes a view. Otherwise
-// a flow loads the tensor, and the store engine writes it in another order.
+// a flow copies the elements to where the result needs them.
 
 namespace quiren::zuna::V3_0 {
 namespace {
@@ -25,9 +26,10 @@ ShapeType SwapWithNextAxis(LoweringContext& context, Value tensor, uint32_t axis
   return context.GetType(shape);
 }
 
-// Creates a flow that copies the tensor and gives it the shape `result`. For a store view, which
-// tells how to rearrange the elements, `result` can be the shape of only a part of them, which is
-// called a group. The store engine then writes the tensor group by group, each as the view says.
+// Creates a flow that copies the tensor and gives it the shape `result`.
+//
+// The caller can add a store view, which tells how the store engine rearranges the elements. The
+// engine then writes them in groups, and `result` is the shape of one group.
 Value StoreReshaped(LoweringContext& context, ShapeType result, Value tensor) {
   context.StartLayerBlock();
   auto store = context.Create<SteReshapeOp>(
@@ -36,28 +38,29 @@ Value StoreReshaped(LoweringContext& context, ShapeType result, Value tensor) {
   return store;
 }
 
+// Returns whether the rows of an image fill whole lines of memory, so that there are no gaps
+// between them. Gaps behind pixels don't matter. `lineElements` is the number of elements in a line
+// of 16 bytes.
+bool DoRowsFillLines(const Shape& shape, uint32_t lineElements) {
+  const uint32_t channels = shape[kChannels];
+  constexpr uint32_t kMaxNarrowChannels = 4;
+  if (channels > kMaxNarrowChannels) return true;  // each pixel begins a line
+  // Several pixels can share a line. Each takes the room of four channels, or of one.
+  const uint32_t pixelElements = channels == 1 ? 1 : kMaxNarrowChannels;
+  return pixelElements * shape[kColumns] % lineElements == 0;
+}
+
 // Returns whether the elements of both shapes lie in memory in the same way, so that a reshape
-// needn't move them. In memory, there can be gaps behind pixels and rows, and the channel mode of
-// the buffer decides how large they are. It isn't known yet, so the result must be right for any
-// mode.
+// needn't move them. This must be true however the buffer fills up its pixels, that is, for any
+// channel mode (see BufferPitch.h).
 bool HasSameLayout(const Shape& from, const Shape& to) {
   if (from.dims() == to.dims()) return true;
-
-  // There are no gaps in memory if the pixels of both shapes fill whole lines of 16 bytes.
-  const uint32_t lineElements = kLineBytes / GetDataTypeSize(to.type), channels = to[kChannels];
-  if (from[kChannels] % lineElements == 0 && channels % lineElements == 0) return true;
+  // There are no gaps in memory if the pixels of both shapes fill whole lines.
+  const uint32_t lineElements = kLineBytes / GetDataTypeSize(to.type);
+  if (from[kChannels] % lineElements == 0 && to[kChannels] % lineElements == 0) return true;
   // Otherwise there are gaps behind the pixels, which must be equally large.
-  if (from[kChannels] != channels) return false;
-
-  // With up to four channels, several pixels can share a line: each takes the room of four
-  // channels, or of one if it has only one. Then there may be a gap behind each row, unless rows
-  // take whole lines.
-  if (channels > 4) return true;
-  const uint32_t pixelElements = channels == 1 ? 1 : 4;
-  const auto rowsFillLines = [&](const Shape& shape) {
-    return pixelElements * shape[kColumns] % lineElements == 0;
-  };
-  return rowsFillLines(from) && rowsFillLines(to);
+  return from[kChannels] == to[kChannels] && DoRowsFillLines(from, lineElements) &&
+         DoRowsFillLines(to, lineElements);
 }
 
 LogicalResult LowerReshape(LoweringContext& context) {
@@ -65,38 +68,41 @@ LogicalResult LowerReshape(LoweringContext& context) {
   return result ? context.Replace(result) : mlir::failure();
 }
 
-// Converts space to depth, which makes one pixel of each block of pixels. Each image of a batch
-// gets its own flow: a chain of operations that load it, and store it in another order.
+// Creates a flow that makes one pixel of each block of `block` x `block` pixels. The store engine
+// takes the pixels in groups (see StoreReshaped). Here, a group is a row of blocks.
+Value StoreBlocksAsPixels(LoweringContext& context, ShapeType type, Value image, uint32_t block) {
+  // A pixel of the result consists of a piece of each row of its block.
+  const uint32_t pieceElements = block * GetValueShape(image)[kChannels];
+  const uint32_t blocksPerRow = type.getShape()[kColumns];
+  const ShapeType group = ReplaceExtents(
+      context, type.getShape(), {/*images=*/1, /*rows=*/block, blocksPerRow, pieceElements});
+  return context.Create<S2dStoreViewOp>(type, StoreReshaped(context, group, image),
+                                        context.GetUI32Attr(pieceElements));
+}
+
 LogicalResult LowerSpaceToDepth(mlir::qir::SpaceToDepthLayerOp layer, LoweringContext& context) {
-  // The store engine writes the pixels group by group, and a view tells how to arrange each group.
-  // Here, a group is a row of blocks, which becomes one row of the result.
-  const auto lower = [&](ShapeType type, Value image) -> Value {
-    const Shape& result = type.getShape();
-    const uint32_t block = layer.getBlockSize();
-    const uint32_t blockRowElements = block * GetValueShape(image)[kChannels];
-    const ShapeType group =
-        ReplaceExtents(context, result, {1, block, result[kColumns], blockRowElements});
-    return context.Create<S2dStoreViewOp>(type, StoreReshaped(context, group, image),
-                                          context.GetUI32Attr(blockRowElements));
+  const auto lower = [&](ShapeType type, Value image) {
+    return StoreBlocksAsPixels(context, type, image, layer.getBlockSize());
   };
   return context.Replace(LowerImages(context, context.GetResultType(), context.operands[0], lower));
 }
 
-// Depth to space makes a block of pixels of each pixel. One store can write a whole image like that
-// if there are no gaps in memory between the pixels of a row. The channel mode of a buffer decides
-// how large the gaps are. Returns a mode with which the result's buffer has none, or std::nullopt
-// if there is no such mode.
+// Returns whether the layer's result is only an output of the network, which no engine reads.
+bool IsOnlyReadByCaller(mlir::Operation* layer) {
+  return layer->hasOneUse() && mlir::isa<mlir::qir::OutputLayerOp>(*layer->user_begin());
+}
+
+// Depth to space makes a block of pixels of each pixel. A single flow can do that for a whole image
+// if the result's pixels have no gaps between them in memory. Returns a channel mode for the
+// result's buffer that leaves no gaps, or std::nullopt if there is none.
 std::optional<uint32_t> GetDepthToSpaceCMode(mlir::Operation* layer, const Shape& result) {
-  // The caller of the network gets a dense tensor. But if anything else reads the result as well,
-  // even only to copy it to a second output, the buffer can't be dense.
-  if (layer->hasOneUse() && mlir::isa<mlir::qir::OutputLayerOp>(*layer->user_begin())) {
-    return kDenseCMode;
-  }
-  const uint32_t elementBytes = GetDataTypeSize(result.type);
-  if (elementBytes * result[kChannels] % kLineBytes == 0) return kDefaultCMode;
-  constexpr uint32_t kFourChannels = 4;
-  const bool fillsRows = kFourChannels * elementBytes * result[kColumns] % kLineBytes == 0;
-  if (result[kChannels] == kFourChannels && fillsRows) return kFourChannels;
+  if (IsOnlyReadByCaller(layer)) return kDenseCMode;  // the caller gets a dense tensor
+  const uint32_t pixelBytes = GetDataTypeSize(result.type) * result[kChannels];
+  if (pixelBytes % kLineBytes == 0) return kDefaultCMode;
+
+  constexpr uint32_t kFourChannelsCMode = 4;
+  const bool doRowsFillLines = pixelBytes * result[kColumns] % kLineBytes == 0;
+  if (result[kChannels] == 4 && doRowsFillLines) return kFourChannelsCMode;
   return std::nullopt;
 }
 
@@ -113,29 +119,31 @@ Value StoreBlockRows(LoweringContext& context, ShapeType type, Value image, uint
       context.GetUI32Attr(result[kColumns] * result[kChannels]), context.rewriter.getUnitAttr());
 }
 
-// Converts depth to space, which makes a block of pixels of each pixel, into operations that store
-// one row of the input after another. The store engine writes the pixels group by group, and a view
-// tells how to arrange each group. Here, a group is a single pixel, which becomes a block of the
-// result. `block` is the height and the width of the block.
-Value StoreBlocks(LoweringContext& context, ShapeType type, Value image, uint32_t block) {
-  const Shape &from = GetValueShape(image), &result = type.getShape();
-  const ShapeType row = ReplaceExtents(context, from, {1, 1, from[kColumns], from[kChannels]});
+// Creates a flow that makes a block of `block` x `block` pixels of each pixel in a row. The store
+// engine takes the pixels in groups (see StoreReshaped). Here, a group is one block.
+Value StoreRowOfBlocks(LoweringContext& context, const Shape& result, Value row, uint32_t block) {
   const ShapeType group = ReplaceExtents(context, result, {1, block, block, result[kChannels]});
-  const ShapeType blockRow =
+  const ShapeType rowOfBlocks =
       ReplaceExtents(context, result, {1, block, result[kColumns], result[kChannels]});
-
-  // Each row of the input becomes a row of blocks. Put these below each other.
-  llvm::SmallVector<Value, 16> parts;
-  for (uint32_t h = 0; h < from[kRows]; ++h) {
-    const Value pixels = LoadView(context, row, image, {0, h, 0, 0});
-    parts.push_back(context.Create<D2sMultipleReshapeStoreViewOp>(
-        blockRow, StoreReshaped(context, group, pixels), context.GetUI32Attr(block)));
-  }
-  return Concatenate(context, type, parts, qir::Dimensions::H);
+  const Value blocks = StoreReshaped(context, group, row);
+  return context.Create<D2sMultipleReshapeStoreViewOp>(rowOfBlocks, blocks,
+                                                       context.GetUI32Attr(block));
 }
 
-// Converts depth to space, which makes a block of pixels of each pixel. Prefers one flow for each
-// image. If this isn't possible, creates one for each row.
+// Makes a block of `block` x `block` pixels of each pixel, with a flow for each row of the image.
+Value StoreBlocks(LoweringContext& context, ShapeType type, Value image, uint32_t block) {
+  const Shape& from = GetValueShape(image);
+  const ShapeType rowType = ReplaceExtents(context, from, {1, 1, from[kColumns], from[kChannels]});
+  llvm::SmallVector<Value, 16> rowsOfBlocks;
+  for (uint32_t h = 0; h < from[kRows]; ++h) {
+    const Value row = LoadView(context, rowType, image, {0, h, 0, 0});
+    rowsOfBlocks.push_back(StoreRowOfBlocks(context, type.getShape(), row, block));
+  }
+  return Concatenate(context, type, rowsOfBlocks, qir::Dimensions::H);
+}
+
+// Converts depth to space, which makes a block of pixels of each pixel. If possible, creates one
+// flow for each image, and otherwise one for each row.
 LogicalResult LowerDepthToSpace(mlir::qir::DepthToSpaceLayerOp layer, LoweringContext& context) {
   const ShapeType type = context.GetResultType();
   const auto mode = GetDepthToSpaceCMode(layer, type.getShape());
@@ -157,93 +165,115 @@ Value SwapRowsAndColumns(LoweringContext& context, Value tensor) {
   return view;
 }
 
-// Converts a transpose to views and an operation of the transposer engine. A view can exchange rows
-// and columns without moving any data. The engine exchanges columns and channels.
-LogicalResult LowerTranspose(LoweringContext& context) {
-  // The permutation must be constant, and have each axis once.
-  enum Operand : uint32_t { kTensor, kPermutation };
+// Creates a flow in which the transposer engine exchanges columns and channels.
+Value SwapColumnsAndChannels(LoweringContext& context, Value tensor) {
+  const ShapeType swapped = SwapWithNextAxis(context, tensor, kColumns);
+  context.StartLayerBlock();
+  return context.Store(swapped, context.Create<TnpsOp>(context.Load(tensor)));
+}
+
+enum TransposeOperand : uint32_t { kTensor, kPermutation };
+
+// Returns the steps that LowerTranspose must take, as a combination of TransposeStep bits. Returns
+// std::nullopt if the permutation isn't constant, or if the engines can't do it.
+std::optional<uint8_t> GetTransposeSteps(const LoweringContext& context) {
   const auto constant = context.GetConstant(kPermutation);
-  const auto permutation = constant ? constant->GetValues<int32_t>() : ArrayRef<int32_t>();
-  llvm::SmallVector<int32_t, 4> axes(permutation.begin(), permutation.end());
-  llvm::sort(axes);
-  for (size_t i = 0; i < axes.size(); ++i) {
-    if (axes[i] != int32_t(i)) return mlir::failure();
-  }
+  if (!constant) return std::nullopt;
+  const ArrayRef<int32_t> permutation = constant->GetValues<int32_t>();
+  if (!qir::validation::IsPermutation(permutation)) return std::nullopt;
+  return GetPermutationCode(permutation);
+}
 
-  // Any supported permutation consists of up to three exchanges of neighbouring axes (see
-  // zuna/Transpose.h).
-  const auto exchanges = GetPermutationCode(permutation);
-  if (!exchanges) return mlir::failure();
-
-  // Apply the exchanges one after the other. Only that of columns and channels needs a flow, a
-  // chain of operations that load the tensor, transpose it and store it.
+// Converts a transpose into up to three steps, each of which exchanges two neighbouring axes.
+LogicalResult LowerTranspose(LoweringContext& context) {
+  const auto steps = GetTransposeSteps(context);
+  if (!steps) return mlir::failure();
   Value tensor = context.operands[kTensor];
-  if (*exchanges & kSwapsRowsFirst) tensor = SwapRowsAndColumns(context, tensor);
-  if (*exchanges & kSwapsChannels) {
-    const ShapeType swapped = SwapWithNextAxis(context, tensor, kColumns);
-    context.StartLayerBlock();
-    tensor = context.Store(swapped, context.Create<TnpsOp>(context.Load(tensor)));
-  }
-  if (*exchanges & kSwapsRowsLast) tensor = SwapRowsAndColumns(context, tensor);
+  if (*steps & kSwapsRowsFirst) tensor = SwapRowsAndColumns(context, tensor);
+  if (*steps & kSwapsChannels) tensor = SwapColumnsAndChannels(context, tensor);
+  if (*steps & kSwapsRowsLast) tensor = SwapRowsAndColumns(context, tensor);
   return context.Replace(tensor);
 }
 
 }  // namespace
 
-// Copies a batch of images into one with another number of images, which has the type `result`. The
-// store engine can only reshape one image, or turn a batch into a batch of the same size. So a view
-// changes to which image the rows belong, either before or after the copy. Views move no data.
-// Returns nullptr if the rows can't be divided like that.
+// Creates a view that gives a tensor the type `type`, without moving elements.
+static Value ReshapeByView(LoweringContext& context, ShapeType type, Value tensor) {
+  return context.Create<ReshapeLoadViewOp>(type, tensor);
+}
+
+// Returns whether the rows of a batch can be divided among `images` images.
+static bool CanDivideRows(const Shape& batch, uint32_t images) {
+  constexpr uint32_t kMaxRows = UINT16_MAX;  // the command has 16 bits for the rows of an image
+  const uint32_t rows = batch[kBatch] * batch[kRows];
+  return rows % images == 0 && rows / images <= kMaxRows;
+}
+
+// Returns the type that a batch has if its rows are divided among `images` images.
+static ShapeType DivideRows(LoweringContext& context, const Shape& batch, uint32_t images) {
+  const uint32_t rows = batch[kBatch] * batch[kRows];
+  return ReplaceExtents(context, batch, {images, rows / images, batch[kColumns], batch[kChannels]});
+}
+
+// Divides the rows of a batch among `images` images by a view, and then copies them to `result`.
+static Value DivideThenCopy(LoweringContext& context, const Shape& batch, uint32_t images,
+                            ShapeType result, Value tensor) {
+  const Value divided = ReshapeByView(context, DivideRows(context, batch, images), tensor);
+  return StoreReshaped(context, result, divided);
+}
+
+// Copies a tensor to a batch of `images` images, and then divides their rows by a view, so that the
+// batch becomes `result`.
+static Value CopyThenDivide(LoweringContext& context, uint32_t images, ShapeType result,
+                            Value tensor) {
+  const ShapeType batch = DivideRows(context, result.getShape(), images);
+  return ReshapeByView(context, result, StoreReshaped(context, batch, tensor));
+}
+
+// Copies a batch of images to one with another number of images. The store engine can't change this
+// number while it copies. So a view changes it before or after the copy, by dividing all rows among
+// more or fewer images. Returns nullptr if the rows can't be divided like that.
 static Value ReshapeBatch(LoweringContext& context, const Shape& from, ShapeType result,
                           Value tensor) {
   const Shape& to = result.getShape();
-  const uint32_t inputRows = from[kBatch] * from[kRows], resultRows = to[kBatch] * to[kRows];
-  const auto canSplit = [](uint32_t rows, uint32_t images) {
-    return rows % images == 0 && rows / images <= UINT16_MAX;  // 16 bits for the rows of an image
-  };
-  // Returns the type that the tensor has if its `rows` rows are divided among `images` images.
-  const auto splitRows = [&](const Shape& shape, uint32_t rows, uint32_t images) {
-    return ReplaceExtents(context, shape,
-                          {images, rows / images, shape[kColumns], shape[kChannels]});
-  };
-  const auto view = [&](ShapeType type, Value value) -> Value {
-    return context.Create<ReshapeLoadViewOp>(type, value);
-  };
+  const uint32_t oldImages = from[kBatch], newImages = to[kBatch];
+  if (CanDivideRows(from, newImages)) {
+    return DivideThenCopy(context, from, newImages, result, tensor);
+  }
+  if (CanDivideRows(to, oldImages)) return CopyThenDivide(context, oldImages, result, tensor);
 
-  // First try to give the input as many images as the result has.
-  if (canSplit(inputRows, to[kBatch])) {
-    return StoreReshaped(context, result, view(splitRows(from, inputRows, to[kBatch]), tensor));
+  // Otherwise, join all rows in a single image, which the engine can copy to any number of images.
+  if (CanDivideRows(from, /*images=*/1)) {
+    return DivideThenCopy(context, from, /*images=*/1, result, tensor);
   }
-  // Then try to store as many images as the input has, and to divide them like the result.
-  if (canSplit(resultRows, from[kBatch])) {
-    return view(result, StoreReshaped(context, splitRows(to, resultRows, from[kBatch]), tensor));
-  }
-  // As a last resort, make the input a single image.
-  if (!canSplit(inputRows, 1)) return nullptr;
-  return StoreReshaped(context, result, view(splitRows(from, inputRows, 1), tensor));
+  return nullptr;
 }
 
-// Gives a tensor other extents, while its elements keep their order. If the elements also stay
-// where they are in memory, a view of the tensor is enough. Otherwise, the store engine has to copy
-// the tensor. Returns nullptr if the engine can't do that.
+// Reshapes a tensor to a single pixel that has more channels than the store engine supports. Stores
+// many pixels with 16 channels each instead, and makes one pixel of them by a view. Returns nullptr
+// if `result` is no such pixel.
+static Value ReshapeToLongPixel(LoweringContext& context, ShapeType result, Value tensor) {
+  constexpr uint32_t kFewerChannels = 16;
+  const Shape& to = result.getShape();
+  const uint32_t channels = to[kChannels];
+  const bool isSinglePixel = to.GetNumElements() == channels;
+  if (channels % kFewerChannels != 0 || !isSinglePixel) return nullptr;
+
+  const ShapeType pixels =
+      ReplaceExtents(context, to, {1, 1, channels / kFewerChannels, kFewerChannels});
+  return ReshapeByView(context, result, Reshape(context, pixels, tensor));
+}
+
+// Gives a tensor other extents, while its elements keep their order. If they also stay where they
+// are in memory, a view is enough. Otherwise the store engine copies the tensor, or this function
+// returns nullptr if it can't do that.
 Value Reshape(LoweringContext& context, ShapeType result, Value tensor) {
-  const auto view = [&](ShapeType type, Value value) -> Value {
-    return context.Create<ReshapeLoadViewOp>(type, value);
-  };
   if (tensor.getType() == result) return tensor;
   const Shape from = NormalizeTypeTo4D(GetValueShape(tensor)), &to = result.getShape();
-  if (HasSameLayout(from, to)) return view(result, tensor);
+  if (HasSameLayout(from, to)) return ReshapeByView(context, result, tensor);
 
-  // The store engine has 16 bits for the number of channels. A single pixel with more channels can
-  // be stored as many pixels with 16 channels each, since they lie in memory in the same way.
-  if (to[kChannels] > UINT16_MAX) {
-    constexpr uint32_t kFewerChannels = 16;
-    const bool isSinglePixel = to.GetNumElements() == to[kChannels];
-    if (to[kChannels] % kFewerChannels != 0 || !isSinglePixel) return nullptr;
-    const ShapeType pixels =
-        ReplaceExtents(context, to, {1, 1, to[kChannels] / kFewerChannels, kFewerChannels});
-    return view(result, Reshape(context, pixels, tensor));
-  }
+  constexpr uint32_t kMaxChannels = UINT16_MAX;
+  if (to[kChannels] > kMaxChannels) return ReshapeToLongPixel(context, result, tensor);
 
   // The engine can only reshape one image, or turn a batch into a batch of the same size.
   const bool canStoreAtOnce = from[kBatch] == 1 || from[kBatch] == to[kBatch];

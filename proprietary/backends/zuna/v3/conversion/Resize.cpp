@@ -15,53 +15,88 @@ struct Axis {
   double scale = 0, start = 0;
 };
 
-// Returns the scale that turns `from` columns or rows into `to`. With `alignCorners`, the outermost
-// ones of the image become the outermost ones of the result.
+// Returns the scale that turns `from` columns or rows into `to`. With `alignCorners`, the first and
+// the last column of the image become the first and the last column of the result.
 double GetScale(bool alignCorners, uint32_t from, uint32_t to) {
   if (!alignCorners) return static_cast<double>(from) / to;
   return to == 1 ? 0 : static_cast<double>(from - 1) / (to - 1);
 }
 
-// Returns whether the command has room for these numbers, which it holds as multiples of 2^-23: 32
-// bits for the scale, and 37 bits for the start, one of which is the sign.
+// Returns whether the command has room for the scale and the start. It holds them as multiples of
+// 2^-23. The scale has 32 bits, and the start has 37 bits, one of which is the sign.
 bool IsEncodable(const Axis& axis) {
   constexpr double kMaxStart = 1 << 13;
   return EncodePoolRecip(axis.scale).high == 0 && std::abs(axis.start) < kMaxStart;
 }
 
+// The fields of the command for the starts and scales of a resize. They hold either these numbers,
+// or the registers in which the numbers will be when the network runs.
+struct PositionFields {
+  FixedPoint23 startX, startY;
+  uint32_t scaleX = 0, scaleY = 0;
+};
+PositionFields EncodePositions(const Axis& x, const Axis& y) {
+  return {.startX = EncodePoolRecip(x.start),
+          .startY = EncodePoolRecip(y.start),
+          .scaleX = EncodePoolRecip(x.scale).low,
+          .scaleY = EncodePoolRecip(y.scale).low};
+}
+
 // The starts and scales of a resize, also in the form in which the command needs them.
 struct Positions {
   Axis x, y;
-  FixedPoint23 startX = EncodePoolRecip(x.start), startY = EncodePoolRecip(y.start);
-  uint32_t scaleX = EncodePoolRecip(x.scale).low, scaleY = EncodePoolRecip(y.scale).low;
+  PositionFields fields = EncodePositions(x, y);
+  // Whether the layer aligns the corners of the image and of the result. `x` and `y` already
+  // account for that, so the operation only records it.
   bool alignCorners = false;
   // The commands that compute starts and scales when the network runs, or null. If they are there,
-  // startX, startY, scaleX and scaleY hold the numbers of registers for the results.
+  // `x` and `y` are only estimates, and `fields` holds the registers for the results.
   Value commandX = nullptr, commandY = nullptr;
 };
 
-// Creates the operations that load `input`, resize it, and store the result. `positions` tells
-// which pixels of the input to read for each pixel of the result. The caller has begun the flow for
-// these operations, and this function ends it.
+// Creates the operation that tells the loader which pixels of the input to bring to the chip for
+// each pixel of the result. `from` and `to` are the extents of both.
+SbldBlOp CreateResizePositions(LoweringContext& context, Value configuration,
+                               const Dimensions& from, const Dimensions& to,
+                               const Positions& positions) {
+  const NNSize inputSize{from[kColumns], from[kRows]}, resultSize{to[kColumns], to[kRows]};
+  // Later passes need the scales as real numbers, for example to cut the resize into tiles.
+  const llvm::APFloat realScaleX(positions.x.scale), realScaleY(positions.y.scale);
+  // The loader's command needs scales and starts in fixed point. If other commands compute them
+  // when the network runs, it needs the registers to which these write them.
+  const PositionFields& fields = positions.fields;
+  const bool areFieldsRegisters = positions.commandX != nullptr;
+  return context.Create<SbldBlOp>(context.GetNode(NodeKind::SbldBLResult), configuration,
+                                  realScaleX, realScaleY, fields.startX.low, fields.startX.high,
+                                  fields.startY.low, fields.startY.high, fields.scaleX,
+                                  fields.scaleY, inputSize, resultSize, positions.alignCorners,
+                                  areFieldsRegisters, positions.commandX, positions.commandY);
+}
+
+// Returns whether the image shrinks to less than about 2/5 of its height. Returns false if that
+// isn't known yet, because the network computes the scale.
+bool ShrinksMuch(const Positions& positions) {
+  constexpr double kMaxInputRows = 2.5;  // for each row of the result
+  const bool isScaleKnown = !positions.commandY;
+  return isScaleKnown && positions.y.scale > kMaxInputRows;
+}
+
+// Demands that the pixels which `load` reads are filled up to whole lines of memory. That is what
+// the default channel mode means.
+void RequirePixelsOfWholeLines(SbldAct1Op load) { RequireBufferCMode(load, kDefaultCMode); }
+
+// Creates the operations that load `input`, resize it, and store the result. The caller has begun
+// the flow for them, and this function ends it.
 Value Resize(LoweringContext& context, ShapeType result, Value input, PoolMode mode,
              const Positions& positions) {
   auto load = context.Load(input);
-  // Above this vertical scale, the pixels of the input must take whole lines of memory.
-  constexpr double kMaxScaleOfNarrowPixels = 2.5;
-  if (!positions.commandY && positions.y.scale > kMaxScaleOfNarrowPixels) {
-    RequireBufferCMode(load, kDefaultCMode);
-  }
+  if (ShrinksMuch(positions)) RequirePixelsOfWholeLines(load);
 
-  // The loader gets the positions, because it must bring the right pixels to the chip.
   const Dimensions from = NormalizeTo4D(GetValueShape(input)), &to = result.getShape();
-  auto bilinear = context.Create<SbldBlOp>(
-      context.GetNode(NodeKind::SbldBLResult), load.getCfg(), llvm::APFloat(positions.x.scale),
-      llvm::APFloat(positions.y.scale), positions.startX.low, positions.startX.high,
-      positions.startY.low, positions.startY.high, positions.scaleX, positions.scaleY,
-      NNSize{from[kColumns], from[kRows]}, NNSize{to[kColumns], to[kRows]}, positions.alignCorners,
-      /*scaleFactorIDF=*/positions.commandX != nullptr, positions.commandX, positions.commandY);
-  return context.Store(result, context.Create<ResizeOp>(context.GetNode(NodeKind::SharedBuffer),
-                                                        load, bilinear, mode));
+  auto resizePositions = CreateResizePositions(context, load.getCfg(), from, to, positions);
+  auto resize = context.Create<ResizeOp>(context.GetNode(NodeKind::SharedBuffer), load,
+                                         resizePositions, mode);
+  return context.Store(result, resize);
 }
 
 // If a planner has cut a resize into tiles, each tile is a layer, annotated with its starts and
@@ -79,37 +114,55 @@ std::optional<std::array<double, 4>> GetResizeParameter(mlir::Operation* layer) 
   return values;
 }
 
-// Converts a layer that resizes whole images into operations that load, resize and store them. For
-// columns and for rows, they must know where the first pixel of the result lies in the image (the
-// start), and how far neighbouring pixels of the result lie apart there (the scale).
+// Returns the start of a resize with half-pixel centres: the position in the image of the centre of
+// the result's first column. `scale` is the number of image columns for each column of the result,
+// so this centre lies at 0.5 * scale. The same applies to rows.
+double GetStartOfCentres(double scale, bool isBilinear) {
+  const double centre = 0.5 * scale;  // counted from the edge of the image
+  // Bilinear resizes count from the centre of the image's first column.
+  return isBilinear ? centre - 0.5 : centre;
+}
+
+bool IsBilinear(mlir::qir::ResizeLayerOp layer) {
+  return layer.getMode() == uint32_t(ResizeMode::kBilinear);
+}
+
+// Returns the start and the scale of a resize that turns `from` columns or rows into `to`.
+Axis ComputeAxis(mlir::qir::ResizeLayerOp layer, uint32_t from, uint32_t to) {
+  const double scale = GetScale(layer.getAlignCorners(), from, to);
+  const double start =
+      layer.getHalfPixelCenters() ? GetStartOfCentres(scale, IsBilinear(layer)) : 0;
+  return {.scale = scale, .start = start};
+}
+
+// Returns the starts and scales of a resize, for columns and then for rows. `from` and `to` are the
+// extents of the image and of the result.
+std::pair<Axis, Axis> GetAxes(mlir::qir::ResizeLayerOp layer, const Dimensions& from,
+                              const Dimensions& to) {
+  // A layer that computes only a part of a resized image is annotated with its starts and scales.
+  if (const auto given = GetResizeParameter(layer)) {
+    const auto [startX, startY, scaleX, scaleY] = *given;
+    return {{.scale = scaleX, .start = startX}, {.scale = scaleY, .start = startY}};
+  }
+  return {ComputeAxis(layer, from[kColumns], to[kColumns]),
+          ComputeAxis(layer, from[kRows], to[kRows])};
+}
+
+PoolMode GetMode(mlir::qir::ResizeLayerOp layer) {
+  if (IsBilinear(layer)) return PoolMode::Bilinear;
+  return layer.getAlignCorners() ? PoolMode::Nearest : PoolMode::NearestFloor;
+}
+
+// Converts a layer that resizes whole images into operations that load, resize and store them.
 LogicalResult LowerResize(mlir::qir::ResizeLayerOp layer, LoweringContext& context) {
   const ShapeType result = context.GetResultType();
   const Dimensions from = NormalizeTo4D(GetValueShape(context.operands[0]));
-  const bool isBilinear = layer.getMode() == uint32_t(ResizeMode::kBilinear);
-  const bool alignCorners = layer.getAlignCorners();
-  const auto getAxis = [&](Dimensions::Index dimension) {
-    Axis axis{GetScale(alignCorners, from[dimension], result.getShape()[dimension])};
-    // The centre of column c lies at (c + 0.5) * scale in the image. Bilinear resizes count from
-    // the centre of the image's first column, others from its edge.
-    if (layer.getHalfPixelCenters()) axis.start = axis.scale / 2 - (isBilinear ? 0.5 : 0);
-    return axis;
-  };
-  Axis x = getAxis(Dimensions::W), y = getAxis(Dimensions::H);
-  // If the layer computes only a part of a resized image, an annotation says where this part
-  // begins.
-  if (const auto given = GetResizeParameter(layer)) {
-    const auto [startX, startY, scaleX, scaleY] = *given;
-    x = {scaleX, startX};
-    y = {scaleY, startY};
-  }
+  const auto [x, y] = GetAxes(layer, from, result.getShape());
   if (!IsEncodable(x) || !IsEncodable(y)) return mlir::failure();  // too large for the command
 
-  const PoolMode mode = isBilinear     ? PoolMode::Bilinear
-                        : alignCorners ? PoolMode::Nearest
-                                       : PoolMode::NearestFloor;
+  const Positions positions{.x = x, .y = y, .alignCorners = layer.getAlignCorners()};
   context.StartLayerBlock();  // begins the flow, which Resize ends
-  return context.Replace(Resize(context, result, context.operands[0], mode,
-                                {.x = x, .y = y, .alignCorners = alignCorners}));
+  return context.Replace(Resize(context, result, context.operands[0], GetMode(layer), positions));
 }
 
 // The operands of a layer that cuts boxes out of images and resizes each box.
@@ -117,7 +170,7 @@ enum CropOperand : uint32_t { kImages, kBoxes, kImageOfBox };
 // A box has four numbers, y1, x1, y2 and x2, which go from 0 to 1 over the whole image.
 constexpr uint32_t kBoxNumbers = 4;
 
-// What all boxes of such a layer have in common.
+// What all boxes of a CropAndResizeLayerOp have in common.
 struct Crop {
   ShapeType result;  // the type of one resized box
   ShapeType image;   // the type of one image
@@ -131,65 +184,87 @@ Value GetImage(LoweringContext& context, const Crop& crop, uint32_t index) {
   return LoadView(context, crop.image, images, {index, 0, 0, 0});
 }
 
-// Cuts constant boxes out of images and resizes them, with a chain of operations for each box. The
-// results become a batch of images. `boxes` has the edges of all boxes, and `images` the index of
-// the image for each box.
+// Returns the start and the scale of a resize that turns a part of an image into `to` columns or
+// rows. The whole image has `from` columns or rows. The edges of the part, `begin` and `end`, are
+// fractions of the image, from 0 to 1. The outermost pixels of the part become those of the result.
+Axis GetAxisOfBox(uint32_t from, uint32_t to, float begin, float end) {
+  return {.scale = GetScale(/*alignCorners=*/true, from, to) * (end - begin),
+          .start = begin * float(from - 1)};
+}
+
+// Cuts constant boxes out of images and resizes them, with a flow for each box. `boxes` has the
+// edges of all boxes, and `images` the index of the image for each box.
 LogicalResult CropConstantBoxes(LoweringContext& context, const Crop& crop, ArrayRef<float> boxes,
                                 ArrayRef<int32_t> images) {
   const Dimensions &from = crop.image.getShape(), &to = crop.result.getShape();
-  // Returns the start and the scale of a resize along one axis. The edges of a box, `begin` and
-  // `end`, are fractions of the image, from 0 to 1.
-  const auto getAxis = [&](Dimensions::Index dimension, float begin, float end) -> Axis {
-    return {GetScale(/*alignCorners=*/true, from[dimension], to[dimension]) * (end - begin),
-            begin * float(from[dimension] - 1)};
-  };
   llvm::SmallVector<Value, 8> parts;
   for (size_t i = 0; i < images.size(); ++i) {
     const float* const box = &boxes[kBoxNumbers * i];
     const float y1 = box[0], x1 = box[1], y2 = box[2], x2 = box[3];
-    const Axis x = getAxis(Dimensions::W, x1, x2), y = getAxis(Dimensions::H, y1, y2);
+    const Axis x = GetAxisOfBox(from[kColumns], to[kColumns], x1, x2);
+    const Axis y = GetAxisOfBox(from[kRows], to[kRows], y1, y2);
     if (!IsEncodable(x) || !IsEncodable(y)) return mlir::failure();  // too large for the command
 
     const Value image = GetImage(context, crop, images[i]);
-    context.StartLayerBlock();  // begins a flow, a chain of operations, which Resize ends
-    parts.push_back(Resize(context, crop.result, image, crop.mode, {.x = x, .y = y}));
+    context.StartLayerBlock();  // begins the flow, which Resize ends
+    const Positions positions{.x = x, .y = y};
+    parts.push_back(Resize(context, crop.result, image, crop.mode, positions));
   }
   return context.Replace(Concatenate(context, context.GetResultType(), parts, Dimensions::N));
 }
 
-// Cuts a box out of an image and resizes it. The network computes the box, so its edges aren't
-// known yet. Two commands will compute the scales and the starts of the resize from the edges, and
-// write them to registers.
-LogicalResult CropComputedBox(LoweringContext& context, const Crop& crop, uint32_t imageIndex) {
-  enum Register : uint32_t { kScaleX, kScaleY, kStartXLow, kStartXHigh, kStartYLow, kStartYHigh };
+// Returns the start and the scale of a resize along one axis if the box is the whole image.
+Axis GetAxisOfImage(uint32_t from, uint32_t to) {
+  return {.scale = GetScale(/*alignCorners=*/true, from, to)};
+}
 
+// The numbers of the registers for the scale and the start of a resize along one axis. The start
+// needs two registers.
+struct AxisRegisters {
+  uint32_t scale, startLow, startHigh;
+};
+
+// Creates a command that computes the scale and the start of a resize along one axis when the
+// network runs. Of `edges`, it reads the first number and the third: where the box begins and ends.
+Value ComputeAxisOfBox(LoweringContext& context, const AxisRegisters& registers, Value edges,
+                       uint32_t from, uint32_t to) {
+  return context.Create<CalSfOp>(context.GetNode(NodeKind::CtrlResult), registers.scale,
+                                 registers.startLow, registers.startHigh, edges, from, to);
+}
+
+// Creates two commands that compute, when the network runs, which columns and rows a resize reads
+// for a box. `edgesX` begins with the box's first edge along the width, x1, and `edgesY` with y1.
+Positions ComputePositions(LoweringContext& context, const Crop& crop, Value edgesX, Value edgesY) {
+  // The registers to which the commands write the scales and the starts.
+  constexpr AxisRegisters kX{.scale = 0, .startLow = 2, .startHigh = 3};
+  constexpr AxisRegisters kY{.scale = 1, .startLow = 4, .startHigh = 5};
   const Dimensions &from = crop.image.getShape(), &to = crop.result.getShape();
+  const Value commandX = ComputeAxisOfBox(context, kX, edgesX, from[kColumns], to[kColumns]);
+  const Value commandY = ComputeAxisOfBox(context, kY, edgesY, from[kRows], to[kRows]);
+
+  // The box isn't known yet, but the compiler needs scales to cut the resize into tiles. So `x` and
+  // `y` are those of the whole image.
+  return {.x = GetAxisOfImage(from[kColumns], to[kColumns]),
+          .y = GetAxisOfImage(from[kRows], to[kRows]),
+          .fields = {.startX = {kX.startLow, kX.startHigh},
+                     .startY = {kY.startLow, kY.startHigh},
+                     .scaleX = kX.scale,
+                     .scaleY = kY.scale},
+          .alignCorners = true,
+          .commandX = commandX,
+          .commandY = commandY};
+}
+
+// Cuts a box that the network computes out of an image, and resizes it.
+LogicalResult CropComputedBox(LoweringContext& context, const Crop& crop, uint32_t imageIndex) {
   const Value image = GetImage(context, crop, imageIndex), box = context.operands[kBoxes];
-  // A box consists of y1, x1, y2 and x2. Each command reads a number and the one after the next, so
+  // A box consists of y1, x1, y2 and x2. A command reads a number and the one after the next, so
   // the command for the columns needs a view that begins with x1.
   const Value boxFromX1 =
       LoadView(context, mlir::cast<ShapeType>(box.getType()), box, {0, 0, 0, 1});
 
-  // Begin a flow, a chain of operations, with the two commands, for columns and for rows. The call
-  // of Resize below ends it.
-  context.StartLayerBlock();
-  const auto compute = [&](Value corners, uint32_t scale, uint32_t startLow, uint32_t startHigh,
-                           Dimensions::Index dimension) {
-    return context.Create<CalSfOp>(context.GetNode(NodeKind::CtrlResult), scale, startLow,
-                                   startHigh, corners, from[dimension], to[dimension]);
-  };
-  // The search for tiles needs scales, too. Since the box isn't known yet, it gets those of the
-  // whole image.
-  Positions positions{.x = {GetScale(/*alignCorners=*/true, from[kColumns], to[kColumns])},
-                      .y = {GetScale(/*alignCorners=*/true, from[kRows], to[kRows])}};
-  positions.commandX = compute(boxFromX1, kScaleX, kStartXLow, kStartXHigh, Dimensions::W);
-  positions.commandY = compute(box, kScaleY, kStartYLow, kStartYHigh, Dimensions::H);
-  // In place of the numbers that aren't known, give the resize the registers that will hold them.
-  positions.scaleX = kScaleX;
-  positions.scaleY = kScaleY;
-  positions.startX = {kStartXLow, kStartXHigh};
-  positions.startY = {kStartYLow, kStartYHigh};
-  positions.alignCorners = true;
+  context.StartLayerBlock();  // begins the flow, which Resize ends
+  const Positions positions = ComputePositions(context, crop, /*edgesX=*/boxFromX1, /*edgesY=*/box);
   return context.Replace(Resize(context, crop.result, image, crop.mode, positions));
 }
 
@@ -204,6 +279,13 @@ ArrayRef<int32_t> GetImageIndexes(const LoweringContext& context, uint32_t numBo
   return areValid ? indexes : ArrayRef<int32_t>();
 }
 
+// Returns whether the layer has the edges of `count` boxes as floats.
+bool HasBoxes(mlir::qir::CropAndResizeLayerOp layer, uint32_t count) {
+  const qir::Shape& boxes = GetValueShape(layer->getOperand(kBoxes));
+  return BaseType(boxes.type) == qir::DataType::Float32 &&
+         boxes.GetNumElements() == kBoxNumbers * count;
+}
+
 // Converts a layer that cuts boxes out of images and resizes them. The boxes can be constant. If
 // the network computes them, there can only be one.
 LogicalResult LowerCropAndResize(mlir::qir::CropAndResizeLayerOp layer, LoweringContext& context) {
@@ -211,20 +293,16 @@ LogicalResult LowerCropAndResize(mlir::qir::CropAndResizeLayerOp layer, Lowering
   qir::Shape result = context.GetResultType().getShape();
   const uint32_t numImages = image[kBatch], numBoxes = result[kBatch];
   const ArrayRef<int32_t> imageOfBox = GetImageIndexes(context, numBoxes, numImages);
-  const qir::Shape& boxType = GetValueShape(layer->getOperand(kBoxes));
-  const bool hasBoxes = BaseType(boxType.type) == qir::DataType::Float32 &&
-                        boxType.GetNumElements() == kBoxNumbers * numBoxes;
-  if (imageOfBox.empty() || !hasBoxes) return mlir::failure();
+  if (imageOfBox.empty() || !HasBoxes(layer, numBoxes)) return mlir::failure();
 
   // Each box is cut out of one image, and becomes one image of the result.
   image[kBatch] = result[kBatch] = 1;
-  const Crop crop{
-      context.GetType(result), context.GetType(image),
-      layer.getMode() == uint32_t(ResizeMode::kBilinear) ? PoolMode::Bilinear : PoolMode::Nearest};
+  const bool isBilinear = layer.getMode() == uint32_t(ResizeMode::kBilinear);
+  const Crop crop{context.GetType(result), context.GetType(image),
+                  isBilinear ? PoolMode::Bilinear : PoolMode::Nearest};
   if (const auto constant = context.GetConstant(kBoxes)) {
     const auto boxes = constant->GetValues<float>();
-    if (boxes.empty()) return mlir::failure();
-    return CropConstantBoxes(context, crop, boxes, imageOfBox);
+    return boxes.empty() ? mlir::failure() : CropConstantBoxes(context, crop, boxes, imageOfBox);
   }
   return numBoxes == 1 ? CropComputedBox(context, crop, imageOfBox[0]) : mlir::failure();
 }

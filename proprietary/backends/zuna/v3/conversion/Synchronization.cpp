@@ -21,24 +21,22 @@ LogicalResult LowerWait(LoweringContext& context) {
   return context.Replace({});
 }
 
-// Converts a layer that gives a signal to another accelerator. Only the store engine can give
-// signals, so this creates a flow, a chain of operations, which stores a byte that nothing reads.
-// An annotation of the layer has the number of the signal.
+Value CreateByte(LoweringContext& context) {
+  const ShapeType type = context.GetType({qir::DataType::UInt8Asymmetric, {1, 1, 1, 1}});
+  const uint8_t zero = 0;
+  return context.Create<ConstTensorOp>(type,
+                                       mlir::qir::DataCopyAttr::get(context.GetContext(), zero));
+}
+
+// Converts a layer that gives a signal to another accelerator. The store engine gives
+// signals, so this creates a flow that stores a byte, which nothing reads.
 LogicalResult LowerWake(LoweringContext& context) {
   const mlir::Attribute number = context.source->getAttr(annotations::HSEID);
   if (!number) return mlir::failure();
-
-  // Create a constant for the byte.
-  const ShapeType byte = context.GetType({qir::DataType::UInt8Asymmetric, {1, 1, 1, 1}});
-  const uint8_t zero = 0;
-  auto constant =
-      context.Create<ConstTensorOp>(byte, mlir::qir::DataCopyAttr::get(context.GetContext(), zero));
-
-  // Load and store it, and give the signal then.
+  const Value byte = CreateByte(context);
   context.StartLayerBlock();
-  auto store = context.Create<SteOp>(byte, context.Load(constant));
-  // The operation has no result, since no other operation of this module waits for the signal.
-  SetSignal(context.Create<WakeUpOp>(mlir::Type(), store), number);
+  auto store = context.Create<SteOp>(byte.getType(), context.Load(byte));
+  SetSignal(context.Create<WakeUpOp>(/*result=*/mlir::Type(), store), number);
   context.EndLayerBlock();
   return context.Replace({});
 }

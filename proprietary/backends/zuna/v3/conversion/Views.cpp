@@ -12,6 +12,7 @@ namespace {
 using qir::Dimensions;
 
 constexpr NNMultiplier kNoScaling{1, 1, 1};
+constexpr mlir::UnitAttr kNoTranspose{};  // for a view that doesn't exchange rows and columns
 
 LogicalResult LowerLoad(mlir::qir::LoadLayerOp layer, LoweringContext& context) {
   return context.Replace(LoadView(context, context.GetResultType(), context.operands[0],
@@ -32,9 +33,14 @@ std::optional<std::array<int32_t, 4>> GetNumbers(const LoweringContext& context,
   return numbers;
 }
 
-// Converts a slice, which takes a part of a tensor, to a view of its input. A view tells where the
-// part lies in memory, so that nothing is copied. Fails if the beginning or the steps of the slice
-// aren't constant, or if it skips channels.
+// Returns the steps of a view over images, rows and columns. With a step of 2 for rows, for
+// example, the view has every second row. The members of NNMultiplier have misleading names.
+NNMultiplier MakeSteps(int32_t images, int32_t rows, int32_t columns) {
+  return {.width = rows, .height = images, .channel = columns};
+}
+
+// Converts a slice, which takes a part of a tensor, to a view: it tells where in the memory of the
+// tensor this part lies, so that nothing is copied.
 LogicalResult LowerSlice(LoweringContext& context) {
   enum Operand : uint32_t { kTensor, kBegin, kStrides };
   const auto begin = GetNumbers(context, kBegin, /*missing=*/0);
@@ -46,11 +52,9 @@ LogicalResult LowerSlice(LoweringContext& context) {
 
   const auto [n, h, w, c] = *begin;
   const NNTesseract offset{uint32_t(n), uint32_t(h), uint32_t(w), uint32_t(c)};
-  // The members of NNMultiplier are the steps over rows, over images and over columns.
-  const NNMultiplier multiplier{
-      .width = (*strides)[kRows], .height = (*strides)[kBatch], .channel = (*strides)[kColumns]};
+  const NNMultiplier steps = MakeSteps((*strides)[kBatch], (*strides)[kRows], (*strides)[kColumns]);
   return context.Replace(
-      LoadView(context, context.GetResultType(), context.operands[kTensor], offset, multiplier));
+      LoadView(context, context.GetResultType(), context.operands[kTensor], offset, steps));
 }
 
 // Converts a cast to a view of its input. This is only possible if the elements of both types have
@@ -64,19 +68,23 @@ LogicalResult LowerCast(LoweringContext& context) {
   return context.Replace(LoadView(context, result, context.operands[0], {}));
 }
 
-// Converts a constant of the network, such as a filter. Fully connected layers need another shape
-// for their filter than all other layers need for their operands. If a constant is both, it gets
-// the shape for the other layers.
-LogicalResult LowerConstant(mlir::qir::ConstOp constant, LoweringContext& context) {
-  if (!constant.getValueAttr()) return mlir::failure();
-  const auto isFilter = [&](mlir::OpOperand& use) {
+// Returns whether a constant is the filter of fully connected layers, and nothing else reads it.
+bool IsOnlyFullyConnectedFilter(mlir::qir::ConstOp constant) {
+  const auto isFilter = [](mlir::OpOperand& use) {
     return use.getOperandNumber() == kFilter &&
            mlir::isa<mlir::qir::FullyConnectedLayerOp>(use.getOwner());
   };
-  const bool isOnlyFilter = !constant->use_empty() && llvm::all_of(constant->getUses(), isFilter);
+  return !constant->use_empty() && llvm::all_of(constant->getUses(), isFilter);
+}
 
+// Converts a constant of the network to one with four axes, as the engines need it.
+LogicalResult LowerConstant(mlir::qir::ConstOp constant, LoweringContext& context) {
+  if (!constant.getValueAttr()) return mlir::failure();
   const ShapeType type = mlir::cast<ShapeType>(constant.getType());
-  const ShapeType converted = isOnlyFilter ? type.ToFullyConnected4D() : type.NormalizeTo4D();
+  // The two axes of a fully connected layer's filter, outputs and inputs, become the first and the
+  // last one. If other layers read the constant, too, LowerFullyConnected takes care of that.
+  const ShapeType converted =
+      IsOnlyFullyConnectedFilter(constant) ? type.ToFullyConnected4D() : type.NormalizeTo4D();
   auto tensor = context.Create<ConstTensorOp>(converted, constant.getValueAttr());
   return context.Replace(tensor->getResults());
 }
@@ -118,7 +126,7 @@ LogicalResult LowerStore(mlir::qir::StoreLayerOp layer, LoweringContext& context
        llvm::zip_first(context.operands, multipliers, offsets)) {
     parts.push_back(context.Create<TensorStoreViewOp>(
         result, part, mlir::cast<mlir::qir::NNMultiplierAttr>(multiplier),
-        mlir::cast<mlir::qir::NNTesseractAttr>(offset), mlir::UnitAttr()));
+        mlir::cast<mlir::qir::NNTesseractAttr>(offset), kNoTranspose));
   }
   return context.Replace(context.Create<TensorMergeOp>(result, parts)->getResults());
 }
@@ -127,46 +135,51 @@ LogicalResult LowerStore(mlir::qir::StoreLayerOp layer, LoweringContext& context
 
 Value LoadView(LoweringContext& context, ShapeType result, Value tensor, const NNTesseract& offset,
                const NNMultiplier& multiplier) {
-  auto view =
-      context.Create<TensorLoadViewOp>(result, tensor, multiplier, offset, mlir::UnitAttr());
+  auto view = context.Create<TensorLoadViewOp>(result, tensor, multiplier, offset, kNoTranspose);
   if (multiplier.channel != 1) SuggestBufferCMode(view, kDefaultCMode);
   return view;
 }
 
-// Concatenates tensors along an axis, where possible without copying them. For each part, creates a
-// view that says where in the result the part lies, so that the engines can write it there
-// directly.
+// Concatenates tensors along an axis. For each part, creates a view that says where in the result
+// the part lies, so that the engines can write it there directly.
 Value Concatenate(LoweringContext& context, ShapeType result, ValueRange parts,
                   Dimensions::Index axis) {
-  NNTesseract offset;  // of the next part
-  uint32_t* const offsetOfAxis[] = {&offset.n, &offset.h, &offset.w, &offset.c};
+  std::array<uint32_t, 4> offsets = {};  // of the next part, for each axis
   llvm::SmallVector<Value, 4> views;
   for (Value part : parts) {
-    views.push_back(
-        context.Create<TensorStoreViewOp>(result, part, kNoScaling, offset, mlir::UnitAttr()));
-    *offsetOfAxis[axis] += NormalizeTo4D(GetValueShape(part))[axis];
+    const auto [n, h, w, c] = offsets;
+    views.push_back(context.Create<TensorStoreViewOp>(result, part, kNoScaling,
+                                                      NNTesseract{n, h, w, c}, kNoTranspose));
+    offsets[axis] += NormalizeTo4D(GetValueShape(part))[axis];
   }
   return context.Create<TensorMergeOp>(result, views);
 }
 
-// Converts an operation that can only compute one image at a time. Calls `lower` for each image of
-// the batch, and concatenates the results. `lower` creates the operations for one image and returns
-// their result, or null if this isn't possible. Then this function returns null, too.
+// Returns the type of a single image of a batch with the shape `batch`.
+static ShapeType GetTypeOfOneImage(LoweringContext& context, const qir::Shape& batch) {
+  qir::Shape image = batch;
+  image[kBatch] = 1;
+  return context.GetType(image);
+}
+
+// For operations that can only compute one image at a time: calls `lower` for each image of a
+// batch, and concatenates the results. Returns null if `lower` does.
 Value LowerImages(LoweringContext& context, ShapeType result, Value tensor,
                   llvm::function_ref<Value(ShapeType result, Value image)> lower) {
-  qir::Shape image = NormalizeTypeTo4D(GetValueShape(tensor)), part = result.getShape();
-  const uint32_t count = image[kBatch];
-  if (count == 1) return lower(result, tensor);
+  const qir::Shape batch = NormalizeTypeTo4D(GetValueShape(tensor));
+  const uint32_t numImages = batch[kBatch];
+  if (numImages == 1) return lower(result, tensor);
 
-  // `image` becomes the shape of one image, and `part` that of its result.
-  image[kBatch] = part[kBatch] = 1;
-  const ShapeType imageType = context.GetType(image), partType = context.GetType(part);
-  llvm::SmallVector<Value, 4> parts;
-  for (uint32_t n = 0; n < count; ++n) {
-    parts.push_back(lower(partType, LoadView(context, imageType, tensor, {n, 0, 0, 0})));
-    if (!parts.back()) return nullptr;
+  const ShapeType imageType = GetTypeOfOneImage(context, batch);
+  const ShapeType imageResultType = GetTypeOfOneImage(context, result.getShape());
+  llvm::SmallVector<Value, 4> results;
+  for (uint32_t n = 0; n < numImages; ++n) {
+    const Value image = LoadView(context, imageType, tensor, /*offset=*/{n, 0, 0, 0});
+    const Value imageResult = lower(imageResultType, image);
+    if (!imageResult) return nullptr;
+    results.push_back(imageResult);
   }
-  return Concatenate(context, result, parts, Dimensions::N);
+  return Concatenate(context, result, results, Dimensions::N);
 }
 
 void AddViewLowerings(LoweringTable& table) {

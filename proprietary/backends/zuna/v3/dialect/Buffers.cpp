@@ -11,26 +11,40 @@ namespace {
 
 using quiren::qir::Dimensions;
 
-// Describes how a tensor lies in a buffer of its own: sets `pitch` to the distances between
-// neighbouring pixels, rows and images, as numbers of elements. The channel mode `cMode` decides to
-// how many channels pixels are filled up, and whether rows are filled up, too.
-void InitPitch(BufferPitch& pitch, const quiren::qir::Shape& shape, uint32_t cMode) {
+// Sets the distance between neighbouring images, which have `rows` rows each. `pitchNCopy` gets the
+// same value. Views that set `interleaved` replace it later, since they use `pitchNCopy` for
+// another distance.
+void SetImagePitch(BufferPitch& pitch, uint32_t rows) {
+  pitch.pitchN = pitch.pitchH * rows;
+  pitch.pitchNCopy = pitch.pitchN;
+}
+
+// In a buffer that isn't dense, each pixel is filled up to a multiple of some number of channels.
+// Returns this number. In the default channel mode, a pixel takes whole lines of memory, which have
+// `lineElements` elements. Any other mode is itself the number of channels.
+uint32_t GetChannelAlignment(uint32_t channelMode, uint32_t lineElements) {
+  return channelMode == kDefaultCMode ? lineElements : channelMode;
+}
+
+// Sets `pitch` to the distances, in elements, between neighbouring pixels, rows and images of a
+// tensor that has a buffer of its own. `channelMode` says how pixels are filled up in this buffer:
+// not at all (kDenseCMode), to whole lines of memory (kDefaultCMode), or to a multiple of
+// `channelMode` channels, such as 4.
+void InitPitch(BufferPitch& pitch, const quiren::qir::Shape& shape, uint32_t channelMode) {
   const Dimensions dims = quiren::qir::NormalizeTo4D(shape.dims());
   pitch.base = 0;
   pitch.elemBytes = quiren::qir::GetDataTypeSize(shape.type);
-  pitch.dense = cMode == kDenseCMode;
+  pitch.dense = channelMode == kDenseCMode;
   pitch.pitchW = dims[Dimensions::C];
-
-  // A dense buffer has no gaps. In others, each row is filled up to whole lines of 16 bytes, the
-  // units in which engines access memory. In the default channel mode, each pixel is, too.
-  if (pitch.dense) {
+  if (pitch.dense) {  // there are no gaps
     pitch.pitchH = pitch.pitchW * dims[Dimensions::W];
   } else {
+    // Fill up each pixel, and then each row to whole lines.
     const uint32_t lineElements = kLineBytes / pitch.elemBytes;
-    pitch.pitchW = quiren::AlignTo(pitch.pitchW, cMode == kDefaultCMode ? lineElements : cMode);
+    pitch.pitchW = quiren::AlignTo(pitch.pitchW, GetChannelAlignment(channelMode, lineElements));
     pitch.pitchH = quiren::AlignTo(pitch.pitchW * dims[Dimensions::W], lineElements);
   }
-  pitch.pitchN = pitch.pitchNCopy = pitch.pitchH * dims[Dimensions::H];
+  SetImagePitch(pitch, dims[Dimensions::H]);
 }
 
 // Returns the pitches of an input or output of the network, in this order: from column to column,
@@ -72,22 +86,18 @@ uint64_t GetBufferBytes(const quiren::qir::Shape& shape, uint32_t cMode) {
          static_cast<uint64_t>(pitch.pitchN) * pitch.elemBytes;
 }
 
-// Changes `pitch`, which describes where a tensor lies in its buffer, to describe the part of the
-// tensor that begins at the position `offset`. Some buffers only hold the right or the bottom edge
-// of each tile, which the shuffler engine keeps for later tiles. For them, only the offset along
-// one axis counts.
+// Returns how many elements lie in the buffer between the first element of a tensor and the one at
+// the position `offset`.
+static int64_t GetDistance(const BufferPitch& pitch, const quiren::NNTesseract& offset) {
+  const int64_t columns = offset.w * pitch.pitchW, rows = offset.h * pitch.pitchH;
+  // Buffers that only keep an edge of each tile, for a later tile, are addressed along one axis.
+  if (pitch.kind == BufferPitch::kRightHistory) return columns;
+  if (pitch.kind == BufferPitch::kBottomHistory) return rows;
+  return offset.n * pitch.pitchN + rows + columns + offset.c;
+}
+
 void AddOffset(BufferPitch& pitch, const quiren::NNTesseract& offset) {
-  switch (pitch.kind) {
-    case BufferPitch::kRightHistory:  // the buffer holds all rows of the tensor, but few columns
-      pitch.base += offset.w * pitch.pitchW;
-      break;
-    case BufferPitch::kBottomHistory:  // the buffer holds all columns, but few rows
-      pitch.base += offset.h * pitch.pitchH;
-      break;
-    default:
-      pitch.base +=
-          offset.n * pitch.pitchN + offset.h * pitch.pitchH + offset.w * pitch.pitchW + offset.c;
-  }
+  pitch.base += GetDistance(pitch, offset);
 }
 
 void ScalePitch(BufferPitch& pitch, const quiren::NNMultiplier& factors) {
@@ -143,23 +153,33 @@ Value ReshapeLoadViewOp::getSource() { return getInput(); }
 bool ReshapeLoadViewOp::isViewOf(Value value) {
   return value == getResult() || (getDelegateActualTensor() && value == getInput());
 }
-// `pitch` describes where the elements of the input lie in memory. A reshape doesn't move them.
-// Changes `pitch` to describe the same elements with the axes of the result.
+// Returns whether the rows of the result are those of the input, neither cut nor joined.
+static bool KeepsRows(ReshapeLoadViewOp reshape) {
+  const Dimensions from = quiren::qir::NormalizeTo4D(qir::GetValueShape(reshape.getInput()).dims());
+  const Dimensions to = quiren::qir::NormalizeTo4D(qir::GetValueShape(reshape.getResult()).dims());
+  return from[Dimensions::W] == to[Dimensions::W] && from[Dimensions::C] == to[Dimensions::C];
+}
+
+// Returns how pixels are filled up in the buffer that holds the tensor (see BufferPitch.h).
+static uint32_t GetChannelModeOfBuffer(Value tensor) {
+  return WalkToInterfaceOp(tensor).getBufferCMode();
+}
+
+// Changes `pitch` from where the pixels of the input lie in memory to where those of the result do.
+// Both tensors share this memory, but their rows can have different lengths.
 void ReshapeLoadViewOp::applyViewTransform(BufferPitch& pitch) {
-  const BufferPitch source = pitch;
-  const Dimensions from = quiren::qir::NormalizeTo4D(qir::GetValueShape(getInput()).dims());
-  const Dimensions to = quiren::qir::NormalizeTo4D(qir::GetValueShape(getResult()).dims());
+  const BufferPitch input = pitch;
+  const quiren::qir::Shape& result = qir::GetValueShape(getResult());
+  // Describe the result as if it had a buffer of its own, but let it begin where the input does.
+  InitPitch(pitch, result, GetChannelModeOfBuffer(getInput()));
+  pitch.base = input.base;
 
-  // Begin with the pitches that the result would have in a buffer of its own.
-  InitPitch(pitch, qir::GetValueShape(getResult()), WalkToInterfaceOp(getInput()).getBufferCMode());
-  pitch.base = source.base;
-
-  // If the input is a window of a larger tensor, there are gaps between its rows. A reshape that
-  // keeps the rows keeps these gaps.
-  if (from[Dimensions::W] == to[Dimensions::W] && from[Dimensions::C] == to[Dimensions::C]) {
-    pitch.pitchW = source.pitchW;
-    pitch.pitchH = source.pitchH;
-    pitch.pitchN = pitch.pitchNCopy = pitch.pitchH * to[Dimensions::H];
+  // If the input is a window of a larger tensor, its rows can lie further apart. Only a reshape
+  // that keeps the rows can use a window. For other reshapes, the window is copied beforehand.
+  if (KeepsRows(*this)) {
+    pitch.pitchW = input.pitchW;
+    pitch.pitchH = input.pitchH;
+    SetImagePitch(pitch, quiren::qir::NormalizeTo4D(result.dims())[Dimensions::H]);
   }
 }
 
@@ -209,8 +229,9 @@ void S2dStoreViewOp::applyViewTransform(BufferPitch& pitch) {
   pitch.pitchH = getS2dReshapePitchW();
 }
 
-// A transposed or dilated convolution computes its result in several parts, one for each pixel
-// (i, j) of a block of `stride` pixels. Pixel (row, column) of this part is number
+// A transposed or dilated convolution computes its result in several parts. The result consists of
+// blocks of stride.height x stride.width pixels, and part (i, j) has the pixel in row i and column
+// j of each block. Pixel (row, column) of part (i, j) is number
 //
 //   base + i * pitchNCopy + row * pitchH + j * pitchN + column * pitchW
 //

@@ -36,32 +36,38 @@ LogicalResult DropIdentity(View view, PatternRewriter& rewriter) {
   return success();
 }
 
-// Replaces a load view that exchanges rows and columns by a store view. Then the operation that
-// computes the tensor writes it transposed, and those that read it find it as they need it.
+// Returns whether an operation already decides where in memory the tensor lies. For example, it can
+// be an output of the network, or a part of a larger tensor. A TensorLoadViewOp that reads the
+// tensor doesn't count: it tells where its result lies, not where the tensor does.
+bool HasFixedPlace(Value tensor) { return CountTensorViews(tensor, /*most=*/1) != 0; }
+
+// Returns whether the operation that computes a tensor can write it with rows and columns
+// exchanged.
+bool CanStoreTransposed(Value tensor) {
+  if (HasFixedPlace(tensor)) return false;
+  // The result of a transposed or dilated convolution is already rearranged while it is stored.
+  if (tensor.getDefiningOp<TnpsConvInterleaveOp>()) return false;
+  // Wait until DropIdentity has removed the views that change nothing. Their users then read the
+  // tensor directly, so that HasFixedPlace takes them into account.
+  return llvm::none_of(tensor.getUsers(), [](Operation* user) {
+    auto view = dyn_cast<TensorLoadViewOp>(user);
+    return view && IsIdentity(view);
+  });
+}
+
+// Replaces a load view that exchanges rows and columns by a store view. Then the tensor is already
+// written as the users of the view need it.
 LogicalResult TransposeWhileStoring(TensorLoadViewOp view, PatternRewriter& rewriter) {
   if (!view.getHWTnps() || !SelectsAll(view)) return failure();
-
-  // This isn't possible if another view needs the tensor as it is. Views that DropIdentity will
-  // remove count as well, because their users will read the tensor itself.
-  const auto isIdentity = [](Operation* user) {
-    auto other = dyn_cast<TensorLoadViewOp>(user);
-    return other && IsIdentity(other);
-  };
-  const bool hasOtherViews = CountTensorViews(view.getInput(), /*most=*/1) != 0 ||
-                             llvm::any_of(view.getInput().getUsers(), isIdentity);
-  if (hasOtherViews) return failure();
-  // Nor is it possible if the store engine already rearranges the tensor: it writes the result of a
-  // transposed or dilated convolution in several parts.
-  if (view.getInput().getDefiningOp<TnpsConvInterleaveOp>()) return failure();
-
+  if (!CanStoreTransposed(view.getInput())) return failure();
   rewriter.replaceOpWithNewOp<TensorStoreViewOp>(view, view->getResultTypes(), view.getInput(),
                                                  view->getAttrs());
   return success();
 }
 
-// Returns whether the tensor must be copied to get its new shape. That can only be so if it is a
-// window of a larger tensor: there are gaps between the rows of a window, so it can't be reshaped
-// in place unless it is a single image whose rows stay as they are.
+// Returns whether the tensor must be copied to get its new shape. Only a window of a larger tensor
+// can need a copy, because there are gaps between its rows. A window needs no copy if it is a
+// single image whose rows stay as they are.
 bool NeedsCopy(ReshapeLoadViewOp view) {
   if (!view.getInput().getDefiningOp<TensorLoadViewOp>()) return false;
   const Dimensions from = NormalizeTo4D(qir::GetValueShape(view.getInput()));
@@ -71,44 +77,51 @@ bool NeedsCopy(ReshapeLoadViewOp view) {
 }
 
 // Removes the view's attribute `DelegateActualTensor`, so that the view no longer owns a tensor.
-// Call this when one of its readers is about to read the view's input instead. The view stays the
-// owner if other readers still need the copy that it makes.
+// Call this when an operation that reads the view is about to read the view's input instead. The
+// view stays the owner if other operations still need the copy that it makes.
 void StopOwning(ReshapeLoadViewOp view, PatternRewriter& rewriter) {
   if (NeedsCopy(view) && !view->hasOneUse()) return;
   rewriter.modifyOpInPlace(view, [&] { view.removeDelegateActualTensorAttr(); });
 }
 
-// Merges two reshapes that follow each other, since only the last shape counts. If there is only
-// one, makes sure that it doesn't own its input when another operation does: the owner of a tensor
-// is the operation whose buffer holds it, and each tensor must have only one.
+// Replaces two reshapes that follow each other, `first` and `second`, by one, since only the last
+// shape counts.
+void MergeReshapes(ReshapeLoadViewOp first, ReshapeLoadViewOp second, PatternRewriter& rewriter) {
+  StopOwning(first, rewriter);
+  const Location location = rewriter.getFusedLoc({second.getLoc(), first.getLoc()});
+  // The new view owns its input at first. The canonicaliser also applies SimplifyReshape to the new
+  // view, and then ReleaseInput decides whether it stays the owner.
+  auto merged = rewriter.create<ReshapeLoadViewOp>(location, second.getType(), first.getInput());
+  rewriter.replaceOp(second, merged.getResult());
+}
+
+// Returns whether several operations own the tensor, that is, hold it in their buffers.
+bool HasSeveralOwners(Value tensor) { return CountTensorHolders(tensor, /*most=*/2) == 2; }
+
+// Makes sure that a reshape doesn't own its input when another operation does.
+LogicalResult ReleaseInput(ReshapeLoadViewOp view, PatternRewriter& rewriter) {
+  const bool ownsInput = view.getDelegateActualTensor().has_value();
+  if (!ownsInput || !HasSeveralOwners(view.getInput())) return failure();
+  // If the reshape needs a copy of its input, it stays an owner. A later pass inserts the copy.
+  if (NeedsCopy(view)) return failure();
+  rewriter.replaceOpWithNewOp<ReshapeLoadViewOp>(view, view.getType(), view.getInput(),
+                                                 /*DelegateActualTensor=*/nullptr);
+  return success();
+}
+
+// Merges a reshape with the one before it. If there is none, makes sure that the reshape doesn't
+// own a tensor that another operation owns.
 LogicalResult SimplifyReshape(ReshapeLoadViewOp view, PatternRewriter& rewriter) {
-  // Let the view read the input of the reshape before it.
-  if (auto inner = view.getInput().getDefiningOp<ReshapeLoadViewOp>()) {
-    StopOwning(inner, rewriter);
-    const Location location = rewriter.getFusedLoc({view.getLoc(), inner.getLoc()});
-    // The new view owns its input at first. The canonicaliser also applies this pattern to the new
-    // view, and then the code below decides whether it stays the owner.
-    auto merged = rewriter.create<ReshapeLoadViewOp>(location, view.getType(), inner.getInput());
-    rewriter.replaceOp(view, merged.getResult());
-    return success();
-  }
-
-  if (!view.getDelegateActualTensor()) return failure();  // the view owns nothing
-
-  // The view itself is one owner, so a second one is another operation.
-  const bool hasOtherOwner = CountTensorHolders(view.getInput(), /*most=*/2) == 2;
-  if (!hasOtherOwner || NeedsCopy(view)) return failure();
-  rewriter.replaceOpWithNewOp<ReshapeLoadViewOp>(view, view.getType(), view.getInput(), nullptr);
+  auto previous = view.getInput().getDefiningOp<ReshapeLoadViewOp>();
+  if (!previous) return ReleaseInput(view, rewriter);
+  MergeReshapes(previous, view, rewriter);
   return success();
 }
 
 // Makes sure that this view doesn't own its result when another operation does.
 LogicalResult ReleaseDepthToSpace(D2sSingleReshapeStoreViewOp view, PatternRewriter& rewriter) {
-  if (!view.getDelegateActualTensor()) return failure();  // the view owns nothing
-
-  // The view itself is one owner, so a second one is another operation.
-  const bool hasOtherOwner = CountTensorHolders(view.getResult(), /*most=*/2) == 2;
-  if (!hasOtherOwner) return failure();
+  const bool ownsResult = view.getDelegateActualTensor().has_value();
+  if (!ownsResult || !HasSeveralOwners(view.getResult())) return failure();
   rewriter.modifyOpInPlace(view, [&] { view.removeDelegateActualTensorAttr(); });
   return success();
 }
@@ -123,38 +136,43 @@ LogicalResult DelegateFilter(CbldWtOp loader, PatternRewriter& rewriter) {
   return success();
 }
 
-// Lets the loader of an element-wise operation's second operand cut a window out of a tensor by
-// itself, without the view that has selected the window until now. The loader gets annotations that
-// tell how many elements to leave out before and behind the window, along each axis.
-LogicalResult SliceWhileLoading(SbldAct2Op loader, PatternRewriter& rewriter) {
-  auto view = loader.getInput().getDefiningOp<TensorLoadViewOp>();
-  if (!view || loader.getEnableCBroadcast()) return failure();
-
-  // The annotations can't describe a view that skips elements or exchanges rows and columns.
-  const bool isPlainWindow = view.getMultiplier() == kNoScaling && !view.getHWTnps();
-  if (!isPlainWindow) return failure();
-
-  // Find out how much the view leaves out.
+// Returns how many elements the view leaves out behind its window, along each axis.
+NNTesseract CountElementsBehind(TensorLoadViewOp view) {
   const Dimensions& whole = qir::GetValueShape(view.getInput()).dims();
   const Dimensions& window = qir::GetValueShape(view.getResult()).dims();
   const NNTesseract before = view.getOffsets();
-  const auto getBehind = [&](Dimensions::Index axis, uint32_t countBefore) {
-    return whole[axis] - window[axis] - countBefore;
-  };
-  const NNTesseract behind = {
-      getBehind(Dimensions::N, before.n), getBehind(Dimensions::H, before.h),
-      getBehind(Dimensions::W, before.w), getBehind(Dimensions::C, before.c)};
+  return {.n = whole[Dimensions::N] - window[Dimensions::N] - before.n,
+          .h = whole[Dimensions::H] - window[Dimensions::H] - before.h,
+          .w = whole[Dimensions::W] - window[Dimensions::W] - before.w,
+          .c = whole[Dimensions::C] - window[Dimensions::C] - before.c};
+}
 
-  // Add that to what the loader already leaves out because of an earlier view.
-  const auto addToAnnotation = [&](const Annotation& annotation, const NNTesseract& more) {
-    auto attribute = loader->getAttrOfType<qir::NNTesseractAttr>(annotation);
-    const NNTesseract old = attribute ? attribute.getRecord() : NNTesseract();
-    const NNTesseract sum = {old.n + more.n, old.h + more.h, old.w + more.w, old.c + more.c};
-    loader->setAttr(annotation, qir::NNTesseractAttr::get(loader.getContext(), sum));
-  };
+// Lets a loader skip more elements along each axis. `annotation` says whether these lie before or
+// behind the part that it loads.
+void AddSkippedElements(SbldAct2Op loader, const Annotation& annotation, const NNTesseract& more) {
+  const auto attribute = loader->getAttrOfType<qir::NNTesseractAttr>(annotation);
+  const NNTesseract old = attribute ? attribute.getRecord() : NNTesseract();
+  const NNTesseract sum = {old.n + more.n, old.h + more.h, old.w + more.w, old.c + more.c};
+  loader->setAttr(annotation, qir::NNTesseractAttr::get(loader.getContext(), sum));
+}
+
+// Returns whether the view selects a window and does nothing else, such as leaving out every second
+// pixel or exchanging rows and columns.
+bool OnlySelectsWindow(TensorLoadViewOp view) {
+  return view.getMultiplier() == kNoScaling && !view.getHWTnps();
+}
+
+// If a loader reads a window of a tensor through a view, lets it read the tensor itself and skip
+// what lies around the window.
+LogicalResult SliceWhileLoading(SbldAct2Op loader, PatternRewriter& rewriter) {
+  auto view = loader.getInput().getDefiningOp<TensorLoadViewOp>();
+  if (!view || !OnlySelectsWindow(view)) return failure();
+  const bool repeatsSingleChannel = loader.getEnableCBroadcast().has_value();
+  if (repeatsSingleChannel) return failure();  // the loader can't skip anything then
+
   rewriter.modifyOpInPlace(loader, [&] {
-    addToAnnotation(annotations::SliceBeginSizes, before);
-    addToAnnotation(annotations::SliceEndSizes, behind);
+    AddSkippedElements(loader, annotations::SliceBeginSizes, view.getOffsets());
+    AddSkippedElements(loader, annotations::SliceEndSizes, CountElementsBehind(view));
     loader.getInputMutable().assign(view.getInput());
   });
   return success();

@@ -18,22 +18,28 @@ struct AttributeList {};
 using ModeAttrs = AttributeList<TileWalkModeAttr, BlkWalkModeAttr, ActLutModeAttr, ConvModeAttr,
                                 ConvWeightModeAttr, ActiModeAttr, ElwModeAttr, PoolModeAttr>;
 
+// Returns the attribute of the type `Attr` for a value of its enumeration, such as "Dw" for a
+// ConvModeAttr. Returns null if the enumeration has no such value.
+template <typename Attr>
+Attribute ParseValue(MLIRContext* context, StringRef value) {
+  const auto mode = Attr::Symbolize(value);
+  return mode ? Attr::get(context, *mode) : Attr();
+}
+
 // Returns the attribute that `keyword` stands for, or null if there is none. The keyword consists
 // of the name of an enumeration and of a value, such as "ConvMode_Dw".
 template <typename... Attrs>
 Attribute ParseMode(MLIRContext* context, StringRef keyword, AttributeList<Attrs...>) {
-  Attribute result;
-  // Returns whether the keyword has this attribute's prefix: then no other attribute is tried.
-  auto parse = [&]<typename Attr>(Attr) {
-    StringRef name = keyword;
-    if (!name.consume_front(Attr::kPrefix)) return false;
-    if (auto mode = Attr::Symbolize(name)) result = Attr::get(context, *mode);
-    return true;
+  struct Enumeration {
+    StringRef prefix;  // such as "ConvMode_"
+    Attribute (*parseValue)(MLIRContext* context, StringRef value);
   };
-
-  // Try the attributes one after the other, until the prefix of one matches.
-  (parse(Attrs()) || ...);
-  return result;
+  const Enumeration enumerations[] = {{Attrs::kPrefix, ParseValue<Attrs>}...};
+  for (const Enumeration& enumeration : enumerations) {
+    if (!keyword.starts_with(enumeration.prefix)) continue;
+    return enumeration.parseValue(context, keyword.drop_front(enumeration.prefix.size()));
+  }
+  return {};
 }
 
 // Prints a mode as the keyword that ParseMode reads.
@@ -65,7 +71,8 @@ struct NodeTypeStorage : TypeStorage {
 }  // namespace detail
 
 // Returns whether the attribute is a Conv3DInfo, which describes a 3-D convolution along its depth
-// axis: a dictionary with these four fields, and no others. MLIR's casts to Conv3DInfo ask this.
+// axis. A Conv3DInfo is a dictionary with exactly the four fields below. MLIR calls this function
+// when it casts an attribute to Conv3DInfo.
 bool Conv3DInfo::classof(Attribute attribute) {
   const DictionaryAttr fields = llvm::dyn_cast<DictionaryAttr>(attribute);
   return fields && fields.size() == 4 &&
@@ -78,7 +85,7 @@ bool Conv3DInfo::classof(Attribute attribute) {
 }
 
 // Returns the attribute that describes a 3-D convolution along its depth axis. It is a dictionary
-// with an unsigned integer for each parameter of this function.
+// with an unsigned integer for each of the four numbers.
 Conv3DInfo Conv3DInfo::get(MLIRContext* context, uint32_t inputDepth, uint32_t filterDepth,
                            uint32_t padFront, uint32_t padBack) {
   const auto type = IntegerType::get(context, kDepthBits, IntegerType::Unsigned);

@@ -1,5 +1,5 @@
 // The interfaces of the `zuna` operations. Through them, stages of the compiler use an operation
-// without knowing its kind: the encoder, for example, calls `encode` of each operation in a flow.
+// without knowing its kind: the encoder, for example, calls `encode` of all that have this method.
 
 #ifndef MLIR_ZUNA_INTERFACES
 #define MLIR_ZUNA_INTERFACES
@@ -110,8 +110,8 @@ def TensorViewInterface
     : ZUNA_Interface<"TensorViewInterface",
                      "An operation that tells where a tensor lies in memory", [
   MethodWithDefault<"::mlir::Value", "getSource", (ins),
-                    "Returns the tensor in whose memory the viewed tensor lies. If the operation "
-                    "owns that memory, this is its own result.",
+                    "Returns the tensor in whose memory the viewed tensor lies. This can be the "
+                    "viewed tensor itself.",
                     [{ return $_op->getResult(0); }]>,
   MethodWithDefault<"bool", "isViewOf", (ins "::mlir::Value":$value),
                     "Returns whether the operation tells where `value` lies: the viewed tensor is "

@@ -3,7 +3,7 @@
 namespace mlir::zuna::V3_0 {
 
 // clang-format off
-// A switch with a case for each value: stringifyNodeKind, stringifyTileWalkMode, ...
+// Defines stringifyNodeKind, stringifyTileWalkMode, ... Each consists of a switch over all values.
 #define ENUMERATION(name)                          \
   std::string_view stringify##name(name value) {   \
     switch (static_cast<uint32_t>(value)) {
@@ -11,8 +11,8 @@ namespace mlir::zuna::V3_0 {
 #define END(name) } return {}; }
 #include "proprietary/backends/zuna/v3/dialect/Modes.def"
 
-// A comparison with each name: symbolizeNodeKind, symbolizeTileWalkMode, ... Each function has the
-// alias `Enumeration`, since CASE isn't told the enumeration's name.
+// Defines symbolizeNodeKind, symbolizeTileWalkMode, ... Each compares `text` with the names of all
+// values. CASE isn't told the name of the enumeration, so each function calls it `Enumeration`.
 #define ENUMERATION(name)                                      \
   std::optional<name> symbolize##name(std::string_view text) { \
     using Enumeration = name;

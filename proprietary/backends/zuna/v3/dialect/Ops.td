@@ -160,7 +160,7 @@ def ZUNA_SbldMhOp : ZUNA_Op<"SBLD_MH", [CfgConsumerInterface, Dependency]> {
 }
 // Tells a `zuna.RESIZE` which pixels of its input to read. Column c of the result comes from column
 // start + c * scale. Starts and scales are fixed-point numbers in 2^-23 of a column or row. With
-// `scaleFactorIDF`, the attributes hold the numbers of registers instead, which `ctrlX` and `ctrlY`
+// `scaleFactorIDF`, the integers are the numbers of registers instead, which `ctrlX` and `ctrlY`
 // compute when the network runs.
 def ZUNA_SbldBlOp : ZUNA_Op<"SBLD_BL", [CfgConsumerInterface, AttrSizedOperandSegments]> {
   let arguments = (ins ZUNA_SbldCfgResult:$cfg,
@@ -252,8 +252,8 @@ def ZUNA_CfldPreluOp : ZUNA_Op<"CFLD_PRELU", [CfgConsumerInterface, Dependency, 
                                            CArg<"::mlir::Value", "{}">:$shift), ", cfg, mul, shift">
   ];
 }
-// The tables of a convolution, with one value for each output: `add` has the bias, `mul` the zero
-// points of the filter, `rquMul` and `rquShift` rescale the sums.
+// The tables of a convolution, with one value for each output: `add` has addends such as the bias,
+// `mul` the zero points of the filter, `rquMul` and `rquShift` rescale the sums.
 def ZUNA_CfldConvTablesOp : ZUNA_Op<"cfld_conv_tables",
     [CfgConsumerInterface, Dependency, TileStep, AttrSizedOperandSegments]> {
   let arguments = (ins ZUNA_CfldCfgResult:$cfg, Optional<QIR_Shape>:$add, Optional<QIR_Shape>:$mul,
@@ -534,7 +534,7 @@ def ZUNA_PreluShiftConstOp : ZUNA_TableOp<"prelu_shift_const", PreluSlopes>;
 //===-- Control --===//
 
 // Ends a block that isn't a flow. `cf.br` would do the same, but its dialect also loads the dialect
-// `arith` into every context: small networks would take 9 % longer to compile.
+// `arith` into every context, which takes time.
 def ZUNA_BranchOp : ZUNA_Op<"br", [Terminator]> {
   let successors = (successor AnySuccessor:$dest);
 }

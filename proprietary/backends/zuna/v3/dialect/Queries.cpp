@@ -9,17 +9,18 @@ namespace {
 bool StandsBefore(Operation* a, Operation* b) {
   if (a->getBlock() == b->getBlock()) return a->isBeforeInBlock(b);
 
-  // MLIR doesn't number blocks. Search forwards from both blocks at once, since they are mostly
-  // close to each other: `a` comes first if the search from its block finds the block of `b`, or if
-  // the other search reaches the end.
-  const auto end = a->getParentRegion()->end();
-  auto fromA = a->getBlock()->getIterator(), fromB = b->getBlock()->getIterator();
-  for (;; ++fromA, ++fromB) {
-    if (fromA == end) return false;
-    if (&*fromA == b->getBlock()) return true;
-    if (fromB == end) return true;
-    if (&*fromB == a->getBlock()) return false;
+  // Search for each block behind the other one. Do both searches at once, since the blocks are
+  // mostly close to each other.
+  Block *behindA = a->getBlock(), *behindB = b->getBlock();
+  while (behindA && behindB) {
+    if (behindA == b->getBlock()) return true;
+    if (behindB == a->getBlock()) return false;
+    behindA = behindA->getNextNode();
+    behindB = behindB->getNextNode();
   }
+  // The search that began at the later block has reached the end of the region first.
+  const bool isBLater = !behindB;
+  return isBLater;
 }
 
 // Returns the first of the users that satisfy `condition`, or null.
@@ -43,8 +44,8 @@ TensorViewInterface GetViewOf(Operation* op, Value value) {
   return view && view.isViewOf(value) ? view : TensorViewInterface();
 }
 
-// Returns the operation that tells where the tensor `value` lies, or null. If the producer does, it
-// has precedence over the users.
+// Returns the operation that tells where the tensor `value` lies, or null. The operation that
+// computes `value` has precedence over those that use it.
 TensorViewInterface FindView(Value value) {
   if (auto view = GetViewOf(value.getDefiningOp(), value)) return view;
   return GetViewOf(FindFirst(value.getUsers(),
@@ -67,9 +68,8 @@ uint32_t CountViews(Value value, uint32_t most, Condition&& condition) {
   return count;
 }
 
-// Returns the operation that the element-wise engine computes in the same pass as the one that uses
-// the table of `tableLoader`. Returns null if there is none of the type `Op`. A pass has one or two
-// operations.
+// The element-wise engine computes one or two operations in a pass. One of them uses the table of
+// `tableLoader`. Returns the other one if it has the type `Op`, or else null.
 template <typename Op>
 Op FindNeighbour(Operation* tableLoader) {
   Operation* user = GetFirstUser(tableLoader);
@@ -101,23 +101,27 @@ uint8_t GetCoreId(Operation* op) {
       "be encoded.");
 }
 
-// Returns the id of the layer for which an operation was created, or std::nullopt if it wasn't
-// created for a layer. Also writes the name of the layer to `name`. The location of the operation,
-// by which MLIR says where an operation comes from, holds both.
-std::optional<uint32_t> ParseLayerLocation(Operation* op, std::string* name) {
+// Returns the two names in the location of an operation that was created for a layer: the layer's
+// id and its name. Returns null if the location doesn't have these names.
+static std::pair<NameLoc, NameLoc> GetLayerNames(Operation* op) {
   const Location location = op->getLoc();
-  // The importer puts two names into the location: the layer's id and its name. MLIR keeps only one
-  // of them when they are equal.
-  auto id = dyn_cast<NameLoc>(location), layer = id;
-  auto fused = dyn_cast<FusedLoc>(location);
-  if (fused && fused.getLocations().size() == 2) {
-    id = dyn_cast<NameLoc>(fused.getLocations()[0]);
-    layer = dyn_cast<NameLoc>(fused.getLocations()[1]);
-  }
-  uint32_t number = 0;
-  if (!id || !layer || id.getName().getValue().getAsInteger(10, number)) return std::nullopt;
-  if (name) *name = layer.getName().str();
-  return number;
+  // If the layer's name equals its id, MLIR keeps only one of them.
+  if (auto both = dyn_cast<NameLoc>(location)) return {both, both};
+  auto names = dyn_cast<FusedLoc>(location);
+  if (!names || names.getLocations().size() != 2) return {};
+  return {dyn_cast<NameLoc>(names.getLocations()[0]), dyn_cast<NameLoc>(names.getLocations()[1])};
+}
+
+// Returns the id of the layer for which an operation was created, or std::nullopt if there is none.
+// Also writes the layer's name to `name`, unless that is null.
+std::optional<uint32_t> ParseLayerLocation(Operation* op, std::string* name) {
+  const auto [idText, layerName] = GetLayerNames(op);
+  if (!idText || !layerName) return std::nullopt;
+  uint32_t id = 0;
+  const bool isNumber = !idText.getName().getValue().getAsInteger(/*Radix=*/10, id);
+  if (!isNumber) return std::nullopt;
+  if (name) *name = layerName.getName().str();
+  return id;
 }
 
 Operation* GetFirstUser(Operation* op) {
@@ -187,8 +191,8 @@ BufferPitch GetSlicePitch(Operation* loader) {
   return pitch;
 }
 
-// Returns where in memory a part of a tile lies that `shuffler` keeps. This is an operation of the
-// shuffler engine, which keeps such parts because later tiles or operations read them again.
+// Returns where in memory `shuffler`, an operation of the shuffler engine, keeps its part of a
+// tile. Later tiles or operations read this part again.
 BufferPitch GetHistoryPitch(Operation* shuffler) {
   auto buffer = dyn_cast<DramBufferInterface>(shuffler);
   if (!buffer) detail::FailMissingMethod(shuffler, __func__);
@@ -200,10 +204,9 @@ BufferPitch GetHistoryPitch(Operation* shuffler) {
   return pitch;
 }
 
-// Returns how many channels lie before a tensor in its first line of 16 bytes, since engines read
-// memory in whole lines. In buffers with channel mode 4, a line holds several pixels. There, the
-// first number only counts channels of the tensor's first pixel, and the second number counts the
-// whole pixels before that.
+// Engines read memory in whole lines of 16 bytes. Returns how many channels and how many pixels lie
+// before a tensor in its first line. Pixels are only counted in buffers with channel mode 4, where
+// a line holds several of them. In other buffers, the first number counts all channels.
 std::pair<uint32_t, uint32_t> SplitLineOffset(const BufferPitch& pitch) {
   constexpr uint32_t kNarrowCMode = 4;  // pixels take the room of 4 channels
   const uint32_t offset = static_cast<uint64_t>(pitch.base) % (kLineBytes / pitch.elemBytes);

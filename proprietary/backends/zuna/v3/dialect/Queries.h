@@ -57,16 +57,16 @@ BufferPitch GetSlicePitch(Operation* loader);
 // Returns where a `zuna.HSFL_R`, `zuna.HSFL_B` or `zuna.HSFL_M` keeps its part of a tile.
 BufferPitch GetHistoryPitch(Operation* shuffler);
 
-// Engines read memory in lines of 16 bytes. A tensor that is a part of another one may begin inside
-// of a line. Returns how many channels lie before it in this line. The second number is for buffers
-// with channel mode 4, whose lines hold several pixels: how many whole pixels lie before it.
+// Engines read memory in lines of 16 bytes. A tensor that is a part of a larger tensor may begin
+// inside of a line. Returns how many channels and how many pixels lie before the tensor in this
+// line. Pixels are only counted in buffers with channel mode 4, where a line holds several of them.
 std::pair<uint32_t, uint32_t> SplitLineOffset(const BufferPitch& pitch);
 
 // Returns how many operations tell where the tensor `value` lies. Stops counting at `most`, because
 // thousands of operations can use a tensor, and callers only ask whether there are one or two.
 uint32_t CountTensorViews(Value value, uint32_t most);
-// Returns how many of these operations own the tensor's memory, but at most `most`. In a finished
-// module there is at most one.
+// Returns how many of the operations that CountTensorViews counts also own the tensor's memory, but
+// at most `most`. In a finished module there is at most one.
 uint32_t CountTensorHolders(Value value, uint32_t most);
 
 //===-- Convolutions --===//
@@ -74,8 +74,8 @@ uint32_t CountTensorHolders(Value value, uint32_t most);
 // Returns the convolution that uses `op`, which is a loader, a filter or a table. Returns null if
 // there is none.
 ConvOp GetConvolution(Operation* op);
-// Returns the stride of the convolution that uses `op`, but 1 if it is transposed: then the layout
-// of the filter accounts for the stride.
+// Returns the stride of the convolution that uses `op`. Returns 1 for a transposed convolution,
+// because the layout of its filter accounts for the stride.
 quiren::NNSize GetConsumerStride(Operation* op);
 
 // Return the depth of the input, or of the filter. It is 1 unless the convolution is a 3-D one.
@@ -96,9 +96,11 @@ bool IsWeightNonConstant(CbldWtOp loader);
 bool HasCompressibleWeightMode(CbldWtOp loader);
 // Returns the filter if the pass FilterRepacking has laid it out for the engine, or null.
 RepackWeightOp GetSparseRepack(CbldWtOp loader);
-// Returns whether the filter is compressed: then it leaves out its most frequent value.
+// Returns whether the filter is compressed, that is, leaves out a certain value. In filters of
+// 16-bit integers, each byte counts as a value.
 bool HasSparseWeight(CbldWtOp loader);
-// Returns the value that a compressed filter leaves out. An 8-bit value stands in both bytes.
+// Returns the value that a compressed filter leaves out. If it has 8 bits, both bytes of the
+// returned number are this value.
 uint16_t SparseValue(CbldWtOp loader);
 
 //===-- Element-wise operations --===//
@@ -107,11 +109,11 @@ uint16_t SparseValue(CbldWtOp loader);
 // or both in one pass, which begins with `zuna.SB_TO_EWE_ACT1` and ends with `zuna.EWE_TO_SB`.
 
 bool IsMultiplyingElwMode(ElwMode mode);
-// Given the `zuna.CFLD_BN` of an operation, returns the loader of slopes for the activation in the
-// same pass, or null.
+// Given the `zuna.CFLD_BN` that loads the second operand of an operation, returns the
+// `zuna.CFLD_PRELU` that loads slopes for the activation in the same pass, or null.
 CfldPreluOp FindActivationPrelu(Operation* op);
-// Given the `zuna.CFLD_PRELU` of an activation, returns the loader of the operation's values for
-// each channel in the same pass, or null.
+// Given the `zuna.CFLD_PRELU` that loads slopes for an activation, returns the `zuna.CFLD_BN` that
+// loads the second operand of the operation in the same pass, or null.
 CfldBnOp FindElementwiseBatchNorm(Operation* op);
 // Returns the activation and the operation of the pass that a `zuna.EWE_TO_SB` ends. Either is null
 // if the pass doesn't have it.

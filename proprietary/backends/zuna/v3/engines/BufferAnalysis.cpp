@@ -51,7 +51,7 @@ bool BufferAnalysis::RequestCopies(ArrayRef<Origin> origins, uint8_t positions) 
   bool wantsCopy = false;
   for (const Origin& origin : origins) {
     const uint8_t unreadable = origin.tensor->Positions() & positions & ~origin.ignored;
-    origin.tensor->unreadable |= unreadable;
+    origin.tensor->reasonsForCopy |= unreadable;
     wantsCopy |= unreadable != 0;
   }
   return wantsCopy;
@@ -61,28 +61,25 @@ bool BufferAnalysis::RequireAligned(ValueRange values, Position position) {
   return RequestCopies(GetOrigins(values), position);
 }
 
-// Memory consists of lines of 16 bytes, and a tensor can begin anywhere in a line: behind some
-// channels, or behind some pixels. Tensors from which engines compute a result together must begin
-// at the same position. If they don't, asks for copies, which begin at the start of a line, and
-// returns true.
-bool BufferAnalysis::RequireSamePosition(ValueRange values) {
-  // The values were computed from these tensors, which loaders have read from memory.
-  const SmallVector<Origin> origins = GetOrigins(values);
-  // Returns how many channels, or pixels, lie before the tensor in its first line.
-  const auto getCount = [](const Origin& origin, Position position) -> uint32_t {
-    const bool willBeCopied = origin.tensor->unreadable & position;
-    const bool isIgnored = origin.ignored & position;
-    if (willBeCopied || isIgnored) return 0;
-    return position == kChannel ? origin.tensor->channel : origin.tensor->pixel;
-  };
+uint32_t BufferAnalysis::Origin::CountBefore(Position position) const {
+  // An engine may have asked for a copy because of the channels, or pixels, before the tensor. Then
+  // nothing will lie before the value, since a copy begins a line.
+  const bool willBeCopied = tensor->reasonsForCopy & position;
+  // After a resize, the pixels have new places, and those before the tensor don't matter any more.
+  const bool isIgnored = ignored & position;
+  if (willBeCopied || isIgnored) return 0;
+  return position == kChannel ? tensor->channel : tensor->pixel;
+}
 
-  // Find out whether the numbers of channels differ, and whether those of pixels do.
-  uint8_t differences = 0;
-  for (const Position position : {kChannel, kPixel}) {
-    for (const Origin& origin : origins) {
-      if (getCount(origin, position) != getCount(origins.front(), position)) {
-        differences |= position;
-      }
+// Asks for copies unless all `values` begin at the same position in a line of memory, that is,
+// behind equally many channels and pixels. Returns whether it has asked for one.
+bool BufferAnalysis::RequireSamePosition(ValueRange values) {
+  const SmallVector<Origin> origins = GetOrigins(values);
+  uint8_t differences = 0;  // kChannel, kPixel or both
+  for (const Origin& origin : origins) {
+    for (const Position position : {kChannel, kPixel}) {
+      const uint32_t expected = origins.front().CountBefore(position);
+      if (origin.CountBefore(position) != expected) differences |= position;
     }
   }
   return RequestCopies(origins, differences);
@@ -147,7 +144,8 @@ bool TnpsOp::handleBufferCModeRequirement(BufferAnalysis& analysis) {
   return wantsCopy;
 }
 
-// For operations that can read their input at any position, and write their result at the same one.
+// Declares that the result of `op` has the same position as its input. Only for operations that can
+// read their input at any position.
 template <typename Op>
 static bool InheritFromInput(Op op, BufferAnalysis& analysis) {
   analysis.InheritPosition(op->getOperand(0), op->getResult(0));

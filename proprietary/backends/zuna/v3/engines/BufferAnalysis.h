@@ -23,7 +23,7 @@ class BufferAnalysis {
     kAsNeeded = 1,  // copies a tensor only if an engine needs it
     kAlways = 2     // copies every tensor that doesn't begin a line
   };
-  // What lies before a tensor in its first line.
+  // What lies before a tensor in its first line of 16 bytes.
   enum Position : uint8_t { kChannel = 1, kPixel = 2, kAny = kChannel | kPixel };
 
   // A tensor that a loader reads from memory, with its position: the number of channels and of
@@ -31,13 +31,15 @@ class BufferAnalysis {
   struct LoadedTensor {
     OpOperand* operand = nullptr;  // of the loader
     uint8_t channel = 0, pixel = 0;
-    uint8_t unreadable = 0;  // the Positions for which an engine has asked for a copy
+    // A set of Positions. It contains kChannel if the tensor must be copied because channels lie
+    // before it, and kPixel if it must be copied because pixels do.
+    uint8_t reasonsForCopy = 0;
 
     uint8_t Positions() const { return (channel ? kChannel : 0) | (pixel ? kPixel : 0); }
-    bool NeedsCopy() const { return unreadable != 0; }
+    bool NeedsCopy() const { return reasonsForCopy != 0; }
   };
 
-  explicit BufferAnalysis(Mode mode) : mode_(mode) {}
+  explicit BufferAnalysis(Mode mode = kAsNeeded) : mode_(mode) {}
 
   // Lets the operations of the flow declare their tensors and ask for copies. Returns whether one
   // of them asked for a copy.
@@ -58,8 +60,8 @@ class BufferAnalysis {
   // Declares a result that has the same position as the inputs. With `movesPixels`, the engine
   // gives pixels new places, so that only the channels before the inputs still matter.
   void InheritPosition(ValueRange inputs, Value result, bool movesPixels = false);
-  // Asks for copies of all values that have channels, or pixels, before them in their first line.
-  // `position` tells which of them an engine can't read.
+  // Asks for copies of the values that have channels (kChannel), pixels (kPixel) or either of them
+  // (kAny) before them in their first line.
   bool RequireAligned(ValueRange values, Position position);
   // Asks for copies unless all values have the same position.
   bool RequireSamePosition(ValueRange values);
@@ -67,13 +69,17 @@ class BufferAnalysis {
  private:
   // A loaded tensor from which a value was computed.
   struct Origin {
+    // Returns how many channels, or pixels, still lie before the value in its first line.
+    // `position` must be kChannel or kPixel, and says which of them to count.
+    uint32_t CountBefore(Position position) const;
+
     LoadedTensor* tensor;
     uint8_t ignored;  // Positions that don't matter any more for this value
   };
   // Returns the loaded tensors from which these values were computed.
   SmallVector<Origin> GetOrigins(ValueRange values) const;
   // Asks for copies of the tensors that have channels or pixels before them, as `positions` says.
-  // Returns whether there are any.
+  // Returns whether it has asked for any.
   static bool RequestCopies(ArrayRef<Origin> origins, uint8_t positions);
 
   const Mode mode_;

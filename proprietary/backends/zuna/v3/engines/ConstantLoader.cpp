@@ -13,16 +13,13 @@ namespace {
 // Sets the field `address` to where the table lies in memory. Does nothing if `table` is null.
 template <typename Command>
 void SetTable(CommandBuilder<Command>& command, typename Command::Field address, Value table) {
-  if (!table) return;
-  BufferPitch pitch;
-  GetPitch(table, pitch);
-  SetAddress(command, address, pitch);
+  if (table) SetAddress(command, address, table);
 }
 
-// Adds a command that loads a table. The annotations of `loader` tell to which two places on the
-// chip.
+// Adds a command that loads a table. The annotations of `loader` have the two addresses on the chip
+// to which the table goes. They are equal unless each tile loads its own part of the table.
 template <typename Command>
-CommandBuilder<Command>& AddTable(EngineCmdGroup& group, Operation* loader) {
+CommandBuilder<Command>& AddLoadCommand(EngineCmdGroup& group, Operation* loader) {
   auto& command = group.Add<Command>();
   SetFromAttrs(command, loader,
                {{Command::sram_startptr_0, annotations::SramPtr0},
@@ -33,7 +30,7 @@ CommandBuilder<Command>& AddTable(EngineCmdGroup& group, Operation* loader) {
 // Adds the command that loads the lookup table of an activation function, and the signals between
 // this loader and the element-wise engine, which reads the table.
 void AddLookupTable(EngineCmdGroup& group, CommandBuilder<CFLD_CFG>& cfg, CfldActLutOp loader) {
-  cfg.Set(CFLD_CFG::lut_upd, 1);
+  cfg.Set(CFLD_CFG::lut_upd, 1);  // announces the table
   SetFromAttrs(cfg, loader,
                {{CFLD_CFG::wait_ewe_cfld_lut, annotations::ewe_cfld_lut.wait},
                 {CFLD_CFG::wakeup_cfld_ewe_lut, annotations::cfld_ewe_lut.wakeup}});
@@ -49,34 +46,29 @@ void AddLookupTable(EngineCmdGroup& group, CommandBuilder<CFLD_CFG>& cfg, CfldAc
 void AddFactors(EngineCmdGroup& group, CommandBuilder<CFLD_CFG>& cfg, CfldBnOp loader) {
   cfg.Set(CFLD_CFG::bn_mul_upd, 1).Set(CFLD_CFG::ewe_xy_broadcasting_en, 1);
   cfg.Set(CFLD_CFG::bn_1ch_en, qir::GetValueShape(loader.getInput()).GetNumElements() == 1);
-  SetTable(AddTable<CFLD_BN>(group, loader), CFLD_BN::mul_addr, loader.getInput());
+  SetTable(AddLoadCommand<CFLD_BN>(group, loader), CFLD_BN::mul_addr, loader.getInput());
 }
 
 // Adds the command that loads the slopes of a PReLU. Integers also need a table of shifts.
 void AddSlopes(EngineCmdGroup& group, CommandBuilder<CFLD_CFG>& cfg, CfldPreluOp loader) {
   cfg.Set(CFLD_CFG::prelu_mul_upd, 1).Set(CFLD_CFG::prelu_shift_upd, bool(loader.getShift()));
-  auto& command = AddTable<CFLD_PRELU>(group, loader);
+  auto& command = AddLoadCommand<CFLD_PRELU>(group, loader);
   SetTable(command, CFLD_PRELU::mul_addr, loader.getMul());
   SetTable(command, CFLD_PRELU::shift_addr, loader.getShift());
 }
 
-// Adds the commands that load the tables of a convolution, which have a value for each output
-// channel. Also sets the signals between this loader and the convolution engine. `cfg` is the
-// loader's configuration, whose `…_upd` fields say which tables are loaded.
-void AddConvolutionTables(EngineCmdGroup& group, CommandBuilder<CFLD_CFG>& cfg,
-                          CfldConvTablesOp loader) {
-  SetFromAttrs(cfg, loader,
-               {{CFLD_CFG::wait_conv_cfld, annotations::conv_cfld.wait},
-                {CFLD_CFG::wakeup_cfld_conv, annotations::cfld_conv.wakeup}});
-
-  // Load the addends: numbers that are added to the sums, such as the bias.
-  cfg.Set(CFLD_CFG::conv_add_upd, bool(loader.getAdd()));
-  auto& command = AddTable<CFLD_CONV>(group, loader);
+// Loads the table of numbers that a convolution adds to its sums, such as the bias.
+void AddAddendTable(CommandBuilder<CFLD_CFG>& cfg, CommandBuilder<CFLD_CONV>& command,
+                    CfldConvTablesOp loader) {
+  cfg.Set(CFLD_CFG::conv_add_upd, 1);  // announces the table
   SetTable(command, CFLD_CONV::add_const_addr, loader.getAdd());
-  if (!loader.getMul()) return;
+}
 
-  // If each channel of the filter has a scale of its own, there are also tables of zero points, of
-  // multipliers and of shifts.
+// Loads the filter's zero points, and the multipliers and shifts that rescale the sums of a
+// convolution. `command` loads its other tables.
+void AddRescalingTables(EngineCmdGroup& group, CommandBuilder<CFLD_CFG>& cfg,
+                        CommandBuilder<CFLD_CONV>& command, CfldConvTablesOp loader) {
+  // Announce the three tables.
   cfg.Set(CFLD_CFG::conv_mul_upd, 1).Set(CFLD_CFG::rqu_mul_upd, 1).Set(CFLD_CFG::rqu_shift_upd, 1);
   SetTable(command, CFLD_CONV::mul_const_addr, loader.getMul());
   auto& rescaling = group.Add<CFLD_RQU>();
@@ -84,9 +76,25 @@ void AddConvolutionTables(EngineCmdGroup& group, CommandBuilder<CFLD_CFG>& cfg,
   SetTable(rescaling, CFLD_RQU::shift_const_addr, loader.getRquShift());
 }
 
-// Adds the commands of an operation that loads tables for the convolution engine or the
-// element-wise engine. `cfg` is the loader's configuration, which says which tables are loaded.
-// Reports an error if there is no command for the operation.
+// Adds the commands that load the tables of a convolution: what it adds to its sums, such as the
+// bias, and how it rescales them. A convolution may need only some of these tables.
+void AddConvolutionTables(EngineCmdGroup& group, CommandBuilder<CFLD_CFG>& cfg,
+                          CfldConvTablesOp loader) {
+  auto& command = AddLoadCommand<CFLD_CONV>(group, loader);
+  if (loader.getAdd()) AddAddendTable(cfg, command, loader);
+  // If all output channels share a scale, the convolution's own command has it.
+  const bool hasScaleForEachChannel = bool(loader.getMul());
+  if (hasScaleForEachChannel) AddRescalingTables(group, cfg, command, loader);
+
+  // The convolution engine waits until the tables have been loaded, and the loader waits until the
+  // engine has read earlier ones.
+  SetFromAttrs(cfg, loader,
+               {{CFLD_CFG::wakeup_cfld_conv, annotations::cfld_conv.wakeup},
+                {CFLD_CFG::wait_conv_cfld, annotations::conv_cfld.wait}});
+}
+
+// Adds the commands of `loader`, which loads tables with the configuration `cfg`. Reports an error
+// if there is no command for it.
 LogicalResult AddTables(EngineCmdGroup& group, CommandBuilder<CFLD_CFG>& cfg, Operation* loader) {
   if (auto table = dyn_cast<CfldActLutOp>(loader)) {
     AddLookupTable(group, cfg, table);
@@ -102,40 +110,55 @@ LogicalResult AddTables(EngineCmdGroup& group, CommandBuilder<CFLD_CFG>& cfg, Op
   return success();
 }
 
+// Sets the element types with which the element-wise engine (EWE) computes. Does nothing if the
+// configuration is for tables of another engine, and so has no such types.
+void SetElementTypes(CommandBuilder<CFLD_CFG>& cfg, CfldCfgOp configuration) {
+  if (auto type = configuration.getEweInputDataType()) {
+    cfg.Set(CFLD_CFG::ewe_i_data_format, GetTypeCode(cast<qir::DataTypeType>(*type).getDataType()));
+  }
+  if (auto type = configuration.getEweOutputDataType()) {
+    cfg.Set(CFLD_CFG::ewe_o_data_format, GetTypeCode(cast<qir::DataTypeType>(*type).getDataType()));
+  }
+}
+
+// Sets the fields that say when the tables of a configuration are loaded.
+void SetLoadingOrder(CommandBuilder<CFLD_CFG>& cfg, CfldCfgOp configuration) {
+  // With PingPongMode, each tile loads its own part of a table, into one of two places in turn.
+  cfg.Set(CFLD_CFG::buf_ctrl_mode, !configuration->hasAttr(annotations::PingPongMode));
+  // If the network computes a table, the store engine (STE) must write it to memory first.
+  SetFromAttrs(cfg, configuration, {{CFLD_CFG::wait_ste_cfld, annotations::ste_cfld.wait}});
+  // cfld_cnt_dist depends on whether lookup tables are loaded later than other tables (see
+  // AnnotateOrderOfTables).
+  SetFromAttrs(cfg, configuration, {{CFLD_CFG::cfld_cnt_dist, annotations::CntDist}});
+}
+
 }  // namespace
 
-// Encodes a configuration of CFLD, the engine that loads tables for other engines, together with
-// the operations that use this configuration: each of them loads one or several tables. The
-// commands go to `assembler`, which builds the program of a core.
+// Sets the signals between the loader and the element-wise engine. Tables of factors and of slopes
+// share one signal in each direction.
+static void SetElementWiseSignals(CommandBuilder<CFLD_CFG>& cfg, ArrayRef<Operation*> loaders) {
+  const auto haveSignal = [&](const IntegerAnnotation& signal) {
+    return llvm::any_of(loaders, [&](Operation* loader) { return HasAnySignal(loader, {signal}); });
+  };
+  cfg.Set(CFLD_CFG::wait_ewe_cfld_const, haveSignal(annotations::ewe_cfld_const.wait));
+  cfg.Set(CFLD_CFG::wakeup_cfld_ewe_const, haveSignal(annotations::cfld_ewe_const.wakeup));
+}
+
+// Writes the commands for CFLD, the engine that loads tables for other engines. The first command
+// is the configuration, `cfg`. Then come those of the operations that load tables with it.
 LogicalResult CfldCfgOp::encode(CmdStreamAssembler& assembler) {
   EngineCmdGroup group = assembler.NewGroup(Engine::CFLD);
   auto& cfg = group.Add<CFLD_CFG>();
+  SetLoadingOrder(cfg, *this);
+  cfg.Set(CFLD_CFG::oc, getOc());  // normally the number of channels
+  SetElementTypes(cfg, *this);     // if the tables are for the element-wise engine
 
-  // With PingPongMode, each tile loads its own part of a table, into one of two places in turn.
-  cfg.Set(CFLD_CFG::buf_ctrl_mode, !(*this)->hasAttr(annotations::PingPongMode));
-  cfg.Set(CFLD_CFG::oc, getOc());
-  SetFromAttrs(cfg, *this,
-               {{CFLD_CFG::cfld_cnt_dist, annotations::CntDist},
-                {CFLD_CFG::wait_ste_cfld, annotations::ste_cfld.wait}});
-
-  // Only tables for the element-wise engine (EWE) need its types.
-  if (auto type = getEweInputDataType()) {
-    cfg.Set(CFLD_CFG::ewe_i_data_format, GetTypeCode(cast<qir::DataTypeType>(*type).getDataType()));
-  }
-  if (auto type = getEweOutputDataType()) {
-    cfg.Set(CFLD_CFG::ewe_o_data_format, GetTypeCode(cast<qir::DataTypeType>(*type).getDataType()));
-  }
-
-  // The tables of factors and of slopes share one signal to the element-wise engine, and one from
-  // it. So these fields are set if any of the tables needs them.
+  const SmallVector<Operation*, 4> loaders = detail::GetCfgConsumers(*this);
   LogicalResult result = success();
-  bool waits = false, wakes = false;
-  for (Operation* user : detail::GetCfgConsumers(*this)) {
-    if (failed(AddTables(group, cfg, user))) result = failure();
-    waits |= GetIntAttr(user, annotations::ewe_cfld_const.wait) != 0;
-    wakes |= GetIntAttr(user, annotations::cfld_ewe_const.wakeup) != 0;
+  for (Operation* loader : loaders) {
+    if (failed(AddTables(group, cfg, loader))) result = failure();
   }
-  cfg.Set(CFLD_CFG::wait_ewe_cfld_const, waits).Set(CFLD_CFG::wakeup_cfld_ewe_const, wakes);
+  SetElementWiseSignals(cfg, loaders);  // which several loaders can share
   group.Emit();
   return result;
 }

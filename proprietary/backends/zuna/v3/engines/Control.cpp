@@ -1,7 +1,7 @@
 #include "proprietary/backends/zuna/v3/engines/Encoders.h"
 
 // The command of the transposer, and the commands that a core executes by itself, without one of
-// its engines. The latter can also stand between the flows of a program.
+// its engines. Commands without an engine can also stand between the flows of a program.
 
 namespace mlir::zuna::V3_0 {
 
@@ -16,47 +16,47 @@ LogicalResult TnpsOp::encode(CmdStreamAssembler& assembler) {
   return success();
 }
 
-// Encodes an operation that lets a core wait for signals of other cores or accelerators. A command
-// has room for eight signals, so more of them take several commands.
-LogicalResult WaitOp::encode(CmdStreamAssembler& assembler) {
-  // Normally, the inputs come from the operations that give the signals.
+// Returns an operation for each signal for which `wait` waits: the one that gives the signal, or
+// `wait` itself if another accelerator gives it.
+static SmallVector<Operation*, kMaxSignalsOfCommand> GetSignals(WaitOp wait) {
   SmallVector<Operation*, kMaxSignalsOfCommand> signals;
-  for (Value input : getInputs()) signals.push_back(input.getDefiningOp());
-  // Without inputs, the operation waits for a signal that the graph itself names. Its annotation
-  // `hseId` has the number of this signal.
-  if (signals.empty()) {
-    if (!(*this)->hasAttr(annotations::hseId)) return ReportNoEncoder(*this);
-    signals.push_back(*this);
-  }
+  for (Value input : wait.getInputs()) signals.push_back(input.getDefiningOp());
+  // Without inputs, the operation itself has the number of a signal.
+  if (signals.empty() && wait->hasAttr(annotations::hseId)) signals.push_back(wait);
+  return signals;
+}
+
+// Lets a core wait for signals of other cores or accelerators.
+LogicalResult WaitOp::encode(CmdStreamAssembler& assembler) {
+  // An operation stands for each signal.
+  const SmallVector<Operation*, kMaxSignalsOfCommand> signals = GetSignals(*this);
+  if (signals.empty()) return ReportNoEncoder(*this);  // doesn't say for which signals to wait
 
   EngineCmdGroup group = assembler.NewGroup(Engine::CTRL);
-  for (ArrayRef<Operation*> rest = signals; !rest.empty();) {
-    const ArrayRef<Operation*> next = rest.take_front(kMaxSignalsOfCommand);
-    SetSignals(group.Add<WAIT_VID>(), WAIT_VID::mrv_id_0, next);
-    rest = rest.drop_front(next.size());
+  ArrayRef<Operation*> remaining = signals;  // a command has room for eight
+  while (!remaining.empty()) {
+    const size_t count = std::min(remaining.size(), kMaxSignalsOfCommand);
+    SetSignals(group.Add<WAIT_VID>(), /*first=*/WAIT_VID::mrv_id_0, remaining.take_front(count));
+    remaining = remaining.drop_front(count);
   }
   group.Emit();
   return success();
 }
 
-// Encodes an operation that lets a core compute the scale and the start of a resize, along one
-// axis. This is for boxes that are cut out of an image and resized: the network computes their
-// edges, so the compiler doesn't know them. The core reads the edges from memory, and writes the
-// results to registers.
+// Some networks compute which box of an image they resize. For one axis, this command reads the
+// edges of the box when the network runs, and computes the scale and the start of the resize.
 LogicalResult CalSfOp::encode(CmdStreamAssembler& assembler) {
   EngineCmdGroup group = assembler.NewGroup(Engine::CTRL);
   auto& command = group.Add<CAL_SF>();
-  // Name the registers that get the results.
+  const Value edgesOfBox = getInput();
+  SetAddress(command, CAL_SF::addr, edgesOfBox);
+  command.Set(CAL_SF::imm1, getInputLen());   // the extent of the whole image along this axis
+  command.Set(CAL_SF::imm2, getOutputLen());  // the extent of the resized box
+
+  // The scale goes to one register, and the start to two. These are the numbers of the registers.
   command.Set(CAL_SF::rd0, getScalingFactor());
   command.Set(CAL_SF::rd1, getLayerStartLow());
   command.Set(CAL_SF::rd2, getLayerStartHigh());
-  // Set the number of columns, or rows, of the image and of the result.
-  command.Set(CAL_SF::imm1, getInputLen());
-  command.Set(CAL_SF::imm2, getOutputLen());
-  // Tell where the edges of the box lie.
-  BufferPitch pitch;
-  GetPitch(getInput(), pitch);
-  SetAddress(command, CAL_SF::addr, pitch);
   group.Emit();
   return success();
 }

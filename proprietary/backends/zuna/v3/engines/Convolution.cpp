@@ -30,11 +30,14 @@ class ConvolutionEncoder {
 
   LogicalResult Encode() {
     if (failed(CheckSteps(op_, op_, "weight"))) return failure();
-    SetKind();
+    SetFunction();
+    SetInput();
     SetFilter();
-    SetBuffers();
+    SetBufferModes();
+    SetPlaces();
     SetTables();
     SetSums();
+    SetZeroPoints();
     SetRescaling();
     SetResult();
     return success();
@@ -44,10 +47,8 @@ class ConvolutionEncoder {
   void Set(CONV_CFG::Field field, int64_t value) { cfg_.Set(field, value); }
   int64_t Get(const IntegerAnnotation& annotation) const { return GetIntAttr(op_, annotation); }
 
-  // Tells the convolution engine which kind of convolution it computes, with which stride or
-  // dilation, and the type of the input. Fields with the prefix `dde_` say how the engine reads the
-  // input and the filter.
-  void SetKind() {
+  // Tells the engine which kind of convolution to compute.
+  void SetFunction() {
     const ConvMode mode = op_.getMode();
     const uint32_t multiplier = Get(annotations::DwMultiplier);
     ConvolutionFunction function = ConvolutionFunction::kPlain;
@@ -62,9 +63,11 @@ class ConvolutionEncoder {
     }
     cfg_.Set(CONV_CFG::dde_func, function);
     Set(CONV_CFG::dde_deconv_en, mode == ConvMode::TnpsConv);
+  }
 
-    // The fields for the stride hold the dilation if there is one: no convolution has both.
-    const NNSize steps = GetSteps(op_);
+  // Tells the engine the type of the input, and how far the window moves in it.
+  void SetInput() {
+    const NNSize steps = GetSteps(op_);  // the dilation if there is one, or else the stride
     Set(CONV_CFG::dde_dilated_en, IsDilated(op_));
     Set(CONV_CFG::dde_stride_w, steps.width);
     Set(CONV_CFG::dde_stride_h, steps.height);
@@ -72,11 +75,9 @@ class ConvolutionEncoder {
     Set(CONV_CFG::dde_dynamic_quant_enable, isHybrid_);
   }
 
-  // Describes the filter to the convolution engine: its extents, its layout, whether the network
-  // computes it, and whether it is compressed.
+  // Describes the filter to the engine: its extents and its layout, and whether it is compressed.
   void SetFilter() {
     using quiren::qir::Dimensions;
-    // The layout of the filter, which depends on how many outputs the engine computes at once.
     const ConvWeightMode mode = filterLoader_.getWeightMode();
     Set(CONV_CFG::dde_wt_w, filter_[Dimensions::W]);
     Set(CONV_CFG::dde_wt_h, filter_[Dimensions::H]);
@@ -85,7 +86,7 @@ class ConvolutionEncoder {
     Set(CONV_CFG::dde_ob_c_2XACC, UsesTwoAccumulators(mode));
     Set(CONV_CFG::dde_dynamic_wt_en, isComputed_);
 
-    // A compressed filter lacks its most frequent value, so the engine must know this value.
+    // A compressed filter leaves out a certain value, so the engine must know this value.
     const bool isSparse = HasSparseWeight(filterLoader_);
     if (isSparse) {
       Set(CONV_CFG::dde_wt_compress, 1);
@@ -118,19 +119,12 @@ class ConvolutionEncoder {
     }
   }
 
-  // Returns whether the convolution engine can skip zeros of the input instead of multiplying them.
-  // `isSparse` tells whether the filter is compressed: then its most frequent value is left out.
-  bool CanSkipZeros(bool isSparse) {
-    const ConvWeightMode mode = filterLoader_.getWeightMode();
-    const bool lacksOtherValue = isSparse && SparseValue(filterLoader_) != 0;
-    const bool hasZeroPoint = quiren::zuna::IsAsym8Bit(input_.type);  // another number stands for 0
-    if (!CanSkipZerosWith(mode) || lacksOtherValue || hasZeroPoint) return false;
-
-    // The window must not be too large in comparison with the stride. If the engine computes
-    // several neighbouring pixels at once, their windows count as a single one, which covers all of
-    // them. `steps` is the distance between two such windows.
+  // Returns whether the engine can skip zeros with this window, which must be small compared to its
+  // stride. If the engine computes several neighbouring pixels at once, their windows count as one
+  // that covers all of them.
+  bool HasSmallWindow() {
     using quiren::qir::Dimensions;
-    const NNSize pixels = GetPixelsAtOnce(mode), &stride = op_.getStride();
+    const NNSize pixels = GetPixelsAtOnce(filterLoader_.getWeightMode()), &stride = op_.getStride();
     const NNSize steps = {stride.width * pixels.width, stride.height * pixels.height};
     const NNSize window = {filter_[Dimensions::W] + (pixels.width - 1) * stride.width,
                            filter_[Dimensions::H] + (pixels.height - 1) * stride.height};
@@ -146,30 +140,41 @@ class ConvolutionEncoder {
     return false;
   }
 
-  // Tells the engine where the input and the filter lie in the convolution buffer, the memory on
-  // the chip from which it reads both, and how their tiles share this buffer. The search for tiles
-  // has left these places as annotations, which `Get` and `SetFromAttrs` read.
-  void SetBuffers() {
-    constexpr uint32_t kLayersOf3D = 2;
-    // How the tiles of the input, and those of the filter, share the buffer.
-    const int64_t actMode = Get(annotations::ActWorkMode),
-                  filterMode = Get(annotations::WgtWorkMode);
-    Set(CONV_CFG::dde_acti_buf_ctrl_mode,
-        op_.getMode() == ConvMode::Conv3D ? kLayersOf3D : GetBufferMode(actMode));
-    Set(CONV_CFG::dde_wt_buf_ctrl_mode, GetBufferMode(filterMode));
+  // Returns whether the engine can skip zeros of the input instead of multiplying them. `isSparse`
+  // tells whether the filter is compressed, that is, leaves out a certain value.
+  bool CanSkipZeros(bool isSparse) {
+    const bool lacksOtherValue = isSparse && SparseValue(filterLoader_) != 0;
+    const bool hasZeroPoint = quiren::zuna::IsAsym8Bit(input_.type);  // another number stands for 0
+    if (!CanSkipZerosWith(filterLoader_.getWeightMode())) return false;
+    return !lacksOtherValue && !hasZeroPoint && HasSmallWindow();
+  }
 
+  // Tells how the tiles of the input, and those of the filter, share the convolution buffer, the
+  // memory on the chip from which the engine reads both. Also tells whether to load them early.
+  void SetBufferModes() {
+    constexpr uint32_t kLayersOf3D = 2;
+    const uint32_t inputMode = GetBufferMode(Get(annotations::ActWorkMode));
+    Set(CONV_CFG::dde_acti_buf_ctrl_mode,
+        op_.getMode() == ConvMode::Conv3D ? kLayersOf3D : inputMode);
+    Set(CONV_CFG::dde_wt_buf_ctrl_mode, GetBufferMode(Get(annotations::WgtWorkMode)));
+
+    const bool isRing = op_->hasAttr(annotations::DlfCbRing);
+    const bool canLoadInputEarly = op_.getMode() != ConvMode::Fc || isRing;
+    Set(CONV_CFG::dde_early_start_enable_a, canLoadInputEarly && !isHybrid_);
+    Set(CONV_CFG::dde_early_start_enable_w, filterLoader_->hasAttr(annotations::WgtEarlyStart));
+  }
+
+  // Tells where the input and the filter lie in the convolution buffer. Also tells the shape of the
+  // blocks into which data is divided in the share buffer.
+  void SetPlaces() {
     // The engine reads whole lines of 16 bytes, with the channels that lie before the input.
     const uint32_t leadingChannels = GetActAlignment(op_);
-    const bool isRing = op_->hasAttr(annotations::DlfCbRing);
     Set(CONV_CFG::dde_front_invalid_c_size, leadingChannels);
     Set(CONV_CFG::dde_tile_ic, leadingChannels + Get(annotations::TileIC));
 
-    // Set the places of the input and of the filter, and whether they may be loaded early.
+    const bool isRing = op_->hasAttr(annotations::DlfCbRing);
     Set(CONV_CFG::dde_cb_act1_start,
         Get(isRing ? annotations::ActCbShift : annotations::Act1Start));
-    Set(CONV_CFG::dde_early_start_enable_a,
-        (op_.getMode() != ConvMode::Fc || isRing) && !isHybrid_);
-    Set(CONV_CFG::dde_early_start_enable_w, filterLoader_->hasAttr(annotations::WgtEarlyStart));
     SetFromAttrs(cfg_, op_,
                  {{CONV_CFG::dde_blk_walker_mode, annotations::BlkWalkerMode},
                   {CONV_CFG::dde_cb_act0_start, annotations::Act0Start},
@@ -177,17 +182,13 @@ class ConvolutionEncoder {
                   {CONV_CFG::dde_cb_wt1_start, annotations::Wt1Start},
                   {CONV_CFG::dde_wt_cb_shift, annotations::WtCbShift},
                   {CONV_CFG::dde_tile_ic_1, annotations::TileIC1}});
-
-    // Set the shapes of the blocks in which data lies in the share buffer, the memory between
-    // engines.
     for (size_t i = 0; i < std::size(annotations::kBlocks); ++i) {
       Set(static_cast<CONV_CFG::Field>(CONV_CFG::dde_blk_0_cfg + i), Get(annotations::kBlocks[i]));
     }
   }
 
-  // Tells the convolution engine where it finds its tables on the chip. They have a value for each
-  // output, such as its bias. Also sets the signals between this engine and CFLD, which loads the
-  // tables from memory.
+  // Tells the engine where it finds its tables on the chip, which have a value for each output, and
+  // sets the signals between it and CFLD, the loader of these tables.
   void SetTables() {
     auto tables =
         op_.getTables() ? op_.getTables().getDefiningOp<CfldConvTablesOp>() : CfldConvTablesOp();
@@ -202,52 +203,51 @@ class ConvolutionEncoder {
     SetFromAttrs(cfg_, op_,
                  {{CONV_CFG::dde_wait_cfld_conv, annotations::cfld_conv.wait},
                   {CONV_CFG::rqu_wakeup_conv_cfld, annotations::conv_cfld.wakeup}});
-
-    // A transposed convolution has several filters. If its input has a zero point, the table of
-    // addends has a row for each of them, filled up to a multiple of 16 outputs. Set the distance
-    // between these rows.
-    const bool hasConstantAddends =
-        tables.getAdd() && tables.getAdd().getDefiningOp<ConvAddConstOp>();
-    if (hasConstantAddends && op_.getMode() == ConvMode::TnpsConv &&
-        quiren::zuna::IsAsym8Bit(input_.type)) {
-      const uint64_t outputs = qir::GetValueShape(tables.getAdd()).GetNumElements();
-      constexpr uint32_t kOutputsOfUnit = 64;  // of the field
-      Set(CONV_CFG::conv_const_sram_shift, quiren::AlignTo(outputs, 16) / kOutputsOfUnit);
-    }
+    SetRowsOfAddends(tables.getAdd());
   }
 
-  // Tells the convolution engine how to sum up the products of inputs and weights, and how to
-  // account for their zero points.
+  // A transposed convolution has a filter for each phase (see PhaseFilters.h). If its input has a
+  // zero point, the constant table `addends` has a row for each of these filters. Sets the distance
+  // between the rows.
+  void SetRowsOfAddends(Value addends) {
+    const bool isConstant = addends && addends.getDefiningOp<ConvAddConstOp>();
+    const bool hasRows =
+        op_.getMode() == ConvMode::TnpsConv && quiren::zuna::IsAsym8Bit(input_.type);
+    if (!isConstant || !hasRows) return;
+    const uint64_t outputs = qir::GetValueShape(addends).GetNumElements();
+    constexpr uint32_t kOutputsOfUnit = 64;  // of the field
+    Set(CONV_CFG::conv_const_sram_shift, quiren::AlignTo(outputs, 16) / kOutputsOfUnit);
+  }
+
+  // Tells the engine how to sum up the products of inputs and weights.
   void SetSums() {
     Set(CONV_CFG::conv_gcu_tc_en, quiren::qir::IsSignedInteger(input_.type) || isHybrid_);
     Set(CONV_CFG::conv_acc_sat_en, 1);
-
-    // Sums of 16-bit products can need up to 40 bits. Then they are shifted to the right so that
-    // they fit into 32 bits.
+    // Sums of 16-bit products can need up to 40 bits. Then they are shifted to fit into 32 bits.
     if (const int64_t shift = Get(annotations::Acc40BitShiftLength)) {
       Set(CONV_CFG::conv_acc40b_en, 1);
       Set(CONV_CFG::conv_acc40b_shift, shift - 1);
     }
+  }
 
-    // The zero point of the filter is in the command, or in a table if each output has a scale of
-    // its own.
+  // Tells the engine the zero points of the filter and of the input, unless tables account for
+  // them.
+  void SetZeroPoints() {
     if (filter_.IsPerChannelQuantized()) {
-      Set(CONV_CFG::conv_rqu_const_channelwise_en, 1);
+      Set(CONV_CFG::conv_rqu_const_channelwise_en, 1);  // there is a table of zero points
     } else if (filter_.IsQuantized()) {
       Set(CONV_CFG::conv_quant_mul_const, filter_.GetZeroPoint());
     }
-
-    // The table of addends accounts for the input's zero point. This isn't possible if the network
-    // computes the filter: then the engine has to do it.
+    // The table of addends makes up for the input's zero point, unless the network computes the
+    // filter.
     if (isComputed_ && quiren::zuna::IsAsym8Bit(input_.type)) {
       Set(CONV_CFG::conv_dynamic_wt_asymq8_en, 1);
       Set(CONV_CFG::conv_quant_mulwt_const, input_.GetZeroPoint());
     }
   }
 
-  // Tells the convolution engine by which factor to convert its sums to the scale of the result.
-  // The factor has a multiplier, a shift to the right and, where floats are involved, an exponent.
-  // A convolution from floats to floats needs none, unless its filter is quantized.
+  // Tells the engine by which factor to convert its sums to the scale of the result. The factor has
+  // a multiplier, a shift to the right and, where floats are involved, an exponent.
   void SetRescaling() {
     using quiren::qir::IsFloat;
     if (IsFloat(input_.type) && IsFloat(output_.type) && !isHybrid_) return;
@@ -262,24 +262,24 @@ class ConvolutionEncoder {
     Set(CONV_CFG::rqu_shift_const, factor.shift - Get(annotations::Acc40BitShiftLength));
   }
 
-  // Tells the convolution engine the type of its result, and to which banks of the share buffer,
-  // the memory between engines, to write it.
+  // Tells the engine the type of its result, and where to write it.
   void SetResult() {
     Set(CONV_CFG::rqu_data_out_type, GetTypeCode(output_.type));
     Set(CONV_CFG::rqu_out_tc_en, HasSign(output_.type));
     if (filterLoader_.getWeightMode() == ConvWeightMode::WgtOC8) {
       const uint32_t elementSize = quiren::zuna::GetElementByteSize(output_.type);
-      Set(CONV_CFG::rqu_c_pitch_in_sb_blk, (Get(annotations::TileOC) + 15) / 16 * elementSize);
+      Set(CONV_CFG::rqu_c_pitch_in_sb_blk,
+          quiren::DivideCeil(Get(annotations::TileOC), 16) * elementSize);
     }
+    if (auto mover = dyn_cast_or_null<ConvToSbOp>(GetFirstUser(op_))) SetResultBanks(mover);
+  }
 
-    // The operation behind the convolution stands for the move to the share buffer. Normally, its
-    // annotations tell the banks.
-    auto mover = dyn_cast_or_null<ConvToSbOp>(GetFirstUser(op_));
-    if (!mover) return;
+  // Sets the banks of the share buffer to which the result goes. `mover` is the operation that
+  // brings it there, or to the element-wise engine.
+  void SetResultBanks(ConvToSbOp mover) {
     Operation* writer = mover;
     if (mover->hasAttr(annotations::IsDirectLink)) {
-      // The element-wise engine takes the result directly. So the banks of the share buffer are
-      // those that the element-wise engine writes.
+      // The element-wise engine takes the result directly, and writes to these banks.
       Set(CONV_CFG::rqu_direct2ewe, 1);
       while (!isa<EweToSbOp>(writer)) writer = GetFirstUser(writer);
     }

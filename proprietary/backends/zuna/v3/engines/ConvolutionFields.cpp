@@ -19,9 +19,8 @@ uint32_t GetInputMode(quiren::qir::DataType input, quiren::qir::DataType filter)
   return inputCode;
 }
 
-// Returns the number by which commands tell the layout of a filter. It mainly says how many outputs
-// each lane of the convolution engine computes at a time. The engine has 16 lanes, which work side
-// by side.
+// Returns the number by which commands tell the layout of a filter. For most filters, it says how
+// many outputs each of the engine's 16 lanes computes at a time.
 uint32_t GetWeightModeCode(ConvWeightMode mode) {
   enum : uint32_t { kOneOutput, kTwoOutputs, kFourOutputs, kDepthwise };
   switch (mode) {
@@ -49,23 +48,22 @@ quiren::NNSize GetSteps(ConvOp convolution) {
   return IsDilated(convolution) ? convolution.getDilationRate() : convolution.getStride();
 }
 
-// Reports an error on `op` if the engines don't support the stride or the dilation of the
-// convolution: 1, 2, 4 or 8, and 3 for a stride. `horizontal` is the word for the width in the
-// message, because the texts for the two engines differ in it.
-LogicalResult CheckSteps(ConvOp convolution, Operation* op, StringRef horizontal) {
-  const bool isDilated = IsDilated(convolution);
-  const auto check = [&](uint32_t step, StringRef direction) -> LogicalResult {
-    const bool isSupported =
-        step == 1 || step == 2 || step == 4 || step == 8 || (step == 3 && !isDilated);
-    if (isSupported) return success();
-    return op->emitError(isDilated ? "dilated rate " : "stride ")
-           << direction << " '" << step << "' is unsupported.";
-  };
+// Reports an error on `op` if the engines don't support this stride or dilation. `direction` is the
+// word for its axis in the message.
+static LogicalResult CheckStep(Operation* op, uint32_t step, bool isDilated, StringRef direction) {
+  const bool isSupported =
+      step == 1 || step == 2 || step == 4 || step == 8 || (step == 3 && !isDilated);
+  if (isSupported) return success();
+  return op->emitError(isDilated ? "dilated rate " : "stride ")
+         << direction << " '" << step << "' is unsupported.";
+}
 
-  // Check both before returning, so that each gets its message.
+LogicalResult CheckSteps(ConvOp convolution, Operation* op, StringRef horizontal) {
   const quiren::NNSize steps = GetSteps(convolution);
-  const LogicalResult width = check(steps.width, horizontal);
-  const LogicalResult height = check(steps.height, "height");
+  const bool isDilated = IsDilated(convolution);
+  // Check width and height before returning, so that each error is reported.
+  const LogicalResult width = CheckStep(op, steps.width, isDilated, horizontal);
+  const LogicalResult height = CheckStep(op, steps.height, isDilated, "height");
   return success(succeeded(width) && succeeded(height));
 }
 

@@ -11,8 +11,8 @@ namespace mlir::zuna::V3_0 {
 // the filter.
 quiren::NNSize GetPixelsAtOnce(ConvWeightMode mode);
 
-// Returns the number that stands for the input's type, a quiren::zuna3::DataFormat. 16-bit inputs
-// have another number if the filter has symmetric 8-bit weights.
+// Returns the number that stands for the input's type, a quiren::zuna3::DataFormat. 16-bit
+// integers have another number if the filter has symmetric 8-bit weights.
 uint32_t GetInputMode(quiren::qir::DataType input, quiren::qir::DataType filter);
 // Returns the number by which commands tell the layout of the filter.
 uint32_t GetWeightModeCode(ConvWeightMode mode);
@@ -23,8 +23,8 @@ uint32_t GetBufferMode(int64_t workMode);
 // Returns the dilation of a dilated convolution, and the stride of any other one. Commands have the
 // same fields for both.
 quiren::NNSize GetSteps(ConvOp convolution);
-// Reports an error on `op` and fails if the engines don't support this stride or dilation.
-// `horizontal` is the word for the width in the error's text.
+// Reports an error on `op` and fails if the engines don't support the convolution's stride or
+// dilation. `horizontal` is the word for the width in the error's text.
 LogicalResult CheckSteps(ConvOp convolution, Operation* op, StringRef horizontal);
 
 }  // namespace mlir::zuna::V3_0

@@ -17,9 +17,8 @@ class ConvolutionLoaderEncoder {
   ConvolutionLoaderEncoder(CbldCfgOp op, EngineCmdGroup& group)
       : op_(op), group_(group), cfg_(group.Add<CBLD_CFG>()) {}
 
-  // Encodes the configuration of the loader that brings the input and the filter of a convolution
-  // to the chip, and all operations that use this configuration. Fails if one of them can't be
-  // encoded.
+  // Encodes the configuration of the loader, and all operations that use it. Fails if one of them
+  // can't be encoded.
   LogicalResult Encode() {
     // Tell how the tiles of the input, and those of the filter, share the convolution buffer.
     const int64_t actMode = GetIntAttr(op_, annotations::ActWorkMode);
@@ -42,9 +41,8 @@ class ConvolutionLoaderEncoder {
  private:
   void Set(CBLD_CFG::Field field, int64_t value) { cfg_.Set(field, value); }
 
-  // Encodes one of the operations that use this configuration of a convolution's loader. Each says
-  // what to load: the input, the filter, or the edge of an earlier tile. It becomes a command of
-  // its own, except for a `zuna.CBLD_FUSE`, which only sets fields of the configuration.
+  // Encodes one of the operations that use this configuration: it loads the input, the filter, or
+  // the edge of an earlier tile.
   LogicalResult EncodeUser(Operation* user) {
     if (auto input = dyn_cast<CbldActOp>(user)) return AddInput(input);
     if (auto input = dyn_cast<CbldFuseOp>(user)) return SetSharedInput(input);
@@ -66,25 +64,25 @@ class ConvolutionLoaderEncoder {
     return success();
   }
 
-  // Sets the fields for a convolution's input that don't depend on where it comes from: stride,
-  // padding, channels, and the places in the convolution buffer. Fails if the engine doesn't
-  // support the stride or the dilation.
+  // Returns the distance from one window to the next one that the engine computes. If the engine
+  // computes several pixels at once, this is the distance between groups of windows.
+  static quiren::NNSize GetDistanceOfWindows(Operation* loader, ConvOp convolution) {
+    if (IsDilated(convolution)) return convolution.getDilationRate();
+    const quiren::NNSize pixels = GetPixelsAtOnce(GetProducerWeightMode(convolution));
+    const quiren::NNSize stride = GetConsumerStride(loader);
+    return {stride.width * pixels.width, stride.height * pixels.height};
+  }
+
+  // Sets the fields for a convolution's input that don't depend on where it comes from. Fails if
+  // the engine doesn't support the stride or the dilation.
   LogicalResult SetInput(Operation* loader, ConvOp convolution, int16_t paddingValue) {
-    // The fields for the stride tell how far the windows lie apart. If the engine computes several
-    // pixels at once, they tell it for groups of windows.
-    quiren::NNSize steps = convolution.getDilationRate();
-    if (!IsDilated(convolution)) {
-      const quiren::NNSize pixels = GetPixelsAtOnce(GetProducerWeightMode(convolution));
-      steps = GetConsumerStride(loader);
-      steps = {steps.width * pixels.width, steps.height * pixels.height};
-    }
+    const quiren::NNSize steps = GetDistanceOfWindows(loader, convolution);
     Set(CBLD_CFG::stride_x, steps.width);
     Set(CBLD_CFG::stride_y, steps.height);
     SetPadding(cfg_, convolution.getPadding());
     Set(CBLD_CFG::pad_value, paddingValue);
 
-    // Memory is read in lines of 16 bytes. So the loader also brings the channels that lie before
-    // the input in its first line.
+    // Memory is read in lines of 16 bytes, with the channels that lie before the input.
     Set(CBLD_CFG::tile_ic,
         GetIntAttr(convolution, annotations::TileIC) + GetActAlignment(convolution));
     SetFromAttrs(cfg_, convolution,
@@ -100,8 +98,6 @@ class ConvolutionLoaderEncoder {
     readsMemory_ = true;
     ConvOp convolution = GetConvolution(loader);
     const bool isFullyConnected = convolution.getMode() == ConvMode::Fc;
-
-    // Tell where the input begins, and how far its columns, rows and images lie apart.
     const BufferPitch pitch = GetInputPitch(loader);
     Set(CBLD_CFG::pitch_c, pitch.pitchW);
     Set(CBLD_CFG::wait_ste_cbld_act, GetIntAttr(loader, annotations::ste_cbld_act.wait));
@@ -111,28 +107,30 @@ class ConvolutionLoaderEncoder {
     command.Set(CBLD_ACT::pitch_w, pitch.pitchH);
     command.Set(CBLD_ACT::pitch_h, isFullyConnected ? pitch.pitchN : ToLines(pitch, pitch.pitchN));
     command.Set(CBLD_ACT::tile_ic_1, GetIntAttr(convolution, annotations::TileIC1));
-    // The buffer is no ring, for which these fields hold the highest address.
+    // The buffer is no ring, so these fields hold the highest address.
     command.Set(CBLD_ACT::ring_start, ~0u).Set(CBLD_ACT::ring_end, ~0u);
 
-    // Fully connected layers and 3-D convolutions need further fields: the number of rows that are
-    // computed at once, or the depths of input, filter and padding.
     if (isFullyConnected) {
       Set(CBLD_CFG::fc_en, 1);
       Set(CBLD_CFG::fc_md, llvm::Log2_32(GetIntAttr(convolution, annotations::FcBatch)));
     } else if (convolution.getMode() == ConvMode::Conv3D) {
-      const uint16_t padding = GetDepthPadding(convolution);
-      Set(CBLD_CFG::conv3d_en, 1);
-      Set(CBLD_CFG::conv3d_di, GetInputDepth(convolution));
-      Set(CBLD_CFG::conv3d_df, GetFilterDepth(convolution));
-      Set(CBLD_CFG::conv3d_d_pad_f, padding & 0xFF);
-      Set(CBLD_CFG::conv3d_d_pad_b, padding >> 8);
+      SetDepths(convolution);
     }
     return SetInput(loader, convolution, loader.getPaddingValue());
   }
 
+  // Sets the depths of the input, of the filter and of the padding for a 3-D convolution.
+  void SetDepths(ConvOp convolution) {
+    const uint16_t padding = GetDepthPadding(convolution);
+    Set(CBLD_CFG::conv3d_en, 1);
+    Set(CBLD_CFG::conv3d_di, GetInputDepth(convolution));
+    Set(CBLD_CFG::conv3d_df, GetFilterDepth(convolution));
+    Set(CBLD_CFG::conv3d_d_pad_f, padding & 0xFF);
+    Set(CBLD_CFG::conv3d_d_pad_b, padding >> 8);
+  }
+
   // Lets the loader take the input of a convolution, or one part of a concatenated input, from the
-  // share buffer, where another engine has written it. This isn't possible for fully connected
-  // layers and 3-D convolutions.
+  // share buffer. This isn't possible for fully connected layers and 3-D convolutions.
   LogicalResult SetSharedInput(CbldFuseOp loader) {
     readsSharedBuffer_ = true;
     ConvOp convolution = GetConvolution(loader);
@@ -141,7 +139,8 @@ class ConvolutionLoaderEncoder {
     }
     SetReadBanks(cfg_, loader);
 
-    // If the input has another part in memory, remember which one is in the share buffer.
+    // If another part of the input is in memory, remember whether the share buffer has the second
+    // part.
     if (loader->hasAttr(annotations::FuseConcatEn)) {
       Set(CBLD_CFG::fuse_concat_en, 1);
       auto both = dyn_cast_or_null<FusedCbActOp>(GetFirstUser(loader));
@@ -151,8 +150,8 @@ class ConvolutionLoaderEncoder {
   }
 
   // Sets the fields of the configuration that depend on the filter. `isComputed` tells whether the
-  // network computes the filter, instead of having it as a constant. `isHybrid` tells whether the
-  // input has half precision, and the filter 8 bits.
+  // network computes it, and `isHybrid` whether the input has half precision, and the filter 8
+  // bits.
   void SetFilterFields(CbldWtOp loader, ConvOp convolution, bool isComputed, bool isHybrid) {
     const ConvMode mode = convolution.getMode();
     enum : uint32_t { kPacked = 1, kComputedPlain, kComputedOther };
@@ -183,12 +182,11 @@ class ConvolutionLoaderEncoder {
 
     // Tell where the filter lies in memory, and how much of it is loaded at once.
     auto& command = group_.Add<CBLD_WT>();
-    BufferPitch pitch;
-    GetPitch(loader.getInput(), pitch);
-    SetAddress(command, CBLD_WT::wt_baddr, pitch);
+    SetAddress(command, CBLD_WT::wt_baddr, loader.getInput());
     const WeightSize size = GetWeightSize(loader);
-    if (size.bankPitch == 0 && !isComputed) return loader->emitError("no layout holds this filter");
-    command.Set(CBLD_WT::wt_bank_pitch, size.bankPitch);
+    if (size.linesPerPart == 0 && !isComputed)
+      return loader->emitError("no layout holds this filter");
+    command.Set(CBLD_WT::wt_bank_pitch, size.linesPerPart);
     command.Set(CBLD_WT::wt_psize, size.linesPerLoad);
 
     // Describe its layout and its extents, and tell where it goes in the convolution buffer.
@@ -219,9 +217,8 @@ class ConvolutionLoaderEncoder {
     if (!historyPitch_) historyPitch_ = pitch.pitchW;
   }
 
-  // Sets the fields that tell where a convolution's input comes from: from memory, from the share
-  // buffer (where another engine has written it), or from both. This is known when all operations
-  // of the loader have been encoded.
+  // Sets where the input comes from: from memory, from the share buffer, or from both. This is
+  // known when all operations of the loader have been encoded.
   void SetSources() {
     // af_src is 0 for memory, and 1 for the share buffer. If the input has a part from each, the
     // field tells where the second part comes from.

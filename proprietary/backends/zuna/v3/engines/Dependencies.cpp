@@ -3,7 +3,7 @@
 
 // Each operation tells the dependency analysis for which engines it waits, and which ones wait for
 // it. The shuffler and some loaders pass their configuration operation (getCfgOp) to the analysis
-// instead of themselves, because there the encoders look for these signals.
+// instead of themselves, because the encoders read the signals from the configuration operation.
 
 namespace mlir::zuna::V3_0 {
 namespace {
@@ -48,12 +48,10 @@ void SbldCfgOp::analyzeDependency(DependencyAnalysis& analysis) {
 
 //===-- Engines wait for tables, and the loader of tables until a table has been read --===//
 
-// Adds the signals between the loader of a table and the element-wise engine. One pass of this
-// engine can use two tables, factors (CFLD_BN) and slopes (CFLD_PRELU), which are loaded one after
-// the other. They share a signal in each direction: the first loader waits until the places are
-// free, and the second one wakes the engine. `other` is the loader of the other table, or null if
-// there is only one.
-static void AddConstants(Operation* loader, Operation* other, DependencyAnalysis& analysis) {
+// Adds the signals between the loader of a table and the element-wise engine. A pass of this engine
+// can use two tables, which share a signal in each direction: the first loader waits until the
+// places are free, and the second one wakes the engine. `other` loads the other table, or is null.
+static void AddTableSignals(Operation* loader, Operation* other, DependencyAnalysis& analysis) {
   const Value table = loader->getResult(0);
   if (!other || other->isBeforeInBlock(loader)) {
     analysis.AddPendingProducer(loader, table, annotations::cfld_ewe_const);
@@ -64,8 +62,8 @@ static void AddConstants(Operation* loader, Operation* other, DependencyAnalysis
 }
 // Lets `user`, an operation of the element-wise engine, wait for the table of `loader`, and release
 // the table's place afterwards.
-static void UseConstants(Operation* user, Operation* loader, Operation* other,
-                         DependencyAnalysis& analysis) {
+static void UseTable(Operation* user, Operation* loader, Operation* other,
+                     DependencyAnalysis& analysis) {
   const Value table = loader->getResult(0);
   analysis.WaitForProducers(user, table, annotations::cfld_ewe_const);
   if (!other || loader->isBeforeInBlock(other)) {
@@ -73,29 +71,36 @@ static void UseConstants(Operation* user, Operation* loader, Operation* other,
   }
 }
 
-// Tells the analysis for which engines this loader must wait, and which ones wait for it. It loads
-// factors: a table that is the second operand of an element-wise operation, with a value for each
-// channel, or one for all.
-void CfldBnOp::analyzeDependency(DependencyAnalysis& analysis) {
-  // Add the signals between this loader and the element-wise engine. The same pass of the engine
-  // may also need the slopes of a PReLU, which share these signals.
-  AddConstants(*this, FindActivationPrelu(*this), analysis);
-
-  // The network may have computed the factors. Then the loader must wait until they are stored. All
-  // loaders of factors with the same configuration wait together, so only the first of them calls
-  // WaitForProducers.
-  SmallVector<CfldBnOp, 2> loaders;
-  for (Operation* user : cast<CfgProducerInterface>(getCfgOp()).getCfgConsumers()) {
-    if (auto loader = dyn_cast<CfldBnOp>(user)) loaders.push_back(loader);
+// Lets the loaders of `configuration` wait until the store engine has written the factors that they
+// load, if the network computes them.
+static void WaitForComputedFactors(CfgProducerInterface configuration,
+                                   DependencyAnalysis& analysis) {
+  SmallVector<Value, 2> factors;
+  for (Operation* user : configuration.getCfgConsumers()) {
+    if (auto loader = dyn_cast<CfldBnOp>(user)) factors.push_back(loader.getInput());
   }
-  if (loaders.front() != *this) return;
+  analysis.WaitForProducers(configuration, factors, annotations::ste_cfld);
+}
 
-  SmallVector<Value, 2> inputs;
-  for (CfldBnOp loader : loaders) inputs.push_back(loader.getInput());
-  analysis.WaitForProducers(getCfgOp(), inputs, annotations::ste_cfld);
+// Returns whether `loader` is the first one that loads factors with its configuration.
+static bool IsFirstFactorLoader(CfldBnOp loader) {
+  for (Operation* user : cast<CfgProducerInterface>(loader.getCfgOp()).getCfgConsumers()) {
+    if (isa<CfldBnOp>(user)) return user == loader;
+  }
+  return false;
+}
+
+// Factors are the second operand of an element-wise operation, with a value for each channel or one
+// for all. The same pass of the engine may also need a table with the slopes of a PReLU.
+void CfldBnOp::analyzeDependency(DependencyAnalysis& analysis) {
+  AddTableSignals(*this, /*other=*/FindActivationPrelu(*this), analysis);
+  // Loaders with the same configuration wait together, so only the first one adds the signal.
+  if (IsFirstFactorLoader(*this)) {
+    WaitForComputedFactors(cast<CfgProducerInterface>(getCfgOp()), analysis);
+  }
 }
 void CfldPreluOp::analyzeDependency(DependencyAnalysis& analysis) {
-  AddConstants(*this, FindElementwiseBatchNorm(*this), analysis);
+  AddTableSignals(*this, FindElementwiseBatchNorm(*this), analysis);
 }
 void CfldActLutOp::analyzeDependency(DependencyAnalysis& analysis) {
   analysis.AddPendingProducer(*this, getResult(), annotations::cfld_ewe_lut);
@@ -108,7 +113,7 @@ void CfldConvTablesOp::analyzeDependency(DependencyAnalysis& analysis) {
 
 void EweElwOp::analyzeDependency(DependencyAnalysis& analysis) {
   auto factors = getAct2() ? getAct2().getDefiningOp<CfldBnOp>() : CfldBnOp();
-  if (factors) UseConstants(*this, factors, FindActivationPrelu(factors), analysis);
+  if (factors) UseTable(*this, factors, FindActivationPrelu(factors), analysis);
 }
 void EweActiOp::analyzeDependency(DependencyAnalysis& analysis) {
   if (getLut()) {
@@ -116,7 +121,7 @@ void EweActiOp::analyzeDependency(DependencyAnalysis& analysis) {
     analysis.CloseReleaseChannel(*this, getLut(), annotations::ewe_cfld_lut);
   }
   auto slopes = getSlope() ? getSlope().getDefiningOp<CfldPreluOp>() : CfldPreluOp();
-  if (slopes) UseConstants(*this, slopes, FindElementwiseBatchNorm(slopes), analysis);
+  if (slopes) UseTable(*this, slopes, FindElementwiseBatchNorm(slopes), analysis);
 }
 void ConvOp::analyzeDependency(DependencyAnalysis& analysis) {
   if (!getTables()) return;

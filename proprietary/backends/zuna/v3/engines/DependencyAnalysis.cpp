@@ -7,14 +7,14 @@ namespace {
 
 // The most signals that a channel can hold until another engine takes them.
 constexpr uint32_t kMaxSignals = 15;
-// At most so many producers on a channel may be left for which no operation has waited yet, since
-// each of them may still have to give a signal.
+// A producer is pending until an operation has waited for it. If more producers than this are
+// pending, they might have to give more signals than the channel can hold.
 constexpr size_t kMaxPending = kMaxSignals - 1;
 // The most signals that the shuffler can give on one channel in a flow.
 constexpr size_t kMaxWakes = 12;
 
 // Some channels tell an engine that a place has been read, so that it can be filled again. Returns
-// for how many places of a flow such a channel can have a signal each. There is no limit for
+// how many places of a flow can have a signal of their own on such a channel. There is no limit for
 // constants: they usually stay in their places until the flow ends, and then a single signal is
 // enough for all.
 size_t GetMaxReleases(const Channel& channel) {
@@ -32,6 +32,52 @@ Value GetStoredTensor(Value value) {
   return value;
 }
 
+// The tensor `value` can be a part of a larger tensor, which can be a part of a still larger one.
+// Returns the views that say so, beginning with the view of `value`.
+SmallVector<TensorViewInterface> GetEnclosingViews(Value value) {
+  SmallVector<TensorViewInterface> views;
+  if (IsTensor(value)) WalkToInterfaceOp(value, &views);
+  return views;
+}
+
+// Returns the `producers` for which `consumer` can wait. Other operations have already waited for
+// the first `numAwaited`.
+ArrayRef<Operation*> GetWaitable(ArrayRef<Operation*> producers, size_t numAwaited,
+                                 Operation* consumer, const Channel& channel) {
+  const bool areStores = channel.name.starts_with("ste_");
+  if (!areStores) return producers;
+  // A loader can't wait for a store of its own flow, because it loads the flow's next tiles before
+  // that store has written the first one.
+  while (producers.size() > numAwaited && producers.back()->getBlock() == consumer->getBlock()) {
+    producers = producers.drop_back();
+  }
+  return producers;
+}
+
+// For each tensor, the positions of the producers that write it, in ascending order.
+using Writers = DenseMap<Value, SmallVector<size_t, 1>>;
+
+// Returns how many of the first `limit` producers must have finished before `value` can be read.
+size_t CountNeeded(const Writers& writers, Value value, size_t limit) {
+  const auto found = writers.find(GetStoredTensor(value));
+  if (found == writers.end()) return 0;
+  size_t needed = 0;
+  for (const size_t position : found->second) {
+    if (position < limit) needed = position + 1;
+  }
+  return needed;
+}
+
+// Returns the `producers` up to the last one that writes one of the `values`.
+ArrayRef<Operation*> GetNeeded(ArrayRef<Operation*> producers, const Writers& writers,
+                               ValueRange values) {
+  size_t needed = 0;
+  for (Value value : values) {
+    needed = std::max(needed, CountNeeded(writers, value, /*limit=*/producers.size()));
+  }
+  return producers.take_front(needed);
+}
+
 // Lets `producer` give a signal, for which `consumer` waits.
 void AddEventPair(Operation* producer, Operation* consumer, const Channel& channel) {
   SetAnnotations(producer, {{channel.wakeup, 1}});
@@ -47,143 +93,129 @@ DependencyAnalysis::Producers& DependencyAnalysis::GetProducers(const Channel& c
   return producers_[{channel, GetCoreId(op)}];
 }
 
-// Remembers that `producer` can give a signal to another engine when it has written `result`.
-// Whether it does is decided when an operation wants to wait for it. `channel` says from which
-// engine to which other one the signal goes.
+// Remembers that `producer` writes `result`. Operations that read it can then wait for a signal on
+// `channel`, which leads from the producer's engine to theirs.
 void DependencyAnalysis::AddPendingProducer(Operation* producer, Value result,
                                             const Channel& channel) {
   Producers& producers = GetProducers(channel, producer);
   const size_t position = producers.operations.size();
   producers.operations.push_back(producer);
   producers.ofValue[result].push_back(position);
-
-  // If the result becomes a part of a larger tensor, the producer also writes that one. A reader of
-  // the larger tensor must wait for all producers of its parts.
-  SmallVector<TensorViewInterface> views;
-  if (IsTensor(result)) WalkToInterfaceOp(result, &views);
-  for (TensorViewInterface view : views) producers.ofValue[view.getSource()].push_back(position);
+  // If the result is a part of a larger tensor, the producer also writes that one.
+  for (TensorViewInterface view : GetEnclosingViews(result)) {
+    producers.ofValue[view.getSource()].push_back(position);
+  }
 }
 
-// Lets `consumer`, which reads `values`, wait until they have been written by another engine.
-// `channel` says which engine gives the signal, and which one waits. The operations that write are
-// called producers. They finish in their order, so it is enough to wait for the last one.
+// Lets `consumer` wait until another engine has written `values`. The operations of that engine,
+// the producers, finish in their order, so it is enough to wait for the last one that is needed.
 void DependencyAnalysis::WaitForProducers(Operation* consumer, ValueRange values,
                                           const Channel& channel) {
-  // The producers that can give signals on this channel. An earlier consumer has already waited for
-  // those before `firstPending`.
   Producers& producers = GetProducers(channel, consumer);
+  // A loader can't wait for stores of its own flow, since it runs ahead of them.
+  const ArrayRef<Operation*> waitable =
+      GetWaitable(producers.operations, producers.numAwaited, consumer, channel);
+  const ArrayRef<Operation*> needed = GetNeeded(waitable, producers.ofValue, values);
+  const bool hasEarlierConsumerWaited = needed.size() <= producers.numAwaited;
+  if (hasEarlierConsumerWaited) return;
 
-  // Find the end of those producers for which the consumer can wait. A loader can't wait for a
-  // store of its own flow, because it loads the flow's next tiles before that store has written the
-  // first one.
-  const bool isFromStore = channel.name.starts_with("ste_");
-  const auto canWaitFor = [&](size_t position) {
-    return !isFromStore || producers.operations[position]->getBlock() != consumer->getBlock();
-  };
-  size_t waitableEnd = producers.operations.size();
-  while (waitableEnd > producers.firstPending && !canWaitFor(waitableEnd - 1)) --waitableEnd;
-
-  // Find the last one of them that writes one of the values. `neededEnd` is the position behind it,
-  // or 0 if there is none.
-  size_t neededEnd = 0;
-  for (Value value : values) {
-    const auto found = producers.ofValue.find(GetStoredTensor(value));
-    if (found == producers.ofValue.end()) continue;
-    const SmallVector<size_t, 1>& positions = found->second;  // in ascending order
-    const auto behind = llvm::lower_bound(positions, waitableEnd);
-    const bool hasProducer = behind != positions.begin();
-    if (hasProducer) neededEnd = std::max(neededEnd, *std::prev(behind) + 1);
-  }
-  const bool hasAlreadyWaited = neededEnd <= producers.firstPending;
-  if (hasAlreadyWaited) return;
-
-  // If the producers that are left may give too many signals for the channel, wait for all of them
-  // that the consumer can wait for.
-  const size_t pending = producers.operations.size() - producers.firstPending;
-  if (pending > kMaxPending) neededEnd = waitableEnd;
-  AddEventPair(producers.operations[neededEnd - 1], consumer, channel);
-  producers.firstPending = neededEnd;
+  // If many producers are pending, also wait for those that aren't needed yet. Otherwise they might
+  // have to give more signals later than the channel can hold.
+  const bool areManyPending = producers.CountPending() > kMaxPending;
+  const ArrayRef<Operation*> awaited = areManyPending ? waitable : needed;
+  AddEventPair(/*producer=*/awaited.back(), consumer, channel);
+  producers.numAwaited = awaited.size();
 }
 
 //===-- Waiting with every tile of a flow --===//
 
+DependencyAnalysis::Pair* DependencyAnalysis::FindPair(SmallVectorImpl<Pair>& pairs, Value value) {
+  return llvm::find_if(pairs, [&](const Pair& pair) { return pair.value == value; });
+}
+
+// Lets `waker` give a signal when it has written `value`, if an operation calls CloseWakeChannel to
+// wait for that.
 void DependencyAnalysis::OpenWakeChannel(Operation* waker, Value value, const Channel& channel) {
   wakes_[channel].push_back({waker, nullptr, value});
 }
 
-// Lets `waiter` wait for the operation that has opened the channel with the same value.
+// Lets `waiter` wait until `value` has been written, by the operation that has called
+// OpenWakeChannel with it.
 void DependencyAnalysis::CloseWakeChannel(Operation* waiter, Value value, const Channel& channel) {
   SmallVector<Pair, 4>& pairs = wakes_[channel];
-  auto* const found = llvm::find_if(pairs, [&](const Pair& pair) { return pair.value == value; });
+  Pair* const found = FindPair(pairs, value);
   if (found == pairs.end()) return;
   found->waiter = waiter;
-  // Drop earlier signals for which no operation waits. A channel keeps signals in their order, so
-  // `waiter` would take one of them.
+  // Drop earlier signals for which no operation waits. Otherwise `waiter` would take one of them.
   pairs.erase(std::remove_if(pairs.begin(), found, [](const Pair& pair) { return !pair.waiter; }),
               found);
 }
 
-// A place on the chip, such as that of a table, can only be filled again when the engine that reads
-// it has finished. Lets `waiter`, which puts `value` there, wait for that. The operation that reads
-// the place calls CloseReleaseChannel later.
+// Lets `waiter`, which writes `value` to a place, wait until another engine has read what the place
+// still holds. The operation that reads there calls CloseReleaseChannel.
 void DependencyAnalysis::OpenReleaseChannel(Operation* waiter, Value value,
                                             const Channel& channel) {
   ReleaseChannel& releases = releases_[channel];
-  if (releases.isFull) return;
-  const bool hasRoom = releases.pairs.size() < GetMaxReleases(channel);
-  if (!hasRoom) {
-    // There are too many places for a signal each. A single signal must do for all: the last
-    // operation that reads a place gives it, and the first one that fills a place waits for it. So
-    // only the first pair stays, with its waiter. Further calls add no pairs, and
-    // CloseReleaseChannel replaces the waker of this one each time.
-    releases.isFull = true;
+  if (releases.hasSharedSignal) return;
+  releases.pairs.push_back({/*waker=*/nullptr, waiter, value});
+  // If there are too many places to give each a signal of its own, only the first operation waits.
+  if (releases.pairs.size() > GetMaxReleases(channel)) {
+    releases.hasSharedSignal = true;
     releases.pairs.truncate(1);
-    return;
   }
-  releases.pairs.push_back({nullptr, waiter, value});
 }
 
-// A place on the chip, such as that of a table, can only be filled again when the engine that reads
-// it has finished. Lets `waker`, which reads `value` there, give a signal then. The operation that
-// fills the place has called OpenReleaseChannel, and waits for this signal.
+// Drops pairs that need no signal of their own, after the place of the pair `latest` has been read.
+// The pairs are in the order in which places are filled. If place A is filled before place B, but
+// read after it, the signal that A has been read is enough for both.
+void DependencyAnalysis::DropNeedlessPairs(SmallVectorImpl<Pair>& pairs, Pair* latest) {
+  const auto hasBeenRead = [](const Pair& pair) { return pair.waker != nullptr; };
+  pairs.erase(std::remove_if(latest + 1, pairs.end(), hasBeenRead), pairs.end());
+}
+
+// Lets `waker`, which reads `value` from a place, give a signal when it has done so. The operation
+// that fills the place waits for this signal. It has called OpenReleaseChannel with `value` before.
 void DependencyAnalysis::CloseReleaseChannel(Operation* waker, Value value,
                                              const Channel& channel) {
   ReleaseChannel& releases = releases_[channel];
-  auto* found = releases.pairs.begin();
-  if (!releases.isFull) {
-    found = llvm::find_if(releases.pairs, [&](const Pair& pair) { return pair.value == value; });
-  }
-  if (found == releases.pairs.end()) return;
-  found->waker = waker;
-
-  // Some places are filled after this one, but have been read before it. They need no signal of
-  // their own: when the engine fills them, it has already waited for the signal of this place.
-  const auto wasReadBefore = [](const Pair& pair) { return pair.waker != nullptr; };
-  releases.pairs.erase(std::remove_if(found + 1, releases.pairs.end(), wasReadBefore),
-                       releases.pairs.end());
+  // If all places share a signal, there is only one pair. Its waker is the last one that reads.
+  Pair* const pair =
+      releases.hasSharedSignal ? releases.pairs.begin() : FindPair(releases.pairs, value);
+  if (pair == releases.pairs.end()) return;
+  pair->waker = waker;
+  DropNeedlessPairs(releases.pairs, /*latest=*/pair);
 }
 
-// Places on the chip, such as those of tables, can only be filled again when they have been read.
-// Annotates the operations that read them with the signals that they give then, and those that fill
-// them with the signals for which they wait. With `reloads`, the places are filled again for each
-// tile, and each has a signal of its own. Otherwise they are filled once, and one signal is enough
-// for all of them.
+void DependencyAnalysis::AddRelease(Operation* waker, Operation* waiter, const Channel& channel) {
+  AddEventPair(waker, waiter, channel);
+  releasedBy_[{channel, waiter}] = waker;
+}
+
+// Annotates each waiter with `numSignals`, since the shuffler's command has fields for this number.
+void DependencyAnalysis::AnnotateCount(ArrayRef<Pair> pairs, size_t numSignals,
+                                       const Channel& channel) {
+  constexpr size_t kMaxCount = 15;  // the annotation has 4 bits
+  const uint64_t count = std::min(numSignals, kMaxCount);
+  for (const Pair& pair : pairs) SetAnnotations(pair.waiter, {{channel.count, count}});
+}
+
+// Lets an operation that fills a place (`waiter`) wait until another one (`waker`) has read what
+// the place still holds. A place is room for a table, or for a part of a tile that is kept.
 void DependencyAnalysis::MarkReleases(const Channel& channel, SmallVectorImpl<Pair>& pairs,
-                                      bool reloads) {
+                                      bool refillsForEachTile) {
+  // Nobody can wait for places whose readers give no signal.
   llvm::erase_if(pairs, [](const Pair& pair) { return !pair.waker; });
   if (pairs.empty()) return;
-  const auto addRelease = [&](Operation* waker, Operation* waiter) {
-    AddEventPair(waker, waiter, channel);
-    releasedBy_[{channel, waiter}] = waker;
-  };
-  if (reloads) {
-    for (const Pair& pair : pairs) addRelease(pair.waker, pair.waiter);
+
+  if (refillsForEachTile) {
+    for (const Pair& pair : pairs) AddRelease(pair.waker, pair.waiter, channel);
   } else {
-    // The last operation that reads a place lets the first one go on that fills one.
-    addRelease(pairs.back().waker, pairs.front().waiter);
+    // Places that are filled only once in a flow can share a signal: the last operation that reads
+    // gives it to the first one that fills.
+    AddRelease(pairs.back().waker, pairs.front().waiter, channel);
   }
-  const uint64_t count = reloads ? std::min<size_t>(pairs.size(), kMaxSignals) : 1;
-  for (const Pair& pair : pairs) SetAnnotations(pair.waiter, {{channel.count, count}});
+  const size_t numSignals = refillsForEachTile ? pairs.size() : 1;
+  AnnotateCount(pairs, numSignals, channel);
 }
 
 // Writes the annotations by which loaders wait for what the shuffler keeps of earlier tiles.

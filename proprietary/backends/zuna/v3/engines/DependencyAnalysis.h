@@ -56,7 +56,9 @@ class DependencyAnalysis {
     std::vector<Operation*> operations;
     // For each value, the indexes of the `operations` that write it.
     DenseMap<Value, SmallVector<size_t, 1>> ofValue;
-    size_t firstPending = 0;  // a consumer has already waited for the operations before this one
+    size_t numAwaited = 0;  // for so many of the first `operations`, a consumer has already waited
+    // Returns for how many operations no consumer has waited yet.
+    size_t CountPending() const { return operations.size() - numAwaited; }
   };
   struct Pair {
     Operation* waker = nullptr;
@@ -67,12 +69,20 @@ class DependencyAnalysis {
     SmallVector<Pair, 4> pairs;
     // Whether there are more releases than the channel has room for. Then a single one stands for
     // all of them: the first operation that fills a place waits for the last one that reads.
-    bool isFull = false;
+    bool hasSharedSignal = false;
   };
 
+  // Returns the pair with this value, or the end of `pairs` if there is none.
+  static Pair* FindPair(SmallVectorImpl<Pair>& pairs, Value value);
+  // Drops the pairs behind `latest` whose place has already been read. They need no signal of their
+  // own, because the signal of `latest` comes later.
+  static void DropNeedlessPairs(SmallVectorImpl<Pair>& pairs, Pair* latest);
   // Returns the producers on this channel, on the core of `op`.
   Producers& GetProducers(const Channel& channel, Operation* op);
-  void MarkReleases(const Channel& channel, SmallVectorImpl<Pair>& pairs, bool reloads);
+  // Lets `waiter` wait until `waker` has released a place.
+  void AddRelease(Operation* waker, Operation* waiter, const Channel& channel);
+  static void AnnotateCount(ArrayRef<Pair> pairs, size_t numSignals, const Channel& channel);
+  void MarkReleases(const Channel& channel, SmallVectorImpl<Pair>& pairs, bool refillsForEachTile);
   void MarkWakes(const Channel& channel, SmallVectorImpl<Pair>& pairs);
 
   std::map<std::pair<Channel, uint8_t>, Producers> producers_;  // by channel and core

@@ -76,14 +76,12 @@ class ElementWiseEncoder {
  private:
   void Set(EWE_CFG::Field field, int64_t value) { cfg_.Set(field, value); }
 
-  // Tells the element-wise engine where to read and to write, and the type of the result. The
-  // engine can compute an operation, such as a sum, and an activation function in one pass. So this
-  // also tells which of them comes first.
+  // Tells the engine the type of the result, and whether the activation function comes before the
+  // operation, such as a sum. Also tells where to read the first operand, and where to write.
   void SetFlow() {
-    // The type of the result is that of the last one of them.
-    const auto type = op_.getInput().getDefiningOp<EweElwOp>()
-                          ? operation_.getResultDataType().getDataType()
-                          : activation_.getResultDataType().getDataType();
+    const bool endsWithOperation = bool(op_.getInput().getDefiningOp<EweElwOp>());
+    const auto type = endsWithOperation ? operation_.getResultDataType().getDataType()
+                                        : activation_.getResultDataType().getDataType();
     Set(EWE_CFG::data_out_type, GetTypeCode(type));
     Set(EWE_CFG::out_tc_en, HasSign(type));
     Set(EWE_CFG::func_order, activatesFirst_);
@@ -91,8 +89,6 @@ class ElementWiseEncoder {
     // The first operand comes from the share buffer, or from the convolution engine directly.
     auto mover = source_.getInput().getDefiningOp<ConvToSbOp>();
     Set(EWE_CFG::rqu_acti_link, mover && mover->hasAttr(annotations::IsDirectLink));
-
-    // Set the banks of the share buffer, the memory between engines.
     SetWrittenBanks(cfg_, op_);
     Set(EWE_CFG::act1_rsbuf_mode, 1);
     SetFromAttrs(cfg_, source_,
@@ -109,9 +105,10 @@ class ElementWiseEncoder {
     return (operation_ && HasAnySignal(operation_, {signal})) ||
            (activation_ && HasAnySignal(activation_, {signal}));
   }
-  // Sets how the table of `loader` uses its place on the chip. It either takes the whole place, or
-  // its parts for single tiles take turns in two halves. Fails if the tables of the operation and
-  // of the activation differ in this, since the command has only one field for both.
+  // Sets how the table of `loader` uses its place on the chip. Either the table takes the whole
+  // place, or each tile loads only its own part of the table, into the two halves of the place in
+  // turn. Fails if the tables of the operation and of the activation differ in this, since the
+  // command has only one field for both.
   LogicalResult SetTableMode(CfgConsumerInterface loader) {
     const bool isPingPong = loader.getCfgOp()->hasAttr(annotations::PingPongMode);
     if (isPingPong_.value_or(isPingPong) != isPingPong) return failure();
@@ -134,36 +131,30 @@ class ElementWiseEncoder {
       Set(EWE_CFG::ewe_requant_en, 1);
       ComputeFactors(*factor, GetFloat(operation_, annotations::realMultiplier2));
     }
-    // ComputeFactors may have decided that the engine gets the operands in the other order.
-    if (isExchanged_) {
-      Set(EWE_CFG::large_scale_for_2nd_tensor, 1);
-      // a - b with exchanged operands is the other subtraction.
-      if (function == ElementWiseFunction::kSubtract) {
-        cfg_.Set(EWE_CFG::ewe_func, ElementWiseFunction::kSubtractFrom);
-      } else if (function == ElementWiseFunction::kSubtractFrom) {
-        cfg_.Set(EWE_CFG::ewe_func, ElementWiseFunction::kSubtract);
-      }
-    }
+    if (isExchanged_) ExchangeOperands(*function);
     return success();
   }
 
-  // Tells the element-wise engine where the second operand comes from, if there is one: from a
-  // table that has a value for each channel, or from the share buffer, the memory between engines.
-  // Also tells whether the engine must repeat its only channel or pixel.
+  // Tells the engine that it gets the second operand as its first one. To get the same difference,
+  // it must then subtract the other way round.
+  void ExchangeOperands(ElementWiseFunction function) {
+    Set(EWE_CFG::large_scale_for_2nd_tensor, 1);
+    if (function == ElementWiseFunction::kSubtract) {
+      cfg_.Set(EWE_CFG::ewe_func, ElementWiseFunction::kSubtractFrom);
+    } else if (function == ElementWiseFunction::kSubtractFrom) {
+      cfg_.Set(EWE_CFG::ewe_func, ElementWiseFunction::kSubtract);
+    }
+  }
+
+  // Tells the engine where the second operand comes from, if there is one: from a table that has a
+  // value for each channel, or from the share buffer. Fails if it comes from elsewhere.
   LogicalResult SetSecondTensor() {
     if (!operation_.getAct2()) return success();
     Operation* const producer = operation_.getAct2().getDefiningOp();
-    if (auto table = dyn_cast<CfldBnOp>(producer)) {
-      cfg_.Set(EWE_CFG::broadcast_mode, Broadcast::kTable);
-      Set(EWE_CFG::bn_1ch_en, qir::GetValueShape(table.getInput()).GetNumElements() == 1);
-      SetFromAttrs(cfg_, producer,
-                   {{EWE_CFG::bn_const_sram_startptr_0, annotations::SramPtr0},
-                    {EWE_CFG::bn_const_sram_startptr_1, annotations::SramPtr1}});
-      return SetTableMode(table);
-    }
-
-    // The operand comes from the share buffer.
+    if (auto table = dyn_cast<CfldBnOp>(producer)) return SetSecondTable(table);
     if (!isa<SbToEweAct2Op>(producer)) return failure();
+
+    // Tell whether the engine must repeat the operand's only channel, or its only pixel.
     if (operation_->hasAttr(annotations::enableCBroadcast)) {
       cfg_.Set(EWE_CFG::broadcast_mode, Broadcast::kChannel);
       Set(EWE_CFG::broadcast_sb_hl_switch, 1);
@@ -175,6 +166,14 @@ class ElementWiseEncoder {
                  {{EWE_CFG::act2_rsbuf_startaddr, annotations::RSBufStartAddr},
                   {EWE_CFG::act2_rsbuf_endaddr, annotations::RSBufEndAddr}});
     return success();
+  }
+  LogicalResult SetSecondTable(CfldBnOp table) {
+    cfg_.Set(EWE_CFG::broadcast_mode, Broadcast::kTable);
+    Set(EWE_CFG::bn_1ch_en, qir::GetValueShape(table.getInput()).GetNumElements() == 1);
+    SetFromAttrs(cfg_, table,
+                 {{EWE_CFG::bn_const_sram_startptr_0, annotations::SramPtr0},
+                  {EWE_CFG::bn_const_sram_startptr_1, annotations::SramPtr1}});
+    return SetTableMode(table);
   }
 
   // Converts the factors that bring the operands to the scale of the result to multipliers and
@@ -192,14 +191,14 @@ class ElementWiseEncoder {
     }
 
     // The engine shifts the second operand, adds it to the first one, and then shifts the sum. So
-    // the second operand is shifted further, and the operand with the smaller shift must come
+    // the second operand is shifted in both steps, and the operand with the smaller shift must come
     // first.
     QuantizedMultiplier b = GetElwMultiplierAndShifts(type, *second, isProduct);
     isExchanged_ = a.shift > b.shift;
     if (isExchanged_) std::swap(a, b);
 
-    // The shift of the first operand is that of the sum. The second operand only needs the rest of
-    // its own shift before.
+    // The engine shifts the sum as far as the first operand needs. Before the addition, it shifts
+    // the second operand by the bits that this operand needs beyond that.
     first_ = a.FitShift(hiddenShift);
     const int32_t shiftOfSum = first_.shift + hiddenShift;
     second_ = QuantizedMultiplier{b.multiplier, b.shift - shiftOfSum}.FitShift(/*hiddenShift=*/0);
@@ -215,88 +214,69 @@ class ElementWiseEncoder {
     if (!function || lacksTable) return failure();
     cfg_.Set(EWE_CFG::acti_func, *function);
     Set(EWE_CFG::acti_requant_en, activation_->hasAttr(annotations::EnableActRqu));
-
-    // Tell whether the activation changes the type.
-    const auto from = activation_.getAct1DataType().getDataType(),
-               to = activation_.getResultDataType().getDataType();
-    Set(EWE_CFG::type_conv_in_acti,
-        GetTypeCode(from) != GetTypeCode(to) ||
-            quiren::qir::IsSignedInteger(from) != quiren::qir::IsSignedInteger(to));
-
-    // Tell which lookup table to use, and set the signals between this engine and its loader.
-    if (activation_.getLut()) {
-      SetFromAttrs(
-          cfg_, activation_.getLut().getDefiningOp(),
-          {{EWE_CFG::lut_sel_0, annotations::LutSel0}, {EWE_CFG::lut_sel_1, annotations::LutSel1}});
-      SetFromAttrs(cfg_, activation_,
-                   {{EWE_CFG::wait_cfld_ewe_lut, annotations::cfld_ewe_lut.wait},
-                    {EWE_CFG::wakeup_ewe_cfld_lut, annotations::ewe_cfld_lut.wakeup}});
-    }
-
+    Set(EWE_CFG::type_conv_in_acti, ActivationChangesType());
+    if (activation_.getLut()) SetLookupTable();
     if (activation_->hasAttr(annotations::realMax)) AddBounds();
     return AddSlopes();
+  }
+
+  bool ActivationChangesType() {
+    using quiren::qir::IsSignedInteger;
+    const auto from = activation_.getAct1DataType().getDataType(),
+               to = activation_.getResultDataType().getDataType();
+    return GetTypeCode(from) != GetTypeCode(to) || IsSignedInteger(from) != IsSignedInteger(to);
+  }
+
+  // Tells which lookup table to use, and sets the signals between this engine and the loader of the
+  // table.
+  void SetLookupTable() {
+    SetFromAttrs(
+        cfg_, activation_.getLut().getDefiningOp(),
+        {{EWE_CFG::lut_sel_0, annotations::LutSel0}, {EWE_CFG::lut_sel_1, annotations::LutSel1}});
+    SetFromAttrs(cfg_, activation_,
+                 {{EWE_CFG::wait_cfld_ewe_lut, annotations::cfld_ewe_lut.wait},
+                  {EWE_CFG::wakeup_ewe_cfld_lut, annotations::ewe_cfld_lut.wakeup}});
+  }
+
+  // Returns a bound in the type of the activation's input: in half precision, or quantized.
+  int64_t EncodeBound(const RealAnnotation& annotation) {
+    const float bound = *GetFloat(activation_, annotation);
+    const SmallVector<int64_t, 3> offsets = GetOffsets(activation_);
+    const bool isFloat = offsets.empty();
+    if (isFloat) return static_cast<int16_t>(quiren::Float16::FromFloat(bound));
+
+    const float steps = std::round(bound / *GetFloat(activation_, annotations::input1Scale));
+    const int64_t code = quiren::SaturatingCast<int32_t>(steps) + offsets.front();
+    const auto type = activation_.getAct1DataType().getDataType();
+    if (quiren::qir::IsUnsignedInteger(type)) return std::clamp<int64_t>(code, 0, UINT8_MAX);
+    if (quiren::zuna::Is8Bit(type)) return std::clamp<int64_t>(code, INT8_MIN, INT8_MAX);
+    return std::clamp<int64_t>(code, INT16_MIN, INT16_MAX);
   }
 
   // Adds the command with the bounds to which an activation clamps its input, as a ReLU6 does to
   // the range from 0 to 6.
   void AddBounds() {
-    const auto type = activation_.getAct1DataType().getDataType();
-    const SmallVector<int64_t, 3> offsets = GetOffsets(activation_);
-    // Returns the bound in the type of the input: in half precision, or quantized.
-    const auto toCode = [&](const RealAnnotation& annotation) -> int64_t {
-      const float bound = *GetFloat(activation_, annotation);
-      const bool isFloat = offsets.empty();
-      if (isFloat) return static_cast<int16_t>(quiren::Float16::FromFloat(bound));
-
-      // Divide by the scale, add the zero point, and limit the result to 8 or 16 bits.
-      const float steps = std::round(bound / *GetFloat(activation_, annotations::input1Scale));
-      const int64_t code = quiren::SaturatingCast<int32_t>(steps) + offsets.front();
-      if (quiren::qir::IsUnsignedInteger(type)) return std::clamp<int64_t>(code, 0, UINT8_MAX);
-      if (quiren::zuna::Is8Bit(type)) return std::clamp<int64_t>(code, INT8_MIN, INT8_MAX);
-      return std::clamp<int64_t>(code, INT16_MIN, INT16_MAX);
-    };
     group_.Add<EWE_ACT_RELU>()
-        .Set(EWE_ACT_RELU::acti_relu_max, toCode(annotations::realMax))
-        .Set(EWE_ACT_RELU::acti_relu_min, toCode(annotations::realMin));
+        .Set(EWE_ACT_RELU::acti_relu_max, EncodeBound(annotations::realMax))
+        .Set(EWE_ACT_RELU::acti_relu_min, EncodeBound(annotations::realMin));
+  }
+
+  // Returns whether an operation on integers follows the activation. Then the activation must give
+  // its result the zero point of that operation's operand.
+  bool IsBeforeIntegerOperation() const {
+    return activatesFirst_ && operation_ && !GetOffsets(operation_).empty();
   }
 
   // Adds the command EWE_ACT_PRELU if the activation needs it. It tells the element-wise engine the
   // factors for positive and for negative numbers, and the zero point of the result.
   LogicalResult AddSlopes() {
-    const std::optional<float> positive = GetFloat(activation_, annotations::realMultiplier1);
-    const std::optional<float> negative = GetFloat(activation_, annotations::realMultiplier2);
-    const std::optional<float> alpha = GetFloat(activation_, annotations::alpha);
-    const bool hasFloatSlope = activation_->hasAttr(annotations::negMulConst);
-    // If an operation on integers follows, the activation must give its result the zero point of
-    // that operation's operand.
-    const bool isBeforeOperation = activatesFirst_ && operation_ && !GetOffsets(operation_).empty();
-    if (!positive && !alpha && !hasFloatSlope && !activation_.getSlope() && !isBeforeOperation) {
-      return success();
-    }
-
-    // Set the factors. For integers, each consists of a multiplier and a shift to the right. The
-    // engine always shifts by some bits, the hidden shift, and the command holds the rest.
+    const bool hasFactors = GetFloat(activation_, annotations::realMultiplier1) ||
+                            GetFloat(activation_, annotations::alpha) ||
+                            activation_->hasAttr(annotations::negMulConst);
+    if (!hasFactors && !activation_.getSlope() && !IsBeforeIntegerOperation()) return success();
     auto& command = group_.Add<EWE_ACT_PRELU>();
-    const int32_t hiddenShift =
-        GetElwHWHiddenShift(activation_.getResultDataType().getDataType(), /*isProduct=*/false)
-            .value_or(0);
-    if (positive) {
-      const auto factor = quiren::zuna::QuantizeMultiplier(*positive).FitShift(hiddenShift);
-      command.Set(EWE_ACT_PRELU::pos_mul_const, factor.multiplier);
-      command.Set(EWE_ACT_PRELU::pos_shift_const, factor.shift);
-    }
-    if (negative) {
-      const auto factor = quiren::zuna::QuantizeMultiplier(*negative).FitShift(hiddenShift);
-      command.Set(EWE_ACT_PRELU::neg_mul_const, factor.multiplier);
-      command.Set(EWE_ACT_PRELU::neg_shift_const, factor.shift);
-    } else if (hasFloatSlope) {
-      command.Set(EWE_ACT_PRELU::neg_mul_const, GetIntAttr(activation_, annotations::negMulConst));
-    } else if (alpha) {
-      command.Set(EWE_ACT_PRELU::neg_mul_const, quiren::Float16::FromFloat(*alpha));
-    }
-
-    // Set the zero point.
-    if (isBeforeOperation) {
+    SetFactors(command);
+    if (IsBeforeIntegerOperation()) {
       command.Set(EWE_ACT_PRELU::acti_prelu_zp, GetFirstOffset());
     } else if (const auto offsets = GetOffsets(activation_); !offsets.empty()) {
       command.Set(EWE_ACT_PRELU::acti_prelu_zp, offsets.back());
@@ -312,21 +292,44 @@ class ElementWiseEncoder {
     return SetTableMode(table);
   }
 
+  // Sets the factors for positive and for negative numbers. For integers, each consists of a
+  // multiplier and a shift. For floats, only negative numbers have a factor.
+  void SetFactors(CommandBuilder<EWE_ACT_PRELU>& command) {
+    if (const auto positive = GetFloat(activation_, annotations::realMultiplier1)) {
+      const QuantizedMultiplier factor = QuantizeFactor(*positive);
+      command.Set(EWE_ACT_PRELU::pos_mul_const, factor.multiplier);
+      command.Set(EWE_ACT_PRELU::pos_shift_const, factor.shift);
+    }
+    if (const auto negative = GetFloat(activation_, annotations::realMultiplier2)) {
+      const QuantizedMultiplier factor = QuantizeFactor(*negative);
+      command.Set(EWE_ACT_PRELU::neg_mul_const, factor.multiplier);
+      command.Set(EWE_ACT_PRELU::neg_shift_const, factor.shift);
+    } else if (activation_->hasAttr(annotations::negMulConst)) {
+      command.Set(EWE_ACT_PRELU::neg_mul_const, GetIntAttr(activation_, annotations::negMulConst));
+    } else if (const auto alpha = GetFloat(activation_, annotations::alpha)) {
+      command.Set(EWE_ACT_PRELU::neg_mul_const, quiren::Float16::FromFloat(*alpha));
+    }
+  }
+
+  // Returns the factor as the command needs it, that is, without the hidden shift of the engine.
+  QuantizedMultiplier QuantizeFactor(float factor) {
+    const auto type = activation_.getResultDataType().getDataType();
+    const int32_t hiddenShift = GetElwHWHiddenShift(type, /*isProduct=*/false).value_or(0);
+    return quiren::zuna::QuantizeMultiplier(factor).FitShift(hiddenShift);
+  }
+
   //===-- Operation and activation together --===//
 
   // Returns the zero point of the operand that the engine takes as the first one.
   int64_t GetFirstOffset() const { return GetOffsets(operation_)[isExchanged_ ? 1 : 0]; }
 
-  // Adds the command EWE_REQUANT if there are integers. The element-wise engine can compute an
-  // operation and an activation function in one pass. The command has the factors and zero points
-  // of the operation. If the activation comes first, it also has the zero point of its input.
+  // Adds the command EWE_REQUANT if the pass needs it. It has the zero point of the pass's input,
+  // and the factors and the other zero points of the operation.
   void AddRescaling() {
     const SmallVector<int64_t, 3> offsets = GetOffsets(operation_);
     const SmallVector<int64_t, 3> activationOffsets = GetOffsets(activation_);
     if (offsets.empty() && (!activatesFirst_ || activationOffsets.empty())) return;
 
-    // act1_add_const is the zero point of the pass's input, which is that of the operation or of
-    // the activation, whichever comes first.
     auto& command = group_.Add<EWE_REQUANT>();
     if (!activatesFirst_) {
       command.Set(EWE_REQUANT::act1_add_const, GetFirstOffset());
@@ -335,7 +338,6 @@ class ElementWiseEncoder {
     }
     if (offsets.empty()) return;  // there is no operation, or one on floats
 
-    // Set the factors, which bring the operands to the scale of the result, and the zero points.
     command.Set(EWE_REQUANT::act1_mul_const, first_.multiplier);
     command.Set(EWE_REQUANT::act1_shift_const, first_.shift);
     command.Set(EWE_REQUANT::act2_mul_const, second_.multiplier);

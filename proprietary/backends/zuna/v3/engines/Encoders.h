@@ -90,6 +90,13 @@ void SetAddress(CommandBuilder<Command>& command, typename Command::Field field,
   command.SetAddress(field, GetObjectId(pitch.value.getDefiningOp()),
                      (pitch.base + element) * pitch.elemBytes);
 }
+// Sets the field to the address of a tensor or table.
+template <typename Command>
+void SetAddress(CommandBuilder<Command>& command, typename Command::Field field, Value tensor) {
+  BufferPitch pitch;
+  GetPitch(tensor, pitch);
+  SetAddress(command, field, pitch);
+}
 // Memory is read in lines of 16 bytes. Returns how many bytes lie before the tensor in its first
 // line.
 inline uint32_t GetBytesInLine(const BufferPitch& pitch) {

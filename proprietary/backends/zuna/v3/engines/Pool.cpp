@@ -8,8 +8,7 @@ using namespace quiren::zuna3;
 
 namespace {
 
-// Returns the value that stands for this mode in the commands of the pooling engine, which pools
-// images and also resizes them.
+// Returns the function by which commands tell this mode.
 PoolFunction GetFunction(PoolMode mode) {
   switch (mode) {
     case PoolMode::Nop:
@@ -51,54 +50,74 @@ int64_t EncodeScale(FloatAttr scale) {
   return std::max<int64_t>(int64_t{fixed.high} << 32 | fixed.low, 1);
 }
 
-}  // namespace
-
-// Turns a pool into the commands of the pooling engine, and adds them to the program that
-// `assembler` builds. A global pool has one window, which covers the whole image.
-LogicalResult PoolOp::encode(CmdStreamAssembler& assembler) {
-  EngineCmdGroup group = assembler.NewGroup(Engine::POOL);
-  auto& cfg = AddConfiguration(group, *this, getMode());
-  // The padding consists of zeros, for which the zero point stands in quantized images.
-  cfg.Set(POOL_CFG::pool_zero_point, getOffset()).Set(POOL_CFG::pad_value, getOffset());
-  if (getGlobalPooling()) {
-    cfg.Set(POOL_CFG::global, 1);
-  } else {
-    cfg.Set(POOL_CFG::size_w, getFilterShape().width)
-        .Set(POOL_CFG::size_h, getFilterShape().height);
-    cfg.Set(POOL_CFG::stride_w, getStride().width).Set(POOL_CFG::stride_h, getStride().height);
-    SetPadding(cfg, getPadding());
-  }
-
-  // Set what earlier stages have left as annotations: the shape of the blocks in which the result
-  // lies on the chip, and the reciprocal of the number of pixels, for means.
-  SetFromAttrs(cfg, *this,
-               {{POOL_CFG::oblk_shape, annotations::PoolOutBlock},
-                {POOL_CFG::pool_recip_31_0, annotations::PoolRecip_31_0},
+// Sets by what a global pool multiplies the sum of all pixels to get their mean. Earlier passes
+// have left this number, which takes four fields, as annotations. Other pools don't have it.
+void SetFactorForMean(CommandBuilder<POOL_CFG>& cfg, PoolOp pool) {
+  SetFromAttrs(cfg, pool,
+               {{POOL_CFG::pool_recip_31_0, annotations::PoolRecip_31_0},
                 {POOL_CFG::pool_recip_35_32, annotations::PoolRecip_35_32},
                 {POOL_CFG::pool_fp16_subamt, annotations::PoolFp16Subamt},
                 {POOL_CFG::pool_fp16_lsh, annotations::PoolFp16Lsh}});
-  cfg.Set(POOL_CFG::xy_broadcasting_en, (*this)->hasAttr(annotations::enableXYBroadcast));
+}
+
+// Sets the window of a pool. That of a global pool covers the whole image.
+void SetWindow(CommandBuilder<POOL_CFG>& cfg, PoolOp pool) {
+  if (pool.getGlobalPooling()) {
+    cfg.Set(POOL_CFG::global, 1);
+    return;
+  }
+  const quiren::NNSize window = pool.getFilterShape(), stride = pool.getStride();
+  cfg.Set(POOL_CFG::size_w, window.width).Set(POOL_CFG::size_h, window.height);
+  cfg.Set(POOL_CFG::stride_w, stride.width).Set(POOL_CFG::stride_h, stride.height);
+  SetPadding(cfg, pool.getPadding());
+}
+
+// Sets how a pool passes on its result to other engines.
+void SetResultFormat(CommandBuilder<POOL_CFG>& cfg, PoolOp pool) {
+  // The result lies in blocks on the chip. Their shape has been chosen with the tiles.
+  SetFromAttrs(cfg, pool, {{POOL_CFG::oblk_shape, annotations::PoolOutBlock}});
+  // If the result has a single pixel, it can be broadcast to all pixels of an image.
+  cfg.Set(POOL_CFG::xy_broadcasting_en, pool->hasAttr(annotations::enableXYBroadcast));
+}
+
+// Adds the command with the scale of a resize, by which the engine finds the pixels of the input.
+void AddScale(EngineCmdGroup& group, ResizeOp resize) {
+  auto& command = group.Add<POOL_FUSE_BL>();
+  const auto scaleX = resize->getAttrOfType<FloatAttr>(annotations::scaleFactorX);
+  const auto scaleY = resize->getAttrOfType<FloatAttr>(annotations::scaleFactorY);
+  command.Set(POOL_FUSE_BL::sfx_tile_31_0, EncodeScale(scaleX));
+  command.Set(POOL_FUSE_BL::sfy_tile_31_0, EncodeScale(scaleY));
+  // Also tell how many columns of the result lie at the input's last column or behind it, and how
+  // many rows at the input's last row or behind it.
+  SetFromAttrs(command, resize,
+               {{POOL_FUSE_BL::output_layer_extend_w, annotations::outputExtendW},
+                {POOL_FUSE_BL::output_layer_extend_h, annotations::outputExtendH}});
+}
+
+}  // namespace
+
+// Encodes a pool, which computes one number from all pixels in a window, such as their mean.
+LogicalResult PoolOp::encode(CmdStreamAssembler& assembler) {
+  EngineCmdGroup group = assembler.NewGroup(Engine::POOL);
+  auto& cfg = AddConfiguration(group, *this, getMode());
+  const auto zeroPoint = getOffset();  // pixels of the padding have this value, too
+  cfg.Set(POOL_CFG::pool_zero_point, zeroPoint).Set(POOL_CFG::pad_value, zeroPoint);
+  SetWindow(cfg, *this);
+  SetFactorForMean(cfg, *this);
+  SetResultFormat(cfg, *this);
   group.Emit();
   return success();
 }
 
-// Turns a resize into the commands of the pooling engine, which computes it. Normally, the loader
-// of the input gets a command of its own that tells which pixels to read (SBLD_BL). If the input
-// comes from another engine instead, there is no such loader, and the pooling engine gets the
-// command POOL_FUSE_BL for it.
+// Encodes a resize. If its input comes from memory, the loader's command tells which pixels to
+// read. If another engine has computed the input on the chip, the resize must find them itself.
 LogicalResult ResizeOp::encode(CmdStreamAssembler& assembler) {
   EngineCmdGroup group = assembler.NewGroup(Engine::POOL);
   auto& cfg = AddConfiguration(group, *this, getMode());
-  auto scaleX = (*this)->getAttrOfType<FloatAttr>(annotations::scaleFactorX);
-  if (scaleX) {  // the input comes from another engine
+  const bool findsPixelsItself = (*this)->hasAttr(annotations::scaleFactorX);
+  if (findsPixelsItself) {
     cfg.Set(POOL_CFG::fuse_bl_en, 1);
-    auto& positions = group.Add<POOL_FUSE_BL>();
-    positions.Set(POOL_FUSE_BL::sfx_tile_31_0, EncodeScale(scaleX));
-    positions.Set(POOL_FUSE_BL::sfy_tile_31_0,
-                  EncodeScale((*this)->getAttrOfType<FloatAttr>(annotations::scaleFactorY)));
-    SetFromAttrs(positions, *this,
-                 {{POOL_FUSE_BL::output_layer_extend_w, annotations::outputExtendW},
-                  {POOL_FUSE_BL::output_layer_extend_h, annotations::outputExtendH}});
+    AddScale(group, *this);
   }
   group.Emit();
   return success();

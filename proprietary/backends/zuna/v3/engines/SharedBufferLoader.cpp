@@ -9,18 +9,18 @@ using namespace quiren::zuna3;
 
 namespace {
 
-// Sets the fields that tell where a tensor lies in memory: its address, the distances between its
-// columns, rows and images, and what lies before it in its first line of 16 bytes.
+// Sets the fields that tell where a tensor lies in memory, and how many channels and pixels lie
+// before it in its first line of 16 bytes.
 template <typename Command>
 void SetTensor(CommandBuilder<Command>& command, const BufferPitch& pitch) {
-  const auto [channel, pixel] = SplitLineOffset(pitch);
-  command.Set(Command::front_invalid_c_size, channel);
-  command.Set(Command::invalid_x_size_1c4c, pixel);
+  const auto [channelsBefore, pixelsBefore] = SplitLineOffset(pitch);
+  command.Set(Command::front_invalid_c_size, channelsBefore);
+  command.Set(Command::invalid_x_size_1c4c, pixelsBefore);
   SetAddress(command, Command::addr, pitch);
-  command.Set(Command::pitch_h, ToLines(pitch, pitch.pitchN));
-  command.Set(Command::pitch_w, pitch.pitchH);
-  command.Set(Command::pitch_c, pitch.pitchW);
-  // The buffer is no ring, for which these fields hold the highest address.
+  command.Set(Command::pitch_h, ToLines(pitch, pitch.pitchN));  // to the next image
+  command.Set(Command::pitch_w, pitch.pitchH);                  // to the next row
+  command.Set(Command::pitch_c, pitch.pitchW);                  // to the next column
+  // The buffer is no ring, so these fields hold the highest address.
   command.Set(Command::ring_start, ~0u).Set(Command::ring_end, ~0u);
 }
 
@@ -35,22 +35,25 @@ CommandBuilder<Command>& AddStrip(EngineCmdGroup& group, Shuffler shuffler) {
       .Set(Command::fifo_size, shuffler.getFifoSize());
 }
 
-// Adds the command that tells which pixels to load for a resize: where in the input the first pixel
-// of the result lies (`…_start…`), and how far neighbouring pixels of the result lie apart there
-// (`…_tile…`), for x and y. These numbers are either in the command itself, or in registers whose
-// values the network computes.
-void AddResizePositions(EngineCmdGroup& group, SbldBlOp op) {
-  auto& command = group.Add<SBLD_BL>();
-  // A field with the ending `…_idf` is 1 if the field of the same name holds the number of a
-  // register.
+// Tells whether the positions of a resize are in the command itself, or in registers, because the
+// network computes them. The command then has the numbers of these registers.
+void SetSourceOfPositions(CommandBuilder<SBLD_BL>& command, bool isInRegisters) {
   for (const auto field :
        {SBLD_BL::sfx_layer_start_sign_35_32_idf, SBLD_BL::sfy_layer_start_sign_35_32_idf,
         SBLD_BL::sfx_layer_start_31_0_idf, SBLD_BL::sfy_layer_start_31_0_idf,
         SBLD_BL::sfx_tile_31_0_idf, SBLD_BL::sfy_tile_31_0_idf}) {
-    command.Set(field, op.getScaleFactorIDF());
+    command.Set(field, isInRegisters);
   }
+}
 
-  // A start has 37 bits, so it takes two fields.
+// Adds the command that tells which pixels to load for a resize: where to begin in the input
+// (`…_start…`), and how far to go for each pixel of the result (`…_tile…`). If the network computes
+// these positions, the fields hold the numbers of the registers in which they will be.
+void AddResizePositions(EngineCmdGroup& group, CommandBuilder<SBLD_CFG>& cfg, SbldBlOp op) {
+  cfg.Set(SBLD_CFG::sbld_bl_en, 1);
+  auto& command = group.Add<SBLD_BL>();
+  const bool areFieldsRegisters = op.getScaleFactorIDF();
+  SetSourceOfPositions(command, areFieldsRegisters);
   command.Set(SBLD_BL::sfx_layer_start_sign_35_32, op.getScaleLayerStartXHigh());
   command.Set(SBLD_BL::sfy_layer_start_sign_35_32, op.getScaleLayerStartYHigh());
   command.Set(SBLD_BL::sfx_layer_start_31_0, op.getScaleLayerStartXLow());
@@ -61,92 +64,136 @@ void AddResizePositions(EngineCmdGroup& group, SbldBlOp op) {
   command.Set(SBLD_BL::input_act_w, op.getInputHW().width);
 }
 
-// Sets to which banks of the share buffer, the memory between engines, the loader writes its first
-// and its second tensor, and which engines read them there.
+// Tells the loader where to write its one or two tensors in the share buffer, through which engines
+// pass on their results, and which engines will read them there.
 void SetBanks(CommandBuilder<SBLD_CFG>& cfg, Operation* op) {
-  cfg.Set(SBLD_CFG::wsbuf_mode, 1);
+  cfg.Set(SBLD_CFG::wsbuf_mode, 1);  // the same in all commands that write there
   SetFromAttrs(cfg, op,
                {{SBLD_CFG::act1_wsbuf_startaddr, annotations::WSBufStartAddr1},
                 {SBLD_CFG::act1_wsbuf_endaddr, annotations::WSBufEndAddr1},
                 {SBLD_CFG::act2_wsbuf_startaddr, annotations::WSBufStartAddr2},
                 {SBLD_CFG::act2_wsbuf_endaddr, annotations::WSBufEndAddr2}});
-  // There is only one field for the engines that read. If there are two tensors, it is for the
-  // second.
-  const IntegerAnnotation& consumers = op->hasAttr(annotations::WSBufConsumers2)
-                                           ? annotations::WSBufConsumers2
-                                           : annotations::WSBufConsumers1;
-  cfg.Set(SBLD_CFG::wsbuf_consumer, GetIntAttr(op, consumers));
+  // There is only one field for the reading engines. It is for the second tensor, if there is one.
+  const bool hasSecondTensor = op->hasAttr(annotations::WSBufConsumers2);
+  const IntegerAnnotation& readers =
+      hasSecondTensor ? annotations::WSBufConsumers2 : annotations::WSBufConsumers1;
+  cfg.Set(SBLD_CFG::wsbuf_consumer, GetIntAttr(op, readers));
+}
+
+// Adds the command that loads the first tensor, or the only one.
+void AddFirstTensor(EngineCmdGroup& group, SbldAct1Op loader) {
+  auto& command = group.Add<SBLD_ACT1>();
+  SetTensor(command, GetInputPitch(loader));
+  Operation* const configuration = loader.getCfg().getDefiningOp();
+  command.Set(SBLD_ACT1::blk_cfg, GetIntAttr(configuration, annotations::Blk0));
+}
+
+// Adds the command that loads the second tensor. It can have a single channel or a single image,
+// which serves all channels or images of the first one.
+void AddSecondTensor(EngineCmdGroup& group, SbldAct2Op loader) {
+  auto& command = group.Add<SBLD_ACT2>();
+  SetTensor(command, GetSlicePitch(loader));
+  if (loader.getEnableCBroadcast()) command.Set(SBLD_ACT2::broadcast_mode, Broadcast::kChannel);
+  // With a distance of 0 between images, the engine loads the same image again and again.
+  if (loader->hasAttr(annotations::enableNBroadcast)) command.Set(SBLD_ACT2::pitch_h, 0);
+}
+
+// Adds the command that loads the columns that the shuffler has kept of the tile on the left.
+void AddLeftColumns(EngineCmdGroup& group, CommandBuilder<SBLD_CFG>& cfg, SbldLhOp loader) {
+  cfg.Set(SBLD_CFG::lh_en, 1);
+  auto& command = AddStrip<SBLD_LH>(group, loader.getInput().getDefiningOp<HsflROp>());
+  command.Set(SBLD_LH::size_w, loader.getSizeW());
+  SetFromAttrs(
+      command, loader,
+      {{SBLD_LH::init_offset, annotations::SliceTop}, {SBLD_LH::rvd, annotations::SliceBottom}});
+}
+
+// Adds the command that loads the rows that the shuffler has kept of the tile above.
+void AddTopRows(EngineCmdGroup& group, CommandBuilder<SBLD_CFG>& cfg, SbldThOp loader) {
+  cfg.Set(SBLD_CFG::th_en, 1);
+  auto& command = AddStrip<SBLD_TH>(group, loader.getInput().getDefiningOp<HsflBOp>());
+  command.Set(SBLD_TH::size_h, loader.getSizeH());
+  SetFromAttrs(
+      command, loader,
+      {{SBLD_TH::init_offset, annotations::SliceLeft}, {SBLD_TH::rvd, annotations::SliceRight}});
+}
+
+// Adds the command that loads a part of a tensor that the shuffler has kept for a later layer.
+void AddKeptTensor(EngineCmdGroup& group, CommandBuilder<SBLD_CFG>& cfg, SbldMhOp loader) {
+  cfg.Set(SBLD_CFG::mh_en, 1);
+  Operation* const shuffler = loader.getInput().getDefiningOp();
+  SetKeptTensor(group.Add<SBLD_MH>(), shuffler)
+      .Set(SBLD_MH::pitch_c, GetHistoryPitch(shuffler).pitchW);
+}
+
+// Adds the command of `loader`, an operation that uses the configuration `cfg`. Reports an error if
+// there is no command for it.
+LogicalResult AddLoader(EngineCmdGroup& group, CommandBuilder<SBLD_CFG>& cfg, Operation* loader) {
+  if (auto first = dyn_cast<SbldAct1Op>(loader)) {
+    AddFirstTensor(group, first);
+  } else if (auto second = dyn_cast<SbldAct2Op>(loader)) {
+    AddSecondTensor(group, second);
+  } else if (auto columns = dyn_cast<SbldLhOp>(loader)) {
+    AddLeftColumns(group, cfg, columns);
+  } else if (auto rows = dyn_cast<SbldThOp>(loader)) {
+    AddTopRows(group, cfg, rows);
+  } else if (auto kept = dyn_cast<SbldMhOp>(loader)) {
+    AddKeptTensor(group, cfg, kept);
+  } else if (auto positions = dyn_cast<SbldBlOp>(loader)) {
+    AddResizePositions(group, cfg, positions);
+  } else {
+    return ReportNoEncoder(loader);
+  }
+  return success();
+}
+
+// Returns the value of the field `func`, which tells what these operations load: 1 stands for the
+// first tensor alone and 2 for both tensors. With the second tensor alone, or with parts of earlier
+// tiles, it is 3.
+uint32_t GetLoadFunction(ArrayRef<Operation*> loaders) {
+  bool loadsFirst = false, loadsSecond = false, loadsHistory = false;
+  for (Operation* loader : loaders) {
+    loadsFirst |= isa<SbldAct1Op>(loader);
+    loadsSecond |= isa<SbldAct2Op>(loader);
+    loadsHistory |= isa<SbldLhOp, SbldThOp, SbldMhOp>(loader);
+  }
+  if (loadsHistory || (loadsSecond && !loadsFirst)) return 3;
+  return loadsFirst + loadsSecond;
+}
+
+// Sets for which signals of other engines SBLD waits, and which ones it gives. If the network
+// computes a tensor, SBLD waits until the store engine (STE) has written it. It also loads parts of
+// tiles that the shuffler engine (HSFL) has kept: right edges (r), bottom edges (b) and middle
+// parts (m, mid). So it waits until these are written, and tells the shuffler when it has read
+// them.
+void SetSignalsOfOtherEngines(CommandBuilder<SBLD_CFG>& cfg, Operation* op) {
+  SetFromAttrs(cfg, op,
+               {{SBLD_CFG::wait_ste_sbld, annotations::ste_sbld.wait},
+                {SBLD_CFG::wait_hsfl_m_sbld, annotations::hsfl_m_sbld.wait},
+                {SBLD_CFG::wakeup_sbld_hsfl_mid, annotations::sbld_hsfl_mid.wakeup}});
+  // Each of these fields is for both right edges and bottom edges.
+  cfg.Set(SBLD_CFG::wait_hsfl_rb_sbld,
+          HasAnySignal(op, {annotations::hsfl_r_sbld.wait, annotations::hsfl_b_sbld.wait}));
+  cfg.Set(SBLD_CFG::wakeup_sbld_hsfl_rb,
+          HasAnySignal(op, {annotations::sbld_hsfl_r.wakeup, annotations::sbld_hsfl_b.wakeup}));
 }
 
 }  // namespace
 
-// Encodes a configuration of SBLD, the engine that loads tensors from memory into the share buffer,
-// where other engines read them. Also encodes the operations that use this configuration. Most of
-// them load a tensor or a part of one.
+// Encodes a configuration of SBLD, the engine that loads tensors from memory into the share buffer.
+// Each operation that uses the configuration gets a command of its own.
 LogicalResult SbldCfgOp::encode(CmdStreamAssembler& assembler) {
   EngineCmdGroup group = assembler.NewGroup(Engine::SBLD);
   auto& cfg = group.Add<SBLD_CFG>();
   SetBanks(cfg, *this);
-  SetFromAttrs(cfg, *this,
-               {{SBLD_CFG::wait_ste_sbld, annotations::ste_sbld.wait},
-                {SBLD_CFG::wait_hsfl_m_sbld, annotations::hsfl_m_sbld.wait},
-                {SBLD_CFG::wakeup_sbld_hsfl_mid, annotations::sbld_hsfl_mid.wakeup}});
-  cfg.Set(SBLD_CFG::wait_hsfl_rb_sbld,
-          HasAnySignal(*this, {annotations::hsfl_r_sbld.wait, annotations::hsfl_b_sbld.wait}));
-  cfg.Set(SBLD_CFG::wakeup_sbld_hsfl_rb,
-          HasAnySignal(*this, {annotations::sbld_hsfl_r.wakeup, annotations::sbld_hsfl_b.wakeup}));
+  SetSignalsOfOtherEngines(cfg, *this);
 
-  // Add a command for each operation that uses this configuration.
+  const SmallVector<Operation*, 4> loaders = detail::GetCfgConsumers(*this);
   LogicalResult result = success();
-  bool loadsFirst = false, loadsSecond = false, loadsHistory = false;
-  for (Operation* user : detail::GetCfgConsumers(*this)) {
-    if (isa<SbldAct1Op>(user)) {
-      loadsFirst = true;
-      auto& command = group.Add<SBLD_ACT1>();
-      SetTensor(command, GetInputPitch(user));
-      command.Set(SBLD_ACT1::blk_cfg, GetIntAttr(*this, annotations::Blk0));
-    } else if (auto second = dyn_cast<SbldAct2Op>(user)) {
-      loadsSecond = true;
-      auto& command = group.Add<SBLD_ACT2>();
-      SetTensor(command, GetSlicePitch(user));
-      if (second.getEnableCBroadcast()) command.Set(SBLD_ACT2::broadcast_mode, Broadcast::kChannel);
-      if (user->hasAttr(annotations::enableNBroadcast)) command.Set(SBLD_ACT2::pitch_h, 0);
-    } else if (auto columns = dyn_cast<SbldLhOp>(user)) {
-      loadsHistory = true;
-      cfg.Set(SBLD_CFG::lh_en, 1);
-      auto& command = AddStrip<SBLD_LH>(group, columns.getInput().getDefiningOp<HsflROp>());
-      command.Set(SBLD_LH::size_w, columns.getSizeW());
-      SetFromAttrs(command, user,
-                   {{SBLD_LH::init_offset, annotations::SliceTop},
-                    {SBLD_LH::rvd, annotations::SliceBottom}});
-    } else if (auto rows = dyn_cast<SbldThOp>(user)) {
-      loadsHistory = true;
-      cfg.Set(SBLD_CFG::th_en, 1);
-      auto& command = AddStrip<SBLD_TH>(group, rows.getInput().getDefiningOp<HsflBOp>());
-      command.Set(SBLD_TH::size_h, rows.getSizeH());
-      SetFromAttrs(command, user,
-                   {{SBLD_TH::init_offset, annotations::SliceLeft},
-                    {SBLD_TH::rvd, annotations::SliceRight}});
-    } else if (auto middle = dyn_cast<SbldMhOp>(user)) {
-      loadsHistory = true;
-      cfg.Set(SBLD_CFG::mh_en, 1);
-      SetKeptTensor(group.Add<SBLD_MH>(), middle.getInput().getDefiningOp())
-          .Set(SBLD_MH::pitch_c, GetHistoryPitch(middle.getInput().getDefiningOp()).pitchW);
-    } else if (auto positions = dyn_cast<SbldBlOp>(user)) {
-      cfg.Set(SBLD_CFG::sbld_bl_en, 1);
-      AddResizePositions(group, positions);
-    } else {
-      result = ReportNoEncoder(user);
-    }
+  for (Operation* loader : loaders) {
+    if (failed(AddLoader(group, cfg, loader))) result = failure();
   }
-
-  // The field `func` tells what is loaded: 1 stands for the first tensor alone and 2 for both
-  // tensors. With the second tensor alone, or with parts of earlier tiles, it is 3.
-  if (loadsHistory || (loadsSecond && !loadsFirst)) {
-    cfg.Set(SBLD_CFG::func, 3);
-  } else {
-    cfg.Set(SBLD_CFG::func, loadsFirst + loadsSecond);
-  }
+  cfg.Set(SBLD_CFG::func, GetLoadFunction(loaders));
   group.Emit();
   return result;
 }

@@ -10,10 +10,6 @@ using namespace quiren::zuna3;
 
 namespace {
 
-// Returns the value of a field with the ending `…_cnt_dist`. The field stands for a number of
-// signals between two engines, `count`, and holds 2 * count - 1, or 0 if there are none.
-int64_t EncodeCount(int64_t count) { return count ? 2 * count - 1 : 0; }
-
 // Adds a command that keeps an edge of each tile, for the tile beside it or below it.
 template <typename Command, typename Op>
 CommandBuilder<Command>& AddStrip(EngineCmdGroup& group, Op op) {
@@ -24,58 +20,91 @@ CommandBuilder<Command>& AddStrip(EngineCmdGroup& group, Op op) {
   return command.Set(Command::fifo_size, op.getFifoSize()).Set(Command::pitch_w, pitch.pitchH);
 }
 
+// Adds the command that keeps the middle part of a tensor, which a later operation reads. `start`
+// and `end` are the edges of this part.
+void AddMiddlePart(EngineCmdGroup& group, HsflMOp op) {
+  SetKeptTensor(group.Add<HSFL_M>(), op)
+      .Set(HSFL_M::start_w, op.getStartW())
+      .Set(HSFL_M::start_h, op.getStartH())
+      .Set(HSFL_M::end_w, op.getEndW())
+      .Set(HSFL_M::end_h, op.getEndH())
+      .Set(HSFL_M::first_tile_start_w, op.getFirstTileStartW())
+      .Set(HSFL_M::first_tile_start_h, op.getFirstTileStartH())
+      .Set(HSFL_M::first_tile_end_w, op.getFirstTileEndW())
+      .Set(HSFL_M::first_tile_end_h, op.getFirstTileEndH());
+}
+
+// Adds the command by which the shuffler keeps a part of each tile: the right edge, the bottom edge
+// or a middle part. Reports an error if `op` is for none of these.
+LogicalResult AddPart(EngineCmdGroup& group, CommandBuilder<HSFL_CFG>& cfg, Operation* op) {
+  if (auto right = dyn_cast<HsflROp>(op)) {
+    cfg.Set(HSFL_CFG::right_en, 1);
+    AddStrip<HSFL_R>(group, right).Set(HSFL_R::size_w, right.getSizeW());
+  } else if (auto bottom = dyn_cast<HsflBOp>(op)) {
+    cfg.Set(HSFL_CFG::bottom_en, 1);
+    AddStrip<HSFL_B>(group, bottom).Set(HSFL_B::size_h, bottom.getSizeH());
+  } else if (auto middle = dyn_cast<HsflMOp>(op)) {
+    cfg.Set(HSFL_CFG::middle_en, 1);
+    AddMiddlePart(group, middle);
+  } else {
+    return ReportNoEncoder(op);
+  }
+  // A pixel takes the same room in all parts that share a configuration.
+  const int64_t elementsOfPixel = GetHistoryPitch(op).pitchW;
+  cfg.Set(HSFL_CFG::pitch_c, elementsOfPixel);
+  return success();
+}
+
+// Sets the signals between the shuffler (HSFL) and the loaders SBLD and CBLD, which read the parts
+// that it keeps: right edges (r), bottom edges (b) and middle parts (m, mid).
+void SetSignalsOfLoaders(CommandBuilder<HSFL_CFG>& cfg, Operation* op) {
+  // Before the shuffler writes, it waits until SBLD has read older parts in the same memory.
+  cfg.Set(HSFL_CFG::wait_sbld_hsfl_mid, HasAnySignal(op, {annotations::sbld_hsfl_mid.wait}));
+  cfg.Set(HSFL_CFG::wait_sbld_hsfl_rb,
+          HasAnySignal(op, {annotations::sbld_hsfl_r.wait, annotations::sbld_hsfl_b.wait}));
+
+  // When it has written new parts, it wakes the loaders that wait for them.
+  cfg.Set(HSFL_CFG::wakeup_hsfl_m_sbld, HasAnySignal(op, {annotations::hsfl_m_sbld.wakeup}));
+  cfg.Set(HSFL_CFG::wakeup_hsfl_rb_sbld,
+          HasAnySignal(op, {annotations::hsfl_r_sbld.wakeup, annotations::hsfl_b_sbld.wakeup}));
+  cfg.Set(HSFL_CFG::wakeup_hsfl_cbld,
+          HasAnySignal(op, {annotations::hsfl_r_cbld.wakeup, annotations::hsfl_b_cbld.wakeup}));
+}
+
+// Returns how many signals the shuffler gets from SBLD for edges. Only one kind of edges has
+// signals: the right ones if the next tile lies to the right, and the bottom ones if it lies below.
+int64_t CountEdgeSignals(Operation* op) {
+  const int64_t rightCount = GetIntAttr(op, annotations::sbld_hsfl_r.count);
+  const int64_t bottomCount = GetIntAttr(op, annotations::sbld_hsfl_b.count);
+  return rightCount != 0 ? rightCount : bottomCount;
+}
+
+// Returns a number of signals in the form that the command demands.
+int64_t EncodeCount(int64_t count) { return count ? 2 * count - 1 : 0; }
+
+// The loader SBLD gives a signal when it has read a kept part, whose memory is free again then.
+// Tells the shuffler how many of these signals there are for edges, and how many for middle parts.
+void SetSignalCounts(CommandBuilder<HSFL_CFG>& cfg, Operation* op) {
+  const int64_t edgeSignals = CountEdgeSignals(op);
+  const int64_t middleSignals = GetIntAttr(op, annotations::sbld_hsfl_mid.count);
+  cfg.Set(HSFL_CFG::hist_rb_cnt_dist, EncodeCount(edgeSignals));
+  cfg.Set(HSFL_CFG::hist_m_cnt_dist, EncodeCount(middleSignals));
+}
+
 }  // namespace
 
 // Encodes a configuration of the shuffler, the engine that keeps parts of tiles in memory for later
-// tiles or operations. Also encodes the operations that use this configuration: each of them keeps
-// the right edge, the bottom edge or the middle part of a tile.
+// tiles or operations. Each operation that uses the configuration keeps one part.
 LogicalResult HsflCfgOp::encode(CmdStreamAssembler& assembler) {
-  // Set where the engine reads the tile, and the signals between it and the loaders.
   EngineCmdGroup group = assembler.NewGroup(Engine::HSFL);
   auto& cfg = group.Add<HSFL_CFG>();
   SetReadBanks(cfg, *this);
-  SetFromAttrs(cfg, *this,
-               {{HSFL_CFG::wait_sbld_hsfl_mid, annotations::sbld_hsfl_mid.wait},
-                {HSFL_CFG::wakeup_hsfl_m_sbld, annotations::hsfl_m_sbld.wakeup}});
-  cfg.Set(HSFL_CFG::wait_sbld_hsfl_rb,
-          HasAnySignal(*this, {annotations::sbld_hsfl_r.wait, annotations::sbld_hsfl_b.wait}));
-  cfg.Set(HSFL_CFG::wakeup_hsfl_rb_sbld,
-          HasAnySignal(*this, {annotations::hsfl_r_sbld.wakeup, annotations::hsfl_b_sbld.wakeup}));
-  cfg.Set(HSFL_CFG::wakeup_hsfl_cbld,
-          HasAnySignal(*this, {annotations::hsfl_r_cbld.wakeup, annotations::hsfl_b_cbld.wakeup}));
-  // Only one of these two counts is set: the one for right edges if the next tile lies to the
-  // right, or the one for bottom edges if it lies below.
-  const int64_t rightCount = GetIntAttr(*this, annotations::sbld_hsfl_r.count);
-  cfg.Set(HSFL_CFG::hist_rb_cnt_dist,
-          EncodeCount(rightCount ? rightCount : GetIntAttr(*this, annotations::sbld_hsfl_b.count)));
-  cfg.Set(HSFL_CFG::hist_m_cnt_dist,
-          EncodeCount(GetIntAttr(*this, annotations::sbld_hsfl_mid.count)));
+  SetSignalsOfLoaders(cfg, *this);
+  SetSignalCounts(cfg, *this);
 
-  // Add a command for each part.
   LogicalResult result = success();
-  for (Operation* user : detail::GetCfgConsumers(*this)) {
-    if (auto right = dyn_cast<HsflROp>(user)) {
-      cfg.Set(HSFL_CFG::right_en, 1);
-      AddStrip<HSFL_R>(group, right).Set(HSFL_R::size_w, right.getSizeW());
-    } else if (auto bottom = dyn_cast<HsflBOp>(user)) {
-      cfg.Set(HSFL_CFG::bottom_en, 1);
-      AddStrip<HSFL_B>(group, bottom).Set(HSFL_B::size_h, bottom.getSizeH());
-    } else if (auto middle = dyn_cast<HsflMOp>(user)) {
-      cfg.Set(HSFL_CFG::middle_en, 1);
-      SetKeptTensor(group.Add<HSFL_M>(), user)
-          .Set(HSFL_M::start_w, middle.getStartW())
-          .Set(HSFL_M::start_h, middle.getStartH())
-          .Set(HSFL_M::end_w, middle.getEndW())
-          .Set(HSFL_M::end_h, middle.getEndH())
-          .Set(HSFL_M::first_tile_start_w, middle.getFirstTileStartW())
-          .Set(HSFL_M::first_tile_start_h, middle.getFirstTileStartH())
-          .Set(HSFL_M::first_tile_end_w, middle.getFirstTileEndW())
-          .Set(HSFL_M::first_tile_end_h, middle.getFirstTileEndH());
-    } else {
-      result = ReportNoEncoder(user);
-      continue;
-    }
-    cfg.Set(HSFL_CFG::pitch_c, GetHistoryPitch(user).pitchW);
+  for (Operation* part : detail::GetCfgConsumers(*this)) {
+    if (failed(AddPart(group, cfg, part))) result = failure();
   }
   group.Emit();
   return result;

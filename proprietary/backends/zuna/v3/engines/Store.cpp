@@ -23,24 +23,24 @@ ConvOp GetStoredConvolution(Value input) {
   return mover ? mover.getInput().getDefiningOp<ConvOp>() : ConvOp();
 }
 
-// Returns whether the engine must reshape the result to write it into a buffer without gaps between
-// pixels and rows. Without reshaping, it can only write whole lines of 16 bytes. So each pixel must
-// fill whole lines. If a line holds several pixels of four channels, each row must fill whole lines
-// instead.
-bool NeedsReshape(Operation* store, const BufferPitch& pitch) {
+// Returns whether the engine must reshape a tensor to bring its pixels closer together. Without a
+// reshape, it can only write whole lines of 16 bytes, so each pixel or each row must fill them.
+bool MustPackPixels(Operation* store, const BufferPitch& pitch) {
+  if (store->hasAttr(annotations::EnableReshapeForOutput)) return true;
   if (!pitch.dense) return false;
   if (pitch.pitchW < 4) return true;
+  // A line can hold several pixels of four channels. Then a row must fill whole lines.
   const bool sharesLines =
       pitch.pitchW == 4 && GetIntAttr(store, annotations::BufferCModeRequirement) != kDefaultCMode;
   return (sharesLines ? pitch.pitchH : pitch.pitchW) * pitch.elemBytes % kLineBytes != 0;
 }
 
-// Adds the command by which the store engine gives a tensor another shape while it writes it to
-// memory. `input` is the shape in which it gets the tensor, `output` the new one.
+// Lets the store engine change the shape of a tensor from `input` to `output` while it writes it.
 void AddReshape(EngineCmdGroup& group, const quiren::qir::Shape& input,
                 const quiren::qir::Shape& output) {
   using quiren::qir::Dimensions;
   const Dimensions from = NormalizeTo4D(input.dims()), to = NormalizeTo4D(output.dims());
+  // The command has no fields for the height of `input` and its number of images.
   group.Add<STE_RESHAPE>()
       .Set(STE_RESHAPE::act_out_size_w, from[Dimensions::W])
       .Set(STE_RESHAPE::act_out_size_c, from[Dimensions::C])
@@ -50,65 +50,99 @@ void AddReshape(EngineCmdGroup& group, const quiren::qir::Shape& input,
       .Set(STE_RESHAPE::reshape_size_c, to[Dimensions::C]);
 }
 
-// Encodes an operation that stores a tensor: the store engine writes it from the share buffer, the
-// memory between engines, to memory. If the engine shall give the tensor another shape, `input` is
-// the shape that it has in the share buffer. Otherwise `input` is null.
-LogicalResult EncodeStore(Operation* store, const quiren::qir::Shape* input,
-                          CmdStreamAssembler& assembler) {
-  const auto signals = GetUsersInOrder(store, [](Operation* user) { return isa<WakeUpOp>(user); });
-  if (signals.size() > kMaxSignalsOfCommand) {
-    return store->emitError("too many operations wait for this result");
-  }
+// Returns the value of the field `act_pitch_h`: normally, the distance between images in lines of
+// 16 bytes.
+int64_t GetActPitchH(const BufferPitch& pitch, ConvOp convolution) {
+  // For a transposed convolution that computes four pixels at once, the distance is in bytes.
+  constexpr int64_t kBlockOfFourPixels = 9;
+  const bool computesFourPixels = convolution && convolution.getMode() == ConvMode::TnpsConv &&
+                                  GetIntAttr(convolution, annotations::Blk0) == kBlockOfFourPixels;
+  return computesFourPixels ? pitch.pitchN * pitch.elemBytes : ToLines(pitch, pitch.pitchN);
+}
+// Returns the value of the field `s2b_pitch_h`. It is in lines of 16 bytes, or in elements for a
+// reshape or a fully connected layer.
+int64_t GetS2bPitchH(const BufferPitch& pitch, ConvOp convolution, bool isReshape) {
+  const bool isFullyConnected = convolution && convolution.getMode() == ConvMode::Fc;
+  const bool isInElements = isReshape || isFullyConnected;
+  return isInElements ? pitch.pitchNCopy : ToLines(pitch, pitch.pitchNCopy);
+}
 
-  // Find out where the tensor lies in memory, and whether it must be reshaped to fit there.
+// Sets how far columns, rows and images lie apart in memory. `convolution` is the one whose result
+// is stored, or null.
+void SetPitches(CommandBuilder<STE_CFG>& cfg, const BufferPitch& pitch, ConvOp convolution,
+                bool isReshape) {
+  // The fields are named after what they normally span: `act_pitch_c` spans a pixel's channels.
+  cfg.Set(STE_CFG::act_pitch_c, pitch.pitchW);                      // to the next column
+  cfg.Set(STE_CFG::act_pitch_w, pitch.pitchH);                      // to the next row
+  cfg.Set(STE_CFG::act_pitch_h, GetActPitchH(pitch, convolution));  // normally to the next image
+  // Normally, this is the distance to the next image again. If the store reorders elements, it is a
+  // further distance, which Buffers.cpp explains.
+  cfg.Set(STE_CFG::s2b_pitch_h, GetS2bPitchH(pitch, convolution, isReshape));
+}
+
+// Sets where in memory `store` writes its tensor.
+void SetAddressAndPitches(CommandBuilder<STE_CFG>& cfg, Operation* store, const BufferPitch& pitch,
+                          bool isReshape) {
+  SetAddress(cfg, STE_CFG::act_addr, pitch);
+  cfg.Set(STE_CFG::act_addr_3_0, GetBytesInLine(pitch));
+  SetPitches(cfg, pitch, GetStoredConvolution(store->getOperand(0)), isReshape);
+  // The buffer has no boundary and is no ring, so these fields hold the highest addresses.
+  cfg.Set(STE_CFG::act_addr_boundary, ~0u).Set(STE_CFG::act_addr_boundary_3_0, 15);
+  cfg.Set(STE_CFG::ring_start, ~0u).Set(STE_CFG::ring_end, ~0u);
+}
+
+// Sets where in memory the engine writes the tensor, and whether it reshapes it. `oldShape` is null
+// if the tensor keeps its shape.
+void SetDestination(EngineCmdGroup& group, CommandBuilder<STE_CFG>& cfg, Operation* store,
+                    const quiren::qir::Shape* oldShape) {
   const Value result = store->getResult(0);
-  const quiren::qir::Shape& output = qir::GetValueShape(result);
   BufferPitch pitch;
   GetPitch(result, pitch);
-  if (!input &&
-      (NeedsReshape(store, pitch) || store->hasAttr(annotations::EnableReshapeForOutput))) {
-    input = &output;
-  }
-  ConvOp convolution = GetStoredConvolution(store->getOperand(0));
-  const bool isFullyConnected = convolution && convolution.getMode() == ConvMode::Fc;
-  // The store engine writes the result of a transposed convolution in parts, with the pixels of one
-  // part between those of another. If the convolution computes four pixels at once, the command
-  // tells in bytes, not in lines of 16 bytes, how far the pixels of two parts lie apart in a row.
-  constexpr int64_t kBlockOfFourPixels = 9;
-  const bool hasClosePixels = convolution && convolution.getMode() == ConvMode::TnpsConv &&
-                              GetIntAttr(convolution, annotations::Blk0) == kBlockOfFourPixels;
+  // A reshape also leaves out gaps between pixels. Some tensors need it only for that.
+  const bool isReshape = oldShape || MustPackPixels(store, pitch);
+  SetAddressAndPitches(cfg, store, pitch, isReshape);
 
-  // Set where the engine reads, and which signals it gives when it has written the tensor.
-  EngineCmdGroup group = assembler.NewGroup(Engine::STE);
-  auto& cfg = group.Add<STE_CFG>();
-  SetReadBanks(cfg, store);
+  if (isReshape) {
+    const quiren::qir::Shape& newShape = qir::GetValueShape(result);
+    cfg.Set(STE_CFG::reshape_en, 1);
+    AddReshape(group, /*input=*/oldShape ? *oldShape : newShape, /*output=*/newShape);
+  }
+}
+
+// Sets the signals that the store engine gives when it has written the tensor: to the loaders of
+// the same core, and to other cores or accelerators. `wakeUps` stand for the latter.
+void SetSignalsToReaders(CommandBuilder<STE_CFG>& cfg, Operation* store,
+                         ArrayRef<Operation*> wakeUps) {
   SetFromAttrs(cfg, store,
                {{STE_CFG::wakeup_ste_sbld, annotations::ste_sbld.wakeup},
                 {STE_CFG::wakeup_ste_cbld_act, annotations::ste_cbld_act.wakeup},
                 {STE_CFG::wakeup_ste_cbld_wt, annotations::ste_cbld_wt.wakeup},
                 {STE_CFG::wakeup_ste_cfld, annotations::ste_cfld.wakeup}});
-  SetSignals(cfg, STE_CFG::wakeup_ste_mrv_id_0, signals);
-  if (IsLastStore(store)) {
-    cfg.Set(STE_CFG::flow_end, 1);
-    cfg.Set(STE_CFG::flow_end_int_en, store->getBlock()->back().hasAttr(annotations::IsLastFlow));
-  }
+  SetSignals(cfg, STE_CFG::wakeup_ste_mrv_id_0, wakeUps);
+}
 
-  // Set where it writes: the address, and how far columns, rows and images lie apart.
-  SetAddress(cfg, STE_CFG::act_addr, pitch);
-  cfg.Set(STE_CFG::act_addr_3_0, GetBytesInLine(pitch));
-  cfg.Set(STE_CFG::act_pitch_c, pitch.pitchW);
-  cfg.Set(STE_CFG::act_pitch_w, pitch.pitchH);
-  cfg.Set(STE_CFG::act_pitch_h,
-          hasClosePixels ? pitch.pitchN * pitch.elemBytes : ToLines(pitch, pitch.pitchN));
-  cfg.Set(STE_CFG::s2b_pitch_h,
-          input || isFullyConnected ? pitch.pitchNCopy : ToLines(pitch, pitch.pitchNCopy));
-  // The buffer has no boundary and is no ring, for which these fields hold the highest addresses.
-  cfg.Set(STE_CFG::act_addr_boundary, ~0u).Set(STE_CFG::act_addr_boundary_3_0, 15);
-  cfg.Set(STE_CFG::ring_start, ~0u).Set(STE_CFG::ring_end, ~0u);
-  if (input) {
-    cfg.Set(STE_CFG::reshape_en, 1);
-    AddReshape(group, *input, output);
+// Tells the engine that its flow ends with this store.
+void SetEndOfFlow(CommandBuilder<STE_CFG>& cfg, Operation* store) {
+  cfg.Set(STE_CFG::flow_end, 1);
+  cfg.Set(STE_CFG::flow_end_int_en, store->getBlock()->back().hasAttr(annotations::IsLastFlow));
+}
+
+// Adds the commands that write a tensor from the share buffer, which lies on the chip, to memory.
+// `oldShape` is the tensor's shape in the share buffer, or null if the store doesn't change it.
+LogicalResult EncodeStore(Operation* store, const quiren::qir::Shape* oldShape,
+                          CmdStreamAssembler& assembler) {
+  // Each of these operations stands for a signal to another core or accelerator.
+  const auto wakeUps = GetUsersInOrder(store, [](Operation* user) { return isa<WakeUpOp>(user); });
+  if (wakeUps.size() > kMaxSignalsOfCommand) {
+    return store->emitError("too many operations wait for this result");
   }
+  EngineCmdGroup group = assembler.NewGroup(Engine::STE);
+  auto& cfg = group.Add<STE_CFG>();
+  SetReadBanks(cfg, store);  // where the tensor lies in the share buffer
+  SetSignalsToReaders(cfg, store, wakeUps);
+  // A flow, which is what the engines do for one or several layers, ends with its last store.
+  if (IsLastStore(store)) SetEndOfFlow(cfg, store);
+  SetDestination(group, cfg, store, oldShape);
   group.Emit();
   return success();
 }
@@ -116,12 +150,12 @@ LogicalResult EncodeStore(Operation* store, const quiren::qir::Shape* input,
 }  // namespace
 
 LogicalResult SteOp::encode(CmdStreamAssembler& assembler) {
-  return EncodeStore(*this, /*input=*/nullptr, assembler);
+  return EncodeStore(*this, /*oldShape=*/nullptr, assembler);
 }
 
 LogicalResult SteReshapeOp::encode(CmdStreamAssembler& assembler) {
-  const quiren::qir::Shape& input = getInputType().getShape();
-  return EncodeStore(*this, &input, assembler);
+  const quiren::qir::Shape& oldShape = getInputType().getShape();
+  return EncodeStore(*this, &oldShape, assembler);
 }
 
 }  // namespace mlir::zuna::V3_0

@@ -32,17 +32,20 @@ constexpr auto kTarget = quiren::compiler::TargetId::ZUNA_3_0;
 
 ArrayRef<uint8_t> GetBytes(Attribute data) { return cast<qir::BytesAttr>(data).getBytes(); }
 
+// Returns whether the accelerator can compute with elements of this type.
+bool IsSupported(DataType type) { return GetDataClass(type).has_value(); }
+
 // Logs that there is no constant for this type, and returns an empty filler.
-ObjectFiller LogUnsupportedType(DataType type) {
+ObjectFiller LogAndReturnEmptyFiller(DataType type) {
   quiren::LogError("Unsupported data type: {}", type);
   return {};
 }
 
 // The layout of a table with one value for each output of a convolution. Normally, this is a single
-// row. A transposed convolution has several filters, and its table can have a row for each of them.
-// Then each row is filled up to a multiple of 16 values.
-struct TableRows {
-  TableRows(Value table, const Shape& filter, bool isTransposed)
+// row. A transposed convolution has a filter for each phase (see PhaseFilters.h), and its table can
+// have a row for each of these filters. Then each row is filled up to a multiple of 16 values.
+struct TableLayout {
+  TableLayout(Value table, const Shape& filter, bool isTransposed)
       : outputs(qir::GetValueShape(table).GetNumElements()), columns(outputs) {
     if (!isTransposed || outputs == 0) return;
     columns = quiren::AlignTo(outputs, 16);
@@ -55,27 +58,30 @@ struct TableRows {
   uint64_t count = 1;
 };
 
-// Returns a function that writes a table for a convolution when the compiled network gets its
-// memory. The table has a value for each output in each row, and the rows can have room for more
-// values. `computeValues` returns the values of all rows, or of one row that is written repeatedly.
+// Writes a table row by row. A row for which `values` has no values gets those of the first row.
+template <typename Values>
+void WriteRows(const TableLayout& layout, const Values& values, uint8_t* destination,
+               uint64_t size) {
+  const uint64_t valueBytes = sizeof values[0];
+  const uint64_t filledBytes = layout.outputs * valueBytes;  // of each row
+  for (uint64_t row = 0; row < layout.count; ++row) {
+    const uint64_t rowStart = row * layout.columns * valueBytes;
+    if (rowStart + filledBytes > size) return;  // some tables only have room for the first row
+    const bool hasOwnValues = values.size() >= (row + 1) * layout.outputs;
+    const auto* rowValues = values.data() + (hasOwnValues ? row * layout.outputs : 0);
+    std::memcpy(destination + rowStart, rowValues, filledBytes);
+  }
+}
+
+// Returns a function that fills a table of a convolution with what `computeValues` returns. The
+// free room at the end of a row becomes zero.
 template <typename ComputeValues>
-ObjectFiller MakeRowFiller(const TableRows& rows, ComputeValues computeValues) {
-  return [rows, computeValues](uint8_t* destination, uint64_t size) {
-    std::memset(destination, 0, size);  // also what is left free at the end of each row
+ObjectFiller MakeTableFiller(const TableLayout& layout, ComputeValues computeValues) {
+  return [layout, computeValues](uint8_t* destination, uint64_t size) {
+    std::memset(destination, 0, size);
     const auto values = computeValues();
-    if (values.size() < rows.outputs) return;
-
-    const uint64_t valueBytes = sizeof values[0];
-    const uint64_t filledBytes = rows.outputs * valueBytes;  // of each row
-    for (uint64_t row = 0; row < rows.count; ++row) {
-      const uint64_t rowStart = row * rows.columns * valueBytes;
-      if (rowStart + filledBytes > size) return;
-
-      // If `values` ends before this row, the row gets the values of the first one.
-      const bool hasOwnValues = values.size() >= (row + 1) * rows.outputs;
-      const uint64_t firstValue = hasOwnValues ? row * rows.outputs : 0;
-      std::memcpy(destination + rowStart, values.data() + firstValue, filledBytes);
-    }
+    const bool hasFullRow = values.size() >= layout.outputs;
+    if (hasFullRow) WriteRows(layout, values, destination, size);
   };
 }
 
@@ -91,7 +97,7 @@ ObjectFiller MakeValueFiller(ComputeValues computeValues) {
 }
 
 // Returns by how many bits the convolution shifts its sums of 16-bit products to the right, so that
-// they fit into 32 bits.
+// they fit into 32 bits. Returns 0 if `convolution` is null.
 uint8_t GetAccumulatorShift(ConvOp convolution) {
   return convolution ? GetIntAttr(convolution, annotations::Acc40BitShiftLength) : 0;
 }
@@ -100,7 +106,7 @@ uint8_t GetAccumulatorShift(ConvOp convolution) {
 
 // Returns the layout of a table of addends.
 template <typename Op>
-TableRows GetAddendRows(Op op) {
+TableLayout GetAddendLayout(Op op) {
   const bool isTransposed =
       op.getMode() == ConvMode::TnpsConv && IsAsym8Bit(op.getConvInputType().getShape().type);
   return {op.getResult(), op.getWeightType().getShape(), isTransposed};
@@ -113,61 +119,69 @@ Elements GetBias(ArrayRef<uint8_t> bytes, uint64_t outputs, const Shape& input) 
   return {bytes.size() == 2 * outputs ? DataType::Float16 : DataType::Float32, bytes};
 }
 
-// Returns a function that writes the table of addends to memory when the compiled network is
-// loaded. Addends are the numbers that a convolution adds to the sums of its products: the bias,
-// and what makes up for the zero point of the input. `weights` is empty if the network computes the
-// filter.
-template <typename Op>
-ObjectFiller MakeAddendFiller(Op op, ArrayRef<uint8_t> weights) {
-  // There are no addends for unsupported types, nor for a convolution without a mode (Nop) if its
-  // input has a zero point.
-  const Shape &input = op.getConvInputType().getShape(), &filter = op.getWeightType().getShape();
-  const bool areTypesKnown = GetDataClass(input.type) && GetDataClass(filter.type);
-  const bool lacksAddends = op.getMode() == ConvMode::Nop && IsAsym8Bit(input.type);
-  if (!areTypesKnown || lacksAddends) return LogUnsupportedType(input.type);
+// Returns whether the addends of a convolution can be computed for these types of its input and its
+// filter. If the input has a zero point, the addends also depend on the kind of the convolution,
+// such as a depthwise one. Then `mode` must be this kind, and not `Nop`.
+bool CanComputeAddends(DataType input, DataType filter, ConvMode mode) {
+  if (!IsSupported(input) || !IsSupported(filter)) return false;
+  return !IsAsym8Bit(input) || mode != ConvMode::Nop;
+}
 
-  // Describe the convolution, from which the addends are computed.
-  const TableRows rows = GetAddendRows(op);
-  ConvOp convolution = GetConvolution(op);
+// Returns the convolution to which a table of addends belongs. `weights` is empty if the network
+// computes the filter.
+template <typename Op>
+ConvolutionOperands DescribeConvolution(Op op, ArrayRef<uint8_t> weights) {
+  const Shape &input = op.getConvInputType().getShape(), &filter = op.getWeightType().getShape();
   ConvolutionOperands operands(input, filter, op.getConvOutputType().getShape());
   operands.weights = {filter.type, weights};
-  operands.bias = GetBias(GetBytes(op.getBiasAttr()), rows.outputs, input);
+  operands.bias = GetBias(GetBytes(op.getBiasAttr()), GetAddendLayout(op).outputs, input);
   operands.isDepthwise = op.getMode() == ConvMode::Dw;
-  if (convolution) operands.filterDepth = GetFilterDepth(convolution);
+  ConvOp user = GetConvolution(op);  // null if no convolution uses the table
+  if (user) operands.filterDepth = GetFilterDepth(user);
+  return operands;
+}
 
-  // Addends must be shifted like the sums to which they are added. Only sums of 16-bit products are
-  // shifted.
-  const bool has16BitInput = BaseType(input.type) == DataType::Int16;
-  const uint8_t shift = has16BitInput ? GetAccumulatorShift(convolution) : 0;
-  return MakeRowFiller(rows, [operands, shift] { return MakeBiasTable(operands, shift); });
+// Returns a function that fills a table of addends, the numbers that a convolution adds to its
+// sums: the bias, and what makes up for the zero point of the input.
+template <typename Op>
+ObjectFiller MakeAddendFiller(Op op, ArrayRef<uint8_t> weights) {
+  const DataType input = op.getConvInputType().getShape().type;
+  const DataType filter = op.getWeightType().getShape().type;
+  if (!CanComputeAddends(input, filter, op.getMode())) return LogAndReturnEmptyFiller(input);
+
+  // Sums of 16-bit products are shifted to fit into 32 bits, and so are the addends for them.
+  const bool has16BitInput = BaseType(input) == DataType::Int16;
+  const uint8_t shift = has16BitInput ? GetAccumulatorShift(GetConvolution(op)) : 0;
+  return MakeTableFiller(GetAddendLayout(op), [operands = DescribeConvolution(op, weights), shift] {
+    return MakeBiasTable(operands, shift);
+  });
 }
 
 //===-- Factors: multipliers and shifts that bring sums to the scale of the result --===//
 
 // Returns the layout of a table of factors.
 template <typename Op>
-TableRows GetFactorRows(Op op) {
+TableLayout GetFactorLayout(Op op) {
   ConvOp convolution = GetConvolution(op);
   return {op.getResult(), op.getWeightType().getShape(),
           convolution && convolution.getMode() == ConvMode::TnpsConv};
 }
 
-// Returns a function that writes a table of factors to memory when the compiled network is loaded.
-// A convolution multiplies its sums by these factors to convert them to the scale of the result.
-// There are two such tables, one of multipliers and one of shifts, and `computeTable` computes one
-// of them from the operands of the convolution and its number of outputs.
+// Returns a function that fills a table with the values that `computeTable` returns. These are
+// either the multipliers or the shifts with which a convolution brings its sums to the scale of the
+// result.
 template <typename Op, typename ComputeTable>
 ObjectFiller MakeFactorFiller(Op op, ComputeTable computeTable) {
   const ConvolutionOperands operands(op.getConvInputType().getShape(),
                                      op.getWeightType().getShape(),
                                      op.getConvOutputType().getShape());
   for (const Shape* shape : {&operands.input, &operands.filter, &operands.output}) {
-    if (!GetDataClass(shape->type)) return LogUnsupportedType(shape->type);
+    if (!IsSupported(shape->type)) return LogAndReturnEmptyFiller(shape->type);
   }
-  const TableRows rows = GetFactorRows(op);
-  const auto outputs = static_cast<uint32_t>(rows.outputs);
-  return MakeRowFiller(
-      rows, [operands, computeTable, outputs] { return computeTable(operands, outputs); });
+  const TableLayout layout = GetFactorLayout(op);
+  const auto numOutputs = static_cast<uint32_t>(layout.outputs);
+  return MakeTableFiller(
+      layout, [operands, computeTable, numOutputs] { return computeTable(operands, numOutputs); });
 }
 
 //===-- Slopes of a PReLU --===//
@@ -189,10 +203,23 @@ ObjectFiller MakeSlopeFiller(Op op, Choose choose) {
   });
 }
 
+// Returns the slopes of a PReLU in half precision.
+std::vector<uint16_t> GetHalfPrecisionSlopes(const Shape& type, ArrayRef<uint8_t> bytes) {
+  std::vector<uint16_t> slopes;
+  for (const float slope : quiren::zuna::GetSlopes(type, bytes)) {
+    slopes.push_back(quiren::Float16::FromFloat(slope));
+  }
+  return slopes;
+}
+
 //===-- Lookup tables of activations --===//
 
-// Returns the kind of layer that computes the function of a lookup table, by which the code that
-// fills these tables knows the function.
+// For 16-bit inputs, the engine interpolates between the entries of a lookup table. So an entry has
+// a value in its low 16 bits, and the difference to the next entry's value in its high 16 bits.
+// Changes the difference to 0, so that the engine takes the value as it is.
+void ClearDifference(int32_t& entry) { entry &= 0xFFFF; }
+
+// Returns the kind of layer that computes the function of a lookup table.
 quiren::qir::LayerKind GetLayerKind(ActLutMode mode) {
   using enum quiren::qir::LayerKind;
   switch (mode) {
@@ -214,37 +241,49 @@ quiren::qir::LayerKind GetLayerKind(ActLutMode mode) {
   __builtin_unreachable();
 }
 
+// Returns the lookup table of an activation function, such as a sigmoid.
+std::vector<int32_t> MakeActivationTable(ActLutMode function, const Shape& input,
+                                         const Shape& output, float alpha) {
+  std::vector<int32_t> table =
+      quiren::zuna::MakeLookupTable(GetLayerKind(function), input, output, alpha);
+  // The function 1 / x has a pole at x = 0, so there is nothing to interpolate next to it.
+  constexpr size_t kEntryOf0 = 128;  // entry 0 is for the smallest input, which is negative
+  const bool interpolates = GetDataTypeSize(input.type) != 1;
+  if (function == ActLutMode::Recip && interpolates) ClearDifference(table[kEntryOf0]);
+  return table;
+}
+
 }  // namespace
 
 //===-- The methods of each constant --===//
 
 // ConvAddOp is for filters that the network computes, ConvAddConstOp for constant filters.
-uint64_t ConvAddOp::getBufferSize() { return sizeof(int32_t) * GetAddendRows(*this).outputs; }
+uint64_t ConvAddOp::getBufferSize() { return sizeof(int32_t) * GetAddendLayout(*this).outputs; }
 ObjectFiller ConvAddOp::getConstantData() { return MakeAddendFiller(*this, /*weights=*/{}); }
 
 uint64_t ConvAddConstOp::getBufferSize() {
-  return sizeof(int32_t) * GetAddendRows(*this).GetNumEntries();
+  return sizeof(int32_t) * GetAddendLayout(*this).GetNumEntries();
 }
 ObjectFiller ConvAddConstOp::getConstantData() {
   return MakeAddendFiller(*this, GetBytes(getWeightAttr()));
 }
 
-static TableRows GetZeroPointRows(ConvMulConstOp op) {
+static TableLayout GetZeroPointLayout(ConvMulConstOp op) {
   const Shape& filter = op.getWeightType().getShape();
   return {op.getResult(), filter, op.getMode() == ConvMode::TnpsConv && IsAsym8Bit(filter.type)};
 }
-uint64_t ConvMulConstOp::getBufferSize() { return GetZeroPointRows(*this).GetNumEntries(); }
+uint64_t ConvMulConstOp::getBufferSize() { return GetZeroPointLayout(*this).GetNumEntries(); }
 ObjectFiller ConvMulConstOp::getConstantData() {
   const Shape& filter = getWeightType().getShape();
-  if (!GetDataClass(filter.type)) return LogUnsupportedType(filter.type);
-  const TableRows rows = GetZeroPointRows(*this);
-  return MakeRowFiller(rows, [&filter, outputs = static_cast<uint32_t>(rows.outputs)] {
+  if (!IsSupported(filter.type)) return LogAndReturnEmptyFiller(filter.type);
+  const TableLayout layout = GetZeroPointLayout(*this);
+  return MakeTableFiller(layout, [&filter, outputs = static_cast<uint32_t>(layout.outputs)] {
     return MakeFilterZeroPoints(ConvolutionOperands(filter, filter, filter), outputs);
   });
 }
 
 uint64_t ConvRquMulConstOp::getBufferSize() {
-  return sizeof(int32_t) * GetFactorRows(*this).GetNumEntries();
+  return sizeof(int32_t) * GetFactorLayout(*this).GetNumEntries();
 }
 ObjectFiller ConvRquMulConstOp::getConstantData() {
   return MakeFactorFiller(*this, [](const ConvolutionOperands& operands, uint32_t outputs) {
@@ -252,7 +291,7 @@ ObjectFiller ConvRquMulConstOp::getConstantData() {
   });
 }
 
-uint64_t ConvRquShiftConstOp::getBufferSize() { return GetFactorRows(*this).GetNumEntries(); }
+uint64_t ConvRquShiftConstOp::getBufferSize() { return GetFactorLayout(*this).GetNumEntries(); }
 ObjectFiller ConvRquShiftConstOp::getConstantData() {
   const uint8_t shift = GetAccumulatorShift(GetConvolution(*this));
   return MakeFactorFiller(*this, [shift](const ConvolutionOperands& operands, uint32_t outputs) {
@@ -267,31 +306,22 @@ uint64_t PreluMulConstOp::getBufferSize() {
              ? quiren::AlignTo(sizeof(uint16_t) * slopes, 16 * sizeof(uint16_t))
              : quiren::AlignTo(sizeof(int32_t) * slopes, 16 * sizeof(int32_t));
 }
-// Returns a function that writes the slopes of a PReLU, by which it multiplies negative numbers, to
-// memory when the compiled network is loaded. For floats, they are half-precision numbers. For
-// integers, a slope consists of a multiplier and a shift, and this table has the multipliers.
+// The slopes are the factors of negative numbers. For integers, a slope consists of a multiplier
+// and a shift, and this table has the multipliers.
 ObjectFiller PreluMulConstOp::getConstantData() {
   const Shape &output = getPreluOutputType().getShape(), &type = getAlphaType().getShape();
-  if (!GetDataClass(output.type)) return LogUnsupportedType(output.type);
+  if (!IsSupported(output.type)) return LogAndReturnEmptyFiller(output.type);
   if (!IsFloat(output.type)) {
     return MakeSlopeFiller(*this, [](const auto& tables) { return tables.multipliers; });
   }
-
-  // The function may keep references to types and bytes, because they belong to the MLIR context,
-  // which still exists when it is called.
-  return MakeValueFiller([&type, bytes = GetBytes(getAlphaAttr())] {
-    std::vector<uint16_t> slopes;
-    for (const float slope : quiren::zuna::GetSlopes(type, bytes)) {
-      slopes.push_back(quiren::Float16::FromFloat(slope));
-    }
-    return slopes;
-  });
+  return MakeValueFiller(
+      [&type, bytes = GetBytes(getAlphaAttr())] { return GetHalfPrecisionSlopes(type, bytes); });
 }
 
 uint64_t PreluShiftConstOp::getBufferSize() { return quiren::AlignTo(GetNumSlopes(*this), 16); }
 ObjectFiller PreluShiftConstOp::getConstantData() {
   const DataType output = getPreluOutputType().getShape().type;
-  if (!GetDataClass(output)) return LogUnsupportedType(output);
+  if (!IsSupported(output)) return LogAndReturnEmptyFiller(output);
   return MakeSlopeFiller(*this, [](const auto& tables) { return tables.shifts; });
 }
 
@@ -299,26 +329,15 @@ uint64_t ActLutConstOp::getBufferSize() {
   constexpr uint64_t kEntries = 256;
   return kEntries * sizeof(int32_t);
 }
-// Returns a function that writes the lookup table of an activation, such as a sigmoid, to memory
-// when the compiled network is loaded. Only activations of integers have such a table.
+// Only activations of integers have a lookup table.
 ObjectFiller ActLutConstOp::getConstantData() {
   const Shape &input = getInputType().getShape(), &output = getOutputType().getShape();
   for (const DataType type : {input.type, output.type}) {
-    if (!GetDataClass(type) || IsFloat(type)) return LogUnsupportedType(type);
+    if (!IsSupported(type) || IsFloat(type)) return LogAndReturnEmptyFiller(type);
   }
-  const ActLutMode function = getMode();
-  return MakeValueFiller([&input, &output, function, alpha = GetActivationAlpha(*this)] {
-    std::vector<int32_t> table =
-        quiren::zuna::MakeLookupTable(GetLayerKind(function), input, output, alpha);
-    // For 16-bit inputs, the engine interpolates between the entries of the table. So an entry has
-    // a value in its low 16 bits, and the difference to the next entry's value in its high 16 bits.
-    // Next to x = 0, there is nothing to interpolate for 1 / x. So this entry gets a difference of
-    // 0.
-    constexpr size_t kEntryOf0 = 128;  // entry 0 is for the smallest input, which is negative
-    if (function == ActLutMode::Recip && GetDataTypeSize(input.type) != 1) {
-      table[kEntryOf0] &= 0xFFFF;
-    }
-    return table;
+  const float alpha = GetActivationAlpha(*this);
+  return MakeValueFiller([&input, &output, function = getMode(), alpha] {
+    return MakeActivationTable(function, input, output, alpha);
   });
 }
 
@@ -330,7 +349,7 @@ ObjectFiller RepackWeightOp::getConstantData() {
 // Returns a filler for a constant tensor, which writes it with the pitches of its buffer.
 ObjectFiller ConstTensorOp::getConstantData() {
   const Shape& shape = qir::GetValueShape(getResult());
-  if (!GetDataClass(shape.type)) return LogUnsupportedType(shape.type);
+  if (!IsSupported(shape.type)) return LogAndReturnEmptyFiller(shape.type);
   BufferPitch pitch;
   getBufferPitch(pitch);
   const quiren::zuna::ConstantPitches pitches{uint64_t(pitch.pitchW), uint64_t(pitch.pitchH),

@@ -5,8 +5,17 @@
 
 namespace mlir::zuna::V3_0 {
 
-// Returns the properties on which the layout of a filter in memory depends. Most of them belong to
-// the convolution that reads the filter. `loader` is the operation that loads the filter for it.
+// Returns the number of filters in the filter tensor of a convolution. A transposed convolution has
+// one filter for each position within its stride, and a 3-D convolution has one for each layer of
+// the filter's depth.
+static uint32_t CountFilters(ConvOp convolution) {
+  const quiren::NNSize stride = convolution.getStride();
+  if (convolution.getMode() == ConvMode::TnpsConv) return stride.width * stride.height;
+  return convolution.getMode() == ConvMode::Conv3D ? GetFilterDepth(convolution) : 1;
+}
+
+// Returns the properties on which the layout of a filter in memory depends. `loader` loads the
+// filter for a convolution.
 quiren::zuna::V3_0::FilterForm GetFilterForm(CbldWtOp loader) {
   ConvOp convolution = GetConvolution(loader);
   quiren::zuna::V3_0::FilterForm form;
@@ -14,48 +23,40 @@ quiren::zuna::V3_0::FilterForm GetFilterForm(CbldWtOp loader) {
   form.weightMode = loader.getWeightMode();
   form.activation = convolution.getActShape().getShape().type;
   if (!IsDilated(convolution)) form.stride = GetConsumerStride(loader);
-
-  // Some convolutions have several filters, the slices: a transposed one has a filter for each
-  // pixel of its stride, a 3-D one for each position along the depth axis.
-  if (form.mode == ConvMode::TnpsConv) {
-    form.slices = convolution.getStride().width * convolution.getStride().height;
-  } else if (form.mode == ConvMode::Conv3D) {
-    form.slices = GetFilterDepth(convolution);
-  }
-
-  // The engine also reads the channels that lie before the input in its first 16 bytes of memory.
-  // The layout of the filter depends on their number.
+  form.slices = CountFilters(convolution);
   form.leadingChannels = GetActAlignment(convolution);
   return form;
 }
 
-// Returns how much memory a filter takes, and how much of it is loaded at once, in lines of 16
-// bytes. The command that loads the filter needs both numbers. A constant filter is divided into a
-// part for each of the convolution engine's 16 lanes, and the numbers are for one part.
-WeightSize GetWeightSize(CbldWtOp loader) {
-  // The pass that compresses filters has written their sizes to attributes.
-  if (HasSparseWeight(loader)) {
-    RepackWeightOp filter = GetSparseRepack(loader);
-    return {*filter.getBankPitch(), *filter.getCTileSize()};
-  }
-
-  // For other constant filters, the shaper knows the size. It brings weights into the engine's
-  // order.
-  const quiren::qir::Shape& filter = qir::GetValueShape(loader.getInput());
-  if (!IsWeightNonConstant(loader)) {
-    const auto shaper = quiren::zuna::V3_0::CreateFilterShaper(filter, GetFilterForm(loader));
-    return shaper ? WeightSize{shaper->GetNumRows(), shaper->GetRowsPerGroup()} : WeightSize();
-  }
-
-  // A filter that the network computes lies in memory like any other tensor, with gaps behind its
-  // pixels. The channel mode of its buffer tells how large they are. Only the second number
-  // includes them.
+// Returns the size of a filter that the network computes. It lies in memory like any other tensor,
+// and its pixels can have gaps behind them.
+static WeightSize GetSizeOfTensor(Value tensor) {
+  const quiren::qir::Shape& filter = qir::GetValueShape(tensor);
   const uint64_t bytesWithoutGaps =
       uint64_t{filter.GetNumElements()} * quiren::zuna::GetElementByteSize(filter.type);
-  DramBufferInterface buffer = WalkToInterfaceOp(loader.getInput());
+  DramBufferInterface buffer = WalkToInterfaceOp(tensor);
   const uint64_t bytesWithGaps = GetBufferBytes(filter, buffer.getBufferCMode());
-  return {static_cast<uint32_t>(bytesWithoutGaps / kLineBytes),
-          static_cast<uint32_t>(bytesWithGaps / kLineBytes)};
+  return {.linesPerPart = static_cast<uint32_t>(bytesWithoutGaps / kLineBytes),
+          .linesPerLoad = static_cast<uint32_t>(bytesWithGaps / kLineBytes),
+          .numParts = 1};
+}
+
+// Returns the size of a compressed filter, which the pass that compresses filters has stored.
+static WeightSize GetCompressedSize(RepackWeightOp filter) {
+  return {.linesPerPart = *filter.getBankPitch(), .linesPerLoad = *filter.getCTileSize()};
+}
+
+// Returns the size of a filter in lines of 16 bytes: how many lines each part of the filter has,
+// and how many lines of a part are loaded together.
+WeightSize GetWeightSize(CbldWtOp loader) {
+  if (HasSparseWeight(loader)) return GetCompressedSize(GetSparseRepack(loader));
+  if (IsWeightNonConstant(loader)) return GetSizeOfTensor(loader.getInput());
+
+  // Constant filters that aren't compressed get a layout from a shaper, which knows their size.
+  const quiren::qir::Shape& filter = qir::GetValueShape(loader.getInput());
+  const auto shaper = quiren::zuna::V3_0::CreateFilterShaper(filter, GetFilterForm(loader));
+  if (!shaper) return {};
+  return {.linesPerPart = shaper->GetNumRows(), .linesPerLoad = shaper->GetRowsPerGroup()};
 }
 
 }  // namespace mlir::zuna::V3_0

@@ -7,18 +7,19 @@
 
 namespace mlir::zuna::V3_0 {
 
-// Returns the properties of a convolution that decide about the layout of its filter, if that is
-// constant.
+// Returns the properties of a convolution on which the layout of its filter depends if the filter
+// is constant. `loader` loads this filter.
 quiren::zuna::V3_0::FilterForm GetFilterForm(CbldWtOp loader);
 
 // The size of a filter in lines of 16 bytes. The convolution engine consists of 16 lanes, and a
-// constant filter has a part for each of them. Then the numbers are for one of these parts. If the
-// network computes the filter, it isn't divided, and they are for the whole filter.
+// constant filter has a part for each of them. If the network computes the filter, it isn't
+// divided, and is a single part.
 struct WeightSize {
   // The lines from the beginning of one part to that of the next, or 0 if the engine has no layout
   // for the filter.
-  uint32_t bankPitch = 0;
+  uint32_t linesPerPart = 0;
   uint32_t linesPerLoad = 0;  // the lines of a part that are loaded together
+  uint32_t numParts = 16;
 };
 WeightSize GetWeightSize(CbldWtOp loader);
 

@@ -17,8 +17,8 @@ using Kind = quiren::zuna::V3_0::TileComputationKind;
 
 namespace {
 
-// Returns the number by which commands tell the kind of blocks in which a tensor lies in the share
-// buffer. Different kinds can have the same number.
+// Returns the code for `block` in commands. `block` is the kind of blocks in which a tensor lies in
+// the share buffer. Different kinds can have the same code.
 uint32_t GetBlockCode(uint8_t block) {
   constexpr uint8_t kCodes[] = {0, 0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 2, 3, 0, 1, 2, 3,
                                 0, 1, 0, 1, 2, 3, 0, 1, 2, 3, 0, 1,  2,  3, 4, 0, 1, 2};
@@ -26,8 +26,8 @@ uint32_t GetBlockCode(uint8_t block) {
   return kCodes[block];
 }
 
-// Returns the channel mode that a tensor needs in memory if it lies in these blocks on the chip: 1,
-// 4 or 16. The number of channels of each pixel is rounded up to a multiple of it.
+// Returns the channel mode that a tensor needs in memory if it lies in blocks of the kind `block`
+// on the chip: 1, 4 or 16 (see BufferPitch.h).
 uint32_t GetChannelMode(uint8_t block) {
   const uint32_t channels = quiren::zuna::V3_0::GetBlockInfo(block).c;
   return channels == 1 || channels == 4 ? channels : kDefaultCMode;
@@ -41,21 +41,22 @@ uint32_t GetConsumerCode(uint8_t consumers) {
          reads(kTnps) << 4 | reads(kHsfl) << 5 | reads(kAenc) << 6;
 }
 
-// Returns how many bytes all tiles together load from memory. This depends on whether the tiles go
-// through a whole image before they go on to the next channels, or the other way round. Returns the
-// numbers for the order that loads less, and logs a warning if the tiles have the other order.
+// Tiles can go through a tensor in two orders: over the whole image first, or over all channels
+// first. Returns how many bytes all tiles load from memory in the order that loads fewer bytes.
+// Logs a warning if `cfg` has the other order.
 const TileCfg::Traffic& SelectReload(const TileCfg& cfg) {
-  // The orders XYBC and YXBC, which come first in the enumeration, go through the whole image
-  // first.
-  const bool walksImageFirst = cfg.mode <= quiren::zuna::TileWalkMode::YXBC;
-  const uint64_t imageFirstBytes = cfg.imageFirstTraffic.total();
-  const uint64_t channelsFirstBytes = cfg.channelsFirstTraffic.total();
-  const bool isOtherOrderBetter =
-      walksImageFirst ? channelsFirstBytes < imageFirstBytes : imageFirstBytes < channelsFirstBytes;
-  if (isOtherOrderBetter) {
+  const TileCfg::Traffic& imageFirst = cfg.imageFirstTraffic;
+  const TileCfg::Traffic& channelsFirst = cfg.channelsFirstTraffic;
+  const TileCfg::Traffic& lessTraffic =
+      channelsFirst.total() < imageFirst.total() ? channelsFirst : imageFirst;
+
+  using Order = quiren::zuna::TileWalkMode;  // X and Y go over the image, C over the channels
+  const bool walksImageFirst = cfg.mode == Order::XYBC || cfg.mode == Order::YXBC;
+  const TileCfg::Traffic& ownTraffic = walksImageFirst ? imageFirst : channelsFirst;
+  if (lessTraffic.total() < ownTraffic.total()) {
     quiren::LogWarning("The reload size is not matched with TileWalkerMode");
   }
-  return imageFirstBytes > channelsFirstBytes ? cfg.channelsFirstTraffic : cfg.imageFirstTraffic;
+  return lessTraffic;
 }
 
 // Annotates a loader with the bytes that it reads for all tiles together.
@@ -101,57 +102,58 @@ void WriteWorkModes(Operation* op, const TileContext& context, size_t step) {
                       {annotations::WgtWorkMode, modes.weights}});
 }
 
-// Annotates a convolution with the places of its input and its filter in the convolution buffer,
-// and with the channels of its tiles.
-void WriteConvolution(ConvOp convolution, const TileContext& context, size_t index) {
-  const TileCtx& step = context.steps[index];
-  const CBPlace& place = context.cbPlaces[index];
-  const TileSeries& output = context.cfgs[index].output;
-  // The engine also reads channels that lie before the input in the same 16 bytes. The annotation
-  // leaves them out: the encoder adds their number, which follows from the address of the input.
+// Annotates a convolution with the places of its input (`Act…`) and its filter (`Wt…`) in the
+// convolution buffer. Successive tiles can take turns in two places.
+void WriteConvolutionPlaces(ConvOp convolution, const CBPlace& place) {
+  SetAnnotations(convolution, {{annotations::Act0Start, place.activations.first.begin},
+                               {annotations::Act1Start, place.activations.second.begin},
+                               {annotations::ActCbShift, place.rowsPerImage},
+                               {annotations::Wt0Start, place.weights.first.begin},
+                               {annotations::Wt1Start, place.weights.second.begin},
+                               {annotations::WtCbShift, place.sliceRows}});
+}
+
+// Annotates a convolution with the numbers of channels that a tile has in its input and its result.
+void WriteConvolutionChannels(ConvOp convolution, const TileCtx& step, const TileSeries& output) {
+  // If the input consists of two tensors, they can have different numbers of channels.
   const uint32_t channels = step.parts[0].count;
+  const uint32_t secondChannels = step.IsConcatenated() ? step.parts[1].count : channels;
+  SetAnnotations(convolution, {{annotations::TileIC, channels},
+                               {annotations::TileIC1, secondChannels},
+                               {annotations::TileOC, std::max(output.first.c, output.next.c)}});
+}
 
-  // Successive tiles of the input can take turns in two places, Act0 and Act1, and so can those of
-  // the filter.
+// Annotates a convolution with what the search for tiles has decided. `index` is the position of
+// its flow among those that are computed together.
+void WriteConvolution(ConvOp convolution, const TileContext& context, size_t index) {
   WriteWorkModes(convolution, context, index);
-  SetAnnotations(convolution,
-                 {{annotations::Act0Start, place.activations.first.begin},
-                  {annotations::Act1Start, place.activations.second.begin},
-                  {annotations::ActCbShift, place.planeRows},
-                  {annotations::Wt0Start, place.weights.first.begin},
-                  {annotations::Wt1Start, place.weights.second.begin},
-                  {annotations::WtCbShift, place.sliceRows},
-                  {annotations::TileIC, channels},
-                  {annotations::TileIC1, step.IsConcatenated() ? step.parts[1].count : channels},
-                  {annotations::TileOC, std::max(output.first.c, output.next.c)}});
-
-  // In this case, the places have no room for the channels before the input. So the input must
-  // begin at a multiple of 16 bytes.
+  WriteConvolutionPlaces(convolution, context.cbPlaces[index]);
+  WriteConvolutionChannels(convolution, context.steps[index], context.cfgs[index].output);
+  // Memory is read in lines of 16 bytes, so channels that lie before the input in its first line
+  // are loaded, too. If the convolution buffer has no room for them, the input must begin a line.
   if (context.cb.dropsLeadingChannels) SetFlag(convolution, annotations::CannotHaveInvalidC);
 }
 
-// Annotates the loader of a filter with the weight mode, which decides about the filter's layout,
-// and with the output channels of each tile.
-void WriteFilter(CbldWtOp loader, const TileContext& context, size_t index) {
-  const TileSeries& output = context.cfgs[index].output;
+// Annotates the loader of a convolution's input with the bytes that it reads for all tiles
+// together, and with the channel mode that the input needs in memory, if `mode` demands one.
+void WriteConvolutionInput(Operation* loader, const TileCfg& cfg, ConvWeightMode mode) {
+  WriteReload(loader, SelectReload(cfg).activations);
+  if (mode == ConvWeightMode::WgtFCBatch1248) {
+    SetAnnotations(loader, {{annotations::BufferCModeRequirement, kDefaultCMode}});
+  }
+}
+
+// Annotates the loader of a filter with the filter's layout, and with the output channels of each
+// tile. Also annotates the loader of the input, which shares its configuration.
+void WriteFilterAndInput(CbldWtOp loader, const TileContext& context, size_t index) {
+  const TileCfg& cfg = context.cfgs[index];
   const ConvWeightMode mode = context.weightModes[index];
   loader.setWeightModeAttr(ConvWeightModeAttr::get(loader.getContext(), mode));
-  SetAnnotations(loader,
-                 {{annotations::TileC, output.next.c}, {annotations::FirstTileC, output.first.c}});
-  WriteReload(loader, SelectReload(context.cfgs[index]).weights);
-
-  // Annotate the loader of the convolution's input, too. It is found by the configuration, which
-  // both loaders share.
+  SetAnnotations(loader, {{annotations::TileC, cfg.output.next.c},
+                          {annotations::FirstTileC, cfg.output.first.c}});
+  WriteReload(loader, SelectReload(cfg).weights);
   for (Operation* user : loader.getCfg().getUsers()) {
-    if (!isa<CbldActOp>(user)) continue;
-    WriteReload(user, SelectReload(context.cfgs[index]).activations);
-
-    // In this weight mode, the engine computes a fully connected layer for 1, 2, 4 or 8 rows at
-    // once. It needs the input in the default channel mode, in which each pixel fills whole lines
-    // of 16 bytes.
-    if (mode == ConvWeightMode::WgtFCBatch1248) {
-      SetAnnotations(user, {{annotations::BufferCModeRequirement, kDefaultCMode}});
-    }
+    if (isa<CbldActOp>(user)) WriteConvolutionInput(user, cfg, mode);
   }
 }
 
@@ -164,54 +166,52 @@ void WriteLoader(SbldCfgOp op, const TileCfg& cfg) {
   }
 }
 
-// Annotates a resize that reads the result of another layer from the chip. Normally, the loader of
-// its input tells which pixels to read. Without this loader, the pooling engine computes them from
-// the scale. The annotations `outputExtendW` and `outputExtendH` tell it how many columns and rows
-// of the result lie at the last pixel of the input or behind it.
+// Each column of a resized image is computed from a position in the input, and `scale` is the
+// distance between two neighbouring positions. Returns how many of the `output` columns have a
+// position at the last one of the `input` columns, or behind it. Also works for rows.
+uint64_t CountPixelsAtEnd(double scale, uint32_t input, uint32_t output) {
+  constexpr uint32_t kFractionBits = 23;  // the engine computes with multiples of 2^-23
+  const uint64_t distance = quiren::zuna::V3_0::EncodePoolRecip(scale).low;
+  if (distance <= 1) return output;  // 1 also stands for a scale of 0
+  const uint64_t lastColumn = uint64_t{input - 1} << kFractionBits;
+  const uint64_t columnsBefore = quiren::DivideCeil(lastColumn, distance);
+  return output - columnsBefore;
+}
+
+// Annotates a resize that reads its input on the chip with what the pooling engine must know to
+// find the pixels. A resize that reads its input from memory doesn't need this, since its loader
+// knows which pixels to read.
 void WriteResize(ResizeOp resize) {
-  // The operand `bilinear` tells the resize which pixels of its input to read. Some resizes have
-  // none.
   auto positions =
       resize.getBilinear() ? resize.getBilinear().getDefiningOp<SbldBlOp>() : SbldBlOp();
   if (!positions) return;
+  const FloatAttr scaleX = positions.getScaleFactorXFPAttr();
+  const FloatAttr scaleY = positions.getScaleFactorYFPAttr();
+  resize->setAttr(annotations::scaleFactorX, scaleX);
+  resize->setAttr(annotations::scaleFactorY, scaleY);
 
-  // Returns how many columns, or rows, of the result lie at the last one of the input or behind it.
-  // `scale` is the distance, in the input, between neighbouring columns of the result.
-  const auto countAtEnd = [](FloatAttr scale, uint32_t input, uint32_t output) {
-    constexpr uint32_t kFractionBits = 23;
-
-    // EncodePoolRecip returns the scale as an integer with 23 fractional bits, which fits into the
-    // 32 bits of `low`.
-    const uint64_t fixedPointScale =
-        quiren::zuna::V3_0::EncodePoolRecip(scale.getValueAsDouble()).low;
-    if (fixedPointScale <= 1) return uint64_t{output};
-
-    // Column i of the result lies at i * scale. Count the columns before the last one of the input.
-    const uint64_t inputEnd = uint64_t{input - 1} << kFractionBits;
-    const uint64_t resultsBeforeEnd = quiren::DivideCeil(inputEnd, fixedPointScale);
-    return output - resultsBeforeEnd;
-  };
-
+  // The command also tells how many columns of the result lie at the input's last column, or behind
+  // it, and how many rows at the input's last row.
   const quiren::NNSize input = positions.getInputHW(), output = positions.getOutputHW();
-  resize->setAttr(annotations::scaleFactorX, positions.getScaleFactorXFPAttr());
-  resize->setAttr(annotations::scaleFactorY, positions.getScaleFactorYFPAttr());
-  SetAnnotations(resize, {{annotations::outputExtendW, countAtEnd(positions.getScaleFactorXFPAttr(),
-                                                                  input.width, output.width)},
-                          {annotations::outputExtendH, countAtEnd(positions.getScaleFactorYFPAttr(),
-                                                                  input.height, output.height)}});
+  const uint64_t columns = CountPixelsAtEnd(scaleX.getValueAsDouble(), input.width, output.width);
+  const uint64_t rows = CountPixelsAtEnd(scaleY.getValueAsDouble(), input.height, output.height);
+  SetAnnotations(resize,
+                 {{annotations::outputExtendW, columns}, {annotations::outputExtendH, rows}});
 }
 
-// Annotates the loaders of tables with the places of these tables on the chip.
+// Annotates the loader of a table with the table's place on the chip.
+void WriteTable(Operation* loader, const quiren::zuna::V3_0::TablePlace& place) {
+  SetAnnotations(loader,
+                 {{annotations::SramPtr0, place.first}, {annotations::SramPtr1, place.second}});
+  // Each tile can load its own part of the table, into one of two places in turn.
+  Operation* const configuration = loader->getOperand(0).getDefiningOp();
+  if (place.isPingPong) SetFlag(configuration, annotations::PingPongMode);
+}
 void WriteTables(const TileContext& context, const Delegation& delegation) {
   for (size_t kind = 0; kind < delegation.tables.size(); ++kind) {
-    // A table normally has one place, and both addresses are the same. If each tile loads its own
-    // part of the table, the parts take turns in two places.
     for (const auto& [loader, place] :
          llvm::zip(delegation.tables[kind], context.tablePlaces[kind])) {
-      SetAnnotations(loader,
-                     {{annotations::SramPtr0, place.first}, {annotations::SramPtr1, place.second}});
-      if (place.isPingPong)
-        SetFlag(loader->getOperand(0).getDefiningOp(), annotations::PingPongMode);
+      WriteTable(loader, place);
     }
   }
 }
@@ -233,44 +233,48 @@ void WriteBlocks(Operation* holder, const SBCtx& sb) {
   SetAnnotations(holder, values);
 }
 
-// Annotates an operation that writes to the share buffer with the banks that it may use, and with
-// the engines that read them.
-void WriteWriter(Operation* writer, const SBCtx& sb, const Banks& banks) {
+// Returns the channel mode that the tensor of `loader` needs in memory. On the chip, the tensor
+// lies in blocks of the kind `block`.
+uint32_t GetChannelModeOfLoader(Operation* loader, uint8_t block) {
+  // A second operand can have a single channel, which serves all channels of the first one.
+  auto second = dyn_cast<SbldAct2Op>(loader);
+  const bool hasSingleChannel = second && second.getEnableCBroadcast();
+  return hasSingleChannel ? 1 : GetChannelMode(block);
+}
+
+// Tells the loader of a tensor to which banks of the share buffer to write it, and which engines
+// read it there.
+void WriteTensorLoader(Operation* loader, const SBCtx& sb, const Banks& banks) {
+  SetAnnotations(loader,
+                 {{annotations::BufferCModeRequirement, GetChannelModeOfLoader(loader, sb.block)}});
+
+  // The loaders of an operation's first and second operand share one configuration.
+  Operation* const configuration = loader->getOperand(0).getDefiningOp();
   const uint32_t consumers = GetConsumerCode(sb.consumers);
-  const uint32_t channelMode = GetChannelMode(sb.block);
-
-  if (isa<SbldAct1Op, SbldAct2Op>(writer)) {
-    // The configuration of a loader tells where to write. The loaders of an operation's first and
-    // second operand share one configuration.
-    Operation* const cfg = writer->getOperand(0).getDefiningOp();
-    auto second = dyn_cast<SbldAct2Op>(writer);
-
-    // In memory, the tensor needs a channel mode that suits its blocks on the chip. A second
-    // operand with a single channel, which serves all channels of the first one, needs mode 1.
-    SetAnnotations(writer, {{annotations::BufferCModeRequirement,
-                             second && second.getEnableCBroadcast() ? 1 : channelMode}});
-    if (second) {
-      SetAnnotations(cfg, {{annotations::WSBufStartAddr2, banks.first},
-                           {annotations::WSBufEndAddr2, banks.last},
-                           {annotations::WSBufConsumers2, consumers}});
-    } else {
-      SetAnnotations(cfg, {{annotations::WSBufStartAddr1, banks.first},
-                           {annotations::WSBufEndAddr1, banks.last},
-                           {annotations::WSBufConsumers1, consumers}});
-    }
-    return WriteBlocks(cfg, sb);
+  if (isa<SbldAct2Op>(loader)) {
+    SetAnnotations(configuration, {{annotations::WSBufStartAddr2, banks.first},
+                                   {annotations::WSBufEndAddr2, banks.last},
+                                   {annotations::WSBufConsumers2, consumers}});
+  } else {
+    SetAnnotations(configuration, {{annotations::WSBufStartAddr1, banks.first},
+                                   {annotations::WSBufEndAddr1, banks.last},
+                                   {annotations::WSBufConsumers1, consumers}});
   }
+  WriteBlocks(configuration, sb);
+}
 
-  // All other writers are engines, which have only one result. For a convolution, the command of
-  // the convolution itself tells the blocks.
+// Tells an operation to which banks of the share buffer to write its result, and which engines read
+// it there. Convolutions and pools must also know the blocks in which the result lies.
+void WriteEngineResult(Operation* writer, const SBCtx& sb, const Banks& banks) {
   SetAnnotations(writer, {{annotations::WSBufStartAddr, banks.first},
                           {annotations::WSBufEndAddr, banks.last},
-                          {annotations::WSBufConsumers, consumers}});
-  if (isa<ConvToSbOp>(writer)) {
-    if (sb.isDirectLink) SetFlag(writer, annotations::IsDirectLink);
-    WriteBlocks(writer->getOperand(0).getDefiningOp(), sb);
-  } else if (isa<PoolOp>(writer)) {
+                          {annotations::WSBufConsumers, GetConsumerCode(sb.consumers)}});
+  if (isa<PoolOp>(writer)) {
     SetAnnotations(writer, {{annotations::PoolOutBlock, GetBlockCode(sb.block)}});
+  } else if (isa<ConvToSbOp>(writer)) {
+    Operation* const convolution = writer->getOperand(0).getDefiningOp();
+    WriteBlocks(convolution, sb);
+    if (sb.isDirectLink) SetFlag(writer, annotations::IsDirectLink);
   }
 }
 
@@ -284,21 +288,27 @@ void WriteReader(Operation* reader, const SBCtx& sb, const Banks& banks) {
   }
 }
 
-// Annotates all operations that write or read the share buffer, the memory between engines, with
-// the banks in which their data lies.
-void WriteConnections(const TileContext& context, const Delegation& delegation) {
-  // Find out which banks each connection takes. A connection is data that one engine passes to
-  // others.
+// Returns which banks each connection takes. A connection is data that an engine writes to the
+// share buffer, where others read it.
+llvm::DenseMap<const EngLinkCtx*, Banks> GetBanks(const TileContext& context) {
   llvm::DenseMap<const EngLinkCtx*, Banks> banks;
   auto place = context.connectionPlaces.begin();
   for (const EngLinkCtx& connection : context.connections) {
     banks[&connection] = {place->begin, place->end - 1};
     ++place;
   }
+  return banks;
+}
 
-  // Tell the operations at both ends of the connections.
+// Tells the operations that write or read the share buffer in which banks their data lies.
+void WriteConnections(const TileContext& context, const Delegation& delegation) {
+  const llvm::DenseMap<const EngLinkCtx*, Banks> banks = GetBanks(context);
   for (const auto& [writer, connection] : delegation.writers) {
-    WriteWriter(writer, connection->sb, banks.lookup(connection));
+    if (isa<SbldAct1Op, SbldAct2Op>(writer)) {
+      WriteTensorLoader(writer, connection->sb, banks.lookup(connection));
+    } else {
+      WriteEngineResult(writer, connection->sb, banks.lookup(connection));
+    }
   }
   for (const auto& [reader, connection] : delegation.readers) {
     WriteReader(reader, connection->sb, banks.lookup(connection));
@@ -307,35 +317,59 @@ void WriteConnections(const TileContext& context, const Delegation& delegation) 
 
 //===-- The flow --===//
 
+// What the windows of a layer look like along one axis, with numbers of rows or of columns.
+struct WindowAxis {
+  uint32_t input, output;
+  uint32_t kernel, stride, dilation;
+  uint32_t padding;  // on both sides together
+};
+
+// Returns how many rows `numWindows` windows cover if each begins `distance` rows after the one
+// before.
+uint32_t CountCoveredRows(uint32_t windowRows, uint32_t numWindows, uint32_t distance) {
+  return windowRows + (numWindows - 1) * distance;
+}
+
+// Returns how many rows (or columns) of its input a layer of this kind reads, without padding. If
+// the stride is greater than 1, the windows may not reach the last ones.
+uint32_t CountReadRows(Kind kind, const WindowAxis& axis) {
+  switch (kind) {
+    case Kind::Conv:
+    case Kind::Depthwise:
+    case Kind::Pool:
+      return CountCoveredRows(axis.kernel, axis.output, axis.stride) - axis.padding;
+    case Kind::DilatedConv: {
+      const uint32_t windowRows = (axis.kernel - 1) * axis.dilation + 1;
+      // The engine can't compute a dilated convolution with a stride, so its windows lie 1 apart.
+      return CountCoveredRows(windowRows, axis.output, /*distance=*/1) - axis.padding;
+    }
+    case Kind::TransposedConv: {
+      const uint32_t numWindows = axis.output / axis.stride;  // each yields `stride` rows
+      return CountCoveredRows(axis.kernel, numWindows, /*distance=*/1) - axis.padding;
+    }
+    default:
+      return axis.input;
+  }
+}
+
 struct ImageSize {
   uint32_t h, w;
 };
-// Returns how many rows and columns of its input a layer reads, without padding. If the stride is
-// greater than 1, the windows may not reach the last ones.
+// Returns how many rows and columns of its input a layer reads, without padding.
 ImageSize GetReadSize(const TileCtx& step) {
-  // `padding` is the sum of the padding on both sides.
-  const auto getExtent = [&](uint32_t output, uint32_t kernel, uint32_t stride, uint32_t dilation,
-                             uint32_t padding, uint32_t input) -> uint32_t {
-    // Count what all windows together cover, and leave out the padding. Dilated convolutions count
-    // as if their stride were 1.
-    switch (step.kind) {
-      case Kind::Conv:
-      case Kind::Depthwise:
-      case Kind::Pool:
-        return (output - 1) * stride + kernel - padding;
-      case Kind::DilatedConv:
-        return (kernel - 1) * dilation + output - padding;
-      case Kind::TransposedConv:
-        return output / stride + kernel - padding - 1;
-      default:
-        return input;
-    }
-  };
-  const quiren::NNPadding& padding = step.padding;
-  return {getExtent(step.output.h, step.kernel.height, step.stride.height, step.dilation.height,
-                    padding.top + padding.bottom, step.input.h),
-          getExtent(step.output.w, step.kernel.width, step.stride.width, step.dilation.width,
-                    padding.left + padding.right, step.input.w)};
+  const WindowAxis rows = {.input = step.input.h,
+                           .output = step.output.h,
+                           .kernel = step.kernel.height,
+                           .stride = step.stride.height,
+                           .dilation = step.dilation.height,
+                           .padding = step.padding.top + step.padding.bottom};
+  const WindowAxis columns = {.input = step.input.w,
+                              .output = step.output.w,
+                              .kernel = step.kernel.width,
+                              .stride = step.stride.width,
+                              .dilation = step.dilation.width,
+                              .padding = step.padding.left + step.padding.right};
+  return {CountReadRows(step.kind, rows), CountReadRows(step.kind, columns)};
 }
 
 // What a flow reads and writes in memory.
@@ -346,15 +380,14 @@ struct FlowTensors {
   bool isResize = false;
 };
 
-// Returns which tensors a flow, a chain of operations for the engines, loads and stores.
-FlowTensors FindFlowTensors(Block& block) {
+// Returns which tensors a flow reads and writes in memory.
+FlowTensors FindFlowTensors(Block& flow) {
+  constexpr unsigned kTensor = 1;  // operand 0 of a loader is its configuration
   FlowTensors tensors;
-  for (Operation& op : block) {
-    // `zuna.CBLD_ACT` loads the input of a convolution, `zuna.SBLD_ACT1` the first operand of other
-    // operations. `zuna.SBLD_BL` tells a resize which pixels to read.
+  for (Operation& op : flow) {
     if (isa<CbldActOp, SbldAct1Op>(op)) {
-      tensors.input = op.getOperand(1);
-      tensors.convolution = GetConvolution(&op);
+      tensors.input = op.getOperand(kTensor);
+      tensors.convolution = GetConvolution(&op);  // null if another operation reads the input
     } else if (isa<SbldBlOp>(op)) {
       tensors.isResize = true;
     } else if (isa<SteOp, SteReshapeOp>(op)) {
@@ -364,88 +397,123 @@ FlowTensors FindFlowTensors(Block& block) {
   return tensors;
 }
 
-// Annotates the joined flow, that is, the `zuna.flow_indicator` at its end, with its extents and
-// its tiles. Normally, these are the extents and tiles of the tensor that the first flow loads. If
-// the first flow is a resize, they are those of its result. If it is a convolution, the rows and
-// columns are those of its input, and the channels are those of its result.
+// The rows, columns and channels that a flow cuts into tiles, and these tiles. For a convolution,
+// `size` belongs to the input, but `channels` belongs to the result.
+struct TiledExtents {
+  ImageSize size;
+  uint32_t channels;
+  const TileSeries &imageTiles, &channelTiles;
+};
+// Returns the extents that the layer of a flow cuts into tiles: normally, those of its input.
+TiledExtents GetTiledExtents(const TileCtx& step, const TileCfg& cfg, const FlowTensors& tensors) {
+  if (tensors.isResize) {
+    const uint32_t channels = qir::GetValueShape(tensors.stored).Back();
+    return {.size = {step.output.h, step.output.w},
+            .channels = channels,
+            .imageTiles = cfg.output,
+            .channelTiles = cfg.output};
+  }
+  const ImageSize size = GetReadSize(step);
+  if (tensors.convolution) {
+    // Each tile has all channels of the input, but may have only some channels of the result.
+    const uint32_t channels = qir::GetValueShape(tensors.stored).Back();
+    return {
+        .size = size, .channels = channels, .imageTiles = cfg.input, .channelTiles = cfg.output};
+  }
+  return {
+      .size = size, .channels = step.input.c, .imageTiles = cfg.input, .channelTiles = cfg.input};
+}
+
+// Annotates a flow with the extents that are cut into tiles (`Act…`), the first tile (`First…`) and
+// the next ones. `Step…` is the distance from tile to tile.
+void WriteTiles(Operation* flow, const TiledExtents& extents) {
+  const TileSeries &tiles = extents.imageTiles, &channels = extents.channelTiles;
+  SetAnnotations(flow, {{annotations::ActH, extents.size.h},
+                        {annotations::ActW, extents.size.w},
+                        {annotations::ActC, extents.channels},
+                        {annotations::TileH, tiles.next.h},
+                        {annotations::TileW, tiles.next.w},
+                        {annotations::TileC, channels.next.c},
+                        {annotations::FirstTileH, tiles.first.h},
+                        {annotations::FirstTileW, tiles.first.w},
+                        {annotations::FirstTileC, channels.first.c},
+                        {annotations::StepX, tiles.step.w},
+                        {annotations::StepY, tiles.step.h},
+                        {annotations::FirstStepX, tiles.secondStart.w},
+                        {annotations::FirstStepY, tiles.secondStart.h}});
+}
+
+// Annotates a flow with its number of images, and with how many of them a tile has.
+void WriteImages(Operation* flow, const TileCtx& step, const FlowTensors& tensors) {
+  // `GetImageShape` counts each layer of a 3-D input as an image.
+  const uint32_t layers = GetImageShape(tensors.input)[quiren::qir::Dimensions::N];
+  const uint32_t depth = tensors.convolution ? GetInputDepth(tensors.convolution) : 1;
+  const bool isFullyConnected = step.kind == Kind::FullyConnected;
+  SetAnnotations(flow, {{annotations::ActN, layers / depth},
+                        {annotations::TileN, isFullyConnected ? step.batch : 1}});
+}
+
+void WritePadding(Operation* flow, const quiren::NNPadding& padding) {
+  SetAnnotations(flow, {{annotations::PadLeft, padding.left},
+                        {annotations::PadRight, padding.right},
+                        {annotations::PadTop, padding.top},
+                        {annotations::PadBottom, padding.bottom}});
+}
+
+void WriteType(Operation* flow, quiren::qir::DataType type) {
+  const auto dataClass = quiren::zuna::GetDataClass(type);
+  SetAnnotations(flow, {{annotations::DataType, dataClass ? static_cast<uint64_t>(*dataClass) : 0},
+                        {annotations::DataTcEn, !quiren::qir::IsUnsignedInteger(type)}});
+}
+
+// Annotates a flow with the order in which engines go through its tiles, and with the order in
+// which they go through the blocks of each tile.
+void WriteOrders(Operation* flow, const TileContext& context) {
+  const auto tileOrder = static_cast<uint64_t>(context.cfgs[0].mode);
+  // Each connection has its own order of blocks. The flow gets that of the first one.
+  const auto blockOrder = static_cast<uint64_t>(context.connections.front().sb.walkerMode);
+  // On a flow, this annotation has two bits, like the field of the command.
+  constexpr IntegerAnnotation kBlockOrder(annotations::BlkWalkerMode, /*width=*/2);
+  SetAnnotations(flow, {{kBlockOrder, blockOrder}, {annotations::TileWalkerMode, tileOrder}});
+}
+
+// Annotates the joined flow, that is, the `zuna.flow_indicator` at its end, with what all engines
+// must know about it. Most of this depends only on the first one of the flows that are joined.
 void WriteFlow(const TileContext& context, const Delegation& delegation) {
-  using quiren::qir::Dimensions;
   const TileCtx& step = context.steps[0];
-  const TileCfg& cfg = context.cfgs[0];
   Block* const block = delegation.flows[0];
   Operation* const flow = block->getTerminator();
-  const auto [input, stored, convolution, isResize] = FindFlowTensors(*block);
-  const quiren::qir::Shape& shape = GetImageShape(input);
-
-  // The tiles of a convolution have different channels of its result, but all channels of its
-  // input.
-  const TileSeries& tiles = isResize ? cfg.output : cfg.input;
-  const TileSeries& channels = isResize || convolution ? cfg.output : cfg.input;
-  ImageSize size = GetReadSize(step);
-  if (isResize) size = {step.output.h, step.output.w};
-  uint32_t numChannels = step.input.c;
-  if (isResize || convolution) numChannels = qir::GetValueShape(stored).Back();
-
-  // The images of a 3-D input have a depth, and `shape` counts each layer of it as an image.
-  const bool isFullyConnected = step.kind == Kind::FullyConnected;
-  const uint32_t numImages = shape[Dimensions::N];
-  const uint32_t depth = convolution ? GetInputDepth(convolution) : 1;
-  const auto type = quiren::zuna::GetDataClass(shape.type);
-  // On a flow, this annotation has two bits, like the field of the command.
-  constexpr IntegerAnnotation kWalkerMode(annotations::BlkWalkerMode, /*width=*/2);
-
-  // `Act` is the tensor, as far as it is read, `Tile` the size of a tile, and `FirstTile` that of
-  // the first one. `FirstStep` tells where the second tile begins, and `Step` how far each further
-  // tile is from the next one.
-  SetAnnotations(flow,
-                 {{annotations::ActN, numImages / depth},
-                  {annotations::ActH, size.h},
-                  {annotations::ActW, size.w},
-                  {annotations::ActC, numChannels},
-                  {annotations::TileN, isFullyConnected ? step.batch : 1},
-                  {annotations::TileH, tiles.next.h},
-                  {annotations::TileW, tiles.next.w},
-                  {annotations::TileC, channels.next.c},
-                  {annotations::FirstTileH, tiles.first.h},
-                  {annotations::FirstTileW, tiles.first.w},
-                  {annotations::FirstTileC, channels.first.c},
-                  {annotations::StepX, tiles.step.w},
-                  {annotations::StepY, tiles.step.h},
-                  {annotations::FirstStepX, tiles.secondStart.w},
-                  {annotations::FirstStepY, tiles.secondStart.h},
-                  {kWalkerMode, static_cast<uint64_t>(context.connections.front().sb.walkerMode)},
-                  {annotations::TileWalkerMode, static_cast<uint64_t>(cfg.mode)},
-                  {annotations::PadLeft, step.padding.left},
-                  {annotations::PadRight, step.padding.right},
-                  {annotations::PadTop, step.padding.top},
-                  {annotations::PadBottom, step.padding.bottom},
-                  {annotations::DataType, type ? static_cast<uint64_t>(*type) : 0},
-                  {annotations::DataTcEn, !quiren::qir::IsUnsignedInteger(shape.type)}});
+  const FlowTensors tensors = FindFlowTensors(*block);
+  WriteTiles(flow, GetTiledExtents(step, context.cfgs[0], tensors));
+  WriteImages(flow, step, tensors);
+  WritePadding(flow, step.padding);
+  WriteType(flow, GetImageShape(tensors.input).type);
+  WriteOrders(flow, context);
   if (context.ReloadsTables()) SetFlag(flow, annotations::UseConstReload);
+}
+
+// Annotates an operation with what the search has decided about its step, the one at `index`.
+void WriteOperation(Operation& op, const TileContext& context, size_t index) {
+  if (auto loader = dyn_cast<SbldCfgOp>(op)) {
+    WriteLoader(loader, context.cfgs[index]);
+  } else if (isa<CbldCfgOp>(op)) {
+    WriteWorkModes(&op, context, index);
+  } else if (auto filter = dyn_cast<CbldWtOp>(op)) {
+    WriteFilterAndInput(filter, context, index);
+  } else if (auto convolution = dyn_cast<ConvOp>(op)) {
+    WriteConvolution(convolution, context, index);
+  } else if (auto resize = dyn_cast<ResizeOp>(op); resize && index > 0) {
+    WriteResize(resize);  // the first step has a loader instead, which knows what to read
+  }
 }
 
 }  // namespace
 
 // Writes what the search for tiles has decided to the operations, as annotations for later passes.
-// The search has found tiles for several layers that are computed together. The operations of a
-// layer form a flow, and flow `i` is step `i` of the search.
+// The operations of a layer form a flow, which the search calls a step.
 void WriteDecisions(const TileContext& context, const Delegation& delegation) {
-  for (size_t i = 0; i < delegation.flows.size(); ++i) {
-    for (Operation& op : *delegation.flows[i]) {
-      // `zuna.SBLD_CFG` configures the loader for the share buffer, and `zuna.CBLD_CFG` the loaders
-      // for the convolution buffer.
-      if (auto loader = dyn_cast<SbldCfgOp>(op)) {
-        WriteLoader(loader, context.cfgs[i]);
-      } else if (isa<CbldCfgOp>(op)) {
-        WriteWorkModes(&op, context, i);
-      } else if (auto filter = dyn_cast<CbldWtOp>(op)) {
-        WriteFilter(filter, context, i);
-      } else if (auto convolution = dyn_cast<ConvOp>(op)) {
-        WriteConvolution(convolution, context, i);
-      } else if (auto resize = dyn_cast<ResizeOp>(op); resize && i > 0) {
-        WriteResize(resize);  // in the first flow, the loader tells which pixels to read
-      }
-    }
+  for (size_t step = 0; step < delegation.flows.size(); ++step) {
+    for (Operation& op : *delegation.flows[step]) WriteOperation(op, context, step);
   }
   WriteTables(context, delegation);
   WriteConnections(context, delegation);

@@ -13,7 +13,7 @@ Delegation::Store* Delegation::FindStore(Value tensor) {
   return nullptr;
 }
 
-bool Delegation::IsBeingStored(Value tensor) {
+bool Delegation::WritesBufferOf(Value tensor) {
   const DramBufferInterface buffer = WalkToInterfaceOp(tensor);
   return llvm::any_of(stores, [&](const Store& store) {
     return WalkToInterfaceOp(store.op->getResult(0)) == buffer;
@@ -26,6 +26,11 @@ void Delegation::ReplaceLoader(Operation* loader, Store& store) {
   CountReplacedUse(store);
 }
 
+void Delegation::ReplaceByLoader(Operation* loader, SbldAct1Op otherLoader) {
+  connections[loader] = connections.lookup(otherLoader);
+  replacedLoaders.emplace_back(loader, otherLoader.getResult());
+}
+
 // Lets the shuffler engine keep a tensor that a layer has computed, until a later layer needs it as
 // a second operand. Then `loader` needn't read it from memory.
 void Delegation::KeepForSecondOperand(SbldAct2Op loader, Store& store,
@@ -36,31 +41,29 @@ void Delegation::KeepForSecondOperand(SbldAct2Op loader, Store& store,
   CountReplacedUse(store);
 }
 
-// Counts an operation that would load a stored tensor, but gets it on the chip instead, because its
-// layer is computed together with the one that stores the tensor. When all operations that use the
-// tensor do so, the store engine no longer has to write it to memory.
+// Takes the store engine out of the engines that read this data.
+static void RemoveStoreEngine(quiren::zuna::V3_0::SBCtx& data) {
+  data.isNeverStored = true;
+  data.consumers &= ~quiren::zuna::V3_0::kSte;
+  llvm::erase_if(data.consumerData, [](const EngineData& consumer) {
+    return std::holds_alternative<SteData>(consumer);
+  });
+}
+
+// Notes that one more use no longer needs the tensor that `store` writes to memory. When no use
+// needs this tensor any more, it isn't stored.
 void Delegation::CountReplacedUse(Store& store) {
   ++store.numReplacedUses;
   const auto uses = store.op->getResult(0).getUses();
-  const auto numUses = static_cast<uint32_t>(std::distance(uses.begin(), uses.end()));
-  if (store.numReplacedUses != numUses) return;
-
-  // Nothing reads the tensor from memory any more. Take the store engine out of the list of engines
-  // that read it from the share buffer.
-  auto& sb = store.connection->sb;
-  sb.isFused = true;
-  sb.consumers &= ~quiren::zuna::V3_0::kSte;
-  llvm::erase_if(sb.consumerData,
-                 [](const EngineData& data) { return std::holds_alternative<SteData>(data); });
+  if (llvm::hasNItems(uses, store.numReplacedUses)) RemoveStoreEngine(store.connection->sb);
 }
 
 EngLinkCtx* Delegation::FindConnection(Value sharedBuffer) const {
   return connections.lookup(sharedBuffer.getDefiningOp());
 }
 
-// Describes to the search for tiles that `reader`, an operation of `engine`, reads the data at
-// `sharedBuffer`. It lies in the share buffer, through which engines pass on their results. Returns
-// the description of this data, or nullptr if there is none.
+// Tells the search for tiles that `reader`, an operation of `engine`, reads the data at
+// `sharedBuffer`. Returns the description of this data, or nullptr if there is none.
 EngLinkCtx* Delegation::AddReader(Value sharedBuffer, Operation* reader, Engine engine,
                                   const EngineData& data) {
   EngLinkCtx* connection = FindConnection(sharedBuffer);
@@ -71,9 +74,9 @@ EngLinkCtx* Delegation::AddReader(Value sharedBuffer, Operation* reader, Engine 
   return connection;
 }
 
-// Describes to the search for tiles that `writer`, an operation of `engine`, writes its result to
-// the share buffer, where other engines read it. Such a result is called a connection. `inputs` are
-// the connections that `writer` reads itself.
+// Adds a connection, that is, a region of the share buffer through which an engine passes its
+// result to others. `writer` is the operation that computes the result or loads it, and `inputs`
+// are the connections that it reads.
 EngLinkCtx& Delegation::AddWriter(TileContext& context, Operation* writer, Engine engine,
                                   const EngineData& data,
                                   std::initializer_list<EngLinkCtx*> inputs) {
@@ -81,11 +84,15 @@ EngLinkCtx& Delegation::AddWriter(TileContext& context, Operation* writer, Engin
   connection.sb.producer = engine;
   connection.sb.producerData = data;
   for (EngLinkCtx* input : inputs) {
-    if (input) connection.inputs.push_back(input);
+    const bool isInShareBuffer = input != nullptr;
+    if (isInShareBuffer) connection.inputs.push_back(input);
   }
+  // Assume that the result's elements are as wide as those of the first input. The caller can
+  // change that.
   if (!connection.inputs.empty()) connection.sb.is16Bit = connection.inputs[0]->sb.is16Bit;
-  connections[writer] = &connection;
-  writers.emplace_back(writer, &connection);
+
+  connections[writer] = &connection;          // operations that read the result look for it here
+  writers.emplace_back(writer, &connection);  // `writer` must be told later where the region lies
   return connection;
 }
 

@@ -39,10 +39,13 @@ class Delegation {
   Store* FindStore(Value tensor);
   // Returns whether one of the flows writes to the memory buffer that contains `tensor`. Then the
   // other flows can't load the tensor, because all of them run at the same time.
-  bool IsBeingStored(Value tensor);
+  bool WritesBufferOf(Value tensor);
   // Lets the users of `loader` read the share buffer instead. There they find the tensor that
   // `store` writes to memory.
   void ReplaceLoader(Operation* loader, Store& store);
+  // Lets the users of `loader` read the share buffer, to which `otherLoader` brings the same
+  // tensor.
+  void ReplaceByLoader(Operation* loader, SbldAct1Op otherLoader);
   // Lets the shuffler engine keep `tensor`, which `store` writes to memory, until `loader` needs it
   // as the second operand of an element-wise operation.
   void KeepForSecondOperand(SbldAct2Op loader, Store& store,
@@ -57,7 +60,8 @@ class Delegation {
   EngLinkCtx* AddReader(Value sharedBuffer, Operation* reader, Engine engine,
                         const EngineData& data);
   // Adds a connection that `engine` writes in the last flow. `writer` is the operation that must be
-  // told where to write. `inputs` are the connections that the engine reads for it, or nullptr.
+  // told where to write. `inputs` are the connections from which the engine reads its operands. An
+  // input can be nullptr, and is ignored then.
   EngLinkCtx& AddWriter(TileContext& context, Operation* writer, Engine engine,
                         const EngineData& data, std::initializer_list<EngLinkCtx*> inputs);
 
@@ -74,9 +78,10 @@ class Delegation {
   llvm::SmallVector<std::pair<Operation*, Value>, 4> replacedLoaders;
   // Loaders of tensors that the shuffler keeps, each with the operation that stores the tensor.
   llvm::SmallVector<std::pair<SbldAct2Op, Operation*>, 2> keptTensors;
-  // The element-wise engine can compute an operation and an activation in one pass. If they belong
-  // to two flows, the flows share a pass. Each pair has the operation with which the later flow's
-  // own pass would begin, and the one with which the earlier flow's pass would end.
+  // The element-wise engine can compute an arithmetic operation and an activation in one pass, even
+  // if they belong to two flows. Each pair stands for such a pass. Its first operation would begin
+  // a separate pass for the later flow. Its second one would end a separate pass for the earlier
+  // flow.
   llvm::SmallVector<std::pair<Operation*, Operation*>, 2> continuedPasses;
   // Loaders of tables with a value for each channel, by TableKind.
   std::array<llvm::SmallVector<Operation*, 4>, 3> tables;

@@ -23,9 +23,9 @@ struct FlowTiles {
 };
 
 // Adds a flow to those that are computed together. Returns StepStatus::Joined, or why that is
-// impossible. StepStatus::StoredTwice means that the results of two flows would have to be stored:
-// the flow can only join if the next one joins, too. After any other failure, `tiles` must be reset
-// before it is used again.
+// impossible. StepStatus::NeedsNextFlow means that the results of two flows would have to be
+// stored: the flow can only join if the next one joins, too. After any other failure, `tiles` must
+// be reset before it is used again.
 StepStatus PushStep(FlowTiles& tiles, mlir::Block& flow);
 
 // Annotates the operations with their tiles and with the places of their data on the chip, and

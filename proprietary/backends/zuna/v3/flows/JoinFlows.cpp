@@ -32,161 +32,222 @@ void EraseUnused(Operation* op) {
   }
 }
 
-// The windows of a convolution can reach beyond the edges of a tile, into earlier tiles. If the
-// tiles lie in the share buffer, the shuffler engine copies the last rows and columns of each tile
-// to memory, and the convolution loads them again for later tiles. This class creates the
-// operations for that.
+// Lets a convolution that reads its input from the share buffer get the edges of earlier tiles,
+// into which its windows can reach. The shuffler engine copies the last rows and columns of each
+// tile to memory, and the loader of the convolution brings them back for later tiles.
 class History {
  public:
-  // Creates the operations if tiles need rows or columns of earlier ones. `loader` has loaded the
-  // convolution's input until now, `sharedBuffer` is this input in the share buffer, and `cfg` has
-  // the convolution's tiles.
+  // Creates the operations that keep the edges of tiles and load them again, if any edges are
+  // needed. `loader` has loaded the convolution's input until now, and `cfg` has the convolution's
+  // tiles.
   History(OpBuilder& builder, CbldActOp loader, Value sharedBuffer, const TileCfg& cfg)
-      : builder_(builder), loader_(loader), channels_(cfg.input.first.c) {
-    const uint32_t keptColumns = cfg.counts.w > 1 ? cfg.history.w : 0;
-    const uint32_t keptRows = cfg.counts.h > 1 ? cfg.history.h : 0;
-    if (keptColumns == 0 && keptRows == 0) return;
+      : builder_(builder),
+        loader_(loader),
+        cfg_(cfg),
+        keptColumns_(cfg.counts.w > 1 ? cfg.history.w : 0),
+        keptRows_(cfg.counts.h > 1 ? cfg.history.h : 0) {
+    if (keptColumns_ == 0 && keptRows_ == 0) return;
     shuffler_ = builder.create<HsflCfgOp>(loader.getLoc(), sharedBuffer);
     CopyAnnotations(loader, shuffler_);
     shuffler_->removeAttr(loader.getPaddingValueAttrName());
-
-    // If the next tile lies to the right, it needs the right edge of this tile at once, so the
-    // buffer for right edges has room for two. The bottom edges are needed only when the whole row
-    // of tiles has been computed, so their buffer has room for all of them. If the next tile lies
-    // below, it is the other way round.
-    const bool goesRight = cfg.mode == Walk::XYBC || cfg.mode == Walk::BCXY;
-    const auto getLengthOfAll = [](uint32_t first, uint32_t next, uint32_t count, uint32_t kept) {
-      return first + kept + std::max(first, next) + (count - 1) * next;
-    };
-    const TileSeries& in = cfg.input;
-    const uint32_t height = std::max(in.first.h, in.next.h) + keptRows;
-    const uint32_t width = std::max(in.first.w, in.next.w) + keptColumns;
-
-    // Keep the right edge of each tile.
-    if (keptColumns != 0) {
-      Value kept;
-      if (goesRight) {
-        const uint32_t columns = 2 * keptColumns;
-        kept = KeepEdges<HsflROp>(height, columns, keptColumns, /*length=*/columns);
-      } else {
-        const uint32_t rows = getLengthOfAll(in.first.h, in.next.h, cfg.counts.h, keptRows);
-        kept = KeepEdges<HsflROp>(rows, keptColumns, keptColumns, /*length=*/rows);
-      }
-      loaders.push_back(
-          builder.create<CbldLhOp>(loader.getLoc(), loader.getCfg(), kept, keptColumns));
+    if (keptColumns_ != 0) {
+      KeepEdges<HsflROp, CbldLhOp>(GetBufferOfRightEdges(), keptColumns_);
     }
-
-    // Keep the bottom edge of each tile.
-    if (keptRows != 0) {
-      Value kept;
-      if (goesRight) {
-        const uint32_t columns = getLengthOfAll(in.first.w, in.next.w, cfg.counts.w, keptColumns);
-        kept = KeepEdges<HsflBOp>(keptRows, columns, keptRows, /*length=*/columns);
-      } else {
-        const uint32_t rows = 2 * keptRows;
-        kept = KeepEdges<HsflBOp>(rows, width, keptRows, /*length=*/rows);
-      }
-      loaders.push_back(builder.create<CbldThOp>(loader.getLoc(), loader.getCfg(), kept, keptRows));
-    }
+    if (keptRows_ != 0) KeepEdges<HsflBOp, CbldThOp>(GetBufferOfBottomEdges(), keptRows_);
   }
 
   SmallVector<Value, 2> loaders;  // the results of the operations that load the edges
 
  private:
-  // Creates an operation of the shuffler that keeps the last `edgeSize` rows or columns of each
-  // tile. It writes them to a buffer of `height` rows and `width` columns, which it uses as a ring
-  // of `length` rows or columns. Returns the buffer.
-  template <typename Shuffler>
-  Value KeepEdges(uint32_t height, uint32_t width, uint32_t edgeSize, uint32_t length) {
+  // A buffer in memory, which the shuffler uses as a ring of `length` rows or columns.
+  struct EdgeBuffer {
+    uint32_t rows, columns, length;
+  };
+
+  // Returns whether the next tile lies to the right of a tile, not below it. Then it needs the
+  // right edge at once, and the bottom edge is needed only when the whole row of tiles has been
+  // computed.
+  bool GoesRight() const { return cfg_.mode == Walk::XYBC || cfg_.mode == Walk::BCXY; }
+
+  // Returns how many rows (or columns) a ring has for the edges of `count` tiles that lie side by
+  // side. There is room for one tile more.
+  static uint32_t GetLengthOfAll(uint32_t first, uint32_t next, uint32_t count, uint32_t kept) {
+    return first + kept + std::max(first, next) + (count - 1) * next;
+  }
+
+  // Return the size of the buffer for the right (or bottom) edges of tiles. If the very next tile
+  // needs an edge, the buffer has room for two edges. Otherwise, it has room for the edges of a
+  // whole column (or row) of tiles.
+  EdgeBuffer GetBufferOfRightEdges() const {
+    const uint32_t first = cfg_.input.first.h, next = cfg_.input.next.h;
+    if (GoesRight()) {
+      const uint32_t columns = 2 * keptColumns_;
+      return {std::max(first, next) + keptRows_, columns, /*length=*/columns};
+    }
+    const uint32_t rows = GetLengthOfAll(first, next, cfg_.counts.h, keptRows_);
+    return {rows, keptColumns_, /*length=*/rows};
+  }
+  EdgeBuffer GetBufferOfBottomEdges() const {
+    const uint32_t first = cfg_.input.first.w, next = cfg_.input.next.w;
+    if (GoesRight()) {
+      const uint32_t columns = GetLengthOfAll(first, next, cfg_.counts.w, keptColumns_);
+      return {keptRows_, columns, /*length=*/columns};
+    }
+    const uint32_t rows = 2 * keptRows_;
+    return {rows, std::max(first, next) + keptColumns_, /*length=*/rows};
+  }
+
+  // Creates the operation that keeps the last `edgeSize` rows or columns of each tile in `buffer`,
+  // and the one that loads them again.
+  template <typename Shuffler, typename Loader>
+  void KeepEdges(const EdgeBuffer& buffer, uint32_t edgeSize) {
     const quiren::qir::Shape& tensor = qir::GetValueShape(loader_.getInput());
+    const uint32_t channels = cfg_.input.first.c;  // those of the part in the share buffer
     const quiren::qir::Shape shape(
-        tensor.type, quiren::qir::Dimensions{1, height, width, channels_}, tensor.quant);
-    return builder_.create<Shuffler>(loader_.getLoc(),
-                                     qir::ShapeType::get(loader_.getContext(), shape), shuffler_,
-                                     edgeSize, length);
+        tensor.type, quiren::qir::Dimensions{1, buffer.rows, buffer.columns, channels},
+        tensor.quant);
+    const Value kept = builder_.create<Shuffler>(loader_.getLoc(),
+                                                 qir::ShapeType::get(loader_.getContext(), shape),
+                                                 shuffler_, edgeSize, buffer.length);
+    loaders.push_back(builder_.create<Loader>(loader_.getLoc(), loader_.getCfg(), kept, edgeSize));
   }
 
   OpBuilder& builder_;
   CbldActOp loader_;
-  const uint32_t channels_;  // in the share buffer, which can hold one part of a concatenation
+  const TileCfg& cfg_;
+  const uint32_t keptColumns_, keptRows_;
   HsflCfgOp shuffler_;
 };
+
+// Returns whether `sharedBuffer` is `tensor` in the share buffer. This is so if `tensor` is the
+// result of an operation that stores `sharedBuffer` in memory.
+bool IsInShareBuffer(Value tensor, Value sharedBuffer) {
+  Operation* const producer = tensor.getDefiningOp();
+  const bool isStore = isa_and_nonnull<HSESyncInterface>(producer);  // only stores implement it
+  return isStore && producer->getOperand(0) == sharedBuffer;
+}
+
+// Creates an operation that loads `part` from memory. `wholeLoader` has loaded this part together
+// with another one until now.
+Value LoadPart(CbldActOp wholeLoader, Value part) {
+  OpBuilder builder(wholeLoader);
+  auto loader = builder.create<CbldActOp>(wholeLoader.getLoc(), wholeLoader.getCfg(), part);
+  if (Attribute reload = wholeLoader->getAttr(annotations::Reload)) {
+    loader->setAttr(annotations::Reload, reload);
+  }
+  return loader;
+}
+
+// Returns the input of a convolution that reads a concatenation of two tensors: one from the share
+// buffer, by `chipLoader`, and the other one from memory. `oldLoader` has loaded both from memory.
+Value LoadConcatenation(FusedConcatOp concat, CbldActOp oldLoader, CbldFuseOp chipLoader,
+                        Value sharedBuffer) {
+  SetFlag(chipLoader, annotations::FuseConcatEn);
+  const Value fromChip = chipLoader;
+  OpBuilder builder(oldLoader);
+  if (IsInShareBuffer(concat.getFirst(), sharedBuffer)) {
+    const Value second = LoadPart(oldLoader, concat.getSecond());
+    return builder.create<FusedCbActOp>(oldLoader.getLoc(), fromChip, second);
+  }
+  const Value first = LoadPart(oldLoader, concat.getFirst());
+  return builder.create<FusedCbActOp>(oldLoader.getLoc(), first, fromChip);
+}
+
+// Creates the operations that keep the edges of tiles for later tiles, if a convolution needs them.
+// Returns the results of those that load the edges again.
+SmallVector<Value, 2> KeepEdgesOfTiles(OpBuilder& builder, CbldActOp loader, Value sharedBuffer,
+                                       const TileCfg& cfg) {
+  return History(builder, loader, sharedBuffer, cfg).loaders;
+}
 
 // Lets a convolution read its input from the share buffer instead of from memory. If the input is
 // the concatenation of two tensors, only one of them is there, and the other one is still loaded.
 void ReplaceConvolutionInput(CbldActOp loader, Value sharedBuffer, const TileCfg& cfg) {
   OpBuilder builder(loader);
-  const Location location = loader.getLoc();
-  const History history(builder, loader, sharedBuffer, cfg);
+  const SmallVector<Value, 2> edges = KeepEdgesOfTiles(builder, loader, sharedBuffer, cfg);
+  auto chipLoader = builder.create<CbldFuseOp>(loader.getLoc(), loader.getCfg(), sharedBuffer,
+                                               edges, loader.getPaddingValue());
+  CopyAnnotations(loader, chipLoader);
 
-  // `fused` reads the share buffer, and the edges of earlier tiles that are kept in memory.
-  auto fused = builder.create<CbldFuseOp>(location, loader.getCfg(), sharedBuffer, history.loaders,
-                                          loader.getPaddingValue());
-  CopyAnnotations(loader, fused);
-  Value replacement = fused;
-
-  // Load the part of a concatenation that isn't in the share buffer.
-  if (auto concat = loader.getInput().getDefiningOp<FusedConcatOp>()) {
-    // A part is in the share buffer if the operation that would store it in memory reads it there.
-    const auto isInShareBuffer = [&](Value part) {
-      Operation* const store = part.getDefiningOp();
-      return isa_and_nonnull<HSESyncInterface>(store) && store->getOperand(0) == sharedBuffer;
-    };
-    const bool isFirst = isInShareBuffer(concat.getFirst());
-    auto other = builder.create<CbldActOp>(location, loader.getCfg(),
-                                           isFirst ? concat.getSecond() : concat.getFirst());
-    if (Attribute reload = loader->getAttr(annotations::Reload))
-      other->setAttr(annotations::Reload, reload);
-    SetFlag(fused, annotations::FuseConcatEn);
-
-    // Let the convolution read both parts in their old order.
-    replacement =
-        builder.create<FusedCbActOp>(location, isFirst ? fused.getResult() : other.getResult(),
-                                     isFirst ? other.getResult() : fused.getResult());
-  }
+  auto concat = loader.getInput().getDefiningOp<FusedConcatOp>();
+  const Value replacement =
+      concat ? LoadConcatenation(concat, loader, chipLoader, sharedBuffer) : Value(chipLoader);
   loader.getResult().replaceAllUsesWith(replacement);
 }
 
-// Lets an element-wise operation read its second operand from what the shuffler engine has kept. An
-// earlier flow computes this tensor. `store` would write it to memory, and `loader` would read it
-// there. Instead, the shuffler keeps a part of each tile in a buffer of its own until the operation
-// needs it. `connection` is the tensor's way through the share buffer.
-void ReplaceSecondOperand(SbldAct2Op loader, Operation* store, const EngLinkCtx& connection) {
-  const quiren::zuna::V3_0::KeptTensor& kept = *connection.kept;
-  const TileSeries &written = connection.cfg->output, &read = kept.reader->input;
+// The rows, or columns, from `begin` to the one before `end`.
+struct Range {
+  uint32_t begin, end;
+};
 
-  // The tiles that are written can be larger than those that are read. So the shuffler must be told
-  // which part of a tile to keep. Returns where this part begins and ends in each further tile,
-  // along an axis. In the first tile, it begins at `offset`.
-  const auto getPartOfNextTiles = [&](uint32_t quiren::zuna::TileSize::* axis, uint32_t offset) {
-    if (kept.reader->counts.*axis == 1) return std::pair(offset, offset + read.first.*axis);
-    const uint32_t begin = offset + read.secondStart.*axis - written.secondStart.*axis;
-    return std::pair(begin, begin + read.next.*axis);
-  };
-  const auto [left, right] = getPartOfNextTiles(&quiren::zuna::TileSize::w, kept.left);
-  const auto [top, bottom] = getPartOfNextTiles(&quiren::zuna::TileSize::h, kept.top);
+// Which part of each written tile a later operation reads.
+struct KeptRanges {
+  Range first, next;  // of the first tile, and of each other one
+};
 
-  // If there are several tiles, the buffer must have room for two: while one is read, the next one
-  // is written.
-  quiren::qir::Shape room = qir::GetValueShape(store->getResult(0));
-  if (kept.reader->counts.h * kept.reader->counts.w > 1) {
-    room[quiren::qir::Dimensions::H] =
-        std::max(room[quiren::qir::Dimensions::H], 2 * connection.sb.tile.h);
+// Returns which rows, or columns, of a tensor's tiles the shuffler engine must keep for a later
+// operation, which reads the tensor from `offset` on. The operation can have smaller tiles.
+KeptRanges GetKeptRanges(const TileSeries& written, const TileCfg& reader,
+                         uint32_t quiren::zuna::TileSize::* axis, uint32_t offset) {
+  const TileSeries& read = reader.input;
+  const Range first = {offset, offset + read.first.*axis};
+  const bool hasOneTile = reader.counts.*axis == 1;
+  if (hasOneTile) return {first, first};
+  const uint32_t secondRead = offset + read.secondStart.*axis;  // where it begins in the tensor
+  const uint32_t begin = secondRead - written.secondStart.*axis;
+  return {first, {begin, begin + read.next.*axis}};
+}
+
+// Returns the shape of the buffer in which the shuffler engine keeps a tensor for `reader`. If
+// there are several tiles, it has room for two: while one is read, the next one is written.
+quiren::qir::Shape GetShapeOfKeptTensor(Value tensor, const TileCfg& reader, uint32_t tileRows) {
+  quiren::qir::Shape shape = qir::GetValueShape(tensor);
+  const bool hasSeveralTiles = reader.counts.h * reader.counts.w > 1;
+  if (hasSeveralTiles) {
+    shape[quiren::qir::Dimensions::H] = std::max(shape[quiren::qir::Dimensions::H], 2 * tileRows);
   }
+  return shape;
+}
 
+// Creates the operation by which the shuffler engine keeps these columns and rows of each tile that
+// `store` would write to memory. `shape` is that of the buffer. Returns the kept tensor.
+Value CreateKeptTensor(Operation* store, const quiren::qir::Shape& shape, const KeptRanges& columns,
+                       const KeptRanges& rows) {
   OpBuilder builder(store);
   auto cfg = builder.create<HsflCfgOp>(store->getLoc(), store->getOperand(0));
   CopyAnnotations(store, cfg);
-  // The numbers are the edges of the kept part: left, top, right and bottom, first those in the
-  // first tile, and then those in all other tiles.
-  auto tensor = builder.create<HsflMOp>(
-      store->getLoc(), qir::ShapeType::get(store->getContext(), room), cfg, kept.left, kept.top,
-      kept.left + read.first.w, kept.top + read.first.h, left, top, right, bottom);
-  builder.setInsertionPoint(loader);
+  return builder.create<HsflMOp>(
+      store->getLoc(), qir::ShapeType::get(store->getContext(), shape), cfg,
+      /*firstTileStartW=*/columns.first.begin, /*firstTileStartH=*/rows.first.begin,
+      /*firstTileEndW=*/columns.first.end, /*firstTileEndH=*/rows.first.end,
+      /*startW=*/columns.next.begin, /*startH=*/rows.next.begin,  // of each other tile
+      /*endW=*/columns.next.end, /*endH=*/rows.next.end);
+}
+
+// Lets the shuffler engine keep a tensor until a later operation reads it. `store` would write the
+// tensor to memory, and `connection` is its way through the share buffer. Returns the kept tensor.
+Value KeepTensor(Operation* store, const EngLinkCtx& connection) {
+  const quiren::zuna::V3_0::KeptTensor& kept = *connection.kept;
+  const TileSeries& written = connection.cfg->output;
+  const TileCfg& reader = *kept.reader;
+  const KeptRanges columns =
+      GetKeptRanges(written, reader, &quiren::zuna::TileSize::w, /*offset=*/kept.left);
+  const KeptRanges rows =
+      GetKeptRanges(written, reader, &quiren::zuna::TileSize::h, /*offset=*/kept.top);
+  const quiren::qir::Shape shape =
+      GetShapeOfKeptTensor(store->getResult(0), reader, connection.sb.tile.h);
+  return CreateKeptTensor(store, shape, columns, rows);
+}
+
+// Lets an element-wise operation read its second operand, which an earlier flow computes, from what
+// the shuffler engine has kept. `store` would write it to memory, and `loader` would read it there.
+void ReplaceSecondOperand(SbldAct2Op loader, Operation* store, const EngLinkCtx& connection) {
+  const Value keptTensor = KeepTensor(store, connection);
+  OpBuilder builder(loader);
   auto replacement =
-      builder.create<SbldMhOp>(loader.getLoc(), loader.getCfg(), tensor, ValueRange());
+      builder.create<SbldMhOp>(loader.getLoc(), loader.getCfg(), keptTensor, ValueRange());
   CopyAnnotations(loader, replacement);
-  replacement->removeAttr(annotations::Reload);
+  replacement->removeAttr(annotations::Reload);  // the bytes that only `loader` would have read
   loader.getResult().replaceAllUsesWith(replacement);
 }
 
@@ -203,32 +264,32 @@ void ReplaceTable(CfldBnOp values, Value sharedBuffer) {
   values.getResult().replaceAllUsesWith(tensor);
 }
 
-// Lets the loaders of both operands of the element-wise engine use the same configuration, since
-// one command configures both. This is necessary if two layers share a pass of this engine, the
-// earlier one loads the first operand, and the later one loads the second operand.
-void JoinLoaders(SbToEweAct1Op start, EweToSbOp earlier) {
-  // Find the loader of the second operand. `user` is the later layer's operation. Only an
-  // arithmetic operation has a second operand, which it may also read from a table.
-  Operation* const user = GetFirstUser(start);
+// Returns the operation that loads the second operand of `user` from memory, or null if there is
+// none. Only an arithmetic operation has a second operand, which it may also read from a table.
+SbldAct2Op FindSecondLoader(Operation* user) {
   auto operation = dyn_cast<EweElwOp>(user);
-  auto second = operation && operation.getAct2()
-                    ? operation.getAct2().getDefiningOp<SbToEweAct2Op>()
-                    : SbToEweAct2Op();
-  auto secondLoader = second ? second.getInput().getDefiningOp<SbldAct2Op>() : SbldAct2Op();
+  if (!operation || !operation.getAct2()) return {};
+  auto second = operation.getAct2().getDefiningOp<SbToEweAct2Op>();
+  return second ? second.getInput().getDefiningOp<SbldAct2Op>() : SbldAct2Op();
+}
 
-  // Find the loader of the first operand, which the earlier layer's part of the pass reads.
+// Lets the loaders of both operands use one configuration in a pass of the element-wise engine that
+// two layers share. `earlier` ends the earlier layer's part of the pass. `start` would begin a
+// separate pass for the later layer.
+void ShareLoaderConfiguration(SbToEweAct1Op start, EweToSbOp earlier) {
   auto firstLoader = FindSbToEweAct1(earlier).getInput().getDefiningOp<SbldAct1Op>();
-  if (!secondLoader || !firstLoader) return;
+  auto secondLoader = FindSecondLoader(GetFirstUser(start));
+  if (!firstLoader || !secondLoader) return;  // there aren't two configurations to join
 
-  // Use the first loader's configuration for both.
-  Operation* const cfg = secondLoader.getCfg().getDefiningOp();
-  CopyAnnotations(cfg, firstLoader.getCfg().getDefiningOp());
-  cfg->getResult(0).replaceAllUsesWith(firstLoader.getCfg());
+  Operation* const firstCfg = firstLoader.getCfg().getDefiningOp();
+  Operation* const secondCfg = secondLoader.getCfg().getDefiningOp();
+  CopyAnnotations(/*from=*/secondCfg, /*to=*/firstCfg);
+  secondCfg->getResult(0).replaceAllUsesWith(firstLoader.getCfg());
 }
 
 // Removes the operations that tell resizes which pixels to read. They aren't needed if WriteResize
 // has annotated the resize with its scale.
-void RemovePositions(Block* block) {
+void RemoveUnneededResizePositions(Block* block) {
   for (auto resize : block->getOps<ResizeOp>()) {
     if (!resize->hasAttr(annotations::scaleFactorX)) continue;
     Operation* const positions = resize.getBilinear().getDefiningOp();
@@ -237,96 +298,132 @@ void RemovePositions(Block* block) {
   }
 }
 
-// Chooses a place on the chip for each lookup table of an activation function. There are two
-// places, so more than two tables must be loaded again for each tile. The command of a table has
-// two fields for its place. They name the same place if the number of tables is even, and different
-// ones if it is odd.
-void SelectLookupTables(Block* block) {
+// Chooses one of two places on the chip for each lookup table of an activation function. More than
+// two tables must be loaded again for each tile.
+void ChoosePlacesOfLookupTables(Block* block) {
   constexpr size_t kNumPlaces = 2;
   const auto tables = llvm::to_vector<4>(block->getOps<CfldActLutOp>());
-  const bool hasOddCount = tables.size() % kNumPlaces != 0;
+  // A command has two fields for the place of a table. It is a rule for these fields that they name
+  // the same place if the number of tables is even, and different places if it is odd.
+  const bool fieldsDiffer = tables.size() % 2 != 0;
   for (size_t i = 0; i < tables.size(); ++i) {
-    const bool place = i % kNumPlaces;
+    const bool place = i % kNumPlaces;  // the tables take turns
     SetAnnotations(tables[i], {{annotations::LutSel0, place},
-                               {annotations::LutSel1, hasOddCount ? !place : place}});
+                               {annotations::LutSel1, fieldsDiffer ? !place : place}});
   }
   if (tables.size() > kNumPlaces) SetFlag(block->getTerminator(), annotations::UseLutReload);
 }
 
-// Makes a single flow of several by moving the operations of all blocks into the first one.
-void JoinBlocks(ArrayRef<Block*> blocks) {
-  Block* const first = blocks.front();
-  Operation* const flow = first->getTerminator();
-  Operation* const last = blocks.back()->getTerminator();
-
-  // A flow can have the number of a branch of the graph, which decides on which core the flow runs.
-  // The joined flow gets the number of the first flow that has one.
+// Returns the number of a branch of the graph, which decides on which core a flow runs. This is the
+// number of the first one of `blocks` that has one, or null if none has.
+Attribute FindBranchId(ArrayRef<Block*> blocks) {
   for (Block* block : blocks) {
-    Attribute branch = block->getTerminator()->getAttr(annotations::BranchId);
-    if (!branch) continue;
-    flow->setAttr(annotations::BranchId, branch);
-    break;
+    if (Attribute branch = block->getTerminator()->getAttr(annotations::BranchId)) return branch;
   }
-  flow->setLoc(last->getLoc());
-  constexpr unsigned kNextFlow = 1;  // successor 0 is the flow's own block
-  flow->setSuccessor(last->getSuccessor(kNextFlow), kNextFlow);
+  return {};
+}
 
+// Lets the terminator of the first block stand for the flow that is made of all `blocks`, and lead
+// to the block behind them.
+void UpdateFirstTerminator(ArrayRef<Block*> blocks) {
+  Operation* const first = blocks.front()->getTerminator();
+  Operation* const last = blocks.back()->getTerminator();
+  if (Attribute branch = FindBranchId(blocks)) first->setAttr(annotations::BranchId, branch);
+  first->setLoc(last->getLoc());
+  constexpr unsigned kNextBlock = 1;  // successor 0 is the flow's own block
+  first->setSuccessor(last->getSuccessor(kNextBlock), kNextBlock);
+}
+
+// Makes a single flow of several by moving their operations into the first block.
+void JoinBlocks(ArrayRef<Block*> blocks) {
+  // Only the first block's terminator stays. It must lead to the block behind the last one.
+  UpdateFirstTerminator(blocks);
+  Block* const first = blocks.front();
+  const Block::iterator end = first->getTerminator()->getIterator();
   for (Block* block : blocks.drop_front()) {
-    first->getOperations().splice(flow->getIterator(), block->getOperations(), block->begin(),
-                                  std::prev(block->end()));
+    const Block::iterator terminator = std::prev(block->end());
+    first->getOperations().splice(end, block->getOperations(), block->begin(), terminator);
   }
+
   // A terminator refers to the next block. So erase all terminators before erasing any block.
   for (Block* block : blocks.drop_front()) block->getTerminator()->erase();
   for (Block* block : blocks.drop_front()) block->erase();
 }
 
-}  // namespace
+// A loader that isn't needed, because its tensor lies in the share buffer.
+struct ReplacedLoader {
+  Operation* loader;
+  Value sharedBuffer;  // where the tensor lies
+  const TileCfg* cfg;  // the tiles of the loader's flow
+};
 
-// Makes one flow of several flows that are computed together, tile by tile. A flow is the chain of
-// operations for a layer. Where a flow would load what an earlier one has stored, it reads the
-// share buffer instead, or what the shuffler engine has kept.
-void JoinFlows(const TileContext& context, const Delegation& delegation) {
-  // Remember the tiles of each loader's flow. They can't be found any more when all flows have the
-  // same block.
-  const auto findStep = [&](Operation* op) {
-    return llvm::find(delegation.flows, op->getBlock()) - delegation.flows.begin();
-  };
-  SmallVector<const TileCfg*, 4> cfgs;
-  for (const auto& [loader, value] : delegation.replacedLoaders) {
-    cfgs.push_back(&context.cfgs[findStep(loader)]);
+SmallVector<ReplacedLoader, 4> FindReplacedLoaders(const TileContext& context,
+                                                   const Delegation& delegation) {
+  SmallVector<ReplacedLoader, 4> replaced;
+  for (const auto& [loader, sharedBuffer] : delegation.replacedLoaders) {
+    const auto step = llvm::find(delegation.flows, loader->getBlock()) - delegation.flows.begin();
+    replaced.push_back({loader, sharedBuffer, &context.cfgs[step]});
   }
+  return replaced;
+}
 
-  JoinBlocks(delegation.flows);
-  for (const auto& [start, earlier] : delegation.continuedPasses) {
-    JoinLoaders(cast<SbToEweAct1Op>(start), cast<EweToSbOp>(earlier));
+// Lets the users of a loader read the share buffer instead of memory.
+void ReplaceByShareBuffer(const ReplacedLoader& replaced) {
+  if (auto input = dyn_cast<CbldActOp>(replaced.loader)) {
+    ReplaceConvolutionInput(input, replaced.sharedBuffer, *replaced.cfg);
+  } else if (auto values = dyn_cast<CfldBnOp>(replaced.loader)) {
+    ReplaceTable(values, replaced.sharedBuffer);
+  } else {
+    replaced.loader->getResult(0).replaceAllUsesWith(replaced.sharedBuffer);
   }
+}
 
-  // Let engines read the share buffer instead of memory.
-  for (const auto& [entry, cfg] : llvm::zip(delegation.replacedLoaders, cfgs)) {
-    auto [loader, value] = entry;
-    if (auto input = dyn_cast<CbldActOp>(loader)) {
-      ReplaceConvolutionInput(input, value, *cfg);
-    } else if (auto values = dyn_cast<CfldBnOp>(loader)) {
-      ReplaceTable(values, value);
-    } else {
-      loader->getResult(0).replaceAllUsesWith(value);
-    }
-  }
+// Lets element-wise operations read their second operands from what the shuffler engine keeps, not
+// from memory.
+void ReplaceByKeptTensors(const Delegation& delegation) {
   for (const auto& [loader, store] : delegation.keptTensors) {
-    ReplaceSecondOperand(loader, store,
-                         *delegation.connections.lookup(store->getOperand(0).getDefiningOp()));
+    Operation* const writer = store->getOperand(0).getDefiningOp();
+    ReplaceSecondOperand(loader, store, *delegation.connections.lookup(writer));
   }
+}
 
-  // Remove the operations that nothing uses any more.
+// Removes the operations that nothing uses any more.
+void RemoveReplacedOperations(const Delegation& delegation) {
+  // Where two flows share a pass of the element-wise engine, the later one reads what the earlier
+  // one has just computed, without a way through the share buffer.
   for (const auto& [start, earlier] : delegation.continuedPasses) {
     start->getResult(0).replaceAllUsesWith(earlier->getOperand(0));
     EraseUnused(start);
   }
-  for (const auto& [loader, value] : delegation.replacedLoaders) EraseUnused(loader);
+  for (const auto& [loader, sharedBuffer] : delegation.replacedLoaders) EraseUnused(loader);
   for (const auto& [loader, store] : delegation.keptTensors) EraseUnused(loader);
+}
 
-  RemovePositions(delegation.flows.front());
-  SelectLookupTables(delegation.flows.front());
+}  // namespace
+
+// Makes one flow of several flows that are computed together, tile by tile. Operations that have
+// loaded the result of an earlier flow from memory get it from the share buffer or from the
+// shuffler engine instead.
+void JoinFlows(const TileContext& context, const Delegation& delegation) {
+  // Find the loaders before joining the blocks: only the block of a loader tells to which flow it
+  // belongs.
+  const auto replacedLoaders = FindReplacedLoaders(context, delegation);
+  JoinBlocks(delegation.flows);
+
+  // ShareLoaderConfiguration finds a loader through the operation that uses it. So call it before
+  // any loader is replaced.
+  for (const auto& [start, earlier] : delegation.continuedPasses) {
+    ShareLoaderConfiguration(cast<SbToEweAct1Op>(start), cast<EweToSbOp>(earlier));
+  }
+
+  // Do without loaders whose tensors are in the share buffer, or are kept by the shuffler engine.
+  for (const ReplacedLoader& replaced : replacedLoaders) ReplaceByShareBuffer(replaced);
+  ReplaceByKeptTensors(delegation);
+  RemoveReplacedOperations(delegation);
+
+  Block* const joinedFlow = delegation.flows.front();
+  RemoveUnneededResizePositions(joinedFlow);
+  ChoosePlacesOfLookupTables(joinedFlow);
 }
 
 }  // namespace mlir::zuna::V3_0

@@ -68,11 +68,10 @@ LogicalResult AddTable(FlowTiles& tiles, TableKind kind, Operation* loader, uint
   return success();
 }
 
-// Returns the loader from which a pool reads `image`, if the pool has computed `values` from this
-// image, and nullptr otherwise. `values` is the operation that would load one value for each
-// channel. In some networks, an image is multiplied by such values of its own.
-SbldAct1Op FindPoolSiblingInput(const Delegation& delegation, CfldBnOp values, Value image) {
-  const EngLinkCtx* connection = delegation.connections.lookup(values);
+// Returns the loader of `image` if a pool has computed the data of `connection` from this image.
+// Returns nullptr otherwise.
+SbldAct1Op FindPoolSiblingInput(const Delegation& delegation, const EngLinkCtx* connection,
+                                Value image) {
   for (const auto& [writer, written] : delegation.writers) {
     auto pool = dyn_cast<PoolOp>(writer);
     if (written != connection || !pool) continue;
@@ -82,13 +81,38 @@ SbldAct1Op FindPoolSiblingInput(const Delegation& delegation, CfldBnOp values, V
   return {};
 }
 
-// Returns the operation in `flow` that loads a value for each channel, if the previous flow has
-// stored these values. Returns nullptr otherwise.
-CfldBnOp FindValuesFromPreviousFlow(const Delegation& delegation, Block* flow) {
-  for (auto values : flow->getOps<CfldBnOp>()) {
-    if (values.getInput().getDefiningOp() == delegation.stores.back().op) return values;
+// Returns whether `flow` loads a value for each channel, and the previous flow has stored these
+// values.
+bool LoadsValuesOfPreviousFlow(const Delegation& delegation, Block* flow) {
+  return llvm::any_of(flow->getOps<CfldBnOp>(), [&](CfldBnOp values) {
+    return values.getInput().getDefiningOp() == delegation.stores.back().op;
+  });
+}
+
+// Lets `loader` find its image on the chip if its flow multiplies the image by values that the
+// previous flow, a pool, has computed from the same image. Fails if the flow isn't of this kind.
+LogicalResult ReadImageOfPool(Delegation& delegation, SbldAct1Op loader) {
+  if (!LoadsValuesOfPreviousFlow(delegation, loader->getBlock())) return failure();
+  const EngLinkCtx* values = delegation.stores.back().connection;  // their place on the chip
+  SbldAct1Op loaderOfPool = FindPoolSiblingInput(delegation, values, loader.getInput());
+  if (!loaderOfPool) return failure();
+
+  // An earlier flow may have computed the image. Otherwise the pool's flow has loaded it.
+  if (Delegation::Store* store = delegation.FindStore(loader.getInput())) {
+    delegation.ReplaceLoader(loader, *store);
+  } else {
+    delegation.ReplaceByLoader(loader, loaderOfPool);
   }
-  return {};
+  return success();
+}
+
+// Tells the search that the first flow loads its first operand into the share buffer.
+void AddFirstLoader(FlowTiles& tiles, SbldAct1Op loader) {
+  TileContext& context = tiles.context;
+  context.flowCost += kFirstOperandCycles;
+  EngLinkCtx& connection = tiles.delegation.AddWriter(context, loader, kSbl, {}, {});
+  connection.sb.is16Bit = context.steps.back().elementSize == 2;
+  SetBlockCModeRequirement(connection, GetIntAttr(loader, annotations::BlockCModeRequirement));
 }
 
 }  // namespace
@@ -97,101 +121,92 @@ CfldBnOp FindValuesFromPreviousFlow(const Delegation& delegation, Block* flow) {
 
 LogicalResult SbldCfgOp::pushTileStep(FlowTiles&) { return success(); }
 
-// Describes the loader of a layer's first operand to the search for tiles. If several layers (each
-// of them a flow) are to be computed together, only the first one loads its operand from memory. A
-// later one must find it on the chip, where an earlier one has left it. Fails if that is
-// impossible.
+// Tells the search for tiles where a flow's first operand comes from. Only the first one of the
+// flows that are computed together loads this operand from memory. Fails if a later flow can't find
+// it on the chip.
 LogicalResult SbldAct1Op::pushTileStep(FlowTiles& tiles) {
   auto& [context, delegation] = tiles;
   SetInput(context.steps.back(), getInput());
-
-  // The first layer loads its operand from memory into the share buffer.
   if (IsFirstFlow(context)) {
-    context.flowCost += kFirstOperandCycles;
-    EngLinkCtx& connection = delegation.AddWriter(context, *this, kSbl, {}, {});
-    connection.sb.is16Bit = context.steps.back().elementSize == 2;
-    SetBlockCModeRequirement(connection, GetIntAttr(*this, annotations::BlockCModeRequirement));
+    AddFirstLoader(tiles, *this);
     return success();
   }
-
-  // Normally, a later flow reads the tensor that the previous flow has stored.
+  // Normally, a later flow reads what the previous one has computed.
   if (getInput().getDefiningOp() == delegation.stores.back().op) {
     delegation.ReplaceLoader(*this, delegation.stores.back());
     return success();
   }
-
-  // A later flow can also multiply an image by values that the previous flow has computed from the
-  // same image. Then it reads the image from the place in the share buffer from which the pool has
-  // read it.
-  CfldBnOp values = FindValuesFromPreviousFlow(delegation, getOperation()->getBlock());
-  if (!values) return failure();
-  delegation.connections[values] = delegation.stores.back().connection;
-  SbldAct1Op sibling = FindPoolSiblingInput(delegation, values, getInput());
-  if (!sibling) return failure();
-  if (Delegation::Store* store = delegation.FindStore(getInput())) {
-    delegation.ReplaceLoader(*this, *store);  // an earlier flow has computed the image
-    return success();
-  }
-  delegation.connections[*this] = delegation.connections.lookup(sibling);
-  delegation.replacedLoaders.emplace_back(*this, sibling.getResult());
-  return success();
+  return ReadImageOfPool(delegation, *this);
 }
 
 namespace {
 
-// Returns which part of a tensor `loader` reads as the second operand of an element-wise operation,
-// if the shuffler engine can keep the tensor until then. An earlier layer, which is to be computed
-// together with this one, has computed it. Returns std::nullopt if the shuffler can't keep it. For
-// instance, the tensor must have at least as many rows and columns as the first operand, as many
-// channels, and at most one other use.
+// Returns how many images, rows, columns and channels of its tensor `loader` leaves out: at the
+// beginning or at the end of each axis, depending on `annotation`.
+quiren::NNTesseract GetMargin(SbldAct2Op loader, const Annotation& annotation) {
+  auto margin = loader->getAttrOfType<qir::NNTesseractAttr>(annotation);
+  return margin ? margin.getRecord() : quiren::NNTesseract();
+}
+
+// Returns whether the tensor of `loader`, the second operand of an element-wise operation, is at
+// least as large as the first one. The engine would have to repeat a smaller one.
+bool CoversFirstOperand(SbldAct2Op loader, const TileSize& first) {
+  const TileSize tensor = GetTileSize(GetImageShape(loader.getInput()));
+  return tensor.h >= first.h && tensor.w >= first.w && tensor.c == first.c;
+}
+
+// Returns whether the shuffler engine can keep the tensor that `store` would write to memory. The
+// engine can keep a tensor for only one operation. Apart from that operation, at most one other may
+// read the tensor.
+bool CanBeKept(const Delegation::Store& store) {
+  constexpr unsigned kMaxUses = 2;
+  const bool isKeptForOtherOperation = store.connection->kept.has_value();
+  return !isKeptForOtherOperation &&
+         !llvm::hasNItemsOrMore(store.op->getResult(0).getUses(), kMaxUses + 1);
+}
+
+// Returns which part of a tensor the shuffler engine must keep until an element-wise operation
+// reads it as its second operand, or std::nullopt if it can't keep it. `store` would write the
+// tensor to memory, and `loader` would load it.
 std::optional<KeptTensor> GetKeptTensor(const TileContext& context, SbldAct2Op loader,
                                         const Delegation::Store& store) {
-  const TileCtx& step = context.steps.back();
-  const TileSize tensor = GetTileSize(GetImageShape(loader.getInput()));
+  if (!context.options.reusesInputs || !CanBeKept(store)) return std::nullopt;
+  // A tensor that is smaller than the first operand would have to be repeated, and is never kept.
+  const TileSize& firstOperand = context.steps.back().input;
+  if (!CoversFirstOperand(loader, firstOperand)) return std::nullopt;
 
-  // Returns how many images, rows, columns and channels the loader leaves out before its part of
-  // the tensor, or behind it.
-  const auto getMargin = [&](const Annotation& annotation) {
-    auto margin = loader->getAttrOfType<qir::NNTesseractAttr>(annotation);
-    return margin ? margin.getRecord() : quiren::NNTesseract();
-  };
-  const quiren::NNTesseract begin = getMargin(annotations::SliceBeginSizes);
-  const quiren::NNTesseract end = getMargin(annotations::SliceEndSizes);
-
-  // If `kept` is set, the shuffler already keeps this tensor for another operation.
-  const auto uses = store.op->getResult(0).getUses();
-  const bool leavesOutImagesOrChannels = begin.n || begin.c || end.n || end.c;
-  const bool containsFirstOperand =
-      tensor.h >= step.input.h && tensor.w >= step.input.w && tensor.c == step.input.c;
-  const bool hasManyUses = std::distance(uses.begin(), uses.end()) > 2;
-  if (!context.options.reusesInputs || store.connection->kept || leavesOutImagesOrChannels ||
-      !containsFirstOperand || hasManyUses) {
-    return std::nullopt;
-  }
-
+  // The operation may leave out rows and columns of the tensor, but no images or channels.
+  const quiren::NNTesseract begin = GetMargin(loader, annotations::SliceBeginSizes);
+  const quiren::NNTesseract end = GetMargin(loader, annotations::SliceEndSizes);
+  if (begin.n || begin.c || end.n || end.c) return std::nullopt;
   return KeptTensor{&context.cfgs.back(), begin.h, begin.w};
+}
+
+// Lets the shuffler engine keep the tensor of `loader` if an earlier one of the flows that are
+// computed together writes it. Fails if that is impossible.
+LogicalResult KeepOperandIfComputed(FlowTiles& tiles, SbldAct2Op loader) {
+  auto& [context, delegation] = tiles;
+  Delegation::Store* store = delegation.FindStore(loader.getInput());
+  // If no flow stores exactly this tensor, but one writes to its buffer, the tensor can't be kept.
+  // It can be a part of a stored tensor, for instance.
+  if (!store) return failure(delegation.WritesBufferOf(loader.getInput()));
+  const std::optional<KeptTensor> tensor = GetKeptTensor(context, loader, *store);
+  if (!tensor) return failure();
+  delegation.KeepForSecondOperand(loader, *store, *tensor);
+  return success();
 }
 
 }  // namespace
 
-// Describes the loader of an element-wise operation's second operand to the search for tiles. If
-// the operand comes from a layer that is to be computed together with this one, tile by tile, it
-// isn't in memory yet. Then the shuffler engine must keep it. Fails if that is impossible.
+// Describes the loader of an element-wise operation's second operand to the search for tiles. It
+// brings the operand to the share buffer, from memory or from where the shuffler engine keeps it.
 LogicalResult SbldAct2Op::pushTileStep(FlowTiles& tiles) {
   auto& [context, delegation] = tiles;
   context.flowCost += IsFirstFlow(context) ? kSecondOperandCyclesInFirstFlow : kSecondOperandCycles;
+  // If one of the flows that are computed together writes this operand, it can't be loaded from
+  // memory. The shuffler engine must keep it instead.
+  if (failed(KeepOperandIfComputed(tiles, *this))) return failure();
 
-  // If one of the earlier layers computes the operand, it must be possible to keep it on its way.
-  // Otherwise none of them may write to the buffer from which the operand is loaded.
-  if (Delegation::Store* store = delegation.FindStore(getInput())) {
-    const auto tensor = GetKeptTensor(context, *this, *store);
-    if (!tensor) return failure();
-    delegation.KeepForSecondOperand(*this, *store, *tensor);
-  } else if (delegation.IsBeingStored(getInput())) {
-    return failure();
-  }
-
-  // In both cases, the operand is loaded into the share buffer, through which engines pass data.
   EngLinkCtx& connection = delegation.AddWriter(context, *this, kSbl, {}, {});
   connection.sb.is16Bit = GetElementByteSize(qir::GetValueShape(getInput()).type) == 2;
   if (!getEnableCBroadcast()) {
@@ -209,7 +224,7 @@ LogicalResult CbldCfgOp::pushTileStep(FlowTiles& tiles) {
 }
 
 LogicalResult CbldWtOp::pushTileStep(FlowTiles& tiles) {
-  return failure(tiles.delegation.IsBeingStored(getInput()));
+  return failure(tiles.delegation.WritesBufferOf(getInput()));
 }
 
 namespace {
@@ -234,57 +249,65 @@ Kind GetKind(ConvOp convolution) {
   return Kind::ElementWise;
 }
 
-// Copies to `step` what the search for tiles must know about a convolution and its filter.
+// Copies to `step` what the search for tiles must know about a convolution's filter, which `loader`
+// brings to the chip.
+void DescribeFilter(TileCtx& step, CbldWtOp loader) {
+  step.filterType = GetImageShape(loader.getInput()).type;
+  step.hasComputedFilter = IsWeightNonConstant(loader);
+  const bool isCompressible = HasCompressibleWeightMode(loader);
+  step.hasCompressedFilter = isCompressible && loader->hasAttr(annotations::WgtCompress);
+  step.hasPrunedFilter = step.hasCompressedFilter && loader->hasAttr(annotations::WgtPruned);
+  const WeightSize size = GetWeightSize(loader);
+  step.filterBytes = size.linesPerPart * kLineBytes * size.numParts;
+  step.filterRows = size.linesPerLoad;
+}
+
+// Copies to `step` what the search for tiles must know about a convolution.
 void DescribeConvolution(TileCtx& step, ConvOp convolution) {
-  auto filter = convolution.getWeight().getDefiningOp<CbldWtOp>();
-  const quiren::qir::Shape& weights = GetImageShape(filter.getInput());
+  auto filterLoader = convolution.getWeight().getDefiningOp<CbldWtOp>();
+  const quiren::qir::Shape& filter = GetImageShape(filterLoader.getInput());
   step.kind = GetKind(convolution);
-  step.kernel = {weights[Dimensions::W], weights[Dimensions::H]};
+  step.kernel = {filter[Dimensions::W], filter[Dimensions::H]};
   step.stride = convolution.getStride();
   step.dilation = convolution.getDilationRate();
   step.padding = convolution.getPadding();
   step.inputType = convolution.getActShape().getShape().type;
-  step.filterType = weights.type;
   step.filterDepth = GetFilterDepth(convolution);
   if (step.kind == Kind::FullyConnected) step.batch = GetIntAttr(convolution, annotations::FcBatch);
-
-  // The room that a filter needs on the chip depends on whether the network computes it, and on
-  // whether it is compressed.
-  step.hasComputedFilter = IsWeightNonConstant(filter);
-  const bool isCompressible = HasCompressibleWeightMode(filter);
-  step.hasCompressedFilter = isCompressible && filter->hasAttr(annotations::WgtCompress);
-  step.hasPrunedFilter = step.hasCompressedFilter && filter->hasAttr(annotations::WgtPruned);
-
-  // A constant filter has a part for each of the engine's 16 lanes, and the size is that of one
-  // part. A filter that the network computes isn't divided.
-  constexpr uint32_t kLanes = 16;
-  const WeightSize size = GetWeightSize(filter);
-  step.filterBytes = size.bankPitch * kLineBytes * (step.hasComputedFilter ? 1 : kLanes);
-  step.filterRows = size.linesPerLoad;
+  DescribeFilter(step, filterLoader);
 }
 
-// The ways in which the loader of a convolution reads the share buffer. The first one needs twice
-// as much room there as the second one.
-constexpr uint8_t kDoubleUnits = 1;
-constexpr uint8_t kSingleUnits = 3;
+// The ways in which the loader of a convolution reads the share buffer, as `ConvData::actMode` has
+// them. The first one needs twice as much room there as the second one, which only depthwise
+// convolutions use.
+constexpr uint8_t kNeedsDoubleRoom = 1;
+constexpr uint8_t kNeedsSingleRoom = 3;
+
+// Returns how far the window of a convolution moves in the input from one pixel of the result to
+// the next. Normally, this is the stride.
+quiren::NNSize GetStrideInInput(ConvOp convolution) {
+  // The stride of a transposed convolution spreads its result. In the input, its window moves by
+  // one pixel.
+  if (convolution.getMode() == ConvMode::TnpsConv) return {1, 1};
+  // A dilated convolution is computed in parts, and neighbouring pixels of a part lie as far apart
+  // as the elements of the window.
+  return IsDilated(convolution) ? convolution.getDilationRate() : convolution.getStride();
+}
 
 // Returns the properties of a convolution that decide how much room its data needs in the share
 // buffer.
 ConvData GetConvData(ConvOp convolution) {
+  const quiren::NNSize stride = GetStrideInInput(convolution);
+  const quiren::NNPadding& padding = convolution.getPadding();
   const ConvMode mode = convolution.getMode();
-
-  // For a dilated convolution, the distance between the elements of its window takes the place of
-  // the stride.
-  const quiren::NNSize distance = mode == ConvMode::TnpsConv ? quiren::NNSize{1, 1}
-                                  : IsDilated(convolution)   ? convolution.getDilationRate()
-                                                             : convolution.getStride();
-
   ConvData data;
-  data.actMode = kDoubleUnits;
-  data.strideX = distance.width;
-  data.strideY = distance.height;
-  data.paddingY = convolution.getPadding().top;
-  data.paddingX = convolution.getPadding().left;
+  // The way in which convolutions normally read the share buffer. ReadPreviousResult changes it for
+  // depthwise ones, which need half the room.
+  data.actMode = kNeedsDoubleRoom;
+  data.strideX = stride.width;
+  data.strideY = stride.height;
+  data.paddingY = padding.top;
+  data.paddingX = padding.left;
   data.isFullyConnected = mode == ConvMode::Fc;
   data.isDepthwise = mode == ConvMode::Dw;
   if (data.isFullyConnected) data.fcBatch = GetIntAttr(convolution, annotations::FcBatch);
@@ -317,67 +340,84 @@ Value FindPartOnChip(const Delegation& delegation, const TileCtx& step, ArrayRef
   return onChip == parts.end() ? Value() : *onChip;
 }
 
-// Returns whether the pixels of both parts of a concatenation lie equally far apart, since the
-// command has only one field for the distance. This also matters for the part on the chip: the
-// edges of its tiles are kept in memory for later tiles.
-bool HaveSamePitch(Value onChip, Value inMemory, uint32_t elementSize) {
+// A convolution reads two tensors together. It loads `inMemory` from memory, and also the edges of
+// earlier tiles of `onChip`. Returns whether pixels lie equally far apart in both, since the loader
+// has a single field for this distance.
+bool HaveSamePitchInMemory(Value onChip, Value inMemory, uint32_t elementSize) {
+  // The engine that keeps the edges fills up each pixel to whole lines of 16 bytes.
+  const uint32_t channels = GetImageShape(onChip)[Dimensions::C];
+  const int64_t pitchOfEdges = quiren::AlignTo(channels, kLineBytes / elementSize);
   BufferPitch pitch;
   GetPitch(inMemory, pitch);
-  // The shuffler engine, which keeps the edges, fills up each pixel to whole lines of 16 bytes.
-  const uint32_t channels = GetImageShape(onChip)[Dimensions::C];
-  return pitch.pitchW == int64_t(quiren::AlignTo(channels, kLineBytes / elementSize));
+  return pitch.pitchW == pitchOfEdges;
+}
+
+// Tells the search which channels a convolution reads from each part of its input. All parts but
+// `onChip`, which can be null, come from memory. Fails if a flow of this group writes to the memory
+// of such a part.
+LogicalResult DescribeParts(TileCtx& step, Delegation& delegation, ArrayRef<Value> parts,
+                            Value onChip) {
+  for (size_t i = 0; i < parts.size(); ++i) {
+    step.parts[i].count = GetImageShape(parts[i])[Dimensions::C];
+    if (parts[i] == onChip) continue;
+    if (delegation.WritesBufferOf(parts[i])) return failure();
+    step.parts[i].leading = GetLeadingChannels(parts[i]);
+  }
+  return success();
+}
+
+// Tells the search that a convolution reads the previous flow's result on the chip.
+void ReadPreviousResult(FlowTiles& tiles, CbldActOp loader) {
+  auto& [context, delegation] = tiles;
+  delegation.ReplaceLoader(loader, delegation.stores.back());
+  ConvData data = GetConvData(GetConvolution(loader));
+  if (data.isDepthwise) data.actMode = kNeedsSingleRoom;
+  EngLinkCtx* connection = delegation.FindConnection(loader.getResult());
+  connection->sb.consumers |= kConv;
+  connection->sb.consumerData.push_back(data);
+  connection->readerCfg = &context.cfgs.back();
+  delegation.readers.emplace_back(loader, connection);
+}
+
+// Lets a convolution read its input, or one part of it, where the previous flow has left it on the
+// chip. Fails if that is impossible.
+LogicalResult ReadInputOnChip(FlowTiles& tiles, CbldActOp loader, ArrayRef<Value> parts) {
+  auto& [context, delegation] = tiles;
+  TileCtx& step = context.steps.back();
+  const Value onChip = FindPartOnChip(delegation, step, parts);
+  if (!onChip || failed(DescribeParts(step, delegation, parts, onChip))) return failure();
+  step.input.c = GetImageShape(onChip)[Dimensions::C];  // the tiles have no other channels
+  const bool loadsEdgesAndOtherPart = context.options.keepsHistory && parts.size() == 2;
+  if (loadsEdgesAndOtherPart) {
+    const Value inMemory = parts[0] == onChip ? parts[1] : parts[0];
+    if (!HaveSamePitchInMemory(onChip, inMemory, step.elementSize)) return failure();
+  }
+  ReadPreviousResult(tiles, loader);
+  return success();
 }
 
 }  // namespace
 
-// Describes a convolution and the loader of its input to the search for tiles. If several layers
-// (each of them a flow) are to be computed together, only the first one loads its input from
-// memory. A later one reads from the chip what the previous one has computed: its whole input, or
-// one part of a concatenation. Fails if that is impossible.
+// Describes a convolution and the loader of its input to the search for tiles. Only the first one
+// of the flows that are computed together can load the whole input from memory.
 LogicalResult CbldActOp::pushTileStep(FlowTiles& tiles) {
   auto& [context, delegation] = tiles;
   TileCtx& step = context.steps.back();
-  ConvOp convolution = GetConvolution(*this);
   SetInput(step, getInput());
-  DescribeConvolution(step, convolution);
+  DescribeConvolution(step, GetConvolution(*this));
 
   const SmallVector<Value, 2> parts = GetParts(*this);
   const bool isConcatenated = parts.size() == 2;
-  if (isConcatenated && parts[0].getDefiningOp() == parts[1].getDefiningOp()) return failure();
-  if (!isConcatenated) context.flowCost += kConvolutionInputCycles;
-
-  // Find the part of the input that the previous layer has left on the chip. The other part, if
-  // there is one, comes from memory, so no layer of this group may be writing it.
-  const Value onChip = IsFirstFlow(context) ? Value() : FindPartOnChip(delegation, step, parts);
-  if (!IsFirstFlow(context) && !onChip) return failure();
-  for (size_t i = 0; i < parts.size(); ++i) {
-    step.parts[i].count = GetImageShape(parts[i])[Dimensions::C];
-    if (parts[i] == onChip) continue;
-    if (delegation.IsBeingStored(parts[i])) return failure();
-    step.parts[i].leading = GetLeadingChannels(parts[i]);
+  if (isConcatenated) {
+    // The parts are told apart by the operations that compute them, so these operations must
+    // differ.
+    if (parts[0].getDefiningOp() == parts[1].getDefiningOp()) return failure();
+  } else {
+    context.flowCost += kConvolutionInputCycles;  // the estimate has no cycles for concatenations
   }
 
-  // The first layer reads everything from memory.
-  if (!onChip) return success();
-
-  // If the input is a concatenation, the tiles of the previous flow have only the channels of the
-  // part that it computes.
-  step.input.c = GetImageShape(onChip)[Dimensions::C];
-  if (isConcatenated && context.options.keepsHistory) {
-    const Value inMemory = parts[parts[0] == onChip ? 1 : 0];
-    if (!HaveSamePitch(onChip, inMemory, step.elementSize)) return failure();
-  }
-
-  // Tell the search that the convolution reads the previous layer's result on the chip.
-  delegation.ReplaceLoader(*this, delegation.stores.back());
-  ConvData data = GetConvData(convolution);
-  if (data.isDepthwise) data.actMode = kSingleUnits;
-  EngLinkCtx* connection = delegation.FindConnection(getResult());
-  connection->sb.consumers |= kConv;
-  connection->sb.consumerData.push_back(data);
-  connection->readerCfg = &context.cfgs.back();
-  delegation.readers.emplace_back(*this, connection);
-  return success();
+  if (IsFirstFlow(context)) return DescribeParts(step, delegation, parts, /*onChip=*/{});
+  return ReadInputOnChip(tiles, *this, parts);
 }
 
 //===-- Loaders for tables --===//
@@ -391,18 +431,17 @@ LogicalResult CfldPreluOp::pushTileStep(FlowTiles& tiles) {
   return AddTable(tiles, TableKind::Slopes, *this, /*rows=*/1, /*isScalar=*/false);
 }
 
-// Describes the loader of an element-wise operation's second operand if it has one value for each
-// channel, or a single value.
+// Describes the loader of an element-wise operation's second operand if this operand has one value
+// for each channel, or a single value. Fails if another flow of this group must write the operand
+// to memory first.
 LogicalResult CfldBnOp::pushTileStep(FlowTiles& tiles) {
   auto& [context, delegation] = tiles;
-
-  // If the previous layer has computed the operand, it is still on the chip. Otherwise it is loaded
-  // as a table. This is impossible if an earlier layer of the group writes it.
+  // What the previous flow has computed is still on the chip.
   if (!IsFirstFlow(context) && getInput().getDefiningOp() == delegation.stores.back().op) {
     delegation.ReplaceLoader(*this, delegation.stores.back());
     return success();
   }
-  if (delegation.IsBeingStored(getInput())) return failure();
+  if (delegation.WritesBufferOf(getInput())) return failure();
   const bool isScalar = qir::GetValueShape(getInput()).GetNumElements() == 1;
   return AddTable(tiles, TableKind::Operands, *this, /*rows=*/1, isScalar);
 }
@@ -429,7 +468,7 @@ LogicalResult ConvToSbOp::pushTileStep(FlowTiles& tiles) {
   data.hasDynamicWeights = context.steps.back().hasComputedFilter;
   EngLinkCtx& connection = delegation.AddWriter(context, *this, kConv, data,
                                                 {delegation.FindConnection(convolution.getAct())});
-  connection.weightMode = &context.weightModes.back();
+  connection.weightMode = &context.weightModes.back();  // the search will choose it there
   connection.sb.is16Bit = GetElementByteSize(convolution.getResultType().getShape().type) == 2;
   return success();
 }
@@ -445,7 +484,6 @@ LogicalResult PoolOp::pushTileStep(FlowTiles& tiles) {
   step.stride = getStride();
   step.padding = getPadding();
 
-  // The search needs this description twice: for what the engine reads, and for what it writes.
   PoolData data;
   data.filterHeight = getFilterShape().height;
   data.isGlobal = getGlobalPooling();
@@ -486,30 +524,35 @@ bool FindsPositionsByScale(SbldBlOp positions, const TileCtx& step) {
          ReachesEnd(step.scaleY, input.height, output.height);
 }
 
+// Returns whether a resize can be computed together with earlier layers, and read its input on the
+// chip. `positions` tells which pixels to read, and is null if the resize has no such operand.
+bool CanReadOnChip(ResizeOp resize, SbldBlOp positions, const TileContext& context) {
+  if (!context.options.fusesResizes || !context.options.keepsHistory) return false;
+  if (resize.getMode() != PoolMode::Bilinear) return false;
+  return !positions || FindsPositionsByScale(positions, context.steps.back());
+}
+
+// Copies to `step` how far the pixels that a resize reads lie apart in its input.
+void SetScale(TileCtx& step, SbldBlOp positions) {
+  step.scaleX = positions.getScaleFactorXFP().convertToDouble();
+  step.scaleY = positions.getScaleFactorYFP().convertToDouble();
+}
+
 }  // namespace
 
 // Describes a resize to the search for tiles. If it is to be computed together with earlier layers,
-// it must read its input on the chip, which is only possible for some bilinear resizes. Fails for
-// all others.
+// it must read its input on the chip. Fails if it can't.
 LogicalResult ResizeOp::pushTileStep(FlowTiles& tiles) {
   auto& [context, delegation] = tiles;
   context.flowCost += kPoolCycles;
   TileCtx& step = context.steps.back();
   step.kind = Kind::Resize;
-
-  // The operand `bilinear` tells which pixels of the input to read: by a scale, and by a position
-  // where to begin. Some resizes have none.
+  // This operand tells which pixels of the input to read. Some resizes have none.
   auto positions = getBilinear() ? getBilinear().getDefiningOp<SbldBlOp>() : SbldBlOp();
-  if (positions) {
-    step.scaleX = positions.getScaleFactorXFP().convertToDouble();
-    step.scaleY = positions.getScaleFactorYFP().convertToDouble();
-  }
-
-  // A later layer reads its input on the chip. Then each tile reads only the pixels that it needs.
+  if (positions) SetScale(step, positions);
   if (!IsFirstFlow(context)) {
-    const bool isAllowed = context.options.fusesResizes && context.options.keepsHistory;
-    const bool findsPositions = !positions || FindsPositionsByScale(positions, step);
-    if (!isAllowed || getMode() != PoolMode::Bilinear || !findsPositions) return failure();
+    if (!CanReadOnChip(*this, positions, context)) return failure();
+    // On the chip, a tile finds just the rows and columns that it needs. A loader may bring more.
     step.readsExactly = true;
   }
 
@@ -543,6 +586,20 @@ bool HasExchangedOperands(EweElwOp operation) {
   return getShift(annotations::realMultiplier2) < getShift(annotations::realMultiplier1);
 }
 
+// Returns whether the element-wise engine would use a wrong zero point if `operation` followed
+// `activation` in one pass. The command only has the zero point of the operation's first operand,
+// which is wrong if the encoder exchanges the operands and their zero points differ.
+bool WouldHaveWrongZeroPoint(EweActiOp activation, EweElwOp operation) {
+  const bool hasZeroPoint = activation->hasAttr(annotations::outputOffset) &&
+                            IsAsym8Bit(activation.getResultDataType().getDataType()) &&
+                            IsAsym8Bit(operation.getResultDataType().getDataType());
+  if (!hasZeroPoint) return false;
+  const Attribute first = operation->getAttr(annotations::input1Offset);
+  const Attribute second = operation->getAttr(annotations::input2Offset);
+  const bool haveSameZeroPoint = first && first == second;
+  return !haveSameZeroPoint && HasExchangedOperands(operation);
+}
+
 // Returns whether the element-wise engine can compute `second` in the pass that ends with `first`.
 // A pass can have one arithmetic operation and one activation, in either order.
 bool CanShareEwePass(Operation* first, Operation* second) {
@@ -553,17 +610,22 @@ bool CanShareEwePass(Operation* first, Operation* second) {
 
   // The type of the elements can change only once in a pass.
   if (ChangesType(activation) && ChangesType(operation)) return false;
-  if (!beginsWithActivation) return true;
+  return !beginsWithActivation || !WouldHaveWrongZeroPoint(activation, operation);
+}
 
-  // The command has one field for the zero point between an activation and the operation that
-  // follows. It holds that of the operation's first operand. This is wrong if the encoder exchanges
-  // the operands and their zero points differ.
-  const bool hasZeroPoint = activation->hasAttr(annotations::outputOffset) &&
-                            IsAsym8Bit(activation.getResultDataType().getDataType()) &&
-                            IsAsym8Bit(operation.getResultDataType().getDataType());
-  const Attribute offset1 = operation->getAttr(annotations::input1Offset);
-  const bool hasSameOffsets = offset1 && offset1 == operation->getAttr(annotations::input2Offset);
-  return !hasZeroPoint || hasSameOffsets || !HasExchangedOperands(operation);
+// Returns whether `laterOperation`, which belongs to a later layer, can be computed in the pass of
+// the element-wise engine that ends with `endOfPass`.
+bool CanJoinPass(const Delegation& delegation, EweToSbOp endOfPass, Operation* laterOperation) {
+  // The pass won't write the earlier layer's result, so only the later layer may read it.
+  Operation* const store = GetFirstUser(endOfPass);
+  const bool hasOtherReaders = !store->getResult(0).hasOneUse();
+  if (hasOtherReaders) return false;
+
+  const EngLinkCtx* result = delegation.connections.lookup(endOfPass);
+  const auto& pass = std::get<EweData>(result->sb.producerData);
+  const bool isPassFull = pass.isActivation && pass.isElementWise;  // it already has one of each
+  Operation* const lastOperation = endOfPass.getInput().getDefiningOp();
+  return !isPassFull && CanShareEwePass(lastOperation, laterOperation);
 }
 
 // Returns the description of an operand that the element-wise engine reads for `user`. `first` is
@@ -584,22 +646,16 @@ EweData GetEweData(const EngLinkCtx* first, Operation* user) {
 LogicalResult SbToEweAct1Op::pushTileStep(FlowTiles& tiles) {
   Delegation& delegation = tiles.delegation;
   Operation* const user = GetFirstUser(*this);
-  EweToSbOp earlier = FindEweToSbThroughSte(*this);
-  if (!earlier || !delegation.connections.count(earlier)) {
+  // The end of the earlier pass that has computed this operand, or null if there is none.
+  EweToSbOp earlierPass = FindEweToSbThroughSte(*this);
+  const bool isInJoinedFlow = earlierPass && delegation.connections.count(earlierPass);
+  if (!isInJoinedFlow) {
     EngLinkCtx* connection = delegation.FindConnection(getInput());
     delegation.AddReader(getInput(), *this, kEwe, GetEweData(connection, user));
     return success();
   }
-
-  // The element-wise engine has also computed the tensor that this flow reads. Since it makes only
-  // one pass over each tile, both flows must share the pass. Then nothing else can read the tensor
-  // between them.
-  Operation* const last = earlier.getInput().getDefiningOp();
-  const auto& data = std::get<EweData>(delegation.connections.lookup(earlier)->sb.producerData);
-  const bool isPassFull = data.isActivation && data.isElementWise;  // it already has one of each
-  const bool hasOtherReaders = !GetFirstUser(earlier)->getResult(0).hasOneUse();
-  if (hasOtherReaders || isPassFull || !CanShareEwePass(last, user)) return failure();
-  delegation.continuedPasses.emplace_back(*this, earlier);
+  if (!CanJoinPass(delegation, earlierPass, user)) return failure();
+  delegation.continuedPasses.emplace_back(*this, earlierPass);
   return success();
 }
 
@@ -616,36 +672,50 @@ LogicalResult SbToEweAct2Op::pushTileStep(FlowTiles& tiles) {
   return success();
 }
 
-// Describes an element-wise operation to the search for tiles. Its second operand can be a value
-// for each channel, which an earlier flow has computed from the same image. Fails if the engine
-// can't read these values on the chip.
-LogicalResult EweElwOp::pushTileStep(FlowTiles& tiles) {
-  auto& [context, delegation] = tiles;
-  TileCtx& step = context.steps.back();
-  step.kind = getAct2() ? Kind::ElementWiseOfTwo : Kind::ElementWise;
-  auto values = getAct2() ? getAct2().getDefiningOp<CfldBnOp>() : CfldBnOp();
-  EngLinkCtx* connection = values ? delegation.connections.lookup(values) : nullptr;
-  if (!connection) return success();
+namespace {
 
-  // There is a connection for `values`, so an earlier flow has computed them. This is only possible
-  // if they are the result of a global pool over the same image that this operation reads. The pool
-  // must have gone through the whole image before the first tile of this flow.
-  auto first = getAct1().getDefiningOp<SbToEweAct1Op>();
+// Returns whether the previous flow, a global pool, has computed the data of `connection` from the
+// image that `first` reads.
+bool IsPooledFrom(const FlowTiles& tiles, SbToEweAct1Op first, const EngLinkCtx& connection) {
+  const auto& [context, delegation] = tiles;
   auto loader = first ? first.getInput().getDefiningOp<SbldAct1Op>() : SbldAct1Op();
-  const bool isFromSameImage =
-      loader && FindPoolSiblingInput(delegation, values, loader.getInput());
-  TileCtx& previousStep = context.steps[context.steps.size() - 2];
-  if (!isFromSameImage || previousStep.kind != Kind::GlobalPool) return failure();
+  const TileCtx& previousStep = context.steps[context.steps.size() - 2];
+  return previousStep.kind == Kind::GlobalPool && loader &&
+         FindPoolSiblingInput(delegation, &connection, loader.getInput());
+}
 
-  // Let the engine read the result of the pool, a single pixel, as the second operand for the whole
-  // image.
-  previousStep.kind = Kind::WholePool;
-  EweData data = GetEweData(delegation.FindConnection(first.getInput()), *this);
+// Lets an element-wise operation read its second operand on the chip: values for each channel,
+// which `values` would load from memory. `connection` is their way through the share buffer. Fails
+// unless a global pool has computed them from the operation's first operand.
+LogicalResult ReadPooledOperand(FlowTiles& tiles, EweElwOp operation, CfldBnOp values,
+                                EngLinkCtx& connection) {
+  auto& [context, delegation] = tiles;
+  auto first = operation.getAct1().getDefiningOp<SbToEweAct1Op>();
+  if (!IsPooledFrom(tiles, first, connection)) return failure();
+  // The pool must go through the whole image before this flow begins.
+  TileCtx& poolStep = context.steps[context.steps.size() - 2];  // the last step is this flow
+  poolStep.kind = Kind::WholePool;
+
+  EweData data = GetEweData(delegation.FindConnection(first.getInput()), operation);
   data.isSecondInput = data.broadcastsPixel = true;
-  connection->sb.consumers |= kEwe;
-  connection->sb.consumerData.push_back(data);
-  delegation.readers.emplace_back(values, connection);
+  connection.sb.consumers |= kEwe;
+  connection.sb.consumerData.push_back(data);
+  delegation.readers.emplace_back(values, &connection);
   return success();
+}
+
+}  // namespace
+
+// Describes an element-wise operation to the search for tiles. Its operands are described by the
+// operations that bring them, with one exception: values for each channel that an earlier flow has
+// computed. Fails if the engine can't read these on the chip.
+LogicalResult EweElwOp::pushTileStep(FlowTiles& tiles) {
+  tiles.context.steps.back().kind = getAct2() ? Kind::ElementWiseOfTwo : Kind::ElementWise;
+
+  // `connection` is null unless an earlier flow has computed the values that `values` would load.
+  auto values = getAct2() ? getAct2().getDefiningOp<CfldBnOp>() : CfldBnOp();
+  EngLinkCtx* connection = values ? tiles.delegation.connections.lookup(values) : nullptr;
+  return connection ? ReadPooledOperand(tiles, *this, values, *connection) : success();
 }
 
 LogicalResult EweActiOp::pushTileStep(FlowTiles& tiles) {
@@ -656,68 +726,83 @@ LogicalResult EweActiOp::pushTileStep(FlowTiles& tiles) {
 
 namespace {
 
+// Lets `newWriter` take the place of the operation that writes the data of `connection`.
+void ReplaceWriter(Delegation& delegation, EngLinkCtx& connection, Operation* newWriter) {
+  delegation.connections[newWriter] = &connection;
+  for (auto& [writer, written] : delegation.writers) {
+    if (written == &connection) writer = newWriter;
+  }
+}
+
 // Adds the work of a later layer to the pass of the element-wise engine that ended with `earlier`.
-// The engine goes through each tile only once, so two layers that need it must share a pass. It now
-// ends with `last`, an operation of the later layer. `second` is the later layer's second operand
-// on the chip, or nullptr. Returns the result of the pass on the chip.
+// It now ends with `last`, an operation of the later layer, which reads `second` on the chip if
+// that isn't null. Returns the result of the pass on the chip.
 EngLinkCtx& ContinuePass(FlowTiles& tiles, EweToSbOp earlier, EweToSbOp last, EngLinkCtx* second) {
   auto& [context, delegation] = tiles;
   EngLinkCtx& connection = *delegation.connections.lookup(earlier);
-
-  // Let the result of the pass belong to the later layer.
-  context.MoveConnection(connection);
+  context.MoveToLastStep(connection);
+  connection.sb.isNeverStored = false;
   auto& data = std::get<EweData>(connection.sb.producerData);
   data.isActivation = data.isElementWise = true;  // one of them belongs to each layer
-  connection.sb.isFused = false;
   if (second) connection.inputs.push_back(second);
-
-  // From now on, `last` is the operation that writes the result.
-  delegation.connections[last] = &connection;
-  for (auto& [writer, written] : delegation.writers) {
-    if (written == &connection) writer = last;
-  }
+  ReplaceWriter(delegation, connection, last);
   return connection;
+}
+
+// Describes a new pass of the element-wise engine, which ends with `last`. `second` is the second
+// operand on the chip, or nullptr. Returns the result of the pass on the chip.
+EngLinkCtx& AddPass(FlowTiles& tiles, EweToSbOp last, EngLinkCtx* second) {
+  auto& [context, delegation] = tiles;
+  context.flowCost += kElementWiseCycles;
+  auto [activation, operation] = FindEwePair(last);
+  EngLinkCtx* first = delegation.FindConnection(FindSbToEweAct1(last).getInput());
+  EweData data;
+  data.firstInput = first ? &first->sb : nullptr;
+  data.isActivation = activation != nullptr;
+  data.isElementWise = operation != nullptr;
+  return delegation.AddWriter(context, last, kEwe, data, {first, second});
+}
+
+// Returns the end of the earlier pass to which the work that begins with `start` belongs, or null
+// if it has a pass of its own.
+EweToSbOp FindContinuedPass(const Delegation& delegation, SbToEweAct1Op start) {
+  for (const auto& [continuation, earlier] : delegation.continuedPasses) {
+    if (continuation == start.getOperation()) return cast<EweToSbOp>(earlier);
+  }
+  return {};
+}
+
+// Returns where an arithmetic operation finds its second operand on the chip, or nullptr if it
+// doesn't find one there. `operation` can be null.
+EngLinkCtx* FindSecondOperand(const Delegation& delegation, EweElwOp operation) {
+  if (!operation || !operation.getAct2()) return nullptr;
+  Operation* const source = operation.getAct2().getDefiningOp();
+  if (auto tensor = dyn_cast<SbToEweAct2Op>(source)) {
+    return delegation.FindConnection(tensor.getInput());
+  }
+  return delegation.connections.lookup(source);
+}
+
+// Returns whether a pass of the element-wise engine, which ends with `end`, has a 16-bit result.
+bool Has16BitResult(EweToSbOp end) {
+  auto [activation, operation] = FindEwePair(end);
+  const bool endsWithActivation = end.getInput().getDefiningOp<EweActiOp>() != nullptr;
+  const quiren::qir::DataType type = endsWithActivation
+                                         ? activation.getResultDataType().getDataType()
+                                         : operation.getResultDataType().getDataType();
+  return GetElementByteSize(type) == 2;
 }
 
 }  // namespace
 
 // Describes to the search for tiles what the element-wise engine computes in one pass over a tile,
-// which ends with this operation: an activation, an arithmetic operation, or both. Also
-// describes where the engine finds its operands on the chip.
+// which ends with this operation: an activation, an arithmetic operation, or both.
 LogicalResult EweToSbOp::pushTileStep(FlowTiles& tiles) {
-  auto& [context, delegation] = tiles;
-  auto [activation, operation] = FindEwePair(*this);
-  SbToEweAct1Op start = FindSbToEweAct1(*this);
-
-  // The second operand is a tensor, or a table of values that an earlier flow has computed.
-  EngLinkCtx* second = nullptr;
-  if (operation && operation.getAct2()) {
-    Operation* const source = operation.getAct2().getDefiningOp();
-    auto tensor = dyn_cast<SbToEweAct2Op>(source);
-    second = tensor ? delegation.FindConnection(tensor.getInput())
-                    : delegation.connections.lookup(source);
-  }
-  const bool endsWithActivation = getInput().getDefiningOp<EweActiOp>() != nullptr;
-  const quiren::qir::DataType type = endsWithActivation
-                                         ? activation.getResultDataType().getDataType()
-                                         : operation.getResultDataType().getDataType();
-  const bool is16Bit = GetElementByteSize(type) == 2;
-
-  // If this flow shares its pass with an earlier one, the pass is already described.
-  for (const auto& [continuation, earlier] : delegation.continuedPasses) {
-    if (continuation != start.getOperation()) continue;
-    ContinuePass(tiles, cast<EweToSbOp>(earlier), *this, second).sb.is16Bit = is16Bit;
-    return success();
-  }
-
-  // Describe a new pass, with its operands and its result in the share buffer.
-  context.flowCost += kElementWiseCycles;
-  EngLinkCtx* first = delegation.FindConnection(start.getInput());
-  EweData data;
-  data.firstInput = first ? &first->sb : nullptr;
-  data.isActivation = activation != nullptr;
-  data.isElementWise = operation != nullptr;
-  delegation.AddWriter(context, *this, kEwe, data, {first, second}).sb.is16Bit = is16Bit;
+  EngLinkCtx* second = FindSecondOperand(tiles.delegation, FindEwePair(*this).second);
+  EweToSbOp earlier = FindContinuedPass(tiles.delegation, FindSbToEweAct1(*this));
+  EngLinkCtx& result =
+      earlier ? ContinuePass(tiles, earlier, *this, second) : AddPass(tiles, *this, second);
+  result.sb.is16Bit = Has16BitResult(*this);
   return success();
 }
 
@@ -725,22 +810,24 @@ LogicalResult EweToSbOp::pushTileStep(FlowTiles& tiles) {
 
 namespace {
 
-// Describes the operation that stores a layer's result in memory to the search for tiles. `output`
-// is the shape that the result has on the chip.
-void PushStore(FlowTiles& tiles, Operation* store, const quiren::qir::Shape& output) {
+// Returns whether the store engine turns 16 channels of a pixel into 2 x 2 pixels of 4 channels.
+bool SplitsPixels(Operation* store, const quiren::qir::Shape& output) {
+  auto view = dyn_cast_or_null<D2sSingleReshapeStoreViewOp>(GetFirstUser(store));
+  return view && view.getD2sBlockSize() == 2 && output[Dimensions::C] == 16;
+}
+
+// Describes the operation that stores a layer's result, which has the shape `output` on the chip.
+// Returns the way of this result through the share buffer, or nullptr if it isn't there.
+EngLinkCtx* AddStore(FlowTiles& tiles, Operation* store, const quiren::qir::Shape& output) {
   auto& [context, delegation] = tiles;
+  const SteData data = {SplitsPixels(store, output)};
+  EngLinkCtx* connection = delegation.AddReader(store->getOperand(0), store, kSte, data);
+  if (!connection) return nullptr;
+  connection->sb.isNeverStored = false;
+  delegation.stores.push_back({store, connection});
   context.flowCost += kStoreCycles;
   context.steps.back().output = GetTileSize(output);
-
-  // Tell the search if the store engine turns 16 channels of a pixel into 2 x 2 pixels of 4
-  // channels.
-  auto view = dyn_cast_or_null<D2sSingleReshapeStoreViewOp>(GetFirstUser(store));
-  const SteData data = {view && view.getD2sBlockSize() == 2 && output[Dimensions::C] == 16};
-
-  // Let the store engine read the result. `isFused` would mean that the data never goes to memory.
-  EngLinkCtx* connection = delegation.AddReader(store->getOperand(0), store, kSte, data);
-  if (connection) connection->sb.isFused = false;
-  delegation.stores.push_back({store, connection});
+  return connection;
 }
 
 }  // namespace
@@ -748,9 +835,8 @@ void PushStore(FlowTiles& tiles, Operation* store, const quiren::qir::Shape& out
 // Describes the operation that stores a layer's result in memory to the search for tiles. Fails if
 // no engine or loader has written this result into the share buffer.
 LogicalResult SteOp::pushTileStep(FlowTiles& tiles) {
-  EngLinkCtx* connection = tiles.delegation.FindConnection(getInput());
+  EngLinkCtx* connection = AddStore(tiles, *this, GetImageShape(getResult()));
   if (!connection) return failure();
-  PushStore(tiles, *this, GetImageShape(getResult()));
   if (const uint32_t mode = GetIntAttr(*this, annotations::BlockCModeRequirement)) {
     SetBlockCModeRequirement(*connection, mode);
   }
@@ -758,9 +844,7 @@ LogicalResult SteOp::pushTileStep(FlowTiles& tiles) {
 }
 
 LogicalResult SteReshapeOp::pushTileStep(FlowTiles& tiles) {
-  if (!tiles.delegation.FindConnection(getInput())) return failure();
-  PushStore(tiles, *this, getInputType().NormalizeTo4D().getShape());
-  return success();
+  return success(AddStore(tiles, *this, getInputType().NormalizeTo4D().getShape()) != nullptr);
 }
 
 // Describes the end of a flow, which is a block with the operations for a layer. Several flows can

@@ -19,13 +19,13 @@ namespace {
 struct GroupLimits {
   uint32_t layers;
   uint32_t convolutions;  // behind the first layer
-  bool skipConnections, resizes;
+  bool allowsSkipConnections, allowsResizes;
 };
 constexpr GroupLimits kGroupLimits[] = {
-    {.layers = 1, .convolutions = 0, .skipConnections = false, .resizes = false},
-    {.layers = 32, .convolutions = 0, .skipConnections = false, .resizes = false},
-    {.layers = 32, .convolutions = 1, .skipConnections = false, .resizes = false},
-    {.layers = 100, .convolutions = 24, .skipConnections = true, .resizes = true},
+    {.layers = 1, .convolutions = 0, .allowsSkipConnections = false, .allowsResizes = false},
+    {.layers = 32, .convolutions = 0, .allowsSkipConnections = false, .allowsResizes = false},
+    {.layers = 32, .convolutions = 1, .allowsSkipConnections = false, .allowsResizes = false},
+    {.layers = 100, .convolutions = 24, .allowsSkipConnections = true, .allowsResizes = true},
 };
 
 // Returns whether an annotation says that a group must begin with this layer. This model treats
@@ -64,173 +64,216 @@ bool BeginsGroup(const Layer& layer) {
                   qir::FullyConnectedLayer>();
 }
 
-// Returns how many operands `layer` takes from layers of the group before its last one, which are
-// called skip connections. A group consists of layers that are computed together, tile by tile.
-// Returns std::nullopt if the layer can't join the group because of them.
+// Returns whether `layer` can be computed together with `previous`, the layer before it.
+bool CanFollow(const Layer& layer, const Layer& previous, const GroupLimits& limits) {
+  const bool isRefusedResize = !limits.allowsResizes && layer.Is<qir::ResizeBase>();
+  if (isRefusedResize || EndsGroup(previous) || BeginsGroup(layer)) return false;
+  return GetInputFromPreviousLayer(layer) == previous.GetOutput();
+}
+
+// Returns whether the tensor is the result of a layer of the group, but not of the group's last
+// layer.
+bool IsSkipConnection(const Tensor& tensor, llvm::ArrayRef<const Layer*> group) {
+  const Layer* producer = tensor.GetProducer();
+  return producer && producer != group.back() && llvm::is_contained(group, producer);
+}
+
+// Returns how many operands `layer` gets by skip connections, that is, from layers of the group
+// before the last one. Returns std::nullopt if the layer can't join the group because of them.
 std::optional<uint32_t> CountSkipConnections(const Layer& layer, llvm::ArrayRef<const Layer*> group,
                                              const GroupLimits& limits) {
   uint32_t count = 0;
   for (const Tensor* input : layer.GetInputTensors()) {
-    const Layer* producer = input->GetProducer();
-
-    // The result of the last layer doesn't count, because each layer of a group reads that of the
-    // one before it.
-    if (!producer || producer == group.back() || !llvm::is_contained(group, producer)) continue;
-
-    constexpr int kMaxUses = 2;
-    const bool hasManyUses = std::distance(input->uses.begin(), input->uses.end()) > kMaxUses;
-    if (!limits.skipConnections || hasManyUses) return std::nullopt;
+    if (!IsSkipConnection(*input, group)) continue;
+    if (!limits.allowsSkipConnections) return std::nullopt;
+    // It is a rule of this model that such an operand has only two uses: one by the layer right
+    // behind its producer, and this one.
+    if (std::distance(input->uses.begin(), input->uses.end()) > 2) return std::nullopt;
     ++count;
   }
   return count;
 }
+
+// Layers that are computed together, so that results between them stay on the chip.
+struct LayerGroup {
+  // Adds the next layer to the group. Returns false if it can't join.
+  bool TryAdd(const Layer& layer, const GroupLimits& limits) {
+    // A group with exactly one skip connection is complete. But a layer can bring two skip
+    // connections at once, and then the group can go on.
+    const bool isComplete = layers.size() == limits.layers || skipConnections == 1;
+    if (isComplete || !layer.HasSingleOutput() || IsMarkedAsHead(layer)) return false;
+    if (!layers.empty()) {
+      convolutions += IsConvolution(layer);
+      if (convolutions > limits.convolutions) return false;
+      if (!CanFollow(layer, *layers.back(), limits)) return false;
+      const auto connections = CountSkipConnections(layer, layers, limits);
+      if (!connections) return false;
+      skipConnections += *connections;
+    }
+    layers.push_back(&layer);
+    return true;
+  }
+
+  std::vector<const Layer*> layers;
+  uint32_t convolutions = 0;  // behind the first layer
+  uint32_t skipConnections = 0;
+};
 
 bool Has8BitData(const TileCosts& costs) {
   return costs.dataClass == DataClass::kSymmetric8Bit ||
          costs.dataClass == DataClass::kAsymmetric8Bit;
 }
 
-// Returns how many bytes of parameters, such as weights and tables, all tiles of a layer together
-// load. This estimate assumes that each tile loads all parameters again.
-uint64_t GetParameterBytes(const TileCosts& costs) {
-  constexpr uint32_t kLookupTable = 1024;
-  const Layer& layer = costs.layer;
-  uint64_t bytes = 0;
-  const bool isLookedUp = layer.Is<qir::SigmoidLayer, qir::TanhLayer, qir::EluLayer>() &&
-                          layer.GetOutput()->shape.IsQuantized();
-  if (isLookedUp) bytes += kLookupTable;
-
-  // An operation with one value for each channel loads these values, which have one or two bytes.
-  if (layer.Is<qir::ChannelWiseBase>())
-    bytes += (Has8BitData(costs) ? 1 : 2) * uint64_t{costs.channels};
-
-  // A convolution loads its filter. With zero points, it also loads 4 bytes for each output
-  // channel.
-  if (IsConvolution(layer)) {
-    bytes += AlignTo(uint64_t{layer.GetInput(1)->shape.GetNumElements()} * costs.elementSize, 16);
-    if (costs.dataClass == DataClass::kAsymmetric8Bit) bytes += 4 * costs.channels;
-  }
-
-  return bytes * costs.tiles;
+// Returns the bytes of a convolution's filter. With zero points, the convolution loads another 4
+// bytes for each output channel.
+uint64_t GetFilterBytes(const TileCosts& costs) {
+  const uint64_t weights = costs.layer.GetInput(1)->shape.GetNumElements();
+  const bool hasZeroPoints = costs.dataClass == DataClass::kAsymmetric8Bit;
+  return AlignTo(weights * costs.elementSize, 16) + (hasZeroPoints ? 4 * costs.channels : 0);
 }
 
-// Returns for how many nanoseconds the engines compute the layer. `frequency` is in MHz. Only
-// convolutions, 2-D pools and element-wise operations on two tensors count. Returns 0 for all
-// others.
-uint64_t GetComputingTime(const TileCosts& costs, uint64_t frequency) {
-  constexpr uint32_t kFunctions = 16, kMultiplications = 2048;  // in each cycle
+// Returns how many bytes of parameters a layer has: its weights, or the table from which it takes
+// its results.
+uint64_t GetParameterBytes(const TileCosts& costs) {
   const Layer& layer = costs.layer;
-
-  // A frequency in MHz is the number of cycles in a microsecond, and the factor 1000 leads to
-  // nanoseconds. Other types than 8-bit ones take four times as long.
-  if (IsConvolution(layer)) {
-    const uint64_t rate = frequency * kMultiplications / (Has8BitData(costs) ? 1 : 4);
-    return costs.CountMultiplications() * 1000 / rate;
+  if (IsConvolution(layer)) return GetFilterBytes(costs);
+  if (layer.Is<qir::ChannelWiseBase>()) {  // for instance, adds a number to each channel
+    const uint32_t bytesPerChannel = Has8BitData(costs) ? 1 : 2;
+    return uint64_t{costs.channels} * bytesPerChannel;
   }
+  constexpr uint32_t kTableBytes = 1024;
+  const bool usesTable = layer.Is<qir::SigmoidLayer, qir::TanhLayer, qir::EluLayer>() &&
+                         layer.GetOutput()->shape.IsQuantized();
+  return usesTable ? kTableBytes : 0;
+}
 
-  // Pools count an operation for each element of their window, and element-wise layers a single
-  // one.
-  const auto* pool = layer.As<qir::Pool2DBase>();
-  if (!pool && !layer.Is<qir::ElementWiseBase>()) return 0;
+uint64_t GetNanoseconds(uint64_t operations, uint64_t operationsPerCycle, uint64_t megahertz) {
+  constexpr uint64_t kNanosecondsPerMicrosecond = 1000;
+  const uint64_t operationsPerMicrosecond = megahertz * operationsPerCycle;
+  return operations * kNanosecondsPerMicrosecond / operationsPerMicrosecond;
+}
+
+// Returns how many operations a pool or an element-wise layer takes: one for each element of the
+// result, times the size of the pool's window. Returns 0 for other layers.
+uint64_t CountOperations(const TileCosts& costs) {
+  const auto* pool = costs.layer.As<qir::Pool2DBase>();
+  if (!pool && !costs.layer.Is<qir::ElementWiseBase>()) return 0;
   const uint64_t taps = pool ? uint64_t{pool->filterShape.width} * pool->filterShape.height : 1;
-  return AlignTo(costs.channels, 16) * taps * costs.CountAlignedPositions() * 1000 /
-         (frequency * kFunctions);
+  // The engines compute whole blocks of columns, rows and 16 channels.
+  return AlignTo(costs.channels, 16) * taps * costs.CountAlignedPositions();
+}
+
+// Returns for how many nanoseconds the engines compute the layer.
+uint64_t GetComputingTime(const TileCosts& costs, uint64_t megahertz) {
+  if (IsConvolution(costs.layer)) {
+    const uint64_t multiplicationsPerCycle = Has8BitData(costs) ? 2048 : 512;
+    return GetNanoseconds(costs.EstimateConvolutionWork(), multiplicationsPerCycle, megahertz);
+  }
+  constexpr uint64_t kOperationsPerCycle = 16;
+  return GetNanoseconds(CountOperations(costs), kOperationsPerCycle, megahertz);
 }
 
 }  // namespace
 
-// Sets `work` to the bytes that the tiles of a layer read and write, and to the time that they take
-// to compute. The planner compares ways to cut a network into tiles by these numbers. Returns true,
-// since this model refuses no tiles.
+// Sets `work` to the memory that the tiles of a layer need, and to the time that they take to
+// compute. The planner compares ways to cut a network into tiles by these numbers.
 bool CostModel::Describe(const graphite::TiledLayer& tiled, LayerWork& work) const {
   const TileCosts costs(tiled);
   const Layer& layer = tiled.layer;
-  const bool inUnits = IsConvolution(layer);  // tensors take multiples of 16 channels
-  work.parameterBytes = GetParameterBytes(costs);
-  work.resultBytes = costs.GetBytes(tiled.result, layer.GetOutput()->shape, inUnits);
-  work.largestTile = costs.GetLargestTile(inUnits);
+  work.parameterBytes = GetParameterBytes(costs) * costs.tiles;  // as if each tile loaded them all
+
+  // This model rounds more than 4 channels up to a multiple of 16, but only for convolutions.
+  const bool roundsUpChannels = IsConvolution(layer);
+  work.resultBytes = costs.GetBytes(tiled.result, layer.GetOutput()->shape, roundsUpChannels);
+  work.largestTile = costs.GetLargestTile(roundsUpChannels);  // the result's room on the chip
   for (uint32_t i = 0; i < tiled.operands.size(); ++i) {
-    work.operands[i].bytes = costs.GetBytes(tiled.operands[i], layer.GetInput(i)->shape, inUnits);
+    work.operands[i].bytes =
+        costs.GetBytes(tiled.operands[i], layer.GetInput(i)->shape, roundsUpChannels);
   }
 
-  // The cores of the accelerator share the tiles, so this takes less time with several cores.
-  work.computingNanoseconds =
-      ShareTime(GetComputingTime(costs, std::max(options_.zunaFrequency, 1u)), costs.tiles,
-                options_.zunaCores);
-  return true;
+  const uint32_t megahertz = std::max(options_.zunaFrequency, 1u);
+  const uint64_t timeOnOneCore = GetComputingTime(costs, megahertz);
+  work.computingNanoseconds = ShareTime(timeOnOneCore, costs.tiles, options_.zunaCores);
+  return true;  // this model refuses no tiles
 }
 
 // Returns for how many nanoseconds all these layers run together. A layer takes as long as its
 // transfers or its computation, whichever takes longer, because both happen at the same time.
 uint64_t CostModel::GetLatency(std::span<const LayerWork> layers) {
   constexpr uint32_t kChipBandwidth = 204'800;  // of the memory on the chip, in MB/s
+  // CountTransfers needs to know which layers run as a group, since they pass tensors to each other
+  // without a transfer.
   FindGroups(layers);
-  memory_.Reset(layers.size());
+  memory_.Reset(layers.size());  // the memory on the chip is empty at first
   uint64_t total = 0;
-  for (size_t i = 0; i < layers.size(); ++i) {
-    const LayerWork& work = layers[i];
-    const Place& place = places_[i];
-    uint64_t bytes = work.parameterBytes;  // that are transferred to or from memory
-    uint64_t chipBytes = 0;                // that are transferred to or from memory on the chip
-    const auto addTransfer = [&](uint64_t size, bool isOnChip) {
-      (isOnChip ? chipBytes : bytes) += size;
-    };
-
-    // The last layer of a group stores its result. So does another one if its result is also an
-    // output, or read by a layer outside of its group. TryKeepResult returns whether the result can
-    // stay on the chip.
-    const bool isStored =
-        place.isLast || (!work.layer->GetOutput()->HasSingleUse() && IsReadElsewhere(i, work));
-    if (isStored) addTransfer(work.resultBytes, memory_.TryKeepResult(i, work));
-
-    // Returns whether a layer behind the first one of its group gets an operand without a transfer.
-    // This is assumed of constants, which are among the parameters, of tensors that no other layer
-    // reads, and of those that a layer of the same group computes.
-    const auto isFree = [&](const Tensor& input, const LayerWork::Operand& operand) {
-      const bool isNear = operand.distance != 0 && operand.distance <= i;
-      return !input.GetProducer() || input.HasSingleUse() ||
-             (isNear && places_[i - operand.distance].group == place.group);
-    };
-
-    for (uint32_t j = 0; j < work.operands.size(); ++j) {
-      const LayerWork::Operand& operand = work.operands[j];
-      if (!place.isFirst && isFree(*work.layer->GetInput(j), operand)) continue;
-      addTransfer(operand.bytes, memory_.TryReadOperand(i, operand));
-    }
-
-    // Data is transferred while the engines compute.
-    total += std::max(
-        GetTransferTime(bytes, options_.zunaBandwidth) + GetTransferTime(chipBytes, kChipBandwidth),
-        work.computingNanoseconds);
+  for (size_t position = 0; position < layers.size(); ++position) {
+    const LayerWork& work = layers[position];
+    const Transfers transfers = CountTransfers(position, work);
+    const uint64_t transferTime = GetTransferTime(transfers.bytes, options_.zunaBandwidth) +
+                                  GetTransferTime(transfers.chipBytes, kChipBandwidth);
+    total += std::max(transferTime, work.computingNanoseconds);
   }
   return total;
 }
 
-// Divides the layers into groups that are computed together, so that the results within a group
-// stay on the chip.
-void CostModel::FindGroups(std::span<const LayerWork> layers) {
-  places_.resize(layers.size());
-  uint32_t length = 0;    // of the current group
-  uint32_t position = 0;  // in the current group
-  uint32_t count = 0;     // of groups with several layers
-  for (size_t i = 0; i < layers.size(); ++i, ++position) {
-    if (position == length) {
-      // The last group is complete. Begin the next one with this layer.
-      length = std::max(GetFusionLength(*layers[i].layer), 1u);
-      position = 0;
-      if (length > 1) ++count;
-    }
-
-    // Groups of several layers are numbered from 1 on. The number 0 stands for a layer that runs
-    // alone.
-    places_[i] = {length > 1 ? count : 0, position == 0, position + 1 == length};
+// Returns how many bytes the layer at `position` transfers to or from memory, on the chip and
+// outside of it. Layers that run as a group pass results to each other without a transfer.
+CostModel::Transfers CostModel::CountTransfers(size_t position, const LayerWork& work) {
+  Transfers transfers;
+  const auto add = [&](uint64_t bytes, bool isOnChip) {
+    (isOnChip ? transfers.chipBytes : transfers.bytes) += bytes;
+  };
+  add(work.parameterBytes, /*isOnChip=*/false);
+  if (IsStored(position, work)) {
+    const bool isKeptOnChip = memory_.TryKeepResult(position, work);  // reserves room for it
+    add(work.resultBytes, isKeptOnChip);
   }
+  for (uint32_t i = 0; i < work.operands.size(); ++i) {
+    const LayerWork::Operand& operand = work.operands[i];
+    if (IsPassedOn(position, *work.layer->GetInput(i), operand)) continue;  // within the group
+    const bool liesOnChip = memory_.TryReadOperand(position, operand);  // the last reader frees it
+    add(operand.bytes, liesOnChip);
+  }
+  return transfers;
 }
 
-bool CostModel::IsReadElsewhere(size_t layer, const LayerWork& work) const {
+// Divides the layers into groups that are computed together. Notes the place of each layer in its
+// group.
+void CostModel::FindGroups(std::span<const LayerWork> layers) {
+  places_.clear();
+  uint32_t numGroups = 0;  // of several layers
+  while (places_.size() < layers.size()) {
+    const Layer& first = *layers[places_.size()].layer;
+    const uint32_t length = std::max(GetFusionLength(first), 1u);
+    const uint32_t group = length > 1 ? ++numGroups : 0;  // 0 stands for a layer that runs alone
+    for (uint32_t i = 0; i < length; ++i) places_.push_back({group, i == 0, i + 1 == length});
+  }
+  places_.resize(layers.size());  // the last group can go on behind these layers
+}
+
+// Returns whether the result of a layer is stored in memory. Within a group, this is only necessary
+// if the result is also needed elsewhere.
+bool CostModel::IsStored(size_t position, const LayerWork& work) const {
+  const Place& place = places_[position];
+  if (place.isLast) return true;
+  if (work.layer->GetOutput()->HasSingleUse()) return false;
   return work.isOutput || llvm::any_of(work.readers, [&](uint32_t distance) {
-           return places_[layer + distance].group != places_[layer].group;
+           return places_[position + distance].group != place.group;
          });
+}
+
+// Returns whether a layer gets an operand from its group, without a transfer. `input` is the tensor
+// that `operand` describes.
+bool CostModel::IsPassedOn(size_t position, const Tensor& input,
+                           const LayerWork::Operand& operand) const {
+  const Place& place = places_[position];
+  if (place.isFirst) return false;
+  const bool isConstant = input.GetProducer() == nullptr;  // and counts among the parameters
+  if (isConstant || input.HasSingleUse()) return true;
+
+  // The tensor is computed `distance` layers earlier. The number is 0 if it comes from elsewhere.
+  const bool isComputedByLayers = operand.distance != 0 && operand.distance <= position;
+  return isComputedByLayers && places_[position - operand.distance].group == place.group;
 }
 
 uint32_t CostModel::GetFusionLength(const Layer& first) const {
@@ -239,41 +282,14 @@ uint32_t CostModel::GetFusionLength(const Layer& first) const {
   return length->second;
 }
 
-// Returns how many layers, from `first` on, can be computed together as one group. Adds one layer
-// after another until one of them breaks a rule.
+// Returns how many layers, from `first` on, can be computed together as one group.
 uint32_t CostModel::FindFusionLength(const Layer& first) const {
   const GroupLimits& limits = kGroupLimits[std::min<uint32_t>(options_.optimizationLevel, 3)];
-  std::vector<const Layer*> group;
-  uint32_t convolutions = 0, skipConnections = 0;
   const qir::LayerList& list = *first.GetOwner();
-  for (auto next = qir::LayerList::const_iterator(&first); next != list.end(); ++next) {
-    const Layer& layer = *next;
-    // A layer that adds the group's only skip connection is the last one. If a layer adds two skip
-    // connections at once, more layers can follow.
-    const bool isComplete = group.size() == limits.layers || skipConnections == 1;
-    if (isComplete || !layer.HasSingleOutput() || IsMarkedAsHead(layer)) break;
-
-    // All layers but the first one must suit the layer before them.
-    if (!group.empty()) {
-      convolutions += IsConvolution(layer);
-      const bool isRefusedResize = !limits.resizes && layer.Is<qir::ResizeBase>();
-      const bool readsPreviousResult =
-          GetInputFromPreviousLayer(layer) == group.back()->GetOutput();
-      if (convolutions > limits.convolutions || isRefusedResize || !readsPreviousResult ||
-          EndsGroup(*group.back()) || BeginsGroup(layer)) {
-        break;
-      }
-    }
-
-    // A group of one layer has no earlier layers from which a skip connection could come.
-    if (group.size() > 1) {
-      const auto connections = CountSkipConnections(layer, group, limits);
-      if (!connections) break;
-      skipConnections += *connections;
-    }
-    group.push_back(&layer);
-  }
-  return group.size();
+  LayerGroup group;
+  auto next = qir::LayerList::const_iterator(&first);
+  while (next != list.end() && group.TryAdd(*next, limits)) ++next;
+  return group.layers.size();
 }
 
 }  // namespace quiren::zuna::V3_0

@@ -24,10 +24,21 @@ class CostModel : public graphite::CostModel {
     uint32_t group;
     bool isFirst, isLast;
   };
+  // What a layer transfers to or from memory.
+  struct Transfers {
+    uint64_t bytes = 0;      // outside of the chip
+    uint64_t chipBytes = 0;  // on the chip
+  };
   // Divides the layers into groups, and writes the result to `places_`.
   void FindGroups(std::span<const graphite::LayerWork> layers);
-  // Returns whether a layer outside of the group of `layer` reads its result.
-  bool IsReadElsewhere(size_t layer, const graphite::LayerWork& work) const;
+  // Returns whether the layer at `position` stores its result in memory.
+  bool IsStored(size_t position, const graphite::LayerWork& work) const;
+  // Returns what the layer at `position` transfers. Must be called for all layers in their order,
+  // since it notes in `memory_` which results stay on the chip.
+  Transfers CountTransfers(size_t position, const graphite::LayerWork& work);
+  // Returns whether the layer gets an operand from its group, without a transfer.
+  bool IsPassedOn(size_t position, const qir::Tensor& input,
+                  const graphite::LayerWork::Operand& operand) const;
   uint32_t FindFusionLength(const qir::Layer& first) const;
 
   const CompilerOptions& options_;

@@ -29,9 +29,25 @@ class Description {
     Add(shape.quant.HasVaryingOffsets());
   }
 
-  // Adds what decides whether the accelerator can run the layer with its operand `i`. This is
-  // mainly its shape. Of a constant, the values only matter if they are a parameter, such as axes.
-  // Of a convolution's bias, it only matters whether there are other values than 0.
+  // Adds the parameters that this kind of layer has, such as strides.
+  void AddParameters(const qir::Layer& layer) {
+    qir::Dispatch(layer, [&](const auto& concrete) {
+      std::apply([&](const auto&... parameters) { (Add(parameters), ...); },
+                 qir::GetParameters(concrete));
+    });
+  }
+
+  // A planner can cut a resized image into parts, each with a layer of its own. Adds where the part
+  // of this layer lies in the whole image.
+  void AddPartOfImage(const qir::Layer& layer) {
+    const auto* part = layer.annotations.Find(qir::kResizeParameter);
+    if (!part) return;
+    for (const auto* element : part->elements) Add(element->number);
+  }
+
+  // Adds the properties of operand `i` that decide whether the accelerator can run the layer. This
+  // is mainly the shape. The values of a constant are only added if they are a parameter, such as
+  // axes. Of the values of a convolution's bias, only adds whether any of them isn't 0.
   void AddOperand(const qir::Layer& layer, uint32_t i) {
     const qir::Tensor* operand = layer.GetInput(i);
     if (!operand) return Add(uint8_t{0xFF});  // differs from IsConstant() below
@@ -68,23 +84,13 @@ class Description {
 
 }  // namespace
 
-// Returns a text with everything about a layer that decides whether it can be compiled. If two
-// layers get the same text, either both of them can be compiled, or neither. So the result for one
-// of them, which takes long to find out, is remembered under this text.
+// Returns a text with everything about a layer that decides whether it can be compiled. Finding
+// that out takes long, so the result is remembered under this text.
 std::string DescribeForFit(const qir::Layer& layer) {
   Description description;
   description.Add(layer.GetKind());
-
-  // Add the parameters that this kind of layer has, such as strides.
-  qir::Dispatch(layer, [&](const auto& concrete) {
-    std::apply([&](const auto&... parameters) { (description.Add(parameters), ...); },
-               qir::GetParameters(concrete));
-  });
-  // If a planner has cut a resized image into parts, add where this part lies in the whole image.
-  if (const auto* part = layer.annotations.Find(qir::kResizeParameter)) {
-    for (const auto* place : part->elements) description.Add(place->number);
-  }
-
+  description.AddParameters(layer);
+  description.AddPartOfImage(layer);
   for (uint32_t i = 0; i < layer.GetNumInputs(); ++i) description.AddOperand(layer, i);
   for (const qir::OpResult& result : layer.GetOutputs()) description.Add(result.shape);
   return std::move(description.text);

@@ -1,7 +1,5 @@
 #include "proprietary/backends/zuna/v3/legalization/Legalize.h"
 
-#include <bit>
-
 #include "common/Arithmetic.h"
 #include "compiler/CompilerOptions.h"
 #include "proprietary/backends/zuna/DilatedConvolution.h"
@@ -97,7 +95,7 @@ class LayerLegalizer : public LegalizationVisitor {
   bool Fits(const Layer& layer) const { return questions.fitsBuffers(layer); }
 
   bool SplitUnsupportedDilation(const qir::Conv2DBase& layer) {
-    return (!IsDilationSupported(layer) || HasLargePadding(layer.padding)) &&
+    return (!ShouldEngineDilate(layer) || HasLargePadding(layer.padding)) &&
            SplitDilated(*this, layer);
   }
 
@@ -113,8 +111,8 @@ class LayerLegalizer : public LegalizationVisitor {
     const Shape& result = layer.GetOutput()->shape;
     if (result.IsDynamic() || result[0] <= layer.stride.width * layer.stride.height) return false;
 
-    // Bring the layer into the form that can be divided into phases. A phase consists of results
-    // that lie whole strides apart.
+    // Bring the layer into the form that can be divided into phases. In the result, the pixels of a
+    // phase lie a multiple of the stride apart.
     qir::LayerList whole;
     qir::GraphBuilder builder(context, whole, layer.origin);
     const auto& variant = *CreateTransposeConv2DVariant(builder, layer);
@@ -202,25 +200,28 @@ class LayerLegalizer : public LegalizationVisitor {
   }
 };
 
+// Returns whether it is known at compile time which part of its tensor a slice selects.
+bool HasConstantPosition(const Layer& slice) {
+  const auto positions = slice.GetInputs().drop_front();  // the first input is the tensor
+  return llvm::all_of(
+      positions, [](const qir::InputLink& input) { return AsConstant(input.Get()) != nullptr; });
+}
+
 }  // namespace
 
-// Returns whether ZUNA 3.0 has operations to which the layer can be converted. For pools, slices
-// and custom layers, this depends on their parameters.
+// Returns whether the layer can be converted to operations of ZUNA 3.0. For some kinds of layers,
+// this also depends on their parameters.
 bool HasConversion(const Layer& layer) {
   if (!HasLowering(layer.GetKind())) return false;
   if (const auto* custom = layer.As<qir::BackendCustomLayer>()) {
     return IsCustomPoolingLayer(*custom);
   }
-
-  // The window of a pool must have a size that the engine supports.
   if (const auto* pool = layer.As<qir::Pool2DBase>()) {
     return IsSupportedGlobalPool2D(*pool, PoolWindowLimits) ||
            IsSupportedPool2DWindow(*pool, PoolWindowLimits);
   }
-  // Slices must have constant positions.
-  return !layer.Is<qir::SliceLayer, qir::StridedSliceLayer>() ||
-         llvm::all_of(layer.GetInputs().drop_front(),
-                      [](const qir::InputLink& input) { return AsConstant(input.Get()); });
+  if (layer.Is<qir::SliceLayer, qir::StridedSliceLayer>()) return HasConstantPosition(layer);
+  return true;
 }
 
 BufferQuestions MakeBufferQuestions(const LayerFit& fit) {
@@ -233,9 +234,9 @@ BufferQuestions MakeBufferQuestions(const LayerFit& fit) {
 }
 
 // Returns the layers by which `layer` should be replaced on ZUNA 3.0, or an empty expansion if it
-// should stay as it is. Some of the new layers may have to be replaced as well, so this goes on
-// until none of them does. Returns std::nullopt if one of the resulting layers can't be converted
-// to operations of ZUNA's engines.
+// should stay as it is. If some of the new layers must be replaced as well, returns their
+// replacements. Returns std::nullopt if one of the resulting layers can't be converted to
+// operations of ZUNA's engines.
 std::optional<qir::Expansion> Legalize(qir::Context& context, Layer& layer,
                                        const CompilerOptions& options,
                                        const BufferQuestions& questions) {
@@ -252,20 +253,20 @@ bool HasLargePadding(const NNPadding& padding) {
   return std::max({padding.top, padding.right, padding.bottom, padding.left}) > kMaxPadding;
 }
 
-// Returns whether the convolution engine should compute a dilated convolution by itself, without
-// rewriting it as several plain convolutions.
-bool IsDilationSupported(const qir::Conv2DBase& layer) {
-  constexpr uint32_t kMaxRate = 8;
-  const auto isSupported = [](uint32_t rate) {
-    return rate <= kMaxRate && std::has_single_bit(rate);
-  };
-  if (!isSupported(layer.dilationRate.width) || !isSupported(layer.dilationRate.height)) {
-    return false;
-  }
+// Returns whether the convolution engine should compute a dilated convolution by itself. If not,
+// the compiler replaces it by several plain convolutions, if that is possible.
+bool ShouldEngineDilate(const qir::Conv2DBase& layer) {
+  constexpr uint32_t kRates[] = {1, 2, 4, 8};  // that the engine supports
+  const bool canEngineDilate = llvm::is_contained(kRates, layer.dilationRate.width) &&
+                               llvm::is_contained(kRates, layer.dilationRate.height);
+  if (!canEngineDilate) return false;
+
+  const bool hasOneImage = layer.GetInput(0)->shape[qir::Dimensions::N] == 1;
+  if (hasOneImage) return true;
   // The engine computes dilated convolutions image by image, but plain ones for the whole batch at
-  // once. So plain ones are better if there are several images, and if the layer can be rewritten.
-  return layer.GetInput(0)->shape[qir::Dimensions::N] == 1 ||
-         !IsSWDilatedConvSupported(layer, compiler::TargetId::ZUNA_3_0);
+  // once. So plain ones are better for several images, if they are possible.
+  const bool arePlainOnesPossible = IsSWDilatedConvSupported(layer, compiler::TargetId::ZUNA_3_0);
+  return !arePlainOnesPossible;
 }
 
 std::pair<uint32_t, uint32_t> PoolWindowLimits(bool global, const Layer& layer) {

@@ -27,7 +27,7 @@ bool HasLargePadding(const NNPadding& padding);
 
 // Returns whether the engine should compute the dilation of a convolution itself. If not, the layer
 // is replaced by plain convolutions, one for each phase of the dilation, if that is possible.
-bool IsDilationSupported(const qir::Conv2DBase& layer);
+bool ShouldEngineDilate(const qir::Conv2DBase& layer);
 
 // Returns the smallest and the largest size of a window that the pooling engine supports. If
 // `global` is true, the window covers the whole image, and its size is the number of its pixels.

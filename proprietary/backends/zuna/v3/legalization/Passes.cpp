@@ -24,35 +24,39 @@ qir::Layer& RequantizeProduct(qir::Context& context, qir::Layer& product, float 
   return *requantize;
 }
 
+// Adds a layer that rescales the result of `layer` if `layer` is a quantized product that the
+// engine can't bring to the scale of the result by itself. Returns the new layer, or nullptr if
+// none is needed.
+qir::Layer* RequantizeProductIfNecessary(qir::Context& context, qir::Layer& layer) {
+  if (!layer.Is<qir::ElementWiseMulLayer, qir::SquareLayer>()) return nullptr;
+
+  // A square has a single operand, which is both its first and its last one.
+  const qir::Shape& first = layer.GetInput(0)->shape;
+  const qir::Shape& second = layer.GetInput(layer.GetNumInputs() - 1)->shape;
+  if (!first.IsQuantized() || IsElwRequantRepresentable(first, layer.GetOutput()->shape, second)) {
+    return nullptr;
+  }
+  return &RequantizeProduct(context, layer, first.GetScale() * second.GetScale());
+}
+
+// Adds layers that rescale the operands or the result of `layer`, if the accelerator can't do that
+// while it computes this layer. Returns the layer that computes the result now.
+qir::Layer& RescaleSeparately(qir::Context& context, qir::Layer& layer) {
+  if (qir::Layer* last = AlignQuantisation(context, layer)) return *last;
+  if (qir::Layer* last = RequantizeProductIfNecessary(context, layer)) return *last;
+  return layer;
+}
+
 }  // namespace
 
-// Adds layers that rescale tensors where the accelerator can't do that while it computes a layer. A
-// quantized tensor holds integers, and its scale tells which numbers they stand for. So a result
-// must be rescaled if its scale isn't the one in which the layer computes.
+// Adds layers that rescale operands and results where the accelerator can't do that while it
+// computes a layer with a quantized result.
 bool RequantizationPass::Run(qir::Graph& graph) {
-  qir::Context& context = graph.GetContext();
   for (auto position = graph.begin(); position != graph.end(); ++position) {
     qir::Layer& layer = *position;
     if (!layer.HasSingleOutput() || !layer.GetOutput()->shape.IsQuantized()) continue;
-    // A layer that only moves or pools data can't rescale it. AlignQuantisation adds layers for
-    // that.
-    if (qir::Layer* last = AlignQuantisation(context, layer)) {
-      position = PositionOf(last);
-      continue;
-    }
-
-    // The scale of a product is the product of both scales. The engine can only convert it to some
-    // scales of the result.
-    if (!layer.Is<qir::ElementWiseMulLayer, qir::SquareLayer>()) continue;
-
-    // A square has a single operand, which is both its first and its last one.
-    const qir::Shape& first = layer.GetInput(0)->shape;
-    const qir::Shape& second = layer.GetInput(layer.GetNumInputs() - 1)->shape;
-    if (!first.IsQuantized() ||
-        IsElwRequantRepresentable(first, layer.GetOutput()->shape, second)) {
-      continue;
-    }
-    position = PositionOf(&RequantizeProduct(context, layer, first.GetScale() * second.GetScale()));
+    qir::Layer& lastLayer = RescaleSeparately(graph.GetContext(), layer);
+    position = PositionOf(&lastLayer);  // go on behind the new layers
   }
   return true;
 }

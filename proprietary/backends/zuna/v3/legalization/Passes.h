@@ -8,8 +8,8 @@
 
 namespace quiren::zuna::V3_0 {
 
-// Moves layers that only rearrange data behind element-wise layers. On ZUNA 3.0, this also applies
-// to DepthToSpace.
+// Moves layers that only rearrange data, such as reshapes, behind the element-wise layers that read
+// their results. On ZUNA 3.0, this also applies to DepthToSpace.
 struct SinkMemoryOpPass : qir::SinkMemoryOpPass {
   bool IsMemoryOp(const qir::Layer& layer) const override {
     return layer.Is<qir::DepthToSpaceLayer>() || qir::SinkMemoryOpPass::IsMemoryOp(layer);

@@ -22,8 +22,11 @@ bool RunsAfter(const qir::Layer& a, const qir::Layer& b) {
 }  // namespace
 
 // Returns the passes that prepare a graph, so that each of its layers can be converted to
-// operations of the engines.
+// operations of the engines. `fit` returns why ZUNA 3.0 can't run a layer, or an empty text if it
+// can.
 qir::PassPipeline MakeQirPipeline(const CompilerOptions& options, const LayerFit& fit) {
+  // These functions tell, for example, whether the chip's buffers have room for a layer. Passes
+  // that replace layers call them to choose among possible replacements.
   const BufferQuestions questions = MakeBufferQuestions(fit);
   // SimplifyGraphPass only keeps a change if ZUNA 3.0 can run all layers of the simpler graph.
   const auto fitsAll = [fit](llvm::ArrayRef<const qir::Layer*>, const qir::Graph& simpler) {
@@ -31,8 +34,8 @@ qir::PassPipeline MakeQirPipeline(const CompilerOptions& options, const LayerFit
   };
   qir::PassPipeline pipeline{.name = "ZUNA QIR Passes", .passes = {}};
 
-  // Reorder and replace layers so that the engines can compute them. Rescaling gets layers of its
-  // own where an engine can't do it.
+  // Reorder and replace layers so that the engines can compute them. Add separate layers for
+  // rescaling where an engine can't rescale values while it computes a layer.
   pipeline.Add<SinkMemoryOpPass>();
   pipeline.Add<qir::MergeRequantizeIntoEwePass>();
   pipeline.Add<RequantizationPass>();
@@ -44,14 +47,17 @@ qir::PassPipeline MakeQirPipeline(const CompilerOptions& options, const LayerFit
   // them.
   pipeline.Add<qir::QuantizationPass>(kTarget);
   pipeline.Add<qir::DequantizationPass>(kTarget);
+
+  // The passes above can add layers. So rescale, replace and fold once more, for these layers.
   pipeline.Add<RequantizationPass>();
-  // The passes above can add layers. Some of these may need to be replaced, too.
   pipeline.Add<CanonicalizeGraphPass>(options, questions);
   pipeline.Add<ConstantFoldingPass>();
   if (options.deadCodeElimination) pipeline.Add<qir::DeadCodeEliminationPass>();
 
   // Let the graph suit the engines better: reshape flat images, remove layers that aren't needed,
-  // and let convolutions do the conversions behind them.
+  // and let convolutions do the conversions behind them. SinkMemoryOpPass runs again for the layers
+  // that have been added since its first run, such as these reshapes. It brings reshapes and
+  // similar layers next to each other, so that SimplifyGraphPass can remove more of them.
   pipeline.Add<qir::ReshapeHeightAndWidthPass>(
       [](const qir::Layer& layer) { return IsGlobalPooling(layer, PoolWindowLimits); });
   pipeline.Add<SinkMemoryOpPass>();

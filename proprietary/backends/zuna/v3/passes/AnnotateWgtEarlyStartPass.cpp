@@ -7,11 +7,21 @@ namespace {
 
 using namespace mlir::zuna::V3_0;
 
+// Returns the operations in `block` that load a filter for an operation of the same block.
+llvm::SmallVector<CbldWtOp, 4> FindFilterLoaders(mlir::Block& block) {
+  llvm::SmallVector<CbldWtOp, 4> loaders;
+  for (auto loader : block.getOps<CbldWtOp>()) {
+    mlir::Operation* const user = GetFirstUser(loader);
+    if (user && user->getBlock() == &block) loaders.push_back(loader);
+  }
+  return loaders;
+}
+
 // Returns whether a flow's filters should be loaded before the flow begins. They should if there
 // are several filters, or if there is a fully connected layer. They should also if there is a
-// convolution whose image is cut into tiles, and the tiles go through the whole image before they
-// go on to the next channels.
-bool LoadsManyWeights(FlowIndicatorOp flow, llvm::ArrayRef<CbldWtOp> loaders) {
+// plain convolution whose image is cut into tiles, and the tiles go through the whole image before
+// they go on to the next channels.
+bool ShouldLoadFiltersEarly(FlowIndicatorOp flow, llvm::ArrayRef<CbldWtOp> loaders) {
   if (loaders.size() > 1) return true;
   const bool isImageCut =
       GetIntAttr(flow, annotations::TileH) != 0 || GetIntAttr(flow, annotations::TileW) != 0;
@@ -23,27 +33,28 @@ bool LoadsManyWeights(FlowIndicatorOp flow, llvm::ArrayRef<CbldWtOp> loaders) {
   });
 }
 
-// Annotates the loaders of filters that may be loaded before their flow begins, so that the
-// convolution needn't wait for them. A flow is a block with the operations of a layer, or of
-// several layers that are computed together.
+// Returns whether a filter may be loaded before its flow begins. This excludes filters that the
+// network computes, since they may not be complete by then, and those of depthwise convolutions,
+// which are always loaded with their flow.
+bool CanLoadEarly(CbldWtOp loader) {
+  const bool isDepthwise = GetConvolution(loader).getMode() == ConvMode::Dw;
+  const bool isComputed = IsWeightNonConstant(loader);
+  return !isDepthwise && !isComputed;
+}
+
+// Annotates the loaders of filters that may be loaded before their flow begins. A flow is what the
+// engines do for one or several layers.
 mlir::LogicalResult AnnotateEarlyStart(mlir::func::FuncOp function) {
   for (mlir::Block& block : function) {
     FlowIndicatorOp flow = GetFlow(block);
     if (!flow) continue;
 
-    // Find the loaders of the filters that this flow uses.
-    llvm::SmallVector<CbldWtOp, 4> loaders;
-    for (auto loader : block.getOps<CbldWtOp>()) {
-      mlir::Operation* const user = GetFirstUser(loader);
-      if (user && user->getBlock() == &block) loaders.push_back(loader);
-    }
-    if (!LoadsManyWeights(flow, loaders)) continue;
-
-    // Depthwise filters, and filters that the network computes, aren't loaded early.
+    const auto loaders = FindFilterLoaders(block);
+    if (!ShouldLoadFiltersEarly(flow, loaders)) continue;  // depends on the flow's layers and tiles
     for (CbldWtOp loader : loaders) {
-      if (GetConvolution(loader).getMode() != ConvMode::Dw && !IsWeightNonConstant(loader)) {
-        SetFlag(loader, annotations::WgtEarlyStart);
-      }
+      // This excludes filters that the network computes, since they may not be complete yet, and
+      // those of depthwise convolutions.
+      if (CanLoadEarly(loader)) SetFlag(loader, annotations::WgtEarlyStart);
     }
   }
   return mlir::success();

@@ -4,87 +4,95 @@
 namespace quiren::zuna::V3_0 {
 namespace {
 
-using mlir::zuna::V3_0::TensorLoadViewOp;
-using mlir::zuna::V3_0::TensorViewInterface;
-
-// Returns whether the operation decides where in memory the tensor lies.
-bool DeterminesPlace(mlir::Operation* op, mlir::Value tensor) {
-  auto view = mlir::dyn_cast<TensorViewInterface>(op);
-  return view && view.isViewOf(tensor);
+// Sets the position for a view behind `op`. A flow only has operations of engines, so a view of its
+// results comes behind the whole flow.
+void SetPositionForView(mlir::OpBuilder& builder, mlir::Operation& op) {
+  if (GetFlow(*op.getBlock())) {
+    builder.setInsertionPointToStart(op.getBlock()->getNextNode());
+  } else {
+    builder.setInsertionPointAfter(&op);
+  }
 }
 
-// Lets operations read a view of a whole tensor instead of the tensor itself if there are very many
-// of them, such as one for each image of a large batch. Later passes often ask where in memory a
-// tensor lies. One of its users may decide that, so they search all users, which takes long if
-// there are many. Afterwards, only users that can decide it still read the tensor itself.
+// Lets the readers of `tensor`, a result of `op`, read a view of it instead. Only operations that
+// decide where the tensor lies in memory still read the tensor itself.
+void InsertView(mlir::Operation& op, mlir::Value tensor) {
+  mlir::OpBuilder builder(op.getContext());
+  SetPositionForView(builder, op);
+  // The view covers the whole tensor.
+  auto view = TakePart(builder, op.getLoc(), tensor.getType(), tensor, /*firstChannel=*/0);
+  tensor.replaceUsesWithIf(view, [&](mlir::OpOperand& use) {
+    return use.getOwner() != view && !DecidesPlace(use.getOwner(), tensor);
+  });
+}
+
+// If very many operations read a tensor, lets them read a view of the tensor instead. This makes
+// later passes faster: they search all users of a tensor for the one that decides where the tensor
+// lies in memory. With the view, the tensor itself has only few users.
 void InsertViewForManyReaders(mlir::Block& block) {
   constexpr unsigned kManyReaders = 64;
   for (mlir::Operation& op : block) {
     for (mlir::Value tensor :
          llvm::make_filter_range(op.getResults(), mlir::zuna::V3_0::IsTensor)) {
+      const bool hasManyReaders = llvm::hasNItemsOrMore(tensor.getUses(), kManyReaders);
       // If `op` itself decides where its result lies, later passes don't search the users.
-      if (!llvm::hasNItemsOrMore(tensor.getUses(), kManyReaders) || DeterminesPlace(&op, tensor)) {
-        continue;
-      }
-
-      // Insert a view of the whole tensor behind the operation. If the operation belongs to a flow,
-      // which only has operations of engines, the view goes to the block behind the flow.
-      mlir::OpBuilder builder(op.getContext());
-      if (GetFlow(block)) {
-        builder.setInsertionPointToStart(block.getNextNode());
-      } else {
-        builder.setInsertionPointAfter(&op);
-      }
-      auto view = builder.create<TensorLoadViewOp>(
-          op.getLoc(), tensor.getType(), tensor,
-          mlir::qir::NNMultiplierAttr::get(builder.getContext(), {1, 1, 1}),
-          mlir::qir::NNTesseractAttr::get(builder.getContext(), {}), nullptr);
-
-      tensor.replaceUsesWithIf(view, [&](mlir::OpOperand& use) {
-        return use.getOwner() != view && !DeterminesPlace(use.getOwner(), tensor);
-      });
+      if (hasManyReaders && !DecidesPlace(&op, tensor)) InsertView(op, tensor);
     }
   }
 }
 
-// Returns the position of the block in which the first user of `op` stands. `positions` has those
-// of all blocks.
-size_t FindFirstUserBlock(mlir::Operation& op,
-                          const llvm::DenseMap<mlir::Block*, size_t>& positions) {
-  size_t first = positions.size();
+using BlockPositions = llvm::DenseMap<mlir::Block*, size_t>;
+
+BlockPositions NumberBlocks(mlir::func::FuncOp function) {
+  BlockPositions positions;
+  size_t position = 0;
+  for (mlir::Block& block : function) positions[&block] = position++;
+  return positions;
+}
+
+// Returns the first block that has a user of `op`.
+mlir::Block* FindFirstUserBlock(mlir::Operation& op, const BlockPositions& positions) {
+  mlir::Block* first = nullptr;
   for (mlir::Operation* user : op.getUsers()) {
-    first = std::min(first, positions.lookup(user->getBlock()));
+    mlir::Block* const block = user->getBlock();
+    if (!first || positions.lookup(block) < positions.lookup(first)) first = block;
   }
   return first;
 }
 
-// Moves operations that only describe tensors close to the flows that use them. A flow is a block
-// whose operations run on ZUNA's engines. The blocks between flows are called plain.
-mlir::LogicalResult ScheduleBlocks(mlir::func::FuncOp function) {
-  // Insert a plain block before each flow.
-  for (mlir::Block& block : llvm::make_early_inc_range(function)) {
-    if (GetFlow(block)) SplitFlowBlock(block.front());
-  }
-  for (mlir::Block& block : function) InsertViewForManyReaders(block);
+// Returns the last block in which `op` still comes before all its users, and which isn't a flow.
+mlir::Block* FindLastPossibleBlock(mlir::Operation& op, const BlockPositions& positions) {
+  mlir::Block* const block = FindFirstUserBlock(op, positions);
+  // Right before each flow, ScheduleBlocks has inserted a block that isn't a flow.
+  return GetFlow(*block) ? block->getPrevNode() : block;
+}
 
-  // Move each operation of a plain block to the block of its first user. If this is a flow, move it
-  // to the plain block before the flow.
-  llvm::SmallVector<mlir::Block*> blocks;
-  llvm::DenseMap<mlir::Block*, size_t> positions;
-  for (mlir::Block& block : function) {
-    positions[&block] = blocks.size();
-    blocks.push_back(&block);
-  }
-  // Begin with the last operation, so that the users of an operation have moved before it does.
-  for (mlir::Block* block : llvm::reverse(blocks)) {
-    if (GetFlow(*block)) continue;
-    for (mlir::Operation& op : llvm::make_early_inc_range(llvm::reverse(*block))) {
+// Moves operations that only describe tensors, such as views, to where their result is first
+// needed. Otherwise they could stand between two flows, which are the blocks with work for engines,
+// and keep a later pass from joining these.
+void MoveDescriptionsToFirstUsers(mlir::func::FuncOp function) {
+  const BlockPositions positions = NumberBlocks(function);
+  // Go backwards, so that the users of an operation have moved before it does.
+  for (mlir::Block& block : llvm::reverse(function)) {
+    if (GetFlow(block)) continue;  // its operations compute tensors
+    for (mlir::Operation& op : llvm::make_early_inc_range(llvm::reverse(block))) {
       if (op.use_empty()) continue;
-      size_t target = FindFirstUserBlock(op, positions);
-      if (GetFlow(*blocks[target])) --target;  // to the plain block before it
-      if (blocks[target] != block) op.moveBefore(&blocks[target]->front());
+      mlir::Block* const target = FindLastPossibleBlock(op, positions);
+      if (target != &block) op.moveBefore(&target->front());
     }
   }
+}
+
+// Moves operations that only describe tensors, so that each tensor is described just before the
+// first flow that needs it. A flow is a block whose operations run on ZUNA's engines. All other
+// blocks are called plain.
+mlir::LogicalResult ScheduleBlocks(mlir::func::FuncOp function) {
+  // Give each flow a plain block right before it, to which operations can move.
+  for (mlir::Block& block : llvm::make_early_inc_range(function)) {
+    if (GetFlow(block)) MoveFlowToNewBlock(block);
+  }
+  for (mlir::Block& block : function) InsertViewForManyReaders(block);
+  MoveDescriptionsToFirstUsers(function);
   return mlir::success();
 }
 

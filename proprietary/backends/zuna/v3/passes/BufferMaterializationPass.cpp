@@ -18,44 +18,52 @@ using mlir::Value;
 using mlir::func::FuncOp;
 using Dimensions = qir::Dimensions;
 
-// Makes sure that each tensor lies in one buffer only. Several operations can want a tensor in a
-// buffer of their own: the one that computes it, and those that make it a part of a larger tensor.
-// One of them gets the tensor itself, and the others get copies.
-LogicalResult CopyTensorsWithSeveralBuffers(FuncOp function) {
-  // The operations that want a tensor in a buffer of their own.
-  struct Holders {
-    bool hasProducer = false;  // whether the operation that computes the tensor does
-    llvm::SmallVector<OpOperand*, 2> readers;  // the operands of operations that read it
-  };
-  llvm::MapVector<Value, Holders> tensors;
+// The operations that decide where a certain tensor lies in memory. There can be several: the one
+// that computes the tensor, and each one that makes it a part of a larger tensor.
+struct PlaceDeciders {
+  bool includesProducer = false;  // whether the operation that computes the tensor is one of them
+  // Uses of the tensor by operations that read it and decide where it lies.
+  llvm::SmallVector<OpOperand*, 2> readers;
+};
 
-  // Find out which operations want each tensor. `isViewOf` returns whether an operation decides
-  // where a tensor lies in memory.
-  function.walk([&](TensorViewInterface view) {
-    for (OpOperand& operand : view->getOpOperands()) {
-      if (IsTensor(operand.get()) && view.isViewOf(operand.get())) {
-        tensors[operand.get()].readers.push_back(&operand);
-      }
+// Finds the operations that decide where tensors lie in memory.
+llvm::MapVector<Value, PlaceDeciders> FindPlaceDeciders(FuncOp function) {
+  llvm::MapVector<Value, PlaceDeciders> deciders;
+  function.walk([&](Operation* op) {
+    // For instance, an operation that merges its operands decides where they lie.
+    for (OpOperand& operand : op->getOpOperands()) {
+      const Value tensor = operand.get();
+      if (IsTensor(tensor) && DecidesPlace(op, tensor))
+        deciders[tensor].readers.push_back(&operand);
     }
-    for (Value result : view->getResults()) {
-      if (IsTensor(result) && view.isViewOf(result)) tensors[result].hasProducer = true;
+    // An operation that takes a part of its operand decides where this part, its result, lies.
+    for (Value result : op->getResults()) {
+      if (IsTensor(result) && DecidesPlace(op, result)) deciders[result].includesProducer = true;
     }
   });
+  return deciders;
+}
 
-  // Let one of them have the tensor itself, and insert copies for the others.
-  for (auto& entry : tensors) {
-    auto& readers = entry.second.readers;
-    if (!entry.second.hasProducer) {
-      // One of the readers gets the tensor itself, so it leaves the list of those that get a copy.
-      // Prefer one for which the tensor is the whole buffer.
-      const auto isWhole = [&](OpOperand* reader) {
-        return mlir::cast<TensorViewInterface>(reader->getOwner()).getSource() == entry.first;
-      };
-      const auto owner = llvm::find_if(readers, isWhole);
-      readers.erase(owner == readers.end() ? readers.begin() : owner);
-    }
-    for (OpOperand* reader : readers) {
-      if (!InsertDMAFlow(*reader)) return mlir::failure();
+// Returns the reader that may decide where the tensor lies in memory, while the others get copies.
+// Returns nullptr if the operation that computes the tensor decides.
+const OpOperand* ChooseReader(Value tensor, const PlaceDeciders& deciders) {
+  if (deciders.includesProducer) return nullptr;
+  for (const OpOperand* reader : deciders.readers) {
+    const bool isWholeBuffer =
+        mlir::cast<TensorViewInterface>(reader->getOwner()).getSource() == tensor;
+    if (isWholeBuffer) return reader;
+  }
+  return deciders.readers.front();
+}
+
+// Makes sure that a single operation decides where each tensor lies in memory. If several
+// operations would decide, for instance because each makes the tensor a part of a larger one, all
+// but one of them get copies of the tensor.
+LogicalResult CopyTensorsWithSeveralBuffers(FuncOp function) {
+  for (const auto& [tensor, deciders] : FindPlaceDeciders(function)) {
+    const OpOperand* const chosen = ChooseReader(tensor, deciders);
+    for (OpOperand* reader : deciders.readers) {
+      if (reader != chosen && !InsertDMAFlow(*reader)) return mlir::failure();
     }
   }
   return mlir::success();
@@ -63,7 +71,8 @@ LogicalResult CopyTensorsWithSeveralBuffers(FuncOp function) {
 
 //===-- Channel modes of buffers --===//
 
-// Gives the buffer of a tensor a channel mode if it has none. Returns false if it has another mode.
+// Gives the buffer of a tensor a channel mode if it has none: the channels of each pixel are filled
+// up to a multiple of it. Returns false if the buffer has another mode.
 bool SetBufferCMode(Value tensor, uint32_t mode) {
   DramBufferInterface owner = WalkToInterfaceOp(tensor);
   if (!owner->hasAttr(annotations::BufferCMode))
@@ -83,74 +92,95 @@ llvm::SmallVector<std::pair<Operation*, uint32_t>> TakeAnnotations(
   return modes;
 }
 
-// Gives buffers the channel modes that operations require for their results and operands. The mode
-// tells how much room pixels take in memory. If two operations require different modes for a
-// tensor, the first one gets its mode, and the other one gets a copy.
+// Lets the channels of each pixel of a result be filled up to a multiple of `mode` in memory. The
+// buffer may already have another mode if a later operation makes the result a part of its own
+// buffer. Then this operation gets a copy of the result.
+LogicalResult SetModeOfResult(Value result, uint32_t mode) {
+  if (SetBufferCMode(result, mode)) return mlir::success();
+  for (OpOperand& use : llvm::make_early_inc_range(result.getUses())) {
+    if (DecidesPlace(use.getOwner(), result) && !InsertDMAFlow(use)) return mlir::failure();
+  }
+  // Now the result lies in a buffer of its own, so set the mode of this buffer.
+  SetBufferCMode(result, mode);
+  return mlir::success();
+}
+
+// Lets the channels of each pixel of an operand be filled up to a multiple of `mode` in memory. If
+// its buffer already has another mode, the operation reads a copy instead.
+LogicalResult SetModeOfOperand(OpOperand& operand, uint32_t mode) {
+  if (SetBufferCMode(operand.get(), mode)) return mlir::success();
+  if (!InsertDMAFlow(operand)) return mlir::failure();
+  const Value copy = operand.get();  // the operation reads it now
+  SetBufferCMode(copy, mode);
+  return mlir::success();
+}
+
+LogicalResult SetModeOfAllResults(Operation* op, uint32_t mode) {
+  for (Value result : llvm::make_filter_range(op->getResults(), IsTensor)) {
+    if (failed(SetModeOfResult(result, mode))) return mlir::failure();
+  }
+  return mlir::success();
+}
+
+LogicalResult SetModeOfAllOperands(Operation* op, uint32_t mode) {
+  // FilterRepackingPass will write constant filters in a layout of its own.
+  auto filterLoader = mlir::dyn_cast<CbldWtOp>(op);
+  if (filterLoader && !IsWeightNonConstant(filterLoader)) return mlir::success();
+  for (OpOperand& operand : op->getOpOperands()) {
+    if (IsTensor(operand.get()) && failed(SetModeOfOperand(operand, mode))) return mlir::failure();
+  }
+  return mlir::success();
+}
+
+// Gives buffers the channel modes that operations require for their results and operands: the
+// channels of each pixel are filled up to a multiple of the mode.
 LogicalResult SetRequiredModes(FuncOp function) {
   const auto modes = TakeAnnotations(function, annotations::BufferCModeRequirement);
-
-  // Give the buffers of results their modes first. If a buffer already has another mode, operations
-  // that make the result a part of their own buffer get a copy of it.
   for (const auto& [op, mode] : modes) {
-    for (Value result : llvm::make_filter_range(op->getResults(), IsTensor)) {
-      if (SetBufferCMode(result, mode)) continue;
-      for (OpOperand& use : llvm::make_early_inc_range(result.getUses())) {
-        auto view = mlir::dyn_cast<TensorViewInterface>(use.getOwner());
-        if (view && view.isViewOf(result) && !InsertDMAFlow(use)) return mlir::failure();
-      }
-      SetBufferCMode(result, mode);
-    }
+    if (failed(SetModeOfAllResults(op, mode))) return mlir::failure();
   }
-
-  // Then give the buffers of operands their modes. If a buffer has another mode, the operation
-  // reads a copy.
   for (const auto& [op, mode] : modes) {
-    // Constant filters don't need a mode, because FilterRepackingPass will write them in a layout
-    // of its own.
-    if (auto loader = mlir::dyn_cast<CbldWtOp>(op); loader && !IsWeightNonConstant(loader)) {
-      continue;
-    }
-    for (OpOperand& operand : op->getOpOperands()) {
-      if (!IsTensor(operand.get()) || SetBufferCMode(operand.get(), mode)) continue;
-      if (!InsertDMAFlow(operand)) return mlir::failure();
-      SetBufferCMode(operand.get(), mode);
-    }
+    if (failed(SetModeOfAllOperands(op, mode))) return mlir::failure();
   }
   return mlir::success();
 }
 
 constexpr uint32_t kUnitBytes = 16;  // engines read and write memory in such units
 
-// Copies filters that the network computes if they have gaps in memory, such as parts of a larger
-// tensor. Commands have no fields for the distances between the rows and columns of a filter, so it
-// must lie there as if it had a buffer of its own.
-LogicalResult CopyScatteredFilters(FuncOp function) {
-  // Returns whether a filter begins at a multiple of 16 bytes, and its pixels, rows and images lie
-  // as far apart as in a buffer of its own.
-  const auto isContiguous = [](Value filter) {
-    BufferPitch whole, actual;
-    InitPitch(whole, filter, kDefaultCMode);
-    GetPitch(filter, actual);
-    return actual.base * actual.elemBytes % kUnitBytes == 0 && actual.pitchW == whole.pitchW &&
-           actual.pitchH == whole.pitchH && actual.pitchN == whole.pitchN;
-  };
+// Returns whether a filter begins at a multiple of 16 bytes, and its pixels, rows and images lie as
+// far apart as in a buffer of its own.
+bool LiesAsInOwnBuffer(Value filter) {
+  BufferPitch whole, actual;
+  InitPitch(whole, filter, kDefaultCMode);
+  GetPitch(filter, actual);
+  return actual.base * actual.elemBytes % kUnitBytes == 0 && actual.pitchW == whole.pitchW &&
+         actual.pitchH == whole.pitchH && actual.pitchN == whole.pitchN;
+}
 
-  // Find the filters for which that isn't so, and then copy them.
+// Copies filters that the network computes if they don't lie in memory as in a buffer of their own,
+// for instance because they are parts of a larger tensor. The engine couldn't read them, since its
+// commands have no fields for the distances between a filter's rows and columns.
+LogicalResult CopyScatteredFilters(FuncOp function) {
+  // Find all of these filters before copying one, since that changes the function.
   llvm::SmallVector<OpOperand*> scattered;
   function.walk([&](CbldWtOp loader) {
-    if (IsWeightNonConstant(loader) && !isContiguous(loader.getInput())) {
+    if (IsWeightNonConstant(loader) && !LiesAsInOwnBuffer(loader.getInput())) {
       scattered.push_back(&loader->getOpOperand(kLoaderInput));
     }
   });
+
   for (OpOperand* filter : scattered) {
     if (!InsertDMAFlow(*filter)) return mlir::failure();
-    SetBufferCMode(filter->get(), kDefaultCMode);
+    const Value copy = filter->get();  // the loader reads it now
+    // Later steps can choose a mode for buffers that have none. By a rule of this pass, these
+    // copies have the default mode, so set it now.
+    SetBufferCMode(copy, kDefaultCMode);
   }
   return mlir::success();
 }
 
 // Gives buffers the channel modes that operations suggest for their operands and results, unless
-// the buffers already have a mode.
+// the buffers already have a mode. The channels of each pixel are filled up to a multiple of it.
 void SetSuggestedModes(FuncOp function) {
   for (const auto& [op, mode] : TakeAnnotations(function, annotations::BufferCModeSuggestion)) {
     for (Value operand : llvm::make_filter_range(op->getOperands(), IsTensor)) {
@@ -162,102 +192,124 @@ void SetSuggestedModes(FuncOp function) {
   }
 }
 
-// Returns whether the store engine can write a tensor into `output` without gaps between the
-// pixels. `store` may write only some images of the output.
-bool CanStoreWithoutGaps(Operation* store, OutputTensorOp output) {
-  // The engine can only store several images without gaps if each of them begins at a multiple of
-  // 16 bytes.
-  const qir::Shape& whole = mlir::qir::GetValueShape(output.getInput());
-  const Dimensions dims = NormalizeTo4D(whole.dims());
+// Returns whether each image of a tensor begins at a multiple of 16 bytes if there are no gaps
+// between the pixels.
+bool AreImagesAligned(const qir::Shape& tensor) {
+  const Dimensions dims = NormalizeTo4D(tensor.dims());
   const uint64_t imageElements =
       uint64_t{dims[Dimensions::H]} * dims[Dimensions::W] * dims[Dimensions::C];
-  const uint32_t storedImages =
-      NormalizeTo4D(mlir::qir::GetValueShape(store->getResult(0)).dims())[Dimensions::N];
-  const uint32_t unitElements = kUnitBytes / GetElementByteSize(whole.type);
-  const bool hasUnalignedImages = storedImages > 1 && imageElements % unitElements != 0;
-
-  // The engine can't leave out gaps either if it writes the result in parts, with the pixels of one
-  // part between those of another.
-  const bool isInterleaved = mlir::isa<TnpsConvInterleaveOp>(GetFirstUser(store));
-  return !hasUnalignedImages && !isInterleaved;
+  return imageElements % (kUnitBytes / GetElementByteSize(tensor.type)) == 0;
 }
 
-// Lets outputs of the network lie in memory without gaps between their pixels, as the caller of the
-// network needs them. This is only possible if no other layer reads them, and if the store engine
-// can write them like that.
+// Returns whether the store engine can write its tensor into `output` without gaps between the
+// pixels.
+bool CanStoreWithoutGaps(Operation* store, OutputTensorOp output) {
+  const qir::Shape& stored = mlir::qir::GetValueShape(store->getResult(0));
+  const bool hasSeveralImages = NormalizeTo4D(stored.dims())[Dimensions::N] > 1;
+  if (hasSeveralImages && !AreImagesAligned(mlir::qir::GetValueShape(output.getInput()))) {
+    return false;
+  }
+  // An interleaved tensor is stored in parts. Between the pixels of one part, there are gaps for
+  // the pixels of the other parts.
+  const bool isInterleaved = mlir::isa<TnpsConvInterleaveOp>(GetFirstUser(store));
+  return !isInterleaved;
+}
+
+// Returns whether the pixels of an output of the network can lie in memory without gaps. `store`
+// writes the output.
+bool CanPackOutput(OutputTensorOp output, Operation* store, const BufferAnalysis& analysis) {
+  const bool hasOtherMode = output->hasAttr(annotations::BufferCMode);
+  // Layers can't read tensors without gaps.
+  const bool isReadByLayers = !output.getInput().hasOneUse();
+  if (hasOtherMode || isReadByLayers || !CanStoreWithoutGaps(store, output)) return false;
+  const bool mayBeginInsideOfLine = analysis.IsShifted(store->getOperand(0));  // on the chip
+  return !mayBeginInsideOfLine;
+}
+
+// Lets outputs of the network lie in memory without gaps between their pixels, where that is
+// possible. This is the form in which the caller of the network needs them.
 void PackOutputs(FuncOp function) {
-  // Find out which data on the chip may begin inside of a line of 16 bytes. The outputs that are
-  // stored from such data keep their gaps.
-  BufferAnalysis analysis(BufferAnalysis::kAsNeeded);
+  // Find the tensors that may begin inside of a line of 16 bytes on the chip. By a rule of this
+  // pass, they aren't packed.
+  BufferAnalysis analysis;
   for (mlir::Block& block : function) {
     if (GetFlow(block)) analysis.Analyze(block);
   }
 
-  // Find the outputs that can lie in memory without gaps, and have no channel mode yet.
   llvm::SmallVector<Operation*> outputs;
-  function.walk([&](Operation* store) {
-    if (!mlir::isa<SteOp, SteReshapeOp>(store)) return;
-    auto output =
-        mlir::dyn_cast<OutputTensorOp>(WalkToInterfaceOp(store->getResult(0)).getOperation());
-    if (!output) return;
-    const bool hasMode = output->hasAttr(annotations::BufferCMode);
-    const bool isReadByLayers = !output.getInput().hasOneUse();
-    if (hasMode || isReadByLayers || !CanStoreWithoutGaps(store, output)) return;
-    if (!analysis.IsShifted(store->getOperand(0))) outputs.push_back(output);
+  function.walk([&](Operation* op) {
+    const bool storesTensor = mlir::isa<SteOp, SteReshapeOp>(op);
+    if (!storesTensor) return;
+    Operation* const bufferOwner = WalkToInterfaceOp(op->getResult(0));
+    auto output = mlir::dyn_cast<OutputTensorOp>(bufferOwner);
+    if (output && CanPackOutput(output, op, analysis)) outputs.push_back(output);
   });
-  for (Operation* output : outputs)
+  for (Operation* output : outputs) {
     SetAnnotations(output, {{annotations::BufferCMode, kDenseCMode}});
+  }
+}
+
+// Returns whether a loader can read tensors with the channel mode 1. The loaders of second
+// operands, filters and tables can. Those of convolution inputs and first operands only can if the
+// tensor is copied, that is, if the store engine reads it next.
+bool CanReadSingleCMode(Operation* loader) {
+  const bool loadsSecondOperandOrConstants = mlir::isa<SbldAct2Op, CbldWtOp, CfldBnOp>(loader);
+  return loadsSecondOperandOrConstants || mlir::isa<SteOp>(GetFirstUser(loader));
+}
+
+// Removes the channel mode of the buffer of `tensor` if `loader` can't read tensors with this mode
+// (see BufferPitch.h). All loaders can read the modes 4 and 16. Mode 1 is only for tensors with a
+// single channel.
+void ResetModeIfUnreadable(Operation* loader, Value tensor) {
+  DramBufferInterface owner = WalkToInterfaceOp(tensor);
+  const uint32_t mode = owner.getBufferCMode();
+  if (mode == kNarrowCMode || mode == kDefaultCMode) return;
+
+  const bool hasOneChannel = mlir::qir::GetValueShape(GetBufferRoot(owner)).Back() == 1;
+  if (mode == kSingleCMode && hasOneChannel && CanReadSingleCMode(loader)) return;
+  owner->removeAttr(annotations::BufferCMode);
 }
 
 // Removes the channel mode of a buffer if one of its loaders can't read it, so that another one can
-// be chosen. All loaders can read the modes 4 and 16. Some can also read mode 1, which is for
-// tensors with a single channel: the loaders of second operands, filters and tables, and those of
-// tensors that are only copied.
+// be chosen.
 void ResetUnreadableModes(FuncOp function) {
   function.walk([](Operation* loader) {
     if (!mlir::isa<CbldActOp, SbldAct1Op, SbldAct2Op, CbldWtOp, CfldBnOp>(loader)) return;
-    const bool readsMode1 =
-        !mlir::isa<CbldActOp, SbldAct1Op>(loader) || mlir::isa<SteOp>(GetFirstUser(loader));
-
-    // Removes the mode of the tensor's buffer if this loader can't read it.
-    const auto resetIfUnreadable = [&](Value tensor) {
-      DramBufferInterface owner = WalkToInterfaceOp(tensor);
-      const uint32_t mode = owner.getBufferCMode();
-      const bool hasOneChannel = mlir::qir::GetValueShape(GetBufferRoot(owner)).Back() == 1;
-      const bool isReadable = mode == kNarrowCMode || mode == kDefaultCMode ||
-                              (mode == 1 && hasOneChannel && readsMode1);
-      if (!isReadable) owner->removeAttr(annotations::BufferCMode);
-    };
 
     // A convolution can read two tensors as if they were concatenated.
     const Value tensor = loader->getOperand(kLoaderInput);
     if (auto concat = tensor.getDefiningOp<FusedConcatOp>()) {
-      llvm::for_each(concat->getOperands(), resetIfUnreadable);
+      for (Value part : concat->getOperands()) ResetModeIfUnreadable(loader, part);
     } else {
-      resetIfUnreadable(tensor);
+      ResetModeIfUnreadable(loader, tensor);
     }
   });
 }
 
-// Gives buffers of tensors with at most 4 channels the channel mode 4. This saves memory, because
-// their pixels would otherwise be filled up to 16 bytes.
-void NarrowSmallTensors(FuncOp function) {
-  function.walk([](DramBufferInterface owner) {
-    if (owner->getNumResults() == 0 || owner->hasAttr(annotations::BufferCMode)) return;
-    const Value tensor = owner->getResult(0);
-    if (!IsTensor(tensor)) return;
-    const qir::Shape& shape = mlir::qir::GetValueShape(tensor);
-    if (shape.GetRank() != 4 || shape.Back() > kNarrowCMode) return;
+// Returns whether the result of `op` has at most 4 channels, and doesn't lie in the memory of
+// another operation.
+bool OwnsNarrowTensor(DramBufferInterface op) {
+  if (op->getNumResults() == 0 || !IsTensor(op->getResult(0))) return false;
+  const Value tensor = op->getResult(0);
+  const qir::Shape& shape = mlir::qir::GetValueShape(tensor);
+  if (shape.GetRank() != 4 || shape.Back() > kNarrowCMode) return false;
+  DramBufferInterface owner = WalkToInterfaceOp(tensor);
+  return !owner || owner == op;
+}
 
-    // Leave out tensors that lie in the buffer of another operation.
-    DramBufferInterface holder = WalkToInterfaceOp(tensor);
-    if (!holder || holder == owner)
-      SetAnnotations(owner, {{annotations::BufferCMode, kNarrowCMode}});
+// Lets the pixels of tensors with at most 4 channels take less room in memory.
+void NarrowSmallTensors(FuncOp function) {
+  function.walk([](DramBufferInterface buffer) {
+    const bool hasMode = buffer->hasAttr(annotations::BufferCMode);
+    if (!hasMode && OwnsNarrowTensor(buffer)) {
+      SetAnnotations(buffer, {{annotations::BufferCMode, kNarrowCMode}});
+    }
   });
 }
 
-// Annotates the loaders of the share buffer with the channel mode of the blocks in which they write
-// tensors there. It should be the mode that the tensors have in memory.
+// Annotates the loaders of the share buffer with the channel mode 4 or 16: in the share buffer, the
+// channels of each pixel are filled up to a multiple of 4 or 16. The mode depends on how far apart
+// the pixels lie in memory.
 void SetBlockModes(FuncOp function) {
   function.walk([](Operation* loader) {
     if (!mlir::isa<SbldAct1Op, SbldAct2Op>(loader)) return;
@@ -268,20 +320,22 @@ void SetBlockModes(FuncOp function) {
   });
 }
 
-// Gives each tensor one buffer in memory, and each buffer a channel mode, which says how much room
-// pixels take there. This pass runs again after some layers have been joined, to be computed
-// together, because that can remove and add tensors. In its second run, buffers keep the modes that
-// they have. `level` is the compiler's optimization level, from 0 to 3.
+// Gives buffers the channel modes that operations need. The first step that gives a buffer a mode
+// decides, so modes that are only suggested come later.
+LogicalResult SetModesForOperations(FuncOp function, uint32_t level) {
+  if (failed(SetRequiredModes(function))) return mlir::failure();
+  if (failed(CopyScatteredFilters(function))) return mlir::failure();
+  SetSuggestedModes(function);
+  if (level >= 2) PackOutputs(function);
+  ResetUnreadableModes(function);
+  return mlir::success();
+}
+
+// Gives each tensor one buffer in memory, and each buffer a channel mode: the channels of each
+// pixel are filled up to a multiple of it. In the second run, buffers keep their modes.
 LogicalResult MaterializeBuffers(FuncOp function, uint32_t level, bool isSecondRun) {
   if (failed(CopyTensorsWithSeveralBuffers(function))) return mlir::failure();
-  if (!isSecondRun) {
-    if (failed(SetRequiredModes(function)) || failed(CopyScatteredFilters(function))) {
-      return mlir::failure();
-    }
-    SetSuggestedModes(function);
-    if (level >= 2) PackOutputs(function);
-    ResetUnreadableModes(function);
-  }
+  if (!isSecondRun && failed(SetModesForOperations(function, level))) return mlir::failure();
   if (level >= 1) NarrowSmallTensors(function);
   if (level >= 2) SetBlockModes(function);
   return mlir::success();

@@ -19,7 +19,7 @@ constexpr llvm::StringLiteral kInputType = "eweInputDataType", kOutputType = "ew
 bool IsTableLoader(Operation* op) { return mlir::isa<CfldBnOp, CfldPreluOp, CfldActLutOp>(op); }
 
 // Returns the operation of the element-wise engine that uses the first table of a configuration, or
-// nullptr if the configuration is for no table.
+// nullptr if the configuration has no tables for this engine.
 Operation* FindConstantConsumer(CfldCfgOp cfg) {
   for (Operation* user : mlir::cast<CfgProducerInterface>(*cfg).getCfgConsumers()) {
     if (IsTableLoader(user)) return GetFirstUser(user);
@@ -40,41 +40,52 @@ bool CanLoadTogether(Operation* loader, Operation* candidate) {
   return true;
 }
 
-// Lets the configuration `cfg` hold the element types for two operations of the element-wise
-// engine, its own one and that of `candidate`, if one of them reads the result of the other. These
-// are the type that the first one reads, and the type that the second one writes. Removes both
-// types from `candidate`. Returns false if neither operation reads the result of the other.
-bool MergeTypes(CfldCfgOp cfg, CfldCfgOp candidate) {
-  Operation* const consumer = FindConstantConsumer(cfg);
-  Operation* const otherConsumer = FindConstantConsumer(candidate);
-  if (!consumer || !otherConsumer) return false;
-  const bool isFirst = GetFirstUser(consumer) == otherConsumer;
-  if (!isFirst && GetFirstUser(otherConsumer) != consumer) return false;
-
-  const llvm::StringRef replacedType = isFirst ? kOutputType : kInputType;
-  if (mlir::Attribute type = candidate->getAttr(replacedType)) cfg->setAttr(replacedType, type);
-  candidate->removeAttr(kInputType);
-  candidate->removeAttr(kOutputType);
-  return true;
+// Returns whether the operation that uses the table of `second` reads the result of the one that
+// uses the table of `first`.
+bool AreUsedInSuccession(CfldCfgOp first, CfldCfgOp second) {
+  Operation* const consumer = FindConstantConsumer(first);
+  Operation* const nextConsumer = FindConstantConsumer(second);
+  return consumer && nextConsumer && GetFirstUser(consumer) == nextConsumer;
 }
 
-// Lets the tables of `candidate` use the configuration `cfg` instead. This saves a command, since
-// each configuration takes one. Returns false if that is impossible.
+bool HaveTypes(CfldCfgOp cfg, CfldCfgOp candidate) {
+  return cfg->hasAttr(kInputType) && candidate->hasAttr(kInputType);
+}
+
+// Returns whether `cfg` can hold the element types of both configurations, if both have types. It
+// has room for one input type and one output type. That is enough if one of the operations that use
+// the tables reads the result of the other.
+bool HasRoomForTypes(CfldCfgOp cfg, CfldCfgOp candidate) {
+  return !HaveTypes(cfg, candidate) || AreUsedInSuccession(cfg, candidate) ||
+         AreUsedInSuccession(candidate, cfg);
+}
+
+// Lets `cfg` hold the element types for two successive operations: the input type of the first one,
+// and the output type of the second. Removes both types from `candidate`.
+void MergeTypes(CfldCfgOp cfg, CfldCfgOp candidate) {
+  const bool comesFirst = AreUsedInSuccession(cfg, candidate);
+  const llvm::StringRef missingType = comesFirst ? kOutputType : kInputType;
+  if (mlir::Attribute type = candidate->getAttr(missingType)) cfg->setAttr(missingType, type);
+  candidate->removeAttr(kInputType);
+  candidate->removeAttr(kOutputType);
+}
+
+// Returns whether the tables of both configurations can be loaded together.
+bool CanLoadTablesTogether(CfldCfgOp cfg, CfldCfgOp candidate) {
+  Operation* const table = GetFirstUser(candidate);
+  const bool hasSameChannels = cfg.getOc() == candidate.getOc();
+  return table && hasSameChannels && llvm::all_of(cfg->getUsers(), [&](Operation* other) {
+           return CanLoadTogether(other, table);
+         });
+}
+
+// Lets the tables of `candidate` use the configuration `cfg`, which saves a command. Returns false
+// if that is impossible.
 bool ShareConfiguration(CfldCfgOp cfg, CfldCfgOp candidate) {
-  // Check that both are for the same number of channels, and that their tables can be loaded
-  // together.
-  Operation* const candidateUser = GetFirstUser(candidate);
-  if (!candidateUser || cfg.getOc() != candidate.getOc()) return false;
-  const bool canLoadTogether = llvm::all_of(
-      cfg->getUsers(), [&](Operation* user) { return CanLoadTogether(user, candidateUser); });
-  if (!canLoadTogether) return false;
+  if (!CanLoadTablesTogether(cfg, candidate) || !HasRoomForTypes(cfg, candidate)) return false;
+  if (HaveTypes(cfg, candidate)) MergeTypes(cfg, candidate);  // removes those of `candidate`
 
-  // A configuration can hold the element types with which the engine computes. If both have some,
-  // they must be merged.
-  const bool bothHaveTypes = cfg->hasAttr(kInputType) && candidate->hasAttr(kInputType);
-  if (bothHaveTypes && !MergeTypes(cfg, candidate)) return false;
-
-  // Move the annotations and the tables of `candidate` to `cfg`.
+  // Copy the attributes that `candidate` still has.
   for (const mlir::NamedAttribute& attribute : candidate->getAttrs()) {
     cfg->setAttr(attribute.getName(), attribute.getValue());
   }
@@ -82,20 +93,20 @@ bool ShareConfiguration(CfldCfgOp cfg, CfldCfgOp candidate) {
   return true;
 }
 
-// Returns whether the first configuration of a flow is for factors or slopes, and a later one for
-// lookup tables. Returns false if the flow loads its factors and slopes again for each tile.
+bool IsLookupTableLoader(Operation* op) { return mlir::isa<CfldActLutOp>(op); }
+bool IsFactorOrSlopeLoader(Operation* op) { return mlir::isa<CfldBnOp, CfldPreluOp>(op); }
+
+// Returns whether the first configuration of a flow is for factors or slopes, and only later ones
+// are for lookup tables.
 bool LoadsLookupTablesLater(llvm::ArrayRef<CfldCfgOp> cfgs, mlir::Block& flow) {
-  CfldCfgOp first = cfgs.front();
-  return !flow.back().hasAttr(annotations::UseConstReload) &&
-         !flow.getOps<CfldActLutOp>().empty() &&
-         llvm::none_of(first->getUsers(),
-                       [](Operation* user) { return isa<CfldActLutOp>(user); }) &&
-         llvm::any_of(first->getUsers(),
-                      [](Operation* user) { return isa<CfldBnOp, CfldPreluOp>(user); });
+  const bool hasLookupTables = !flow.getOps<CfldActLutOp>().empty();
+  const auto firstLoaders = cfgs.front()->getUsers();
+  return hasLookupTables && llvm::none_of(firstLoaders, IsLookupTableLoader) &&
+         llvm::any_of(firstLoaders, IsFactorOrSlopeLoader);
 }
 
-// Lets the tables of successive configurations share one, where that is possible. The others keep
-// their own.
+// Merges successive configurations where that is possible: their tables then use the first of them.
+// A later pass removes the configurations that are unused then.
 void MergeSuccessiveCfgs(llvm::ArrayRef<CfldCfgOp> cfgs) {
   CfldCfgOp cfg = cfgs.front();
   for (CfldCfgOp candidate : llvm::drop_begin(cfgs)) {
@@ -104,29 +115,40 @@ void MergeSuccessiveCfgs(llvm::ArrayRef<CfldCfgOp> cfgs) {
   }
 }
 
-// Merges successive configurations of a flow if their tables can be loaded together. Each table
-// that is loaded to the chip has a configuration, which takes a command. A flow is a block of
-// operations that run together.
-mlir::LogicalResult ProcessCfgs(mlir::func::FuncOp function) {
+// Annotates the configurations of a flow with a number that their commands need, in the field
+// `cfld_cnt_dist`. It is 2 if lookup tables are loaded later than other tables, and otherwise 1. It
+// is also 1 if each tile loads its tables again.
+void AnnotateOrderOfTables(llvm::ArrayRef<CfldCfgOp> cfgs, mlir::Block& flow) {
+  const bool reloadsForEachTile = flow.back().hasAttr(annotations::UseConstReload);
+  const uint32_t countDistance = !reloadsForEachTile && LoadsLookupTablesLater(cfgs, flow) ? 2 : 1;
+  for (CfldCfgOp cfg : cfgs) SetAnnotations(cfg, {{annotations::CntDist, countDistance}});
+}
+
+bool HasTiles(FlowIndicatorOp flow) {
+  return flow->getAttrOfType<mlir::IntegerAttr>(annotations::ActC) &&
+         flow->getAttrOfType<mlir::IntegerAttr>(annotations::FirstTileC);
+}
+
+// Returns whether the tables of a flow may share configurations. This pass only allows it if the
+// first tile has all channels.
+bool MayShareConfigurations(FlowIndicatorOp flow) {
+  return GetIntAttr(flow, annotations::ActC) == GetIntAttr(flow, annotations::FirstTileC);
+}
+
+// A flow, which is a block with work for engines, can load several tables of constants, such as
+// factors for each channel. Each table needs a configuration, a `CfldCfgOp`. Lets tables share one
+// where possible, which saves commands.
+mlir::LogicalResult MergeConfigurations(mlir::func::FuncOp function) {
   for (mlir::Block& block : function) {
-    // A flow has tiles if it has annotations for its channels (ActC), and for those of the first
-    // tile (FirstTileC).
     FlowIndicatorOp flow = GetFlow(block);
-    const bool hasTiles = flow && flow->getAttrOfType<mlir::IntegerAttr>(annotations::ActC) &&
-                          flow->getAttrOfType<mlir::IntegerAttr>(annotations::FirstTileC);
-    if (!hasTiles) continue;
-    const auto cfgs = llvm::to_vector<4>(block.getOps<CfldCfgOp>());
-    if (cfgs.empty()) continue;
+    const bool isTiledFlow = flow && HasTiles(flow);
+    if (!isTiledFlow) continue;  // the tiles decide whether tables may share a configuration
+    const auto configurations = llvm::to_vector<4>(block.getOps<CfldCfgOp>());
+    if (configurations.empty()) continue;  // the flow loads no tables
 
-    // Tables can be loaded together only if the flow isn't cut along its channels.
-    const bool hasAllChannelsInFirstTile =
-        GetIntAttr(flow, annotations::ActC) == GetIntAttr(flow, annotations::FirstTileC);
-    if (hasAllChannelsInFirstTile) MergeSuccessiveCfgs(cfgs);
-
-    // Annotate the value of the command's field `cfld_cnt_dist`. It is 2 if the flow loads lookup
-    // tables after other tables, and otherwise 1.
-    const uint32_t countDistance = LoadsLookupTablesLater(cfgs, block) ? 2 : 1;
-    for (CfldCfgOp cfg : cfgs) SetAnnotations(cfg, {{annotations::CntDist, countDistance}});
+    if (MayShareConfigurations(flow)) MergeSuccessiveCfgs(configurations);
+    // This depends on which tables share a configuration, so it comes last.
+    AnnotateOrderOfTables(configurations, block);
   }
   return mlir::success();
 }
@@ -135,7 +157,7 @@ mlir::LogicalResult ProcessCfgs(mlir::func::FuncOp function) {
 
 std::unique_ptr<mlir::Pass> CreateCfldCfgPostProcessingPass() {
   return std::make_unique<FunctionPass>("(anonymous namespace)::CfldCfgPostProcessingPass",
-                                        ProcessCfgs);
+                                        MergeConfigurations);
 }
 
 }  // namespace quiren::zuna::V3_0

@@ -10,7 +10,7 @@ namespace {
 
 // Replaces the arguments of the function by `zuna.input_tensor` operations, which own the memory of
 // these tensors.
-void ReplaceArguments(mlir::func::FuncOp function) {
+void ReplaceArgumentsByInputTensors(mlir::func::FuncOp function) {
   mlir::OpBuilder builder(&function.getBody());
   for (mlir::BlockArgument argument : function.getArguments()) {
     auto input = builder.create<mlir::zuna::V3_0::InputTensorOp>(
@@ -21,31 +21,38 @@ void ReplaceArguments(mlir::func::FuncOp function) {
   }
 }
 
-}  // namespace
+// Returns why there are no tiles in which the flow fits on the chip, or an empty text if there are.
+std::string_view CheckFlow(mlir::Block& flow) {
+  FlowTiles tiles({.maxSteps = 1});  // searches tiles for this flow alone
+  if (PushStep(tiles, flow) != StepStatus::Joined) return "cannot tile the layer";
+  const bool fits = MinimalTileSearch(tiles.context, /*firstFit=*/true);
+  return fits ? "" : "cannot fit on internal buffers";
+}
 
-// Returns why the accelerator can't run the layer, or an empty text if it can. To find out,
-// converts the layer to flows, that is, to blocks of operations for ZUNA's engines, and searches
-// for tiles in which each flow fits on the chip.
-std::string_view CheckLayer(mlir::MLIRContext& context, const qir::Layer& layer) {
-  // The conversion reports an error if it can't convert the layer. Here, that is an answer and not
-  // an error, so it isn't logged.
-  const mlir::ScopedDiagnosticHandler ignoreErrors(&context, [](mlir::Diagnostic&) {});
-  auto module = qir::ImportLayer(context, layer);
-  if (!module || failed(ConvertQIRToZUNA(*module, {}))) return "cannot convert to legal operation";
-
-  // Search for tiles of each flow by itself. The first ones that fit are enough.
-  FlowTiles tiles({.maxSteps = 1});
-  for (auto function : module->getOps<mlir::func::FuncOp>()) {
-    ReplaceArguments(function);
+// Returns why one of the module's flows doesn't fit on the chip, or an empty text if all fit. A
+// flow is what the engines do for a layer, from loading its input to storing its result.
+std::string_view CheckFlows(mlir::ModuleOp module) {
+  for (auto function : module.getOps<mlir::func::FuncOp>()) {
+    // The check expects that an operation owns the memory of each tensor.
+    ReplaceArgumentsByInputTensors(function);
     for (mlir::Block& block : function) {
-      if (!mlir::zuna::V3_0::GetFlow(block)) continue;
-      tiles.Reset();
-      if (PushStep(tiles, block) != StepStatus::Joined) return "cannot tile the layer";
-      if (!MinimalTileSearch(tiles.context, /*firstFit=*/true))
-        return "cannot fit on internal buffers";
+      if (!mlir::zuna::V3_0::GetFlow(block)) continue;  // has no operations for engines
+      const std::string_view problem = CheckFlow(block);
+      if (!problem.empty()) return problem;
     }
   }
   return {};
+}
+
+}  // namespace
+
+// Returns why the accelerator can't run the layer, or an empty text if it can.
+std::string_view CheckLayer(mlir::MLIRContext& context, const qir::Layer& layer) {
+  // A layer that can't be converted is no error here, so nothing is logged.
+  const mlir::ScopedDiagnosticHandler ignoreErrors(&context, [](mlir::Diagnostic&) {});
+  auto module = qir::ImportLayer(context, layer);
+  if (!module || failed(ConvertQIRToZUNA(*module, {}))) return "cannot convert to legal operation";
+  return CheckFlows(*module);
 }
 
 }  // namespace quiren::zuna::V3_0

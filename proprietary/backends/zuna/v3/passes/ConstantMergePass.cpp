@@ -4,8 +4,8 @@
 namespace quiren::zuna::V3_0 {
 namespace {
 
-// Moves all constants, such as filters and tables, to the function's first block. There they stand
-// before all flows, which are the blocks with operations for the accelerator's engines.
+// Moves all constants, such as filters and tables, to the function's first block. Later passes can
+// then reorder the other blocks, and each constant still comes before its users.
 mlir::LogicalResult MoveConstantsToFirstBlock(mlir::func::FuncOp function) {
   mlir::Operation* const endOfFirstBlock = function.front().getTerminator();
   for (mlir::Block& block : llvm::drop_begin(function)) {

@@ -23,32 +23,19 @@ using Group = llvm::SmallVector<Block*, 4>;
 struct FusionSettings {
   TileOptions tiles;
   bool mayBypassBuffer = false;  // whether results of convolutions may bypass the share buffer
-  // A group of joined flows must have fewer flows than this that use the convolution buffer. Its
-  // first flow isn't counted.
-  uint32_t maxFusedSteps = 0;
+  // How many flows of a group may use the convolution buffer, not counting the group's first flow.
+  uint32_t maxConvolutionsBehindFirst = 0;
 };
 
-// Returns under which conditions several flows may be joined on this optimization level of the
-// compiler. A flow is the chain of operations for a layer. `maxSteps` is the largest number of
-// flows in a group. In a group of several flows, fewer than `maxFusedSteps` of those behind the
-// first one may use the convolution buffer.
-FusionSettings GetSettings(uint32_t level) {
-  switch (level) {
-    case 0:
-      return {{.maxSteps = 1}};
-    case 1:
-      return {.tiles = {.maxSteps = 32}, .mayBypassBuffer = true, .maxFusedSteps = 1};
-    case 2:
-      return {.tiles = {.maxSteps = 32}, .mayBypassBuffer = true, .maxFusedSteps = 2};
-    default:
-      return {.tiles = {.maxSteps = 100,
-                        .keepsHistory = true,
-                        .reusesInputs = true,
-                        .fusesResizes = true},
-              .mayBypassBuffer = true,
-              .maxFusedSteps = 25};
-  }
-}
+// How flows may be joined on each optimization level of the compiler.
+constexpr FusionSettings kSettings[] = {
+    {.tiles = {.maxSteps = 1}},
+    {.tiles = {.maxSteps = 32}, .mayBypassBuffer = true},
+    {.tiles = {.maxSteps = 32}, .mayBypassBuffer = true, .maxConvolutionsBehindFirst = 1},
+    {.tiles = {.maxSteps = 100, .keepsHistory = true, .reusesInputs = true, .fusesResizes = true},
+     .mayBypassBuffer = true,
+     .maxConvolutionsBehindFirst = 24},
+};
 
 // Returns the block that runs after `block`, or nullptr if that is the last one.
 Block* GetNextBlock(Block& block) {
@@ -70,23 +57,34 @@ void MoveBeforeGroup(Block& after, llvm::ArrayRef<Block*> group, Block& before) 
   }
 }
 
-// Returns the flow behind `group`, or nullptr if an operation must stay between. A flow is a block
-// with the operations for a layer. The next flow can only join the group if no other block stands
-// between, so this function moves the operations of such blocks to `before`, the block before the
-// group, and removes the empty blocks.
+// Returns whether a block has no operation but the branch to the next block.
+bool IsEmptyBlock(Block& block) { return mlir::isa<BranchOp>(block.front()); }
+
+// Removes a block that only leads to the next one, which it returns.
+Block* RemoveEmptyBlock(Block& block) {
+  Block* const next = mlir::cast<BranchOp>(block.front()).getDest();
+  block.replaceAllUsesWith(next);
+  block.erase();
+  return next;
+}
+
+// Removes a flow whose results nobody reads.
+void RemoveFlow(Block& flow) {
+  Block* const next = GetNextBlock(flow);
+  flow.getTerminator()->erase();
+  flow.replaceAllUsesWith(next);
+  flow.erase();
+}
+
+// Returns the flow behind `group`. Moves the operations between the group and this flow to the
+// block `before` the group, so that the flow follows the group directly. Returns nullptr if an
+// operation can't move, for instance because it needs a result of the group.
 Block* ClearWayToNextFlow(llvm::ArrayRef<Block*> group, Block& before) {
   Block* next = GetNextBlock(*group.back());
   while (!GetFlow(*next)) {
     MoveBeforeGroup(*next, group, before);
-    auto branch = mlir::dyn_cast<BranchOp>(next->front());
-    const bool isEmpty = branch != nullptr;  // a block ends with its branch
-    if (!isEmpty) return nullptr;
-
-    // Remove the empty block, and let the one before it lead to the next one.
-    Block* const destination = branch.getDest();
-    next->replaceAllUsesWith(destination);
-    next->erase();
-    next = destination;
+    if (!IsEmptyBlock(*next)) return nullptr;
+    next = RemoveEmptyBlock(*next);
   }
   return next;
 }
@@ -106,8 +104,8 @@ bool MustBeginGroup(Block& flow) {
   return isHead && isHead.getValue();
 }
 
-// Returns whether one of the flow's operations needs its tensor in blocks that are made for few
-// channels.
+// Returns whether an operation of the flow requires another channel mode than 16 for its blocks on
+// the chip. Such blocks are made for tensors with few channels.
 bool HasNarrowBlocks(Block* flow) {
   return llvm::any_of(*flow, [](Operation& op) {
     return op.hasAttr(annotations::BlockCModeRequirement) &&
@@ -115,30 +113,26 @@ bool HasNarrowBlocks(Block* flow) {
   });
 }
 
-// Lets two tensors be written into a single one in memory, which a convolution then reads.
-// Convolutions can also read both tensors as if they were concatenated along their channels, but
-// not in all cases.
-void ConcatenateInMemory(FusedConcatOp concat) {
-  // Insert a block before the flow, for operations that only describe tensors.
-  Block* const before = concat->getBlock();
-  SplitFlowBlock(before->front());
-  mlir::OpBuilder builder(before->getTerminator());
+// Describes a tensor in memory that has the operands of `concat` one behind the other, along its
+// channels. This copies nothing: it only tells where each operand lies.
+TensorMergeOp DescribeConcatenation(mlir::OpBuilder& builder, FusedConcatOp concat) {
   const mlir::Type type = concat.getResult().getType();
-
-  // Let each tensor be stored as a part of the larger one, behind the channels of the tensor before
-  // it.
-  llvm::SmallVector<Value, 2> views;
-  NNTesseract offset;
-  for (Value part : concat->getOperands()) {
-    views.push_back(builder.create<TensorStoreViewOp>(
-        concat.getLoc(), type, part,
-        mlir::qir::NNMultiplierAttr::get(concat.getContext(), {1, 1, 1}),
-        mlir::qir::NNTesseractAttr::get(concat.getContext(), offset)));
-    offset.c += mlir::qir::GetValueShape(part).Back();
+  llvm::SmallVector<Value, 2> parts;
+  uint32_t firstChannel = 0;  // of the next operand
+  for (Value operand : concat->getOperands()) {
+    parts.push_back(PlacePart(builder, concat.getLoc(), type, operand, firstChannel));
+    firstChannel += mlir::qir::GetValueShape(operand).Back();
   }
+  return builder.create<TensorMergeOp>(concat.getLoc(), type, parts);
+}
 
-  concat.getResult().replaceAllUsesWith(
-      builder.create<TensorMergeOp>(concat.getLoc(), type, views));
+// Lets a convolution read a single tensor in memory, into which both parts of its input are
+// written, instead of reading the parts separately.
+void ConcatenateInMemory(FusedConcatOp concat) {
+  // Descriptions of tensors stand before the flow, in a block of their own.
+  Block& blockBeforeFlow = EndBlockBefore(/*position=*/concat->getBlock()->front());
+  mlir::OpBuilder builder(blockBeforeFlow.getTerminator());
+  concat.getResult().replaceAllUsesWith(DescribeConcatenation(builder, concat));
   concat.erase();
 }
 
@@ -159,73 +153,70 @@ class Fusion {
   }
 
  private:
-  // Joins a convolution that reads both parts of a concatenation with other flows. It can only read
-  // them separately if one of them comes from a flow of its group. So this function inserts a flow
-  // that copies the first part, and builds a group that begins with this flow. If the convolution
-  // can't join the group, removes the flow again, and lets the convolution read a single tensor.
+  // Handles a convolution that reads both parts of a concatenation. It can only read them
+  // separately if it is computed together with a flow that makes one of them.
   LogicalResult FuseConcat(FusedConcatOp concat) {
+    // Insert a flow that copies the first part, and try to join the convolution with it.
     mlir::OpOperand& part = concat->getOpOperand(0);
     const Value tensor = part.get();
     mlir::Operation* const copy = InsertDMAFlow(part);
     if (!copy) return mlir::failure();
-
-    // If the convolution can be computed together with the copy, the group has several flows.
     const Group group = FindGroup(*copy->getBlock());
-    if (group.size() > 1) return JoinGroup(group);
+    const bool canJoin = group.size() > 1;
+    if (canJoin) return JoinGroup(group);
 
-    // Otherwise, remove the copy again, and let the convolution read a single tensor.
+    // The convolution can't join the flow that makes the copy. So remove the copy again, and let
+    // the convolution read a single tensor.
     part.set(tensor);
-    Block* const flow = copy->getBlock();
-    Block* const next = GetNextBlock(*flow);
-    copy->getBlock()->getTerminator()->erase();
-    flow->replaceAllUsesWith(next);
-    flow->erase();
+    RemoveFlow(*copy->getBlock());
     ConcatenateInMemory(concat);
     return mlir::success();
   }
 
-  // Returns a group of flows that can be computed together. It begins with the flow in `first`,
-  // which moves to a new block. So `first` becomes a plain block, for operations that must run
-  // before the group.
+  // Returns flows that can be computed together, beginning with the one in `first`. This flow moves
+  // to a new block, so that `first` can take operations that must run before the group.
   Group FindGroup(Block& first) {
-    Group group = {&SplitFlowBlock(first.front())};
-    size_t numJoined = 1;  // flows for which there are tiles; those behind them may still leave
-    bool hasCheckedBlocks = false;
+    Group group = {&MoveFlowToNewBlock(first)};
     tiles_.Reset();
-    const TileContext& context = tiles_.context;
     if (settings_.tiles.maxSteps == 1 || PushStep(tiles_, *group.front()) != StepStatus::Joined) {
       return group;
     }
+    size_t numJoined = 1;  // flows for which there are tiles; those behind them may still leave
     while (group.size() < settings_.tiles.maxSteps) {
       Block* const next = ClearWayToNextFlow(group, first);
       if (!next || EndsWithReshape(*group.back()) || MustBeginGroup(*next)) break;
-
-      // StoredTwice means that the results of two flows would have to be stored. Then `next` can
-      // only join the group together with the flow after it.
-      const StepStatus status = PushStep(tiles_, *next);
-      const bool needsNextFlow = status == StepStatus::StoredTwice;
+      const StepStatus status = TryJoin(*next, group);
+      const bool needsNextFlow = status == StepStatus::NeedsNextFlow;
       if (status != StepStatus::Joined && !needsNextFlow) break;
-
-      // `fusedSteps` counts the flows behind the first one that use the convolution buffer.
-      if (context.fusedSteps >= settings_.maxFusedSteps) break;
-
-      // If `next` has the first convolution of the group, none of the flows before it may use
-      // blocks for few channels.
-      if (!hasCheckedBlocks && context.fusedSteps == 1 && context.countedSteps <= 1) {
-        hasCheckedBlocks = true;
-        if (llvm::any_of(group, HasNarrowBlocks)) break;
-      }
-
       group.push_back(next);
-      if (needsNextFlow) continue;
-
-      // `next` only belongs to the group if there are tiles for all of its flows together.
-      tiles_.context.SetMayBypassBuffer(settings_.mayBypassBuffer);
-      if (!DoTile(tiles_.context)) break;
+      if (needsNextFlow) continue;  // `next` can only join together with the flow after it
+      if (!HasTiles()) break;
       numJoined = group.size();
     }
     group.resize(numJoined);
     return group;
+  }
+
+  // Adds `next` to the flows for which tiles are searched. Returns StepStatus::Joined if `next` can
+  // join the group, and StepStatus::NeedsNextFlow if it can only join together with the flow after
+  // it. Any other status says why it can't join.
+  StepStatus TryJoin(Block& next, const Group& group) {
+    const TileContext& context = tiles_.context;
+    const bool hadConvolution = context.countedSteps > 0;
+    const StepStatus status = PushStep(tiles_, next);
+    // `fusedSteps` counts the convolutions behind the first flow.
+    if (context.fusedSteps > settings_.maxConvolutionsBehindFirst) return StepStatus::Refused;
+
+    // Flows before the first convolution can't use blocks for few channels.
+    const bool isFirstConvolution = !hadConvolution && context.fusedSteps == 1;
+    if (isFirstConvolution && llvm::any_of(group, HasNarrowBlocks)) return StepStatus::Refused;
+    return status;
+  }
+
+  // Returns whether there are tiles for all flows that have joined.
+  bool HasTiles() {
+    tiles_.context.SetLinksInFlow(settings_.mayBypassBuffer);
+    return DoTile(tiles_.context);
   }
 
   LogicalResult JoinGroup(const Group& group) {
@@ -240,8 +231,9 @@ class Fusion {
 
 std::unique_ptr<mlir::Pass> CreateDLFPass(uint32_t level) {
   return std::make_unique<FunctionPass>(
-      "(anonymous namespace)::DLFPass",
-      [level](mlir::func::FuncOp function) { return Fusion(GetSettings(level)).Run(function); });
+      "(anonymous namespace)::DLFPass", [level](mlir::func::FuncOp function) {
+        return Fusion(kSettings[std::min(level, 3u)]).Run(function);
+      });
 }
 
 }  // namespace quiren::zuna::V3_0

@@ -16,51 +16,70 @@ bool HasAny(Operation* op, llvm::ArrayRef<IntegerAnnotation> annotations) {
          });
 }
 
-// Removes waits that aren't necessary, because an earlier loader has waited for the same signal.
-// Before a table is loaded, its loader waits until the element-wise engine no longer needs the
-// previous tables. If several tables are loaded between two passes of this engine, only the first
-// one has to wait.
-void RemoveRepeatedWaits(mlir::Block& flow, DependencyAnalysis& analysis) {
+// The loaders of tables form groups, which load their tables together. All loaders of a group use
+// the result of the same CfldCfgOp, which stands for the group.
+
+// Returns whether `op` stands for a group that waits until the element-wise engine no longer needs
+// its tables.
+bool IsWaitingGroup(Operation& op) {
+  return mlir::isa<CfldCfgOp>(op) && llvm::any_of(op.getUsers(), [](Operation* loader) {
+           return HasAny(loader,
+                         {annotations::ewe_cfld_const.wait, annotations::ewe_cfld_lut.wait});
+         });
+}
+
+// Returns whether the element-wise engine signals after `op` that it no longer needs its tables.
+// There are two signals: one for tables with values for each channel, and one for lookup tables,
+// which only activations have.
+bool ReleasesTables(Operation& op) {
+  auto result = mlir::dyn_cast<EweToSbOp>(op);  // the engine writes its result
+  if (!result) return false;
+  const auto [activation, operation] = FindEwePair(result);
+  return HasAny(activation,
+                {annotations::ewe_cfld_const.wakeup, annotations::ewe_cfld_lut.wakeup}) ||
+         HasAny(operation, {annotations::ewe_cfld_const.wakeup});
+}
+
+// Loaders that replace tables of the element-wise engine first wait for its signal that it no
+// longer needs them. If several groups of loaders wait for the same signal, the first wait is
+// enough. Returns the groups that needn't wait.
+llvm::SmallVector<Operation*> FindRepeatedWaits(mlir::Block& flow) {
   llvm::SmallVector<Operation*> repeated;
-  bool hasWaited = false;
+  bool hasWaited = false;  // whether a group has already waited for the latest signal
   for (Operation& op : flow) {
-    if (mlir::isa<CfldCfgOp>(op)) {
-      const auto waitsForEwe = [](Operation* user) {
-        return HasAny(user, {annotations::ewe_cfld_const.wait, annotations::ewe_cfld_lut.wait});
-      };
-      if (llvm::none_of(op.getUsers(), waitsForEwe)) continue;
-      if (hasWaited) repeated.append(op.user_begin(), op.user_end());
+    if (ReleasesTables(op)) {
+      hasWaited = false;  // this is a new signal
+    } else if (IsWaitingGroup(op)) {
+      if (hasWaited) repeated.push_back(&op);
       hasWaited = true;
-    } else if (mlir::isa<EweToSbOp>(op)) {
-      // A pass of the engine ends here. If it gives a signal, the next tables must wait for that.
-      const auto [activation, operation] = FindEwePair(&op);
-      const bool givesSignal = HasAny(activation, {annotations::ewe_cfld_const.wakeup,
-                                                   annotations::ewe_cfld_lut.wakeup}) ||
-                               HasAny(operation, {annotations::ewe_cfld_const.wakeup});
-      if (givesSignal) hasWaited = false;
     }
   }
-  // Remove each wait together with the signal for it.
-  for (Operation* loader : repeated) {
-    analysis.DropRelease(loader, annotations::ewe_cfld_const);
-    analysis.DropRelease(loader, annotations::ewe_cfld_lut);
+  return repeated;
+}
+
+// Removes waits that aren't necessary, together with the signals for them.
+void RemoveRepeatedWaits(mlir::Block& flow, DependencyAnalysis& analysis) {
+  for (Operation* group : FindRepeatedWaits(flow)) {
+    for (Operation* loader : group->getUsers()) {
+      analysis.DropRelease(loader, annotations::ewe_cfld_const);
+      analysis.DropRelease(loader, annotations::ewe_cfld_lut);
+    }
   }
 }
 
-// Annotates operations with the signals for which they wait, and with those that they give. The
-// engines of a core work at the same time, and wait for each other by these signals. The operations
-// tell the analysis what they make and read, and the analysis writes the annotations.
+// Annotates operations that must wait for others, and the operations that give the signals for
+// these waits. To find them, each operation tells `analysis` what it reads and writes.
+void AnnotateSignals(mlir::Block& block, DependencyAnalysis& analysis) {
+  for (auto op : block.getOps<DependencyInterface>()) op.analyzeDependency(analysis);
+}
+
+// Lets the engines of a core, which work at the same time, wait for each other's results.
 mlir::LogicalResult AnalyzeDependencies(mlir::func::FuncOp function) {
   DependencyAnalysis analysis;
+  for (mlir::Block& block : function) AnnotateSignals(block, analysis);
   for (mlir::Block& block : function) {
-    for (Operation& op : block) {
-      if (auto interface = mlir::dyn_cast<DependencyInterface>(op)) {
-        interface.analyzeDependency(analysis);
-      }
-    }
-  }
-  for (mlir::Block& block : function) {
-    if (GetFlow(block)) RemoveRepeatedWaits(block, analysis);
+    const bool isForEngines = GetFlow(block) != nullptr;  // other blocks load no tables
+    if (isForEngines) RemoveRepeatedWaits(block, analysis);
   }
   return mlir::success();
 }

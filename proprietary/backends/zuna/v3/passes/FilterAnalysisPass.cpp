@@ -10,53 +10,64 @@ namespace {
 
 using namespace mlir::zuna::V3_0;
 
-// Returns whether a filter becomes so much smaller by compression that it pays. Compression leaves
-// out the most frequent value, and stores where it was. It goes through the filter byte by byte, or
-// in steps of two bytes if the filter has floats.
-bool IsWorthCompressing(ConstTensorOp constant) {
-  constexpr double kMinShareLeftOut = 1.0 / 8;
-  const qir::Shape& filter = mlir::qir::GetValueShape(constant);
-  const uint32_t itemSize = GetItemSize(filter.type);
-  const size_t size = size_t{filter.GetNumElements()} * GetWeightSize(filter.type);
-  const WeightBytes bytes(constant.getValueAttr().getBytes().data(), filter);
-  const auto isWorthIt = [&](uint32_t itemsLeftOut) {
-    const uint64_t bytesLeftOut = uint64_t{itemsLeftOut} * itemSize;
-    return static_cast<double>(bytesLeftOut) / size >= kMinShareLeftOut;
+// Returns whether at least an eighth of a filter has its most frequent value, which compression
+// leaves out. `valueBytes` is 2 for half-precision numbers. For integers it is 1: even if they have
+// 16 bits, each of their bytes counts as a value.
+bool IsWorthCompressing(llvm::ArrayRef<uint8_t> bytes, uint32_t valueBytes) {
+  const auto savesEnough = [&](uint32_t valuesLeftOut) {
+    constexpr double kMinSavedShare = 1.0 / 8;
+    const uint64_t savedBytes = uint64_t{valuesLeftOut} * valueBytes;
+    return static_cast<double>(savedBytes) / bytes.size() >= kMinSavedShare;
   };
-  // First count only the low bytes of two-byte items. No item is more frequent than its low byte,
-  // so this is often enough to say no.
-  if (itemSize == 2 && !isWorthIt(CountMostFrequentLowByte(bytes.data(), size / 2))) return false;
-  return isWorthIt(FindMostFrequentItem({bytes.data(), size}, itemSize).count);
+  // A 16-bit number can't be more frequent than its low byte. So if no low byte is frequent enough,
+  // no number is either.
+  if (valueBytes == 2 && !savesEnough(CountMostFrequentLowByte(bytes.data(), bytes.size() / 2)))
+    return false;
+  return savesEnough(FindMostFrequentItem(bytes, valueBytes).count);
 }
 
-// Returns whether the loader's flow can still be computed in tiles. The room that the filter takes
-// on the chip depends on the loader's annotations. Returns false for any flow with a FusedConcatOp.
-bool CanTile(FlowTiles& tiles, CbldWtOp loader) {
-  mlir::Block& flow = *loader->getBlock();
+bool IsWorthCompressing(ConstTensorOp filter) {
+  const qir::Shape& shape = mlir::qir::GetValueShape(filter);
+  // This converts weights that have 32 bits, since the accelerator only computes with 8 or 16 bits.
+  const WeightBytes weights(filter.getValueAttr().getBytes().data(), shape);
+  const size_t size = size_t{shape.GetNumElements()} * GetWeightSize(shape.type);
+  return IsWorthCompressing({weights.data(), size}, GetItemSize(shape.type));
+}
+
+// Returns whether there are tiles in which the data of a flow fits on the chip. Returns false for
+// any flow with a FusedConcatOp.
+bool CanTile(FlowTiles& tiles, mlir::Block& flow) {
   if (!flow.getOps<FusedConcatOp>().empty()) return false;
   tiles.Reset();
   return PushStep(tiles, flow) == StepStatus::Joined && DoTile(tiles.context);
 }
 
-// Annotates the loaders of filters that should be compressed. With `isPruned`, the caller has said
-// that the network has many zeros, so all filters should be compressed whose layout allows it.
+// Returns whether the loader's flow would still fit on the chip with a compressed filter, which
+// takes another amount of room there.
+bool CanTileCompressed(FlowTiles& tiles, CbldWtOp loader) {
+  SetFlag(loader, annotations::WgtCompress);  // only for CanTile, which reads it
+  const bool canTile = CanTile(tiles, *loader->getBlock());
+  loader->removeAttr(annotations::WgtCompress);
+  return canTile;
+}
+
+// Returns whether a filter can be compressed, and is worth it. Doesn't check whether it fits on the
+// chip then. If `isPruned` is true, the user has said that the network has many zeros.
+bool ShouldCompress(CbldWtOp loader, bool isPruned) {
+  auto constant = loader.getInput().getDefiningOp<ConstTensorOp>();
+  if (!constant || !HasCompressibleWeightMode(loader)) return false;
+  const bool needsNoSaving = isPruned || loader.getWeightMode() == ConvWeightMode::WgtFCActZeroSkip;
+  return needsNoSaving || IsWorthCompressing(constant);
+}
+
+// Decides which filters to compress, and annotates the operations that load them. With `isPruned`,
+// the user has said that the network has many zeros.
 mlir::LogicalResult AnalyzeFilters(mlir::func::FuncOp function, bool isPruned) {
   FlowTiles tiles;
   function.walk([&](CbldWtOp loader) {
-    auto constant = loader.getInput().getDefiningOp<ConstTensorOp>();
-    if (!constant || !HasCompressibleWeightMode(loader)) return;
-    const bool mustCompress =
-        isPruned || loader.getWeightMode() == ConvWeightMode::WgtFCActZeroSkip;
-    if (!mustCompress && !IsWorthCompressing(constant)) return;
-
-    // A compressed filter takes another amount of room on the chip. Keep the annotation only if
-    // there are still tiles for the flow.
+    if (!ShouldCompress(loader, isPruned) || !CanTileCompressed(tiles, loader)) return;
     SetFlag(loader, annotations::WgtCompress);
-    if (!CanTile(tiles, loader)) {
-      loader->removeAttr(annotations::WgtCompress);
-    } else if (isPruned) {
-      SetFlag(loader, annotations::WgtPruned);
-    }
+    if (isPruned) SetFlag(loader, annotations::WgtPruned);  // leave out zeros
   });
   return mlir::success();
 }

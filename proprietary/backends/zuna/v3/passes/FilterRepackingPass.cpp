@@ -15,45 +15,56 @@ struct PackedFilter {
   bool HasSameBytes(const PackedFilter& other) const {
     return constant.getValueAttr() == other.constant.getValueAttr() &&
            constant.getType() == other.constant.getType() && form == other.form &&
-           isCompressed == other.isCompressed && tiles.tileC == other.tiles.tileC &&
-           tiles.firstTileC == other.tiles.firstTileC && tiles.pruned == other.tiles.pruned &&
-           hasTilesOfFlow == other.hasTilesOfFlow;
+           shouldCompress == other.shouldCompress && tiles == other.tiles &&
+           canCompressSeveralTiles == other.canCompressSeveralTiles;
   }
 
   // A constant with the weights. There may be others with the same weights.
   mutable ConstTensorOp constant;
   FilterForm form;  // decides about the layout
   FilterTiles tiles;
-  bool isCompressed = false;
-  // Whether the filter has the same tiles as its flow. Only then can a compressed filter consist of
-  // several tiles, because the flow's command tells the tiles for both.
-  bool hasTilesOfFlow = false;
+  bool shouldCompress = false;  // if possible
+  // If this is false, only a filter that consists of a single tile can be compressed.
+  bool canCompressSeveralTiles = false;
 
   llvm::SmallVector<CbldWtOp, 1> loaders = {};
   std::shared_ptr<const FilterShaperBase> shaper = nullptr;
   std::optional<CompressedFilter> compressed = std::nullopt;
 };
 
-// Returns in which layout, and in which tiles, a loader needs its filter. The bytes of the filter
-// are written later.
+// Returns the tiles with which an operation is annotated: the loader of a filter, or the last
+// operation of a flow.
+FilterTiles GetTiles(mlir::Operation* op) {
+  FilterTiles tiles;
+  tiles.tileC = GetIntAttr(op, annotations::TileC);
+  tiles.firstTileC = GetIntAttr(op, annotations::FirstTileC);
+  return tiles;
+}
+
+// Returns whether the filter can be compressed if it consists of several tiles. For this, it must
+// have the same tiles as its flow, because the flow's command tells the tiles for both.
+bool CanCompressSeveralTiles(CbldWtOp loader) {
+  mlir::Operation* const flow = &loader->getBlock()->back();
+  return GetTiles(loader) == GetTiles(flow);
+}
+
+// Returns whether to compress the filter if possible. An earlier pass annotates such filters.
+bool ShouldCompress(CbldWtOp loader) {
+  return HasCompressibleWeightMode(loader) && loader->hasAttr(annotations::WgtCompress);
+}
+
+// Returns the constant filter that an operation loads, and how it must be stored for that.
 PackedFilter DescribeFilter(CbldWtOp loader) {
   PackedFilter filter;
   filter.constant = loader.getInput().getDefiningOp<ConstTensorOp>();
-  filter.form = GetFilterForm(loader);
-  filter.tiles.tileC = GetIntAttr(loader, annotations::TileC);
-  filter.tiles.firstTileC = GetIntAttr(loader, annotations::FirstTileC);
-
-  // An earlier pass has annotated the filters that should be compressed.
-  filter.isCompressed =
-      HasCompressibleWeightMode(loader) && loader->hasAttr(annotations::WgtCompress);
-  filter.tiles.pruned = filter.isCompressed && loader->hasAttr(annotations::WgtPruned);
-
-  // Find out whether the flow, the block with the operations of a layer, has the same tiles.
-  mlir::Operation* const flow = &loader->getBlock()->back();
-  filter.hasTilesOfFlow = filter.isCompressed &&
-                          GetIntAttr(flow, annotations::TileC) == filter.tiles.tileC &&
-                          GetIntAttr(flow, annotations::FirstTileC) == filter.tiles.firstTileC;
-
+  filter.form = GetFilterForm(loader);  // decides about the layout
+  filter.tiles = GetTiles(loader);
+  filter.shouldCompress = ShouldCompress(loader);
+  if (filter.shouldCompress) {
+    // These two members only matter if the filter is compressed.
+    filter.tiles.leavesOutZeros = loader->hasAttr(annotations::WgtPruned);
+    filter.canCompressSeveralTiles = CanCompressSeveralTiles(loader);
+  }
   return filter;
 }
 
@@ -61,44 +72,49 @@ const uint8_t* GetWeights(PackedFilter& filter) {
   return filter.constant.getValueAttr().getBytes().data();
 }
 
-// Returns an attribute that writes the filter when the compiled network gets its memory. If the
-// filter isn't compressed, it is only brought into its new order then, directly in that memory.
+// Returns an attribute for the bytes of the filter in its new layout. If the filter is compressed,
+// its bytes move to the attribute.
 mlir::qir::DataAttr MakeData(PackedFilter& filter) {
-  mlir::MLIRContext* const context = filter.constant.getContext();
+  size_t size;
+  std::function<void(uint8_t*)> write;  // will be called when the bytes are needed
   if (filter.compressed) {
-    const size_t size = filter.compressed->bytes.size();
-    return mlir::qir::DataAttr::get(
-        context, size, [bytes = std::move(filter.compressed->bytes)](uint8_t* destination) {
-          llvm::copy(bytes, destination);
-        });
+    size = filter.compressed->bytes.size();
+    write = [bytes = std::move(filter.compressed->bytes)](uint8_t* destination) {
+      llvm::copy(bytes, destination);
+    };
+  } else {
+    size = filter.shaper->GetSizeInBytes();
+    write = [shaper = filter.shaper, weights = GetWeights(filter)](uint8_t* destination) {
+      shaper->Write(weights, destination);  // in the new layout
+    };
   }
-
-  return mlir::qir::DataAttr::get(
-      context, filter.shaper->GetSizeInBytes(),
-      [shaper = filter.shaper, weights = GetWeights(filter)](uint8_t* destination) {
-        shaper->Write(weights, destination);
-      });
+  return mlir::qir::DataAttr::get(filter.constant.getContext(), size, std::move(write));
 }
 
-// Creates a constant for the filter in its new layout, and lets the loaders read that. If the
-// filter is compressed, the constant has attributes for the value that is left out, and for the
-// sizes.
+// The attributes by which a RepackWeightOp describes a compressed filter. They are null if the
+// filter isn't compressed.
+struct CompressionAttributes {
+  mlir::IntegerAttr leftOut, tileRows, totalRows;
+};
+
+CompressionAttributes DescribeCompression(mlir::OpBuilder& builder, const PackedFilter& filter) {
+  if (!filter.compressed) return {};
+  const auto get = [&](uint32_t bits, uint32_t value) {
+    return builder.getIntegerAttr(builder.getIntegerType(bits, false), value);
+  };
+  return {get(16, filter.compressed->leftOut), get(32, filter.compressed->tileRows),
+          get(32, filter.compressed->totalRows)};
+}
+
+// Creates a constant for the filter in its new layout, and lets the loaders read that.
 void ReplaceConstant(PackedFilter& filter) {
   mlir::OpBuilder builder(filter.constant);
-  mlir::IntegerAttr leftOut, tileRows, totalRows;
-  if (filter.compressed) {
-    const auto get = [&](uint32_t bits, uint32_t value) {
-      return builder.getIntegerAttr(builder.getIntegerType(bits, false), value);
-    };
-    leftOut = get(16, filter.compressed->leftOut);
-    tileRows = get(32, filter.compressed->tileRows);
-    totalRows = get(32, filter.compressed->totalRows);
-  }
-
+  const auto [leftOut, tileRows, totalRows] = DescribeCompression(builder, filter);
+  // All loaders of this filter have the same stride, since the layout depends on it.
+  const NNSize stride = GetConsumerStride(filter.loaders.front());
   auto packed = builder.create<RepackWeightOp>(
       filter.constant.getLoc(), filter.constant.getType(), MakeData(filter),
-      mlir::qir::NNSizeAttr::get(builder.getContext(), GetConsumerStride(filter.loaders.front())),
-      leftOut, tileRows, totalRows);
+      mlir::qir::NNSizeAttr::get(builder.getContext(), stride), leftOut, tileRows, totalRows);
   for (CbldWtOp loader : filter.loaders) loader.getInputMutable().assign(packed);
 }
 
@@ -123,7 +139,7 @@ void CompressFilter(PackedFilter& filter) {
   filter.compressed = filter.shaper->Compress(GetWeights(filter), filter.tiles);
   const bool hasOneTile =
       filter.compressed && filter.compressed->tileRows == filter.compressed->totalRows;
-  if (!hasOneTile && !filter.hasTilesOfFlow) filter.compressed.reset();
+  if (!hasOneTile && !filter.canCompressSeveralTiles) filter.compressed.reset();
 }
 
 class FilterRepackingPass
@@ -145,7 +161,7 @@ class FilterRepackingPass
     std::vector<PackedFilter*> toCompress;
     std::vector<uint64_t> bytes;
     for (PackedFilter& filter : filters) {
-      if (!filter.isCompressed) continue;
+      if (!filter.shouldCompress) continue;
       toCompress.push_back(&filter);
       bytes.push_back(filter.shaper->GetSizeInBytes());
     }

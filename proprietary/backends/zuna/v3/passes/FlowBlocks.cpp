@@ -29,30 +29,45 @@ void CleanUpBlocks(mlir::func::FuncOp function) {
   }
 }
 
+// Returns the steps for a view that has every element of a tensor. With greater steps, a view
+// leaves out elements.
+static mlir::qir::NNMultiplierAttr EveryElement(mlir::OpBuilder& builder) {
+  return mlir::qir::NNMultiplierAttr::get(builder.getContext(), {1, 1, 1});
+}
+
+TensorLoadViewOp TakePart(mlir::OpBuilder& builder, mlir::Location location, mlir::Type type,
+                          mlir::Value tensor, uint32_t firstChannel) {
+  constexpr mlir::UnitAttr kNoTranspose;  // doesn't exchange rows and columns
+  const auto offset = mlir::qir::NNTesseractAttr::get(builder.getContext(), {.c = firstChannel});
+  return builder.create<TensorLoadViewOp>(location, type, tensor, EveryElement(builder), offset,
+                                          kNoTranspose);
+}
+
+TensorStoreViewOp PlacePart(mlir::OpBuilder& builder, mlir::Location location, mlir::Type type,
+                            mlir::Value part, uint32_t firstChannel) {
+  const auto offset = mlir::qir::NNTesseractAttr::get(builder.getContext(), {.c = firstChannel});
+  return builder.create<TensorStoreViewOp>(location, type, part, EveryElement(builder), offset);
+}
+
 namespace {
 
 // The number of channels that a flow can copy. The fields of commands hold up to 65,535, and this
 // is the largest multiple of 16 below that.
 constexpr uint32_t kMaxChannels = 65'520;
 
-// Creates views that cut a tensor into parts of up to kMaxChannels channels, and put these parts
-// together again. A tensor with more channels can't be copied at once. The caller then inserts
-// operations that copy each part.
-TensorMergeOp CutChannels(mlir::OpBuilder& builder, mlir::Location location, mlir::Value tensor) {
-  const qir::Shape& whole = mlir::qir::GetValueShape(tensor);
+// Divides the copy of a tensor into parts with up to kMaxChannels channels, since a flow can't copy
+// more. Only describes from where to where each part must be copied: the caller inserts the flows
+// that do so.
+TensorMergeOp DivideCopy(mlir::OpBuilder& builder, mlir::Location location, mlir::Value tensor) {
+  qir::Shape partShape = mlir::qir::GetValueShape(tensor);
+  const uint32_t channels = partShape.Back();
   llvm::SmallVector<mlir::Value> parts;
-  for (uint32_t first = 0; first < whole.Back(); first += kMaxChannels) {
-    qir::Shape part = whole;
-    part[qir::Dimensions::C] = std::min(kMaxChannels, whole.Back() - first);
-    const auto offset = mlir::qir::NNTesseractAttr::get(builder.getContext(), {.c = first});
-    const auto everyElement = mlir::qir::NNMultiplierAttr::get(builder.getContext(), {1, 1, 1});
-
-    // `window` is the part of the tensor. The second view puts it to the same place in the copy.
-    auto window = builder.create<TensorLoadViewOp>(
-        location, mlir::qir::ShapeType::get(builder.getContext(), part), tensor, everyElement,
-        offset, /*HWTnps=*/nullptr);
-    parts.push_back(builder.create<TensorStoreViewOp>(location, tensor.getType(), window,
-                                                      everyElement, offset));
+  for (uint32_t firstChannel = 0; firstChannel < channels; firstChannel += kMaxChannels) {
+    partShape[qir::Dimensions::C] = std::min(kMaxChannels, channels - firstChannel);
+    const auto partType = mlir::qir::ShapeType::get(builder.getContext(), partShape);
+    // The part has the same channels in the copy as in the tensor.
+    mlir::Value source = TakePart(builder, location, partType, tensor, firstChannel);
+    parts.push_back(PlacePart(builder, location, tensor.getType(), source, firstChannel));
   }
   return builder.create<TensorMergeOp>(location, tensor.getType(), parts);
 }
@@ -71,40 +86,50 @@ SteOp CreateCopyFlow(mlir::Block& before, mlir::Block& after, mlir::Location loc
   return store;
 }
 
+// Lets `operand` read a copy of its tensor. The flow that copies it comes right before `position`,
+// an operation of a plain block, or the first one of a flow. Returns the operation that stores the
+// copy.
+SteOp CopyBefore(mlir::Operation& position, mlir::OpOperand& operand) {
+  mlir::Block* const before = position.getBlock();
+  mlir::Block& after = SplitFlowBlock(position);
+  SteOp store = CreateCopyFlow(*before, after, operand.getOwner()->getLoc(), operand.get());
+  operand.set(store);
+  return store;
+}
+
+// Lets `operand` read a copy of its tensor, which has too many channels for one flow. So several
+// flows before `position` copy a part each. Returns the operation that owns the copy's memory.
+TensorMergeOp CopyPartsBefore(mlir::Operation& position, mlir::OpOperand& operand) {
+  mlir::OpBuilder builder(EndBlockBefore(position).getTerminator());
+  TensorMergeOp copy = DivideCopy(builder, operand.getOwner()->getLoc(), operand.get());
+  for (mlir::Value part : copy.getInputs()) {
+    mlir::Operation* const view = part.getDefiningOp();
+    CopyBefore(*view, view->getOpOperand(0));
+  }
+  operand.set(copy);
+  return copy;
+}
+
 }  // namespace
 
-// Lets an operation read a copy of its operand. Inserts a flow for that: a block with operations
-// that load the tensor onto the chip, and store it elsewhere in memory. Returns the operation that
-// owns the memory of the copy. Fails and returns nullptr if the operand comes from the same flow as
-// its reader.
+// Lets an operation read a copy of its operand. Inserts a flow that makes the copy: a block whose
+// operations run on ZUNA's engines. Returns the operation that owns the copy's memory, or nullptr
+// if the reader's own flow computes the operand.
 mlir::Operation* InsertDMAFlow(mlir::OpOperand& operand) {
   mlir::Operation* const reader = operand.getOwner();
   mlir::Block* const block = reader->getBlock();
-  mlir::Value value = operand.get();
   const bool isFlow = GetFlow(*block) != nullptr;
-  if (isFlow && value.getParentBlock() == block) {
+  if (isFlow && operand.get().getParentBlock() == block) {
     reader->emitError("needs a copy of what its own flow makes");
     return nullptr;
   }
+
   // The copy comes before the reader, or before the whole flow that the reader belongs to.
-  mlir::Block& rest = SplitFlowBlock(isFlow ? block->front() : *reader);
-
-  // If the tensor has too many channels for one flow, several flows copy its parts. `merged`
-  // consists of views that tell where each part belongs. Each view now gets a copy of its part, so
-  // this function calls itself for the view's operand.
-  if (mlir::qir::GetValueShape(value).Back() > kMaxChannels) {
-    mlir::OpBuilder builder(block->getTerminator());
-    TensorMergeOp merged = CutChannels(builder, reader->getLoc(), value);
-    for (mlir::Value part : merged.getInputs()) {
-      InsertDMAFlow(part.getDefiningOp()->getOpOperand(0));
-    }
-    operand.set(merged);
-    return merged;
-  }
-
-  SteOp store = CreateCopyFlow(*block, rest, reader->getLoc(), value);
-  operand.set(store);
-  return store;
+  mlir::Operation& position = isFlow ? block->front() : *reader;
+  const uint32_t channels = mlir::qir::GetValueShape(operand.get()).Back();
+  const bool fitsOneFlow = channels <= kMaxChannels;  // its commands have 16 bits for the number
+  if (fitsOneFlow) return CopyBefore(position, operand);
+  return CopyPartsBefore(position, operand);
 }
 
 }  // namespace quiren::zuna::V3_0

@@ -112,7 +112,9 @@ class GeneticSearch {
     Population survivors;
     const auto take = [&](size_t chosen) {
       survivors.push_back(std::move(population[chosen]));
-      sum -= std::exchange(weights[chosen], 0);  // so that it isn't taken again
+      // With the weight 0, this candidate can't be chosen again.
+      sum -= weights[chosen];
+      weights[chosen] = 0;
     };
     take(fittest);
     while (survivors.size() < count) take(DrawByWeight(weights, sum));
@@ -175,34 +177,44 @@ class GeneticSearch {
   std::mt19937_64 random_{20210426};  // any seed does, but results depend on it
 };
 
-}  // namespace
+// Returns when the core of `flow` has all inputs of the flow. These are the results of the flows
+// that must run before it. `flowEnds` tells when they are done.
+uint32_t GetTimeOfInputs(uint32_t flow, const Precedence& precedence, const FlowCores& cores,
+                         const std::vector<uint32_t>& flowEnds) {
+  uint32_t time = 0;
+  for (uint32_t source : precedence.GetPredecessors(flow)) {
+    const uint32_t transferTime = cores[source] == cores[flow] ? 0 : kTransferTime;
+    time = std::max(time, flowEnds[source] + transferTime);
+  }
+  return time;
+}
 
-// Rates a choice of cores for flows: the less time they take, and the less the cores are idle, the
-// higher is the score. A flow is a block of operations that run on one core. Simulates when each
-// flow begins and ends. A flow waits until its core is free, and until the flows whose results it
-// reads are done.
-double ScoreCandidate(const Precedence& flows, const std::vector<uint32_t>& order,
-                      const FlowCores& cores, uint32_t numCores) {
-  std::vector<uint32_t> coreEnds(numCores);      // when each core is done with its flows so far
-  std::vector<uint32_t> flowEnds(order.size());  // when each flow is done
-  uint32_t idleTime = 0;                         // of all cores
+// Returns when each core is done with its flows. A core runs its flows one after the other, in this
+// order, and begins each of them when its inputs are there.
+std::vector<uint32_t> SimulateCores(const Precedence& precedence,
+                                    const std::vector<uint32_t>& order, const FlowCores& cores,
+                                    uint32_t numCores) {
+  std::vector<uint32_t> flowEnds(order.size());
+  std::vector<uint32_t> coreEnds(numCores);  // when each core is done with its flows so far
   for (uint32_t flow : order) {
     uint32_t& coreEnd = coreEnds[cores[flow]];
-
-    // Find out when the core is free, and all results that the flow reads have arrived.
-    uint32_t start = coreEnd;
-    for (uint32_t before : flows.GetPredecessors(flow)) {
-      const uint32_t transferTime = cores[before] == cores[flow] ? 0 : kTransferTime;
-      start = std::max(start, flowEnds[before] + transferTime);
-    }
-
-    idleTime += start - coreEnd;
-    coreEnd = flowEnds[flow] = start + kFlowTime;
+    const uint32_t start = std::max(coreEnd, GetTimeOfInputs(flow, precedence, cores, flowEnds));
+    flowEnds[flow] = start + kFlowTime;  // an estimate, the same for all flows
+    coreEnd = flowEnds[flow];
   }
+  return coreEnds;
+}
 
-  // Cores that are done early are idle until the last one is done, too.
+}  // namespace
+
+// Estimates how well the flows, which are the parts of a network, are distributed over the cores.
+// The less time they take, and the less time cores are idle, the higher is the score.
+double ScoreCandidate(const Precedence& precedence, const std::vector<uint32_t>& order,
+                      const FlowCores& cores, uint32_t numCores) {
+  const std::vector<uint32_t> coreEnds = SimulateCores(precedence, order, cores, numCores);
   const uint32_t totalTime = *std::max_element(coreEnds.begin(), coreEnds.end());
-  for (uint32_t coreEnd : coreEnds) idleTime += totalTime - coreEnd;
+  const uint32_t busyTime = static_cast<uint32_t>(order.size()) * kFlowTime;  // of all cores
+  const uint32_t idleTime = totalTime * numCores - busyTime;
   return 1000.0 / (totalTime + idleTime);
 }
 

@@ -20,7 +20,7 @@ struct DispatchSearch {
 
 // Returns how good it is to run the flows in this order on these cores: 1000 / (the time until all
 // flows are done + the time for which cores are idle). Higher is better.
-double ScoreCandidate(const Precedence& flows, const std::vector<uint32_t>& order,
+double ScoreCandidate(const Precedence& precedence, const std::vector<uint32_t>& order,
                       const FlowCores& cores, uint32_t numCores);
 
 // Returns the best cores that the search finds, beginning with `cores`. Only flows in `freeFlows`

@@ -8,42 +8,48 @@ namespace {
 
 using namespace mlir::zuna::V3_0;
 
-// Returns a core for each flow, which is a block of operations that run together. A search then
-// improves this choice. Flows get the cores in turn, but a chain of flows stays on one core. In a
-// chain, each flow reads only the result of the previous one, and no other flow reads this result.
-// If the graph has given a flow the number of a branch, this number decides about the core instead.
+// Returns whether the flow reads only the result of the flow before it, and no other flow reads
+// this result.
+bool ContinuesChain(uint32_t flow, const Precedence& order) {
+  const Precedence::Numbers& sources = order.GetPredecessors(flow);
+  return flow > 0 && sources.size() == 1 && sources[0] == flow - 1 &&
+         order.GetSuccessors(flow - 1).size() == 1;
+}
+
+// Returns the core for the branch of the network to which the graph has assigned the flow, or
+// std::nullopt if there is none.
+std::optional<uint8_t> GetCoreOfBranch(FlowIndicatorOp flow, uint32_t numCores) {
+  if (!flow->hasAttr(annotations::BranchId)) return std::nullopt;
+  const int64_t branch = GetIntAttr(flow, annotations::BranchId) % int64_t{numCores};
+  return (branch + numCores) % numCores;  // the number of a branch can be negative
+}
+
+// Gives the flows of a network the cores in turn, but a chain of flows stays on one core. If the
+// graph has assigned a flow to a branch, the branch decides instead.
 FlowCores ChooseCores(const FlowGraph& graph, uint32_t numCores) {
   FlowCores cores(graph.flows.size());
   uint32_t coreInTurn = 0;
   for (uint32_t i = 0; i < cores.size(); ++i) {
-    const auto& before = graph.order.GetPredecessors(i);
-    const bool continuesChain = i > 0 && before.size() == 1 && before[0] == i - 1 &&
-                                graph.order.GetSuccessors(i - 1).size() == 1;
-    if (i > 0 && !continuesChain) coreInTurn = (coreInTurn + 1) % numCores;
-
-    FlowIndicatorOp flow = GetFlow(*graph.flows[i]);
-    if (flow->hasAttr(annotations::BranchId)) {
-      const int64_t branch = GetIntAttr(flow, annotations::BranchId) % int64_t{numCores};
-      cores[i] = (branch + numCores) % numCores;  // the number of a branch can be negative
-    } else {
-      cores[i] = coreInTurn;
-    }
+    if (i > 0 && !ContinuesChain(i, graph.order)) coreInTurn = (coreInTurn + 1) % numCores;
+    cores[i] = GetCoreOfBranch(GetFlow(*graph.flows[i]), numCores).value_or(coreInTurn);
   }
   return cores;
 }
 
-// Chooses a core for each flow, which is a block of operations that run together. Begins with a
-// simple choice, which a search then improves. If the graph has given a flow the number of a
-// branch, this number decides about the core, and the search doesn't change it.
-void SetCores(const FlowGraph& graph, uint32_t numCores, const DispatchSearch& search) {
-  std::vector<uint32_t> freeFlows;  // whose core no branch determines
+// Returns the flows that may run on any core, since the graph hasn't assigned them to a branch.
+std::vector<uint32_t> FindFreeFlows(const FlowGraph& graph) {
+  std::vector<uint32_t> freeFlows;
   for (uint32_t i = 0; i < graph.flows.size(); ++i) {
     if (!graph.flows[i]->back().hasAttr(annotations::BranchId)) freeFlows.push_back(i);
   }
+  return freeFlows;
+}
 
-  const FlowCores cores =
-      ImproveDispatch(graph.order, ChooseCores(graph, numCores), freeFlows, numCores, search);
-
+// Chooses a core for each flow, and writes it to the flow. Begins with a simple choice, which a
+// search then improves.
+void SetCores(const FlowGraph& graph, uint32_t numCores, const DispatchSearch& search) {
+  const FlowCores cores = ImproveDispatch(graph.order, ChooseCores(graph, numCores),
+                                          FindFreeFlows(graph), numCores, search);
   for (const auto& [block, core] : llvm::zip(graph.flows, cores)) {
     FlowIndicatorOp flow = GetFlow(*block);
     mlir::Builder builder(flow->getContext());

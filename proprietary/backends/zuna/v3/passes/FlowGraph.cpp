@@ -51,55 +51,77 @@ static std::vector<Block*> FindFlows(mlir::func::FuncOp function) {
   return flows;
 }
 
-// Collects the flows of a function, and finds out which of them read the results of which others. A
-// flow is a block whose operations run on ZUNA's engines. Between two flows, there can be other
-// blocks, with views of the results.
+namespace {
+
+// Finds the flows whose results an operation reads, directly or through views, which are operations
+// between the flows. Flows have their positions in `flows` as numbers.
+class SourceFinder {
+ public:
+  SourceFinder(mlir::func::FuncOp function, llvm::ArrayRef<Block*> flows) {
+    for (uint32_t i = 0; i < flows.size(); ++i) numbers_[flows[i]] = i;
+    for (Block& block : function) {
+      if (!GetFlow(block)) AddViews(block);
+    }
+  }
+
+  // Returns the numbers of the flows that compute the operands of `op`. Leaves out the flow to
+  // which `op` itself belongs.
+  Precedence::Numbers FindOtherFlows(Operation& op) {
+    Precedence::Numbers sources;
+    for (mlir::Value operand : op.getOperands()) {
+      Operation* const producer = operand.getDefiningOp();
+      if (!producer) continue;  // an argument of the function
+      const auto flow = numbers_.find(producer->getBlock());
+      if (flow == numbers_.end()) {
+        llvm::append_range(sources, flowsBehindViews_[producer]);
+      } else if (producer->getBlock() != op.getBlock()) {
+        sources.push_back(flow->second);
+      }
+    }
+    return sources;
+  }
+
+ private:
+  // Remembers the flows whose results the views in `block` describe. Views can read earlier views,
+  // so those must have been added before.
+  void AddViews(Block& block) {
+    for (Operation& view : block) {
+      Precedence::Numbers sources = FindOtherFlows(view);
+      if (sources.empty()) continue;
+      llvm::sort(sources);
+      sources.erase(std::unique(sources.begin(), sources.end()), sources.end());
+      flowsBehindViews_[&view] = std::move(sources);
+    }
+  }
+
+  llvm::DenseMap<Block*, uint32_t> numbers_;  // of the flows
+  llvm::DenseMap<Operation*, Precedence::Numbers> flowsBehindViews_;
+};
+
+}  // namespace
+
+// Collects the flows of a function, which are the blocks with work for ZUNA's engines. Each must
+// run after the flows whose results it reads.
 FlowGraph::FlowGraph(mlir::func::FuncOp function)
     : flows(FindFlows(function)), order(flows.size()) {
-  // The flows that compute the tensor which a view describes.
-  llvm::DenseMap<Operation*, Precedence::Numbers> flowsBehindViews;
-  llvm::DenseMap<Block*, uint32_t> numbers;
-  for (uint32_t i = 0; i < flows.size(); ++i) numbers[flows[i]] = i;
-
-  for (Block& block : function) {
-    const auto flow = numbers.find(&block);
-    const bool isFlow = flow != numbers.end();
-    for (Operation& op : block) {
-      // Find the flows that compute the operands. Operands from the same flow don't matter.
-      Precedence::Numbers sources;
-      for (mlir::Value operand : op.getOperands()) {
-        Operation* const source = operand.getDefiningOp();
-        if (!source || (source->getBlock() == &block && isFlow)) continue;
-        const auto producer = numbers.find(source->getBlock());
-        if (producer != numbers.end()) {
-          sources.push_back(producer->second);
-        } else {
-          llvm::append_range(sources, flowsBehindViews[source]);
-        }
-      }
-      if (sources.empty()) continue;
-
-      // A flow must run after the flows whose results it reads. For a view, remember these flows,
-      // because later operations read them through it.
-      if (isFlow) {
-        for (uint32_t source : sources) order.Add(source, flow->second);
-      } else {
-        llvm::sort(sources);
-        sources.erase(std::unique(sources.begin(), sources.end()), sources.end());
-        flowsBehindViews[&op] = std::move(sources);
-      }
+  SourceFinder finder(function, flows);
+  for (uint32_t reader = 0; reader < flows.size(); ++reader) {
+    for (Operation& op : *flows[reader]) {
+      for (uint32_t source : finder.FindOtherFlows(op)) order.Add(source, reader);
     }
   }
 }
 
-// Moves inputs and constants to the first block, since they depend on nothing.
+// Moves the inputs and constants of the network to the first block. There, they come before all
+// operations that read them, in whatever order the other blocks run.
 static void MoveInputsAndConstantsToFront(mlir::func::FuncOp function) {
   Block& entry = function.front();
   for (Block& block : llvm::drop_begin(function)) {
     for (Operation& op : llvm::make_early_inc_range(block)) {
       auto buffer = mlir::dyn_cast<DramBufferInterface>(op);
-      if (buffer && (buffer.getMemoryKind() == MemoryKind::kInput ||
-                     buffer.getMemoryKind() == MemoryKind::kConstant)) {
+      if (!buffer) continue;
+      const MemoryKind kind = buffer.getMemoryKind();
+      if (kind == MemoryKind::kInput || kind == MemoryKind::kConstant) {
         op.moveBefore(entry.getTerminator());
       }
     }
@@ -111,72 +133,87 @@ static void MoveInputsAndConstantsToFront(mlir::func::FuncOp function) {
 static void SeparateOperationsBetweenFlows(mlir::func::FuncOp function) {
   for (Block& block : llvm::drop_begin(function)) {
     const bool hasSeveralOperations = std::distance(block.begin(), block.end()) > 2;
-    // The rest moves to a new block behind this one, which the loop visits next.
+    // Only the first operation stays in this block. The others move to a new block behind it, which
+    // the loop visits next.
     if (!GetFlow(block) && hasSeveralOperations) SplitFlowBlock(*std::next(block.begin()));
   }
 }
 
-// Puts the blocks of a function into the order of `sorted`, which has their numbers in `blocks`.
-// Lets the terminator of each block lead to the next one.
+// Lets `block` branch to `target`, which becomes the last successor of its terminator. The
+// terminator of a flow has two successors, and the first one is the flow's own block.
+static void SetBranchTarget(Block& block, Block& target) {
+  Operation* const terminator = block.getTerminator();
+  terminator->setSuccessor(&target, terminator->getNumSuccessors() - 1);
+}
+
+// Lets the blocks of a function run in the order of `sorted`, which contains indices of `blocks`.
+// Also brings the function's list of blocks into this order, in which passes go through the
+// function.
 static void ArrangeBlocks(mlir::func::FuncOp function, llvm::ArrayRef<Block*> blocks,
                           llvm::ArrayRef<uint32_t> sorted) {
-  Operation* lastTerminator = nullptr;
+  Block* previous = nullptr;
   for (uint32_t number : sorted) {
     Block* const block = blocks[number];
-    if (lastTerminator) {
-      lastTerminator->setSuccessor(block, lastTerminator->getNumSuccessors() - 1);
-    }
-    lastTerminator = block->getTerminator();
+    if (previous) SetBranchTarget(*previous, /*target=*/*block);
+    previous = block;
 
-    // Move the block to the end of the function.
+    // Move the block to the end of the list.
     auto& list = function.getBlocks();
     list.splice(list.end(), list, block->getIterator());
   }
 }
 
-// Reorders the blocks of a function so that the first block of each pair comes before the second
-// one. Each block still comes after those that compute what it reads. Fails if that is impossible.
-mlir::LogicalResult ReorderFlowBlocks(mlir::func::FuncOp function,
-                                      llvm::ArrayRef<BlockPair> pairs) {
-  // Arrange the operations so that each block can move by itself.
-  MoveInputsAndConstantsToFront(function);
-  CleanUpBlocks(function);
-  SeparateOperationsBetweenFlows(function);
-
-  // Collect which blocks must come before which others. The first and the last block stay where
-  // they are.
-  std::vector<Block*> blocks;
-  llvm::DenseMap<Block*, uint32_t> numbers;
-  for (Block& block : function) {
-    numbers[&block] = blocks.size();
-    blocks.push_back(&block);
-  }
-  Precedence order(blocks.size());
-  const uint32_t last = blocks.size() - 1;
+// Demands that the first and the last node stay where they are.
+static void KeepFirstAndLast(Precedence& order) {
+  const uint32_t last = order.size() - 1;
   for (uint32_t i = 0; i < last; ++i) {
     if (i > 0) order.Add(0, i);
     order.Add(i, last);
   }
+}
 
-  // Each block must come after those whose results it reads. The pairs add further demands.
+// Returns which of the function's blocks must come before which others: the first of each pair
+// before the second, and each block before those that read its results.
+static Precedence FindPrecedence(mlir::func::FuncOp function, llvm::ArrayRef<Block*> blocks,
+                                 llvm::ArrayRef<BlockPair> pairs) {
+  llvm::DenseMap<Block*, uint32_t> numbers;
+  for (uint32_t i = 0; i < blocks.size(); ++i) numbers[blocks[i]] = i;
+
+  Precedence order(blocks.size());
+  KeepFirstAndLast(order);  // the function begins and ends with the same blocks as before
+  const auto demand = [&](Block* before, Block* after) {
+    order.Add(numbers.lookup(before), numbers.lookup(after));
+  };
   function.walk([&](Operation* op) {
     for (Operation* user : op->getUsers()) {
-      if (user->getBlock() != op->getBlock()) {
-        order.Add(numbers.lookup(op->getBlock()), numbers.lookup(user->getBlock()));
-      }
+      if (user->getBlock() != op->getBlock()) demand(op->getBlock(), user->getBlock());
     }
   });
-  for (const auto& [before, after] : pairs) {
-    order.Add(numbers.lookup(before), numbers.lookup(after));
-  }
+  for (const auto& [before, after] : pairs) demand(before, after);
+  return order;
+}
 
-  // If several blocks could come next, take the one that has become possible last. It often uses
-  // what has just been computed.
-  const std::vector<uint32_t> sorted = order.Sort([](size_t numReady) { return numReady - 1; });
+// Reorders the blocks of a function so that the first block of each pair comes before the second.
+// Each block still comes after those whose results it reads. Fails if there is no such order.
+mlir::LogicalResult ReorderFlowBlocks(mlir::func::FuncOp function,
+                                      llvm::ArrayRef<BlockPair> pairs) {
+  MoveInputsAndConstantsToFront(function);
+  CleanUpBlocks(function);  // removes the blocks that have no operations left
+  // Flows are the blocks with work for the accelerator. The operations between them get blocks of
+  // their own, so that each can move without the others.
+  SeparateOperationsBetweenFlows(function);
+
+  std::vector<Block*> blocks;
+  for (Block& block : function) blocks.push_back(&block);
+  const Precedence order = FindPrecedence(function, blocks, pairs);
+
+  // Of the blocks that could come next, take the one that has become possible last. This tends to
+  // keep a block close to the one whose results it reads.
+  const auto chooseNewest = [](size_t numReady) { return numReady - 1; };
+  const auto sorted = order.Sort(chooseNewest);
   if (sorted.size() != blocks.size()) {
     return function.emitError("flows wait for each other in a circle");
   }
-
   ArrangeBlocks(function, blocks, sorted);
   return mlir::success();
 }

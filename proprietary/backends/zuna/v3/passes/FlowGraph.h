@@ -41,8 +41,8 @@ struct FlowGraph {
 };
 
 // Reorders the blocks of a function. Afterwards, the first block of each pair comes before the
-// second one, and each flow still comes after those whose results it reads. Flows keep their
-// blocks. Fails and reports an error on the function if there is no such order.
+// second one, and each flow still comes after those whose results it reads. A flow stays in the
+// same `Block` object. Fails and reports an error on the function if there is no such order.
 using BlockPair = std::pair<mlir::Block*, mlir::Block*>;
 mlir::LogicalResult ReorderFlowBlocks(mlir::func::FuncOp function, llvm::ArrayRef<BlockPair> pairs);
 

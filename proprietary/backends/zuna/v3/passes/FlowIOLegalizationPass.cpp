@@ -19,35 +19,35 @@ using mlir::Operation;
 using mlir::OpOperand;
 using mlir::Value;
 
-constexpr uint32_t kSingleCMode = 1;
-
 bool IsLoader(Operation* op) {
   return mlir::isa<SbldAct1Op, SbldAct2Op, CbldActOp, CbldWtOp, CfldBnOp>(op);
 }
 
-// Annotates a store that must convert the tensor from the mode of the engine's blocks to that of
-// its buffer. Fails if no store can write the buffer's mode.
+// Returns whether a store must put pixels closer together than they are on the chip. Their channel
+// mode is `blockMode` on the chip, and `bufferMode` in memory.
+bool MustPackPixels(uint32_t bufferMode, uint32_t blockMode) {
+  if (bufferMode == kNarrowCMode) return blockMode == kDefaultCMode;
+  if (bufferMode == kSingleCMode) return blockMode == kDefaultCMode || blockMode == kNarrowCMode;
+  return false;
+}
+
+// Annotates a store if it must put pixels closer together than they are on the chip. Their channel
+// mode is `blockMode` on the chip, and `bufferMode` in memory. Fails for an unsupported
+// `bufferMode`.
 LogicalResult HandleReshapeOutput(Operation* store, uint32_t bufferMode, uint32_t blockMode) {
-  // Buffers with one of these two modes need no annotation. For a dense one, the encoder of the
-  // store finds out whether it must reshape the tensor.
-  if (bufferMode == kDenseCMode || bufferMode == kDefaultCMode) return mlir::success();
-  if (bufferMode != kNarrowCMode && bufferMode != kSingleCMode) {
+  constexpr uint32_t kSupportedModes[] = {kDenseCMode, kDefaultCMode, kNarrowCMode, kSingleCMode};
+  if (!llvm::is_contained(kSupportedModes, bufferMode)) {
     return store->emitError("output ")
            << blockMode << "C block to " << bufferMode << "C buffer mode";
   }
-
-  // Pixels take less room in the buffer than in the blocks, so the store engine must pack them
-  // closer.
-  if (blockMode == kDefaultCMode || (blockMode == kNarrowCMode && bufferMode == kSingleCMode)) {
-    SetFlag(store, annotations::EnableReshapeForOutput);
-  }
+  if (MustPackPixels(bufferMode, blockMode)) SetFlag(store, annotations::EnableReshapeForOutput);
   return mlir::success();
 }
 
-// Gives the results of transposed and dilated convolutions a buffer with the default channel mode
-// if the engine's blocks have it. These convolutions compute their result in parts, and the store
-// engine writes the pixels of each part between those of the others. It can't convert the tensor at
-// the same time.
+// The results of transposed and dilated convolutions are computed in parts. The store engine writes
+// the pixels of each part between those of the other parts, and can't put pixels closer together at
+// the same time. So if they have the channel mode 16 on the chip, gives them the same mode in
+// memory.
 void WidenInterleavedOutputs(mlir::func::FuncOp function) {
   function.walk([](TnpsConvInterleaveOp view) {
     Operation* const store = view.getInput().getDefiningOp();
@@ -59,13 +59,14 @@ void WidenInterleavedOutputs(mlir::func::FuncOp function) {
   });
 }
 
-// Inserts copies of tensors in buffers with another channel mode, and lets loaders read these.
-// Loaders that need a tensor with the same mode share a copy. InsertHandlerForInput must be called
-// for them in the order of the function, so that the copy comes before all of them.
-class Converter {
+// Lets loaders read copies of their tensors, for instance because a loader needs another channel
+// mode than the tensor has. Loaders that need the same tensor with the same mode share a copy.
+// InsertHandlerForInput must be called for them in the order of the function, so that the copy
+// comes before all of them.
+class CopyInserter {
  public:
-  // Lets the loader with the operand `loaded` read a copy of its tensor, whose buffer has the
-  // channel mode `toMode`. The buffer of the tensor itself has `fromMode`.
+  // Lets the loader with the operand `loaded` read a copy of its tensor. `fromMode` is the channel
+  // mode of the tensor, and `toMode` is that of the copy.
   LogicalResult InsertHandlerForInput(OpOperand& loaded, uint32_t fromMode, uint32_t toMode) {
     const Value tensor = loaded.get();
     Value& copy = copies_[{tensor, toMode}];
@@ -87,92 +88,138 @@ class Converter {
   llvm::DenseMap<std::pair<Value, uint32_t>, Value> copies_;  // by tensor and mode
 };
 
-// Returns whether a loader needs a copy of its tensor, because the buffer has the mode
-// `bufferMode`, but the loader needs `blockMode`. A loader that needs mode 4 can also read mode 1.
-// Returns std::nullopt if loaders don't support one of the modes.
-std::optional<bool> NeedsConversion(uint32_t bufferMode, uint32_t blockMode) {
-  const auto isKnown = [](uint32_t mode) {
+// What must happen to a tensor before a loader can read it.
+enum class Conversion {
+  kNone,       // the loader can read it as it is
+  kCopy,       // the loader needs a copy with another channel mode
+  kImpossible  // loaders don't support one of the modes
+};
+
+// Returns how to convert a tensor with the mode `bufferMode` for a loader that needs `blockMode`,
+// that is, pixels whose channels are filled up to a multiple of this number. A loader that needs
+// mode 4 can also read mode 1.
+Conversion GetConversion(uint32_t bufferMode, uint32_t blockMode) {
+  const auto isSupported = [](uint32_t mode) {
     return mode == kDefaultCMode || mode == kNarrowCMode || mode == kSingleCMode;
   };
-  if (!isKnown(bufferMode) || !isKnown(blockMode)) return std::nullopt;
-  return bufferMode != blockMode && !(bufferMode == kSingleCMode && blockMode == kNarrowCMode);
+  if (!isSupported(bufferMode) || !isSupported(blockMode)) return Conversion::kImpossible;
+  if (bufferMode == blockMode) return Conversion::kNone;
+  if (bufferMode == kSingleCMode && blockMode == kNarrowCMode) return Conversion::kNone;
+  return Conversion::kCopy;
+}
+
+// Lets the store engine convert the results of `op` while it writes them to memory, if their pixels
+// take less room there than on the chip. With the mode 4, for instance, the channels of each pixel
+// are filled up to a multiple of 4. Fails if a buffer has an unsupported mode.
+LogicalResult ConvertResultsWhenStored(Operation* op) {
+  const uint32_t blockMode = GetIntAttr(op, annotations::BufferCModeRequirement);
+  if (blockMode == 0) return mlir::success();  // `op` needs no certain channel mode
+  for (Value tensor : llvm::make_filter_range(op->getResults(), IsTensor)) {
+    const uint32_t bufferMode = WalkToInterfaceOp(tensor).getBufferCMode();
+    const bool canConvert = succeeded(HandleReshapeOutput(op, bufferMode, blockMode));
+    if (!canConvert) return mlir::failure();
+  }
+  return mlir::success();
+}
+
+// Lets the store engine convert all tensors of the function whose pixels take less room in memory
+// than on the chip.
+LogicalResult ConvertStoredTensors(mlir::func::FuncOp function) {
+  const mlir::WalkResult result =
+      function.walk([](Operation* op) { return mlir::WalkResult(ConvertResultsWhenStored(op)); });
+  return mlir::failure(result.wasInterrupted());
+}
+
+llvm::SmallVector<Operation*> FindLoadersWithMode(mlir::func::FuncOp function) {
+  llvm::SmallVector<Operation*> loaders;
+  function.walk([&](Operation* op) {
+    const bool needsMode = GetIntAttr(op, annotations::BufferCModeRequirement) != 0;
+    if (needsMode && IsLoader(op)) loaders.push_back(op);
+  });
+  return loaders;
+}
+
+// Lets the loader read a copy of its tensor if it can't read the tensor with the channel mode of
+// its buffer. With the mode 4, for instance, the channels of each pixel are filled up to a multiple
+// of 4.
+LogicalResult ConvertLoadedTensor(Operation* loader, CopyInserter& inserter) {
+  const uint32_t bufferMode = GetBufferCModeForLoaderView(loader);
+  const uint32_t blockMode = GetIntAttr(loader, annotations::BufferCModeRequirement);
+  const Conversion conversion = GetConversion(bufferMode, blockMode);
+  if (conversion == Conversion::kNone) return mlir::success();
+  if (conversion == Conversion::kImpossible) {
+    return loader->emitError("input ")
+           << bufferMode << "C buffer to " << blockMode << "C block mode";
+  }
+  return inserter.InsertHandlerForInput(loader->getOpOperand(kLoaderInput), bufferMode, blockMode);
+}
+
+LogicalResult ConvertLoadedTensors(mlir::func::FuncOp function) {
+  CopyInserter inserter;  // makes a single copy for several loaders if they can share it
+  // Find the loaders first, since copies add further ones.
+  for (Operation* loader : FindLoadersWithMode(function)) {
+    if (failed(ConvertLoadedTensor(loader, inserter))) return mlir::failure();
+  }
+  return mlir::success();
 }
 
 // Finds all tensors for which the channel mode of their buffer in memory differs from that of the
-// blocks in which engines read and write them, and converts them where necessary. The channel mode
-// says to a multiple of how many channels each pixel is filled up.
+// blocks in which engines read and write them, and converts them where necessary. With the mode 4,
+// for instance, the channels of each pixel are filled up to a multiple of 4.
 LogicalResult ConvertModes(mlir::func::FuncOp function) {
-  // Let stores convert the tensors that they write, and collect the tensors that loaders read.
-  llvm::SmallVector<std::pair<OpOperand*, uint32_t>> loaded;
-  const auto result = function.walk([&](Operation* op) {
-    const uint32_t mode = GetIntAttr(op, annotations::BufferCModeRequirement);
-    if (mode == 0) return mlir::WalkResult::advance();
-    if (IsLoader(op)) loaded.emplace_back(&op->getOpOperand(kLoaderInput), mode);
-    for (Value result : llvm::make_filter_range(op->getResults(), IsTensor)) {
-      if (failed(HandleReshapeOutput(op, WalkToInterfaceOp(result).getBufferCMode(), mode))) {
-        return mlir::WalkResult::interrupt();
-      }
-    }
-    return mlir::WalkResult::advance();
-  });
-  if (result.wasInterrupted()) return mlir::failure();
+  if (failed(ConvertStoredTensors(function))) return mlir::failure();
+  return ConvertLoadedTensors(function);
+}
 
-  // Convert the tensors that loaders read.
-  Converter converter;
-  for (const auto& [operand, blockMode] : loaded) {
-    const uint32_t bufferMode = GetBufferCModeForLoaderView(operand->getOwner());
-    const auto needsConversion = NeedsConversion(bufferMode, blockMode);
-    if (!needsConversion) {
-      return operand->getOwner()->emitError("input ")
-             << bufferMode << "C buffer to " << blockMode << "C block mode";
-    }
-    if (*needsConversion &&
-        failed(converter.InsertHandlerForInput(*operand, bufferMode, blockMode))) {
-      return mlir::failure();
-    }
+// Lets a loader read a copy of its tensor. The copy gets the mode that the loader requires, or else
+// that of the tensor. With the mode 4, for instance, the channels of each pixel are filled up to a
+// multiple of 4.
+LogicalResult CopyLoadedTensor(OpOperand& loaded, CopyInserter& inserter) {
+  Operation* const loader = loaded.getOwner();
+  const uint32_t mode = GetBufferCModeForLoaderView(loader);
+  const uint32_t requiredMode = GetIntAttr(loader, annotations::BufferCModeRequirement);
+  return inserter.InsertHandlerForInput(loaded, mode, requiredMode != 0 ? requiredMode : mode);
+}
+
+// Inserts copies of tensors that don't begin at a multiple of 16 bytes, since some engines can't
+// read them. `mode` tells whether to copy only the tensors that such an engine reads, or all.
+LogicalResult AlignInputs(mlir::func::FuncOp function, BufferAnalysis::Mode mode) {
+  BufferAnalysis analysis(mode);
+  for (mlir::Block& block : function) {
+    const bool isForEngines = GetFlow(block) != nullptr;  // other blocks load no tensors
+    if (isForEngines) analysis.Analyze(block);
+  }
+
+  CopyInserter inserter;  // makes a single copy for several loaders if they can share it
+  for (const auto& tensor : analysis.LoadedTensors()) {
+    if (!tensor->NeedsCopy()) continue;
+    if (failed(CopyLoadedTensor(*tensor->operand, inserter))) return mlir::failure();
   }
   return mlir::success();
 }
 
-// Inserts copies of tensors that don't begin at a multiple of 16 bytes, since some engines can't
-// read them. `mode` tells whether to copy only those for such an engine, or all.
-LogicalResult AlignInputs(mlir::func::FuncOp function, BufferAnalysis::Mode mode) {
-  BufferAnalysis analysis(mode);
-  for (mlir::Block& block : function) {
-    if (GetFlow(block)) analysis.Analyze(block);
+// Makes sure that engines can read and write all tensors as they lie in memory. `level` is the
+// compiler's optimization level.
+LogicalResult LegalizeInputsAndOutputs(mlir::func::FuncOp function, uint32_t level) {
+  WidenInterleavedOutputs(function);
+  if (level < 2) {
+    if (failed(AlignInputs(function, BufferAnalysis::kAlways))) return mlir::failure();
+    return ConvertModes(function);
   }
-  Converter converter;
-  for (const auto& tensor : analysis.LoadedTensors()) {
-    if (!tensor->NeedsCopy()) continue;
-    Operation* const loader = tensor->operand->getOwner();
-    const uint32_t bufferMode = GetBufferCModeForLoaderView(loader);
-
-    // The copy gets the channel mode that the loader requires, or else that of the tensor.
-    const uint32_t requiredMode = GetIntAttr(loader, annotations::BufferCModeRequirement);
-    if (failed(converter.InsertHandlerForInput(*tensor->operand, bufferMode,
-                                               requiredMode ? requiredMode : bufferMode))) {
-      return mlir::failure();
-    }
-  }
-  return mlir::success();
+  // The copies that this inserts are aligned, so fewer tensors remain for AlignInputs.
+  if (failed(ConvertModes(function))) return mlir::failure();
+  return AlignInputs(function, BufferAnalysis::kAsNeeded);
 }
 
 }  // namespace
 
-// Creates the pass that copies tensors which an engine can't read as they lie in memory. On
-// optimization levels below 2, it copies all tensors that begin inside of a line of 16 bytes, even
-// if their engine can read them.
+// Creates the pass that copies tensors which an engine can't read as they lie in memory: because
+// their channel mode differs from the one that the engine needs, or because they begin inside of a
+// line of 16 bytes.
 std::unique_ptr<mlir::Pass> CreateFlowIOLegalizationPass(uint32_t level) {
   return std::make_unique<FunctionPass>(
-      "(anonymous namespace)::FlowIOLegalizationPass", [level](mlir::func::FuncOp function) {
-        WidenInterleavedOutputs(function);
-        if (level >= 2) {
-          return mlir::success(succeeded(ConvertModes(function)) &&
-                               succeeded(AlignInputs(function, BufferAnalysis::kAsNeeded)));
-        }
-        return mlir::success(succeeded(AlignInputs(function, BufferAnalysis::kAlways)) &&
-                             succeeded(ConvertModes(function)));
-      });
+      "(anonymous namespace)::FlowIOLegalizationPass",
+      [level](mlir::func::FuncOp function) { return LegalizeInputsAndOutputs(function, level); });
 }
 
 }  // namespace quiren::zuna::V3_0

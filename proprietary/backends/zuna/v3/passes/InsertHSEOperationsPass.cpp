@@ -44,107 +44,141 @@ LayerFlow FindLayers(Block* flow) {
   return result;
 }
 
-// Finds layers after which all cores can wait for each other: each is the last layer of some flow
-// on every core. A flow is a block with the operations of one or several layers, which run on one
-// core. `lists` has the flows of each core, in order. Returns a row for each such layer, which
-// holds, for each core, the position of that flow in the core's list.
-std::vector<std::vector<size_t>> FindCommonLayers(
-    const std::vector<std::vector<LayerFlow>>& lists) {
-  std::vector<std::vector<size_t>> rows;
-  std::vector<size_t> cursors(lists.size());  // the next flow of each core
-  const auto isAtEnd = [&] {
-    for (size_t core = 0; core < lists.size(); ++core) {
-      if (cursors[core] == lists[core].size()) return true;
-    }
-    return false;
-  };
-  while (!isAtEnd()) {
-    // Is this the last layer of a flow on each of the other cores, too?
-    const uint32_t layer = lists[0][cursors[0]].layers.back();
-    std::vector<size_t> row;
-    for (size_t core = 0; core < lists.size(); ++core) {
-      const auto& list = lists[core];
-      const auto found = std::find_if(
-          list.begin() + cursors[core], list.end(),
-          [&](const LayerFlow& flow) { return llvm::is_contained(flow.layers, layer); });
-      // If the core has no further flow that ends with this layer, it keeps its position in the
-      // list.
-      if (found == list.end() || found->layers.back() != layer) continue;
-      row.push_back(found - list.begin());
-      cursors[core] = row.back() + 1;
-    }
-    if (row.size() == lists.size()) rows.push_back(std::move(row));
-  }
-  return rows;
+using FlowLists = std::vector<std::vector<LayerFlow>>;  // the flows of each core, in order
+using RemainingFlows = llvm::ArrayRef<LayerFlow>;       // the last flows of a core
+
+// Where a core finishes a certain layer.
+struct LayerEnd {
+  Block* lastFlow;  // with which it finishes the layer
+  Block* nextFlow;  // or nullptr
+};
+
+// Removes the flows of a core up to the one with which it finishes `layer`, and returns that flow
+// and the next one. If the first flow with this layer goes on to another layer, or if there is no
+// such flow, removes nothing and returns std::nullopt.
+std::optional<LayerEnd> RemoveUpToLayer(uint32_t layer, RemainingFlows& flows) {
+  const auto* const found = llvm::find_if(
+      flows, [&](const LayerFlow& flow) { return llvm::is_contained(flow.layers, layer); });
+  const bool finishesLayer = found != flows.end() && found->layers.back() == layer;
+  if (!finishesLayer) return std::nullopt;
+
+  flows = RemainingFlows(found + 1, flows.end());
+  return LayerEnd{.lastFlow = found->flow,
+                  .nextFlow = flows.empty() ? nullptr : flows.front().flow};
 }
 
-// Lets each core wait, after a layer on which all cores have worked, until the others have finished
-// it, too. `lastFlows` has, for each core, the position of the flow with which it finishes this
-// layer. Adds pairs to `barriers` whose second flow must wait for the first: the next flow of each
-// core waits for these flows of the other cores. `lists` has the flows of each core, in order.
-void AddBarriersBehind(const std::vector<size_t>& lastFlows,
-                       const std::vector<std::vector<LayerFlow>>& lists,
-                       std::vector<BlockPair>& barriers) {
-  for (size_t awaitedCore = 0; awaitedCore < lists.size(); ++awaitedCore) {
-    for (size_t waitingCore = 0; waitingCore < lists.size(); ++waitingCore) {
-      if (awaitedCore == waitingCore) continue;
-      const size_t waitingFlow = lastFlows[waitingCore] + 1;
-      // Stop if a core has no further flow that could wait. Then this layer gets no more barriers.
-      if (waitingFlow == lists[waitingCore].size()) return;
-      barriers.emplace_back(lists[awaitedCore][lastFlows[awaitedCore]].flow,
-                            lists[waitingCore][waitingFlow].flow);
+// Removes the flows of each core up to the one with which it finishes `layer`. Returns where each
+// core finishes the layer, and leaves out the cores that don't finish it.
+std::vector<LayerEnd> RemoveUpToLayer(uint32_t layer, std::vector<RemainingFlows>& cores) {
+  std::vector<LayerEnd> ends;
+  for (RemainingFlows& flows : cores) {
+    if (const auto end = RemoveUpToLayer(layer, flows)) ends.push_back(*end);
+  }
+  return ends;
+}
+
+// Lets the next flow of each core wait until all other cores have finished a layer. Stops at the
+// first core without a next flow, so some of these waits can be missing. That does no harm, since
+// they aren't necessary for correct results.
+void AddBarriersBehind(llvm::ArrayRef<LayerEnd> ends, std::vector<BlockPair>& barriers) {
+  for (const LayerEnd& awaited : ends) {
+    for (const LayerEnd& waiting : ends) {
+      if (&waiting == &awaited) continue;
+      if (!waiting.nextFlow) return;
+      barriers.emplace_back(awaited.lastFlow, waiting.nextFlow);
     }
   }
 }
 
-// Returns the pairs of flows by which cores wait for each other after each layer on which all of
-// them have worked. The second flow of a pair must wait for the first. `lists` has the flows of
-// each core, in order.
-std::vector<BlockPair> FindBarriers(const std::vector<std::vector<LayerFlow>>& lists) {
+// If all cores work on a layer, each of them should wait until the others have finished it, too.
+// Returns these waits as pairs of flows: the second one waits for the first. May miss some layers,
+// which is harmless, since the waits aren't necessary for correct results.
+std::vector<BlockPair> FindBarriersBehindLayers(const FlowLists& lists) {
   std::vector<BlockPair> barriers;
-  for (const std::vector<size_t>& lastFlows : FindCommonLayers(lists)) {
-    AddBarriersBehind(lastFlows, lists, barriers);
+  std::vector<RemainingFlows> cores(lists.begin(), lists.end());  // the flows left on each core
+  const auto isDone = [](RemainingFlows flows) { return flows.empty(); };
+  while (llvm::none_of(cores, isDone)) {
+    // A layer on which all cores work is also a layer of the first core. So look at the next flow
+    // of the first core.
+    const LayerFlow& nextFlow = cores.front().front();
+    const uint32_t layer = nextFlow.layers.back();
+    const std::vector<LayerEnd> ends = RemoveUpToLayer(layer, cores);
+    const bool doAllCoresFinish = ends.size() == cores.size();
+    if (doAllCoresFinish) AddBarriersBehind(ends, barriers);
   }
   return barriers;
 }
 
-// Adds to `barriers` the pairs of flows whose second flow must wait for the first, so that all
-// cores work on the same layers at the same time. A flow is a block whose operations run on one
-// core. Leaves out a pair if the first flow needs results of the second, since the cores would wait
-// for each other forever. Then reorders the function's flows so that the first flow of each pair
-// comes before the second.
-LogicalResult AddBarriers(mlir::func::FuncOp function, uint32_t numCores,
-                          std::vector<BlockPair>& barriers) {
-  const FlowGraph graph(function);
-  std::vector<std::vector<LayerFlow>> lists(numCores);  // the flows of each core
-  std::vector<Block*> lastFlows(numCores);
-  std::vector<BlockPair> pairs;  // that the new order must keep to
-  OrderGraph order;
-  llvm::DenseMap<Block*, OrderGraph::Key> keys;
-
-  // Flows of a core run in their order, and after the flows whose results they read.
-  for (uint32_t i = 0; i < numCores; ++i) order.AddSequence();
-  for (Block* flow : graph.flows) {
-    const uint8_t core = GetCore(flow);
-    keys[flow] = order.AppendInSequence(core).key;
-    if (lastFlows[core]) pairs.emplace_back(lastFlows[core], flow);
-    lastFlows[core] = flow;
-    LayerFlow layers = FindLayers(flow);
-    if (!layers.layers.empty()) lists[core].push_back(std::move(layers));
-  }
-  for (uint32_t i = 0; i < graph.flows.size(); ++i) {
-    for (uint32_t successor : graph.order.GetSuccessors(i)) {
-      order.Order(keys[graph.flows[i]], keys[graph.flows[successor]]);
+// Knows which flows must run before which others. Flows of a core run in their order, and after the
+// flows whose results they read.
+class FlowOrder {
+ public:
+  FlowOrder(const FlowGraph& graph, uint32_t numCores) {
+    for (uint32_t i = 0; i < numCores; ++i) order_.AddSequence();
+    for (Block* flow : graph.flows) keys_[flow] = order_.AppendInSequence(GetCore(flow)).key;
+    for (uint32_t i = 0; i < graph.flows.size(); ++i) {
+      for (uint32_t reader : graph.order.GetSuccessors(i)) {
+        Demand(graph.flows[i], graph.flows[reader]);
+      }
     }
   }
 
-  // Leave out a barrier if the first flow must itself run after the second one.
-  for (const auto& [first, second] : FindBarriers(lists)) {
-    if (order.Reaches(keys[second], keys[first])) continue;
-    order.Order(keys[first], keys[second]);
+  // Returns whether `first` must run before `second`.
+  bool MustRunBefore(Block* first, Block* second) const {
+    return order_.Reaches(keys_.lookup(first), keys_.lookup(second));
+  }
+  // Demands that `first` runs before `second`. The opposite mustn't be demanded already.
+  void Demand(Block* first, Block* second) {
+    order_.Order(keys_.lookup(first), keys_.lookup(second));
+  }
+
+ private:
+  OrderGraph order_;
+  llvm::DenseMap<Block*, OrderGraph::Key> keys_;
+};
+
+// Returns the flows of each core, in order, with their layers. Leaves out flows of unknown layers.
+FlowLists ListFlowsByCore(const FlowGraph& graph, uint32_t numCores) {
+  FlowLists lists(numCores);
+  for (Block* block : graph.flows) {
+    LayerFlow flow = FindLayers(block);
+    if (!flow.layers.empty()) lists[GetCore(block)].push_back(std::move(flow));
+  }
+  return lists;
+}
+
+// Returns each flow together with the next one on the same core.
+std::vector<BlockPair> PairSuccessiveFlows(const FlowGraph& graph, uint32_t numCores) {
+  std::vector<BlockPair> pairs;
+  std::vector<Block*> lastFlows(numCores);  // of each core, or nullptr
+  for (Block* flow : graph.flows) {
+    Block*& lastFlow = lastFlows[GetCore(flow)];
+    if (lastFlow) pairs.emplace_back(lastFlow, flow);
+    lastFlow = flow;
+  }
+  return pairs;
+}
+
+// Returns pairs of flows by which cores wait for each other after layers on which all of them work:
+// the second flow of a pair will wait for the first.
+std::vector<BlockPair> FindBarriers(const FlowGraph& graph, uint32_t numCores) {
+  FlowOrder order(graph, numCores);
+  std::vector<BlockPair> barriers;
+  for (const auto& [first, second] : FindBarriersBehindLayers(ListFlowsByCore(graph, numCores))) {
+    const bool wouldWaitForever = order.MustRunBefore(second, first);
+    if (wouldWaitForever) continue;
+    order.Demand(first, second);
     barriers.emplace_back(first, second);
   }
+  return barriers;
+}
+
+// Reorders the flows of a function so that the first flow of each barrier comes before the second.
+// The flows of each core keep their order.
+LogicalResult MoveBehindAwaitedFlows(mlir::func::FuncOp function, const FlowGraph& graph,
+                                     uint32_t numCores, llvm::ArrayRef<BlockPair> barriers) {
   if (barriers.empty()) return mlir::success();
+  std::vector<BlockPair> pairs = PairSuccessiveFlows(graph, numCores);
   llvm::append_range(pairs, barriers);
   return ReorderFlowBlocks(function, pairs);
 }
@@ -191,75 +225,115 @@ Operation* FindLastStore(Block* flow) {
   return nullptr;
 }
 
-// Lets `flow`, a block of operations for one core, wait until other cores have finished `stores`,
-// which are operations that store tensors in memory. Inserts a `zuna.wake_up` after each store,
-// which gives a signal, and a `zuna.wait` for all these signals before the flow.
+// Lets an operation give a signal when it has stored its tensor in memory.
+mlir::Value CreateSignal(mlir::OpBuilder& builder, Operation* store) {
+  builder.setInsertionPointAfter(store);
+  const auto type = NodeType::get(builder.getContext(), NodeKind::HWSemaphoreResult);
+  return builder.create<WakeUpOp>(store->getLoc(), type, store->getResult(0))->getResult(0);
+}
+
+// Lets `flow`, a block of operations for one core, wait until other cores have finished `stores`.
 void InsertWait(Block& flow, llvm::ArrayRef<Operation*> stores) {
-  Operation& first = flow.front();
   const uint8_t core = GetCore(&flow);
+  Operation& first = flow.front();
   mlir::OpBuilder builder(&first);
-
-  // Let each store give a signal when it is done.
   llvm::SmallVector<mlir::Value, 4> signals;
-  for (Operation* store : stores) {
-    builder.setInsertionPointAfter(store);
-    signals.push_back(
-        builder
-            .create<WakeUpOp>(store->getLoc(),
-                              NodeType::get(builder.getContext(), NodeKind::HWSemaphoreResult),
-                              store->getResult(0))
-            ->getResult(0));
-  }
+  for (Operation* store : stores) signals.push_back(CreateSignal(builder, store));
 
-  // The flow moves to a new block, so that its old block can hold the wait.
-  SplitFlowBlock(first);
-  builder.setInsertionPoint(flow.getTerminator());
+  Block& blockBeforeFlow = EndBlockBefore(first);
+  builder.setInsertionPoint(blockBeforeFlow.getTerminator());
   builder.create<WaitOp>(first.getLoc(), signals, core);
 }
 
-// Lets each flow wait for the flows on other cores whose results it reads. A flow is a block whose
-// operations run on one core. Leaves out a wait if an earlier flow of the same core has already
-// waited for a later result. If `hasBarriers` is true, the cores also wait for each other after
-// each layer on which all of them work.
-LogicalResult SynchronizeCores(mlir::func::FuncOp function, uint32_t numCores, bool hasBarriers) {
-  std::vector<BlockPair> barriers;
-  if (hasBarriers && failed(AddBarriers(function, numCores, barriers))) return mlir::failure();
-  FlowGraph graph(function);
+// A flow as the other cores see it.
+struct FlowOnCore {
+  uint8_t core;
+  Operation* lastStore;  // after it, all results of the flow are in memory
+};
+
+// Finds out for which stores of other cores each flow must wait. FindStores must be called for all
+// flows, in their order.
+class AwaitedStoreFinder {
+ public:
+  // `order` says which flows read the results of which others.
+  AwaitedStoreFinder(const Precedence& order, llvm::ArrayRef<FlowOnCore> flows)
+      : order_(order), flows_(flows) {}
+
+  // Returns the stores for which the flow with this number must wait, at most one for each other
+  // core. Leaves out those for which an earlier flow of the same core has already waited.
+  llvm::SmallVector<Operation*, 4> FindStores(uint32_t flow) {
+    AddToPendingFlows(flow);
+
+    // Begin with the latest flow whose results this one reads. After a wait for it, no wait for an
+    // earlier flow of the same core is necessary.
+    const uint8_t core = flows_[flow].core;
+    std::map<uint8_t, Operation*> stores;  // by the core that they run on
+    for (uint32_t source : llvm::reverse(order_.GetPredecessors(flow))) {
+      const uint8_t sourceCore = flows_[source].core;
+      if (sourceCore == core) continue;
+      const auto awaited = pending_[{sourceCore, core}].TakeFlowToAwait(source);
+      if (awaited) stores.emplace(sourceCore, flows_[*awaited].lastStore);
+    }
+    return llvm::to_vector<4>(llvm::make_second_range(stores));
+  }
+
+ private:
+  // Adds the flow to the pending flows of each other core that will read its results.
+  void AddToPendingFlows(uint32_t flow) {
+    std::set<uint8_t> readers;
+    for (uint32_t reader : order_.GetSuccessors(flow)) readers.insert(flows_[reader].core);
+    readers.erase(flows_[flow].core);
+    for (uint8_t reader : readers) pending_[{flows_[flow].core, reader}].Add(flow);
+  }
+
+  const Precedence& order_;
+  const llvm::ArrayRef<FlowOnCore> flows_;
+  // The flows for which a core hasn't waited yet. The keys are the core that computes the results,
+  // and the core that reads them.
+  std::map<std::pair<uint8_t, uint8_t>, PendingFlows> pending_;
+};
+
+// Lets each flow wait until the results that it needs from other cores are in memory. `graph` tells
+// which flows need results of which others.
+void InsertWaits(const FlowGraph& graph) {
+  // Collect the cores and last stores of all flows first, because a flow moves to a new block when
+  // it gets a wait.
+  std::vector<FlowOnCore> flows;
+  for (Block* flow : graph.flows) flows.push_back({GetCore(flow), FindLastStore(flow)});
+
+  AwaitedStoreFinder finder(graph.order, flows);
+  for (uint32_t i = 0; i < graph.flows.size(); ++i) {
+    const auto stores = finder.FindStores(i);
+    if (!stores.empty()) InsertWait(*graph.flows[i], stores);
+  }
+}
+
+// Lets the second flow of each barrier wait for the first, as if it read its results.
+void AddBarriers(FlowGraph& graph, llvm::ArrayRef<BlockPair> barriers) {
   const auto getNumber = [&](Block* flow) {
     return llvm::find(graph.flows, flow) - graph.flows.begin();
   };
   for (const auto& [first, second] : barriers) {
     graph.order.Add(getNumber(first), getNumber(second));
   }
+}
 
-  std::vector<uint8_t> cores;
-  std::vector<Operation*> lastStores;
-  for (Block* flow : graph.flows) {
-    cores.push_back(GetCore(flow));
-    lastStores.push_back(FindLastStore(flow));
+// Lets cores wait for the results that they read from each other. If `hasBarriers` is true, they
+// also wait for each other after layers on which all of them work.
+LogicalResult SynchronizeCores(mlir::func::FuncOp function, uint32_t numCores, bool hasBarriers) {
+  std::vector<BlockPair> barriers;  // the second flow of each pair will wait for the first
+  if (hasBarriers) {
+    const FlowGraph graph(function);
+    barriers = FindBarriers(graph, numCores);
+    // A flow can only wait for flows that come before it in the function.
+    if (failed(MoveBehindAwaitedFlows(function, graph, numCores, barriers))) {
+      return mlir::failure();
+    }
   }
 
-  // The keys are the core that computes the results, and the core that reads them.
-  std::map<std::pair<uint8_t, uint8_t>, PendingFlows> pending;
-  for (uint32_t i = 0; i < graph.flows.size(); ++i) {
-    // Note this flow for each other core that will read its results.
-    std::set<uint8_t> readers;
-    for (uint32_t successor : graph.order.GetSuccessors(i)) readers.insert(cores[successor]);
-    for (uint8_t reader : readers) {
-      if (reader != cores[i]) pending[{cores[i], reader}].Add(i);
-    }
-
-    // Begin with the latest flow whose results this one reads. After a wait for it, no wait for an
-    // earlier flow of the same core is necessary.
-    std::map<uint8_t, Operation*> awaitedStores;  // by core
-    for (uint32_t source : llvm::reverse(graph.order.GetPredecessors(i))) {
-      if (cores[source] == cores[i]) continue;
-      const auto awaited = pending[{cores[source], cores[i]}].TakeFlowToAwait(source);
-      if (awaited) awaitedStores.emplace(cores[source], lastStores[*awaited]);
-    }
-    if (awaitedStores.empty()) continue;
-    InsertWait(*graph.flows[i], llvm::to_vector<4>(llvm::make_second_range(awaitedStores)));
-  }
+  FlowGraph graph(function);  // again, since flows may have moved
+  AddBarriers(graph, barriers);
+  InsertWaits(graph);
   return mlir::success();
 }
 

@@ -13,7 +13,7 @@ mlir::LogicalResult ReplaceArguments(mlir::func::FuncOp function) {
   auto builder = mlir::OpBuilder::atBlockBegin(&function.front());
   for (mlir::BlockArgument argument : function.getArguments()) {
     const auto type = mlir::dyn_cast<ShapeType>(argument.getType());
-    if (!type) continue;
+    if (!type) continue;  // isn't a tensor, so it has no memory
     const uint32_t index = argument.getArgNumber();
     const auto link = function.getArgAttrOfType<IOLinkAttr>(index, "qir.link");
     if (!link) return function.emitError("argument #") << index << " has no link to an input";

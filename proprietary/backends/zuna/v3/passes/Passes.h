@@ -32,8 +32,8 @@ std::unique_ptr<mlir::Pass> CreateBufferMaterializationPass(uint32_t level, bool
 
 // Annotates the constant filters that will be stored compressed: those that compression makes much
 // smaller. If `isPruned` is true, the user has said that most weights of the network are zero, and
-// the others are compressed, too. Filters stay as they are if their layout can't be compressed, or
-// if there would be no tiles for their flow.
+// the other filters are compressed, too. Filters stay as they are if their layout can't be
+// compressed, or if there would be no tiles for their flow.
 std::unique_ptr<mlir::Pass> CreateFilterAnalysisPass(bool isPruned);
 
 // Joins successive flows to one flow where that seems to pay, since the results between them then
@@ -69,7 +69,7 @@ std::unique_ptr<mlir::Pass> CreateFlowDispatchPass(uint32_t cores, const Dispatc
                                                    bool reorders);
 
 // Lets a core wait until other cores have computed the tensors that it reads. If `hasBarriers` is
-// true, the cores also wait for each other after each layer on which all of them work.
+// true, the cores also wait for each other after layers on which all of them work.
 std::unique_ptr<mlir::Pass> CreateInsertHSEOperationsPass(uint32_t cores, bool hasBarriers);
 
 // Lets the engines within a core wait for each other's results.

@@ -14,7 +14,8 @@
 namespace quiren::zuna::V3_0 {
 namespace {
 
-// Returns the settings for the conversion of layers into flows that follow from the user's options.
+// Returns the settings for the conversion of layers into flows. They follow from the user's
+// options.
 ConversionOptions GetConversionOptions(const CompilerOptions& options) {
   ConversionOptions conversion;
   conversion.preferLargeAcc = options.parsed.Get<uint8_t>("prefer-large-acc").value_or(0) != 0;
@@ -24,7 +25,8 @@ ConversionOptions GetConversionOptions(const CompilerOptions& options) {
 }
 
 // Returns how long to search for a good distribution of flows among the cores. Two compiler options
-// say so. Without "ga-generation-num", there is only a search if the user wants to save bandwidth.
+// set this. Without "ga-generation-num", there is only a search if the user wants to save
+// bandwidth.
 DispatchSearch GetDispatchSearch(const CompilerOptions& options) {
   DispatchSearch search;
   search.population = options.parsed.Get<uint32_t>("ga-population-num").value_or(search.population);
@@ -105,7 +107,7 @@ void AddPasses(mlir::PassManager& manager, const CompilerOptions& options, uint3
   dispatch.addPass(CreateWaitFlowAnalysisPass(cores));
 }
 
-// Imports the graph as an MLIR module, and runs all passes on it that turn its layers into
+// Imports the graph as an MLIR module, and turns its layers into flows, which are blocks with
 // operations for ZUNA's engines. Returns nullptr if that fails.
 mlir::OwningOpRef<mlir::ModuleOp> MakeFlows(mlir::MLIRContext& context, const qir::Graph& graph,
                                             const CompilerOptions& options, uint32_t cores) {
@@ -120,8 +122,7 @@ mlir::OwningOpRef<mlir::ModuleOp> MakeFlows(mlir::MLIRContext& context, const qi
   if (!module) return nullptr;
 
   mlir::PassManager manager(&context);
-  // The module is verified once, below, and not after each pass. The tests do that.
-  manager.enableVerifier(false);
+  manager.enableVerifier(false);  // verify the module once, below, and not after each pass
   AddPasses(manager, options, cores);
   if (failed(manager.run(*module)) || failed(mlir::verify(*module))) return nullptr;
   if (options.parsed.Given("report-dummy-dma")) ReportCopies(*module);

@@ -4,20 +4,35 @@
 
 namespace quiren::zuna::V3_0 {
 
+// Describes the flows to the search for tiles, as steps that are computed together. Returns false
+// if one of the flows can't be computed together with the flows before it.
+static bool PushSteps(FlowTiles& tiles, llvm::ArrayRef<mlir::Block*> flows) {
+  for (mlir::Block* flow : flows) {
+    const StepStatus status = PushStep(tiles, *flow);
+    // A flow with the status NeedsNextFlow can join the flows before it if the next flow joins
+    // them, too. DLFPass, which forms the groups of several flows, makes sure that there is a next
+    // one.
+    if (status != StepStatus::Joined && status != StepStatus::NeedsNextFlow) return false;
+  }
+  return true;
+}
+
+// Finds tiles in which the flows can be computed together, and which fit on the chip. Returns false
+// if there are none. `mayBypassBuffer` tells whether the element-wise engine may take the results
+// of convolutions directly, instead of through the buffer that engines share.
+static bool FindTiles(FlowTiles& tiles, llvm::ArrayRef<mlir::Block*> flows, bool mayBypassBuffer) {
+  tiles.Reset();
+  if (!PushSteps(tiles, flows)) return false;
+  tiles.context.SetLinksInFlow(mayBypassBuffer);
+  return DoTile(tiles.context);
+}
+
 // Joins successive flows, the chains of operations for a layer each, to a single one that is
-// computed tile by tile. First describes the flows to `tiles`, then searches for tiles that fit on
-// the chip, and writes them to the operations. Fails if there are none.
+// computed tile by tile. `mayBypassBuffer` tells whether the element-wise engine may take the
+// results of convolutions directly, instead of through the buffer that engines share.
 mlir::LogicalResult TileGroup(FlowTiles& tiles, llvm::ArrayRef<mlir::Block*> flows,
                               bool mayBypassBuffer) {
-  tiles.Reset();
-  const bool haveJoined = llvm::all_of(flows, [&](mlir::Block* flow) {
-    const StepStatus status = PushStep(tiles, *flow);
-    // StoredTwice means that the flow can only be joined together with the next one. When DLFPass
-    // puts several flows into a group, it makes sure that the last one isn't such a flow.
-    return status == StepStatus::Joined || status == StepStatus::StoredTwice;
-  });
-  tiles.context.SetMayBypassBuffer(mayBypassBuffer);
-  if (!haveJoined || !DoTile(tiles.context)) {
+  if (!FindTiles(tiles, flows, mayBypassBuffer)) {
     LogError("Failed to fuse selected flows.");
     return mlir::failure();
   }

@@ -30,7 +30,12 @@ enum Writer : uint8_t {
   kTnps = 6,
   kResize = kPool | 8  // the same engine, but a resize and a pool count as different writers
 };
-constexpr uint8_t kEngineNumberMask = 7;
+
+// Returns the number by which the command of a flow names the engine of `writer`.
+uint64_t GetEngineNumber(Writer writer) {
+  constexpr uint64_t kEngineNumberMask = 7;
+  return writer & kEngineNumberMask;
+}
 
 // Returns the engine of an operation that writes into the share buffer, or std::nullopt.
 std::optional<Writer> GetWriter(Operation* op) {
@@ -43,76 +48,89 @@ std::optional<Writer> GetWriter(Operation* op) {
       .Default([](auto) { return std::nullopt; });
 }
 
-// Says which engine writes to each bank of the share buffer during a flow.
-struct Layout {
-  // Reads the first and last bank that an engine writes to from the annotations `start` and `end`
-  // of an operation, and notes the engine for these banks. Does nothing if the operation lacks the
-  // annotation `end`. Returns false if the share buffer has no such banks.
-  bool AssignBanks(Operation* op, const IntegerAnnotation& start, const IntegerAnnotation& end,
-                   Writer writer) {
-    if (!op->hasAttr(end)) return true;
-    lastWriter = writer;
-    const int64_t first = GetIntAttr(op, start);
-    for (int64_t bank = GetIntAttr(op, end); bank >= first; --bank) {
-      if (bank < 0 || bank >= static_cast<int64_t>(writers.size())) return false;
-      writers[bank] = writer;
-    }
-    return true;
-  }
+// The engines that write into the share buffer during a flow.
+struct BankWriters {
+  static constexpr int64_t kNumBanks = 16;
 
-  static constexpr size_t kNumBanks = 16;
-
-  Writer lastWriter = kNone;
-  std::array<Writer, kNumBanks> writers = {};  // by bank
+  std::array<Writer, kNumBanks> byBank = {};
+  Writer last = kNone;  // the engine of the last operation that writes there
 };
 
-// Returns which engine writes to each bank of the share buffer during a flow, as the annotations of
-// the flow's operations say. Reports an error and returns std::nullopt if one of them is wrong.
-std::optional<Layout> ReadLayout(mlir::Block& flow) {
-  Layout layout;
-  for (Operation& op : flow) {
-    const auto writer = GetWriter(&op);
-    if (!writer && op.hasAttr(annotations::WSBufEndAddr)) {
-      LogError("Unknown op type");
-      return std::nullopt;
-    }
+// Notes that `engine` writes to some banks of the share buffer, which is the memory between
+// engines. The annotations `start` and `end` of the operation tell the first and the last bank.
+// Does nothing if `end` is missing.
+mlir::LogicalResult AddWriter(Writer engine, Operation& op, const IntegerAnnotation& start,
+                              const IntegerAnnotation& end, BankWriters& writers) {
+  if (!op.hasAttr(end)) return mlir::success();
+  const int64_t first = GetIntAttr(&op, start), last = GetIntAttr(&op, end);
+  const bool hasBanks = first <= last;
+  if (hasBanks && (first < 0 || last >= BankWriters::kNumBanks)) {
+    return op.emitError("writes behind the share buffer");
+  }
+  for (int64_t bank = first; bank <= last; ++bank) writers.byBank[bank] = engine;
+  writers.last = engine;
+  return mlir::success();
+}
 
-    // The configuration of the loader has annotations of its own for the banks into which it
-    // loads a first and a second operand.
-    const bool areBanksValid =
-        layout.AssignBanks(&op, annotations::WSBufStartAddr, annotations::WSBufEndAddr,
-                           writer.value_or(kNone)) &&
-        layout.AssignBanks(&op, annotations::WSBufStartAddr1, annotations::WSBufEndAddr1,
-                           kLoader) &&
-        layout.AssignBanks(&op, annotations::WSBufStartAddr2, annotations::WSBufEndAddr2, kLoader);
-    if (!areBanksValid) {
-      op.emitError("writes behind the share buffer");
+// Notes the engine of an operation that writes its result into the share buffer, through which
+// engines pass on their results. Does nothing for other operations.
+mlir::LogicalResult AddComputingEngine(Operation& op, BankWriters& writers) {
+  if (!op.hasAttr(annotations::WSBufEndAddr)) return mlir::success();
+  const std::optional<Writer> engine = GetWriter(&op);
+  if (!engine) {
+    LogError("Unknown op type");
+    return mlir::failure();
+  }
+  return AddWriter(*engine, op, annotations::WSBufStartAddr, annotations::WSBufEndAddr, writers);
+}
+
+// If `op` configures the loader, notes which banks the loader writes to. The loader can load two
+// tensors at once.
+mlir::LogicalResult AddLoader(Operation& op, BankWriters& writers) {
+  using namespace annotations;
+  if (failed(AddWriter(kLoader, op, WSBufStartAddr1, WSBufEndAddr1, writers))) {
+    return mlir::failure();
+  }
+  return AddWriter(kLoader, op, WSBufStartAddr2, WSBufEndAddr2, writers);
+}
+
+// Returns which engine writes to each bank of the share buffer during a flow, or std::nullopt if an
+// annotation is wrong.
+std::optional<BankWriters> FindBankWriters(mlir::Block& flow) {
+  BankWriters writers;
+  for (Operation& op : flow) {
+    if (failed(AddComputingEngine(op, writers)) || failed(AddLoader(op, writers))) {
       return std::nullopt;
     }
   }
-  return layout;
+  return writers;
 }
 
-// Annotates the flows that must wait until the previous flow on their core is done. A flow is a
-// block of operations that run together on one core. It can begin while the previous one still
-// runs, but only if the same engines write to the same banks of the share buffer.
-mlir::LogicalResult AnalyzeWaits(mlir::func::FuncOp function, uint32_t cores) {
-  std::vector<Layout> layouts(cores);  // of the last flow of each core
+// Lets a flow begin only when `engine` is done with the previous flow on the same core.
+void WaitForEngine(FlowIndicatorOp flow, Writer engine) {
+  SetFlag(flow, annotations::WaitPrevFlowDone);
+  SetAnnotations(flow, {{annotations::WaitPrevFlowEngineId, GetEngineNumber(engine)}});
+}
+
+// A core can begin with a flow, its engines' work for a layer, while the previous one still runs.
+// If the engines write to other banks of the share buffer than in the previous flow, lets the flow
+// wait, since they might overwrite data of the previous flow.
+mlir::LogicalResult AddWaitsBetweenFlows(mlir::func::FuncOp function, uint32_t cores) {
+  std::vector<BankWriters> previousWriters(cores);  // in the previous flow of each core
   for (mlir::Block& block : function) {
     FlowIndicatorOp flow = GetFlow(block);
-    if (!flow) continue;
-    const std::optional<Layout> layout = ReadLayout(block);
-    if (!layout) return mlir::failure();
+    if (!flow) continue;  // the block has no work for engines
+    const std::optional<BankWriters> writers = FindBankWriters(block);
+    if (!writers) return mlir::failure();
 
-    // The first flow of a core has nothing to wait for.
-    Layout& earlier = layouts.at(flow.getCoreId());
-    const bool hasEarlierFlow = earlier.lastWriter != kNone;
-    if (hasEarlierFlow && earlier.writers != layout->writers) {
-      SetFlag(flow, annotations::WaitPrevFlowDone);
-      SetAnnotations(flow, {{annotations::WaitPrevFlowEngineId,
-                             uint64_t{earlier.lastWriter} & kEngineNumberMask}});
+    BankWriters& previous = previousWriters.at(flow.getCoreId());
+    const bool hasPreviousData = previous.last != kNone;
+    const bool hasSameWriters = writers->byBank == previous.byBank;
+    if (hasPreviousData && !hasSameWriters) {
+      // A flow can wait for only one engine, so take the last one that writes.
+      WaitForEngine(flow, previous.last);
     }
-    earlier = *layout;
+    previous = *writers;
   }
   return mlir::success();
 }
@@ -122,7 +140,7 @@ mlir::LogicalResult AnalyzeWaits(mlir::func::FuncOp function, uint32_t cores) {
 std::unique_ptr<mlir::Pass> CreateWaitFlowAnalysisPass(uint32_t cores) {
   return std::make_unique<FunctionPass>(
       "(anonymous namespace)::WaitFlowAnalysisPass",
-      [cores](mlir::func::FuncOp function) { return AnalyzeWaits(function, cores); });
+      [cores](mlir::func::FuncOp function) { return AddWaitsBetweenFlows(function, cores); });
 }
 
 }  // namespace quiren::zuna::V3_0

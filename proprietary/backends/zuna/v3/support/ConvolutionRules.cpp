@@ -22,7 +22,6 @@ constexpr NNSize kOne{1, 1};
 constexpr auto kTarget = compiler::TargetId::ZUNA_3_0;
 constexpr uint32_t kStrides[] = {1, 2, 3, 4, 8};
 constexpr uint32_t kMultipliers[] = {1, 2, 4, 8, 16};  // of depthwise convolutions
-constexpr uint32_t kRows[] = {1, 2, 4, 8};             // of fully connected layers
 
 const Shape& GetFilter(const LayerReport& report) { return report.layer.GetInput(kFilter)->shape; }
 
@@ -38,29 +37,33 @@ bool DoTypesMatch(DataType input, DataType filter, bool isComputed) {
   return !isComputed && filter == DataType::Int8Symmetric;
 }
 
-// Returns whether the convolution engine can convert its sums to the scale of the result. It
-// multiplies them by a factor, for which the command has limited room. The rules depend on the
-// types of the input and of the result.
+// Returns whether a command can hold the shift by which the engine brings the sums of a convolution
+// to the scale of an integer result.
+bool IsShiftSupported(const Shape& input, const Shape& filter, const Shape& output) {
+  // This limit doesn't apply to 8-bit results if the filter has a scale for each channel.
+  const bool is8Bit = GetDataTypeSize(output.type) == 1;
+  if (is8Bit && filter.IsPerChannelQuantized()) return true;
+
+  // The engine shifts by at least `minShift` bits, and by up to 31 bits more.
+  const int32_t minShift = is8Bit ? 11 : 19, maxShift = minShift + 31;
+  const double factor = input.GetScale() * filter.GetScale() / output.GetScale();
+  return QuantizeMultiplier(factor, minShift).shift <= maxShift;
+}
+
+// Returns whether a command can hold the factors that a convolution needs for a float result.
+bool AreFactorsForFloatSupported(const Shape& input, const Shape& filter) {
+  const bool hasFloatInput = IsFloat(input.type);
+  const bool needsFactors = !hasFloatInput || filter.IsQuantized();
+  return !needsFactors ||
+         CheckTwoStageRequant(kTarget, input, filter, /*isFilterScaleLast=*/hasFloatInput);
+}
+
+// Returns whether the convolution engine can bring its sums to the scale of the result.
 bool AreScalesSupported(const LayerReport& report) {
   const Shape &input = report.input, &filter = GetFilter(report), &output = report.output;
-  if (IsFloat(input.type) && IsFloat(output.type)) {
-    return !filter.IsQuantized() || CheckTwoStageRequant(kTarget, input, filter, /*scaled=*/true);
-  }
-  if (IsFloat(input.type)) return CheckIntRequant(kTarget, input, filter, output);
-  if (IsFloat(output.type)) return CheckTwoStageRequant(kTarget, input, filter);
-
-  // Input and result are integers. The engine multiplies its sums by an integer, and shifts them to
-  // the right by at least `minShift` bits, and by up to 31 bits more.
-  const bool is8Bit = GetDataTypeSize(output.type) == 1;
-  const int32_t minShift = is8Bit ? 11 : 19, maxShift = minShift + 31;
-
-  // This limit doesn't apply to 8-bit results if the filter has a scale for each channel.
-  const bool canHaveAnyShift = is8Bit && filter.IsPerChannelQuantized();
-  if (!canHaveAnyShift) {
-    const double factor = input.GetScale() * filter.GetScale() / output.GetScale();
-    if (QuantizeMultiplier(factor, minShift).shift > maxShift) return false;
-  }
-  return CheckIntRequant(kTarget, input, filter, output);
+  if (IsFloat(output.type)) return AreFactorsForFloatSupported(input, filter);
+  if (!IsFloat(input.type) && !IsShiftSupported(input, filter, output)) return false;
+  return CanScaleSums(kTarget, input, filter, output);
 }
 
 // Returns whether sums of 16-bit products can become too large for the accumulator. Only checks
@@ -74,31 +77,37 @@ bool CanExceedAccumulator(const LayerReport& report) {
          ComputeAccumulatorExtraBits(report.input, filter, report.output).overflows;
 }
 
-// Checks the types and scales of a convolution's input, filter, bias and result. `Need` records the
-// text as a reason why ZUNA 3.0 can't run the layer if its condition is false, and returns the
-// condition.
-void CheckQuantization(LayerReport& report) {
-  const Layer& layer = report.layer;
-  const Tensor* bias = layer.GetInput(kBias);
-  if (report.Need(AsConstant(bias), "bias should be constant")) {
-    report.Need(IsFloat(report.input.type) == IsFloat(bias->shape.type),
-                "bias should be floating-point when the input is, and only then");
-  }
+void CheckBias(LayerReport& report) {
+  const Tensor* bias = report.layer.GetInput(kBias);
+  if (!report.Need(AsConstant(bias), "bias should be constant")) return;
+  report.Need(IsFloat(report.input.type) == IsFloat(bias->shape.type),
+              "bias should be floating-point when the input is, and only then");
+}
 
-  // If the input has a zero point, quantized weights must have as many bits as the input.
-  const DataType filter = GetFilter(report).type;
-  report.Need(!IsAsymmetric(report.input.type) || !IsQuantized(filter) ||
-                  GetDataTypeSize(report.input.type) == GetDataTypeSize(filter),
-              "data size mismatch for input and filter");
-  if (report.Need(DoTypesMatch(report.input.type, filter, layer.HasDynamicWeight()),
-                  "data type mismatch for input and filter")) {
-    report.Need(AreScalesSupported(report), "Unsupported quantization parameters.");
-    report.Need(!CanExceedAccumulator(report), "sums of so many 16-bit products can be cut off");
-  }
+// Returns whether the engine can multiply inputs by weights of this size. Inputs with a zero point
+// need quantized weights with as many bits.
+bool DoSizesMatch(DataType input, DataType filter) {
+  if (!IsAsymmetric(input) || !IsQuantized(filter)) return true;
+  return GetDataTypeSize(input) == GetDataTypeSize(filter);
+}
+
+// Checks the types and scales of a convolution. Each call of `Need` tells a condition, and why ZUNA
+// can't run the layer otherwise.
+void CheckQuantization(LayerReport& report) {
+  CheckBias(report);
+  const DataType input = report.input.type, filter = GetFilter(report).type;
+  report.Need(DoSizesMatch(input, filter), "data size mismatch for input and filter");
+  const bool doTypesMatch = DoTypesMatch(input, filter, report.layer.HasDynamicWeight());
+  if (!report.Need(doTypesMatch, "data type mismatch for input and filter")) return;
+
+  // These rules are only for types that match.
+  report.Need(AreScalesSupported(report), "Unsupported quantization parameters.");
+  report.Need(!CanExceedAccumulator(report), "sums of so many 16-bit products can be cut off");
 }
 
 //===-- Windows --===//
 
+// Checks the height and the width of a filter. Their limit depends on the stride.
 void CheckFilterSize(LayerReport& report, const NNSize& stride) {
   const uint32_t maxExtent = stride == kOne ? 25 : 31;
   const auto check = [&](const char* name, uint32_t extent) {
@@ -148,43 +157,59 @@ void CheckLargePadding(const NNPadding& padding, LayerReport& report) {
   }
 }
 
-// Checks whether the padding of a convolution matches the extents of its result, and whether the
-// convolution engine supports it. `Need` records the text as a reason why ZUNA 3.0 can't run the
-// layer if its condition is false.
+bool IsStridedPointwise(const Conv2DBase& layer, const Shape& filter) {
+  return layer.Is<Conv2DLayer>() && layer.stride != kOne && layer.dilationRate == kOne &&
+         filter[Dimensions::H] == 1 && filter[Dimensions::W] == 1;
+}
+
+// Checks whether the padding matches the extents of the result, and whether the engine supports it.
 void CheckPadding(const Conv2DBase& layer, LayerReport& report) {
   const NNPadding& padding = layer.padding;
   report.Need(ConvWindowsMatch(Dimensions::H, layer), "invalid padding height: {}", padding);
   report.Need(ConvWindowsMatch(Dimensions::W, layer), "invalid padding width: {}", padding);
-
-  // A convolution with a single tap, but with a stride, can't have padding.
-  const Shape& filter = GetFilter(report);
-  const bool isStridedPointwise = layer.Is<Conv2DLayer>() && layer.stride != kOne &&
-                                  layer.dilationRate == kOne && filter[Dimensions::H] == 1 &&
-                                  filter[Dimensions::W] == 1;
-  report.Need(!isStridedPointwise || !padding.IsNonZero(),
+  report.Need(!IsStridedPointwise(layer, GetFilter(report)) || !padding.IsNonZero(),
               "strided point-wise conv2d should not have padding");
-
-  // Commands have few bits for the padding. If there is more of it, the compiler may replace the
-  // layer by others.
   if (HasLargePadding(padding) && report.IsSupported()) CheckLargePadding(padding, report);
 }
 
-// Checks the dilation of a convolution together with its stride: the engine itself can't compute a
-// convolution that has both. A dilated convolution leaves gaps between the pixels of a window.
+// Checks the dilation of a convolution, the gaps between the pixels of a window, and its stride.
 void CheckDilation(const Conv2DBase& layer, LayerReport& report) {
-  if (!IsDilationSupported(layer)) {
-    // The compiler replaces the layer by several convolutions without dilation, if that is
-    // possible.
-    if (report.Need(IsSWDilatedConvSupported(layer, kTarget),
-                    "DilationRate unsupported and cannot use SWDilated.") &&
-        report.IsSupported()) {
-      CheckStrides(report, layer.stride);
-    }
-  } else if (layer.dilationRate == kOne) {  // not dilated
-    CheckStrides(report, layer.stride);
-  } else {
-    CheckStridesAreOne(report, layer.stride);
-  }
+  const bool isDilated = layer.dilationRate != kOne;
+  if (!isDilated) return CheckStrides(report, layer.stride);
+  if (ShouldEngineDilate(layer)) return CheckStridesAreOne(report, layer.stride);
+
+  // The compiler must be able to replace the layer by convolutions without dilation.
+  report.Need(IsSWDilatedConvSupported(layer, kTarget),
+              "DilationRate unsupported and cannot use SWDilated.");
+  if (report.IsSupported()) CheckStrides(report, layer.stride);
+}
+
+// Checks how many output channels a depthwise convolution has for each input channel.
+void CheckMultiplier(const DepthwiseConv2DLayer& layer, LayerReport& report) {
+  const uint32_t multiplier = GetDepthMultiplier(layer);
+  const bool runsAsPlainConvolution = report.input.Back() == 1 && !layer.HasDynamicWeight();
+  report.Need(runsAsPlainConvolution || llvm::is_contained(kMultipliers, multiplier),
+              "DW1ToN multiplier ({})", multiplier);
+}
+
+// Checks whether the padding of a 3-D convolution matches the extents of its result, and whether
+// the engine supports it.
+void CheckPadding(const Conv3DLayer& layer, LayerReport& report) {
+  const NNPadding3D& padding = layer.padding;
+  const auto expected = DeriveOutputShapes(layer);
+  report.Need(expected && expected->front() == report.output.dims(), "invalid padding height: {}",
+              padding);
+  report.Need(padding.front == 0 && padding.back == 0, "not support padding depth");
+  report.NeedSmallPadding({padding.top, padding.right, padding.bottom, padding.left});
+}
+
+// Returns whether the compiler keeps a fully connected layer, since the convolution engine has a
+// mode for it. Otherwise, it replaces the layer by a plain convolution.
+bool StaysFullyConnected(const FullyConnectedLayer& layer, const Shape& output) {
+  constexpr uint32_t kSupportedRows[] = {1, 2, 4, 8};  // the only numbers that this mode has
+  const uint32_t rank = output.GetRank();
+  const uint32_t rows = rank < 2 ? 1 : output[rank - 2];
+  return !layer.HasDynamicWeight() && llvm::is_contained(kSupportedRows, rows);
 }
 
 }  // namespace
@@ -197,7 +222,7 @@ void Check(const Conv2DLayer& layer, LayerReport& report) {
 }
 
 // Checks whether ZUNA 3.0 can run a depthwise convolution, in which each output channel depends on
-// one input channel. `Need` records the text as a reason against it if its condition is false.
+// one input channel.
 void Check(const DepthwiseConv2DLayer& layer, LayerReport& report) {
   CheckConvolution(layer, report);
   CheckComputedFilter(layer, report);
@@ -206,14 +231,7 @@ void Check(const DepthwiseConv2DLayer& layer, LayerReport& report) {
   report.Need(filters == 1, "filter batch should be 1 ({})", filters);
   report.Need(GetDataTypeSize(report.output.type) == GetDataTypeSize(report.input.type),
               "input and output should have the same data type size");
-
-  // The multiplier is the number of output channels for each input channel.
-  const uint32_t multiplier = GetDepthMultiplier(layer);
-  // With a constant filter and a single input channel, the layer runs as a plain convolution,
-  // without this limit.
-  report.Need((report.input.Back() == 1 && !layer.HasDynamicWeight()) ||
-                  llvm::is_contained(kMultipliers, multiplier),
-              "DW1ToN multiplier ({})", multiplier);
+  CheckMultiplier(layer, report);
   CheckDilation(layer, report);
 }
 
@@ -225,11 +243,10 @@ void Check(const GroupConv2DLayer& layer, LayerReport& report) {
   } else {
     CheckStridesAreOne(report, layer.stride);
   }
-  report.Need(IsDilationSupported(layer), "Unsupported dilation rate.");
+  report.Need(ShouldEngineDilate(layer), "Unsupported dilation rate.");
 }
 
-// Checks whether ZUNA 3.0 can run a transposed convolution. Its window must be at least as large as
-// its stride. `Need` records the text as a reason against it if its condition is false.
+// Checks whether ZUNA 3.0 can run a transposed convolution.
 void Check(const TransposeConv2DLayer& layer, LayerReport& report) {
   CheckConvolution(layer, report);
   report.Need(!layer.HasDynamicWeight(), "weight should be constant.");
@@ -243,58 +260,47 @@ void Check(const TransposeConv2DLayer& layer, LayerReport& report) {
   report.Need(width >= 1 && width <= filter[Dimensions::W],
               "stride width should be less than or equal to filter width.");
   CheckStrides(report, layer.stride);
-  if (report.IsSupported()) CheckWindow(layer, report);
+  if (report.IsSupported()) CheckWindow(layer, report);  // the padding, and the result's extents
 }
 
-// Checks whether ZUNA 3.0 can run a 3-D convolution. Many parameters that a 2-D one can have aren't
-// supported. `Need` records the text as a reason against it if its condition is false.
+// Checks whether ZUNA 3.0 can run a 3-D convolution. Each call of `Need` tells a condition, and the
+// message for layers that break it.
 void Check(const Conv3DLayer& layer, LayerReport& report) {
-  constexpr uint32_t kMaxDepth = 15;  // the command has four bits for it
-  const Shape& filter = GetFilter(report);
-  const NNPadding3D& padding = layer.padding;
+  constexpr uint32_t kBatch = 0, kDepth = 1;  // axes
+  constexpr uint32_t kMaxDepth = 15;          // the command has four bits for it
+  const Shape &input = report.input, &filter = GetFilter(report);
   const NNSize3D& stride = layer.stride;
-  report.Need(report.input[0] == 1, "batch size should be equal to 1");
+  const NNSize strideInPlane{stride.width, stride.height};
+  report.Need(input[kBatch] == 1, "batch size should be equal to 1");
   report.Need(!layer.UseHybridQuant() && !layer.HasDynamicWeight(),
               "not support hybrid/dynamic quant");
-  report.Need(report.input[1] <= kMaxDepth, "input depth size should be smaller than 16");
-  report.Need(filter[1] <= kMaxDepth, "filter depth size should be smaller than 16");
+  report.Need(input[kDepth] <= kMaxDepth, "input depth size should be smaller than 16");
+  report.Need(filter[kDepth] <= kMaxDepth, "filter depth size should be smaller than 16");
   CheckQuantization(report);
-  CheckFilterSize(report, {stride.width, stride.height});
-
-  // The padding must lead to the extents that the result has.
-  const auto expected = DeriveOutputShapes(layer);
-  report.Need(expected && expected->front() == report.output.dims(), "invalid padding height: {}",
-              padding);
-  report.Need(padding.front == 0 && padding.back == 0, "not support padding depth");
-  report.NeedSmallPadding({padding.top, padding.right, padding.bottom, padding.left});
+  CheckFilterSize(report, strideInPlane);  // larger filters are allowed with a stride above 1
+  CheckPadding(layer, report);
   report.Need(layer.dilationRate == NNSize3D{1, 1, 1}, "not support dilation rate");
-  report.Need(report.input.Back() == filter.Back(), "not support groups of channels");
+  report.Need(input.Back() == filter.Back(), "not support groups of channels");
   report.Need(stride.depth == 1, "stride depth should be 1 ({})", stride.depth);
-  CheckStrides(report, {stride.width, stride.height});
+  CheckStrides(report, strideInPlane);
 }
 
-// Checks whether ZUNA 3.0 can run a fully connected layer. Its filter has the axes outputs and
-// inputs. `Need` records the text as a reason against it if its condition is false.
+// Checks whether ZUNA 3.0 can run a fully connected layer, as it is or as a plain convolution.
 void Check(const FullyConnectedLayer& layer, LayerReport& report) {
   CheckQuantization(report);
-  constexpr uint32_t kMaxProducts = 1'048'575;
-  const Shape& filter = GetFilter(report);
-  const uint32_t products = filter[1];  // that are summed up for each output
-  // The rows of the input, for each of which the layer computes a row of the result.
-  const uint32_t rows =
-      report.output.GetRank() < 2 ? 1 : report.output[report.output.GetRank() - 2];
-  report.Need(products <= kMaxProducts, "size of filter channel is not in the range {}",
-              kMaxProducts);
-  // If the network computes the filter, or with another number of rows, the layer runs as a plain
-  // convolution, which can have fewer input channels.
-  const bool runsAsItIs = !layer.HasDynamicWeight() && llvm::is_contained(kRows, rows);
-  report.Need(runsAsItIs || products <= GetMaxInputChannels(report.input.type),
-              "filter channel ({})", products);
+  const uint32_t inputs = GetFilter(report)[1];   // of each output
+  constexpr uint32_t kMaxInputs = (1 << 20) - 1;  // the command has 20 bits for the number
+  report.Need(inputs <= kMaxInputs, "size of filter channel is not in the range {}", kMaxInputs);
+
+  // As a plain convolution, the layer has `inputs` input channels. Their number has a limit of its
+  // own.
+  const bool canRunAsConvolution = inputs <= GetMaxInputChannels(report.input.type);
+  report.Need(StaysFullyConnected(layer, report.output) || canRunAsConvolution,
+              "filter channel ({})", inputs);
 }
 
 // Checks whether ZUNA 3.0 can run a recurrent cell (LSTM). The compiler replaces it by fully
-// connected and element-wise layers. `Need` records the text as a reason against it if its
-// condition is false.
+// connected and element-wise layers.
 void Check(const QLSTMLayer& layer, LayerReport& report) {
   const auto areConstant = [&](uint32_t first, uint32_t last) {
     for (uint32_t i = first; i <= last; ++i) {
@@ -306,8 +312,9 @@ void Check(const QLSTMLayer& layer, LayerReport& report) {
   report.Need(areConstant(1, 8), "Not support dynamic weight");
   report.Need(areConstant(9, 12), "Not support dynamic bias");
   CheckStates(layer, report);
-  if (report.IsSupported())
-    report.Need(report.GetExpansion().has_value(), "Unsupported QLSTMLayer.");
+  if (!report.IsSupported()) return;
+  const bool canBeReplaced = report.GetExpansion().has_value();
+  report.Need(canBeReplaced, "Unsupported QLSTMLayer.");
 }
 
 }  // namespace quiren::zuna::V3_0

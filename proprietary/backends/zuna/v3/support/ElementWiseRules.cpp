@@ -27,50 +27,71 @@ void CheckActivation(LayerReport& report) {
   NeedRescaling(report);
 }
 
-// Rejects the layer if the numbers of its operands differ in size or sign, or if only one operand
-// has floats, because the engine reads both in the same way.
-void NeedOperandsAlike(const Shape& first, const Shape& second, LayerReport& report) {
+// Rejects the layer if the types of its operands differ in size or signedness, or if only one of
+// them is a float type, because the engine reads both in the same way.
+void NeedSameNumberFormat(const Shape& first, const Shape& second, LayerReport& report) {
   report.Need(GetElementByteSize(first.type) == GetElementByteSize(second.type) &&
                   IsFloat(first.type) == IsFloat(second.type) &&
                   IsUnsignedInteger(first.type) == IsUnsignedInteger(second.type),
               "input1 and input2 should have the same data type size and sign");
 }
 
-// Returns whether the engine can bring both operands of a sum to the scale of the result. It
-// multiplies each of them, and shifts them to the right. The command holds the smaller shift, and
-// the difference between both, in five bits each.
-bool AreSumFactorsSupported(const Shape& first, const Shape& second, const Shape& result) {
-  constexpr int32_t kShiftLimit = 32;
-  // The engine always shifts its results by this many bits, in addition to the shift in the
-  // command.
-  const auto hiddenShift = GetElwHWHiddenShift(result.type, /*isProduct=*/false);
-  const auto getFactor = [&](const Shape& operand) {
-    return GetElwMultiplierAndShifts(result.type, operand.GetScale() / result.GetScale(),
-                                     /*isProduct=*/false);
-  };
-  const QuantizedMultiplier firstFactor = getFactor(first), secondFactor = getFactor(second);
-  return hiddenShift && firstFactor.multiplier != 0 && secondFactor.multiplier != 0 &&
-         std::abs(firstFactor.shift - secondFactor.shift) < kShiftLimit &&
-         std::min(firstFactor.shift, secondFactor.shift) - *hiddenShift < kShiftLimit;
+// Returns whether the command for a sum has enough bits to shift one operand to the right by
+// `first` bits, and the other one by `second` bits. The engine shifts the operand with the larger
+// shift in two steps: first alone, before the addition, and then as a part of the sum.
+bool FitShiftsIntoCommand(int32_t first, int32_t second, int32_t hiddenShift) {
+  constexpr int32_t kShiftLimit = 32;  // the command has five bits for each step
+  const int32_t shiftBeforeSum = std::abs(first - second);
+  // The engine always shifts sums by `hiddenShift` bits. The command only tells how many more.
+  const int32_t shiftOfSum = std::min(first, second) - hiddenShift;
+  return shiftBeforeSum < kShiftLimit && shiftOfSum < kShiftLimit;
 }
 
-constexpr const char kUnsupportedProduct[] = "Act1 shift exceeds range of ZUNA command field";
+// Returns by which integer the engine multiplies an operand of a sum, and how far it then shifts
+// the product to the right, to bring the operand to the scale of the result. The multiplier is 0 if
+// the engine can't do that.
+QuantizedMultiplier GetOperandFactor(const Shape& operand, const Shape& result) {
+  return GetElwMultiplierAndShifts(result.type, operand.GetScale() / result.GetScale(),
+                                   /*isProduct=*/false);
+}
+
+// Returns whether the engine can bring both operands of a sum to the scale of the result.
+bool CanRescaleOperands(const Shape& first, const Shape& second, const Shape& result) {
+  const auto hiddenShift = GetElwHWHiddenShift(result.type, /*isProduct=*/false);
+  if (!hiddenShift) return false;  // the engine can't compute with this type
+  const QuantizedMultiplier firstFactor = GetOperandFactor(first, result);
+  const QuantizedMultiplier secondFactor = GetOperandFactor(second, result);
+  if (firstFactor.multiplier == 0 || secondFactor.multiplier == 0) return false;
+  return FitShiftsIntoCommand(firstFactor.shift, secondFactor.shift, *hiddenShift);
+}
+
+constexpr const char kShiftTooLarge[] = "Act1 shift exceeds range of ZUNA command field";
+
+bool IsQuantizedProduct(const Layer& layer) {
+  return layer.Is<ChannelWiseMulLayer, ElementWiseMulLayer>() &&
+         layer.GetOutput()->shape.IsQuantized();
+}
 
 // Checks whether ZUNA 3.0 can run a division. The compiler replaces a division by a constant by a
-// multiplication with its reciprocals. These have a scale of their own, which the engine must
-// support. `Need` records the text as a reason against the layer if its condition is false.
+// product with its reciprocals, whose scale the engine must support.
 void CheckDivision(const ElementWiseBase& layer, LayerReport& report) {
   if (!report.Need(IsDivisorSupported(layer), "Invalid 2nd constant input for Div")) return;
   const auto& expansion = report.GetExpansion();  // the layers that replace the division
   if (!expansion || !report.input.IsQuantized()) return;
   for (const Layer& part : expansion->layers) {
-    const bool isQuantizedProduct = part.Is<ChannelWiseMulLayer, ElementWiseMulLayer>() &&
-                                    part.GetOutput()->shape.IsQuantized();
-    if (!isQuantizedProduct) continue;
+    if (!IsQuantizedProduct(part)) continue;
     report.Need(IsElwRequantRepresentable(part.GetInput(0)->shape, part.GetOutput()->shape,
                                           part.GetInput(1)->shape),
-                kUnsupportedProduct);
+                kShiftTooLarge);
   }
+}
+
+// Returns whether quantized operands must get the scale of the result before the engine combines
+// them, as for sums and maxima.
+bool NeedsRescaledOperands(const ElementWiseBase& layer) {
+  // The engine rescales products afterwards, and other layers replace quotients and squared
+  // differences.
+  return !layer.Is<ElementWiseMulLayer, ElementWiseDivLayer, SquaredDifferenceLayer>();
 }
 
 }  // namespace
@@ -105,34 +126,30 @@ void Check(const PReluLayer& layer, LayerReport& report) {
               "alpha should be a scalar or a 1-D tensor");
 }
 
-// Checks whether ZUNA 3.0 can run an operation on two tensors, such as a sum or a quotient. `Need`
-// records the text as a reason against it if its condition is false.
+// Checks whether ZUNA 3.0 can run an operation on two tensors, such as a sum or a quotient.
 void Check(const ElementWiseBase& layer, LayerReport& report) {
   const Shape &first = layer.GetFirstInput()->shape, &second = layer.GetSecondInput()->shape;
-  // One tensor can be smaller, if it gets the extents of the other one by being repeated.
   report.Need(GetBroadcastMultiples(first, second) || GetBroadcastMultiples(second, first),
               "Dimensions of input1 and input2 should be equal or compatible.");
-  NeedOperandsAlike(first, second, report);
-  if (layer.Is<ElementWiseDivLayer>()) return CheckDivision(layer, report);
+  NeedSameNumberFormat(first, second, report);
 
-  // The engine must be able to bring both operands to the scale of the result. Products don't need
-  // this check, because a pass adds a layer that rescales them. Squared differences don't need it
-  // either, because several layers replace them.
-  const bool needsFactors = !layer.Is<ElementWiseMulLayer, SquaredDifferenceLayer>();
-  if (needsFactors && report.output.IsQuantized() && first.IsQuantized()) {
-    report.Need(AreSumFactorsSupported(first, second, report.output),
+  const bool areQuantized = report.output.IsQuantized() && first.IsQuantized();
+  if (layer.Is<ElementWiseDivLayer>()) {
+    CheckDivision(layer, report);
+  } else if (areQuantized && NeedsRescaledOperands(layer)) {
+    report.Need(CanRescaleOperands(first, second, report.output),
                 "Act1/Act2 shift exceeds range of ZUNA command field");
   }
 }
 
 void Check(const ChannelWiseBase& layer, LayerReport& report) {
   const Shape& second = layer.GetInput(1)->shape;
-  NeedOperandsAlike(report.input, second, report);
+  NeedSameNumberFormat(report.input, second, report);
   if (!report.input.IsQuantized()) return;
-  report.Need(layer.Is<ChannelWiseMulLayer>()
-                  ? IsElwRequantRepresentable(report.input, report.output, second)
-                  : AreSumFactorsSupported(report.input, second, report.output),
-              kUnsupportedProduct);
+  const bool canRescale = layer.Is<ChannelWiseMulLayer>()
+                              ? IsElwRequantRepresentable(report.input, report.output, second)
+                              : CanRescaleOperands(report.input, second, report.output);
+  report.Need(canRescale, kShiftTooLarge);
 }
 
 // Checks functions of one tensor. Squares don't need this check, because a pass adds a layer that

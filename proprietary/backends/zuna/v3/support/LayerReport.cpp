@@ -11,88 +11,129 @@ using namespace qir;
 
 namespace {
 
-constexpr uint32_t kMaxExtent = 65535, kMaxChannels = 1'048'575;
+constexpr uint32_t kMaxExtent = 65'535;
+constexpr uint32_t kRaisedMaxChannels = 1'048'575;  // see GetChannelLimits
 constexpr const char kUnsupportedFactor[] = "Act1 shift exceeds range of ZUNA command field";
 
-// Returns whether an operand is there. Optional ones can be left out.
-bool IsGiven(const Tensor* tensor) { return tensor && !tensor->IsInvalid(); }
+// Returns whether a layer has this operand. Optional operands can be left out.
+bool IsPresent(const Tensor* tensor) { return tensor && !tensor->IsInvalid(); }
+
+// Returns whether an extent isn't known yet. The two largest numbers stand for such extents.
+bool IsDynamic(uint32_t extent) { return extent >= kDynamic - 1; }
+
+// Returns the limit for the first extent that is too large, or std::nullopt if none is. The last
+// axis has the channels, which have a limit of their own.
+std::optional<uint32_t> FindExceededLimit(const Dimensions& dims, uint32_t maxChannels) {
+  for (size_t i = 0; i < dims.size(); ++i) {
+    const bool isChannels = i + 1 == dims.size();
+    const uint32_t limit = isChannels ? maxChannels : kMaxExtent;
+    if (dims[i] > limit && !IsDynamic(dims[i])) return limit;
+  }
+  return std::nullopt;
+}
+
+// How many channels the operands and the results of a layer can have.
+struct ChannelLimits {
+  uint32_t operands = kMaxExtent;
+  uint32_t results = kMaxExtent;
+};
+
+// Returns the usual limits, or higher ones for some layers: convolutions and fully connected layers
+// can read tensors with very many channels, and reshapes and concatenations can return these.
+ChannelLimits GetChannelLimits(const Layer& layer) {
+  ChannelLimits limits;
+  if (layer.Is<ConvolutionBase>()) limits.operands = kRaisedMaxChannels;
+  if (layer.Is<ReshapeLayer, ConcatLayer>()) limits.results = kRaisedMaxChannels;
+  return limits;
+}
+
+// Returns a message for each operand and each result of a layer that has a larger extent than
+// ZUNA 3.0 supports.
+std::vector<std::string> DescribeLargeTensors(const Layer& layer) {
+  std::vector<std::string> messages;
+  const auto check = [&](const Dimensions& dims, uint32_t maxChannels, const char* role,
+                         uint32_t position) {
+    const std::optional<uint32_t> limit = FindExceededLimit(dims, maxChannels);
+    if (!limit) return;
+    messages.push_back(
+        fmt::format("Dimension should be <= {}. {}{} got {}.", *limit, role, position, dims));
+  };
+
+  const ChannelLimits maxChannels = GetChannelLimits(layer);
+  for (uint32_t i = 0; i < layer.GetNumInputs(); ++i) {
+    const Tensor* input = layer.GetInput(i);
+    if (IsPresent(input)) check(input->shape, maxChannels.operands, "Operand: ", i);
+  }
+  for (uint32_t i = 0; i < layer.GetNumOutputs(); ++i) {
+    check(layer.GetOutput(i)->shape, maxChannels.results, "Result : ", i);
+  }
+  return messages;
+}
+
+// Rejects the checked layer if an extent of an operand or a result is too large. `part` is the
+// layer itself, or one of the layers that replace it.
+void CheckExtents(const Layer& part, LayerReport& report) {
+  for (const std::string& message : DescribeLargeTensors(part)) report.Reject("{}", message);
+}
+
+// Rejects the layer if a tensor has unknown extents, no elements, or more than engines can address.
+void CheckElementCount(const Tensor& tensor, LayerReport& report) {
+  if (!report.Need(!tensor.shape.IsDynamic(), "Dynamic shape not supported.")) return;
+  report.NeedAddressable(tensor);
+  report.Need(tensor.shape.GetNumElements64() != 0, "Empty shape not supported.");
+}
+
+// Checks the number of elements of all results, and then of all operands.
+void CheckElementCounts(LayerReport& report) {
+  for (const OpResult& result : report.layer.GetOutputs()) CheckElementCount(result, report);
+  for (const Tensor* input : report.layer.GetInputTensors()) {
+    if (IsPresent(input)) CheckElementCount(*input, report);
+  }
+}
+
+// Rejects the layer if one of its tensors has too many axes.
+void CheckRanks(LayerReport& report) {
+  // These activations can follow a 3-D convolution or pool, whose results have five axes.
+  const bool isActivationOfVolume =
+      report.output.GetRank() == 5 && report.layer.Is<ReLULayer, ReLU1Layer, ReLU6Layer>();
+  if (!isActivationOfVolume) report.NeedRank();
+}
 
 }  // namespace
 
-// Returns whether the extents of a layer's operands and results are small enough for ZUNA's
-// commands, and calls `reject` with a message for each that isn't. Extents can be at most 65,535,
-// but some layers can have up to 1,048,575 channels.
-bool HasSupportedExtents(const Layer& layer, llvm::function_ref<void(const std::string&)> reject) {
-  bool isSupported = true;
-  // Checks the operand or the result at `position`. Only reports its first extent that is too
-  // large.
-  const auto check = [&](const Dimensions& dims, uint32_t maxChannels, const char* role,
-                         uint32_t position) {
-    for (size_t i = 0; i < dims.size(); ++i) {
-      const bool isChannels = i + 1 == dims.size();
-      const uint32_t maxExtent = isChannels ? maxChannels : kMaxExtent;
-      const bool isDynamic = dims[i] >= kDynamic - 1;  // two numbers stand for dynamic extents
-      if (dims[i] <= maxExtent || isDynamic) continue;
-      isSupported = false;
-      return reject(
-          fmt::format("Dimension should be <= {}. {}{} got {}.", maxExtent, role, position, dims));
-    }
-  };
-  const uint32_t maxInputChannels = layer.Is<ConvolutionBase>() ? kMaxChannels : kMaxExtent;
-  for (uint32_t i = 0; i < layer.GetNumInputs(); ++i) {
-    const Tensor* input = layer.GetInput(i);
-    if (IsGiven(input)) check(input->shape, maxInputChannels, "Operand: ", i);
-  }
-
-  const uint32_t maxOutputChannels =
-      layer.Is<ReshapeLayer, ConcatLayer>() ? kMaxChannels : kMaxExtent;
-  for (uint32_t i = 0; i < layer.GetNumOutputs(); ++i) {
-    check(layer.GetOutput(i)->shape, maxOutputChannels, "Result : ", i);
-  }
-  return isSupported;
-}
+bool HasSupportedExtents(const Layer& layer) { return DescribeLargeTensors(layer).empty(); }
 
 std::optional<Expansion> LayerReport::Expand(Context& context, Layer& expanded) const {
-  return Legalize(context, expanded, options, questions_);
+  return Legalize(context, expanded, options, MakeBufferQuestions(tryToCompile_));
 }
 
-// Checks whether ZUNA 3.0 can compute this kind of layer with the types of its results and of its
-// operands, except for constants. A table has the supported types of each kind of layer. `Need`
-// records the text as a reason against the layer if its condition is false.
+// Checks whether ZUNA 3.0 can compute this kind of layer with the types of its results, and of
+// those operands that aren't constant.
 void LayerReport::CheckTypes() {
   const auto& table = GetOperationSupportTable(compiler::TargetId::ZUNA_3_0);
-  const uint64_t types = table.typeMasks[static_cast<size_t>(layer.GetKind())];
+  const uint64_t supportedTypes = table.typeMasks[static_cast<size_t>(layer.GetKind())];
   const auto check = [&](const Tensor& tensor, const char* role) {
-    Need(types & GetTypeMask(tensor.shape.type), "Cannot support {} {}", tensor.shape.type, role);
+    Need(supportedTypes & GetTypeMask(tensor.shape.type), "Cannot support {} {}", tensor.shape.type,
+         role);
   };
   for (uint32_t i = 0; i < layer.GetNumInputs(); ++i) {
     const Tensor* input = layer.GetInput(i);
-    // There is another rule for the type of the boxes that a layer cuts out of images.
+    // The second operand of this layer holds the boxes to cut out of images. Its type has a rule of
+    // its own.
     const bool isBoxes = layer.Is<CropAndResizeLayer>() && i == 1;
-    if (IsGiven(input) && !input->IsConstant() && !isBoxes) check(*input, "input");
+    if (IsPresent(input) && !input->IsConstant() && !isBoxes) check(*input, "input");
   }
   for (const OpResult& result : layer.GetOutputs()) check(result, "output");
 }
 
-// Checks what all kinds of layers must fulfil to run on ZUNA 3.0: the rules for the types, ranks,
-// quantization and extents of their operands and results. Functions with the prefix `Need` record a
-// reason if the layer breaks their rule.
-void LayerReport::CheckOperands() {
+// Checks the rules that hold for all kinds of layers, and rejects the layer if it breaks one.
+void LayerReport::CheckCommonRules() {
   CheckTypes();
-  // These activations can have five axes, because they can follow a 3-D convolution or pool.
-  if (output.GetRank() != 5 || !layer.Is<ReLULayer, ReLU1Layer, ReLU6Layer>()) NeedRank();
+  CheckRanks(*this);
   NeedSoundQuantisation();
-  HasSupportedExtents(layer, [this](const std::string& text) { Reject("{}", text); });
-
-  const auto checkExtents = [this](const Tensor& tensor) {
-    if (!Need(!tensor.shape.IsDynamic(), "Dynamic shape not supported.")) return;
-    NeedReachable(tensor);  // rewriting a larger tensor could take forever
-    Need(tensor.shape.GetNumElements64() != 0, "Empty shape not supported.");
-  };
-  for (const OpResult& result : layer.GetOutputs()) checkExtents(result);
-  for (const Tensor* input : layer.GetInputTensors()) {
-    if (IsGiven(input)) checkExtents(*input);
-  }
+  CheckExtents(layer, *this);
+  CheckElementCounts(*this);
+  // The extents that the model states for the results must follow from the operands.
   if (IsSupported()) NeedStatedExtents();
 }
 
@@ -111,28 +152,28 @@ void LayerReport::NeedInputChannels(const ConvolutionBase& convolution) {
        maxChannels);
 }
 
+// Tries to compile `part`, which is the checked layer itself, or one of the layers that replace it.
+void LayerReport::TryToCompilePart(const Layer& part) {
+  CheckExtents(part, *this);
+  for (const OpResult& result : part.GetOutputs()) NeedAddressable(result);
+  if (const auto* convolution = part.As<Conv2DBase>()) NeedInputChannels(*convolution);
+  Need(CanRescale(part), kUnsupportedFactor);
+  if (!IsSupported()) return;
+
+  // Compiling takes long, so it comes last.
+  const std::string_view problem = tryToCompile_(part);
+  Need(problem.empty(), "{}", problem);
+}
+
 // Tries to compile the layer, to find out whether ZUNA 3.0 can run it. If the compiler replaces it
-// by others (its expansion), tries these instead. `Need` records the text as a reason against the
-// layer if its condition is false.
-void LayerReport::CheckFit() {
+// by others (its expansion), tries these instead.
+void LayerReport::TryToCompile() {
   const auto& expansion = GetExpansion();
   if (!Need(expansion.has_value(), "cannot convert to legal operation")) return;
-  const auto check = [this](const Layer& part) {
-    HasSupportedExtents(part, [this](const std::string& text) { Reject("{}", text); });
-    for (const OpResult& result : part.GetOutputs()) NeedReachable(result);
-    if (const auto* convolution = part.As<Conv2DBase>()) NeedInputChannels(*convolution);
-    Need(CanRescale(part), kUnsupportedFactor);
-    if (!IsSupported()) return;
-
-    // Compiling takes long, so it comes last. `fit_` returns why it isn't possible, or "".
-    const std::string_view reason = fit_(part);
-    Need(reason.empty(), "{}", reason);
-  };
-
-  // The expansion is empty if the layer stays as it is.
-  if (expansion->layers.empty()) return check(layer);
+  const bool staysAsItIs = expansion->layers.empty();
+  if (staysAsItIs) return TryToCompilePart(layer);
   for (const Layer& part : expansion->layers) {
-    check(part);
+    TryToCompilePart(part);
     if (!IsSupported()) return;
   }
 }

@@ -5,28 +5,22 @@
 
 namespace quiren::zuna::V3_0 {
 
-// Returns whether the extents of all operands and results are small enough for the fields of
-// commands. Calls `reject` with a message for each operand or result that is too large.
-bool HasSupportedExtents(
-    const qir::Layer& layer,
-    llvm::function_ref<void(const std::string&)> reject = [](const auto&) {});
+// Returns whether the extents of all operands and results are small enough for ZUNA 3.0.
+bool HasSupportedExtents(const qir::Layer& layer);
 
 // Collects the reasons why ZUNA 3.0 can't run a layer.
 class LayerReport final : public zuna::LayerReport {
  public:
   LayerReport(quiren::SupportChecker& checker, const CompilerOptions& compilerOptions,
-              const LayerFit& layerFit, const BufferQuestions& bufferQuestions,
-              const qir::Layer& checked)
-      : zuna::LayerReport(checker, compilerOptions, checked),
-        fit_(layerFit),
-        questions_(bufferQuestions) {}
+              const LayerFit& tryToCompile, const qir::Layer& checked)
+      : zuna::LayerReport(checker, compilerOptions, checked), tryToCompile_(tryToCompile) {}
 
   // Checks the rules for all kinds of layers: those for types, ranks, quantization and extents.
   // Must be called before the rules of Rules.h.
-  void CheckOperands();
+  void CheckCommonRules();
   // Tries to compile the layer, or the layers by which the compiler replaces it. Call this last,
   // since it takes long.
-  void CheckFit();
+  void TryToCompile();
 
   // Rejects the layer if the element-wise engine can't multiply its result by `factor`. `isProduct`
   // tells whether the result is a product of two tensors.
@@ -38,9 +32,9 @@ class LayerReport final : public zuna::LayerReport {
   // Returns the layers by which the compiler replaces `expanded`, see Legalize.
   std::optional<qir::Expansion> Expand(qir::Context& context, qir::Layer& expanded) const override;
   void CheckTypes();
+  void TryToCompilePart(const qir::Layer& part);
 
-  const LayerFit& fit_;
-  const BufferQuestions& questions_;
+  const LayerFit& tryToCompile_;
 };
 
 }  // namespace quiren::zuna::V3_0

@@ -5,14 +5,14 @@
 // The rules that decide whether ZUNA 3.0 can run a layer, for single kinds of layers and for
 // families of kinds. Each function records in `report` which rules the layer breaks. If several
 // functions accept a layer, the one for the most derived type is called. They are only called for
-// layers that LayerReport::CheckOperands hasn't rejected.
+// layers that LayerReport::CheckCommonRules hasn't rejected.
 
 namespace quiren::zuna::V3_0 {
 
-// For kinds without rules of their own.
+// Checks nothing, for kinds of layers without rules of their own.
 inline void Check(const qir::Layer&, LayerReport&) {}
 
-// ConvolutionRules.cpp
+// Defined in ConvolutionRules.cpp:
 void Check(const qir::Conv2DLayer& layer, LayerReport& report);
 void Check(const qir::DepthwiseConv2DLayer& layer, LayerReport& report);
 void Check(const qir::GroupConv2DLayer& layer, LayerReport& report);
@@ -21,7 +21,7 @@ void Check(const qir::Conv3DLayer& layer, LayerReport& report);
 void Check(const qir::FullyConnectedLayer& layer, LayerReport& report);
 void Check(const qir::QLSTMLayer& layer, LayerReport& report);
 
-// ElementWiseRules.cpp
+// Defined in ElementWiseRules.cpp:
 void Check(const qir::ReLULayer& layer, LayerReport& report);
 void Check(const qir::ReLU1Layer& layer, LayerReport& report);
 void Check(const qir::ReLU6Layer& layer, LayerReport& report);
@@ -38,7 +38,7 @@ void Check(const qir::PowLayer& layer, LayerReport& report);
 void Check(const qir::CastLayer& layer, LayerReport& report);
 void Check(const qir::RequantizeLayer& layer, LayerReport& report);
 
-// WindowRules.cpp
+// Defined in WindowRules.cpp:
 void Check(const qir::Pool2DBase& layer, LayerReport& report);
 void Check(const qir::L2Pool2DLayer& layer, LayerReport& report);
 void Check(const qir::Pool3DBase& layer, LayerReport& report);
@@ -48,7 +48,7 @@ void Check(const qir::LayerNormLayer& layer, LayerReport& report);
 void Check(const qir::ResizeLayer& layer, LayerReport& report);
 void Check(const qir::CropAndResizeLayer& layer, LayerReport& report);
 
-// MovementRules.cpp
+// Defined in MovementRules.cpp:
 void Check(const qir::DepthToSpaceLayer& layer, LayerReport& report);
 void Check(const qir::SpaceToDepthLayer& layer, LayerReport& report);
 void Check(const qir::SpaceToBatchLayer& layer, LayerReport& report);

@@ -8,30 +8,35 @@ namespace quiren::zuna::V3_0 {
 SupportChecker::SupportChecker(const CompilerOptions& compilerOptions,
                                const qir::Graph& checkedGraph, LayerFit layerFit)
     : quiren::SupportChecker("ZUNA", compilerOptions, checkedGraph),
-      fit_(std::move(layerFit)),
-      questions_(MakeBufferQuestions(fit_)) {}
+      tryToCompile_(std::move(layerFit)) {}
 
-// Decides whether ZUNA 3.0 can run the layer, so that the compiler may give it to this accelerator.
-// Records the reasons if it can't. The quick checks come first, since the last one tries to compile
-// the layer.
-void SupportChecker::VisitLayer(const qir::Layer& layer) {
+// Returns whether ZUNA 3.0 can run layers of this kind at all, with some type of elements.
+static bool IsSupportedKind(const qir::Layer& layer) {
   const auto& table = GetOperationSupportTable(compiler::TargetId::ZUNA_3_0);
-  // A kind of layer without any supported type can't run on ZUNA 3.0 at all. The base class rejects
-  // it.
-  if (table.typeMasks[static_cast<size_t>(layer.GetKind())] == 0) {
-    return quiren::SupportChecker::VisitLayer(layer);
-  }
+  return table.typeMasks[static_cast<size_t>(layer.GetKind())] != 0;
+}
 
-  // Check the rules for all layers, and then those for this kind of layer.
-  LayerReport report(*this, options, fit_, questions_, layer);
-  report.CheckOperands();
-  qir::Dispatch(layer, [&](const auto& concrete) {
-    if (report.IsSupported()) Check(concrete, report);
-  });
-  if (layer.Is<qir::DequantizeLayer, qir::RequantizeLayer>()) {
-    report.Need(!report.input.IsPerChannelQuantized(), "Per channel quantization is unsupported");
-  }
-  if (report.IsSupported()) report.CheckFit();
+// Checks the rules for the layer's own kind. Some kinds have none.
+static void CheckRulesOfKind(const qir::Layer& layer, LayerReport& report) {
+  qir::Dispatch(layer, [&](const auto& concrete) { Check(concrete, report); });
+}
+
+// Rejects a layer that dequantizes or requantizes a tensor if each channel has a quantization of
+// its own.
+static void RejectPerChannelConversion(const qir::Layer& layer, LayerReport& report) {
+  if (!layer.Is<qir::DequantizeLayer, qir::RequantizeLayer>()) return;
+  report.Need(!report.input.IsPerChannelQuantized(), "Per channel quantization is unsupported");
+}
+
+// Checks whether ZUNA 3.0 can run the layer, and records the reasons if it can't.
+void SupportChecker::VisitLayer(const qir::Layer& layer) {
+  if (!IsSupportedKind(layer)) return quiren::SupportChecker::VisitLayer(layer);  // rejects it
+
+  LayerReport report(*this, options, tryToCompile_, layer);
+  report.CheckCommonRules();
+  if (report.IsSupported()) CheckRulesOfKind(layer, report);
+  RejectPerChannelConversion(layer, report);        // even if there are other reasons already
+  if (report.IsSupported()) report.TryToCompile();  // takes long, so it comes last
 }
 
 }  // namespace quiren::zuna::V3_0

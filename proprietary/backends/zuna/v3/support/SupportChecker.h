@@ -12,8 +12,8 @@ class SupportChecker : public quiren::SupportChecker {
   SupportChecker(const CompilerOptions& compilerOptions, const qir::Graph& checkedGraph,
                  LayerFit layerFit);
 
-  // Unlike other backends, this one can also compute only a part of a resized image. The base class
-  // rejects such layers.
+  // Visits all layers. The base class rejects resizes that compute only a part of the resized
+  // image, but this backend supports them.
   void Visit(const qir::Layer& layer) override { GraphVisitor::Visit(layer); }
   void VisitLayer(const qir::Layer& layer) override;
   void VisitOutputLayer(const qir::OutputLayer&) override { MarkSupported(); }
@@ -21,8 +21,7 @@ class SupportChecker : public quiren::SupportChecker {
   void VisitWakeLayer(const qir::WakeLayer&) override { MarkSupported(); }
 
  private:
-  const LayerFit fit_;
-  const BufferQuestions questions_;
+  const LayerFit tryToCompile_;
 };
 
 }  // namespace quiren::zuna::V3_0

@@ -26,9 +26,32 @@ double GetScale(bool alignCorners, double inputExtent, double outputExtent) {
   return outputExtent == 1 ? 0 : (inputExtent - 1) / (outputExtent - 1);
 }
 
-// Checks a layer that crops and resizes boxes which the network computes. Their size isn't known,
-// so it could be that of the whole image.
-void CheckComputedBoxes(LayerReport& report) {
+// Returns the scale of a resize along one axis if a box is the whole image. The corner pixels of
+// the image become those of the result.
+double GetScaleOfWholeImage(const LayerReport& report, Dimensions::Index axis) {
+  return GetScale(/*alignCorners=*/true, report.input[axis], report.output[axis]);
+}
+
+// Checks that no box of an image is shrunk too much when it is resized. The scale says how much: if
+// it is 2, the result takes every second pixel. Each box has four numbers from 0 to 1, for its top,
+// left, bottom and right edge.
+void CheckScalesOfConstantBoxes(llvm::ArrayRef<float> boxes, LayerReport& report) {
+  // All results have the same size. So a box of half the image's height is shrunk half as much.
+  const double imageScaleY = GetScaleOfWholeImage(report, Dimensions::H);
+  const double imageScaleX = GetScaleOfWholeImage(report, Dimensions::W);
+  for (size_t i = 0; i < boxes.size() / 4; ++i) {
+    const float top = boxes[4 * i], left = boxes[4 * i + 1];
+    const float bottom = boxes[4 * i + 2], right = boxes[4 * i + 3];
+    const float height = bottom - top, width = right - left;
+    const double scaleY = imageScaleY * height, scaleX = imageScaleX * width;
+    report.Need(scaleY < kScaleLimit, "ScaleFactor{} should be less than 512. (boxId={})", "Y", i);
+    report.Need(scaleX < kScaleLimit, "ScaleFactor{} should be less than 512. (boxId={})", "X", i);
+  }
+}
+
+// Checks a layer that crops and resizes a box which the network computes. Its size isn't known, so
+// it could be that of the whole image.
+void CheckScaleOfComputedBox(LayerReport& report) {
   report.Need(report.output[0] == 1, "Only support one box when boxes are dynamic.");
   const auto check = [&](const char* axis, Dimensions::Index index) {
     const uint32_t from = report.input[index], to = report.output[index];
@@ -37,6 +60,12 @@ void CheckComputedBoxes(LayerReport& report) {
   };
   check("X", Dimensions::W);
   check("Y", Dimensions::H);
+}
+
+// Returns whether `axes` contains `axis`. It can also be counted from the end there: -1 is the last
+// of `rank` axes.
+bool ContainsAxis(llvm::ArrayRef<int32_t> axes, int32_t axis, int32_t rank) {
+  return llvm::is_contained(axes, axis) || llvm::is_contained(axes, axis - rank);
 }
 
 }  // namespace
@@ -57,24 +86,21 @@ void Check(const Pool3DBase& layer, LayerReport& report) {
   CheckWindow(layer, report, PoolWindowLimits, /*canCascade=*/false);
 }
 
-// Checks whether ZUNA 3.0 can run a layer that reduces some axes, for instance to their sum. For
-// each reduced axis, limits the product of the extents before it. Extents that are reduced
-// themselves don't count for this product. `Need` records the text as a reason against the layer if
-// its condition is false.
+// Checks a layer that reduces some axes to one element each, for instance to the maximum. The
+// compiler can do this axis by axis, from the first to the last. The axes before the current one
+// then count as a batch, whose size is limited.
 void Check(const ReduceBase& layer, LayerReport& report) {
+  constexpr uint64_t kBatchLimit = 65535;  // is itself refused, although the message allows it
   const auto axes = GetConstantValues<int32_t>(layer.GetInput(1));
   const int32_t rank = report.input.GetRank();
-  constexpr uint64_t kSizeLimit = 65535;  // is itself refused, although the message allows it
-  uint64_t keptSizeBefore = 1;            // the product for the current axis
+  uint64_t batch = 1;
   for (int32_t axis = 0; axis < rank; ++axis) {
-    // The layer can also count its axes from the end: then -1 is the last one.
-    const bool isReduced = llvm::is_contained(axes, axis) || llvm::is_contained(axes, axis - rank);
+    const bool isReduced = ContainsAxis(axes, axis, rank);
     if (isReduced) {
-      report.Need(keptSizeBefore < kSizeLimit,
-                  "The size before reduced axis {} cannot exceed 65535", axis);
-    } else {
-      keptSizeBefore *= report.input[axis];
+      report.Need(batch < kBatchLimit, "The size before reduced axis {} cannot exceed 65535", axis);
     }
+    const uint32_t remainingExtent = isReduced ? 1 : report.input[axis];
+    batch *= remainingExtent;
   }
 }
 
@@ -91,32 +117,23 @@ void Check(const ResizeLayer& layer, LayerReport& report) {
   check("Y", Dimensions::H);
 }
 
-// Checks whether ZUNA 3.0 can run a layer that cuts boxes out of images and resizes them. A box
-// consists of its top, left, bottom and right edge, from 0 to 1. `Need` records the text as a
-// reason against the layer if its condition is false.
+// Checks whether ZUNA 3.0 can run a layer that cuts boxes out of images and resizes them.
 void Check(const CropAndResizeLayer& layer, LayerReport& report) {
-  const Tensor &boxTensor = *layer.GetInput(1), &imageOfBox = *layer.GetInput(2);
-  report.Need(imageOfBox.IsConstant(), "Cannot support dynamic box index.");
-  report.Need(boxTensor.shape.type == DataType::Float32, "Box type should be float32.");
+  const Tensor& boxes = *layer.GetInput(1);
+  const Tensor& imageIndices = *layer.GetInput(2);  // tell from which image each box is cut
+  report.Need(imageIndices.IsConstant(), "Cannot support dynamic box index.");
+  report.Need(boxes.shape.type == DataType::Float32, "Box type should be float32.");
   report.Need(layer.extrapolationValue == 0, "Only support extrapolation_value = 0.");
   report.Need(layer.mode == ResizeMode::kBilinear, "Only support BILINEAR mode.");
   if (!report.IsSupported()) return;
-  CheckBoxes(layer, report);
-  if (!boxTensor.IsConstant()) return CheckComputedBoxes(report);
 
-  // Check the scale of each box: how far neighbouring pixels of the result lie apart in the image.
-  const auto boxes = GetConstantValues<float>(&boxTensor);
-  for (size_t i = 0; i < boxes.size() / 4; ++i) {
-    const float top = boxes[4 * i], left = boxes[4 * i + 1];
-    const float bottom = boxes[4 * i + 2], right = boxes[4 * i + 3];
-    const auto check = [&](const char* axis, Dimensions::Index index, float size) {
-      const double scale =
-          GetScale(/*alignCorners=*/true, report.input[index], report.output[index]);
-      report.Need(scale * size < kScaleLimit, "ScaleFactor{} should be less than 512. (boxId={})",
-                  axis, i);
-    };
-    check("Y", Dimensions::H, bottom - top);
-    check("X", Dimensions::W, right - left);
+  CheckBoxes(layer, report);  // each must lie inside of an image
+  // There is a limit to how much a box can be shrunk. A box that the network computes could be as
+  // large as the image.
+  if (boxes.IsConstant()) {
+    CheckScalesOfConstantBoxes(GetConstantValues<float>(&boxes), report);
+  } else {
+    CheckScaleOfComputedBox(report);
   }
 }
 

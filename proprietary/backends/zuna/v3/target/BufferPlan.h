@@ -22,7 +22,7 @@ struct BufferPlan {
   dla::ObjectDeclTable objects;
   OrderGraph order;  // has a sequence for each core
 };
-// Returns the plan for a module that runs on so many cores. Returns std::nullopt and logs an error
+// Returns the plan for a module that runs on `cores` cores. Returns std::nullopt and logs an error
 // if one of its constants has an unsupported type.
 std::optional<BufferPlan> PlanBuffers(mlir::ModuleOp module, uint32_t cores);
 

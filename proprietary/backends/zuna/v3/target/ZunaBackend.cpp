@@ -111,8 +111,8 @@ compiler::Task ZunaBackend::Compile(qir::Graph& graph, Device& device) {
   dla::MemoryMap map = PlaceBuffers(*plan, options);
   timer.Stop();
 
-  // Write the programs to memory. The addresses of buffers are filled in later, at the places that
-  // the bindings tell.
+  // Write the programs to memory. The addresses of buffers are filled in later. The bindings tell
+  // where.
   MemoryManager& manager = device.GetMemoryManager();
   std::vector<Program> programs;
   for (const CmdStreamAssembler& core : cores) {
@@ -130,7 +130,7 @@ compiler::Task ZunaBackend::Compile(qir::Graph& graph, Device& device) {
                            std::move(operands));
   if (!result) return nullptr;
 
-  // What the runtime must know besides the programs.
+  // Add what the runtime must know besides the programs.
   result->mRawSections.emplace_back(kBandwidthSection,
                                     ToBytes(BandwidthHint{options.zunaBandwidth}));
   DirectCoupleInfo parameters;

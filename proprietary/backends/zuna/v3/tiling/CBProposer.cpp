@@ -13,52 +13,52 @@ namespace {
 using Kind = TileComputationKind;
 using Mode = ConvWeightMode;
 
-// Proposals count on all rows of the convolution buffer except 256, the size of its smallest
-// regions.
+// Proposals assume that tiles can use all rows of the convolution buffer except 256. This is the
+// size of the buffer's smallest regions.
 constexpr uint32_t kUsableRows = kCBRows - 256;
-// Proposals estimate the size of an input tile in blocks. Along each axis, the window takes 8 steps
-// in a block.
-constexpr uint32_t kBlockSide = 8;
+// Proposals measure an input tile in blocks. This is how many steps the filter takes in a block,
+// along each axis.
+constexpr uint32_t kStepsPerBlock = 8;
 
-bool HasProposals(Kind kind) { return IsConvolution(kind) && !IsConv3D(kind); }
+bool Is2DConvolution(Kind kind) { return IsConvolution(kind) && !IsConv3D(kind); }
 
-// Returns the weight modes that a convolution can use. They say how many outputs the engine
-// computes at once. If `forced` is one of them, returns only that.
+// Returns whether a convolution can use the weight mode `mode`. Depthwise convolutions have a mode
+// of their own, which this function doesn't know.
+bool IsUsable(const TileCtx& step, Mode mode) {
+  // To compute several pixels at once is only possible for certain numbers of output channels.
+  if (mode == k4ChannelsOf4Pixels) return CanUseWgtOC4(step);
+  if (mode == k16ChannelsOf2Pixels) return CanUseWgtOC8(step);
+  // The enumerators behind WgtDynamicConv are for depthwise and fully connected layers.
+  return mode <= Mode::WgtDynamicConv;
+}
+
+// Returns the weight modes that a convolution can use, the preferred one first. They say how many
+// channels and pixels the engine computes at once. If `forced` is one of them, returns only that.
 llvm::SmallVector<Mode, 5> GetWeightModes(const TileCtx& step, std::optional<Mode> forced) {
-  if (step.hasComputedFilter || IsDepthwise(step.kind)) return {GetDefaultWeightMode(step)};
-
-  // WgtOC4 and WgtOC8 compute several pixels at once, which is only possible for certain numbers of
-  // output channels.
-  const bool fitsOC4 = MatchCBCtxPattern(step), fitsOC8 = MatchCBCtxPattern2(step);
-  if (forced) {
-    // The enumerators behind WgtDynamicConv are for depthwise and fully connected layers.
-    const bool isForConvolutions = *forced <= Mode::WgtDynamicConv;
-    const bool isUsable = *forced == Mode::WgtOC4   ? fitsOC4
-                          : *forced == Mode::WgtOC8 ? fitsOC8
-                                                    : isForConvolutions;
-    if (isUsable) return {*forced};
-  }
+  const bool hasSpecialMode = step.hasComputedFilter || IsDepthwise(step.kind);
+  if (hasSpecialMode) return {GetDefaultWeightMode(step)};
+  if (forced && IsUsable(step, *forced)) return {*forced};
 
   llvm::SmallVector<Mode, 5> modes;
-  if (fitsOC4) modes.push_back(Mode::WgtOC4);
-  if (fitsOC8) modes.push_back(Mode::WgtOC8);
-  modes.push_back(Mode::Wgt1OC);
-
-  // The other modes compute several outputs in each lane of the engine.
-  constexpr uint32_t kLanes = 16;
-  if (step.output.c <= kLanes) return modes;
-
-  // 8-bit types with a zero point don't get Wgt2OC here.
-  if (!IsAsym8Bit(step.inputType) && !IsAsym8Bit(step.filterType)) modes.push_back(Mode::Wgt2OC);
-  modes.push_back(Mode::Wgt4OC);
+  // For some numbers of channels, the engine can compute several pixels at once.
+  for (const Mode mode : {k4ChannelsOf4Pixels, k16ChannelsOf2Pixels}) {
+    if (IsUsable(step, mode)) modes.push_back(mode);
+  }
+  if (step.output.c > 16) {
+    modes.push_back(k64ChannelsOfPixel);
+    // It is a rule of this search to try 32 channels only for numbers without a zero point.
+    const bool hasZeroPoint = IsAsym8Bit(step.inputType) || IsAsym8Bit(step.filterType);
+    if (!hasZeroPoint) modes.push_back(k32ChannelsOfPixel);
+  }
+  modes.push_back(k16ChannelsOfPixel);
   return modes;
 }
 
-// Returns for how many output channels the convolution buffer has room to hold the filter, if it
-// needs `copies` places for it. Returns 0 if there isn't enough room.
-uint32_t GetChannels(const CBFormulaV2& formula, uint32_t copies) {
+// Returns for how many output channels the weights fit into one place of the convolution buffer, if
+// the filter has `places` places of the same size there.
+uint32_t GetMaxOutputChannels(const CBFormulaV2& formula, uint32_t places) {
   const TileCtx& step = formula.step;
-  const uint32_t room = kUsableRows / copies;
+  const uint32_t room = kUsableRows / places;
   if (IsDepthwise(step.kind)) {
     return formula.GetRowCbWgt(step.output.c) <= room ? step.output.c : 0;
   }
@@ -67,47 +67,97 @@ uint32_t GetChannels(const CBFormulaV2& formula, uint32_t copies) {
   return room / (formula.GetRowCbWgt(set) * CountSlices(step)) * set;
 }
 
-// Estimates how large the tiles of a convolution can be if its tiles and filters share the
-// convolution buffer as `placements` says. The weight mode `mode` says how many outputs the engine
-// computes at once. Returns std::nullopt if there is no room for any tile.
-std::optional<CBProposal> Propose(const TileCtx& step, ActAndWgtPlacements placements, Mode mode) {
-  // Leave out leading channels, which lie before the input in the same 16 bytes of memory. If there
-  // is no room for them, the input can be copied so that it has none.
-  const CBFormulaV2 formula{step, mode, /*hasLeadingChannels=*/false};
-
-  // Count the blocks of the input that have room.
-  const NNSize stride = GetEffectiveStride(step, mode);
-  const uint64_t rowsPerBlock =
-      formula.GetRowCbAct(kBlockSide * stride.height, kBlockSide * stride.width);
-  const uint64_t rowsPerTile = kUsableRows / GetNumOfMemoryRequests(placements.activations);
-  const uint64_t blocks = rowsPerTile / rowsPerBlock;
-
-  const uint32_t channels = GetChannels(formula, GetNumOfMemoryRequests(placements.weights));
-  if (blocks == 0 || channels == 0) return std::nullopt;
-  const uint32_t side = kBlockSide * blocks;
-  return CBProposal{placements, mode, {side * stride.width, side * stride.height, channels}};
+// Returns how many blocks of this size an input tile can have, if the input needs `places` places
+// in the convolution buffer, each with room for a whole tile.
+uint32_t GetMaxInputBlocks(const CBFormulaV2& formula, const NNSize& block, uint32_t places) {
+  const uint64_t room = kUsableRows / places;
+  return room / formula.GetRowCbAct(block.height, block.width);
 }
 
-// Returns a smaller rank for modes that compute more outputs or pixels at once.
-uint32_t GetRank(Mode mode) {
-  return mode == Mode::Wgt1OC ? 3 : mode == Mode::Wgt2OC ? 2 : mode == Mode::Wgt4OC ? 1 : 0;
+// Returns how many places in the convolution buffer the tiles of an input take in turn, or those of
+// a filter. Each place has room for a whole tile.
+uint32_t CountPlaces(CBMode mode) { return GetNumOfMemoryRequests(mode); }
+
+// Estimates how large the tiles of a convolution can be if its input and its filter share the
+// convolution buffer as `placements` says. Returns std::nullopt if there is no room for any tile.
+std::optional<CBProposal> Propose(const TileCtx& step, ActAndWgtPlacements placements, Mode mode) {
+  const CBFormulaV2 formula{step, mode, /*hasLeadingChannels=*/false};
+  // Measure the input tile in whole blocks. Along each axis, the filter takes 8 steps in a block.
+  const NNSize stride = GetEffectiveStride(step, mode);
+  const NNSize block = {kStepsPerBlock * stride.width, kStepsPerBlock * stride.height};
+  const uint32_t blocks = GetMaxInputBlocks(formula, block, CountPlaces(placements.activations));
+  const uint32_t channels = GetMaxOutputChannels(formula, CountPlaces(placements.weights));
+  if (blocks == 0 || channels == 0) return std::nullopt;
+
+  // A tile is widest if its blocks lie side by side, and highest if they lie one below the other.
+  const uint32_t maxWidth = blocks * block.width, maxHeight = blocks * block.height;
+  return CBProposal{placements, mode, {maxWidth, maxHeight, channels}};
+}
+
+// For how many columns and rows of its input, and for how many channels of its output, a
+// convolution has room in the convolution buffer.
+struct Room {
+  uint32_t inputWidth = 0, inputHeight = 0, outputChannels = 0;
+};
+
+// Returns the largest width, the largest height and the largest number of channels among all
+// proposals. If `placements` is set, only looks at proposals with these placements. All three
+// numbers are 0 if there is no proposal.
+Room FindLargestRoom(const TileCtx& step, const std::optional<ActAndWgtPlacements>& placements,
+                     Mode weightMode) {
+  Room largest;
+  for (const CBProposal& proposal : Propose(step, weightMode)) {
+    if (placements && proposal.placements != *placements) continue;
+    largest = {.inputWidth = std::max(largest.inputWidth, proposal.room.w),
+               .inputHeight = std::max(largest.inputHeight, proposal.room.h),
+               .outputChannels = std::max(largest.outputChannels, proposal.room.c)};
+  }
+  return largest;
+}
+
+// The parameters of a convolution along one axis.
+struct AxisParameters {
+  uint32_t padding;  // on both sides together
+  uint32_t kernel, stride, dilation;
+};
+
+// Returns how many columns or rows of its output a convolution can compute from `input` columns or
+// rows of its input.
+uint32_t GetOutputExtent(Kind kind, uint32_t input, const AxisParameters& axis) {
+  if (kind == Kind::TransposedConv) return (input - 1) * axis.stride + axis.kernel;
+  const uint32_t window = (axis.kernel - 1) * axis.dilation + 1;
+  const uint32_t paddedInput = input + axis.padding;
+  return paddedInput < window ? 0 : (paddedInput - window) / axis.stride + 1;
+}
+uint32_t GetOutputWidth(const TileCtx& step, uint32_t inputWidth) {
+  return GetOutputExtent(step.kind, inputWidth,
+                         {.padding = step.padding.left + step.padding.right,
+                          .kernel = step.kernel.width,
+                          .stride = step.stride.width,
+                          .dilation = step.dilation.width});
+}
+uint32_t GetOutputHeight(const TileCtx& step, uint32_t inputHeight) {
+  return GetOutputExtent(step.kind, inputHeight,
+                         {.padding = step.padding.top + step.padding.bottom,
+                          .kernel = step.kernel.height,
+                          .stride = step.stride.height,
+                          .dilation = step.dilation.height});
 }
 
 }  // namespace
 
 // Estimates how large the tiles of a convolution can be, for each way in which its input and its
-// filter can share the convolution buffer, and for each weight mode, which says how many outputs
-// the engine computes at once. If the convolution can use the mode `forced`, tries only that.
+// filter can share the convolution buffer, and for each weight mode that it can use.
 llvm::SmallVector<CBProposal, 16> Propose(const TileCtx& step, std::optional<Mode> forced) {
   llvm::SmallVector<CBProposal, 16> proposals;
-  if (!HasProposals(step.kind)) return proposals;
-  auto modes = GetWeightModes(step, forced);
-  llvm::stable_sort(modes, [](Mode a, Mode b) { return GetRank(a) < GetRank(b); });
+  if (!Is2DConvolution(step.kind)) return proposals;
+  const auto modes = GetWeightModes(step, forced);
 
-  // Prefer placements with two places for the filter, even if they leave little room for the input.
+  // Begin with the placements that give the filter the most places, even if they leave little room
+  // for the input.
   auto allPlacements = GetPlacements(step);
   llvm::stable_sort(allPlacements, [](const ActAndWgtPlacements& a, const ActAndWgtPlacements& b) {
-    return GetNumOfMemoryRequests(a.weights) > GetNumOfMemoryRequests(b.weights);
+    return CountPlaces(a.weights) > CountPlaces(b.weights);
   });
   for (const ActAndWgtPlacements& placements : allPlacements) {
     for (const Mode mode : modes) {
@@ -118,37 +168,22 @@ llvm::SmallVector<CBProposal, 16> Propose(const TileCtx& step, std::optional<Mod
 }
 
 // Returns the largest width, height and number of channels that the search for tiles should try for
-// the output of a convolution.
+// the output of a layer. For a 2-D convolution, these are estimates: the buffer from which it reads
+// its input and its filter has no room for more. Returns std::nullopt if no tile fits.
 std::optional<TileSize> GetCutoffLargestOTile(const TileCtx& step,
                                               std::optional<ActAndWgtPlacements> placements,
                                               Mode weightMode) {
-  if (!HasProposals(step.kind)) return step.output;
+  if (!Is2DConvolution(step.kind)) return step.output;  // there are no estimates for other layers
+  const Room room = FindLargestRoom(step, placements, weightMode);
+  const bool hasRoom = room.outputChannels != 0;
+  if (!hasRoom) return std::nullopt;
 
-  // Take the most that any proposal has room for, along each axis.
-  TileSize room;
-  for (const CBProposal& proposal : Propose(step, weightMode)) {
-    if (placements && proposal.placements != *placements) continue;
-    room = {std::max(room.w, proposal.room.w), std::max(room.h, proposal.room.h),
-            std::max(room.c, proposal.room.c)};
-  }
-  if (room.c == 0) return std::nullopt;
-
-  // The width and the height are those of the input. Compute which output they are enough for.
-  const auto getOutput = [&](uint32_t input, uint32_t padding, uint32_t kernel, uint32_t stride,
-                             uint32_t dilation) {
-    if (step.kind == Kind::TransposedConv) return (input - 1) * stride + kernel;
-    const uint32_t window = (kernel - 1) * dilation + 1;
-    return input + padding < window ? 0 : (input + padding - window) / stride + 1;
-  };
-
-  const NNPadding& padding = step.padding;
-  const TileSize tile = {
-      std::min(step.output.w, getOutput(room.w, padding.left + padding.right, step.kernel.width,
-                                        step.stride.width, step.dilation.width)),
-      std::min(step.output.h, getOutput(room.h, padding.top + padding.bottom, step.kernel.height,
-                                        step.stride.height, step.dilation.height)),
-      std::min(step.output.c, room.c)};
-  if (tile.w == 0 || tile.h == 0) return std::nullopt;
+  // The buffer holds a part of the input. Find out how much output can be computed from it.
+  const TileSize tile = {std::min(step.output.w, GetOutputWidth(step, room.inputWidth)),
+                         std::min(step.output.h, GetOutputHeight(step, room.inputHeight)),
+                         std::min(step.output.c, room.outputChannels)};
+  const bool isEmpty = tile.w == 0 || tile.h == 0;
+  if (isEmpty) return std::nullopt;
   return tile;
 }
 

@@ -15,7 +15,8 @@ namespace quiren::zuna::V3_0 {
 struct CBProposal {
   ActAndWgtPlacements placements;  // how tiles share the buffer
   ConvWeightMode weightMode;
-  // The largest possible tile: columns and rows of the input, and channels of the output.
+  // The largest width and height of an input tile, and the largest number of channels of an output
+  // tile. These are three separate limits.
   TileSize room;
 };
 

@@ -17,17 +17,35 @@ bool HasKind(Steps steps, std::initializer_list<Kind> kinds) {
                       [&](const TileCtx& step) { return llvm::is_contained(kinds, step.kind); });
 }
 
-// Returns the size of all tiles but the first one, along one axis. It is normally that of the first
-// tile. If only `smallRest` rows or columns, or fewer, would be left for the last tile, the tiles
-// get larger by this rest.
+// Returns the size of all tiles but the first one, along one axis. It is normally the size of the
+// first tile. If at most `smallRest` rows or columns would be left for the last tile, the tiles get
+// larger by this rest.
 uint32_t GetNextSize(uint32_t first, uint32_t whole, uint32_t smallRest) {
   const uint32_t next = std::min(first, whole - first);
   const uint32_t rest = (whole - next) % first;
   return rest <= smallRest ? next + rest : next;
 }
 
-// How many input channels the first tile has, and each further one. A convolution reads all
-// channels for each tile, so the second number is 0.
+// Returns the size of all tiles but the first one, or 0 along an axis that isn't cut. The engines
+// compute 8 columns and 4 rows at once, so a smaller rest isn't worth a tile of its own.
+TileSize GetNextTile(const TileSize& first, const TileSize& whole) {
+  TileSize next;
+  if (first.w < whole.w) next.w = GetNextSize(first.w, whole.w, /*smallRest=*/7);
+  if (first.h < whole.h) next.h = GetNextSize(first.h, whole.h, /*smallRest=*/3);
+  if (first.c < whole.c) next.c = std::min(first.c, whole.c - first.c);
+  return next;
+}
+
+// Returns whether an output of the size `whole` can be cut into tiles of the size `first`. `flags`
+// tells along which axes it can be cut at all.
+bool IsCutAllowed(const TileSize& first, const TileSize& whole, const TilingFlags& flags) {
+  if (first.w > whole.w || first.h > whole.h) return false;
+  const bool cutsW = first.w < whole.w, cutsH = first.h < whole.h, cutsC = first.c < whole.c;
+  return (!cutsW || flags.w) && (!cutsH || flags.h) && (!cutsC || flags.c);
+}
+
+// How many input channels the first tile has, and how many each further tile has. A convolution
+// reads all channels for each tile, so the second number is 0.
 struct ChannelTiles {
   uint32_t first, next;
 };
@@ -36,108 +54,139 @@ ChannelTiles GetInputChannels(const TileCtx& step, const TileSize& first, const 
   return {first.c, next.c};
 }
 
-// The input tiles of a step along one axis, with the step's parameters for this axis.
+// The input tiles of a layer along one axis, with the layer's parameters for this axis.
 struct AxisTiles {
-  uint32_t first, next, secondStart, step;  // sizes and positions, as in TileSeries
-  uint32_t secondOutputStart;               // where the second tile of the output begins
-  uint32_t count, history;
-  uint32_t leading, trailing;  // padding
+  // Returns where tile `i` begins in the input. `i` must be at least 1.
+  uint64_t GetStart(uint32_t i) const { return secondStart + uint64_t{i - 1} * distance; }
+  // Returns where tile `i` ends in the input. The size of tile 0 includes the leading padding,
+  // which lies before the input.
+  uint64_t GetEnd(uint32_t i) const {
+    return i == 0 ? firstExtent - leadingPadding : GetStart(i) + nextExtent;
+  }
+
+  uint32_t firstExtent, nextExtent;  // the sizes of the first tile and of each further one
+  uint32_t secondStart;              // where the second tile begins
+  uint32_t distance;                 // from the start of each further tile to that of the next one
+  uint32_t secondOutputStart;        // where the second tile of the output begins
+  uint32_t count;
+  uint32_t history;  // rows or columns that a tile gets from the previous one
+  uint32_t leadingPadding, trailingPadding;
   uint32_t window, stride;
-  uint32_t whole;  // extent of the input
+  uint32_t inputExtent;
 };
 
-// Returns the sizes and positions of a layer's input tiles along one axis, with the layer's window,
-// stride and padding there. `axis` is &TileSize::h for the height or &TileSize::w for the width.
-AxisTiles GetAxis(const TileCtx& step, const TileCfg& cfg, uint32_t TileSize::* axis) {
+// Returns the input tiles of a layer along one axis: the height (&TileSize::h) or the width
+// (&TileSize::w). `cfg` has the tiles along all axes.
+AxisTiles GetAxis(const TileCtx& layer, const TileCfg& cfg, uint32_t TileSize::* axis) {
   const bool isHeight = axis == &TileSize::h;
-  return {.first = cfg.input.first.*axis,
-          .next = cfg.input.next.*axis,
+  return {.firstExtent = cfg.input.first.*axis,
+          .nextExtent = cfg.input.next.*axis,
           .secondStart = cfg.input.secondStart.*axis,
-          .step = cfg.input.step.*axis,
+          .distance = cfg.input.step.*axis,
           .secondOutputStart = cfg.output.secondStart.*axis,
           .count = cfg.counts.*axis,
           .history = isHeight ? cfg.history.h : cfg.history.w,
-          .leading = isHeight ? step.padding.top : step.padding.left,
-          .trailing = isHeight ? step.padding.bottom : step.padding.right,
-          .window = isHeight ? step.kernel.height : step.kernel.width,
-          .stride = isHeight ? step.stride.height : step.stride.width,
-          .whole = step.input.*axis};
+          .leadingPadding = isHeight ? layer.padding.top : layer.padding.left,
+          .trailingPadding = isHeight ? layer.padding.bottom : layer.padding.right,
+          .window = isHeight ? layer.kernel.height : layer.kernel.width,
+          .stride = isHeight ? layer.stride.height : layer.stride.width,
+          .inputExtent = layer.input.*axis};
+}
+
+// Returns whether the padding before the input ends within the first tile, so that no other tile
+// has a part of it. There must be at least two tiles.
+bool IsLeadingPaddingInFirstTile(const AxisTiles& tiles) {
+  if (tiles.leadingPadding == 0) return true;
+  const bool isFirstAllPadding = tiles.firstExtent <= tiles.leadingPadding;
+  // The second tile gets the first `history` rows (or columns) of its window from the first one.
+  const uint32_t secondWindow = tiles.secondOutputStart * tiles.stride;
+  const uint32_t firstLoadedRow = secondWindow + tiles.history;
+  return !isFirstAllPadding && firstLoadedRow >= tiles.leadingPadding;
+}
+
+// Returns whether the padding behind the input begins within the last tile, so that no other tile
+// has a part of it. There must be at least two tiles.
+bool IsTrailingPaddingInLastTile(const AxisTiles& tiles) {
+  const uint32_t last = tiles.count - 1;
+  const bool isLastAllPadding = tiles.GetStart(last) >= tiles.inputExtent;
+  if (isLastAllPadding) return false;
+  return tiles.trailingPadding == 0 || tiles.GetEnd(last - 1) <= tiles.inputExtent;
+}
+
+// Returns how many rows (or columns) the last tile loads, with the padding behind the input. There
+// must be at least two tiles.
+uint64_t GetLastExtent(const AxisTiles& tiles) {
+  const bool isSecondTheLast = tiles.count == 2;
+  if (isSecondTheLast) return tiles.nextExtent;
+  return tiles.trailingPadding + tiles.inputExtent - tiles.GetStart(tiles.count - 1);
 }
 
 // Returns whether an engine that moves a window over its input can compute these tiles. It can only
-// pad the beginning of the first tile and the end of the last one.
+// pad the beginning of the first tile and the end of the last one, and the last one must have room
+// for a window.
 bool IsRealisable(const AxisTiles& tiles) {
   if (tiles.count == 1) return true;
-
-  // The leading padding must end within the first tile, before the second one begins.
-  if (tiles.leading > 0) {
-    const bool fillsFirstTile = tiles.first <= tiles.leading;
-    // Where the rows or columns begin that the second tile loads, counted from the start of the
-    // padding.
-    const uint32_t secondStartWithPadding = tiles.secondOutputStart * tiles.stride + tiles.history;
-    if (fillsFirstTile || secondStartWithPadding < tiles.leading) return false;
-  }
-
-  // The trailing padding must begin within the last tile.
-  const uint64_t lastStart = tiles.secondStart + uint64_t{tiles.count - 2} * tiles.step;
-  if (lastStart >= tiles.whole) return false;
-  if (tiles.trailing > 0) {
-    const uint64_t endBeforeLast =
-        tiles.count == 2 ? tiles.first - tiles.leading : lastStart - tiles.step + tiles.next;
-    if (endBeforeLast > tiles.whole) return false;
-  }
-
-  // The last tile must contain a whole window.
-  return tiles.count == 2 ? tiles.next >= tiles.window
-                          : tiles.trailing + tiles.whole - lastStart >= tiles.window;
+  return IsLeadingPaddingInFirstTile(tiles) && IsTrailingPaddingInLastTile(tiles) &&
+         GetLastExtent(tiles) >= tiles.window;
 }
 
 // Returns how many input rows or columns all tiles together load. Rows that several tiles need
 // count several times, and padding doesn't count.
 uint64_t GetLoadedExtent(const AxisTiles& tiles) {
-  const uint64_t sum = tiles.first + uint64_t{tiles.next} * (tiles.count - 1);
+  const uint64_t sum = tiles.firstExtent + uint64_t{tiles.nextExtent} * (tiles.count - 1);
 
-  // Find out where the last tile ends. What lies behind the end of the input is padding.
-  const uint64_t end =
-      tiles.count == 1 ? tiles.first - tiles.leading
-                       : tiles.secondStart + uint64_t{tiles.count - 2} * tiles.step + tiles.next;
-  const uint64_t trailing = end > tiles.whole ? end - tiles.whole : 0;
-  return sum - std::min<uint64_t>(sum, tiles.leading + trailing);
+  // What lies behind the end of the input is padding.
+  const uint64_t end = tiles.GetEnd(tiles.count - 1);
+  const uint64_t trailing = end > tiles.inputExtent ? end - tiles.inputExtent : 0;
+  return sum - std::min<uint64_t>(sum, tiles.leadingPadding + trailing);
 }
 
-// Computes how many bytes a layer reads from memory: those of its filter, and those of its input if
-// no other layer computes it on the chip. Both depend on the order of the tiles, because some data
-// must be loaded again for each of them. So `cfg` gets a number for each of the two orders. For 3-D
-// convolutions, these numbers are 0.
+// Estimates how many bytes of its input a layer reads from memory if it loads each tile once.
+uint64_t EstimateInputBytes(const TileCtx& step, const TileCfg& cfg) {
+  // A convolution loads all channels with the first tile, and then `input.next.c` is 0.
+  const uint32_t channelsPerLine = step.elementSize == 1 ? 16 : 8;  // lines of 16 bytes
+  const uint64_t channels = AlignTo(cfg.input.first.c, channelsPerLine) +
+                            AlignTo(cfg.input.next.c, channelsPerLine) * (cfg.counts.c - 1);
+  const uint64_t pixels = GetLoadedExtent(GetAxis(step, cfg, &TileSize::h)) *
+                          GetLoadedExtent(GetAxis(step, cfg, &TileSize::w));
+  return CountSlices(step) * step.batch * step.elementSize * channels * pixels;
+}
+
+// Estimates how many bytes of its input a layer reads from memory, for both orders of the tiles:
+// image first, and channels first.
+void SetInputTraffic(const TileCtx& step, TileCfg& cfg) {
+  const uint64_t bytes = EstimateInputBytes(step, cfg);
+  cfg.channelsFirstTraffic.activations = bytes;
+  // With the image first, all tiles of the image are computed before the next tile of channels. If
+  // the image is cut, the input is loaded again for each tile of output channels.
+  const bool isImageCut = uint64_t{cfg.counts.w} * cfg.counts.h > 1;
+  cfg.imageFirstTraffic.activations = isImageCut ? bytes * cfg.counts.c : bytes;
+}
+
+// Computes how many bytes of its filter a layer reads from memory, for both orders of the tiles:
+// image first, and channels first.
+void SetFilterTraffic(const TileCtx& step, TileCfg& cfg) {
+  cfg.imageFirstTraffic.weights = step.filterBytes;
+  // With the channels first, all tiles of channels are computed before the next part of the image.
+  // If the channels are cut, the filter is loaded again for each part.
+  const uint64_t tilesPerImage = uint64_t{cfg.counts.w} * cfg.counts.h;
+  const bool areChannelsCut = cfg.counts.c > 1;
+  cfg.channelsFirstTraffic.weights = step.filterBytes * (areChannelsCut ? tilesPerImage : 1);
+}
+
+// Computes how many bytes a layer reads from memory, for both orders of the tiles: image first, and
+// channels first. For 3-D convolutions, the numbers are 0. `isFirst` tells whether it is the first
+// one of the layers that are computed together.
 void CalculateReloadSize(const TileCtx& step, TileCfg& cfg, bool isFirst) {
   cfg.imageFirstTraffic = cfg.channelsFirstTraffic = {};
-  // Later layers find their input on the chip. Only an operation on two tensors counts as if it
-  // loaded an input nevertheless.
-  const bool isLoaded = isFirst || step.kind == Kind::ElementWiseOfTwo;
-  const uint64_t tilesPerImage = uint64_t{cfg.counts.w} * cfg.counts.h;
-  if (isLoaded && !IsConv3D(step.kind)) {
-    const uint32_t channelsPerLine = step.elementSize == 1 ? 16 : 8;  // lines of 16 bytes
-    const uint64_t channels = AlignTo(cfg.input.first.c, channelsPerLine) +
-                              AlignTo(cfg.input.next.c, channelsPerLine) * (cfg.counts.c - 1);
-    const uint64_t pixels = GetLoadedExtent(GetAxis(step, cfg, &TileSize::h)) *
-                            GetLoadedExtent(GetAxis(step, cfg, &TileSize::w));
-    const uint64_t bytes = CountSlices(step) * step.batch * step.elementSize * channels * pixels;
-
-    // If the channels come first, the input of a tile stays on the chip until all of its output
-    // channels are computed. If the image comes first and has several tiles, their input is loaded
-    // again for the next channels.
-    cfg.channelsFirstTraffic.activations = bytes;
-    cfg.imageFirstTraffic.activations = tilesPerImage > 1 ? bytes * cfg.counts.c : bytes;
-  }
-
-  // With weights, it is the other way round: they stay if the image comes first.
-  if (step.UsesConvolutionBuffer() && !IsConv3D(step.kind)) {
-    cfg.imageFirstTraffic.weights = step.filterBytes;
-    cfg.channelsFirstTraffic.weights = step.filterBytes * (cfg.counts.c > 1 ? tilesPerImage : 1);
-  }
+  if (IsConv3D(step.kind)) return;
+  // Later layers find their input on the chip, but an operation on two tensors may load one.
+  if (isFirst || step.kind == Kind::ElementWiseOfTwo) SetInputTraffic(step, cfg);
+  if (step.UsesConvolutionBuffer()) SetFilterTraffic(step, cfg);
 }
 
-// Returns the orders in which the tiles of these steps can be computed, the best one first.
+// Returns the orders in which the tiles of these steps can be computed, the best one first. Each
+// number stands for a TileWalkMode.
 llvm::SmallVector<uint8_t, 4> BuildIndexSequenceForEngines(Steps steps,
                                                            const WalkTransferSizes& sizes) {
   LayerTraits traits;
@@ -146,102 +195,146 @@ llvm::SmallVector<uint8_t, 4> BuildIndexSequenceForEngines(Steps steps,
   return BuildIndexSequenceForLayer(traits, sizes);
 }
 
+// Returns the best order in which the tiles of these steps can be computed. `imageFirst` and
+// `channelsFirst` are the bytes that all steps together read from memory in these two orders.
+TileWalkMode FindBestWalkMode(Steps steps, const TileCfg::Traffic& imageFirst,
+                              const TileCfg::Traffic& channelsFirst) {
+  // If the image comes first, the inner loop goes over the tiles of the image, and the outer loop
+  // over the tiles of channels.
+  const WalkTransferSizes sizes = {.outerInput = imageFirst.activations,
+                                   .outerWeight = imageFirst.weights,
+                                   .innerInput = channelsFirst.activations,
+                                   .innerWeight = channelsFirst.weights};
+  return static_cast<TileWalkMode>(BuildIndexSequenceForEngines(steps, sizes).front());
+}
+
+// How many columns and rows two neighbouring tiles share. Numbers are negative if there is a gap.
+struct TileOverlap {
+  int32_t columns = 0, rows = 0;
+};
+
 }  // namespace
 
-// Returns along which axes the output of the last step can be cut into tiles. The steps are layers
-// that are computed together, tile by tile.
+// Returns whether a tile can have only some of the output's channels. `steps` are the layers that
+// are computed together, tile by tile, and the tiles are parts of the last one's output.
+static bool CanCutChannels(Steps steps, ConvWeightMode weightMode) {
+  // In the weight mode WgtOC4, a convolution computes all of its channels at once, at most 4.
+  const bool usesWgtOC4 = weightMode == ConvWeightMode::WgtOC4 && CanUseWgtOC4(steps.back());
+  if (usesWgtOC4) return false;
+
+  // This compiler doesn't cut the channels if one of these layers is among the steps.
+  if (HasKind(steps, {Kind::Depthwise, Kind::DilatedDepthwise, Kind::TransposedConv})) return false;
+  const bool isSingleLayer = steps.size() == 1;
+  if (isSingleLayer) return true;
+
+  // If there are several steps, it doesn't cut them for these layers, either.
+  if (HasKind(steps, {Kind::FullyConnected, Kind::GlobalPool, Kind::Pool})) return false;
+  // A convolution needs all channels of the layer before it, even for a tile with few channels.
+  const bool hasConvolutionBehindFirst = llvm::any_of(
+      steps.drop_front(), [](const TileCtx& step) { return IsConvolution(step.kind); });
+  return !hasConvolutionBehindFirst;
+}
+
+// Returns along which axes the output of the last step can be cut into tiles.
 TilingFlags GetTilingFlags(const TileContext& context, ConvWeightMode weightMode) {
   const Steps steps = context.steps;
-  const bool needsAllChannels = llvm::any_of(steps, [](const TileCtx& step) {
-    return IsDepthwise(step.kind) || step.kind == Kind::TransposedConv;
-  });
-  TilingFlags flags;
-  flags.c = !needsAllChannels &&
-            !(weightMode == ConvWeightMode::WgtOC4 && MatchCBCtxPattern(steps.back()));
-  if (steps.size() == 1) return flags;
-
-  // With several steps, fewer axes can be cut. For instance, a convolution behind the first step
-  // needs all channels of the previous step.
-  flags.w = !HasKind(steps, {Kind::Transpose});
-  flags.c &= !HasKind(steps, {Kind::FullyConnected, Kind::GlobalPool, Kind::Pool}) &&
-             llvm::none_of(steps.drop_front(),
-                           [](const TileCtx& step) { return IsConvolution(step.kind); });
-  return flags;
+  const bool isSingleStep = steps.size() == 1;
+  return {.w = isSingleStep || !HasKind(steps, {Kind::Transpose}),
+          .h = true,
+          .c = CanCutChannels(steps, weightMode)};
 }
 
-// Returns, for each step, how many columns and rows of its input a tile gets from the previous
-// tile, since the windows of neighbouring tiles overlap. The step before needn't compute them
-// again. Only plain and depthwise convolutions behind the first step can have such columns and
-// rows, and only with the option `keepsHistory`. For all other steps, the numbers are 0.
+// Returns how many columns of its input a layer with a window needs for both of two neighbouring
+// tiles, if both contain `overlap` columns of its output. For each output column, the window moves
+// on by `stride` columns. For example, windows of 3 columns with a stride of 1 share 2 columns.
+static int32_t GetOverlapOfWindows(int32_t window, int32_t stride, int32_t overlap) {
+  const int32_t sharedWithNextWindow = window - stride;
+  return sharedWithNextWindow + overlap * stride;
+}
+
+// Returns how many columns (or rows) of its input a layer needs for both of two neighbouring tiles,
+// if both contain `overlap` columns of its output. Numbers are negative if there is a gap.
+static int32_t GetOverlapOfInput(Kind kind, int32_t kernel, int32_t stride, int32_t dilation,
+                                 int32_t overlap) {
+  switch (kind) {
+    case Kind::Conv:
+    case Kind::Depthwise:
+    case Kind::Pool:
+      return GetOverlapOfWindows(kernel, stride, overlap);
+    case Kind::DilatedConv:
+    case Kind::DilatedDepthwise: {  // the engine only computes them with a stride of 1
+      const int32_t window = (kernel - 1) * dilation + 1;
+      return GetOverlapOfWindows(window, /*stride=*/1, overlap);
+    }
+    case Kind::TransposedConv:  // its window moves over the input column by column
+      return GetOverlapOfWindows(kernel, /*stride=*/1, /*overlap=*/0);  // it is the last layer
+    case Kind::Resize:  // interpolates, so neighbouring tiles normally share a column
+      return 1;
+    default:  // such as an element-wise layer, which reads a column for each one of its output
+      return overlap;
+  }
+}
+
+// Returns how many columns and rows of its input a layer keeps for the next tile. `overlap` tells
+// how many of them neighbouring tiles share. The layer keeps none if there is a gap between the
+// tiles.
+static RBHistoryType GetHistory(Kind kind, const TileOverlap& overlap) {
+  // This compiler only lets these two kinds keep what tiles share. For others, the previous layer
+  // computes the overlap again for each tile.
+  if (kind != Kind::Conv && kind != Kind::Depthwise) return {};
+  const auto fitToField = [](int32_t shared) {
+    return static_cast<uint16_t>(std::clamp<int32_t>(shared, 0, UINT16_MAX));
+  };
+  return {.w = fitToField(overlap.columns), .h = fitToField(overlap.rows)};
+}
+
+// Returns how many columns and rows of a step's input two neighbouring tiles both need. `output`
+// tells how many columns and rows of the step's output both tiles contain.
+static TileOverlap GetOverlapOfInput(const TileCtx& step, const TileOverlap& output) {
+  const NNSize &kernel = step.kernel, &stride = step.stride, &dilation = step.dilation;
+  return {.columns = GetOverlapOfInput(step.kind, kernel.width, stride.width, dilation.width,
+                                       output.columns),
+          .rows = GetOverlapOfInput(step.kind, kernel.height, stride.height, dilation.height,
+                                    output.rows)};
+}
+
+// Returns whether the overlap of neighbouring tiles is the same everywhere in a step's input, if it
+// is `output` everywhere in the step's output. For a resize, the overlap differs from tile to tile
+// unless `output` is empty.
+static bool HasFixedOverlapOfInput(const TileCtx& step, const TileOverlap& output) {
+  const bool isEmpty = output.columns == 0 && output.rows == 0;
+  return step.kind != Kind::Resize || isEmpty;
+}
+
+// Returns for each step how many columns and rows of its input a tile gets from the previous tile,
+// so that the step before needn't compute them again. A step is a layer.
 llvm::SmallVector<RBHistoryType, 4> GetHistories(const TileContext& context) {
   const Steps steps = context.steps;
-  llvm::SmallVector<RBHistoryType, 4> histories(steps.size());
-  if (!context.options.keepsHistory) return histories;
+  llvm::SmallVector<RBHistoryType, 4> kept(steps.size());  // nothing yet
+  if (!context.options.keepsHistory) return kept;
 
-  // How many columns and rows of a step's output both of two neighbouring tiles need. The number is
-  // negative if there are some between the tiles that neither of them needs.
-  int32_t columns = 0, rows = 0;
-  // Returns how many of them the engine keeps for the next tile. The previous step must compute the
-  // rest again.
-  const auto keep = [](int32_t& overlap) {
-    const int32_t kept = std::clamp<int32_t>(overlap, 0, UINT16_MAX);
-    overlap -= kept;
-    return static_cast<uint16_t>(kept);
-  };
-
+  // Go backwards: the overlap of a step's output tiles decides how much its input tiles overlap.
+  // The first step keeps nothing, since it reads its input from memory.
+  TileOverlap outputOverlap;  // the tiles of the last step's output don't overlap
   for (size_t i = steps.size() - 1; i > 0; --i) {
-    const TileCtx& step = steps[i];
-    const NNSize &kernel = step.kernel, &stride = step.stride, &dilation = step.dilation;
-    switch (step.kind) {
-      case Kind::Conv:
-      case Kind::Depthwise:
-      case Kind::Pool:
-        columns = kernel.width + (columns - 1) * static_cast<int32_t>(stride.width);
-        rows = kernel.height + (rows - 1) * static_cast<int32_t>(stride.height);
-        // For pools, the previous step computes them again.
-        if (step.kind != Kind::Pool) histories[i] = {keep(columns), keep(rows)};
-        break;
-      case Kind::TransposedConv:
-        columns = kernel.width - 1;
-        rows = kernel.height - 1;
-        break;
-      case Kind::DilatedConv:
-      case Kind::DilatedDepthwise:
-        columns += (kernel.width - 1) * dilation.width;
-        rows += (kernel.height - 1) * dilation.height;
-        break;
-      case Kind::Resize:
-        // Neighbouring tiles of a resize both need one row or column of its input. But if they also
-        // share a part of its output, the shared part of the input differs from tile to tile. Then
-        // earlier steps can't keep anything.
-        if (columns != 0 || rows != 0) return histories;
-        columns = rows = 1;
-        break;
-      default:
-        break;
-    }
+    // Only an overlap that is the same for all tiles can be kept, here and by earlier steps.
+    if (!HasFixedOverlapOfInput(steps[i], outputOverlap)) break;
+    const TileOverlap inputOverlap = GetOverlapOfInput(steps[i], outputOverlap);
+    kept[i] = GetHistory(steps[i].kind, inputOverlap);
+    // The step before computes the rest of the overlap for both tiles.
+    outputOverlap = {.columns = inputOverlap.columns - kept[i].w,
+                     .rows = inputOverlap.rows - kept[i].h};
   }
-  return histories;
+  return kept;
 }
 
-// Cuts a layer into tiles, the first of which computes a part of the size `first` of its output.
-// `flags` says along which axes the output can be cut. Returns std::nullopt if the engine can't
-// compute such tiles.
+// Cuts a layer into tiles. The first tile of its output has the size `first`. `history` tells how
+// much of its input each tile gets from the previous one. Returns std::nullopt if the layer can't
+// be computed in such tiles.
 std::optional<TileCfg> MakeTileCfg(const TileCtx& step, const TileSize& first,
                                    const TilingFlags& flags, const RBHistoryType& history) {
-  const TileSize& whole = step.output;
-  const bool cutsW = first.w < whole.w, cutsH = first.h < whole.h, cutsC = first.c < whole.c;
-  const bool isLargerThanOutput = first.w > whole.w || first.h > whole.h;
-  const bool isCutAllowed = (!cutsW || flags.w) && (!cutsH || flags.h) && (!cutsC || flags.c);
-  if (isLargerThanOutput || !isCutAllowed) return std::nullopt;
-
-  // Engines compute blocks of 8 columns and 4 rows, so a smaller rest isn't worth a tile of its
-  // own.
-  TileSize next;
-  if (cutsW) next.w = GetNextSize(first.w, whole.w, /*smallRest=*/7);
-  if (cutsH) next.h = GetNextSize(first.h, whole.h, /*smallRest=*/3);
-  if (cutsC) next.c = std::min(first.c, whole.c - first.c);
-
+  if (!IsCutAllowed(first, step.output, flags)) return std::nullopt;
+  const TileSize next = GetNextTile(first, step.output);
   const ChannelTiles channels = GetInputChannels(step, first, next);
   auto cfg = DeriveTileCfg(step, first, next, channels.first, channels.next, history);
   if (!cfg || !IsTileCfgRealisable(step, *cfg)) return std::nullopt;
@@ -249,86 +342,102 @@ std::optional<TileCfg> MakeTileCfg(const TileCtx& step, const TileSize& first,
   return cfg;
 }
 
-// Finds out which tiles the earlier steps must compute for the tiles of the last one, from the last
-// step to the first. The steps are layers that are computed together. Returns false if an engine
-// can't compute such tiles.
+// Returns whether a step can compute as many channels at once as the next step reads for a tile.
+static bool CanComputeChannels(const TileCtx& step, uint32_t channels) {
+  // A depthwise convolution must compute all of its channels for each tile.
+  if (IsDepthwise(step.kind)) return channels == step.output.c;
+  // A global pool computes 16 bytes of channels at once.
+  if (step.kind == Kind::GlobalPool) return channels * step.elementSize == 16;
+  return true;
+}
+
+// Returns whether a step can compute the tiles `cfg`. `consumer` has the tiles of the next step,
+// which reads them.
+static bool CanComputeTiles(const TileCtx& step, const TileCfg& cfg, const TileCfg& consumer) {
+  const bool hasSameCounts = cfg.counts.h == consumer.counts.h && cfg.counts.w == consumer.counts.w;
+  if (!hasSameCounts) return false;
+  const bool yieldsOutput = IsValidDerivation(step, cfg.input, cfg.output);
+  if (!yieldsOutput || !cfg.IsComplete()) return false;
+  // The tiles must also suit the window, the padding and the history.
+  return IsTileCfgRealisable(step, cfg);
+}
+
+// Returns the input tiles that a step needs for the tiles `output`. `history` tells how much of its
+// input each tile gets from the previous one.
+static TileSeries GetInputTiles(const TileCtx& step, const TileSeries& output,
+                                const RBHistoryType& history) {
+  const ChannelTiles channels = GetInputChannels(step, output.first, output.next);
+  return RunTileCfgDerivation(step, output, channels.first, channels.next, history);
+}
+
+// Sets `cfg` to the tiles in which a layer must be computed, so that the next layer can read its
+// own tiles, `consumer`. `history` tells how many rows and columns of its input each tile gets from
+// the previous one. Returns false if the engine can't compute such tiles.
+static bool SetTilesForConsumer(const TileCtx& step, const TileCfg& consumer,
+                                const RBHistoryType& history, TileCfg& cfg) {
+  if (!CanComputeChannels(step, consumer.input.first.c)) return false;
+  // What the next layer reads is the output of this one.
+  const TileSeries output = InitDerivationFromTileCfg(step, consumer);
+  const bool isLargerThanWhole = output.first.h > step.output.h || output.first.w > step.output.w;
+  if (isLargerThanWhole) return false;
+
+  const TileSeries input = GetInputTiles(step, output, history);
+  cfg = MakeTileCfg(input, output, step.output, consumer.mode);
+  cfg.history = history;
+  return CanComputeTiles(step, cfg, consumer);
+}
+
+// Finds out which tiles all earlier steps must compute for the tiles of the last one. Returns false
+// if an engine can't compute such tiles.
 bool DeriveTileCfgs(TileContext& context, llvm::ArrayRef<RBHistoryType> histories) {
   for (size_t i = context.steps.size() - 1; i > 0; --i) {
-    const TileCtx& step = context.steps[i - 1];
     const TileCfg& consumer = context.cfgs[i];
-    const TileSize& read = consumer.input.first;
-
-    // A depthwise convolution must compute all of its channels for each tile.
-    if (IsDepthwise(step.kind) && read.c != step.output.c) return false;
-
-    // A global pool computes 16 bytes of channels at once.
-    constexpr uint32_t kGlobalPoolBytes = 16;
-    if (step.kind == Kind::GlobalPool && read.c * step.elementSize != kGlobalPoolBytes)
-      return false;
-
-    // Find out what the step must compute for the next one, and which part of its input it reads
-    // for that.
-    const RBHistoryType& history = histories[i - 1];
-    const TileSeries output = InitDerivationFromTileCfg(step, consumer);
-    if (output.first.h > step.output.h || output.first.w > step.output.w) return false;
-    const ChannelTiles channels = GetInputChannels(step, output.first, output.next);
-    const TileSeries input =
-        RunTileCfgDerivation(step, output, channels.first, channels.next, history);
-
-    TileCfg& cfg = context.cfgs[i - 1];
-    cfg = MakeTileCfg(input, output, step.output, consumer.mode);
-    cfg.history = history;
-
-    // The step must compute one tile for each tile of the next step.
-    const bool hasSameCounts =
-        cfg.counts.h == consumer.counts.h && cfg.counts.w == consumer.counts.w;
-    if (!IsValidDerivation(step, input, output) || !cfg.IsComplete() || !hasSameCounts ||
-        !IsTileCfgRealisable(step, cfg)) {
+    if (!SetTilesForConsumer(context.steps[i - 1], consumer, histories[i - 1],
+                             context.cfgs[i - 1])) {
       return false;
     }
   }
   return true;
 }
 
-// Returns whether an engine can compute a layer in these tiles.
-bool IsTileCfgRealisable(const TileCtx& step, const TileCfg& cfg) {
-  const TileSeries& in = cfg.input;
-  // The rows and columns that a tile keeps for the next one must be fewer than those that it reads.
-  const auto keepsTooMany = [](uint32_t count, uint32_t first, uint32_t next, uint32_t kept) {
-    return count > 1 && kept != 0 && kept >= std::min(first, next);
-  };
-  if (keepsTooMany(cfg.counts.h, in.first.h, in.next.h, cfg.history.h) ||
-      keepsTooMany(cfg.counts.w, in.first.w, in.next.w, cfg.history.w)) {
-    return false;
-  }
-
-  // For some layers, the tiles must also suit the window and the padding.
-  if (!HasKind(step, {Kind::Conv, Kind::Depthwise, Kind::DilatedConv, Kind::DilatedDepthwise,
-                      Kind::GlobalPool, Kind::Pool})) {
-    return true;
-  }
-  return IsRealisable(GetAxis(step, cfg, &TileSize::h)) &&
-         IsRealisable(GetAxis(step, cfg, &TileSize::w));
+// Returns whether each tile reads more rows (or columns) than it gets from the previous tile.
+static bool ReadsMoreThanHistory(const AxisTiles& tiles) {
+  return tiles.count <= 1 || tiles.history == 0 ||
+         tiles.history < std::min(tiles.firstExtent, tiles.nextExtent);
 }
 
-// Chooses the order in which the tiles are computed. It depends on how much all steps, which are
-// layers, together read from memory in each order.
-void ChooseWalkMode(TileContext& context) {
-  // Add up what the steps read in both orders. `outer` stands for the order that goes through the
-  // whole image first, and `inner` for the one that goes through all channels first.
-  WalkTransferSizes sizes;
+// Returns whether an engine can compute a layer in these tiles.
+bool IsTileCfgRealisable(const TileCtx& step, const TileCfg& cfg) {
+  const AxisTiles rows = GetAxis(step, cfg, &TileSize::h);
+  const AxisTiles columns = GetAxis(step, cfg, &TileSize::w);
+  if (!ReadsMoreThanHistory(rows) || !ReadsMoreThanHistory(columns)) return false;
+
+  // For some layers, the tiles must also suit the window and the padding.
+  const bool hasRulesForWindow =
+      HasKind(step, {Kind::Conv, Kind::Depthwise, Kind::DilatedConv, Kind::DilatedDepthwise,
+                     Kind::GlobalPool, Kind::Pool});
+  return !hasRulesForWindow || (IsRealisable(rows) && IsRealisable(columns));
+}
+
+void ComputeTraffic(TileContext& context) {
   for (size_t i = 0; i < context.steps.size(); ++i) {
-    TileCfg& cfg = context.cfgs[i];
-    CalculateReloadSize(context.steps[i], cfg, i == 0);
-    sizes.outerInput += cfg.imageFirstTraffic.activations;
-    sizes.outerWeight += cfg.imageFirstTraffic.weights;
-    sizes.innerInput += cfg.channelsFirstTraffic.activations;
-    sizes.innerWeight += cfg.channelsFirstTraffic.weights;
+    CalculateReloadSize(context.steps[i], context.cfgs[i], /*isFirst=*/i == 0);
+  }
+}
+
+// Chooses the order in which the tiles are computed, so that all steps together read little from
+// memory. ComputeTraffic must have computed how much each step reads.
+void ChooseWalkMode(TileContext& context) {
+  TileCfg::Traffic imageFirst, channelsFirst;  // of all steps together
+  for (const TileCfg& cfg : context.cfgs) {
+    imageFirst.activations += cfg.imageFirstTraffic.activations;
+    imageFirst.weights += cfg.imageFirstTraffic.weights;
+    channelsFirst.activations += cfg.channelsFirstTraffic.activations;
+    channelsFirst.weights += cfg.channelsFirstTraffic.weights;
   }
 
-  // Take the best order among those that the engines support for these steps.
-  const uint8_t mode = BuildIndexSequenceForEngines(context.steps, sizes)[0];
-  for (TileCfg& cfg : context.cfgs) cfg.mode = static_cast<TileWalkMode>(mode);
+  const TileWalkMode mode = FindBestWalkMode(context.steps, imageFirst, channelsFirst);
+  for (TileCfg& cfg : context.cfgs) cfg.mode = mode;
 }
 
 }  // namespace quiren::zuna::V3_0

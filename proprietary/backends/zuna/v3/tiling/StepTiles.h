@@ -15,9 +15,8 @@ struct TilingFlags {
 TilingFlags GetTilingFlags(const TileContext& context, ConvWeightMode weightMode);
 
 // Returns the history of each step: how many rows and columns of its input a tile gets from the
-// previous tile. With `keepsHistory`, these are all that the windows of both tiles need, if the
-// engine can keep them. Otherwise the previous step computes them again. The first step has no
-// history, because it always reads them from memory again.
+// previous tile. Without the option `keepsHistory`, no step has a history. The first step never has
+// one, because it reads its input from memory.
 llvm::SmallVector<RBHistoryType, 4> GetHistories(const TileContext& context);
 
 // Returns the tiles of the last step if the first tile of its output has the size `first`, or
@@ -32,8 +31,11 @@ bool DeriveTileCfgs(TileContext& context, llvm::ArrayRef<RBHistoryType> historie
 // one may end with it, and the last one must contain a whole window.
 bool IsTileCfgRealisable(const TileCtx& step, const TileCfg& cfg);
 
-// Computes how much each step reads from memory, which depends on the order of the tiles. Sets the
-// order in which all steps together read the least, if they support it.
+// Computes how many bytes each step reads from memory, for both orders of its tiles, and writes the
+// numbers to `context.cfgs`.
+void ComputeTraffic(TileContext& context);
+// Sets the order in which all steps together read the least, if they support it. Call
+// ComputeTraffic before.
 void ChooseWalkMode(TileContext& context);
 
 }  // namespace quiren::zuna::V3_0

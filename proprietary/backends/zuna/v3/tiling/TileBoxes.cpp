@@ -12,40 +12,92 @@ using Kind = TileComputationKind;
 
 uint32_t RoundUp(uint32_t value, uint32_t multiple) { return AlignTo(value, multiple); }
 
-// Returns the width, the height and the number of channels of which the sizes of tiles must be
-// multiples. They depend on what the engines compute at once.
-TileSize GetAlignment(const TileContext& context, ConvWeightMode mode, const TilingFlags& flags) {
-  const TileCtx& last = context.steps.back();
-  const uint32_t channels = last.output.c;
-  TileSize alignment = {1, 1, 16};
-  const bool hasTranspose =
-      llvm::any_of(context.steps, [](const TileCtx& step) { return step.kind == Kind::Transpose; });
-  if (hasTranspose) alignment.w = 16;
-  if (IsDepthwise(last.kind)) alignment.c = channels;
-  if (last.kind == Kind::GlobalPool) alignment.c = 16 / last.elementSize;
+// Returns the alignment of a convolution's tiles: their width, height and number of channels must
+// be multiples of it. `mode`, the weight mode, says how many outputs the engine computes at once,
+// and `channels` is the number of channels of the whole output.
+TileSize GetAlignmentOfConvolution(ConvWeightMode mode, uint32_t channels) {
+  // These two modes compute several pixels at once, and write them in wider blocks. They are only
+  // for certain numbers of channels. For others, the default mode takes their place.
+  if (mode == ConvWeightMode::WgtOC4 && channels <= 4) return {/*w=*/16, /*h=*/8, /*c=*/4};
+  if (mode == ConvWeightMode::WgtOC8 && channels % 16 == 8) return {/*w=*/16, /*h=*/4, /*c=*/8};
 
-  // For most convolutions, they also depend on the weight mode.
-  const bool hasWeightMode = last.kind == Kind::Conv || last.kind == Kind::DilatedConv ||
-                             last.kind == Kind::TransposedConv;
-  if (!hasWeightMode) return alignment;
-  // The engine computes several pixels at once in the modes WgtOC4 and WgtOC8, and more channels at
-  // once in Wgt2OC and Wgt4OC.
-  if (mode == ConvWeightMode::WgtOC4 && channels <= 4) {
-    alignment = {16, 8, 4};
-  } else if (mode == ConvWeightMode::WgtOC8 && channels % 16 == 8) {
-    alignment = {16, 4, 8};
-  } else if (flags.c && mode == ConvWeightMode::Wgt2OC) {
-    alignment.c = 32;
-  } else if (flags.c && mode == ConvWeightMode::Wgt4OC) {
-    alignment.c = 64;
-  }
+  // In all other modes, each of the 16 lanes of the engine computes 1, 2 or 4 channels of a pixel.
+  if (mode == ConvWeightMode::Wgt2OC) return {1, 1, 32};
+  if (mode == ConvWeightMode::Wgt4OC) return {1, 1, 64};
+  return {1, 1, 16};
+}
 
-  // The tiles of a transposed convolution consist of whole strides.
-  if (last.kind == Kind::TransposedConv) {
-    alignment.w = std::lcm(alignment.w, last.stride.width);
-    alignment.h = std::lcm(alignment.h, last.stride.height);
+// Returns the number of which the channels of a tile must be a multiple. This isn't for layers
+// whose alignment GetAlignmentOfConvolution returns.
+uint32_t GetChannelAlignment(const TileCtx& layer) {
+  if (IsDepthwise(layer.kind)) return layer.output.c;  // tiles must have all channels
+  // The engine that pools a whole image computes 16 bytes at once. For other layers, the rule is 16
+  // channels, whatever their size in bytes.
+  return layer.kind == Kind::GlobalPool ? 16 / layer.elementSize : 16;
+}
+
+// Returns whether the alignment of a layer's tiles depends on the weight mode.
+bool DependsOnWeightMode(Kind kind) {
+  return IsConvolution(kind) && !IsDepthwise(kind) && !IsConv3D(kind);
+}
+
+// Returns the alignment of a layer's output tiles: their width, height and number of channels
+// should be multiples of it. `mode` says how many outputs of a convolution are computed at once.
+TileSize GetAlignmentOfLayer(const TileCtx& layer, ConvWeightMode mode) {
+  if (!DependsOnWeightMode(layer.kind)) return {.w = 1, .h = 1, .c = GetChannelAlignment(layer)};
+
+  TileSize alignment = GetAlignmentOfConvolution(mode, layer.output.c);
+  if (layer.kind == Kind::TransposedConv) {
+    // The filter moves over the output in strides, which tiles must not cut.
+    alignment.w = std::lcm(alignment.w, layer.stride.width);
+    alignment.h = std::lcm(alignment.h, layer.stride.height);
   }
   return alignment;
+}
+
+// Returns the alignment of the last layer's output tiles: their width, height and number of
+// channels must be multiples of it.
+TileSize GetAlignment(const TileContext& context, ConvWeightMode mode) {
+  TileSize alignment = GetAlignmentOfLayer(context.steps.back(), mode);
+  // A transpose exchanges columns and channels, so the columns must be a multiple of 16, too.
+  const bool hasTranspose =
+      llvm::any_of(context.steps, [](const TileCtx& step) { return step.kind == Kind::Transpose; });
+  if (hasTranspose) alignment.w = std::lcm(alignment.w, 16u);
+  return alignment;
+}
+
+// What limits the sizes of tiles along one axis.
+struct AxisLimits {
+  uint32_t smallest;   // extent of the smallest tile
+  uint32_t whole;      // extent of the whole output
+  uint32_t alignment;  // all sizes are multiples of it, except for `smallest` and `whole`
+  bool canBeCut;       // otherwise `whole` is the only size
+};
+
+// Returns the extent of a tile that should have about `size` rows, columns or channels.
+uint32_t FitSize(uint32_t size, const AxisLimits& limits) {
+  if (!limits.canBeCut) return limits.whole;
+  const uint32_t aligned = RoundUp(size, limits.alignment);
+  return std::min(std::max(aligned, limits.smallest), limits.whole);
+}
+
+// Returns the first width or height to try if the search goes from larger tiles to smaller ones. It
+// is normally half of `whole`, since larger tiles would cut the output into just as many, but less
+// even parts.
+uint32_t GetFirstExtent(uint32_t whole, uint32_t largest, uint32_t smallest, uint32_t step) {
+  const uint32_t half = std::min(whole / 2, largest);
+  const bool isHalfWorthTrying = half > step;
+  return std::max(isHalfWorthTrying ? RoundUp(half, step) : largest, smallest);
+}
+
+// Returns the sizes that the search should try along one axis, from `from` to `to`. They shrink if
+// `from` is larger than `to`.
+TileAxis MakeAxis(uint32_t from, uint32_t to, uint32_t step, const AxisLimits& limits) {
+  const uint32_t first = FitSize(from, limits), last = FitSize(to, limits);
+  return {.start = first,
+          .last = last,
+          .step = std::lcm(step, limits.alignment),
+          .isGrowing = first <= last};
 }
 
 }  // namespace
@@ -53,30 +105,23 @@ TileSize GetAlignment(const TileContext& context, ConvWeightMode mode, const Til
 TileCandidateSpace::TileCandidateSpace(const TileContext& context, ConvWeightMode weightMode,
                                        const TileSize& smallest, const TileSize& largest)
     : last_(context.steps.back()),
-      flags_(GetTilingFlags(context, weightMode)),
+      canBeCut_(GetTilingFlags(context, weightMode)),
       smallest_(smallest),
       largest_(largest),
-      alignment_(GetAlignment(context, weightMode, flags_)) {}
+      alignment_(GetAlignment(context, weightMode)) {}
 
-// Adds a box to the tile sizes that the search tries. A box is a range of sizes, here from `from`
-// to `to`. Along each axis, sizes change by multiples of `steps`.
-void TileCandidateSpace::AddBox(const TileSize& from, const TileSize& to, const TileSize& steps) {
-  // Returns the sizes of the box along one axis. If the output can't be cut along this axis, its
-  // whole extent is the only one.
-  const auto makeAxis = [&](uint32_t TileSize::* axis, bool canBeCut) {
-    const uint32_t whole = last_.output.*axis, unit = alignment_.*axis;
-
-    // Rounds a size up to whole units of what the engines compute at once, and keeps it between the
-    // smallest tile and the whole output.
-    const auto limit = [&](uint32_t size) {
-      return canBeCut ? std::min(whole, std::max(RoundUp(size, unit), smallest_.*axis)) : whole;
-    };
-
-    const uint32_t start = limit(from.*axis), last = limit(to.*axis);
-    return TileAxis{start, last, std::lcm(steps.*axis, unit), /*isGrowing=*/start <= last};
-  };
-  boxes.emplace_back(makeAxis(&TileSize::w, flags_.w), makeAxis(&TileSize::h, flags_.h),
-                     makeAxis(&TileSize::c, flags_.c));
+// Adds tile sizes that the search should try, from `from` to `to`. Along each axis, they grow or
+// shrink by multiples of `increments`.
+void TileCandidateSpace::AddBox(const TileSize& from, const TileSize& to,
+                                const TileSize& increments) {
+  const TileSize& whole = last_.output;
+  const TileAxis widths =
+      MakeAxis(from.w, to.w, increments.w, {smallest_.w, whole.w, alignment_.w, canBeCut_.w});
+  const TileAxis heights =
+      MakeAxis(from.h, to.h, increments.h, {smallest_.h, whole.h, alignment_.h, canBeCut_.h});
+  const TileAxis channels =
+      MakeAxis(from.c, to.c, increments.c, {smallest_.c, whole.c, alignment_.c, canBeCut_.c});
+  boxes.emplace_back(widths, heights, channels);
 }
 
 void TileCandidateSpace::AddFullOutputBox() { AddBox(last_.output, last_.output); }
@@ -90,51 +135,53 @@ void TileCandidateSpace::AddFCBox() {
   boxes.emplace_back(onePixel, onePixel, allChannels);
 }
 
-// Returns the first size to try in a box in which tiles get smaller. Its width and height are
-// normally half of the output's: larger tiles would cut the output into just as many parts, but
-// less even ones.
-TileSize TileCandidateSpace::GetShrinkStart(const TileSize& steps) const {
-  const auto get = [&](uint32_t TileSize::* axis) {
-    const uint32_t half = std::min(last_.output.*axis / 2, largest_.*axis), step = steps.*axis;
-    const bool isHalfWorthTrying = half > step;
-    return std::max(isHalfWorthTrying ? RoundUp(half, step) : largest_.*axis, smallest_.*axis);
-  };
-  return {get(&TileSize::w), get(&TileSize::h), largest_.c};
+// Returns the first size to try in a box in which tiles get smaller.
+TileSize TileCandidateSpace::GetShrinkStart(const TileSize& increments) const {
+  const TileSize& whole = last_.output;
+  return {GetFirstExtent(whole.w, largest_.w, smallest_.w, increments.w),
+          GetFirstExtent(whole.h, largest_.h, smallest_.h, increments.h), largest_.c};
 }
 
-void TileCandidateSpace::AddHeightShrinkBox(const TileSize& steps) {
-  const uint32_t minHeight = std::min(largest_.h, RoundUp(smallest_.h, steps.h));
-  AddBox({largest_.w, std::max(GetShrinkStart(steps).h, minHeight), largest_.c},
-         {largest_.w, minHeight, largest_.c}, steps);
+void TileCandidateSpace::AddHeightShrinkBox(const TileSize& increments) {
+  const uint32_t minHeight = std::min(largest_.h, RoundUp(smallest_.h, increments.h));
+  AddBox({largest_.w, std::max(GetShrinkStart(increments).h, minHeight), largest_.c},
+         {largest_.w, minHeight, largest_.c}, increments);
 }
 
-void TileCandidateSpace::AddWidthHeightShrinkBox(const TileSize& steps) {
-  AddBox(GetShrinkStart(steps), {smallest_.w, smallest_.h, largest_.c}, steps);
+void TileCandidateSpace::AddWidthHeightShrinkBox(const TileSize& increments) {
+  AddBox(GetShrinkStart(increments), {smallest_.w, smallest_.h, largest_.c}, increments);
 }
 
-void TileCandidateSpace::AddAllShrinkBox(const TileSize& steps) {
-  AddBox(GetShrinkStart(steps), smallest_, steps);
+void TileCandidateSpace::AddAllShrinkBox(const TileSize& increments) {
+  AddBox(GetShrinkStart(increments), smallest_, increments);
+}
+
+void TileCandidateSpace::AddWidthShrinkBox(const TileSize& increments) {
+  const uint32_t minWidth = RoundUp(smallest_.w, increments.w);
+  AddBox({std::max(GetShrinkStart(increments).w, minWidth), largest_.h, largest_.c},
+         {minWidth, largest_.h, largest_.c}, increments);
+}
+
+// Adds tile sizes of which only the number of channels changes. It normally grows up to about half
+// of the largest number.
+void TileCandidateSpace::AddChannelGrowBox(const TileSize& increments) {
+  const uint32_t half = largest_.c / 2;
+  const uint32_t end = half > increments.c ? RoundUp(half, increments.c) : largest_.c;
+  const uint32_t minChannels = RoundUp(smallest_.c, increments.c);
+  AddBox({largest_.w, largest_.h, minChannels},
+         {largest_.w, largest_.h, std::max(end, minChannels)}, increments);
 }
 
 // Adds boxes, which are ranges of tile sizes, for the search to try one after the other. In each
 // box, the search takes the first tile that fits, so all boxes but one begin with large tiles.
-void TileCandidateSpace::AddShrinkBoxes(const TileSize& steps) {
+void TileCandidateSpace::AddShrinkBoxes(const TileSize& increments) {
   if (IsConvolution(last_.kind) && !IsConv3D(last_.kind)) {
-    // Try tiles that get smaller along both width and height, and then along only one of them.
-    AddWidthHeightShrinkBox(steps);
-    AddHeightShrinkBox(steps);
-
-    const uint32_t minWidth = RoundUp(smallest_.w, steps.w);
-    AddBox({std::max(GetShrinkStart(steps).w, minWidth), largest_.h, largest_.c},
-           {minWidth, largest_.h, largest_.c}, steps);
-
-    // In this box, only the number of channels changes, and it grows.
-    const uint32_t minChannels = RoundUp(smallest_.c, steps.c), half = largest_.c / 2;
-    const uint32_t maxChannels =
-        std::max(steps.c < half ? RoundUp(half, steps.c) : largest_.c, minChannels);
-    AddBox({largest_.w, largest_.h, minChannels}, {largest_.w, largest_.h, maxChannels}, steps);
+    AddWidthHeightShrinkBox(increments);
+    AddHeightShrinkBox(increments);
+    AddWidthShrinkBox(increments);
+    AddChannelGrowBox(increments);
   }
-  AddAllShrinkBox(steps);
+  AddAllShrinkBox(increments);
 }
 
 }  // namespace quiren::zuna::V3_0

@@ -3,7 +3,8 @@
 #include "proprietary/backends/zuna/Tiles.h"
 #include "proprietary/backends/zuna/v3/tiling/StepTiles.h"
 
-// Lists the tile sizes that a search tries for its last step, in the order in which it tries them.
+// Lists the tile sizes that a search tries for the output of the last step, in the order in which
+// it tries them.
 
 namespace quiren::zuna::V3_0 {
 
@@ -20,21 +21,21 @@ class TileCandidateSpace {
   TileCandidateSpace(const TileContext& context, ConvWeightMode weightMode,
                      const TileSize& smallest, const TileSize& largest);
 
-  // Adds a box from one corner to the other. Sizes change by multiples of `steps`, and are rounded
-  // up to whole units of what the engines compute at once.
-  void AddBox(const TileSize& from, const TileSize& to, const TileSize& steps = {1, 1, 1});
+  // Adds a box from one corner to the other. Sizes change by multiples of `increments`, and are
+  // rounded up to whole units of what the engines compute at once.
+  void AddBox(const TileSize& from, const TileSize& to, const TileSize& increments = {1, 1, 1});
   // Adds a box whose only tile is the whole output.
   void AddFullOutputBox();
   // Adds a box with a single tile, the only one that suits fully connected layers.
   void AddFCBox();
   // Each of these functions adds a box in which tiles get smaller along the axes that its name
   // tells.
-  void AddHeightShrinkBox(const TileSize& steps);
-  void AddWidthHeightShrinkBox(const TileSize& steps);
-  void AddAllShrinkBox(const TileSize& steps);
+  void AddHeightShrinkBox(const TileSize& increments);
+  void AddWidthHeightShrinkBox(const TileSize& increments);
+  void AddAllShrinkBox(const TileSize& increments);
   // Adds a box in which tiles get smaller along all axes. For 2-D convolutions, first adds boxes in
   // which tiles change along some axes only.
-  void AddShrinkBoxes(const TileSize& steps);
+  void AddShrinkBoxes(const TileSize& increments);
 
   TileBoxes boxes;
 
@@ -42,10 +43,12 @@ class TileCandidateSpace {
   // Returns the first size of a box in which tiles get smaller. Its width and height are normally
   // half of the output's, since larger tiles would cut the output into just as many, but less even
   // parts. Its channels are those of `largest_`.
-  TileSize GetShrinkStart(const TileSize& steps) const;
+  TileSize GetShrinkStart(const TileSize& increments) const;
+  void AddWidthShrinkBox(const TileSize& increments);
+  void AddChannelGrowBox(const TileSize& increments);
 
   const TileCtx& last_;
-  const TilingFlags flags_;
+  const TilingFlags canBeCut_;
   const TileSize smallest_, largest_;
   TileSize alignment_ = {1, 1, 16};
 };

@@ -7,33 +7,27 @@ namespace {
 
 using Kind = TileComputationKind;
 
+// Returns whether the windows of a layer cover its whole input, with the padding, along one axis.
+bool ReachesEnd(uint32_t kernel, uint32_t dilation, uint32_t stride, uint32_t windows,
+                uint64_t paddedInput) {
+  const uint64_t windowExtent = uint64_t{kernel - 1} * dilation + 1;
+  const uint64_t lastWindow = uint64_t{windows - 1} * stride;
+  return lastWindow + windowExtent >= paddedInput;
+}
+
 // Returns whether a layer reads all rows and columns of its input. If the stride is greater than 1,
 // the windows may not reach the last ones.
 bool ReadsAll(const TileCtx& step) {
-  switch (step.kind) {
-    case Kind::ElementWise:
-    case Kind::ElementWiseOfTwo:
-    case Kind::FullyConnected:
-    case Kind::Transpose:
-    case Kind::TransposedConv:
-    case Kind::Resize:
-      return true;
-    default:
-      break;
-  }
+  constexpr Kind kReadAlways[] = {Kind::ElementWise, Kind::ElementWiseOfTwo, Kind::FullyConnected,
+                                  Kind::Transpose,   Kind::TransposedConv,   Kind::Resize};
+  if (llvm::is_contained(kReadAlways, step.kind)) return true;
 
-  // Returns whether the windows cover the whole input with its padding, along one axis.
-  const auto reachesEnd = [](uint32_t kernel, uint32_t dilation, uint32_t stride, uint32_t output,
-                             uint32_t padding, uint32_t input) {
-    return uint64_t{kernel - 1} * dilation + 1 + uint64_t{output - 1} * stride >=
-           uint64_t{padding} + input;
-  };
-
+  const NNSize &kernel = step.kernel, &dilation = step.dilation, &stride = step.stride;
   const NNPadding& padding = step.padding;
-  return reachesEnd(step.kernel.width, step.dilation.width, step.stride.width, step.output.w,
-                    padding.left + padding.right, step.input.w) &&
-         reachesEnd(step.kernel.height, step.dilation.height, step.stride.height, step.output.h,
-                    padding.top + padding.bottom, step.input.h);
+  const uint64_t paddedWidth = uint64_t{padding.left + padding.right} + step.input.w;
+  const uint64_t paddedHeight = uint64_t{padding.top + padding.bottom} + step.input.h;
+  return ReachesEnd(kernel.width, dilation.width, stride.width, step.output.w, paddedWidth) &&
+         ReachesEnd(kernel.height, dilation.height, stride.height, step.output.h, paddedHeight);
 }
 
 // Returns whether the results of a transposer, and of all engines that follow it, are only read by
@@ -47,46 +41,64 @@ bool HasReadableTransposes(const ConnectionList& connections) {
   return true;
 }
 
-// Returns StepStatus::Joined if the engines can compute several layers in one pass over each tile.
-// From one convolution to the next, each engine can write once and read once. `connections` are the
-// tensors that engines pass to each other.
-StepStatus CheckEngines(const ConnectionList& connections) {
-  // The engines that have written and read since the last convolution, with a bit for each.
+// Returns whether the element-wise engine can read its second operand from the connection `sb`.
+// `writers` are the engines that have written since the last convolution.
+bool CanReadSecondOperand(const SBCtx& sb, const EweData& operand, uint8_t writers) {
+  const auto* pool = std::get_if<PoolData>(&sb.producerData);
+  const bool isPixelOfGlobalPool = pool && pool->isGlobal && operand.broadcastsPixel;
+  const bool isLoaded = sb.producer == kSbl;
+  const bool isLoaderBlocked = writers & (kAdec | kPool | kTnps | kResz | kSte);
+  return isPixelOfGlobalPool || (isLoaded && !isLoaderBlocked);
+}
+
+// The engines that have written and read since the last convolution, with a bit for each.
+struct UsedEngines {
   uint8_t writers = 0, readers = 0;
+};
+
+// Marks the engine that writes `operand`, the second operand of an element-wise operation, as used.
+// Returns StepStatus::SharedEngine if the element-wise engine can't read this operand. The
+// element-wise engine isn't marked as used, since it also reads the first operand over another
+// connection.
+StepStatus UseEnginesForSecondOperand(const SBCtx& sb, const EweData& operand, UsedEngines& used) {
+  if (!CanReadSecondOperand(sb, operand, used.writers)) return StepStatus::SharedEngine;
+  used.writers |= sb.producer;
+  return StepStatus::Joined;
+}
+
+// Marks the engines of a connection as used: the one that writes its data, and those that read it.
+// Each engine can write once and read once. Returns StepStatus::Joined if they were free, and
+// otherwise why the layers can't be computed together.
+StepStatus UseEngines(const SBCtx& sb, bool isLastConnection, UsedEngines& used) {
+  if (sb.producer == kConv) {  // behind a convolution, all engines are free again
+    used = {.writers = kConv, .readers = sb.consumers};
+    return StepStatus::Joined;
+  }
+
+  // Only the element-wise engine can read twice: it has two operands.
+  const auto* ewe = sb.FindConsumerData<EweData>();
+  if (ewe && ewe->isSecondInput) return UseEnginesForSecondOperand(sb, *ewe, used);
+
+  if (sb.producer & used.writers) return StepStatus::SharedEngine;
+  const uint8_t readTwice = sb.consumers & used.readers;
+  // The store engine can't store two tensors. But if the next layer joins, too, it may read the
+  // last tensor on the chip. Then only the other one must be stored.
+  const bool wouldStoreTwo = readTwice & kSte;
+  if (wouldStoreTwo && isLastConnection) return StepStatus::NeedsNextFlow;
+  if (readTwice != 0) return StepStatus::SharedEngine;
+  used.writers |= sb.producer;
+  used.readers |= sb.consumers;
+  return StepStatus::Joined;
+}
+
+// Returns StepStatus::Joined if the engines can pass on data over all connections while they
+// compute a tile, and otherwise why they can't.
+StepStatus CheckEngines(const ConnectionList& connections) {
+  UsedEngines used;
   for (const EngLinkCtx& connection : connections) {
-    const SBCtx& sb = connection.sb;
-
-    // Behind a convolution, the engines can write and read again.
-    if (sb.producer == kConv) {
-      writers = kConv;
-      readers = sb.consumers;
-      continue;
-    }
-
-    // The element-wise engine reads a second operand besides the first one, which doesn't count as
-    // reading twice. This operand must be the only pixel of a global pool, or be loaded from
-    // memory. It can only be loaded if no pool, transposer or resize has written since the last
-    // convolution.
-    const auto* ewe = sb.FindConsumerData<EweData>();
-    if (ewe && ewe->isSecondInput) {
-      const auto* pool = std::get_if<PoolData>(&sb.producerData);
-      const bool isLoaded =
-          sb.producer == kSbl && !(writers & (kAdec | kPool | kTnps | kResz | kSte));
-      if (!isLoaded && !(pool && pool->isGlobal && ewe->broadcastsPixel)) {
-        return StepStatus::SharedEngine;
-      }
-      writers |= sb.producer;
-      continue;
-    }
-
-    if (sb.producer & writers) return StepStatus::SharedEngine;
-    if (const uint8_t readTwice = sb.consumers & readers) {
-      // The next step may need the last result on the chip only, so that it isn't stored.
-      const bool isLast = &connection == &connections.back();
-      return isLast && readTwice & kSte ? StepStatus::StoredTwice : StepStatus::SharedEngine;
-    }
-    writers |= sb.producer;
-    readers |= sb.consumers;
+    const bool isLastConnection = &connection == &connections.back();
+    const StepStatus status = UseEngines(connection.sb, isLastConnection, used);
+    if (status != StepStatus::Joined) return status;
   }
   return StepStatus::Joined;
 }
@@ -114,9 +126,8 @@ void TileContext::Reset() {
   countedSteps = fusedSteps = flowCost = 0;
 }
 
-// Adds a layer (a step) to those that are to be computed together. It is empty, and the caller then
-// describes it. Returns the reason if no layer can be added: there are already too many, or the
-// last one is a 3-D or transposed convolution.
+// Adds a layer, called a step, to those that are to be computed together. The caller describes it
+// afterwards, in `steps.back()`. Returns StepStatus::Joined, or why no layer can be added.
 StepStatus TileContext::AddStep() {
   if (!steps.empty()) {
     const Kind last = steps.back().kind;
@@ -125,10 +136,10 @@ StepStatus TileContext::AddStep() {
   }
   if (steps.size() == options.maxSteps) return StepStatus::TooManySteps;
 
-  steps.push_back({.kind = Kind::ElementWise});
+  steps.push_back({.kind = Kind::ElementWise});  // unless the caller sets another kind
   cfgs.emplace_back();
   weightModes.push_back(ConvWeightMode::Wgt1OC);
-  costBefore_ = flowCost;
+  flowCostBeforeLastStep_ = flowCost;  // the time to set up the earlier layers, without the new one
   return StepStatus::Joined;
 }
 
@@ -140,9 +151,9 @@ EngLinkCtx& TileContext::AddConnection() {
 }
 
 // Moves a connection, which is data that one engine passes to others, from an earlier step to the
-// last one. A step is a layer. This is for an engine that computes a part of both steps before it
+// last one. A step is a layer. This is needed if an engine computes a part of both steps before it
 // writes its result.
-void TileContext::MoveConnection(EngLinkCtx& connection) {
+void TileContext::MoveToLastStep(EngLinkCtx& connection) {
   const auto position = std::ranges::find_if(
       connections, [&](const EngLinkCtx& other) { return &other == &connection; });
   connections.splice(connections.end(), connections, position);
@@ -150,25 +161,31 @@ void TileContext::MoveConnection(EngLinkCtx& connection) {
   connection.cfg = &cfgs.back();
 }
 
-// Returns whether the layer that was added last can be computed together with those before it. The
-// caller must have described it.
+// Adds the last step, which is a convolution or a fully connected layer, to the counts of such
+// steps. From these counts, the compiler decides whether it pays to compute all steps together.
+void TileContext::CountConvolution() {
+  ++countedSteps;
+  const bool followsOtherStep = steps.size() > 1;
+  if (!followsOtherStep) return;
+  ++fusedSteps;
+  // `flowCost`, the time to set up the engines, only counts the steps from the last convolution on.
+  // So take away the cost of all steps before this one.
+  flowCost -= flowCostBeforeLastStep_;
+}
+
+// Returns StepStatus::Joined if the layer that was added last can be computed together with those
+// before it, and otherwise why it can't. The caller must have described the layer.
 StepStatus TileContext::CheckStep() {
   const TileCtx& step = steps.back();
   if (steps.size() > 1 && !ReadsAll(step)) return StepStatus::ReadsPart;
   if (!HasReadableTransposes(connections)) return StepStatus::BehindTransposer;
   const StepStatus status = CheckEngines(connections);
-  if (status != StepStatus::Joined) return status;
-  if (step.UsesConvolutionBuffer()) {
-    ++countedSteps;
-    if (steps.size() > 1) {
-      ++fusedSteps;
-      flowCost -= costBefore_;  // it only counts from the last convolution on
-    }
-  }
-  return StepStatus::Joined;
+  const bool isConvolution = step.UsesConvolutionBuffer();  // or a fully connected layer
+  if (status == StepStatus::Joined && isConvolution) CountConvolution();
+  return status;
 }
 
-void TileContext::SetMayBypassBuffer(bool mayBeDirect) {
+void TileContext::SetLinksInFlow(bool mayBeDirect) {
   for (EngLinkCtx& connection : connections) connection.mayBeDirect = mayBeDirect;
 }
 

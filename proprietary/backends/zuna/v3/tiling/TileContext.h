@@ -27,8 +27,10 @@ enum class StepStatus : uint8_t {
   TooManySteps = 1,
   Refused = 2,       // one of its operations can't follow another step
   SharedEngine = 3,  // two connections would use an engine at the same time
-  StoredTwice = 4,   // two results would be stored; it can join together with the flow after it
-  ReadsPart = 5,     // it doesn't read all rows and columns that the step before makes
+  // The results of two steps would be stored, which is impossible. The flow can only join together
+  // with the one after it.
+  NeedsNextFlow = 4,
+  ReadsPart = 5,  // it doesn't read all rows and columns that the step before makes
   BehindConv3D = 6,
   BehindTransposedConv = 7,
   BehindTransposer = 8
@@ -47,13 +49,13 @@ struct TileContext {
   // Adds a connection: the way of data through the share buffer, from an engine of the last step to
   // the engines that read it.
   EngLinkCtx& AddConnection();
-  // Makes a connection of an earlier step one of the last step. Call this if the engine that would
+  // Moves a connection from an earlier step to the last step. Call this if the engine that would
   // write it computes a part of the last step before it writes.
-  void MoveConnection(EngLinkCtx& connection);
+  void MoveToLastStep(EngLinkCtx& connection);
 
   // Sets whether the element-wise engine may take the results of convolutions directly, without the
   // share buffer.
-  void SetMayBypassBuffer(bool mayBeDirect);
+  void SetLinksInFlow(bool mayBeDirect);
   // Returns whether several tables share two places on the chip, so that their parts must be loaded
   // again for each tile.
   bool ReloadsTables() const;
@@ -85,7 +87,11 @@ struct TileContext {
       connectionPlaces;  // by connection, in units of 4 KB of the share buffer
 
  private:
-  uint32_t costBefore_ = 0;  // `flowCost` without the last step
+  void CountConvolution();
+
+  // What `flowCost` was before the last step. If this step is a convolution, CountConvolution takes
+  // it away, since `flowCost` only counts from the last convolution on.
+  uint32_t flowCostBeforeLastStep_ = 0;
 };
 
 }  // namespace quiren::zuna::V3_0

@@ -16,77 +16,92 @@ using Mode = ConvWeightMode;
 using Placements = std::optional<ActAndWgtPlacements>;
 using Histories = llvm::ArrayRef<RBHistoryType>;
 
-// Sets the weight modes of all convolutions. They tell how many outputs the engine computes at
-// once. If `wanted` is Wgt2OC or Wgt4OC, the convolutions that can use it get it. All others get
-// the default mode of their kind. If the last one has few output channels, it can get WgtOC4 or
-// WgtOC8 instead, which compute several pixels at once.
+// How many columns, rows and channels the engines normally compute at once.
+constexpr TileSize kComputedAtOnce = {.w = 8, .h = 4, .c = 16};
+
+// Returns the weight mode of a convolution, or of a fully connected layer: `wanted` if this is
+// Wgt2OC or Wgt4OC and the convolution can use it, and otherwise the default mode of its kind.
+Mode ChooseWeightMode(const TileCtx& step, Mode wanted) {
+  const Mode defaultMode = GetDefaultWeightMode(step);
+  const bool canUseOthers = defaultMode == Mode::Wgt1OC && !IsConv3D(step.kind);
+  const bool wantsOther = wanted == Mode::Wgt2OC || wanted == Mode::Wgt4OC;
+  return canUseOthers && wantsOther ? wanted : defaultMode;
+}
+
+// Returns the weight mode of the last convolution. If it has few output channels, it can get WgtOC4
+// or WgtOC8, which compute several pixels at once.
+Mode ChooseLastWeightMode(const TileCtx& step, Mode wanted, bool avoidsWgtOC4) {
+  if (!step.hasComputedFilter) {
+    if (CanUseWgtOC4(step) && !avoidsWgtOC4) return Mode::WgtOC4;
+    if (wanted == Mode::WgtOC8 && CanUseWgtOC8(step)) return Mode::WgtOC8;
+  }
+  return ChooseWeightMode(step, wanted);
+}
+
+// Sets the weight modes of all convolutions, which tell how many outputs the engine computes at
+// once. Most of those that can use the mode `wanted` get it.
 void SetWeightModes(TileContext& context, std::optional<Mode> wanted) {
   const Mode mode = wanted.value_or(Mode::Wgt1OC);
-  size_t last = 0;
-  for (size_t i = 0; i < context.steps.size(); ++i) {
+  bool isLast = true;
+  for (size_t i = context.steps.size(); i-- > 0;) {
     const TileCtx& step = context.steps[i];
     if (!step.UsesConvolutionBuffer()) continue;
-    context.weightModes[i] = GetDefaultWeightMode(step);
-
-    // Convolutions with the default mode Wgt1OC can also use Wgt2OC and Wgt4OC, except for 3-D
-    // ones.
-    const bool hasChoice = context.weightModes[i] == Mode::Wgt1OC && !IsConv3D(step.kind);
-    if (hasChoice && (mode == Mode::Wgt2OC || mode == Mode::Wgt4OC)) context.weightModes[i] = mode;
-
-    last = i;
-  }
-
-  // The last convolution can get another mode, unless the network computes its filter.
-  const TileCtx& step = context.steps[last];
-  if (step.hasComputedFilter) return;
-  if (MatchCBCtxPattern(step) && !context.avoidsWgtOC4) {
-    context.weightModes[last] = Mode::WgtOC4;
-  } else if (mode == Mode::WgtOC8 && MatchCBCtxPattern2(step)) {
-    context.weightModes[last] = Mode::WgtOC8;
+    context.weightModes[i] = isLast ? ChooseLastWeightMode(step, mode, context.avoidsWgtOC4)
+                                    : ChooseWeightMode(step, mode);
+    isLast = false;
   }
 }
 
 // Sets the weight modes of convolutions, and the possible layouts of all data in the share buffer.
 // Returns false if the engines that share some data have no layout in common.
 bool SetUpModesAndConnections(TileContext& context) {
-  context.avoidsWgtOC4 = false;  // an earlier search may have set it
+  context.avoidsWgtOC4 = false;
   SetWeightModes(context, {});
   if (SetUpConnections(context.connections)) return true;
 
-  // The engines behind the last convolution may not support the layout that it writes in the weight
-  // mode WgtOC4. Try again without this mode.
+  // Other engines may not support the layout that a convolution writes in the weight mode WgtOC4.
   context.avoidsWgtOC4 = true;
   SetWeightModes(context, {});
   return SetUpConnections(context.connections);
 }
 
-// Updates a connection when the tiles of its layers have changed. A connection is a tensor that one
-// engine passes to others on the chip. A convolution may need rows and columns of a tile again for
-// the next one. Then the shuffler engine, which keeps them, must read the connection, too. Returns
-// false if the shuffler should keep a tensor for a later layer, but its tiles don't contain what
-// this layer needs.
-bool RefreshFromStep(EngLinkCtx& connection) {
-  if (connection.kept && !HoldsKeptTensor(connection)) return false;
-  if (!connection.readerCfg) return true;  // no convolution reads it
-
-  // Tell the convolution how many columns and rows a tile takes over from earlier tiles.
-  const TileCfg& cfg = *connection.readerCfg;
-  const auto limit = [](uint32_t value) { return std::min(value, uint32_t{UINT8_MAX}); };
-  const uint32_t columns = cfg.counts.w > 1 ? limit(cfg.history.w) : 0;
-  const uint32_t rows = cfg.counts.h > 1 ? limit(cfg.history.h) : 0;
-  for (EngineData& data : connection.sb.consumerData) {
+// Notes how many columns and rows the reader of `connection`, a convolution, takes over from
+// earlier tiles because its windows need them again. Returns whether there are any.
+bool SetHistory(const TileCfg& cfg, SBCtx& connection) {
+  // The fields have 8 bits, so larger numbers count as 255.
+  const auto fitToField = [](uint32_t value) { return std::min(value, uint32_t{UINT8_MAX}); };
+  const uint32_t columns = cfg.counts.w > 1 ? fitToField(cfg.history.w) : 0;
+  const uint32_t rows = cfg.counts.h > 1 ? fitToField(cfg.history.h) : 0;
+  for (EngineData& data : connection.consumerData) {
     if (auto* convolution = std::get_if<ConvData>(&data)) {
       convolution->histX = columns;
       convolution->histY = rows;
     }
   }
+  return columns != 0 || rows != 0;
+}
 
-  // The shuffler only reads the connection if there is something to keep.
-  if (columns || rows) {
+// Makes the shuffler engine (kHsfl) a reader of a connection to a convolution, if it must keep
+// parts of each tile for the next tile. Otherwise removes it, unless it keeps the tensor for a
+// later layer.
+void UpdateShuffler(EngLinkCtx& connection, const TileCfg& convolutionTiles) {
+  const bool keepsPartsOfTiles = SetHistory(convolutionTiles, connection.sb);
+  const bool keepsTensor = connection.kept.has_value();
+  if (keepsPartsOfTiles) {
     connection.sb.consumers |= kHsfl;
-  } else if (!connection.kept) {
+  } else if (!keepsTensor) {
     connection.sb.consumers &= ~kHsfl;
   }
+}
+
+// Adapts the connection to the current tiles of the layers at its ends. Returns false if a later
+// layer needs the tensor again, but can't use these tiles.
+bool RefreshFromStep(EngLinkCtx& connection) {
+  const bool isReadAgainLater = connection.kept.has_value();
+  if (isReadAgainLater && !HoldsKeptTensor(connection)) return false;
+
+  const TileCfg* convolutionTiles = connection.readerCfg;  // nullptr if no convolution reads
+  if (convolutionTiles) UpdateShuffler(connection, *convolutionTiles);
   return true;
 }
 
@@ -124,8 +139,8 @@ class TileTime {
   }
 
  private:
-  // Returns the cycles to load the input and the filter of the first step. The estimate takes the
-  // size of the output's tile for that of the input's tile.
+  // Returns the cycles to load the input and the filter of the first step. The estimate assumes
+  // that a tile of the input is as large as a tile of the output.
   uint64_t EstimateLoading() const {
     const TileCtx& step = context_.steps[0];
     const TileSize& tile = context_.cfgs[0].output.first;
@@ -138,20 +153,32 @@ class TileTime {
 
   // Returns the cycles for a block of 4 rows, 8 columns and 16 channels.
   uint64_t EstimateBlock(const TileCtx& step) const {
-    const uint64_t minCycles = is8Bit_ ? 16 : 32;
+    // Taps are the positions in the window. A window that is smaller than the stride is filled up.
     const uint64_t taps = uint64_t{std::max(step.kernel.width, step.stride.width)} *
                           std::max(step.kernel.height, step.stride.height);
+    const uint64_t cycles = step.kind == Kind::Conv ? EstimatePlainBlock(step.output.c, taps)
+                                                    : EstimateDepthwiseBlock(step.stride, taps);
+    const uint64_t minCycles = is8Bit_ ? 16 : 32;
+    return std::max(cycles, minCycles);
+  }
 
-    // The time of a plain convolution grows with its output channels. That of a depthwise one
-    // depends on its stride instead.
-    if (step.kind == Kind::Conv) {
-      const uint64_t words = DivideCeil(step.output.c, is8Bit_ ? 4 : 2);
-      return std::max((is8Bit_ ? 1 : 2) * words * taps, minCycles);
-    }
-    const uint32_t typeFactor = !is8Bit_ ? 4 : IsAsym8Bit(context_.steps[0].inputType) ? 2 : 1;
-    const uint32_t stride = step.stride.width * step.stride.height;
-    const uint32_t strideFactor = stride == 2 ? 3 : stride == 1 ? 2 : 4;
-    return std::max((2 + (taps - 1) / 2) * typeFactor * strideFactor, minCycles);
+  // Returns the cycles for a block of a plain convolution. They grow with its output channels.
+  uint64_t EstimatePlainBlock(uint32_t outputChannels, uint64_t taps) const {
+    const uint64_t words = DivideCeil(outputChannels, is8Bit_ ? 4 : 2);  // of 4 bytes
+    const uint64_t cyclesPerWord = is8Bit_ ? 1 : 2;
+    return cyclesPerWord * words * taps;
+  }
+
+  // Returns the cycles for a block of a depthwise convolution. They depend on its type and stride.
+  uint64_t EstimateDepthwiseBlock(const NNSize& stride, uint64_t taps) const {
+    uint32_t typeFactor = 4;  // for 16-bit data
+    if (is8Bit_) typeFactor = IsAsym8Bit(context_.steps[0].inputType) ? 2 : 1;
+
+    const uint32_t strideArea = stride.width * stride.height;
+    uint32_t strideFactor = 4;
+    if (strideArea == 1) strideFactor = 2;
+    if (strideArea == 2) strideFactor = 3;
+    return (2 + (taps - 1) / 2) * typeFactor * strideFactor;
   }
 
   const TileContext& context_;
@@ -175,102 +202,132 @@ enum class Trial {
   Impossible  // the steps can't be computed in such tiles
 };
 
-// Tries the tile sizes of `box`, which is a range of sizes, one after the other, until `attempt`
-// returns Trial::Fits for one of them. If a tile is too large, skips many sizes that would be too
-// large as well. Returns false if no tile fits.
+// Tries the tile sizes of `box` one after the other, until `attempt` returns Trial::Fits for one of
+// them. Returns false if no tile fits.
 template <typename Attempt>
 bool FindFit(TileBox& box, Attempt&& attempt) {
-  // Give up after so many sizes in which the steps can't be computed.
-  constexpr uint32_t kMaxImpossible = 100'000;
-  for (uint32_t impossible = 0; !box.isExhausted() && impossible < kMaxImpossible;) {
+  const auto isNotTooLarge = [&](const TileSize& tile) { return attempt(tile) != Trial::TooLarge; };
+  constexpr uint32_t kMaxImpossible = 100'000;  // ends a search that would take too long
+  uint32_t impossible = 0;
+  while (!box.isExhausted() && impossible < kMaxImpossible) {
     const Trial trial = attempt(box.tile());
     if (trial == Trial::Fits) return true;
     if (trial == Trial::Impossible) {
       ++impossible;
       box.Step();
     } else {
-      box.StepToFit([&](const TileSize& tile) { return attempt(tile) != Trial::TooLarge; });
+      // StepToFit can skip many sizes at once. It calls `attempt` for a few of them to find out
+      // which. The size after them can still be too large or impossible, so the loop tries it, too.
+      box.StepToFit(isNotTooLarge);
     }
   }
   return false;
 }
 
-// Returns whether a tile of this size takes at most `bound` cycles. Also returns true if the steps
-// can't be computed in such tiles.
-bool FitsRVBound(TileContext& context, uint32_t bound, const TileSize& tile,
+// Returns whether a tile of this size takes at most `setUpCycles` cycles, the time to set up the
+// next flow. Also returns true if the steps can't be computed in such tiles.
+bool FitsRVBound(TileContext& context, uint32_t setUpCycles, const TileSize& tile,
                  const TilingFlags& flags, Histories histories) {
-  return !SetTiles(context, tile, flags, histories) || TileTime(context).EstimateCycles() <= bound;
+  return !SetTiles(context, tile, flags, histories) ||
+         TileTime(context).EstimateCycles() <= setUpCycles;
 }
 
-// Returns whether each tile should take more than `bound` cycles. A bound of 0 stands for none. No
-// bound applies if one of the steps is a WholePool, which must go through the whole image before
-// the next step can begin.
-bool HasBound(const TileContext& context, uint32_t bound) {
-  return bound != 0 && llvm::none_of(context.steps, [](const TileCtx& step) {
+// Returns whether each tile should take more than `setUpCycles` cycles, so that the engines needn't
+// wait for the next flow. The time doesn't matter if `setUpCycles` is 0, or if one of the steps is
+// a WholePool, which must go through the whole image before the next step can begin.
+bool ShouldOutlastSetUp(const TileContext& context, uint32_t setUpCycles) {
+  return setUpCycles != 0 && llvm::none_of(context.steps, [](const TileCtx& step) {
            return step.kind == Kind::WholePool;
          });
 }
 
-// Returns the smallest tile size that the search should try. If tiles should take more than `bound`
-// cycles, lets width and height grow together until a tile does.
-TileSize GetSmallestTile(TileContext& context, uint32_t bound, const TilingFlags& flags,
+// Returns whether a tile of this size takes at most `setUpCycles` cycles, the time to set up the
+// next flow, so that the engines would have to wait for it. Also returns true if the steps can't be
+// computed in such tiles, and false if waiting doesn't matter.
+bool IsTooShort(TileContext& context, uint32_t setUpCycles, const TileSize& tile,
+                const TilingFlags& flags, Histories histories) {
+  return ShouldOutlastSetUp(context, setUpCycles) &&
+         FitsRVBound(context, setUpCycles, tile, flags, histories);
+}
+
+// Returns the smallest tile size that the search should try. If there are tiles that take more than
+// `setUpCycles` cycles, smaller ones aren't worth trying, since the engines would have to wait.
+TileSize GetSmallestTile(TileContext& context, uint32_t setUpCycles, const TilingFlags& flags,
                          Histories histories) {
   const TileSize& whole = context.steps.back().output;
-  const TileSize smallest = {1, 1, std::min(whole.c, 16u)};
-  if (!HasBound(context, bound)) return smallest;
+  const TileSize smallest = {1, 1, std::min(whole.c, kComputedAtOnce.c)};
+  if (!ShouldOutlastSetUp(context, setUpCycles)) return smallest;
 
-  constexpr uint32_t kStepW = 8, kStepH = 4;
+  // Let the width and the height grow until a tile takes long enough. `flags` tells which axes can
+  // be cut; the others always have their whole extent.
+  constexpr uint32_t kStepW = kComputedAtOnce.w, kStepH = kComputedAtOnce.h;
   TileSize tile = {flags.w ? std::min(whole.w, kStepW) : whole.w,
                    flags.h ? std::min(whole.h, kStepH) : whole.h, flags.c ? smallest.c : whole.c};
-  // FitsRVBound returns whether the tile takes at most `bound` cycles.
-  while (FitsRVBound(context, bound, tile, flags, histories)) {
+  while (IsTooShort(context, setUpCycles, tile, flags, histories)) {
     const bool growsW = tile.w + kStepW <= whole.w, growsH = tile.h + kStepH <= whole.h;
-    if (!growsW && !growsH) return smallest;  // there is no such tile
+    if (!growsW && !growsH) return smallest;  // none takes long enough
     if (growsW) tile.w += kStepW;
     if (growsH) tile.h += kStepH;
   }
   return tile;
 }
 
-// Returns the tile sizes that the search should try for the output of the last layer. They are
-// boxes, that is, ranges of sizes. Sizes in a box change by multiples of `steps`, unless one of the
-// layers is a global pool.
-TileBoxes BuildStepSearchBoxes(TileContext& context, Mode mode, const Placements& placements,
-                               const TileSize& steps, uint32_t bound, Histories histories) {
+// Adds the tile sizes for layers with a global pool among them. It needs whole images, so tiles can
+// only differ in their number of channels.
+void AddGlobalPoolBoxes(const TileContext& context, const TileSize& largest,
+                        TileCandidateSpace& space) {
+  space.AddFullOutputBox();
+  const bool needsAllChannels =
+      llvm::any_of(context.steps, [](const TileCtx& step) { return IsConvolution(step.kind); });
+  if (needsAllChannels) return;
+  const uint32_t channelsPerLine = 16 / context.steps.back().elementSize;  // lines of 16 bytes
+  space.AddBox(largest, {largest.w, largest.h, channelsPerLine});
+}
+
+// Returns whether the search should first try tiles of the largest width for a layer. It is a fixed
+// choice to do this for convolutions with 1 or 4 output channels.
+bool PrefersWideTiles(const TileCtx& layer) {
+  return IsConvolution(layer.kind) && (layer.output.c == 1 || layer.output.c == 4);
+}
+
+// Adds the tile sizes that the search should try for the output of the last layer. They are given
+// as boxes, which are ranges of sizes, and the search goes through one box after the other.
+// Normally, sizes change by multiples of `increments`.
+void AddStepSearchBoxes(const TileContext& context, const TileSize& largest,
+                        const TileSize& increments, TileCandidateSpace& space) {
   const TileCtx& last = context.steps.back();
-  const auto largest = GetCutoffLargestOTile(last, placements, mode);
-
-  // Give up if there isn't even room for the smallest number of channels that tiles have.
-  if (!largest || largest->c < std::min(last.output.c, 16u)) return {};
-
-  const TilingFlags flags = GetTilingFlags(context, mode);
-  TileCandidateSpace space(context, mode, GetSmallestTile(context, bound, flags, histories),
-                           *largest);
-
-  // Returns whether one of the layers has one of these kinds.
-  const auto has = [&](auto... kinds) {
-    return llvm::any_of(context.steps,
-                        [&](const TileCtx& step) { return ((step.kind == kinds) || ...); });
-  };
-  if (has(Kind::GlobalPool, Kind::WholePool)) {
-    // Global pools need whole images. Without convolutions, tiles can have fewer channels.
-    space.AddFullOutputBox();
-    const bool hasConvolution =
-        llvm::any_of(context.steps, [](const TileCtx& step) { return IsConvolution(step.kind); });
-    if (!hasConvolution) {
-      space.AddBox(*largest, {largest->w, largest->h, 16 / last.elementSize});
-    }
+  const bool hasGlobalPool = llvm::any_of(context.steps, [](const TileCtx& step) {
+    return step.kind == Kind::GlobalPool || step.kind == Kind::WholePool;
+  });
+  if (hasGlobalPool) {
+    AddGlobalPoolBoxes(context, largest, space);
   } else if (last.kind == Kind::FullyConnected) {
     space.AddFCBox();
-  } else if (IsConvolution(last.kind) && (last.output.c == 1 || last.output.c == 4)) {
-    space.AddHeightShrinkBox(steps);
-    space.AddWidthHeightShrinkBox(steps);
-    space.AddAllShrinkBox(steps);
+  } else if (PrefersWideTiles(last)) {
+    space.AddHeightShrinkBox(increments);       // tiles of the largest width, ...
+    space.AddWidthHeightShrinkBox(increments);  // ... then narrower ones, ...
+    space.AddAllShrinkBox(increments);          // ... and then also with fewer channels
   } else {
-    // Try the whole output first, and then smaller tiles.
-    space.AddFullOutputBox();
-    space.AddShrinkBoxes(steps);
+    space.AddFullOutputBox();          // a single tile
+    space.AddShrinkBoxes(increments);  // smaller tiles
   }
+}
+
+// Returns the tile sizes that the search should try for the output of the last layer, or none if
+// there is no room for any tile. Most change by multiples of `increments`. If possible, each tile
+// takes more than `setUpCycles` cycles, so that the engines needn't wait for the next flow.
+TileBoxes BuildStepSearchBoxes(TileContext& context, Mode mode, const Placements& placements,
+                               const TileSize& increments, uint32_t setUpCycles,
+                               Histories histories) {
+  const TileCtx& last = context.steps.back();
+  const auto largest = GetCutoffLargestOTile(last, placements, mode);
+  const uint32_t fewestChannels = std::min(last.output.c, kComputedAtOnce.c);
+  if (!largest || largest->c < fewestChannels) return {};
+
+  const TilingFlags flags = GetTilingFlags(context, mode);
+  const TileSize smallest = GetSmallestTile(context, setUpCycles, flags, histories);
+  TileCandidateSpace space(context, mode, smallest, *largest);
+  AddStepSearchBoxes(context, *largest, increments, space);
   return std::move(space.boxes);
 }
 
@@ -286,17 +343,32 @@ bool Allocate(TileContext& context, const Sharing& sharing) {
   return Allocate(context, sharing.weightMode, placements);
 }
 
-// Searches for tiles of a single step, in several boxes, which are ranges of tile sizes. Compares
-// the first size of each box that fits on the chip, and takes the one that reads the least from
-// memory. With `firstFit`, takes the first size of all that fits.
-bool SearchBoxes(TileContext& context, TileBoxes boxes, const Sharing& sharing, bool firstFit) {
-  const TilingFlags flags = GetTilingFlags(context, Mode::Wgt1OC);
-  std::optional<TileCfg> best;
-  const auto getCost = [](const TileCfg& cfg) {
-    return std::min(cfg.imageFirstTraffic.total(), cfg.channelsFirstTraffic.total());
-  };
+// Returns how many bytes a step reads from memory, in the better order of its tiles. ComputeTraffic
+// must have computed the numbers for both orders.
+uint64_t GetLeastTraffic(const TileCfg& cfg) {
+  return std::min(cfg.imageFirstTraffic.total(), cfg.channelsFirstTraffic.total());
+}
 
-  // Returns whether tiles of this size are possible, and whether they fit on the chip.
+// Makes `cfg` the tiles of a single step, and finds places for their data, unless these tiles were
+// the last ones that were tried.
+bool UseTiles(TileContext& context, const TileCfg& cfg, const Sharing& sharing) {
+  const bool havePlaces = context.cfgs[0] == cfg;
+  if (havePlaces) return true;
+  context.cfgs[0] = cfg;
+  return Allocate(context, sharing);
+}
+
+// Returns along which axes the search may cut the output of the last step.
+TilingFlags GetCuttableAxes(const TileContext& context) {
+  // The weight mode only matters if it is WgtOC4, for which the channels can't be cut. It is for at
+  // most 4 channels, which the search never cuts. So any other mode gives the right answer.
+  return GetTilingFlags(context, Mode::Wgt1OC);
+}
+
+// Searches for tiles of a single step. Compares the first size of each box that fits on the chip,
+// and takes the one that reads the least from memory. With `firstFit`, takes the first of all.
+bool SearchBoxes(TileContext& context, TileBoxes boxes, const Sharing& sharing, bool firstFit) {
+  const TilingFlags flags = GetCuttableAxes(context);
   const auto attempt = [&](const TileSize& tile) {
     const auto cfg = MakeTileCfg(context.steps[0], tile, flags, {});
     if (!cfg) return Trial::Impossible;
@@ -304,19 +376,19 @@ bool SearchBoxes(TileContext& context, TileBoxes boxes, const Sharing& sharing, 
     return Allocate(context, sharing) ? Trial::Fits : Trial::TooLarge;
   };
 
+  std::optional<TileCfg> best;
   for (TileBox& box : boxes) {
     if (!FindFit(box, attempt)) continue;
+    ComputeTraffic(context);
     ChooseWalkMode(context);
     if (firstFit) return true;
-    if (!best || getCost(context.cfgs[0]) < getCost(*best)) best = context.cfgs[0];
+    const TileCfg& found = context.cfgs[0];
+    if (!best || GetLeastTraffic(found) < GetLeastTraffic(*best)) best = found;
   }
   if (!best) return false;
-
-  // `context` holds the places for the tiles that were tried last. Find those of the best tiles
+  // The search may have tried other tiles after the best ones, so find places for the best ones
   // again.
-  if (*best == context.cfgs[0]) return true;
-  context.cfgs[0] = *best;
-  return Allocate(context, sharing);
+  return UseTiles(context, *best, sharing);
 }
 
 // What SearchTileStep has found.
@@ -327,39 +399,55 @@ enum class Verdict {
   GoodTiles
 };
 
-// Searches for tiles in which several steps can be computed together. Takes the first tiles that
-// fit on the chip, and usually begins with large ones. Each tile should take more than `bound`
-// cycles. If there are no such tiles, searches again without this bound.
-Verdict SearchTileStep(TileContext& context, uint32_t bound) {
-  const auto histories = GetHistories(context);
-  const TilingFlags flags = GetTilingFlags(context, Mode::Wgt1OC);
-  const TileSize& whole = context.steps.back().output;
-  // If even the whole output takes less time, no tile can take more.
-  if (HasBound(context, bound) && FitsRVBound(context, bound, whole, flags, histories)) bound = 0;
+// Returns how good the tiles are that the search has found. Each of them should take more than
+// `setUpCycles` cycles. If this is 0, the time doesn't matter.
+Verdict JudgeTiles(const TileContext& context, uint32_t setUpCycles) {
+  const TileCfg& cfg = context.cfgs.back();
+  const TileSize &first = cfg.output.first, &next = cfg.output.next;
+  const bool isCut = cfg.counts.w > 1 || cfg.counts.h > 1 || cfg.counts.c > 1;
+  const auto isSmall = [](uint32_t size) { return size > 0 && size < 8; };
+  if (isCut && (isSmall(first.w) || isSmall(first.h) || isSmall(next.w) || isSmall(next.h))) {
+    return Verdict::SmallTiles;
+  }
+  const bool isShort = setUpCycles != 0 && TileTime(context).EstimateCycles() <= setUpCycles;
+  return isShort ? Verdict::ShortTiles : Verdict::GoodTiles;
+}
 
-  // Returns whether tiles of this size are possible, and whether they fit on the chip.
+// Takes the first tiles that fit on the chip, and returns how good they are, or Verdict::NoTiles if
+// there are none. If possible, only tries tiles that take more than `setUpCycles` cycles.
+Verdict TakeFirstFit(TileContext& context, uint32_t setUpCycles, const TilingFlags& flags,
+                     Histories histories) {
   const auto attempt = [&](const TileSize& tile) {
     if (!SetTiles(context, tile, flags, histories)) return Trial::Impossible;
     return Allocate(context, Sharing{}) ? Trial::Fits : Trial::TooLarge;
   };
-
-  for (TileBox& box : BuildStepSearchBoxes(context, Mode::Wgt1OC, /*placements=*/{},
-                                           /*steps=*/{8, 4, 16}, bound, histories)) {
+  // Allocate chooses the weight mode of each convolution. To list the sizes, assume the usual one.
+  constexpr Mode kUsualMode = k16ChannelsOfPixel;
+  TileBoxes boxes = BuildStepSearchBoxes(context, kUsualMode, /*placements=*/{},
+                                         /*increments=*/kComputedAtOnce, setUpCycles, histories);
+  for (TileBox& box : boxes) {
     if (!FindFit(box, attempt)) continue;
+    ComputeTraffic(context);
     ChooseWalkMode(context);
-
-    // Tell the caller how good these tiles are.
-    const TileCfg& cfg = context.cfgs.back();
-    const TileSize &first = cfg.output.first, &next = cfg.output.next;
-    const bool isCut = cfg.counts.w > 1 || cfg.counts.h > 1 || cfg.counts.c > 1;
-    const auto isSmall = [](uint32_t size) { return size > 0 && size < 8; };
-    if (isCut && (isSmall(first.w) || isSmall(first.h) || isSmall(next.w) || isSmall(next.h))) {
-      return Verdict::SmallTiles;
-    }
-    const bool isShort = bound != 0 && TileTime(context).EstimateCycles() <= bound;
-    return isShort ? Verdict::ShortTiles : Verdict::GoodTiles;
+    return JudgeTiles(context, setUpCycles);
   }
-  return bound != 0 ? SearchTileStep(context, /*bound=*/0) : Verdict::NoTiles;
+  return Verdict::NoTiles;
+}
+
+// Searches for tiles in which several steps can be computed together. If a tile takes no longer
+// than `setUpCycles`, the time to set up the next flow, the engines have to wait.
+Verdict SearchTileStep(TileContext& context, uint32_t setUpCycles) {
+  const auto histories = GetHistories(context);
+  const TilingFlags flags = GetCuttableAxes(context);
+  const TileSize& whole = context.steps.back().output;
+  const bool isWholeTooShort = IsTooShort(context, setUpCycles, whole, flags, histories);
+
+  // Begin with tiles that take long enough, unless not even the whole output does.
+  if (setUpCycles != 0 && !isWholeTooShort) {
+    const Verdict verdict = TakeFirstFit(context, setUpCycles, flags, histories);
+    if (verdict != Verdict::NoTiles) return verdict;
+  }
+  return TakeFirstFit(context, /*setUpCycles=*/0, flags, histories);  // takes short ones, too
 }
 
 // Returns whether the weight mode Wgt2OC is worth trying: only if the filter is compressed, its
@@ -373,6 +461,17 @@ bool AllowsWgt2OC(const TileCtx& step) {
          isSmall(step.stride.height, step.kernel.height);
 }
 
+// Returns whether the search should try a proposal for a convolution.
+bool IsWorthTrying(const CBProposal& proposal, const TileCtx& step) {
+  if (IsDepthwise(step.kind)) return true;
+  // Skip proposals in which the input and the filter have a single place each. SearchMinimalTiles
+  // tries these.
+  if (proposal.placements == ActAndWgtPlacements{CBMode::Ping, CBMode::Ping}) return false;
+  if (proposal.weightMode == Mode::Wgt2OC) return AllowsWgt2OC(step);
+  if (proposal.weightMode == Mode::Wgt4OC) return !step.hasPrunedFilter;
+  return true;
+}
+
 // Returns the ways in which the input and the filter of a layer can share the convolution buffer,
 // as far as they are worth trying. The preferred one comes first.
 llvm::SmallVector<Sharing, 16> GetSharings(const TileCtx& step) {
@@ -380,96 +479,114 @@ llvm::SmallVector<Sharing, 16> GetSharings(const TileCtx& step) {
     return {{/*weightMode=*/{}, ActAndWgtPlacements{CBMode::PingPong, CBMode::Ring}},
             {/*weightMode=*/{}, ActAndWgtPlacements{CBMode::Ping, CBMode::Ring}}};
   }
-  const bool isConvolution = IsConvolution(step.kind) && !IsDepthwise(step.kind);
   llvm::SmallVector<Sharing, 16> sharings;
   for (const CBProposal& proposal : Propose(step)) {
-    // Some proposals aren't worth trying, unless the convolution is depthwise. One of them has a
-    // single place for the input and a single one for the filter.
-    if (isConvolution) {
-      if (proposal.placements == ActAndWgtPlacements{CBMode::Ping, CBMode::Ping}) continue;
-      if (proposal.weightMode == Mode::Wgt2OC && !AllowsWgt2OC(step)) continue;
-      if (proposal.weightMode == Mode::Wgt4OC && step.hasPrunedFilter) continue;
-    }
+    if (!IsWorthTrying(proposal, step)) continue;
     sharings.push_back({proposal.weightMode, proposal.placements});
   }
-  if (sharings.empty()) sharings.emplace_back();
+  const bool letAllocateChoose = sharings.empty();
+  if (letAllocateChoose) sharings.emplace_back();
   return sharings;
 }
 
-// Searches for tiles in which a single layer runs fast. Returns false if no tiles fit on the chip.
+// The widths, heights and channels of blocks in the share buffer, and a smaller size for layers
+// that none of the blocks suits. Tiles that consist of whole blocks waste the least room there.
+constexpr TileSize kBlocks[] = {{8, 1, 64}, {4, 2, 64}, {2, 4, 64}, {8, 4, 16},
+                                {8, 2, 32}, {4, 4, 32}, {16, 8, 4}, {1, 1, 16}};
+
+// Returns whether tiles of a layer can consist of blocks of the size `block` without needless
+// channels. The engines compute 16 channels at once, so a block can have as many even if the output
+// has fewer.
+bool SuitsChannels(const TileSize& block, const TileCtx& layer) {
+  return block.c <= std::max(layer.output.c, kComputedAtOnce.c);
+}
+
+// Searches for tiles of a single layer. Returns false if none of the sizes fits on the chip.
 bool SearchSingleStep(TileContext& context) {
-  // Data lies in the share buffer in blocks. Tiles whose sizes are multiples of a block waste the
-  // least room. So these are the sizes of blocks, as width, height and channels, and a small one
-  // for layers that no block suits.
-  constexpr TileSize kSteps[] = {{8, 1, 64}, {4, 2, 64}, {2, 4, 64}, {8, 4, 16},
-                                 {8, 2, 32}, {4, 4, 32}, {16, 8, 4}, {1, 1, 16}};
   const TileCtx& step = context.steps[0];
   const auto sharings = GetSharings(step);
   const RBHistoryType noHistory = {};
-
-  // Stop at the first combination for which tiles fit. Skip blocks with more channels than the
-  // output.
-  for (const TileSize& steps : kSteps) {
-    if (steps.c > std::max(step.output.c, 16u)) continue;
+  // Tiles that consist of whole blocks waste the least room in the share buffer. Which kind of
+  // block is tried first is a fixed choice.
+  for (const TileSize& block : kBlocks) {
+    if (!SuitsChannels(block, step)) continue;
     for (const Sharing& sharing : sharings) {
       const Mode mode = sharing.weightMode.value_or(GetDefaultWeightMode(step));
-      TileBoxes boxes =
-          BuildStepSearchBoxes(context, mode, sharing.placements, steps, /*bound=*/0, noHistory);
+      TileBoxes boxes = BuildStepSearchBoxes(context, mode, sharing.placements,
+                                             /*increments=*/block, /*setUpCycles=*/0, noHistory);
       if (SearchBoxes(context, std::move(boxes), sharing, /*firstFit=*/false)) return true;
     }
   }
   return false;
 }
 
-// Searches for tiles of a single layer that take little room: except for 3-D convolutions, the
-// convolution buffer holds only one of them at a time. With `firstFit`, takes the first ones that
-// fit, otherwise the ones that read the least from memory. Returns false if no tiles fit.
-bool SearchMinimalTiles(TileContext& context, bool firstFit) {
-  const TileCtx& step = context.steps[0];
+// Returns how the input and the filter of a layer share the convolution buffer if they shall take
+// little room there: each of them normally has a single place.
+Sharing GetSmallestSharing(const TileCtx& step) {
+  if (!step.UsesConvolutionBuffer()) return {};
+  ActAndWgtPlacements placements = {.activations = CBMode::Ping, .weights = CBMode::Ping};
+  if (IsConv3D(step.kind)) placements.activations = CBMode::PingPong;
+  if (step.kind == Kind::FullyConnected) placements.weights = CBMode::Ring;
+  return {.weightMode = std::nullopt, .placements = placements};
+}
 
-  // Normally, the input and the filter have a single place each in the convolution buffer.
-  Sharing sharing;
-  if (step.UsesConvolutionBuffer()) {
-    sharing.weightMode = Mode::Wgt1OC;
-    sharing.placements =
-        ActAndWgtPlacements{IsConv3D(step.kind) ? CBMode::PingPong : CBMode::Ping,
-                            step.kind == Kind::FullyConnected ? CBMode::Ring : CBMode::Ping};
-  }
-
-  const Mode mode = GetDefaultWeightMode(step);
-  const auto largest = GetCutoffLargestOTile(step, sharing.placements, mode);
-  if (!largest) return false;
-
-  // Try the whole image with few channels, single pixels with all channels, and then sizes that
-  // grow up to `largest`.
-  const TileSize& whole = step.output;
-  const uint32_t channels = std::min(whole.c, 16u);
-  TileCandidateSpace space(context, mode, {1, 1, channels}, *largest);
-  if (step.kind == Kind::FullyConnected) {
+// Returns the tile sizes to try for a layer if there is little room, in their order.
+TileBoxes BuildMinimalBoxes(const TileContext& context, Mode mode, const TileSize& largest) {
+  const TileSize& whole = context.steps[0].output;
+  const uint32_t channels = std::min(whole.c, kComputedAtOnce.c);
+  const TileSize smallest = {1, 1, channels};
+  TileCandidateSpace space(context, mode, smallest, largest);
+  if (context.steps[0].kind == Kind::FullyConnected) {
     space.AddFCBox();
   } else {
+    // Begin with the two extremes: few channels of the whole image, and all channels of one pixel.
     const TileSize fewChannels = {whole.w, whole.h, channels}, onePixel = {1, 1, whole.c};
     space.AddBox(fewChannels, fewChannels);
     space.AddBox(onePixel, onePixel);
-    space.AddBox({1, 1, channels}, *largest);
+    // Then let all axes grow, from the smallest size to the largest one.
+    space.AddBox(smallest, largest);
   }
-  return SearchBoxes(context, std::move(space.boxes), sharing, firstFit);
+  return std::move(space.boxes);
 }
 
-// Calls `search`, which returns whether it has found tiles. A convolution with few output channels
-// computes several pixels at once. If no tiles fit then, searches again for one pixel at a time.
+// Searches for tiles of a single layer that take little room. With `firstFit`, takes the first ones
+// that fit, otherwise the ones that read the least from memory. Returns false if no tiles fit.
+bool SearchMinimalTiles(TileContext& context, bool firstFit) {
+  const TileCtx& step = context.steps[0];
+  const Sharing sharing = GetSmallestSharing(step);
+  const Mode mode = GetDefaultWeightMode(step);
+  const auto largest = GetCutoffLargestOTile(step, sharing.placements, mode);
+  if (!largest) return false;
+  return SearchBoxes(context, BuildMinimalBoxes(context, mode, *largest), sharing, firstFit);
+}
+
+// Calls `search`, which searches for tiles of a single layer and returns whether it has found some.
+// Most convolutions with at most 4 output channels use the weight mode WgtOC4, which computes
+// several pixels at once. If no tiles fit then, searches again without this mode.
 template <typename Search>
-bool SearchInEitherMode(TileContext& context, Search search) {
+bool SearchWithAndWithoutWgtOC4(TileContext& context, Search search) {
   if (search()) return true;
-  if (context.avoidsWgtOC4 || !MatchCBCtxPattern(context.steps[0])) return false;
+  const bool hasUsedWgtOC4 = !context.avoidsWgtOC4 && CanUseWgtOC4(context.steps[0]);
+  if (!hasUsedWgtOC4) return false;
   context.avoidsWgtOC4 = true;
   return search();
 }
 
 }  // namespace
 
-// Finds places on the chip for everything that the current tiles need: tables, the inputs and
-// filters of convolutions, and the data that engines pass to each other. Returns false if something
+// Finds places in the share buffer for the data that engines pass to each other, over connections.
+// Returns false if it doesn't fit.
+static bool PlaceDataBetweenEngines(TileContext& context) {
+  ConnectionList& connections = context.connections;
+  // The current tiles decide which engines read a connection.
+  if (!llvm::all_of(connections, RefreshFromStep)) return false;
+  // The engines of a connection decide which layouts are possible for its data.
+  if (!SetUpConnections(connections) || !SelectLayouts(connections)) return false;
+  // The layout decides how much room the data needs.
+  return PlaceConnections(connections, context.connectionPlaces);
+}
+
+// Finds places on the chip for all data that the current tiles need. Returns false if something
 // doesn't fit.
 bool Allocate(TileContext& context, std::optional<Mode> weightMode,
               llvm::ArrayRef<ActAndWgtPlacements> placements) {
@@ -483,73 +600,91 @@ bool Allocate(TileContext& context, std::optional<Mode> weightMode,
   if (!cb) return false;
   context.cb = *cb;
 
-  // Find places for the data that engines pass to each other.
-  return llvm::all_of(context.connections, RefreshFromStep) &&
-         SetUpConnections(context.connections) && SelectLayouts(context.connections) &&
-         PlaceConnections(context.connections, context.connectionPlaces);
+  return PlaceDataBetweenEngines(context);
 }
 
 bool MinimalTileSearch(TileContext& context, bool firstFit) {
   return SetUpModesAndConnections(context) &&
-         SearchInEitherMode(context, [&] { return SearchMinimalTiles(context, firstFit); });
+         SearchWithAndWithoutWgtOC4(context, [&] { return SearchMinimalTiles(context, firstFit); });
 }
 
-// Searches for tiles in which all steps, which are layers, can be computed together. Returns false
-// if there are none, or if it is better to compute the steps by themselves.
-bool DoTile(TileContext& context) {
-  if (context.steps.empty() || !SetUpModesAndConnections(context)) return false;
-
-  // Tell each step which padding the next one needs around its input.
-  for (size_t i = 1; i < context.steps.size(); ++i) {
-    context.steps[i - 1].outputPadding = context.steps[i].padding;
-  }
-
-  if (context.steps.size() == 1) {
-    return SearchInEitherMode(context, [&] {
-      return SearchSingleStep(context) || SearchMinimalTiles(context, /*firstFit=*/false);
-    });
-  }
-
-  // If tiles are small, or take little time, joining only pays if few of the steps behind the first
-  // one are convolutions.
-  switch (SearchTileStep(context, context.flowCost)) {
+// Returns whether it pays to compute several steps together. If their tiles are small, or take
+// little time, it only pays with few convolutions behind the first step.
+static bool PaysToJoin(Verdict verdict, uint32_t laterConvolutions) {
+  // Both limits are fixed estimates.
+  constexpr uint32_t kMaxConvolutionsInSmallTiles = 1, kMaxConvolutionsInShortTiles = 4;
+  switch (verdict) {
     case Verdict::NoTiles:
       return false;
     case Verdict::SmallTiles:
-      return context.fusedSteps <= 1;
+      return laterConvolutions <= kMaxConvolutionsInSmallTiles;
     case Verdict::ShortTiles:
-      return context.fusedSteps <= 4;
+      return laterConvolutions <= kMaxConvolutionsInShortTiles;
     case Verdict::GoodTiles:
       return true;
   }
   return false;
 }
 
-// Returns whether a convolution of two concatenated tensors can read both from memory by itself.
-// Searches for tiles of the convolution to find out whether they fit on the chip.
-bool GetWgtMemoryRequests(const qir::Shape& input, const qir::Shape& filter, NNSize stride) {
-  TileContext context({.maxSteps = 1});
-  context.AddStep();
-  TileCtx& step = context.steps[0];
+// Searches for tiles in which several steps can be computed together. Returns false if there are
+// none, or if it is better to compute the steps by themselves.
+static bool SearchSeveralSteps(TileContext& context) {
+  // `flowCost` tells how many cycles it takes to set up the engines. They have to wait if a tile
+  // takes less time.
+  const Verdict verdict = SearchTileStep(context, /*setUpCycles=*/context.flowCost);
+  // `fusedSteps` counts the convolutions and fully connected layers behind the first step.
+  return PaysToJoin(verdict, /*laterConvolutions=*/context.fusedSteps);
+}
+
+// Searches for tiles in which all steps can be computed together. Returns false if there are none,
+// or if it is better to compute the steps by themselves.
+bool DoTile(TileContext& context) {
+  if (context.steps.empty() || !SetUpModesAndConnections(context)) return false;
+  for (size_t i = 1; i < context.steps.size(); ++i) {
+    context.steps[i - 1].outputPadding = context.steps[i].padding;
+  }
+
+  if (context.steps.size() == 1) {
+    return SearchWithAndWithoutWgtOC4(context, [&] {
+      return SearchSingleStep(context) || SearchMinimalTiles(context, /*firstFit=*/false);
+    });
+  }
+  return SearchSeveralSteps(context);
+}
+
+// Returns how many windows of `kernel` rows (or columns) fit into `size` rows if they lie `stride`
+// rows apart. Returns 1 if none fits, since the input must have padding then.
+static uint32_t CountWindows(uint32_t size, uint32_t kernel, uint32_t stride) {
+  return size < kernel ? 1 : (size - kernel) / stride + 1;
+}
+
+// Describes a convolution for the search for tiles. Its padding isn't known here.
+static void DescribeConvolution(const qir::Shape& input, const qir::Shape& filter, NNSize stride,
+                                TileCtx& step) {
   step.kind = Kind::Conv;
   step.kernel = {filter[2], filter[1]};  // the filter has the axes N, H, W and C
   step.stride = stride;
   step.elementSize = GetElementByteSize(input.type);
   step.inputType = input.type;
   step.filterType = filter.type;
-
-  // Compute the size of the output without padding. An input that is smaller than the window must
-  // have padding, so it counts as if it were as large as the window.
-  const auto count = [](uint32_t size, uint32_t kernel, uint32_t stride) {
-    return size < kernel ? 1 : (size - kernel) / stride + 1;
-  };
+  // An input that is smaller than the window must have padding. Count this as a part of the input.
   step.input = {std::max(input[2], step.kernel.width), std::max(input[1], step.kernel.height),
                 input[3]};
-  step.output = {count(step.input.w, step.kernel.width, stride.width),
-                 count(step.input.h, step.kernel.height, stride.height), filter[0]};
-  // The input consists of two tensors, and each takes as much room in the buffer as the larger one.
-  // How they share the channels isn't known here, so assume that the first one has all of them.
-  step.parts = {{{step.input.c, 0}, {1, 0}}};
+  step.output = {CountWindows(step.input.w, step.kernel.width, stride.width),
+                 CountWindows(step.input.h, step.kernel.height, stride.height), filter[0]};
+}
+
+// Returns whether a convolution fits on the chip if it reads its input from two tensors, instead of
+// from their concatenation `input`.
+bool GetWgtMemoryRequests(const qir::Shape& input, const qir::Shape& filter, NNSize stride) {
+  TileContext context({.maxSteps = 1});
+  context.AddStep();
+  TileCtx& step = context.steps[0];
+  DescribeConvolution(input, filter, stride, step);
+  // Both tensors get as much room as the larger one. Assume that the first tensor has all channels
+  // of the concatenated one.
+  step.parts[0].count = step.input.c;
+  step.parts[1].count = 1;
   return DoTile(context);
 }
 

@@ -17,7 +17,7 @@ struct FrequentItem {
   uint32_t count = 0;  // how often the value occurs
 };
 // Returns the value that occurs most often in `bytes`. If several values occur equally often,
-// returns the one whose last item comes before those of the others.
+// returns the one whose last occurrence is nearest to the beginning.
 FrequentItem FindMostFrequentItem(llvm::ArrayRef<uint8_t> bytes, uint32_t itemSize);
 
 // A filter in the layout for the convolution engine. The engine has sixteen lanes, and the parts of

@@ -1,5 +1,6 @@
 #include "proprietary/backends/zuna/v3/weight/ConvolutionShaper.h"
 
+#include <algorithm>
 #include <array>
 #include <cstring>
 
@@ -17,10 +18,15 @@ uint32_t ConvolutionLayout::GetNumGroups() const {
 template <uint32_t kWeightSize, uint32_t kPack>
 class ConvolutionShaper<kWeightSize, kPack>::UnitWriter {
  public:
+  struct Unit {
+    uint32_t lane, group;
+    uint32_t phase = 0;  // only transposed convolutions have several
+  };
+
   UnitWriter(const ConvolutionLayout& layout, const void* weights)
       : layout_(layout), weights_(weights, layout.type) {
     // Lanes can compute the same outputs for different pixels. The windows of these pixels begin
-    // with different taps, so each pixel needs an order of its own.
+    // with different taps, so each pixel needs its own order of taps.
     const NNSize pixels = layout.lanes.pixels;
     for (uint32_t i = 0; i < pixels.width * pixels.height; ++i) {
       taps_.push_back(OrderTaps(
@@ -29,23 +35,14 @@ class ConvolutionShaper<kWeightSize, kPack>::UnitWriter {
     }
   }
 
-  // Writes the unit of a lane for a group of outputs, and returns its end. The last group can have
-  // fewer outputs than others. The weights of the missing ones get the value `absent`, or padding
-  // if `absent` is std::nullopt.
-  uint8_t* Write(uint32_t phase, uint32_t lane, uint32_t group, uint8_t* destination,
-                 std::optional<uint16_t> absent = {}) {
-    // The first pack and the last one may have fewer channels than the others. Only packs with all
-    // their channels can be copied at once.
-    const int64_t leading = layout_.leadingChannels, channels = leading + layout_.filter.inputs;
-    const int64_t firstWhole = leading == 0 ? 0 : 1;
-    const int64_t endOfWhole = std::max(firstWhole, channels / kPack);
+  // Writes a unit to `destination`, and returns its end. The last group can have fewer outputs than
+  // others. The weights of the missing ones get the value `absent`, or padding if `absent` is
+  // std::nullopt.
+  uint8_t* Write(const Unit& unit, uint8_t* destination, std::optional<uint16_t> absent = {}) {
     for (uint32_t layer = 0; layer < layout_.depth; ++layer) {
-      FindSources(phase, lane, group, layer, absent);
-      if (firstWhole != 0) destination = WriteEdge(-leading, destination);
-      destination = WritePacks(firstWhole * kPack - leading, endOfWhole - firstWhole, destination);
-      if (endOfWhole * kPack < channels) {
-        destination = WriteEdge(endOfWhole * kPack - leading, destination);
-      }
+      FindOutputs(unit, layer, absent);
+      ListSources(unit.lane);
+      destination = WriteChannels(destination);
     }
     return destination;
   }
@@ -59,41 +56,60 @@ class ConvolutionShaper<kWeightSize, kPack>::UnitWriter {
     bool isPadding;  // there are no weights: `channels` is a pack of padding, which is repeated
   };
 
-  // Sets `sources_` to the weights that a lane needs for a group of outputs. `layer` is the
-  // position along the depth of a 3-D filter.
-  void FindSources(uint32_t phase, uint32_t lane, uint32_t group, uint32_t layer,
-                   std::optional<uint16_t> absent) {
+  // Finds the weights of each output that a lane computes in a group, and the padding for it.
+  // `layer` is the position along the depth of a 3-D filter.
+  void FindOutputs(const Unit& unit, uint32_t layer, std::optional<uint16_t> absent) {
     const FilterExtents& filter = layout_.filter;
     const LaneScheme& lanes = layout_.lanes;
-    const size_t tapBytes = size_t{filter.inputs} * kWeightSize;
-
-    // Find the weights of each output that the lane computes. The last group can lack some outputs.
-    std::array<const uint8_t*, 4> outputs = {};  // weights of each output, or nullptr
+    const size_t windowBytes = size_t{filter.height} * filter.width * filter.inputs * kWeightSize;
     for (uint32_t i = 0; i < lanes.laneOutputs; ++i) {
-      const uint32_t output = group * lanes.groupOutputs + lanes.GetOutput(lane, i);
-      const bool isThere = output < filter.outputs;
+      const uint32_t output = unit.group * lanes.groupOutputs + lanes.GetOutput(unit.lane, i);
+      const bool isThere = output < filter.outputs;  // the last group can lack some
+      const size_t window = (size_t{unit.phase} * filter.outputs + output) * layout_.depth + layer;
+      outputs_[i] = isThere ? weights_.data() + window * windowBytes : nullptr;
+
       const uint16_t padding =
           !isThere && absent ? *absent : GetPadding(layout_.type, output, filter.outputs);
       FillItems(paddings_[i].begin(), paddings_[i].end(), padding, kWeightSize);
-      if (!isThere) continue;
-      const size_t window = (size_t{phase} * filter.outputs + output) * layout_.depth + layer;
-      outputs[i] = weights_.data() + window * filter.height * filter.width * tapBytes;
     }
+  }
 
-    // List these weights in the order in which the lane reads them: tap by tap, and for each tap
-    // output by output. A tap is a position in the filter's window.
+  // Lists the weights of a lane's outputs in the order in which the lane reads them: tap by tap,
+  // and for each tap output by output. A tap is a position in the filter's window.
+  void ListSources(uint32_t lane) {
+    const FilterExtents& filter = layout_.filter;
     sources_.clear();
-    for (const Tap tap : taps_[lane / lanes.GetNumDifferentLanes()]) {
+    for (const Tap tap : taps_[lane / layout_.lanes.GetNumDifferentLanes()]) {
       const bool isInside = tap.x < filter.width && tap.y < filter.height;
-      for (uint32_t i = 0; i < lanes.laneOutputs; ++i) {
-        if (isInside && outputs[i]) {
-          const size_t position = size_t{tap.y} * filter.width + tap.x;
-          sources_.push_back({outputs[i] + position * tapBytes, /*isPadding=*/false});
+      const size_t position = size_t{tap.y} * filter.width + tap.x;
+      for (uint32_t i = 0; i < layout_.lanes.laneOutputs; ++i) {
+        if (isInside && outputs_[i]) {
+          const uint8_t* const channels = outputs_[i] + position * filter.inputs * kWeightSize;
+          sources_.push_back({channels, /*isPadding=*/false});
         } else {
           sources_.push_back({paddings_[i].data(), /*isPadding=*/true});
         }
       }
     }
+  }
+
+  // Writes the weights of all input channels, in packs of `kPack` channels. Returns their end.
+  uint8_t* WriteChannels(uint8_t* destination) const {
+    const int64_t inputs = layout_.filter.inputs;
+    // The first pack can begin with leading channels, for which the filter has no weights.
+    int64_t channel = -int64_t{layout_.leadingChannels};
+    if (channel < 0) {
+      destination = WriteEdge(channel, destination);
+      channel += kPack;
+    }
+
+    // Packs that have all their channels can be copied at once.
+    const int64_t wholePacks = std::max<int64_t>(inputs - channel, 0) / kPack;
+    destination = WritePacks(channel, wholePacks, destination);
+    channel += wholePacks * kPack;
+
+    const bool isRestLeft = channel < inputs;
+    return isRestLeft ? WriteEdge(channel, destination) : destination;
   }
 
   // Writes `count` packs that have all their channels, and returns their end.
@@ -137,9 +153,10 @@ class ConvolutionShaper<kWeightSize, kPack>::UnitWriter {
 
   const ConvolutionLayout& layout_;
   const WeightBytes weights_;
-  std::vector<std::vector<Tap>> taps_;  // for each of the pixels that are computed at once
-  std::array<Pack, 4> paddings_ = {};   // for each output of a lane
-  std::vector<Source> sources_;         // in the order in which a pack needs them
+  std::vector<std::vector<Tap>> taps_;          // for each of the pixels that are computed at once
+  std::array<const uint8_t*, 4> outputs_ = {};  // weights of each output of a lane, or nullptr
+  std::array<Pack, 4> paddings_ = {};           // for each output of a lane
+  std::vector<Source> sources_;                 // in the order in which a pack needs them
 };
 
 template <uint32_t kWeightSize, uint32_t kPack>
@@ -154,49 +171,87 @@ void ConvolutionShaper<kWeightSize, kPack>::Write(UnitWriter& writer, uint8_t* d
   for (uint32_t lane = 0; lane < kLanes; ++lane) {
     for (uint32_t phase = 0; phase < layout_.phases; ++phase) {
       for (uint32_t group = 0; group < layout_.GetNumGroups(); ++group) {
-        uint8_t* end = writer.Write(phase, lane, group, destination);
-        destination += size_t{layout_.GetUnitRows()} * kLaneRow;
+        uint8_t* end = writer.Write({lane, group, phase}, destination);
+        destination += layout_.GetBytesToNextUnit();
         std::memset(end, 0, destination - end);
       }
     }
   }
 }
 
-// Writes a filter as the convolution engine reads it, then compresses it by leaving out its most
-// frequent value. The engine computes groups of outputs, one after the other. It consists of 16
-// lanes, and each lane reads a unit of weights for each group.
+// Returns a weight that consists of items with this value only. Compression goes through filters
+// item by item, and a 16-bit integer consists of two items.
+template <uint32_t kWeightSize>
+static uint16_t RepeatItem(uint16_t item, uint32_t itemSize) {
+  const bool hasTwoItems = itemSize < kWeightSize;
+  return hasTwoItems ? item << 8 | item : item;
+}
+
+// The convolution engine computes output channels in groups. If the filter has too few outputs for
+// the last group, fills the weights of the missing ones with `value`, which is a byte or a
+// half-precision number.
+template <uint32_t kWeightSize, uint32_t kPack>
+void ConvolutionShaper<kWeightSize, kPack>::FillMissingOutputs(UnitWriter& writer, uint16_t value,
+                                                               uint8_t* filter) const {
+  const bool isLastGroupFull = layout_.filter.outputs % layout_.lanes.groupOutputs == 0;
+  if (isLastGroupFull) return;
+
+  // Each of the engine's lanes has its own part of the filter, which ends with the last group.
+  // Write this group again, now with the new weight for missing outputs.
+  const uint16_t missingWeight = RepeatItem<kWeightSize>(value, GetItemSize(layout_.type.type));
+  const uint32_t lastGroup = layout_.GetNumGroups() - 1;
+  const size_t laneBytes = GetSizeInBytes() / kLanes;
+  for (uint32_t lane = 0; lane < kLanes; ++lane) {
+    uint8_t* const endOfLane = filter + (lane + 1) * laneBytes;
+    uint8_t* const startOfLastGroup = endOfLane - layout_.GetBytesToNextUnit();
+    writer.Write({.lane = lane, .group = lastGroup}, startOfLastGroup, missingWeight);
+  }
+}
+
+// Each unit, that is, the weights that a lane needs for a group of outputs, begins in a new row.
+// Sets the bytes between the end of a unit and the next row to `value`.
+template <uint32_t kWeightSize, uint32_t kPack>
+void ConvolutionShaper<kWeightSize, kPack>::FillGapsBehindUnits(uint16_t value,
+                                                                uint8_t* filter) const {
+  const uint32_t itemSize = GetItemSize(layout_.type.type);
+  const uint8_t* const end = filter + GetSizeInBytes();
+  for (uint8_t* unit = filter; unit != end;) {
+    uint8_t* const nextUnit = unit + layout_.GetBytesToNextUnit();
+    FillItems(unit + layout_.unitBytes, nextUnit, value, itemSize);
+    unit = nextUnit;
+  }
+}
+
+// Returns `bytes`, a filter in the order in which the engine reads it, with the sizes of its parts.
+static LaneGroups DescribeLanes(const ConvolutionLayout& layout, llvm::ArrayRef<uint8_t> bytes) {
+  return {.bytes = bytes,
+          .groupBytes = layout.GetBytesToNextUnit(),
+          .groupOutputs = layout.lanes.groupOutputs,
+          .outputs = layout.filter.outputs};
+}
+
+// Compresses a filter by leaving out its most frequent value, or 0 if `tiles.leavesOutZeros` is
+// set. The result consists of a part for each tile of output channels. Returns std::nullopt if
+// filters of this kind can't be compressed.
 template <uint32_t kWeightSize, uint32_t kPack>
 std::optional<CompressedFilter> ConvolutionShaper<kWeightSize, kPack>::Compress(
     const void* weights, const FilterTiles& tiles) const {
   if (!layout_.isCompressible) return std::nullopt;
 
-  // Bring the filter into the order in which the engine reads it, and choose the value to leave
-  // out.
+  // Bring the weights into the order in which the engine reads them.
   UnitWriter writer(layout_, weights);
   std::vector<uint8_t> bytes(GetSizeInBytes());
   Write(writer, bytes.data());
+
+  // An item is what can be left out: a byte, or a half-precision number.
   const uint32_t itemSize = GetItemSize(layout_.type.type);
-  const uint16_t leftOut = tiles.pruned ? 0 : FindMostFrequentItem(bytes, itemSize).value;
+  const uint16_t leftOut = tiles.leavesOutZeros ? 0 : FindMostFrequentItem(bytes, itemSize).value;
 
-  // A weight that compression leaves out. An integer with 16 bits consists of two items.
-  const uint16_t absentWeight = itemSize < kWeightSize ? leftOut * 0x101 : leftOut;
-
-  // If the last group has too few outputs, the weights of the missing ones don't affect any result.
-  // Neither do the bytes that fill up the last row of a unit. Set all of these to the value that is
-  // left out, so that they take no room. Other padding must stay as it is, since the engine
-  // multiplies it with pixels of the input.
-  const uint32_t groupOutputs = layout_.lanes.groupOutputs, groups = layout_.GetNumGroups();
-  const size_t unitBytes = size_t{layout_.GetUnitRows()} * kLaneRow;
-  uint8_t* unit = bytes.data();
-  for (uint32_t lane = 0; lane < kLanes; ++lane) {
-    for (uint32_t group = 0; group < groups; ++group, unit += unitBytes) {
-      const bool lacksOutputs = (group + 1) * groupOutputs > layout_.filter.outputs;
-      if (lacksOutputs) writer.Write(/*phase=*/0, lane, group, unit, absentWeight);
-      FillItems(unit + layout_.unitBytes, unit + unitBytes, leftOut, itemSize);
-    }
-  }
-  return CompressLanes({bytes, unitBytes, groupOutputs, layout_.filter.outputs}, tiles, leftOut,
-                       itemSize);
+  // Some bytes only fill up the layout, and affect no result. Give them the same value, so that
+  // they are left out, too.
+  FillMissingOutputs(writer, leftOut, bytes.data());
+  FillGapsBehindUnits(leftOut, bytes.data());
+  return CompressLanes(DescribeLanes(layout_, bytes), tiles, leftOut, itemSize);
 }
 
 template class ConvolutionShaper<1, 4>;

@@ -31,6 +31,7 @@ struct ConvolutionLayout {
   }
   uint32_t GetNumGroups() const;  // of outputs
   uint32_t GetUnitRows() const { return (unitBytes + kLaneRow - 1) / kLaneRow; }
+  size_t GetBytesToNextUnit() const { return size_t{GetUnitRows()} * kLaneRow; }
 
   qir::Shape type;
   FilterExtents filter;
@@ -61,6 +62,8 @@ class ConvolutionShaper : public FilterShaperBase {
  private:
   class UnitWriter;
   void Write(UnitWriter& writer, uint8_t* destination) const;
+  void FillMissingOutputs(UnitWriter& writer, uint16_t value, uint8_t* filter) const;
+  void FillGapsBehindUnits(uint16_t value, uint8_t* filter) const;
 
   const ConvolutionLayout layout_;
 };

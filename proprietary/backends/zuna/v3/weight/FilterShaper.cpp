@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "common/Arithmetic.h"
 #include "common/Log.h"
 #include "proprietary/backends/zuna/v3/LayerChecks.h"
 #include "proprietary/backends/zuna/v3/weight/ConvolutionShaper.h"
@@ -34,101 +35,175 @@ std::optional<FilterExtents> GetExtents(const qir::Shape& filter) {
   return extents;
 }
 
-// Returns how the sixteen lanes of the convolution engine share the outputs of the filter: how many
-// outputs each lane computes at once, and how many all lanes together. In some weight modes, they
-// also compute several pixels at once. Returns std::nullopt if there is no layout for this weight
-// mode and this kind of convolution.
-std::optional<LaneScheme> GetLaneScheme(const FilterForm& form) {
-  const bool hasSlices = form.mode == ConvMode::TnpsConv || form.mode == ConvMode::Conv3D;
-  switch (form.weightMode) {
+// Returns how many output channels each of the engine's sixteen lanes computes at once, and how
+// many all lanes together, or std::nullopt for modes without such a scheme. With WgtOC4 and WgtOC8,
+// only 4 or 8 lanes compute different channels. The other lanes compute the same channels for
+// neighbouring pixels.
+std::optional<LaneScheme> GetLaneScheme(ConvWeightMode mode) {
+  switch (mode) {
     case ConvWeightMode::Wgt1OC:
       return LaneScheme{.laneOutputs = 1, .groupOutputs = 16};
     case ConvWeightMode::Wgt2OC:
       return LaneScheme{.laneOutputs = 2, .groupOutputs = 32};
     case ConvWeightMode::Wgt4OC:
-      return LaneScheme{.laneOutputs = 4, .groupOutputs = 64};
     case ConvWeightMode::WgtFCBatch1248:
-      if (hasSlices) return {};
       return LaneScheme{.laneOutputs = 4, .groupOutputs = 64};
     case ConvWeightMode::WgtOC4:
-      if (form.mode == ConvMode::Conv3D) return {};
-      return LaneScheme{.laneOutputs = 1, .groupOutputs = 4, .pixels = {2, 2}};
+      return LaneScheme{.laneOutputs = 1, .groupOutputs = 4, .pixels = {.width = 2, .height = 2}};
     case ConvWeightMode::WgtOC8:
-      if (hasSlices) return {};
-      return LaneScheme{.laneOutputs = 2, .groupOutputs = 16, .pixels = {2, 1}};
+      return LaneScheme{.laneOutputs = 2, .groupOutputs = 16, .pixels = {.width = 2, .height = 1}};
     default:
-      return {};
+      return std::nullopt;
+  }
+}
+
+// Returns whether filters for the mode `form.mode` can have the weight mode `form.weightMode`. Some
+// weight modes have no layout for the filters of transposed or 3-D convolutions.
+bool HasLayout(const FilterForm& form) {
+  const bool isTransposed = form.mode == ConvMode::TnpsConv;
+  const bool is3D = form.mode == ConvMode::Conv3D;
+  switch (form.weightMode) {
+    case ConvWeightMode::WgtFCBatch1248:
+    case ConvWeightMode::WgtOC8:
+      return !isTransposed && !is3D;
+    case ConvWeightMode::WgtOC4:
+      return !is3D;
+    default:
+      return true;
   }
 }
 
 // Returns an object that writes the filter of a depthwise convolution in the order in which the
 // convolution engine reads it, or nullptr if the outputs aren't all on the filter's last axis.
-std::unique_ptr<FilterShaperBase> CreateDepthwise(const qir::Shape& filter, FilterExtents extents,
-                                                  const FilterForm& form) {
+std::unique_ptr<FilterShaperBase> CreateDepthwiseShaper(const qir::Shape& filter,
+                                                        FilterExtents extents,
+                                                        const FilterForm& form) {
   if (extents.outputs != 1) return nullptr;  // the channels are on the last axis
   extents.outputs = extents.inputs;
   return std::make_unique<DepthwiseShaper>(
       DepthwiseLayout{filter, extents, form.stride, !Is8Bit(form.activation)});
 }
 
-// Returns an object that writes a filter in the order in which the convolution engine reads it, or
-// nullptr if the engine has no layout for this filter. Depthwise filters have a function of their
-// own.
-std::unique_ptr<FilterShaperBase> CreateConvolution(const qir::Shape& filter,
-                                                    const FilterExtents& extents,
-                                                    const FilterForm& form) {
-  const std::optional<LaneScheme> lanes = GetLaneScheme(form);
-  if (!lanes) return nullptr;
+// Returns how many input channels lie in a pack. Filters are stored in packs of channels.
+uint32_t GetPackChannels(const FilterForm& form) { return Is8Bit(form.activation) ? 4 : 2; }
 
-  // The first axis has the outputs of all filters in this tensor, one for each phase or depth.
-  ConvolutionLayout layout = {.type = filter, .filter = extents, .lanes = *lanes};
+// Returns the layout of a filter. Only its size, `unitBytes`, is still missing.
+ConvolutionLayout DescribeLayout(const qir::Shape& filter, const FilterExtents& extents,
+                                 const LaneScheme& lanes, const FilterForm& form) {
   const bool isTransposed = form.mode == ConvMode::TnpsConv;
-  if (isTransposed) layout.phases = form.slices;
-  if (form.mode == ConvMode::Conv3D) layout.depth = form.slices;
-  layout.isCompressible = !isTransposed && form.mode != ConvMode::Conv3D;
-  const uint32_t slices = layout.phases * layout.depth;
-  if (slices == 0 || extents.outputs % slices != 0) return nullptr;
-  layout.filter.outputs /= slices;
+  const bool is3D = form.mode == ConvMode::Conv3D;
+  const bool isFullyConnected = form.weightMode == ConvWeightMode::WgtFCBatch1248;
+  const bool dependsOnStride = !isTransposed && !isFullyConnected;
+  // Channels lie in packs. The first pack can begin with channels that the filter doesn't have.
+  const uint32_t channelsBeforeFilter = form.leadingChannels % GetPackChannels(form);
+  const uint32_t numFilters = form.slices;  // in the tensor, of a transposed or 3-D convolution
+  return {.type = filter,
+          .filter = extents,
+          .lanes = lanes,
+          .stride = dependsOnStride ? form.stride : NNSize{1, 1},
+          .leadingChannels = channelsBeforeFilter,
+          .phases = isTransposed ? numFilters : 1,
+          .depth = is3D ? numFilters : 1,
+          .isCompressible = !isTransposed && !is3D};
+}
 
-  // Some weight modes are only for certain filters.
-  if (form.weightMode == ConvWeightMode::WgtOC4 && layout.filter.outputs > 4) return nullptr;
-  if (form.weightMode == ConvWeightMode::WgtFCBatch1248) {
-    if (extents.width != 1 || extents.height != 1) return nullptr;
-  } else if (!isTransposed) {
-    layout.stride = form.stride;
-  }
-
-  // Compute how many bytes a lane needs for each group of outputs. Input channels lie in packs of
-  // 4, or of 2 if the data has 16 bits.
-  const uint32_t weightSize = GetWeightSize(filter.type);
-  const uint32_t channelsPerPack = Is8Bit(form.activation) ? 4 : 2;
-  layout.leadingChannels = form.leadingChannels % channelsPerPack;
-  const uint32_t packs =
-      (uint64_t{extents.inputs} + layout.leadingChannels + channelsPerPack - 1) / channelsPerPack;
-  const uint32_t packBytes = channelsPerPack * weightSize * lanes->laneOutputs;
+// Returns how many bytes a lane needs for a group of outputs, or std::nullopt if they don't fit
+// into 64 bits. Input channels lie in packs of `packChannels`.
+std::optional<uint64_t> ComputeUnitBytes(const ConvolutionLayout& layout, uint32_t packChannels) {
+  const FilterExtents& filter = layout.filter;
+  const uint32_t packs = DivideCeil(uint64_t{filter.inputs} + layout.leadingChannels, packChannels);
+  const uint32_t packBytes =
+      packChannels * GetWeightSize(layout.type.type) * layout.lanes.laneOutputs;
   const NNSize step = layout.GetStep();
-  const auto bytes =
-      qir::Dimensions{std::max(extents.width, step.width), std::max(extents.height, step.height),
-                      packs, packBytes, layout.depth}
-          .GetNumElements64();
-  if (!bytes) return nullptr;  // they don't fit into 64 bits
-  layout.unitBytes = *bytes;
-  const uint64_t maxRowsPerGroup = (*bytes / kLaneRow + 1) * layout.phases;
-  if (maxRowsPerGroup > std::numeric_limits<uint32_t>::max() / layout.GetNumGroups())
-    return nullptr;
+  return qir::Dimensions{std::max(filter.width, step.width), std::max(filter.height, step.height),
+                         packs, packBytes, layout.depth}
+      .GetNumElements64();
+}
 
-  // The parameters are the bytes of a weight, and the input channels in a pack.
-  if (weightSize == 2) return std::make_unique<ConvolutionShaper<2, 2>>(layout);
-  if (channelsPerPack == 2) return std::make_unique<ConvolutionShaper<1, 2>>(layout);
+// A tensor can hold several filters: a transposed convolution has one for each phase, and a 3-D one
+// has one for each position along its depth. Lets `layout.filter` describe one of them, with its
+// own outputs only. Returns false if the filters can't have equally many.
+bool DescribeSingleFilter(ConvolutionLayout& layout) {
+  const uint32_t numFilters = layout.phases * layout.depth;
+  if (numFilters == 0 || layout.filter.outputs % numFilters != 0) return false;
+  layout.filter.outputs /= numFilters;
+  return true;
+}
+
+// Returns whether the number of rows that the filter takes in memory fits into 32 bits.
+bool DoesRowCountFit(const ConvolutionLayout& layout) {
+  const uint64_t maxRowsPerGroup = (layout.unitBytes / kLaneRow + 1) * layout.phases;
+  return maxRowsPerGroup <= std::numeric_limits<uint32_t>::max() / layout.GetNumGroups();
+}
+
+// Sets how many bytes a lane reads for a group of outputs. Returns false if the filter is too large
+// for the integers that describe its layout.
+bool SetUnitBytes(ConvolutionLayout& layout, uint32_t packChannels) {
+  const std::optional<uint64_t> unitBytes = ComputeUnitBytes(layout, packChannels);
+  if (!unitBytes) return false;
+  layout.unitBytes = *unitBytes;
+  return DoesRowCountFit(layout);
+}
+
+// Returns whether filters with these extents can have this weight mode.
+bool SuitsExtents(ConvWeightMode mode, const FilterExtents& filter) {
+  if (mode == ConvWeightMode::WgtOC4) return filter.outputs <= 4;
+  if (mode == ConvWeightMode::WgtFCBatch1248) return filter.width == 1 && filter.height == 1;
+  return true;
+}
+
+// Returns an object that writes a filter in this layout. The parameters of ConvolutionShaper are
+// the bytes of a weight, and the input channels in a pack.
+std::unique_ptr<FilterShaperBase> MakeShaper(const ConvolutionLayout& layout,
+                                             uint32_t packChannels) {
+  if (GetWeightSize(layout.type.type) == 2) {
+    return std::make_unique<ConvolutionShaper<2, 2>>(layout);
+  }
+  if (packChannels == 2) return std::make_unique<ConvolutionShaper<1, 2>>(layout);
   return std::make_unique<ConvolutionShaper<1, 4>>(layout);
+}
+
+// Returns an object that writes a filter in the order in which the convolution engine reads it, or
+// nullptr if the engine has no layout for this filter. CreateDepthwiseShaper is for depthwise ones.
+std::unique_ptr<FilterShaperBase> CreateConvolutionShaper(const qir::Shape& filter,
+                                                          const FilterExtents& extents,
+                                                          const FilterForm& form) {
+  const std::optional<LaneScheme> lanes = GetLaneScheme(form.weightMode);
+  if (!lanes || !HasLayout(form)) return nullptr;
+  ConvolutionLayout layout = DescribeLayout(filter, extents, *lanes, form);
+  // The tensor of a transposed or 3-D convolution can hold several filters of the same size.
+  if (!DescribeSingleFilter(layout)) return nullptr;
+  if (!SuitsExtents(form.weightMode, layout.filter)) return nullptr;
+
+  const uint32_t packChannels = GetPackChannels(form);  // input channels that lie side by side
+  const bool isSmallEnough = SetUnitBytes(layout, packChannels);
+  return isSmallEnough ? MakeShaper(layout, packChannels) : nullptr;
 }
 
 // Returns whether the engine can multiply weights and inputs of these types. Both must have 8 bits,
 // or both 16 bits. Symmetric 8-bit filters can also be used with 16-bit inputs.
-bool IsPairSupported(qir::DataType filter, qir::DataType activation) {
-  if (!GetDataClass(activation) || GetWeightSize(filter) == 0) return false;
-  if (Is8Bit(filter) == Is8Bit(activation)) return true;
-  return GetDataClass(filter) == DataClass::kSymmetric8Bit;
+bool CanMultiply(qir::DataType weights, qir::DataType inputs) {
+  if (!GetDataClass(inputs) || GetWeightSize(weights) == 0) return false;
+  if (Is8Bit(weights) == Is8Bit(inputs)) return true;
+  return GetDataClass(weights) == DataClass::kSymmetric8Bit;
+}
+
+// Returns whether the weights can be put into an order that depends on this stride. It can't be 0,
+// and numbers could overflow if it were huge.
+bool IsValidStride(const NNSize& stride) {
+  const auto isValid = [](uint32_t extent) { return extent >= 1 && extent <= 0xFFFF; };
+  return isValid(stride.width) && isValid(stride.height);
+}
+
+// Returns an object that writes the filter in the engine's order, or nullptr if the engine can't
+// use such a filter.
+std::unique_ptr<FilterShaperBase> FindShaper(const qir::Shape& filter, const FilterForm& form) {
+  const std::optional<FilterExtents> extents = GetExtents(filter);
+  if (!extents || !IsValidStride(form.stride)) return nullptr;
+  if (!CanMultiply(/*weights=*/filter.type, /*inputs=*/form.activation)) return nullptr;
+  const bool isDepthwise = form.weightMode == ConvWeightMode::WgtDW;
+  return isDepthwise ? CreateDepthwiseShaper(filter, *extents, form)
+                     : CreateConvolutionShaper(filter, *extents, form);
 }
 
 }  // namespace
@@ -137,14 +212,7 @@ bool IsPairSupported(qir::DataType filter, qir::DataType activation) {
 // Logs an error and returns nullptr if the engine has no layout for this filter.
 std::unique_ptr<FilterShaperBase> CreateFilterShaper(const qir::Shape& filter,
                                                      const FilterForm& form) {
-  const auto isValidStride = [](uint32_t stride) { return stride >= 1 && stride <= 0xFFFF; };
-  const std::optional<FilterExtents> extents = GetExtents(filter);
-  std::unique_ptr<FilterShaperBase> shaper;
-  if (extents && IsPairSupported(filter.type, form.activation) &&
-      isValidStride(form.stride.width) && isValidStride(form.stride.height)) {
-    shaper = form.weightMode == ConvWeightMode::WgtDW ? CreateDepthwise(filter, *extents, form)
-                                                      : CreateConvolution(filter, *extents, form);
-  }
+  std::unique_ptr<FilterShaperBase> shaper = FindShaper(filter, form);
   if (!shaper) {
     LogError("No layout {} holds a filter of type {}{} for data of type {}",
              stringifyConvWeightMode(form.weightMode), filter.type, filter.dims(), form.activation);

@@ -25,8 +25,8 @@ struct FilterForm {
   // How many filters one tensor holds. A transposed convolution has one for each phase, that is for
   // each pixel of its stride, and a 3-D convolution has one for each layer of its depth.
   uint32_t slices = 1;
-  // Channels that the engine reads before those of the input, since it reads whole pieces of 16
-  // bytes.
+  // How many other channels the engine reads before those of the input, since it reads whole pieces
+  // of 16 bytes.
   uint8_t leadingChannels = 0;
 
   bool operator==(const FilterForm&) const = default;
@@ -35,9 +35,11 @@ struct FilterForm {
 // The tiles of output channels that the convolution computes one after the other. A compressed
 // filter is cut in the same way, so that the weights of each tile can be loaded by themselves.
 struct FilterTiles {
-  uint32_t tileC = 0;       // output channels of each tile but the first
-  uint32_t firstTileC = 0;  // output channels of the first tile
-  bool pruned = false;      // leave out zeros, even if another value is more frequent
+  uint32_t tileC = 0;           // output channels of each tile but the first
+  uint32_t firstTileC = 0;      // output channels of the first tile
+  bool leavesOutZeros = false;  // even if another value is more frequent
+
+  bool operator==(const FilterTiles&) const = default;
 };
 
 // A filter without one of its values, usually the most frequent one.
@@ -61,8 +63,8 @@ class FilterShaperBase {
   // Writes the filter in its new order to `destination`, which must have room for GetSizeInBytes()
   // bytes. `weights` are those of the whole filter, with the type that it has in the graph.
   virtual void Write(const void* weights, uint8_t* destination) const = 0;
-  // Returns the filter without its most frequent value, or without zeros if `tiles.pruned` is set.
-  // Returns std::nullopt if the layout can't be compressed.
+  // Returns the filter without its most frequent value, or without zeros if `tiles.leavesOutZeros`
+  // is set. Returns std::nullopt if the layout can't be compressed.
   virtual std::optional<CompressedFilter> Compress(const void* /*weights*/,
                                                    const FilterTiles& /*tiles*/) const {
     return std::nullopt;

@@ -13,7 +13,8 @@ uint32_t GetWeightSize(qir::DataType type) {
   return Is8Bit(type) ? 1 : 2;
 }
 
-// Converts 32-bit weights to 16 bits, which the accelerator needs. Uses all others as they are.
+// Converts 32-bit weights to 16 bits, which the accelerator needs. Uses all other weights as they
+// are.
 WeightBytes::WeightBytes(const void* weights, const qir::Shape& filter)
     : data_(static_cast<const uint8_t*>(weights)) {
   if (qir::GetDataTypeSize(filter.type) != 4) return;
@@ -34,27 +35,31 @@ uint16_t GetPadding(const qir::Shape& filter, uint32_t output, uint32_t outputs)
   return zeroPoints[output < outputs ? output % zeroPoints.size() : 0];
 }
 
-// Returns the positions in the window of a filter (taps) in the order in which the convolution
-// engine needs them: all that lie whole steps apart follow each other. With steps of 2, for
-// example, and `first` in row 0 and column 0, the positions in even rows and even columns come
-// first, then those in even rows and odd columns.
-std::vector<Tap> OrderTaps(const FilterExtents& filter, NNSize step, Tap first) {
-  // If the window is smaller than a step, it is filled up to that size, so that some positions lie
-  // outside of the filter.
-  const uint32_t width = std::max(filter.width, step.width);
-  const uint32_t height = std::max(filter.height, step.height);
-  std::vector<Tap> taps;
-  taps.reserve(size_t{width} * height);
+// Appends `first` and the taps of the window that lie whole steps to the right of it, below it, or
+// both.
+static void AppendInSteps(Tap first, NNSize step, NNSize window, std::vector<Tap>& taps) {
+  for (uint32_t y = first.y; y < window.height; y += step.height) {
+    for (uint32_t x = first.x; x < window.width; x += step.width) taps.push_back({x, y});
+  }
+}
 
-  // `rowInStep` and `columnInStep` are a position within a step, counted from `first`. The inner
-  // loops go from there in whole steps.
-  for (uint32_t rowInStep = 0; rowInStep < step.height; ++rowInStep) {
-    for (uint32_t columnInStep = 0; columnInStep < step.width; ++columnInStep) {
-      for (uint32_t y = (first.y + rowInStep) % step.height; y < height; y += step.height) {
-        for (uint32_t x = (first.x + columnInStep) % step.width; x < width; x += step.width) {
-          taps.push_back({x, y});
-        }
-      }
+// Returns the taps of a filter, which are the positions in its window, in the order in which the
+// convolution engine needs them. `step` is how far the window moves at a time. With a step of 2 x
+// 2, for example, the order of a window of 3 x 3 is this, if `first` is its top left tap:
+//   1 5 2
+//   7 9 8
+//   3 6 4
+std::vector<Tap> OrderTaps(const FilterExtents& filter, NNSize step, Tap first) {
+  // If the window is smaller than a step, the engine needs taps for the whole step.
+  const NNSize window{std::max(filter.width, step.width), std::max(filter.height, step.height)};
+  std::vector<Tap> taps;
+  taps.reserve(size_t{window.width} * window.height);
+  // Taps that lie whole steps apart follow each other. The first such set contains `first`, the
+  // second one the tap to its right, and so on.
+  for (uint32_t down = 0; down < step.height; ++down) {
+    for (uint32_t right = 0; right < step.width; ++right) {
+      const Tap topLeftOfSet{(first.x + right) % step.width, (first.y + down) % step.height};
+      AppendInSteps(topLeftOfSet, step, window, taps);
     }
   }
   return taps;

@@ -45,9 +45,10 @@ struct Tap {
   uint32_t x = 0, y = 0;
 };
 // Returns all taps in the order in which the convolution engine needs them. `step` is the distance
-// from one window to the next. First come the taps that lie whole steps away from `first`, then
-// those that lie whole steps away from the tap beside it, and so on. If the window is smaller than
-// a step, it is filled up to that size, so that some taps lie outside of the filter.
+// from one window to the next. First come `first` and the taps that lie whole steps away from it.
+// Then come the tap to the right of `first` and the taps that lie whole steps away from that one,
+// and so on. If the window is smaller than a step, it is filled up to that size, so that some taps
+// lie outside of the filter.
 std::vector<Tap> OrderTaps(const FilterExtents& filter, NNSize step, Tap first = {});
 
 }  // namespace quiren::zuna::V3_0

@@ -65,7 +65,7 @@ TEST(SBCtx, FindsDescriptionsThatContradictThemselves) {
        "", true},
       {"fused with a store",
        [](SBCtx& c) {
-         c.isFused = true, c.consumers |= kSte;
+         c.isNeverStored = true, c.consumers |= kSte;
          c.consumerData.push_back(SteData{});
        }},
       {"second input from a convolution",

@@ -32,7 +32,8 @@ TileCtx MakeContext(Kind kind, uint32_t kernel, uint32_t stride, uint32_t paddin
 // a time. Returns std::nullopt if the layer can't be cut like that.
 std::optional<TileCfg> Derive(const TileCtx& context, const TileSize& first, const TileSize& next,
                               const RBHistoryType& history = {}) {
-  return DeriveTileCfg(context, first, next, /*firstChannels=*/8, /*nextChannels=*/8, history);
+  return DeriveTileCfg(context, first, next, /*firstInputChannels=*/8, /*nextInputChannels=*/8,
+                       history);
 }
 
 // Each case cuts the output of a layer into tiles, and expects the parts of the input that they

@@ -36,7 +36,7 @@ constexpr struct {
     {"PostTilingPass", PostTiling},
     {"FixupFullyConnectedCTilePass", FixupFullyConnectedCTile, TargetId::ZUNA_1_7},
     {"FilterRepackingPass", FilterRepacking},
-    {"ReshapePostprocessingPass", ReshapePostprocessing},
+    {"ReshapePostprocessingPass", WriteResultsDensely},
 };
 
 }  // namespace

@@ -42,21 +42,21 @@ struct PassContext {
 };
 
 // Returns the time that it takes to move the objects in and out of the places that an allocator
-// proposes for them, multiplied by `weight`.
+// proposes for them, multiplied by `penalty`.
 double GetMemoryCost(const TensorTransferMap& transfers, const CompilerOptions& options,
-                     std::span<const compiler::ProposedObject> proposed, uint32_t weight);
+                     std::span<const compiler::ProposedObject> proposed, uint32_t penalty);
 
 // Runs all passes in the order of the table in CommandPasses.cpp. If one fails, this logs an error
 // with its name and returns false.
 bool RunCommandPasses(CommandInfoList& commands, PassContext& context);
 
-// A pass returns false if it fails. The files behind the names explain the passes.
+// A pass returns false if it fails. The file that is named behind a pass explains it.
 using CommandPass = bool(CommandInfoList& commands, PassContext& context);
 CommandPass CalculateAcc40Bit, DummyConvErasing, EnlargeConvIC;           // Convolutions.cpp
 CommandPass ConcatErasing, LoadElimination, StoreLayerErasing;            // Copies.cpp
 CommandPass RemoveRedundantLoadAfterReshape;                              // Copies.cpp
 CommandPass CalculatePitch, RewriteInvalidCAndInvalidX;                   // Pitches.cpp
-CommandPass ReshapeDisable, ReshapeErasing, ReshapePostprocessing;        // Reshapes.cpp
+CommandPass ReshapeDisable, ReshapeErasing, WriteResultsDensely;          // Reshapes.cpp
 CommandPass CommandFusion, FixupFullyConnectedCTile, PostTiling, Tiling;  // Tiling.cpp
 CommandPass BufferMappingDrill, CalculateTensorTransfer;                  // Transfers.cpp
 

@@ -9,16 +9,20 @@
 namespace quiren::zuna::V1_X::ci {
 namespace {
 
+// Returns whether the accelerator exchanges rows and columns while it reads the input of the
+// transpose. Also returns true if the accelerator can't compute the transpose: it has no
+// permutation code then.
+bool SwapsRowsWhileReading(const qir::TransposeLayer& transpose) {
+  const auto steps = GetPermutationCode(transpose);
+  return !steps || (*steps & kSwapsRowsFirst) != 0;
+}
+
 // Returns whether a command for this layer can read a part of a tensor by itself, so that no other
 // command has to copy the part beforehand. The part can begin at any row and column, and leave out
 // rows or columns.
 bool CanReadPart(const qir::Layer& layer) {
   using namespace qir;  // NOLINT: thirty kinds
-  // A transpose can't if it exchanges rows and columns while it reads. One without a permutation
-  // code counts as such.
-  if (const auto* transpose = layer.As<TransposeLayer>()) {
-    return !(GetPermutationCode(*transpose).value_or(kSwapsRowsFirst) & kSwapsRowsFirst);
-  }
+  if (const auto* transpose = layer.As<TransposeLayer>()) return !SwapsRowsWhileReading(*transpose);
   return layer
       .Is<ReLULayer, ReLU1Layer, ReLU6Layer, SigmoidLayer, TanhLayer, ClipLayer, PReluLayer,
           Conv2DLayer, DepthwiseConv2DLayer, TransposeConv2DLayer, TransposeConv2DVariant,
@@ -27,27 +31,25 @@ bool CanReadPart(const qir::Layer& layer) {
           MaxPool2DLayer, MinPool2DLayer, ResizeLayer, AbsLayer, NegLayer>();
 }
 
-// Returns whether the command can read `count` channels that lie before the first one it needs, and
-// ignore them. Most reads begin at a multiple of 16 bytes, so this is how a command reads a part of
-// a tensor that begins in between.
-bool CanSkipChannels(const CommandInfo& reader, uint32_t count, const PassContext& context) {
-  const qir::Layer& first = GetFirstLayer(*reader.layer);
-  if (const auto* convolution = first.As<qir::ConvolutionBase>()) {
-    // A command that EnlargeConvIC has given more channels than its tensor has can't read further
-    // channels.
-    if (reader.inputShape.c > GetChannels(*convolution->GetInput(0))) return false;
-    // A depthwise filter must get weights for the skipped channels, too, which is only possible for
-    // constants with one output for each channel. Other 8-bit filters hold channels in pairs, and
-    // so can only skip an even number.
-    const bool canSkip =
-        convolution->Is<qir::DepthwiseConv2DLayer>()
-            ? GetDepthMultiplier(*convolution) == 1 && !convolution->HasDynamicWeight()
-            : GetElementByteSize(reader.inputShape.type) != 1 || count % 2 == 0;
-    if (!canSkip) return false;
+// Returns whether the filter of the convolution can be changed so that it ignores `count` channels
+// before those that it needs. `elementSize` is the size of an input element in bytes.
+bool CanFilterSkipChannels(const qir::ConvolutionBase& convolution, uint32_t count,
+                           uint32_t elementSize) {
+  // A depthwise filter must get weights for the skipped channels, too, which is only possible for
+  // constants with one output for each channel.
+  if (convolution.Is<qir::DepthwiseConv2DLayer>()) {
+    return GetDepthMultiplier(convolution) == 1 && !convolution.HasDynamicWeight();
   }
+  // In other convolutions, 8-bit filters hold channels in pairs, so they can only skip an even
+  // number.
+  const bool holdsPairs = elementSize == 1;
+  return !holdsPairs || count % 2 == 0;
+}
 
-  // The command must still have tiles that fit the accelerator's buffers. Describe it as it will be
-  // with the additional channels, which it may also write.
+// Returns whether the command has tiles that fit the buffers if it also reads `count` channels
+// before the first one that it needs.
+bool HasTilesWithLeadingChannels(const CommandInfo& reader, uint32_t count,
+                                 const PassContext& context) {
   auto info = tile::MakeTileLayerInfo(reader);
   if (!info) return false;
   info->input.c += count;
@@ -56,39 +58,72 @@ bool CanSkipChannels(const CommandInfo& reader, uint32_t count, const PassContex
   return tile::CanTile(context.tiling, {*info}, {.skipPitches = true});
 }
 
-// Returns whether the command `reader` can do without the command `load`, whose result it reads.
-// That is a copy of a part of a tensor, and the reader must be able to read this part itself.
-bool CanReadSource(const CommandInfo& reader, const CommandInfo& load, const PassContext& context) {
-  const qir::Tensor* result = load.output().tensor;
-  const bool isFirst = reader.input().tensor == result, isSecond = reader.second().tensor == result;
+// Returns whether the command can read `count` channels before the first one that it needs, and
+// ignore them.
+bool CanSkipChannels(const CommandInfo& reader, uint32_t count, const PassContext& context) {
   const qir::Layer& first = GetFirstLayer(*reader.layer);
-  const auto* operation = qir::FindLayer<qir::ElementWiseBase>(*reader.layer);
-
-  // A second operand with a value for each channel is always read from the start of its tensor.
-  if (isSecond && !operation) return false;
-  // On ZUNA 1.5, a command of several layers has to read its whole second operand.
-  if (!isFirst && reader.layer->Is<qir::CompositeLayer>() &&
-      context.tiling.target == compiler::TargetId::ZUNA_1_5) {
-    return false;
+  if (const auto* convolution = first.As<qir::ConvolutionBase>()) {
+    const bool isEnlarged = reader.inputShape.c > GetChannels(*convolution->GetInput(0));
+    const uint32_t elementSize = GetElementByteSize(reader.inputShape.type);
+    if (isEnlarged || !CanFilterSkipChannels(*convolution, count, elementSize)) return false;
   }
-  // The first layer of the command reads the first operand, and an element-wise layer the second.
-  if (!CanReadPart(isFirst ? first : *operation)) return false;
+  return HasTilesWithLeadingChannels(reader, count, context);
+}
 
-  // The rest is about parts that don't begin at the first channel.
-  const uint32_t firstChannel = load.input().offset[qir::Dimensions::C];
-  if (firstChannel == 0) return true;
-  // A convolution with up to 4 output channels can only read from the first channel on. A depthwise
-  // one has no such limit.
+// Returns whether the layer is a convolution that can only read its input from the first channel
+// on.
+bool MustReadFirstChannel(const qir::Layer& layer) {
   constexpr uint32_t kFewChannels = 4;
-  const bool isConvolution = !WritesLeadingChannels(reader);
-  if (isConvolution && GetChannels(*first.GetOutput()) <= kFewChannels) return false;
-  // Layers with two operands can't skip channels, and so must begin at a multiple of 16.
-  if (isSecond || operation == &first) return firstChannel % 16 == 0;
+  return layer.Is<qir::ConvolutionBase>() && !layer.Is<qir::DepthwiseConv2DLayer>() &&
+         GetChannels(*layer.GetOutput()) <= kFewChannels;
+}
 
-  // Others read from the last multiple of 16 bytes on, and must skip the channels in between.
-  const uint32_t size = GetElementByteSize(result->shape.type);
-  const uint32_t skipped = firstChannel * size % 16 / size;
-  return skipped == 0 || CanSkipChannels(reader, skipped, context);
+// Returns whether the command can begin to read a tensor at the channel `firstChannel`. Reads begin
+// at a multiple of 16 bytes, so the command may have to read some channels before, and skip them.
+// `isSecond` says whether the tensor is its second operand.
+bool CanReadFromChannel(const CommandInfo& reader, uint32_t firstChannel, bool isSecond,
+                        uint32_t elementSize, const PassContext& context) {
+  if (firstChannel == 0) return true;
+  const qir::Layer& first = GetFirstLayer(*reader.layer);
+  if (MustReadFirstChannel(first)) return false;
+
+  // A layer with two operands can't skip channels, so the first channel that it reads must begin at
+  // a multiple of 16 bytes. It does if a multiple of 16 channels lies before it, whatever the size
+  // of an element.
+  const bool belongsToLayerWithTwoOperands = isSecond || first.Is<qir::ElementWiseBase>();
+  if (belongsToLayerWithTwoOperands) return firstChannel % 16 == 0;
+
+  constexpr uint32_t kReadAlignment = 16;  // bytes
+  const uint32_t skippedBytes = firstChannel * elementSize % kReadAlignment;
+  const uint32_t skippedChannels = skippedBytes / elementSize;
+  return skippedChannels == 0 || CanSkipChannels(reader, skippedChannels, context);
+}
+
+// Returns whether the command can read a part of a tensor as its second operand only, so that no
+// other command has to copy the part beforehand. `operation` is the layer that has two operands.
+bool CanReadPartAsSecond(const CommandInfo& reader, const qir::Layer& operation,
+                         compiler::TargetId::Kind target) {
+  // On ZUNA 1.5, a command of several layers has to read its whole second operand.
+  const bool hasSeveralLayers = reader.layer->Is<qir::CompositeLayer>();
+  if (hasSeveralLayers && target == compiler::TargetId::ZUNA_1_5) return false;
+  return CanReadPart(operation);
+}
+
+// Returns whether the command `reader` can do without `load`, which copies a part of a tensor for
+// it. The reader must be able to read this part itself.
+bool CanReadSource(const CommandInfo& reader, const CommandInfo& load, const PassContext& context) {
+  const qir::Tensor* copy = load.output().tensor;
+  const bool isFirst = reader.input().tensor == copy, isSecond = reader.second().tensor == copy;
+
+  // Only layers that combine two tensors can read a part of one as their second operand.
+  const auto* operation = qir::FindLayer<qir::ElementWiseBase>(*reader.layer);
+  if (isSecond && !operation) return false;
+
+  // If the copy is both operands of the reader, `canReadPart` is about the first operand.
+  const bool canReadPart = isFirst ? CanReadPart(GetFirstLayer(*reader.layer))
+                                   : CanReadPartAsSecond(reader, *operation, context.tiling.target);
+  return canReadPart && CanReadFromChannel(reader, load.input().offset[qir::Dimensions::C],
+                                           isSecond, GetElementByteSize(copy->shape.type), context);
 }
 
 // Returns whether the command only copies a part of a tensor (a LoadLayer), and isn't needed, since
@@ -110,130 +145,148 @@ bool IsRemovableLoad(const CommandInfoList& commands, const CommandInfo& command
   });
 }
 
-// Returns whether a command that reshapes its result can write directly to the place to which
-// `copy` would copy this result. It can if that is a part of a concatenation, and the parts aren't
-// joined along axis 1, which is that of the rows.
-bool TakesReshapedParts(const qir::Layer& copy) {
-  const auto* concat = copy.As<qir::ConcatLayer>();
+// Returns whether a command that reshapes its result can write it directly to its place in the
+// tensor that `layer` puts together from parts. That is only possible for a concatenation, and only
+// if the parts aren't joined along axis 1. If the tensor has four axes, axis 1 is the height.
+bool TakesReshapedParts(const qir::Layer& layer) {
+  const auto* concat = layer.As<qir::ConcatLayer>();
   return concat && concat->axis != 1;
 }
 
-// Returns the command of the reshape whose result `command` copies, if the copy isn't needed, and
-// nullptr otherwise. Legalization inserts copies behind some reshapes, to change how the result
-// lies in memory. They aren't needed if both tensors lie in memory in the same way, and nothing
-// else reads the result of the reshape.
-CommandInfo* FindReshapeBeforeNeedlessCopy(const CommandInfoList& commands,
-                                           const CommandInfo& command) {
-  // The copies that legalization inserts there are volatile loads.
+// Returns whether the command is a copy that is marked as volatile, so that LoadElimination leaves
+// it alone. Legalization marks some of the copies that it inserts.
+bool IsVolatileCopy(const CommandInfo& command) {
   const auto* load = command.layer->As<qir::LoadLayer>();
-  if (!load || !load->volatility) return nullptr;
+  return load && load->volatility;
+}
 
-  // The command must copy a whole tensor, which a single reshape has written.
+// Returns whether the reshape turns more than 4 channels into 4 or fewer. Up to 4 channels, tensors
+// have layouts of their own.
+bool DropsToFewChannels(const qir::ReshapeLayer& reshape) {
+  constexpr uint32_t kFewChannels = 4;
+  return GetChannels(*reshape.GetInput(0)) > kFewChannels &&
+         GetChannels(*reshape.GetOutput()) <= kFewChannels;
+}
+
+// Returns whether the command copies a whole tensor that nothing else reads.
+bool CopiesPrivateTensor(const CommandInfoList& commands, const CommandInfo& command) {
   const qir::Tensor &source = *command.input().tensor, &result = *command.output().tensor;
   const bool copiesWholeTensor =
       source.shape.dims() == result.shape.dims() && IsUnstepped(command.input());
+  return copiesWholeTensor && commands.ReadersOf(source).size() == 1 && !source.IsGraphOutput();
+}
+
+// On ZUNA 1.5 and 1.7, legalization inserts copies behind reshapes from many channels to 4 or
+// fewer, to change how their result lies in memory. If `command` is such a copy, but changes
+// nothing, returns the command of the reshape. Else returns nullptr.
+CommandInfo* FindReshapeBeforeNeedlessCopy(const CommandInfoList& commands,
+                                           const CommandInfo& command) {
+  if (!IsVolatileCopy(command) || !CopiesPrivateTensor(commands, command)) return nullptr;
+  const qir::Tensor &source = *command.input().tensor, &result = *command.output().tensor;
   const auto writers = commands.WritersOf(source);
-  if (!copiesWholeTensor || writers.size() != 1 || !writers[0]->layer->Is<qir::ReshapeLayer>()) {
-    return nullptr;
-  }
+  if (writers.size() != 1) return nullptr;
+  const auto* reshape = writers[0]->layer->As<qir::ReshapeLayer>();
+  if (!reshape || !DropsToFewChannels(*reshape)) return nullptr;
 
-  constexpr uint32_t kFewChannels = 4;  // up to this number, tensors have a layout of their own
-  const qir::Layer& reshape = *writers[0]->layer;
-  const bool dropsToFewChannels = GetChannels(*reshape.GetInput(0)) > kFewChannels &&
-                                  GetChannels(*reshape.GetOutput()) <= kFewChannels;
-  const bool isOnlyReader = commands.ReadersOf(source).size() == 1 && !source.IsGraphOutput();
-  if (!dropsToFewChannels || !isOnlyReader) return nullptr;
-
-  // The pitch `c` is the number of elements from one pixel to the next in memory.
+  // Both tensors have the same extents, so only the room for the channels of a pixel can differ.
   const bool haveSameLayout = commands.pitches.at(&source).c == commands.pitches.at(&result).c;
   return haveSameLayout ? writers[0] : nullptr;
 }
 
 // Returns whether the command `copy` isn't needed. It copies a tensor to its place in a larger one,
-// which `layer` puts together from parts. The commands that compute the tensor must be able to
-// write it to that place themselves.
-bool CanWriteInPlace(const CommandInfoList& commands, const CommandInfo& copy,
-                     const qir::Layer& layer) {
+// but the commands that compute the tensor can write it there themselves.
+bool IsNeedlessCopyOfPart(const CommandInfoList& commands, const CommandInfo& copy) {
   const qir::Tensor &source = *copy.input().tensor, &result = *copy.output().tensor;
-  // Only this copy may use the source, and a layer must have computed it.
   const qir::Layer* producer = source.GetProducer();
-  if (!producer || !source.HasSingleUse() || !commands.WeightUsersOf(source).empty()) return false;
-  // The pixels of the source and of the result must lie in memory in the same way.
+  const bool isOnlyUser = source.HasSingleUse() && commands.WeightUsersOf(source).empty();
+  if (!producer || !isOnlyUser) return false;
   if (GetChannelMode(commands, source) != GetChannelMode(commands, result)) return false;
-  // A command that reshapes its result can't write it to every place.
-  if (producer->Is<qir::ReshapeLayer>() && !TakesReshapedParts(layer)) return false;
+
+  // A reshape can only write its result into some concatenations.
+  const bool isReshaped = producer->Is<qir::ReshapeLayer>();
+  if (isReshaped && !TakesReshapedParts(*copy.layer)) return false;
+
   // Nothing may be written beyond the place of this part.
   return llvm::none_of(commands.WritersOf(source),
                        [](const CommandInfo* writer) { return WritesExtraChannels(*writer); });
 }
 
-// Removes commands that copy a part of a tensor to its place, where the commands that compute the
-// part can write it to that place themselves. T is ConcatLayer or StoreLayer: they put a tensor
-// together from parts, and have such a command for each part.
+// Returns whether the commands that write the copy's source can write its result instead. Commands
+// that reshape what they write can only write into some concatenations.
+bool CanWritersReplaceCopy(const CommandInfoList& commands, const CommandInfo& copy) {
+  const bool isSourceReshaped =
+      llvm::any_of(commands.WritersOf(*copy.input().tensor), [](const CommandInfo* writer) {
+        return writer->reshapeShape.type != qir::DataType::Invalid;
+      });
+  return !isSourceReshaped || TakesReshapedParts(*copy.layer);
+}
+
+// Lets the commands that write the copy's source write its result instead, and removes the copy.
+void EraseCopyOfPart(CommandInfoList& commands, CommandInfo& copy) {
+  for (CommandInfo* writer : commands.WritersOf(*copy.input().tensor).vec()) {
+    RedirectOutput(commands, *writer, copy.output());
+  }
+  commands.Erase(copy);
+}
+
+// Removes needless copies that belong to layers of type T: ConcatLayer or StoreLayer. Such a layer
+// puts a tensor together from parts, and has a command for each part, which copies it.
 template <typename T>
-bool EraseCopiesOfParts(CommandInfoList& commands) {
-  // Find the copies that can be removed.
+void EraseCopiesOfParts(CommandInfoList& commands) {
   std::vector<CommandInfo*> copies;
   for (CommandInfo& command : commands) {
-    const auto* layer = command.layer->As<T>();
-    if (layer && CanWriteInPlace(commands, command, *layer)) copies.push_back(&command);
-  }
-
-  for (CommandInfo* copy : copies) {
-    // Since an earlier copy was removed, a command with a reshape may now write the source of this
-    // copy, which must then stay.
-    const bool isReshapedNow =
-        llvm::any_of(commands.WritersOf(*copy->input().tensor), [](const CommandInfo* writer) {
-          return writer->reshapeShape.type != qir::DataType::Invalid;
-        });
-    if (isReshapedNow && !TakesReshapedParts(*copy->layer)) continue;
-
-    for (CommandInfo* writer : commands.WritersOf(*copy->input().tensor).vec()) {
-      RedirectOutput(commands, *writer, copy->output());
+    if (command.layer->Is<T>() && IsNeedlessCopyOfPart(commands, command)) {
+      copies.push_back(&command);
     }
-    commands.Erase(*copy);
   }
-  return true;
+
+  // The result of a copy can be the source of another one. Removing the first copy changes which
+  // commands write the source of the second, so look at these commands only now.
+  for (CommandInfo* copy : copies) {
+    if (CanWritersReplaceCopy(commands, *copy)) EraseCopyOfPart(commands, *copy);
+  }
 }
 
 }  // namespace
 
-// Removes commands that copy a part of a tensor (LoadLayers), where all commands that read the copy
-// can read that part of the tensor themselves.
+// Lets the commands that read the copy read its source instead, and removes the copy.
+static void EraseLoad(CommandInfoList& commands, CommandInfo& load) {
+  const TensorView& source = load.input();
+  const qir::Tensor& result = *load.output().tensor;
+  for (CommandInfo* reader : commands.ReadersOf(result).vec()) {
+    // The reader begins with the first element of the copy, so it has no offset of its own.
+    RedirectInputs(commands, *reader, result, [&](TensorView& view) {
+      view.tensor = source.tensor;
+      view.offset = source.offset;
+      view.pitchMultiplier = source.pitchMultiplier;
+    });
+  }
+  commands.Erase(load);
+}
+
+// Removes commands that copy a part of a tensor, where all commands that read the copy can read
+// that part of the tensor themselves.
 bool LoadElimination(CommandInfoList& commands, PassContext& context) {
   std::vector<CommandInfo*> loads;
   for (CommandInfo& command : commands) {
     if (IsRemovableLoad(commands, command, context)) loads.push_back(&command);
   }
-
-  // Let the readers read the part: from its offset on, and with its steps over rows and columns
-  // (`pitchMultiplier`).
-  for (CommandInfo* load : loads) {
-    const TensorView& source = load->input();
-    const qir::Tensor& result = *load->output().tensor;
-    for (CommandInfo* reader : commands.ReadersOf(result).vec()) {
-      RedirectInputs(commands, *reader, result, [&](TensorView& view) {
-        view.tensor = source.tensor;
-        view.offset = source.offset;
-        view.pitchMultiplier = source.pitchMultiplier;
-      });
-    }
-    commands.Erase(*load);
-  }
+  for (CommandInfo* load : loads) EraseLoad(commands, *load);
   return true;
 }
 
 bool ConcatErasing(CommandInfoList& commands, PassContext&) {
-  return EraseCopiesOfParts<qir::ConcatLayer>(commands);
+  EraseCopiesOfParts<qir::ConcatLayer>(commands);
+  return true;
 }
 
 bool StoreLayerErasing(CommandInfoList& commands, PassContext&) {
-  return EraseCopiesOfParts<qir::StoreLayer>(commands);
+  EraseCopiesOfParts<qir::StoreLayer>(commands);
+  return true;
 }
 
 // Removes copies behind reshapes where they change nothing, and lets the reshape write the copy's
-// result. On ZUNA 1.5 and 1.7, legalization inserts copies behind reshapes from many channels to 4
-// or fewer, to change how the tensor lies in memory.
+// result.
 bool RemoveRedundantLoadAfterReshape(CommandInfoList& commands, PassContext&) {
   std::vector<std::pair<CommandInfo*, CommandInfo*>> copies;  // each with the reshape before it
   for (CommandInfo& command : commands) {
@@ -241,8 +294,9 @@ bool RemoveRedundantLoadAfterReshape(CommandInfoList& commands, PassContext&) {
     if (reshape) copies.emplace_back(&command, reshape);
   }
 
-  // The reshape writes its whole result to the place to which the copy has written.
   for (const auto& [copy, reshape] : copies) {
+    // Let the reshape write exactly where the copy did. Its own offset must be 0 for that, since
+    // RedirectOutput adds it to the offset of the copy.
     reshape->output().offset = {};
     RedirectOutput(commands, *reshape, copy->output());
     commands.Erase(*copy);

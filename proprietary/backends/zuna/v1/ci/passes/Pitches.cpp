@@ -61,6 +61,23 @@ class TensorPitchAnalysis {
                                  {.skipPitches = true, .block = static_cast<uint8_t>(block)});
   }
 
+  // Returns k16C, and the narrower modes in whose blocks the command can be cut into tiles: k4C,
+  // and k1C for a single channel.
+  uint32_t GetModesWithTiles(const CommandInfo& command, uint32_t channels) const {
+    uint32_t modes = k16C;
+    if (channels == 1 && CanTileWith(command, tile::Block::W32H16C1)) modes |= k1C;
+    if (CanTileWith(command, tile::Block::W16H8C4)) modes |= k4C;
+    return modes;
+  }
+
+  // Returns whether the command that writes the tensor may use a mode narrower than k16C. It may if
+  // the analysis prefers such modes, or if a command that reads the tensor can't read k16C.
+  bool MayBeNarrow(const qir::Tensor& tensor) const {
+    if (allowsNarrow_) return true;
+    const auto readableModes = modes_.find(&tensor);
+    return readableModes != modes_.end() && !(readableModes->second & k16C);
+  }
+
   // Returns the modes in which the command can write its result. A mode says how much room a pixel
   // takes: that of 1 channel (k1C), of 4 channels (k4C), or a multiple of 16 bytes (k16C).
   uint32_t GetOutputModes(const CommandInfo& command) const {
@@ -78,22 +95,15 @@ class TensorPitchAnalysis {
     if (hasReshape && commands_.target < compiler::TargetId::ZUNA_2_0) return modes;
     if (Has<qir::LoadLayer>(command)) return modes & GetDefaultModes(result);
 
-    // All other commands must also have tiles in the blocks that a narrow mode needs. Such modes
-    // are tried if the analysis prefers them, or if a command that reads the result can't read
-    // k16C.
-    const auto stored = modes_.find(&result);
-    const bool mayBeNarrow = allowsNarrow_ || (stored != modes_.end() && !(stored->second & k16C));
-    uint32_t possible = k16C;
-    if (mayBeNarrow && channels == 1 && CanTileWith(command, tile::Block::W32H16C1)) {
-      possible |= k1C;
-    }
-    if (mayBeNarrow && CanTileWith(command, tile::Block::W16H8C4)) possible |= k4C;
-    return possible & modes & GetDefaultModes(result);
+    // All other commands must also have tiles in the blocks that a narrow mode needs.
+    const uint32_t modesWithTiles =
+        MayBeNarrow(result) ? GetModesWithTiles(command, channels) : k16C;
+    return modesWithTiles & modes & GetDefaultModes(result);
   }
 
   // Removes the modes that the command can't handle from those of its result and its operands.
   bool RestrictOperands(const CommandInfo& command) {
-    changed_ |= IsCopy(command);
+    changed_ |= IsCopy(command);  // PropagateForward can give the result of a copy further modes
     const qir::Tensor& result = *command.output().tensor;
     const auto stored = modes_.find(&result);
     const uint32_t readable = stored == modes_.end() ? kAllModes : stored->second;
@@ -103,8 +113,8 @@ class TensorPitchAnalysis {
     const uint32_t resultModes = modes_[&result];
     const uint32_t inputModes = IsDecoupled(command) ? kAllModes : resultModes;
     if (!RestrictInput(command, command.input(), inputModes, /*isSecond=*/false)) return false;
-    // A filter that isn't constant also needs a mode. It gets it here because it can be an input of
-    // the network, which no command writes.
+    // A filter that isn't constant also needs a mode. The filter gets its mode here because it can
+    // be an input of the network, which no command writes.
     if (command.weight() && !RestrictModes(*command.weight().tensor, k16C, kAllModes)) {
       return false;
     }
@@ -112,13 +122,13 @@ class TensorPitchAnalysis {
            RestrictInput(command, command.second(), resultModes, /*isSecond=*/true);
   }
 
-  // Removes the modes in which the command can't read this operand. `allowed` has those that its
-  // result leaves.
+  // Removes the modes in which the command can't read this operand. `allowed` has the modes that
+  // are possible with those of the command's result.
   bool RestrictInput(const CommandInfo& command, const TensorView& view, uint32_t allowed,
                      bool isSecond) {
     uint32_t modes = QueryInputTensorModes(commands_.target, *command.layer, isSecond);
     if (!command.layer->Is<qir::ConvolutionBase>()) modes &= GetDefaultModes(*view.tensor);
-    // Only in this mode can a command leave out columns.
+    // A command can only leave out columns of a tensor if the mode is k16C.
     if (view.pitchMultiplier[2] != 1) modes &= k16C;
     return RestrictModes(*view.tensor, modes, allowed);
   }
@@ -140,41 +150,50 @@ class TensorPitchAnalysis {
     return true;
   }
 
-  // Walking backward can take modes from a command's input after its result was decided. This takes
-  // the same modes from the result, and from what later commands make of it.
+  // Returns whether the modes of the command's result don't depend on those of its input, so that
+  // PropagateForward ends there.
+  static bool EndsPropagation(const CommandInfo& command) {
+    return IsDecoupled(command) && !IsCopy(command);
+  }
+
+  // The walk backward can remove modes of a command's input after those of its result were chosen.
+  // This function then adapts the modes of the result, and of what later commands compute from it.
   void PropagateForward() {
     std::unordered_set<const CommandInfo*> visited;
-    const auto isEnd = [](const CommandInfo& command) {
-      return IsDecoupled(command) && !IsCopy(command);
-    };
     for (const CommandInfo& start : commands_) {
-      if (isEnd(start) || visited.contains(&start)) continue;
-      llvm::SmallVector<const CommandInfo*, 8> stack = {&start};
-      while (!stack.empty()) {
-        const CommandInfo& command = *stack.pop_back_val();
+      if (EndsPropagation(start) || visited.contains(&start)) continue;
+      llvm::SmallVector<const CommandInfo*, 8> pending = {&start};
+      while (!pending.empty()) {
+        const CommandInfo& command = *pending.pop_back_val();
         visited.insert(&command);
-
-        // Layers with two operands read both in the same mode.
-        uint32_t modes = modes_[command.input().tensor];
-        if (command.second() && GetFirstLayer(*command.layer).Is<qir::ElementWiseBase>()) {
-          modes &= modes_[command.second().tensor];
-          modes_[command.input().tensor] = modes_[command.second().tensor] = modes;
-        }
-
-        uint32_t& resultModes = modes_[command.output().tensor];
-        if (resultModes == modes) continue;
-        uint32_t newModes = modes & resultModes;
-        // The result of a copy can have the narrowest mode of its input, and every wider mode.
-        if (IsCopy(command) && modes & (k1C | k4C)) {
-          newModes = modes & k1C ? k1C | k4C | k16C : k4C | k16C;
-        }
-        if (newModes == 0 || newModes == resultModes) continue;
-        resultModes = newModes;
+        if (!AdaptResultToInput(command)) continue;
         for (const CommandInfo* reader : commands_.ReadersOf(*command.output().tensor)) {
-          if (!isEnd(*reader)) stack.push_back(reader);
+          if (!EndsPropagation(*reader)) pending.push_back(reader);
         }
       }
     }
+  }
+
+  // Gives the command's result the modes that suit those of its input. Returns whether that has
+  // changed the modes of the result.
+  bool AdaptResultToInput(const CommandInfo& command) {
+    // Layers with two operands read both in the same mode.
+    uint32_t inputModes = modes_[command.input().tensor];
+    if (command.second() && GetFirstLayer(*command.layer).Is<qir::ElementWiseBase>()) {
+      inputModes &= modes_[command.second().tensor];
+      modes_[command.input().tensor] = modes_[command.second().tensor] = inputModes;
+    }
+
+    uint32_t& resultModes = modes_[command.output().tensor];
+    if (resultModes == inputModes) return false;
+    uint32_t newModes = inputModes & resultModes;
+    // The result of a copy can have the narrowest mode of its input, and every wider mode.
+    if (IsCopy(command) && inputModes & (k1C | k4C)) {
+      newModes = inputModes & k1C ? k1C | k4C | k16C : k4C | k16C;
+    }
+    if (newModes == 0 || newModes == resultModes) return false;
+    resultModes = newModes;
+    return true;
   }
 
   // Returns the pitch for the narrowest of the modes. Each row takes a multiple of 16 bytes.
@@ -194,7 +213,7 @@ class TensorPitchAnalysis {
     return pitch;
   }
 
-  // Sets the pitches of all tensors, and those with which the commands read and write them.
+  // Sets the pitches of all tensors, and the pitches with which the commands read and write them.
   void SetPitches() {
     commands_.pitches.clear();
     for (const auto& [tensor, modes] : modes_)
@@ -235,37 +254,51 @@ struct Lead {
   uint32_t channels = 0, columns = 0;
 };
 
-// Returns how many channels and columns a command has to read before the first element that it
-// needs. A view is the part of a tensor that the command reads, and reading should begin at a
-// multiple of 16 bytes. If the part begins in between, its start has to move back: by channels and,
-// if the command can skip columns, also by columns. If it can't, reading can still begin in
-// between.
-Lead GetLead(const CommandInfoList& commands, const TensorView& view, bool canSkipColumns) {
-  constexpr uint32_t kAlignment = 16;  // bytes
-  const uint32_t firstColumn = view.offset[qir::Dimensions::W];
-  const uint32_t firstChannel = view.offset[qir::Dimensions::C];
-  if (firstColumn == 0 && firstChannel == 0) return {};  // each row begins at such a multiple
+constexpr uint32_t kReadAlignment = 16;  // bytes: reads should begin at a multiple of it
 
-  // Where the view begins, counted from the start of its row.
-  const uint32_t pixelPitch = commands.pitches.at(view.tensor).c;  // in elements
-  const uint32_t elementSize = GetElementByteSize(view.tensor->shape.type);
-  const uint32_t startElement = firstColumn * pixelPitch + firstChannel;
-  const uint32_t startByte = startElement * elementSize;
-  if (startByte % kAlignment == 0) return {};
+// If pixels have room for 4 channels, every second or fourth column begins at a multiple of 16
+// bytes. Returns how many columns `column` lies behind such a column.
+uint32_t CountUnalignedColumns(uint32_t column, uint32_t elementBytes) {
+  const uint32_t pixelsIn16Bytes = elementBytes == 2 ? 2 : 4;
+  return column % pixelsIn16Bytes;
+}
 
-  // Go back by some channels: to a multiple of 16 bytes or, if a pixel takes fewer bytes than that,
-  // to the start of the pixel.
-  const uint32_t pixelBytes = elementSize * pixelPitch;
-  Lead lead;
-  lead.channels = startByte % std::min(pixelBytes, kAlignment) / elementSize;
-  const uint32_t newStartByte = (startElement - lead.channels) * elementSize;
-  if (newStartByte % kAlignment == 0 || !canSkipColumns) return lead;
+// Returns how many additional channels and columns the command has to read before those that it
+// needs, so that it begins to read `operand` at a multiple of 16 bytes, if possible.
+Lead GetLead(const CommandInfoList& commands, const CommandInfo& command,
+             const TensorView& operand) {
+  const uint32_t column = operand.offset[qir::Dimensions::W];
+  const uint32_t channel = operand.offset[qir::Dimensions::C];
+  if (column == 0 && channel == 0) return {};  // rows begin at a multiple of 16 bytes
+  const uint32_t elementBytes = GetElementByteSize(operand.tensor->shape.type);
+  const uint32_t pixelBytes = commands.pitches.at(operand.tensor).c * elementBytes;
+  const uint32_t startByte = column * pixelBytes + channel * elementBytes;  // in its row
+  const uint32_t excessBytes = startByte % kReadAlignment;
+  if (excessBytes == 0) return {};
 
-  // 16 bytes hold several pixels of 4 channels: two if elements have 16 bits, and four if they have
-  // 8. Go back to the first of them.
-  const uint32_t pixelsIn16Bytes = elementSize == 2 ? 2 : 4;
-  lead.columns = firstColumn % pixelsIn16Bytes;
+  // A large pixel begins at a multiple of 16 bytes, so read some more of its channels.
+  if (pixelBytes >= kReadAlignment) return {.channels = excessBytes / elementBytes};
+
+  // Small pixels share 16 bytes. So read the whole pixel and, if needed, some columns before it.
+  // Convolutions can ignore channels, but no columns.
+  Lead lead = {.channels = channel};
+  const bool canIgnoreColumns = !Has<qir::ConvolutionBase>(command);
+  if (canIgnoreColumns) lead.columns = CountUnalignedColumns(column, elementBytes);
   return lead;
+}
+
+// Lets the command begin to read the operand some channels and columns earlier, and ignore them.
+void BeginEarlier(CommandInfo& command, TensorView& operand, const Lead& lead) {
+  operand.offset[qir::Dimensions::C] -= lead.channels;
+  operand.offset[qir::Dimensions::W] -= lead.columns;
+  operand.leadingChannels = lead.channels;
+  operand.leadingColumns = lead.columns;
+
+  // The command's extents also count the ignored channels, but not the ignored columns.
+  const bool ignoresOnlyColumns = GetFirstLayer(*command.layer).Is<qir::ElementWiseBase>();
+  if (ignoresOnlyColumns) return;
+  command.inputShape.c += lead.channels;
+  if (WritesLeadingChannels(command)) command.outputShape.c += lead.channels;
 }
 
 }  // namespace
@@ -283,27 +316,15 @@ bool CalculatePitch(CommandInfoList& commands, PassContext& context) {
   return TensorPitchAnalysis(commands, context, /*allowsNarrow=*/false).Run();
 }
 
-// Lets commands begin to read at a multiple of 16 bytes. Where a command reads a part of a tensor
-// that begins in between, this moves the start back, and notes in the command how many channels (C)
-// and columns (X) it reads before the first element that it needs. Convolutions can't skip columns,
-// and so can still begin in between.
+// Lets commands begin to read at a multiple of 16 bytes, as far as they can. Where a command needs
+// a part of a tensor that begins in between, it also reads some channels (C) and columns (X) before
+// that part, and ignores them.
 bool RewriteInvalidCAndInvalidX(CommandInfoList& commands, PassContext&) {
   for (CommandInfo& command : commands) {
-    for (TensorView* view : {&command.input(), &command.second()}) {
-      if (!*view) continue;  // the command has no second operand
-      const bool canSkipColumns = !Has<qir::ConvolutionBase>(command);
-      const Lead lead = GetLead(commands, *view, canSkipColumns);
-      if (lead.channels == 0 && lead.columns == 0) continue;
-      view->leadingChannels = lead.channels;
-      view->leadingColumns = lead.columns;
-      view->offset[qir::Dimensions::C] -= lead.channels;
-      view->offset[qir::Dimensions::W] -= lead.columns;
-
-      // The command now reads more channels, and perhaps writes them, too. Only a command that
-      // begins with an element-wise layer keeps its numbers of channels.
-      if (GetFirstLayer(*command.layer).Is<qir::ElementWiseBase>()) continue;
-      command.inputShape.c += lead.channels;
-      if (WritesLeadingChannels(command)) command.outputShape.c += lead.channels;
+    for (TensorView* operand : {&command.input(), &command.second()}) {
+      if (!*operand) continue;  // the command has no second operand
+      const Lead lead = GetLead(commands, command, *operand);
+      if (lead.channels != 0 || lead.columns != 0) BeginEarlier(command, *operand, lead);
     }
   }
   return true;

@@ -18,9 +18,13 @@ bool RearrangesBlocks(const CommandInfo& command) {
          qir::FindLayer<qir::SpaceToDepthLayer>(*command.layer);
 }
 
-// Returns the narrowest mode in which a tensor with this number of channels can lie.
-uint32_t GetNarrowestMode(uint32_t channels) {
-  return channels == 1 ? k1C : channels <= 4 ? k4C : k16C;
+// Returns whether tensors with these numbers of channels can lie in memory in the same ways. Pixels
+// can have room for 1 channel, for 4 channels, or for a multiple of 16 bytes.
+bool HaveSameChoiceOfLayouts(uint32_t channelsA, uint32_t channelsB) {
+  const auto getSmallestRoom = [](uint32_t channels) {
+    return channels == 1 ? k1C : channels <= 4 ? k4C : k16C;
+  };
+  return getSmallestRoom(channelsA) == getSmallestRoom(channelsB);
 }
 
 // How many elements lie in memory from one column of a view to the next, and from one row to the
@@ -29,9 +33,8 @@ struct Distances {
   int64_t column, row;
 };
 Distances GetDistances(const TensorView& view) {
-  const int64_t column = int64_t{view.pitch->c} * view.pitchMultiplier[2];
-  const int64_t row = int64_t{view.pitch->w} * view.pitch->c * view.pitchMultiplier[0];
-  return view.isTransposed ? Distances{row, column} : Distances{column, row};
+  return {.column = int64_t{view.pitch->c} * view.pitchMultiplier[2],
+          .row = int64_t{view.pitch->w} * view.pitch->c * view.pitchMultiplier[0]};
 }
 // Returns whether the view has no padding behind its rows.
 bool IsRowDense(const TensorView& view) {
@@ -44,31 +47,43 @@ bool IsChannelDense(const TensorView& view) {
   return std::abs(GetDistances(view).column) == GetChannels(*view.tensor);
 }
 
-// Returns whether the command only reshapes a tensor, and isn't needed: the commands that read its
-// result can read its input instead, because both lie in memory in the same way.
-bool IsRemovable(const CommandInfoList& commands, const CommandInfo& command) {
-  if (!command.layer->Is<qir::ReshapeLayer>()) return false;
-  const TensorView &read = command.input(), &written = command.output();
-  const qir::Tensor &source = *read.tensor, &result = *written.tensor;
-  if (&result != command.layer->GetOutput()) return false;  // it writes a part of another tensor
+bool IsWholeTensor(const TensorView& view) { return IsAtOrigin(view) && IsUnstepped(view); }
 
-  // Other commands must read the result as data. A filter or a result of the network must stay.
-  const bool isOnlyRead = !commands.ReadersOf(result).empty() &&
-                          commands.WeightUsersOf(result).empty() && !result.IsGraphOutput();
-  const bool areWholeTensors = IsAtOrigin(read) && IsAtOrigin(written) && IsUnstepped(read) &&
-                               IsUnstepped(written) && !result.shape.IsDynamic();
-  if (!isOnlyRead || !areWholeTensors) return false;
-
-  // The reshape must keep the channels of each pixel, and pixels must take at least 16 bytes.
-  const uint32_t pitch = commands.pitches.at(&source).c;
-  return source.shape.type == result.shape.type &&
-         command.outputShape.c == command.reshapeShape.c &&
-         pitch == commands.pitches.at(&result).c &&
-         pitch * GetElementByteSize(command.inputShape.type) >= 16;
+// Returns whether commands read the tensor, but none of them as a filter, and the tensor isn't a
+// result of the network.
+bool IsOnlyReadAsData(const CommandInfoList& commands, const qir::Tensor& tensor) {
+  return !commands.ReadersOf(tensor).empty() && commands.WeightUsersOf(tensor).empty() &&
+         !tensor.IsGraphOutput();
 }
 
-// Two tensors with the pitches `from` and `to` lie at the same place in memory. Returns which
-// offset in the second has the position in memory that `offset` has in the first.
+// Returns whether the pixels of a reshape's source and result are the same, and lie in memory in
+// the same way. Only their division into rows may differ.
+bool KeepsPixelsInMemory(const CommandInfoList& commands, const CommandInfo& reshape) {
+  const qir::Tensor &source = *reshape.input().tensor, &result = *reshape.output().tensor;
+  // `outputShape` has the extents before the reshape, and `reshapeShape` those behind it.
+  const bool keepsChannels = reshape.outputShape.c == reshape.reshapeShape.c;
+  if (!keepsChannels || source.shape.type != result.shape.type) return false;
+
+  const uint32_t elementsPerPixel = commands.pitches.at(&source).c;  // with padding
+  if (elementsPerPixel != commands.pitches.at(&result).c) return false;
+  // If pixels take less than 16 bytes, there can be padding behind rows, which a reshape moves.
+  return elementsPerPixel * GetElementByteSize(reshape.inputShape.type) >= 16;
+}
+
+// Returns whether the command only reshapes a tensor, and isn't needed: its result has the same
+// bytes in memory as its source, so other commands can read the source instead.
+bool IsRemovableReshape(const CommandInfoList& commands, const CommandInfo& command) {
+  if (!command.layer->Is<qir::ReshapeLayer>()) return false;
+  const qir::Tensor& result = *command.output().tensor;
+  const bool writesPartOfOther = &result != command.layer->GetOutput();  // of a concatenation, say
+  if (writesPartOfOther || result.shape.IsDynamic()) return false;
+  if (!IsOnlyReadAsData(commands, result)) return false;
+  return IsWholeTensor(command.input()) && IsWholeTensor(command.output()) &&
+         KeepsPixelsInMemory(commands, command);
+}
+
+// Converts the offset of an element in a tensor with the pitch `from` into its offset in a tensor
+// with the pitch `to`. Both tensors lie at the same place in memory.
 std::array<uint32_t, 4> ConvertOffset(const std::array<uint32_t, 4>& offset,
                                       const TensorPitch& from, const TensorPitch& to) {
   const auto [n, h, w, c] = offset;
@@ -77,81 +92,103 @@ std::array<uint32_t, 4> ConvertOffset(const std::array<uint32_t, 4>& offset,
   return {row / to.h, row % to.h, pixel % to.w, element % to.c};
 }
 
-// Turns off the reshape of a command's result where it makes no difference. A command can reshape
-// its result while it writes it, from `outputShape` to `reshapeShape`. Without padding that the
-// reshape would move, it writes the same bytes in either shape.
-void DisableReshapeIfEqual(CommandInfo& command) {
-  constexpr uint32_t kMinPixelBytes = 16;
-  const CIShape &from = command.outputShape, &to = command.reshapeShape;
-  const uint32_t size = GetElementByteSize(from.type);
+// In memory, each pixel is padded to a multiple of this number of bytes, unless it has few
+// channels.
+constexpr uint32_t kPixelUnit = 16;
 
-  // Pixels of fewer bytes have layouts of their own.
-  if (from.c * size < kMinPixelBytes || to.c * GetElementByteSize(to.type) < kMinPixelBytes) return;
-
-  // The results of these layers consist of parts, of which this command writes only one.
+// Returns whether the command writes a tensor that is put together from parts.
+bool WritesPart(const CommandInfo& command) {
   const qir::Layer* producer = command.output().tensor->GetProducer();
-  if (producer && producer->Is<qir::ConcatLayer, qir::StoreLayer>()) return;
-  // No row may have padding and, if the reshape changes the number of channels, no pixel.
-  if (!IsRowDense(command.input()) || !IsRowDense(command.output())) return;
-  if (from.c != to.c && (from.c * size % 16 != 0 || !IsChannelDense(command.output()))) return;
+  return producer && producer->Is<qir::ConcatLayer, qir::StoreLayer>();
+}
 
-  // An empty shape stands for no reshape. From now on, pixels take a multiple of 16 bytes.
-  command.reshapeShape = {};
-  command.output().pitch = {from.w, from.h, uint32_t(AlignTo(from.c, 16 / size))};
+// Returns whether the command reshapes its result while it writes it, but would write the same
+// bytes without that. For this, there must be no padding that the reshape moves.
+bool ReshapesNeedlessly(const CommandInfo& command) {
+  const CIShape &before = command.outputShape, &behind = command.reshapeShape;
+  if (behind.type == qir::DataType::Invalid) return false;  // there is no reshape
+
+  const uint32_t pixelBytesBefore = before.c * GetElementByteSize(before.type);
+  const uint32_t pixelBytesBehind = behind.c * GetElementByteSize(behind.type);
+  const bool hasSmallPixels = pixelBytesBefore < kPixelUnit || pixelBytesBehind < kPixelUnit;
+  if (hasSmallPixels || WritesPart(command)) return false;
+  if (!IsRowDense(command.input()) || !IsRowDense(command.output())) return false;
+
+  const bool keepsPixels = before.c == behind.c;  // and so their padding
+  return keepsPixels || (pixelBytesBefore % kPixelUnit == 0 && IsChannelDense(command.output()));
+}
+
+// Lets the command write its result in the shape that it has before the reshape.
+void DisableReshape(CommandInfo& command) {
+  const CIShape& shape = command.outputShape;
+  const uint32_t channelUnit = kPixelUnit / GetElementByteSize(shape.type);
+  command.reshapeShape = {};  // stands for no reshape
+  command.output().pitch = {shape.w, shape.h, uint32_t(AlignTo(shape.c, channelUnit))};
 }
 
 }  // namespace
 
-// Returns whether the command `writer` can reshape its result while it writes it. Then the command
-// `reshape` isn't needed, which only reshapes this result.
+// Returns whether the layer is a transpose for which the accelerator exchanges rows and columns
+// while it writes the result. Also returns true for a transpose that has no permutation code, for
+// example because it moves the batch. `layer` can be nullptr.
+static bool SwapsRowsWhileWriting(const qir::Layer* layer) {
+  const auto* transpose = layer ? layer->As<qir::TransposeLayer>() : nullptr;
+  if (!transpose) return false;
+  const auto steps = GetPermutationCode(*transpose);
+  return !steps || (*steps & kSwapsRowsLast) != 0;
+}
+
+// Returns whether the command writes, or may write later, further channels besides those of its
+// result.
+static bool MayWriteExtraChannels(const CommandInfo& command) {
+  // Reads should begin at a multiple of 16 bytes. So a command that doesn't need the first channels
+  // may have to read, and write, some of them nevertheless.
+  const bool skipsChannels = command.input().offset[qir::Dimensions::C] != 0 ||
+                             command.second().offset[qir::Dimensions::C] != 0;
+  return skipsChannels || WritesExtraChannels(command);
+}
+
+// Returns whether the command `writer` can reshape its result while it writes it, so that the
+// command `reshape` isn't needed.
 static bool CanReshapeResult(const CommandInfo& writer, const CommandInfo& reshape,
                              TargetId::Kind target) {
-  const qir::Tensor& result = *reshape.input().tensor;
-  const qir::Layer* producer = result.GetProducer();
-  // A transpose that exchanges rows and columns while it writes can't reshape as well.
-  const auto* transpose = producer ? producer->As<qir::TransposeLayer>() : nullptr;
-  if (transpose && GetPermutationCode(*transpose).value_or(kSwapsRowsLast) & kSwapsRowsLast) {
-    return false;
-  }
+  // A later pass may remove the command of a StoreLayer, and the reshape with it.
+  if (writer.layer->Is<qir::StoreLayer>()) return false;
 
-  // The writer must read its operands from the first channel on, and compute as many feature maps
-  // as the reshape reads. Some kinds of layers can't reshape, either.
-  const bool readsFromFirstChannel = writer.input().offset[qir::Dimensions::C] == 0 &&
-                                     writer.second().offset[qir::Dimensions::C] == 0;
+  // While a command reshapes its result, it can't rearrange it in any other way.
+  const qir::Tensor& source = *reshape.input().tensor;
   const bool keepsBatch = writer.outputShape.n == reshape.inputShape.n;
-  if (!readsFromFirstChannel || !keepsBatch || RearrangesBlocks(writer) ||
-      writer.layer->Is<qir::StoreLayer>() ||  // StoreLayerErasing may remove its commands
-      WritesExtraChannels(writer)) {
-    return false;
-  }
+  const bool movesPixels = SwapsRowsWhileWriting(source.GetProducer()) || RearrangesBlocks(writer);
+  if (!keepsBatch || movesPixels || MayWriteExtraChannels(writer)) return false;
 
-  // On ZUNA 1.5 and 1.7, the reshape must keep the mode in which the tensor lies in memory. The
-  // modes are for tensors of 1 channel, of up to 4, and of more.
+  // On ZUNA 1.5 and 1.7, both tensors must also have the same choice of layouts in memory.
+  const qir::Tensor& result = *reshape.output().tensor;
   return target >= TargetId::ZUNA_2_0 ||
-         GetNarrowestMode(GetChannels(result)) ==
-             GetNarrowestMode(GetChannels(*reshape.output().tensor));
+         HaveSameChoiceOfLayouts(GetChannels(source), GetChannels(result));
+}
+
+// Returns whether the command only reshapes a tensor, which the command before it can do as well.
+static bool IsErasableReshape(const CommandInfoList& commands, const CommandInfo& command) {
+  if (!command.layer->Is<qir::ReshapeLayer>()) return false;
+  const qir::Tensor& source = *command.input().tensor;
+  const auto writers = commands.WritersOf(source);
+  const bool isOnlyReader = !source.IsGraphOutput() && writers.size() == 1 &&
+                            commands.ReadersOf(source).size() == 1 &&
+                            commands.WeightUsersOf(source).empty();
+  return isOnlyReader && CanReshapeResult(*writers[0], command, commands.target);
 }
 
 // Removes the commands of reshapes where the command before can reshape its result while it writes
 // it.
 bool ReshapeErasing(CommandInfoList& commands, PassContext&) {
-  // Find these reshapes. One command must write the source, and nothing else may need it.
   std::vector<CommandInfo*> reshapes;
   for (CommandInfo& command : commands) {
-    if (!command.layer->Is<qir::ReshapeLayer>()) continue;
-    const qir::Tensor& source = *command.input().tensor;
-    const auto writers = commands.WritersOf(source);
-    const bool isOnlyReader = !source.IsGraphOutput() && writers.size() == 1 &&
-                              commands.ReadersOf(source).size() == 1 &&
-                              commands.WeightUsersOf(source).empty();
-    if (isOnlyReader && CanReshapeResult(*writers[0], command, commands.target)) {
-      reshapes.push_back(&command);
-    }
+    if (IsErasableReshape(commands, command)) reshapes.push_back(&command);
   }
 
-  // Let the command before write the reshaped tensor.
   for (CommandInfo* reshape : reshapes) {
-    // Of several reshapes in a row, the first ones are gone by now.
+    // The loop may already have removed another reshape before this one, so look up only now which
+    // command writes the source.
     CommandInfo* writer = commands.WritersOf(*reshape->input().tensor)[0];
     writer->output().tensor = reshape->output().tensor;
     writer->reshapeShape = reshape->reshapeShape;
@@ -161,103 +198,122 @@ bool ReshapeErasing(CommandInfoList& commands, PassContext&) {
   return true;
 }
 
-// Removes reshapes that change nothing in memory: the commands behind them read the source of the
-// reshape instead. Other commands that reshape their result stop doing so where it makes no
-// difference.
+// Lets the commands that read the reshaped tensor read its source instead, and removes the reshape.
+// Both tensors must lie in memory in the same way.
+static void EraseReshape(CommandInfoList& commands, CommandInfo& reshape) {
+  qir::Tensor& source = *reshape.input().tensor;
+  const qir::Tensor& result = *reshape.output().tensor;
+  const TensorPitch from = commands.pitches.at(&result), to = commands.pitches.at(&source);
+  for (CommandInfo* reader : commands.ReadersOf(result).vec()) {
+    RedirectInputs(commands, *reader, result, [&](TensorView& view) {
+      view.offset = ConvertOffset(view.offset, from, to);
+      view.tensor = &source;
+    });
+  }
+  commands.Erase(reshape);
+}
+
+// Removes reshapes that change nothing in memory. Some of them are commands of their own. Others
+// are done by a command while it writes its result.
 bool ReshapeDisable(CommandInfoList& commands, PassContext&) {
-  // Find the reshapes to remove.
   std::vector<CommandInfo*> removable;
   for (CommandInfo& command : commands) {
-    if (IsRemovable(commands, command)) {
+    if (IsRemovableReshape(commands, command)) {
       removable.push_back(&command);
-    } else if (command.reshapeShape.type != qir::DataType::Invalid) {
-      DisableReshapeIfEqual(command);
+    } else if (ReshapesNeedlessly(command)) {
+      DisableReshape(command);
     }
   }
-
-  // Both tensors of such a reshape lie at the same place in memory, but have other extents. So a
-  // command that reads a part of its result gets the offset that this part has in the source.
-  for (CommandInfo* reshape : removable) {
-    qir::Tensor& source = *reshape->input().tensor;
-    const qir::Tensor& result = *reshape->output().tensor;
-    const TensorPitch from = commands.pitches.at(&result), to = commands.pitches.at(&source);
-    for (CommandInfo* reader : commands.ReadersOf(result).vec()) {
-      RedirectInputs(commands, *reader, result, [&](TensorView& view) {
-        view.offset = ConvertOffset(view.offset, from, to);
-        view.tensor = &source;
-      });
-    }
-    commands.Erase(*reshape);
-  }
+  // This changes what other commands read, so it has to wait until all of them are checked.
+  for (CommandInfo* reshape : removable) EraseReshape(commands, *reshape);
   return true;
 }
 
-// Rows are padded to multiples of 16 bytes. Pixels are padded to 4 channels in k4C, and to
-// multiples of 16 bytes in k16C. Returns whether a tensor with this width and so many channels has
-// padding that a command can leave out. `elementSize` is in bytes.
-static bool HasAvoidablePadding(uint32_t width, uint32_t channels, uint32_t elementSize,
-                                uint32_t channelPitch, TargetId::Kind target) {
-  if (channelPitch == k1C) return width % (16 / elementSize) != 0;
-  if (channelPitch == k4C) {
-    if (channels == 1) return target >= TargetId::ZUNA_2_0;
-    return channels < 4 || width % (4 / elementSize) != 0;
-  }
-  const bool arePixelsPadded = channels % (16 / elementSize) != 0;
-  return arePixelsPadded && (target >= TargetId::ZUNA_2_0 || channels > 4);
+// Returns whether ZUNA 1.5 and 1.7 can't leave out the padding of pixels with so few channels. In
+// memory, a pixel has room for `channelPitch` elements.
+static bool KeepsPadding(uint32_t channels, uint32_t channelPitch) {
+  if (channelPitch == k1C) return false;
+  return channelPitch == k4C ? channels == 1 : channels <= 4;
 }
 
-// Returns whether the command leaves padding behind the pixels or rows of the tensor that it
-// writes, and could leave it out. The application doesn't expect padding in the network's results.
-// `channelPitch` is the number of elements from one pixel to the next.
+// Returns whether a tensor has padding behind its pixels or rows that a command can leave out. With
+// padding, each pixel has room for `channelPitch` elements, and each row takes a multiple of 16
+// bytes.
+static bool HasAvoidablePadding(uint32_t width, uint32_t channels, uint32_t elementSize,
+                                uint32_t channelPitch, TargetId::Kind target) {
+  if (target < TargetId::ZUNA_2_0 && KeepsPadding(channels, channelPitch)) return false;
+  const uint32_t elementsIn16Bytes = 16 / elementSize;
+  if (channelPitch == k1C) return width % elementsIn16Bytes != 0;
+  if (channelPitch == k4C) {
+    const uint32_t pixelsIn16Bytes = elementsIn16Bytes / 4;
+    return channels < 4 || width % pixelsIn16Bytes != 0;
+  }
+  return channels % elementsIn16Bytes != 0;
+}
+
+// Returns whether commands can leave out the padding in results of this layer. `layer` is nullptr
+// for a tensor that no layer has computed.
+static bool CanBeDense(const qir::Layer* layer) {
+  if (!layer) return true;
+  if (layer->Is<qir::ConcatLayer, qir::StoreLayer, qir::TransposeLayer>()) return false;
+  if (!layer->Is<qir::FullyConnectedLayer>()) return true;
+  const qir::Dimensions& dims = layer->GetOutput()->shape;
+  const bool hasSeveralRows = dims.GetRank() > 1 && dims[dims.GetRank() - 2] != 1;
+  return !hasSeveralRows;
+}
+
+// Returns whether the command writes the pixels of its result one after the other. It must skip
+// none, move no blocks of pixels, and neither read nor write additional channels.
+static bool WritesPlainResult(const CommandInfo& command) {
+  return command.input().leadingChannels == 0 && command.second().leadingChannels == 0 &&
+         IsUnstepped(command.output()) && !RearrangesBlocks(command) &&
+         !WritesExtraChannels(command);
+}
+
+// Returns whether the command's result, `tensor`, has padding that the command could leave out.
+// `channelPitch` is the number of elements from one pixel to the next, with padding.
 bool IsPaddedBlockOutput(const CommandInfo& command, uint32_t channelPitch,
                          const qir::Tensor& tensor, TargetId::Kind target) {
-  // Only commands that write their result as it is can leave out padding.
-  if (command.input().leadingChannels != 0 || command.second().leadingChannels != 0 ||
-      !IsUnstepped(command.output()) || RearrangesBlocks(command) || WritesExtraChannels(command)) {
-    return false;
-  }
-
-  // Nor can it be left out in tensors that are put together from parts, in the results of
-  // transposes, and in those of a fully connected layer with several rows.
-  const qir::Layer* producer = tensor.GetProducer();
-  if (producer && producer->Is<qir::ConcatLayer, qir::StoreLayer, qir::TransposeLayer>()) {
-    return false;
-  }
-  if (producer && producer->Is<qir::FullyConnectedLayer>()) {
-    const qir::Dimensions& dims = producer->GetOutput()->shape;
-    const bool hasSeveralRows = dims.GetRank() > 1 && dims[dims.GetRank() - 2] != 1;
-    if (hasSeveralRows) return false;
-  }
-
+  if (!WritesPlainResult(command) || !CanBeDense(tensor.GetProducer())) return false;
   const qir::Dimensions dims = qir::NormalizeTo4D(command.layer->GetOutput()->shape);
   return HasAvoidablePadding(dims[qir::Dimensions::W], dims[qir::Dimensions::C],
                              GetElementByteSize(tensor.shape.type), channelPitch, target);
 }
 
-// Lets commands write tensors without padding, if they can, where no other command reads them. The
-// application or another accelerator may read these tensors. Usually, commands leave padding behind
-// the pixels and rows that they write.
-bool ReshapePostprocessing(CommandInfoList& commands, PassContext&) {
-  std::unordered_map<const qir::Tensor*, TensorPitch> densePitches;
-  for (CommandInfo& command : commands) {
-    const qir::Tensor& result = *command.output().tensor;
-    if (!commands.ReadersOf(result).empty() || !commands.WeightUsersOf(result).empty()) continue;
-    if (!IsPaddedBlockOutput(command, commands.pitches.at(&result).c, result, commands.target)) {
-      continue;
-    }
+// Returns the pitch of a tensor without padding.
+static TensorPitch GetDensePitch(const qir::Tensor& tensor) {
+  using qir::Dimensions;
+  const Dimensions dims = qir::NormalizeTo4D(tensor.shape);
+  return {.w = dims[Dimensions::W], .h = dims[Dimensions::H], .c = dims[Dimensions::C]};
+}
 
-    // Without padding, the pitch, which is the room in memory along each axis, is the tensor's own
-    // width, height and channels.
-    const qir::Dimensions dims = qir::NormalizeTo4D(result.shape);
-    const TensorPitch pitch{dims[2], dims[1], dims[3]};
-    command.output().pitch = pitch;
+// Returns whether any command reads the result of this one.
+static bool IsResultRead(const CommandInfoList& commands, const CommandInfo& command) {
+  const qir::Tensor& result = *command.output().tensor;
+  return !commands.ReadersOf(result).empty() || !commands.WeightUsersOf(result).empty();
+}
+
+// Returns whether the command's result has padding that the command can leave out.
+static bool HasRemovablePadding(const CommandInfoList& commands, const CommandInfo& command) {
+  const qir::Tensor& result = *command.output().tensor;
+  return IsPaddedBlockOutput(command, commands.pitches.at(&result).c, result, commands.target);
+}
+
+// Lets commands write results without padding behind pixels and rows, if no other command reads
+// them. The application may read them, and expects no padding.
+bool WriteResultsDensely(CommandInfoList& commands, PassContext&) {
+  std::vector<const qir::Tensor*> denseResults;
+  for (CommandInfo& command : commands) {
+    if (IsResultRead(commands, command) || !HasRemovablePadding(commands, command)) continue;
+    const qir::Tensor& result = *command.output().tensor;
     command.writesDensely = true;
-    densePitches.emplace(&result, pitch);
+    command.output().pitch = GetDensePitch(result);
+    denseResults.push_back(&result);
   }
 
-  // Only now, since several commands can write parts of one tensor, and each looks at its old
-  // pitch.
-  for (const auto& [tensor, pitch] : densePitches) commands.pitches[tensor] = pitch;
+  // Several commands can write parts of one tensor, and HasRemovablePadding needs the old pitch for
+  // each of them. So change the pitches only now.
+  for (const qir::Tensor* tensor : denseResults) commands.pitches[tensor] = GetDensePitch(*tensor);
   return true;
 }
 

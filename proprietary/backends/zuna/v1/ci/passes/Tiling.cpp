@@ -66,80 +66,109 @@ bool FusesElementWise(const CommandInfo& command) {
          qir::FindLayer<qir::ElementWiseBase>(*command.layer);
 }
 
-// Returns whether the accelerator can run both commands as one, in which the first hands its result
-// to the second on the chip. This looks only at their tensors and layers. The caller finds out
-// whether there are tiles for both.
+// Returns whether two commands can't be fused because of an element-wise layer that one of them
+// computes together with other layers. ZUNA 1.5 has no such rule. On later versions, the second
+// command can't have such a layer at all, and the first one can't have it beside a convolution.
+bool HasUnfusableElementWise(compiler::TargetId::Kind target, const CommandInfo& first,
+                             const CommandInfo& second) {
+  if (target == compiler::TargetId::ZUNA_1_5) return false;
+  if (FusesElementWise(second)) return true;
+  return FusesElementWise(first) && qir::FindLayer<qir::Conv2DBase>(*first.layer);
+}
+
+// Returns whether the windows of the convolution lie side by side, without gap or overlap.
+bool HasAdjacentWindows(const qir::Layer& convolution) {
+  const qir::Shape& filter = convolution.GetInput(1)->shape;
+  const NNSize& stride = convolution.As<qir::Conv2DBase>()->stride;
+  return stride == NNSize{filter[qir::Dimensions::W], filter[qir::Dimensions::H]};
+}
+
+// Returns whether the accelerator can run both commands as one, if there are tiles for both. The
+// first one then hands its result to the second on the chip.
 bool CanFuse(const CommandInfoList& commands, const CommandInfo& first, const CommandInfo& second) {
   if (!HasPrivateResult(commands, first, second)) return false;
-  // The first one may not read columns that lie before those it needs.
+  if (HasUnfusableElementWise(commands.target, first, second)) return false;
+  // The first command mustn't begin to read at columns that it doesn't need.
   if (first.input().leadingColumns != 0 || first.second().leadingColumns != 0) return false;
 
-  // A command can compute several layers. The first layer of each command must be of a kind that
-  // allows it.
+  // Each command must begin with a layer of certain kinds, the second one with a convolution.
   const qir::Layer &head = GetFirstLayer(*first.layer), &tail = GetFirstLayer(*second.layer);
   if (!CanHeadFusedCommand(head) || !CanTailFusedCommand(tail)) return false;
 
-  // After ZUNA 1.5, a command can't be the second one if it computes an element-wise layer among
-  // others, and not the first one if a convolution is also among them.
-  const bool hasExcludedElementWise =
-      FusesElementWise(second) ||
-      (FusesElementWise(first) && qir::FindLayer<qir::Conv2DBase>(*first.layer));
-  if (commands.target != compiler::TargetId::ZUNA_1_5 && hasExcludedElementWise) return false;
+  // Behind a resize, the windows of this convolution must lie side by side.
+  const bool hasResize = qir::FindLayer<qir::ResizeLayer>(*first.layer);
+  if (hasResize && !HasAdjacentWindows(tail)) return false;
 
-  // The windows of a convolution behind a resize must lie side by side.
-  if (qir::FindLayer<qir::ResizeLayer>(*first.layer)) {
-    const qir::Shape& filter = tail.GetInput(1)->shape;
-    const NNSize& stride = tail.As<qir::Conv2DBase>()->stride;
-    if (stride != NNSize{filter[qir::Dimensions::W], filter[qir::Dimensions::H]}) return false;
-  }
-
-  // Both must compute elements of the same size.
+  // Both layers must compute elements of the same size.
   return GetElementByteSize(head.GetOutput()->shape.type) ==
          GetElementByteSize(tail.GetOutput()->shape.type);
 }
 
-// Returns whether the windows of a command's layers reach the last row and the last column of their
-// input. The second of two fused commands needs that: the first one only computes what the second
-// reads, and that must be its whole result.
+// How the window of a convolution or a pool moves over its input, along one axis.
+struct WindowMoves {
+  uint32_t input, paddingBefore, paddingBehind;  // rows or columns
+  uint32_t window, dilation, stride;
+};
+
+// Returns whether the windows reach the last row or column of the input. For example, windows of 3
+// columns with a stride of 2 begin at the columns 0, 2 and 4 of 8. The last one ends with column 6,
+// so column 7 is unread, and must be padding.
+bool ReachEndOfInput(const WindowMoves& moves) {
+  const uint32_t paddedInput = moves.input + moves.paddingBefore + moves.paddingBehind;
+  // A dilation spreads out the rows and columns of a window.
+  const uint32_t spreadWindow = (moves.window - 1) * moves.dilation + 1;
+  const uint32_t unreadAtEnd = (paddedInput - spreadWindow) % moves.stride;
+  return unreadAtEnd <= moves.paddingBehind;
+}
+
+// Returns whether the convolutions and pools of a command read their input up to the last row and
+// column. The second of two fused commands must do so, since the first one only computes what the
+// second reads, and that must be its whole result.
 bool ReadsToTheEnd(const tile::TileLayerInfo& info) {
-  // Along one axis: only padding may lie behind the last window.
-  const auto reachesEnd = [](uint32_t extent, uint32_t paddingBefore, uint32_t paddingBehind,
-                             uint32_t taps, uint32_t dilation, uint32_t stride) {
-    const uint32_t padded = extent + paddingBefore + paddingBehind;
-    const uint32_t window = (taps - 1) * dilation + 1;
-    // What the windows leave over at the end, since another step wouldn't fit.
-    return (padded - window) % stride <= paddingBehind;
-  };
-  return llvm::all_of(info.members, [&](const tile::MemberInfo& member) {
-    if (member.window == NNSize{}) return true;  // neither a convolution nor a pool
-    const auto& [top, right, bottom, left] = member.padding;
-    return reachesEnd(member.input.h, top, bottom, member.window.height, member.dilation.height,
-                      member.stride.height) &&
-           reachesEnd(member.input.w, left, right, member.window.width, member.dilation.width,
-                      member.stride.width);
-  });
+  for (const tile::MemberInfo& member : info.members) {
+    const NNSize &window = member.window, &dilation = member.dilation, &stride = member.stride;
+    const NNPadding& padding = member.padding;
+    if (window == NNSize{}) continue;  // neither a convolution nor a pool
+
+    const WindowMoves rows = {.input = member.input.h,
+                              .paddingBefore = padding.top,
+                              .paddingBehind = padding.bottom,
+                              .window = window.height,
+                              .dilation = dilation.height,
+                              .stride = stride.height};
+    const WindowMoves columns = {.input = member.input.w,
+                                 .paddingBefore = padding.left,
+                                 .paddingBehind = padding.right,
+                                 .window = window.width,
+                                 .dilation = dilation.width,
+                                 .stride = stride.width};
+    if (!ReachEndOfInput(rows) || !ReachEndOfInput(columns)) return false;
+  }
+  return true;
 }
 
 }  // namespace
 
-// Finds the best tiles for each command that has none yet, on all cores of the CPU. The accelerator
-// computes a command tile by tile, and the data of a tile must fit its buffers. Returns false if
-// there are no such tiles for a command.
+// Returns the best tiles for the command, or nullptr if there are none that fit the accelerator's
+// buffers.
+static std::unique_ptr<tile::TilingResult> FindBestTiles(const PassContext& context,
+                                                         const CommandInfo& command) {
+  const auto info = tile::MakeTileLayerInfo(command);
+  if (!info) return nullptr;
+  auto tilings = tile::FindTiles(context.tiling, {*info});
+  if (tilings.empty()) return nullptr;
+  return std::make_unique<tile::TilingResult>(std::move(tilings[0]));
+}
+
+// Finds the best tiles for each command that has none yet, on all cores of the CPU. Returns false
+// if there are none for a command.
 bool Tiling(CommandInfoList& commands, PassContext& context) {
   std::vector<CommandInfo*> untiled;
   for (CommandInfo& command : commands) {
     if (!command.tiling) untiled.push_back(&command);
   }
-
-  // The search reads a description of the command by plain values. There is none for a command that
-  // the accelerator can't run.
-  ParallelFor(untiled.size(), [&](size_t i) {
-    const auto info = tile::MakeTileLayerInfo(*untiled[i]);
-    auto tilings =
-        info ? tile::FindTiles(context.tiling, {*info}) : std::vector<tile::TilingResult>();
-    if (tilings.empty()) return;
-    untiled[i]->tiling = std::make_unique<tile::TilingResult>(std::move(tilings[0]));
-  });
+  ParallelFor(untiled.size(),
+              [&](size_t i) { untiled[i]->tiling = FindBestTiles(context, *untiled[i]); });
 
   for (const CommandInfo* command : untiled) {
     if (command->tiling) continue;
@@ -149,22 +178,30 @@ bool Tiling(CommandInfoList& commands, PassContext& context) {
   return true;
 }
 
-// Fuses neighbouring commands into pairs, where both have tiles that fit the buffers together. The
-// first command of a pair hands each tile of its result to the second on the chip.
+// Returns the best tiles for two commands that run as one: first those of the first command, then
+// those of the second. Returns an empty vector if there are none.
+static std::vector<tile::TilingResult> FindTilesForPair(const PassContext& context,
+                                                        const CommandInfo& first,
+                                                        const CommandInfo& second) {
+  const auto firstInfo = tile::MakeTileLayerInfo(first);
+  const auto secondInfo = tile::MakeTileLayerInfo(second);
+  if (!firstInfo || !secondInfo) return {};
+  // The first command only computes what the second one reads, and that must be its whole result.
+  if (!ReadsToTheEnd(*secondInfo)) return {};
+  return tile::FindTiles(context.tiling, {*firstInfo, *secondInfo});
+}
+
+// Fuses pairs of neighbouring commands, so that the first one hands its result to the second on the
+// chip, tile by tile.
 bool CommandFusion(CommandInfoList& commands, PassContext& context) {
   for (auto first = commands.begin(); first != commands.end(); ++first) {
     const auto second = std::next(first);
     if (second == commands.end()) break;
-    // A command can belong to one pair only.
-    if (first->isFusedWithPrevious || !CanFuse(commands, *first, *second)) continue;
+    if (first->isFusedWithPrevious) continue;  // a command can belong to one pair only
+    if (!CanFuse(commands, *first, *second)) continue;
 
-    // Search for common tiles. If there are none, both commands keep their own.
-    const auto firstInfo = tile::MakeTileLayerInfo(*first);
-    const auto secondInfo = tile::MakeTileLayerInfo(*second);
-    if (!firstInfo || !secondInfo || !ReadsToTheEnd(*secondInfo)) continue;
-    auto tilings = tile::FindTiles(context.tiling, {*firstInfo, *secondInfo});
-    if (tilings.size() != 2) continue;
-
+    auto tilings = FindTilesForPair(context, *first, *second);
+    if (tilings.size() != 2) continue;  // there are none, so both commands keep their own tiles
     *first->tiling = std::move(tilings[0]);
     *second->tiling = std::move(tilings[1]);
     first->isFusedWithNext = second->isFusedWithPrevious = true;
@@ -172,43 +209,46 @@ bool CommandFusion(CommandInfoList& commands, PassContext& context) {
   return true;
 }
 
-// Chooses one of the tilings that the search has found for a convolution. Which one is the best
-// depends on whether its input and its output lie in memory on the chip. The pass
-// BufferMappingDrill has estimated that by now.
+// Chooses one of the tilings that the search has found for a convolution. There is one for each
+// case: only the output lies on the chip (1), only the input (2), both (3), or neither (0).
 bool PostTiling(CommandInfoList& commands, PassContext&) {
   for (CommandInfo& command : commands) {
-    // Fused commands have a single tiling, and other layers keep the default.
-    if (command.isFusedWithPrevious || command.isFusedWithNext ||
-        command.tiling->candidates.size() < 2 ||
-        !GetFirstLayer(*command.layer).Is<qir::Conv2DLayer>()) {
-      continue;
-    }
-    // See TilingResult::selector. 0 is the default.
-    const int selector = 2 * command.input().isOnChip + command.output().isOnChip;
+    const bool isFused = command.isFusedWithPrevious || command.isFusedWithNext;
+    if (isFused || command.tiling->candidates.size() < 2) continue;
+    if (!GetFirstLayer(*command.layer).Is<qir::Conv2DLayer>()) continue;
+
+    const int selector = (command.input().isOnChip ? 2 : 0) + (command.output().isOnChip ? 1 : 0);
     if (selector != 0) command.tiling->selector = selector;
   }
   return true;
 }
 
-// Corrects the tiles of commands that compute a fully connected layer and, directly behind it, an
-// activation or a channel-wise layer. On ZUNA 1.5 and 1.7, the only versions for which this pass
-// runs, the extents of such a tile (`cTile`) stand for the elements of the batch: a row for each of
-// up to 4 elements, or 4 rows and 2 columns for a larger batch.
+// Returns the fully connected layer of a command that also computes an activation or a channel-wise
+// layer directly behind it. Returns nullptr for other commands.
+static const qir::Layer* FindFusedFullyConnected(const CommandInfo& command) {
+  const auto* composite = command.layer->As<qir::CompositeLayer>();
+  if (!composite || composite->layers.size() < 2) return nullptr;
+  const qir::Layer& first = *composite->layers.begin();
+  const qir::Layer& next = *std::next(composite->layers.begin());
+  const bool isFollowed = next.Is<qir::ActivationBase, qir::ChannelWiseBase>();
+  return isFollowed && first.Is<qir::FullyConnectedLayer>() ? &first : nullptr;
+}
+
+// Corrects the tiles of commands that compute a fully connected layer and, behind it, an activation
+// or a channel-wise layer. Their tiles have a single pixel at first, but need one for each element
+// of the batch.
 bool FixupFullyConnectedCTile(CommandInfoList& commands, PassContext&) {
   for (CommandInfo& command : commands) {
-    const auto* composite = command.layer->As<qir::CompositeLayer>();
-    if (!composite || composite->layers.size() < 2) continue;
-    const auto* layer = composite->layers.begin()->As<qir::FullyConnectedLayer>();
-    const qir::Layer& next = *std::next(composite->layers.begin());
-    if (!layer || !next.Is<qir::ActivationBase, qir::ChannelWiseBase>()) continue;
-
-    // The batch is the last axis but one. A result with a single axis has none.
-    constexpr uint32_t kMaxRows = 4;
+    const qir::Layer* layer = FindFusedFullyConnected(command);
+    if (!layer) continue;
     const qir::Dimensions& dims = layer->GetOutput()->shape;
     const uint32_t batch = dims.GetRank() < 2 ? 1 : dims[dims.GetRank() - 2];
-    TileSize& tile = command.tiling->current().cTile;
-    tile.h = std::min(batch, kMaxRows);
-    if (batch > kMaxRows) tile.w = 2;
+
+    // The batch has 1, 2, 4 or 8 elements, since other batches are left to convolutions. With 8, a
+    // tile has 4 rows of 2 pixels.
+    TileSize& computedTile = command.tiling->current().cTile;
+    computedTile.h = std::min(batch, 4u);
+    if (batch > 4) computedTile.w = 2;
   }
   return true;
 }

@@ -1,3 +1,6 @@
+#include <functional>
+#include <utility>
+
 #include "common/Arithmetic.h"
 #include "compiler/allocator/BufferMapping.h"
 #include "proprietary/backends/zuna/ElementSize.h"
@@ -12,12 +15,12 @@ namespace {
 uint64_t GetBytes(const CIShape& shape) {
   return uint64_t{shape.n} * shape.h * shape.w * shape.c * GetElementByteSize(shape.type);
 }
-// Rounds up the channels of a pixel, or of a tap of a filter, as the estimates below count them. In
-// memory, a pixel with few channels can also have room for 16 of them, or for only one.
+// Returns how many channels the estimates below count for each pixel, or for each tap of a filter.
+// In memory, a pixel with few channels can also have room for 16 of them, or for only one.
 uint32_t RoundChannels(uint32_t channels) { return AlignTo(channels, channels <= 4 ? 4 : 16); }
 
-// Returns how many pixels of all tiles together are padding, which isn't read. Only the outer tiles
-// reach into it.
+// Tiles at the edges can be smaller than `iTile`, and reach into the padding. Returns how many
+// pixels fewer all tiles together read because of that.
 uint64_t CountPaddedPixels(const tile::TileEncodeConfig& tiles) {
   const uint64_t columnsOfTiles = uint64_t{tiles.tileCount.w} * tiles.iTile.w;
   const uint64_t rowsOfTiles = uint64_t{tiles.tileCount.h} * tiles.iTile.h;
@@ -26,33 +29,46 @@ uint64_t CountPaddedPixels(const tile::TileEncodeConfig& tiles) {
   return columnsOfTiles * paddedRows + paddedColumns * (rowsOfTiles - paddedRows);
 }
 
-// Returns how many bytes a convolution or a pool reads of its input, which it reads tile by tile.
-// This can be more than the size of the input: tiles overlap where their windows do, and can be
-// read again for other channels of the result. The number helps to decide which tensors should lie
-// in fast memory.
-uint64_t GetTiledBytes(const CommandInfo& command) {
+// Returns how many bytes a command reads if it goes once over all rows and columns of its input,
+// tile by tile. Tiles overlap where their windows do, so some pixels count several times.
+uint64_t GetBytesOfOnePass(const CommandInfo& command) {
   const tile::TileEncodeConfig& tiles = command.tiling->current();
-  const TileSize& tile = tiles.iTile;
-  const qir::Tensor& input = *command.input().tensor;
-  const uint64_t channels = GetChannels(input);
-
-  // The bytes of all rows and columns, if each tile is read once and without its padding.
+  const TileSize& tile = tiles.iTile;  // what a tile reads of the input
   const uint32_t elementBytes = GetElementByteSize(command.layer->GetInput(0)->shape.type);
   const uint64_t tileBytes = uint64_t{tile.h} * tile.w * elementBytes * RoundChannels(tile.c);
-  const uint64_t paddingBytes = CountPaddedPixels(tiles) * GetElementByteSize(input.shape.type) *
-                                (tile.c != 0 ? tile.c : channels);
-  const uint64_t tilesXY = uint64_t{tiles.tileCount.w} * tiles.tileCount.h;
-  const uint64_t tilesC = tiles.tileCount.c;
-  const uint64_t bytesOnce = tilesXY * tileBytes - paddingBytes;
+  const uint64_t paddingBytes =
+      CountPaddedPixels(tiles) * GetElementByteSize(command.input().tensor->shape.type) * tile.c;
+  return uint64_t{tiles.tileCount.w} * tiles.tileCount.h * tileBytes - paddingBytes;
+}
 
-  // Tiles are computed in several orders. If the channels are the outer loop, the input is read
-  // again for each tile along the channels, unless all rows and columns are in one tile. Otherwise
-  // it is read once.
-  if (tiles.tileWalkMode >= TileWalkMode::BCXY) return bytesOnce;
-  const uint64_t allBytes = tilesXY == 1 ? bytesOnce : bytesOnce * tilesC;
-  if (qir::FindLayer<qir::ConvolutionBase>(*command.layer)) return allBytes;
-  // The tiles of a pool read different channels, and the last ones can have fewer than the others.
-  return static_cast<double>(allBytes) * channels / (double(tile.c) * tilesC);
+// Returns whether tiles in this order are computed channel by channel: all tiles along the rows and
+// columns come before the next one along the channels.
+bool AreChannelsOuterLoop(TileWalkMode order) {
+  return order == TileWalkMode::XYBC || order == TileWalkMode::YXBC;  // the innermost axis is first
+}
+
+// The last tile along the channels can reach beyond the last channel of the input. Returns `bytes`,
+// which all tiles have together, without the share of the channels that don't exist.
+uint64_t LeaveOutPaddedChannels(uint64_t bytes, const CommandInfo& command) {
+  const tile::TileEncodeConfig& tiles = command.tiling->current();
+  const double channelsOfTiles = double(tiles.iTile.c) * tiles.tileCount.c;
+  return static_cast<double>(bytes) * GetChannels(*command.input().tensor) / channelsOfTiles;
+}
+
+// Estimates how many bytes a convolution or a pool reads of its input, tile by tile.
+uint64_t GetTiledBytes(const CommandInfo& command) {
+  const tile::TileEncodeConfig& tiles = command.tiling->current();
+  const uint64_t bytesOfOnePass = GetBytesOfOnePass(command);  // over all rows and columns
+  if (!AreChannelsOuterLoop(tiles.tileWalkMode)) return bytesOfOnePass;
+
+  // There is a pass for each tile along the channels. But if a single tile has all rows and
+  // columns, the estimate only counts one pass.
+  const TileSize& count = tiles.tileCount;
+  const bool hasAllPixelsInOneTile = count.w == 1 && count.h == 1;
+  const uint64_t bytes = hasAllPixelsInOneTile ? bytesOfOnePass : bytesOfOnePass * count.c;
+
+  const bool isPool = !qir::FindLayer<qir::ConvolutionBase>(*command.layer);
+  return isPool ? LeaveOutPaddedChannels(bytes, command) : bytes;
 }
 
 // Returns the bytes that the command reads of its first input.
@@ -72,38 +88,71 @@ uint64_t GetFilterBytes(const qir::Shape& shape) {
          filter[Dimensions::W] * GetElementByteSize(shape.type);
 }
 
-// Returns which tensors each command reads and writes, in the order of the commands, and adds the
-// results of the commands to `objects`, with their sizes. An allocator places tensors by that. Two
-// fused commands count as one, since they hand their common tensor on without memory.
-OrderGraph DescribeTensorUses(const CommandInfoList& commands, dla::ObjectDeclTable& objects) {
+// Returns how many bytes the estimate counts for the command's result: its size, or four times its
+// size if it has a single channel.
+uint64_t GetOutputBytes(const CommandInfo& command) {
+  const uint64_t bytes = GetBytes(command.outputShape);
+  return command.outputShape.c == 1 ? 4 * bytes : bytes;
+}
+
+// Appends the ids of the tensors that the command reads from memory to `ids`. Leaves out tensors
+// that no layer has computed, such as constants.
+void AppendTensorsReadFromMemory(const CommandInfo& command, std::vector<uint64_t>& ids) {
+  const auto add = [&](const TensorView& view) {
+    if (view && view.tensor->GetProducer()) ids.push_back(view.tensor->GetId());
+  };
+  // The second of two fused commands gets its input from the first one, without memory.
+  if (!command.isFusedWithPrevious) add(command.input());
+  add(command.second());
+  add(command.weight());
+}
+
+// Returns the tensors that the commands write to memory, with their sizes.
+dla::ObjectDeclTable ListWrittenTensors(const CommandInfoList& commands) {
+  dla::ObjectDeclTable tensors;
+  for (const CommandInfo& command : commands) {
+    if (command.isFusedWithNext) continue;  // hands its result on without memory
+    const qir::Tensor& result = *command.output().tensor;
+    tensors.Add(result, commands.GetByteSize(result));
+  }
+  return tensors;
+}
+
+// Returns which tensors the commands read from memory and write to it, in the order in which they
+// run. Two fused commands count as one, which reads what both read, and writes the second result.
+OrderGraph ListMemoryAccesses(const CommandInfoList& commands) {
   OrderGraph schedule;
   schedule.AddSequence();
-  std::vector<uint64_t> read;  // ids of tensors
+  std::vector<uint64_t> inputs;
   for (const CommandInfo& command : commands) {
-    // Collect what the command reads, or both fused ones: only tensors that a layer has computed.
-    if (!command.isFusedWithPrevious) read.clear();
-    for (const TensorView& view : command.views) {
-      if (&view == &command.output() || !view || !view.tensor->GetProducer()) continue;
-      if (&view == &command.input() && command.isFusedWithPrevious) continue;
-      read.push_back(view.tensor->GetId());
-    }
+    AppendTensorsReadFromMemory(command, inputs);
+    if (command.isFusedWithNext) continue;  // the next command completes the pair
 
-    // The first of two fused commands writes nothing to memory.
-    if (command.isFusedWithNext) continue;
-    const qir::Tensor& result = *command.output().tensor;
-    objects.Add(result, commands.GetByteSize(result));
     OrderGraph::Command& scheduled = schedule.AppendInSequence();
-    scheduled.inputs = read;
-    scheduled.outputs = {result.GetId()};
+    scheduled.inputs = std::exchange(inputs, {});
+    scheduled.outputs = {command.output().tensor->GetId()};
   }
   return schedule;
+}
+
+// Notes for each tensor that a command uses whether the allocator has put it into memory on the
+// chip, that is, L1 or L2. Tensors that it hasn't placed stay as they are.
+void SetIsOnChip(CommandInfoList& commands, const compiler::AllocationResult& result) {
+  for (CommandInfo& command : commands) {
+    for (TensorView& view : command.views) {
+      if (!view) continue;  // the command has no such operand
+      const auto object = result.objects.find(view.tensor->GetId());
+      if (object == result.objects.end()) continue;
+      const dla::MemoryAffinity memory = result.buffers[object->second.bufferId].memoryAffinity;
+      view.isOnChip = memory == dla::MemoryAffinity::kL1 || memory == dla::MemoryAffinity::kL2;
+    }
+  }
 }
 
 }  // namespace
 
 // Calculates how many bytes of each tensor all commands together read and write. The allocator puts
-// tensors into fast memory by these numbers. Two fused commands run as one, and hand their common
-// tensor on without memory, so its bytes don't count.
+// tensors into fast memory by these numbers.
 bool CalculateTensorTransfer(CommandInfoList& commands, PassContext& context) {
   context.transfers.clear();
   const auto getTransfer = [&](const TensorView& view) -> TensorTransfer& {
@@ -111,56 +160,38 @@ bool CalculateTensorTransfer(CommandInfoList& commands, PassContext& context) {
   };
 
   for (const CommandInfo& command : commands) {
-    // What the command reads: its input, a second operand, and a filter that the network computes.
+    // Two fused commands hand their common tensor on without memory.
     if (!command.isFusedWithPrevious) getTransfer(command.input()).read += GetInputBytes(command);
+    // The second operand counts as if it were as large as the first one.
     if (command.second()) getTransfer(command.second()).read += GetBytes(command.inputShape);
     if (command.weight()) {
       getTransfer(command.weight()).read += GetFilterBytes(command.weight().tensor->shape);
     }
-
-    // What it writes to memory.
-    if (command.isFusedWithNext) continue;
-    // The bytes of a result with a single channel count four times.
-    const uint64_t bytes = GetBytes(command.outputShape);
-    getTransfer(command.output()).written += command.outputShape.c == 1 ? 4 * bytes : bytes;
+    if (!command.isFusedWithNext) getTransfer(command.output()).written += GetOutputBytes(command);
   }
   return true;
 }
 
 // Finds out which tensors will probably lie in memory on the chip, since the best tiles of a
-// command depend on that. This runs the same allocator that places the tensors later, and sets
-// TensorView::isOnChip.
+// command depend on that. This runs the same allocator that places the tensors later.
 bool BufferMappingDrill(CommandInfoList& commands, PassContext& context) {
-  if (context.options.l1Size == 0) return true;  // accelerators share no fast memory
+  if (context.options.l1Size == 0) return true;  // without L1, assume that none do
+  const dla::ObjectDeclTable tensors = ListWrittenTensors(commands);
+  const OrderGraph schedule = ListMemoryAccesses(commands);
 
-  // Describe the tensors, the order in which commands use them, and how long it takes to move them
-  // in and out of the memory that the allocator proposes.
-  dla::ObjectDeclTable objects;
-  const OrderGraph schedule = DescribeTensorUses(commands, objects);
-  const compiler::CostFunction cost = [&](std::span<const compiler::ProposedObject> proposed,
-                                          uint32_t weight) {
-    return GetMemoryCost(context.transfers, context.options, proposed, weight);
-  };
-  const auto mapping = compiler::CreateBufferMapping(
-      {.options = context.options, .objects = objects, .schedule = schedule, .cost = cost});
-  const compiler::AllocationResult result = mapping->Allocate();
-
-  // Note for each tensor that a command uses whether its buffer lies on the chip: in L1 or L2.
-  for (CommandInfo& command : commands) {
-    for (TensorView& view : command.views) {
-      const auto object = view ? result.objects.find(view.tensor->GetId()) : result.objects.end();
-      if (object == result.objects.end()) continue;
-      const dla::MemoryAffinity memory = result.buffers[object->second.bufferId].memoryAffinity;
-      view.isOnChip = memory == dla::MemoryAffinity::kL1 || memory == dla::MemoryAffinity::kL2;
-    }
-  }
+  // The allocator looks for the places with which the tensors are moved fastest.
+  const compiler::CostFunction cost =
+      std::bind_front(GetMemoryCost, std::cref(context.transfers), std::cref(context.options));
+  const auto allocator = compiler::CreateBufferMapping(
+      {.options = context.options, .objects = tensors, .schedule = schedule, .cost = cost});
+  SetIsOnChip(commands, allocator->Allocate());
   return true;
 }
 
 // Returns how long it takes to move the objects in and out of the places that an allocator proposes
-// for them, multiplied by `weight`. The allocator compares its proposals by that.
+// for them, multiplied by `penalty`. The allocator compares its proposals by that.
 double GetMemoryCost(const TensorTransferMap& transfers, const CompilerOptions& options,
-                     std::span<const compiler::ProposedObject> proposed, uint32_t weight) {
+                     std::span<const compiler::ProposedObject> proposed, uint32_t penalty) {
   double time = 0;
   for (const compiler::ProposedObject& object : proposed) {
     const auto transfer = transfers.find(object.id);
@@ -168,7 +199,7 @@ double GetMemoryCost(const TensorTransferMap& transfers, const CompilerOptions& 
     const double bytes = transfer->second.read + transfer->second.written;
     time += bytes / std::max(1u, object.inL1 ? options.l1Bandwidth : options.zunaBandwidth);
   }
-  return time * weight;
+  return time * penalty;
 }
 
 }  // namespace quiren::zuna::V1_X::ci

@@ -29,8 +29,8 @@ inline TensorPitch GetOutputPitch(const CommandInfo& command, const TensorPitch&
   return isFullyConnected ? TensorPitch{1, 1, pitch.c} : pitch;
 }
 
-// Makes the command write its result into `destination`: the part of another tensor that a copy of
-// the result has filled so far.
+// Makes the command write its result into `destination`, which is a part of another tensor. So far,
+// a copy of the result has filled this part.
 inline void RedirectOutput(CommandInfoList& commands, CommandInfo& command,
                            const TensorView& destination) {
   TensorView& output = command.output();
@@ -38,7 +38,8 @@ inline void RedirectOutput(CommandInfoList& commands, CommandInfo& command,
   const std::array<int32_t, 4> steps = {batchStep, rowStep, columnStep, 1};
   output.tensor = destination.tensor;
 
-  // The command may have written only a part of its old tensor, in steps. Combine both.
+  // The command may have written only a part of its old tensor, in steps. Combine its offsets and
+  // steps with those of `destination`.
   for (size_t i = 0; i < steps.size(); ++i) {
     output.offset[i] = destination.offset[i] + output.offset[i] * steps[i];
   }
@@ -84,8 +85,8 @@ inline bool IsUnstepped(const TensorView& view) {
 inline bool IsAtOrigin(const TensorView& view) { return view.offset == std::array<uint32_t, 4>{}; }
 
 // Returns whether the tensor that the command writes has padding behind its pixels or rows which
-// the command could leave out. The network's results must have none, since the application doesn't
-// expect it. `channelPitch` is the number of elements from one pixel to the next.
+// the command could leave out. The network's results should have none, since the application
+// doesn't expect it. `channelPitch` is the number of elements from one pixel to the next.
 bool IsPaddedBlockOutput(const CommandInfo& command, uint32_t channelPitch,
                          const qir::Tensor& tensor, compiler::TargetId::Kind target);
 

@@ -3,9 +3,10 @@
 //
 //   g++ -O2 -std=c++20 MakeConstantPlaces.cpp -o make && ./make | gzip -9n > bintemp.gz
 //
-// The buffer has 512 places. A command names the start of a constant by a pointer, one for all
-// channels. A constant that takes `width` places for each 16 channels lies from place width x
-// pointer on. Some constants take two ranges of places with different widths but the same pointer.
+// The buffer has 512 places. A command has a pointer to each constant, which has values for all
+// channels. If the constant takes `width` places for each 16 channels, it begins at the place
+// width x pointer. Some constants take two ranges of places, with different widths but the same
+// pointer.
 //
 // ../ConstantPlaces.cpp reads the tables.
 
@@ -20,8 +21,8 @@ namespace {
 constexpr uint32_t kPlaces = 512, kPointers = 128;
 constexpr uint32_t kNever = ~0u;  // there are no places for this constant
 
-// The places that a constant takes for a block of 16 channels, in each of its ranges. The second
-// range is 0 if there is only one.
+// How many places a constant takes for a block of 16 channels. Some constants lie in two separate
+// ranges of places. For all others, `second` is 0.
 struct Widths {
   uint32_t first = 0;
   uint32_t second = 0;
@@ -35,9 +36,11 @@ constexpr Widths kChannelWise[][kTypes] = {{{4}, {4}, {2}},                // ad
                                            {{1}, {2}, {2}},                // multiplications
                                            {{4, 1}, {kNever}, {kNever}}};  // both at once
 
-// The six pointers of a command, in the order of its fields. Each pair is for the first and the
-// second of two fused commands. A single command whose channels are cut has the constants of two
-// tiles there instead.
+// The six pointers of a command, in the order of its fields: two for each kind of constant. If two
+// commands are fused, the first pointer is for the first command, and the second one for the
+// second. A single command uses both if there are several tiles along the channels: then the
+// constants of two tiles lie in the buffer at a time. If there is one tile, both name the same
+// place.
 enum Pointer : uint32_t {
   kFirstChannelWise,
   kSecondChannelWise,
@@ -49,7 +52,7 @@ enum Pointer : uint32_t {
 };
 using Pointers = std::array<uint32_t, kNumPointers>;
 
-// A constant that needs places.
+// The constants of a layer, for all channels of a tile. Placement searches places for them.
 struct Constants {
   uint32_t pointer;  // which one of Pointer tells where it lies
   Widths widths;
@@ -74,9 +77,9 @@ class Placement {
     if (!canFit_) return false;
     for (const bool aligned : {true, false}) {
       step_ = aligned ? widest_ : 1;
-      // Constants with two ranges get no pointer below `lowest_`. Raise this bound after each
-      // attempt, to one more than the lowest pointer that such a constant had: any smaller bound
-      // would lead to the same attempt.
+      // Constants with two ranges get no pointer below `lowest_`. After a failed attempt, set this
+      // bound to one more than the lowest pointer that such a constant had. Any smaller bound would
+      // lead to the same attempt.
       for (lowest_ = 0; lowest_ < kPointers; lowest_ = firstPair_ + 1) {
         firstPair_ = kPointers;
         if (PlaceRest(0)) return true;
@@ -92,7 +95,8 @@ class Placement {
     uint32_t begin, end;
   };
 
-  // Returns the lowest pointer from `p` on with which the constant overlaps no range of `taken_`.
+  // Returns the lowest pointer with which the constant overlaps no range of `taken_`, but at least
+  // `p`.
   uint32_t FindPointer(const Constants& constants, uint32_t p) const {
     const auto& [pointer, widths, blocks] = constants;
     const bool isPair = widths.second != 0;
@@ -152,93 +156,154 @@ void WriteEntry(const Pointers& p, uint32_t blocks) {
   std::fwrite(words, sizeof words, 1, stdout);
 }
 
-// Writes an entry of the table for a combination of layers: the largest number of channels for
-// which all of their constants have room in the buffer, and the pointers that say where the
-// constants lie then. Channels are counted in blocks of 16. `makeList` returns the constants that
-// need a place for a number of blocks. Returns the number of blocks, which is at most `maxBlocks`,
-// or 0 if there is no room.
+// Sets the first pointer of each constant to the value of the second one.
+void CopySecondPointers(Pointers& pointers) {
+  pointers[kFirstConvolution] = pointers[kSecondConvolution];
+  pointers[kFirstPRelu] = pointers[kSecondPRelu];
+  pointers[kFirstChannelWise] = pointers[kSecondChannelWise];
+}
+
+// Finds out with how many channels, at most, the constants have room in the buffer, and writes an
+// entry with their places. Returns the number of channels in blocks of 16: from 0, if there is no
+// room, to `maxBlocks`. `makeList` returns the constants for a number of blocks.
 template <class MakeList>
-uint32_t WriteLargest(uint32_t maxBlocks, bool isSingleTile, MakeList makeList) {
+uint32_t WriteEntryForMostChannels(uint32_t maxBlocks, bool isSingleTile, MakeList makeList) {
   for (uint32_t blocks = maxBlocks; blocks != 0; --blocks) {
     const std::vector<Constants> constants = makeList(blocks);
     Placement placement(constants);
-    if (!placement.Find()) continue;
-    Pointers p = placement.pointers;
-    if (isSingleTile) {  // there is no next tile: both pointers of a pair name the same constant
-      p[kFirstConvolution] = p[kSecondConvolution];
-      p[kFirstPRelu] = p[kSecondPRelu];
-      p[kFirstChannelWise] = p[kSecondChannelWise];
-    }
-    WriteEntry(p, blocks);
+    if (!placement.Find()) continue;  // no room: try fewer channels
+    // There are two pointers for each constant, since the buffer can hold those of two tiles. For a
+    // single tile, both name the same place.
+    if (isSingleTile) CopySecondPointers(placement.pointers);
+    WriteEntry(placement.pointers, blocks);
     return blocks;
   }
   WriteEntry({}, 0);
   return 0;
 }
 
-// Writes the part of the table that says where the constants of two fused commands lie in the
-// buffer that they share. It has a row for each number of channels that the second command can
-// have, in steps of 8, and a row has an entry for each combination of layers and types. The second
-// command always has a convolution.
+// Which layers of a command have constants.
+struct Layers {
+  bool convolution;
+  uint32_t channelWise;  // 0 for none, or else 1 + its index in kChannelWise
+  bool prelu;
+};
+constexpr uint32_t kChannelWiseClasses = 1 + std::size(kChannelWise);
+
+// Returns the widths of the constants of a channel-wise layer. `layers` must have one.
+Widths GetChannelWiseWidths(const Layers& layers, uint32_t type) {
+  return kChannelWise[layers.channelWise - 1][type];
+}
+
+// Two fused commands whose constants have the same type. `type` is the index of this type in
+// kConvolution. The second command always has a convolution.
+struct FusedPair {
+  Layers first, second;
+  uint32_t type;
+};
+
+// Returns all kinds of fused pairs: each combination of layers with constants, and of types.
+std::vector<FusedPair> ListPairs() {
+  std::vector<FusedPair> pairs;
+  // The table has its entries in the order of these loops. There is no loop for the convolution of
+  // the second command, since it always has one.
+  for (const bool convolution1 : {false, true}) {
+    for (uint32_t channelWise1 = 0; channelWise1 < kChannelWiseClasses; ++channelWise1) {
+      for (uint32_t channelWise2 = 0; channelWise2 < kChannelWiseClasses; ++channelWise2) {
+        for (const bool prelu1 : {false, true}) {
+          for (const bool prelu2 : {false, true}) {
+            for (uint32_t type = 0; type < kTypes; ++type) {
+              pairs.push_back({.first = {convolution1, channelWise1, prelu1},
+                               .second = {/*convolution=*/true, channelWise2, prelu2},
+                               .type = type});
+            }
+          }
+        }
+      }
+    }
+  }
+  return pairs;
+}
+
+// Returns the constants of two fused commands, whose tiles have `firstBlocks` and `secondBlocks`
+// blocks of 16 channels. Their order matters: it decides which places are found for them.
+std::vector<Constants> ListConstants(const FusedPair& pair, uint32_t firstBlocks,
+                                     uint32_t secondBlocks) {
+  const auto& [first, second, type] = pair;
+  std::vector<Constants> list;
+  list.push_back({kSecondConvolution, kConvolution[type], secondBlocks});
+  if (second.prelu) list.push_back({kSecondPRelu, kPRelu[type], secondBlocks});
+  if (first.convolution) list.push_back({kFirstConvolution, kConvolution[type], firstBlocks});
+  if (second.channelWise != 0) {
+    list.push_back({kSecondChannelWise, GetChannelWiseWidths(second, type), secondBlocks});
+  }
+  if (first.prelu) list.push_back({kFirstPRelu, kPRelu[type], firstBlocks});
+  if (first.channelWise != 0) {
+    list.push_back({kFirstChannelWise, GetChannelWiseWidths(first, type), firstBlocks});
+  }
+  return list;
+}
+
+// Writes the part of the table for two fused commands. It has a row for each number of channels
+// that the second command can have, in steps of 8. A row has an entry for each kind of pair, which
+// also says how many channels the first command can have.
 void WritePairs() {
-  constexpr uint32_t kRows = 128, kCombinations = 384;
-  // The more channels the second command has, the less room there is for the first one. So each row
-  // begins with the result of the row before.
-  std::array<uint32_t, kCombinations> maxBlocks;
-  maxBlocks.fill(64);  // of 16 channels of the first command
+  constexpr uint32_t kMaxChannels = 1024;  // of each command
+  const std::vector<FusedPair> pairs = ListPairs();
 
-  for (uint32_t row = 0; row < kRows; ++row) {
-    const uint32_t secondBlocks = row / 2 + 1;  // a row has 8 channels more than the one before
-    for (uint32_t i = 0; i < kCombinations; ++i) {
-      // Take the indexes of the table apart, the last one first.
-      const uint32_t type = i % 3;
-      const bool prelu2 = i / 3 % 2, prelu1 = i / 6 % 2, convolution1 = i / 192;
-      const uint32_t channelWise2 = i / 12 % 4, channelWise1 = i / 48 % 4;
-
-      // Write the entry, and note how many blocks the first command can have at most.
-      maxBlocks[i] = WriteLargest(maxBlocks[i], /*isSingleTile=*/false, [&](uint32_t firstBlocks) {
-        // The order decides which solution is found first.
-        std::vector<Constants> list = {{kSecondConvolution, kConvolution[type], secondBlocks}};
-        if (prelu2) list.push_back({kSecondPRelu, kPRelu[type], secondBlocks});
-        if (convolution1) list.push_back({kFirstConvolution, kConvolution[type], firstBlocks});
-        if (channelWise2) {
-          list.push_back({kSecondChannelWise, kChannelWise[channelWise2 - 1][type], secondBlocks});
-        }
-        if (prelu1) list.push_back({kFirstPRelu, kPRelu[type], firstBlocks});
-        if (channelWise1) {
-          list.push_back({kFirstChannelWise, kChannelWise[channelWise1 - 1][type], firstBlocks});
-        }
-        return list;
-      });
+  // How many blocks of 16 channels the first command can have, for each pair. This number never
+  // grows from row to row, so each search begins with the result of the row before.
+  std::vector<uint32_t> mostBlocks(pairs.size(), kMaxChannels / 16);
+  for (uint32_t secondChannels = 8; secondChannels <= kMaxChannels; secondChannels += 8) {
+    // Rounded up, so the rows for 8 and 16 channels, for example, are the same.
+    const uint32_t secondBlocks = (secondChannels + 15) / 16;
+    for (size_t i = 0; i < pairs.size(); ++i) {
+      const auto makeList = [&](uint32_t firstBlocks) {
+        return ListConstants(pairs[i], firstBlocks, secondBlocks);
+      };
+      mostBlocks[i] = WriteEntryForMostChannels(mostBlocks[i], /*isSingleTile=*/false, makeList);
     }
   }
 }
 
-// Writes the part of the table that says where the constants of a single command lie in their
-// buffer. There is an entry for each combination of layers and types: first for commands with
-// several tiles along the channels, then for those with one.
-void WriteSingle() {
-  constexpr uint32_t kCombinations = 48;
-  for (const bool isSingleTile : {false, true}) {
-    for (uint32_t i = 0; i < kCombinations; ++i) {
-      // Take the indexes of the table apart, the last one first.
-      const uint32_t type = i % 3, channelWise = i / 6 % 4;
-      const bool prelu = i / 3 % 2, convolution = i / 24;
-      WriteLargest(/*maxBlocks=*/isSingleTile ? 128 : 32, isSingleTile, [&](uint32_t blocks) {
-        std::vector<Constants> list;
-        const auto add = [&](uint32_t pointer, Widths widths) {
-          list.push_back({pointer, widths, blocks});
-          // The constants of the next tile are loaded while the current one is computed. Their
-          // pointer is the other one of the pair.
-          if (!isSingleTile) list.push_back({pointer - 1, widths, blocks});
-        };
-        if (convolution) add(kSecondConvolution, kConvolution[type]);
-        if (prelu) add(kSecondPRelu, kPRelu[type]);
-        if (channelWise) add(kSecondChannelWise, kChannelWise[channelWise - 1][type]);
-        return list;
-      });
+// Returns the constants of a single command. If there are several tiles along the channels, the
+// list has each constant twice, since the next tile is loaded while the current one is computed.
+std::vector<Constants> ListConstants(const Layers& layers, uint32_t type, uint32_t blocks,
+                                     bool isSingleTile) {
+  std::vector<Constants> list;
+  const auto add = [&](Pointer pointer, Pointer pointerOfOtherTile, Widths widths) {
+    list.push_back({pointer, widths, blocks});
+    if (!isSingleTile) list.push_back({pointerOfOtherTile, widths, blocks});
+  };
+  if (layers.convolution) add(kSecondConvolution, kFirstConvolution, kConvolution[type]);
+  if (layers.prelu) add(kSecondPRelu, kFirstPRelu, kPRelu[type]);
+  if (layers.channelWise != 0) {
+    add(kSecondChannelWise, kFirstChannelWise, GetChannelWiseWidths(layers, type));
+  }
+  return list;
+}
+
+// Writes the entries of single commands, for each combination of layers and types.
+void WriteLayers(bool isSingleTile, uint32_t maxBlocks) {
+  for (const bool convolution : {false, true}) {
+    for (uint32_t channelWise = 0; channelWise < kChannelWiseClasses; ++channelWise) {
+      for (const bool prelu : {false, true}) {
+        for (uint32_t type = 0; type < kTypes; ++type) {
+          const Layers layers = {convolution, channelWise, prelu};
+          WriteEntryForMostChannels(maxBlocks, isSingleTile, [&](uint32_t blocks) {
+            return ListConstants(layers, type, blocks, isSingleTile);
+          });
+        }
+      }
     }
   }
+}
+
+// Writes the part of the table for single commands: first those with several tiles along the
+// channels, which can have up to 512 channels, then those with one.
+void WriteSingle() {
+  WriteLayers(/*isSingleTile=*/false, /*maxBlocks=*/512 / 16);
+  WriteLayers(/*isSingleTile=*/true, /*maxBlocks=*/kPointers);
 }
 
 }  // namespace

@@ -118,7 +118,7 @@ TEST(AllowedWalkerModes, FollowFromTheWriterAndItsInput) {
   EXPECT_EQ(AllowedWalkerModes(transposer.connection, kWalksCXY), kWalksXCY);
   EXPECT_EQ(AllowedWalkerModes(transposer.connection, kWalksXCY), kWalksCXY);
   const OneConnection fully({kConv, ConvData{.isFullyConnected = true}, kSte, SteData{}});
-  EXPECT_EQ(AllowedWalkerModes(fully.connection, kWalksAll), kWalksFully);
+  EXPECT_EQ(AllowedWalkerModes(fully.connection, kNormalWalks), kWalkOfFullyConnected);
 }
 
 // A resize that makes an image more than 2.5 times smaller reads 16 channels side by side, not 4.

@@ -41,7 +41,7 @@ StepStatus Tile(ZunaFlowModule& module, const TileOptions& options = {}) {
     const StepStatus status = PushStep(tiles, *flow);
     if (status != StepStatus::Joined) return status;
   }
-  tiles.context.SetMayBypassBuffer(true);
+  tiles.context.SetLinksInFlow(true);
   EXPECT_TRUE(DoTile(tiles.context));
   CommitTiles(tiles);
   EXPECT_TRUE(succeeded(mlir::verify(*module.module)));

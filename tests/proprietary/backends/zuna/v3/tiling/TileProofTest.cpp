@@ -271,7 +271,7 @@ std::string DrawAndTile(std::mt19937& random, bool keepsHistory, uint32_t layers
     }
     if (status != StepStatus::Joined) return "";
   }
-  context.SetMayBypassBuffer(true);
+  context.SetLinksInFlow(true);
   if (!DoTile(context)) return "";
   ++tally.tiled;
   const TileSize& counts = context.cfgs.back().counts;
@@ -286,7 +286,7 @@ TEST(TileProof, OnlyTheFirstTileBeginsWithPadding) {
   Flows flows(context, {27, 139, 32}, qir::DataType::Int8Symmetric);
   ASSERT_EQ(flows.Convolve(7, 2, 6, 256), StepStatus::Joined);
   ASSERT_EQ(flows.Pool(7, 1, 6), StepStatus::Joined);
-  context.SetMayBypassBuffer(true);
+  context.SetLinksInFlow(true);
   ASSERT_TRUE(DoTile(context));
   EXPECT_EQ(Proof(context).FindFault(), "");
 }

@@ -58,7 +58,7 @@ TEST(DoTile, FindsTilesAndPlaces) {
     TileContext context;
     Flows flows(context, {56, 56, 64}, DataType::Int8Symmetric);
     c.add(flows);
-    context.SetMayBypassBuffer(true);
+    context.SetLinksInFlow(true);
     ASSERT_TRUE(DoTile(context)) << c.name;
     EXPECT_EQ(DescribeTiles(context), c.text) << c.name;
   }
