@@ -173,81 +173,96 @@ void PrintCustomOperation(std::ostream& os, const CommandRecord& record) {
   }
 }
 
-// Prints the parameters of an operation on images. The parameters of the command contain a further
-// record, which depends on the operation.
+// Prints the fields of an operation's own record, which has the type `Params`. Returns false for
+// NoParams, the type that stands for operations without a record.
+template <typename Params>
+bool PrintCvRecord(std::ostream& os, const CvOperation& operation) {
+  if (std::is_same_v<Params, NoParams>) return false;
+  Params params;
+  std::memcpy(&params, operation.params, sizeof params);
+  ParameterLines lines;
+  Describe(params, lines);
+  lines.Print(os);
+  return true;
+}
+
+// Finds the type of the operation's own record, and prints its fields. Returns false if the
+// operation doesn't exist or has no record.
+bool PrintCvRecord(std::ostream& os, const CvOperation& operation) {
+  // The macro makes a case of each row of CvOperations.def. A row has the name of an operation and
+  // the type of its record.
+  switch (static_cast<CvOpType>(uint32_t{operation.type})) {
+#define VPU_CV_OPERATION(number, name, Params) \
+  case CvOpType::name:                         \
+    return PrintCvRecord<Params>(os, operation);
+#include "quiren/proprietary/vpu/CvOperations.def"
+  }
+  return false;
+}
+
+// Prints the parameters of an operation on images: some general ones, and those of the operation's
+// own record.
 void PrintCvOperation(std::ostream& os, const CvOperation& operation) {
   os << fmt::format("CV OP type: {}\nBank size: {{{}, {}}}\n", uint32_t{operation.type},
                     uint32_t{operation.bankSizes[0]}, uint32_t{operation.bankSizes[1]});
-
-  // Copies the operation's own record out of the command, and prints its fields. The argument only
-  // tells which type the record has. Returns false for operations without a record.
-  const auto print = [&]<typename Params>(Params params) {
-    std::memcpy(&params, operation.params, sizeof params);
-    ParameterLines lines;
-    Describe(params, lines);
-    lines.Print(os);
-    return !std::is_same_v<Params, NoParams>;
-  };
-
-  // CvOperations.def has a row for each operation. The macro makes a case of each, which calls
-  // print() with the type of the operation's record.
-  const auto type = static_cast<CvOpType>(uint32_t{operation.type});
-  bool isKnown = false;
-  switch (type) {
-#define VPU_CV_OPERATION(number, name, Params) \
-  case CvOpType::name:                         \
-    isKnown = print(Params());                 \
-    break;
-#include "quiren/proprietary/vpu/CvOperations.def"
-  }
+  if (PrintCvRecord(os, operation)) return;
 
   // The DSP has no command for qcv_CellBasedSum: the compiler replaces it by two other operations.
+  const auto type = static_cast<CvOpType>(uint32_t{operation.type});
   if (type == CvOpType::qcv_CellBasedSum) {
     LogWarning("This OP should be seperate into 2 OPs: Integral and CellBasedSumExtrat");
-  } else if (!isKnown) {
-    LogError("CVEngineFactory: unsupported CV OP type: {}", static_cast<uint32_t>(type));
-    os << "Unsupported CV OP\n";
+    return;
+  }
+  LogError("CVEngineFactory: unsupported CV OP type: {}", static_cast<uint32_t>(type));
+  os << "Unsupported CV OP\n";
+}
+
+// Prints the parameters of the few operations that aren't printed field by field. Returns false for
+// all other operations, without printing anything.
+//
+// The format of the dump is fixed, even where it is odd: it calls ARGMINMAX and RESZNEAR undefined,
+// although `OpType` has them.
+bool PrintSpecialParameters(std::ostream& os, const CommandRecord& record) {
+  const auto type = static_cast<uint32_t>(record.opType);
+  switch (record.opType) {
+    case OpType::ARGMINMAX:
+    case OpType::RESZNEAR:
+      os << "Undefined opType: " << type << "\n";
+      return true;
+    case OpType::DIV:
+      os << "Unimplemented opType: " << type << "\n";
+      return true;
+    case OpType::CUSTOM_OP:
+      PrintCustomOperation(os, record);
+      return true;
+    case OpType::BUILTIN_CV_OP:
+      PrintCvOperation(os, record.Get<CvOperation>());
+      return true;
+    case OpType::GET_ALGO_INFO:
+    case OpType::LOCAL_MEM_INFO:
+    case OpType::XTENSA_ANN_VERSION:
+      return true;  // queries without parameters
+    default:
+      // The dump calls operations with unknown numbers undefined, except for these two numbers.
+      return type == 10000 || type == 10005;
   }
 }
 
 // Prints the parameters of a command, field by field. The record can come from a file, so its
 // operation may be one that doesn't exist.
 void PrintParameters(std::ostream& os, const CommandRecord& record) {
+  if (PrintSpecialParameters(os, record)) return;
+
+  // The macro makes a case of each row of Operations.def. A row has the number of an operation and
+  // the type of its parameter record.
   const auto type = static_cast<uint32_t>(record.opType);
   ParameterLines lines;
-
-  // These operations aren't printed field by field. The dump calls ARGMINMAX and RESZNEAR
-  // undefined, although `OpType` has them.
-  switch (record.opType) {
-    case OpType::ARGMINMAX:
-    case OpType::RESZNEAR:
-      os << "Undefined opType: " << type << "\n";
-      return;
-    case OpType::DIV:
-      os << "Unimplemented opType: " << type << "\n";
-      return;
-    case OpType::GET_ALGO_INFO:
-    case OpType::LOCAL_MEM_INFO:
-    case OpType::XTENSA_ANN_VERSION:
-      return;
-    case OpType::CUSTOM_OP:
-      return PrintCustomOperation(os, record);
-    case OpType::BUILTIN_CV_OP:
-      return PrintCvOperation(os, record.Get<CvOperation>());
-    default:
-      break;
-  }
-
-  // All other commands are printed with the fields of the parameter record of their operation.
   switch (type) {
 #define VPU_OPERATION(number, name, Params) \
   case number:                              \
     Describe(record.Get<Params>(), lines);  \
     return lines.Print(os);
 #include "quiren/proprietary/vpu/Operations.def"
-    case 10000:  // 10000 and 10005 stand for nothing, but print no error either
-    case 10005:
-      return;
     default:
       os << "Undefined opType: " << type << "\n";
   }

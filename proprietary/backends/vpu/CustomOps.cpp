@@ -48,8 +48,9 @@ std::vector<std::string> FindPlugins(const std::string& folder) {
   return paths;
 }
 
-// Returns whether this is a file that only root or this user can write. An environment variable can
-// name any folder, and another user's code mustn't run in this process.
+// Returns whether this is a file that belongs to root or to this user, and that no other user can
+// write. An environment variable can name any folder, and another user's code mustn't run in this
+// process.
 bool IsTrusted(const std::string& path) {
   struct stat status;
   return stat(path.c_str(), &status) == 0 && S_ISREG(status.st_mode) &&
@@ -72,21 +73,24 @@ bool IsValid(const CustomOpInfo& info) {
 // Loads a plug-in, and adds its operation to the registry. Logs an error if the plug-in can't be
 // used.
 void LoadPlugin(const std::string& path, CustomOpRegistry& registry) {
-  const auto skip = [&](const char* problem) {
+  // Loading a plug-in runs its code in this process. So the file must belong to root or to this
+  // user, and other users mustn't be able to change it.
+  if (!IsTrusted(path)) {
+    LogError("{} is no file that only its owner, root or this user, can write, skipping.", path);
+    return;
+  }
+
+  const auto logLoadError = [&](const char* problem) {
     const char* error = dlerror();
     LogError("{} {}, skipping. dlerror = {}", problem, path, error ? error : "");
   };
-  if (!IsTrusted(path)) {
-    return LogError("{} is no file that only its owner, root or this user, can write, skipping.",
-                    path);
-  }
-
-  // The plug-in describes its operation by the function getCustomOPInfo().
   const auto library = util::DynamicLibrary::Open(path);
-  if (!library) return skip("Cannot open");
+  if (!library) return logLoadError("Cannot open");
+
+  // Each plug-in exports the function getCustomOPInfo(), which describes its operation.
   const auto getInfo =
       reinterpret_cast<decltype(&getCustomOPInfo)>(dlsym(library.get(), "getCustomOPInfo"));
-  if (!getInfo) return skip("Cannot find getCustomOPInfo in");
+  if (!getInfo) return logLoadError("Cannot find getCustomOPInfo in");
 
   // `info` points to functions of the plug-in. They can still be called after `library` is
   // destroyed: see DynamicLibrary.
@@ -97,8 +101,10 @@ void LoadPlugin(const std::string& path, CustomOpRegistry& registry) {
   LogInfo("Found {} by {} in {}.", info.opName, info.vendorName, path);
 }
 
-// Returns the CustomOpDataType by which plug-ins know the type of a tensor. There are other codes
-// for scalars, that is, for shapes without dimensions. Logs an error if there is no such code.
+// Returns the CustomOpDataType by which plug-ins know the type of a tensor. Some types have a
+// second code for scalars, that is, for shapes without dimensions. For a scalar whose type has no
+// such code, logs an error and returns the code for tensors. For a type without any code, logs an
+// error and returns 0.
 uint32_t GetTypeCode(const Shape& shape) {
   constexpr struct {
     DataType type;
@@ -119,8 +125,8 @@ uint32_t GetTypeCode(const Shape& shape) {
   for (const auto& code : kCodes) {
     if (code.type != BaseType(shape.type)) continue;
     if (shape.GetRank() > 0) return code.tensor;
-    const bool hasScalarCode = code.scalar != code.tensor;
-    if (!hasScalarCode) {
+    const bool hasCodeForScalars = code.scalar != code.tensor;
+    if (!hasCodeForScalars) {
       LogError("{} scalar is not supported in VPUCustomOP.", GetBaseTypeName(shape.type));
     }
     return code.scalar;
@@ -129,9 +135,9 @@ uint32_t GetTypeCode(const Shape& shape) {
   return 0;
 }
 
-// Writes the extents of a tensor into the description that a plug-in gets, and some products: entry
-// i is the product of the extents from 0 to i. There is a product for each axis but the last one. A
-// tensor with a single axis has one product, its extent.
+// Writes the extents of a tensor, and products of these extents, into the description that a
+// plug-in gets. Product i is that of the extents from 0 to i. There is a product for each axis but
+// the last one. A tensor with a single axis has one product, its extent.
 void SetExtents(const Shape& shape, CustomOpTensorDesc& desc) {
   desc.rank = shape.GetRank();
   std::copy_n(shape.begin(), std::min<size_t>(desc.rank, std::size(desc.dims)), desc.dims);
@@ -144,23 +150,31 @@ void SetExtents(const Shape& shape, CustomOpTensorDesc& desc) {
   }
 }
 
-// Writes the data of a constant into its description, so that the plug-in can read it: that of a
-// tensor by its address, that of a scalar by its value.
-void SetConstantData(const Constant& constant, CustomOpTensorDesc& desc) {
-  const bool isScalar = desc.rank == 0;
-  desc.location = isScalar ? CUSTOM_OP_CONSTANT_SCALAR : CUSTOM_OP_CONSTANT_TENSOR;
-  if (!isScalar) {
-    desc.data.tensor = constant.data;
-    return;
-  }
+// Writes the value of a constant scalar into its description. Plug-ins read floats from `data.real`
+// and integers from `data.integer`.
+void SetScalar(const Constant& constant, CustomOpTensorDesc& desc) {
   if (!constant.data) return;
-
   uint32_t bits = 0;
   std::memcpy(&bits, constant.data, std::min<size_t>(constant.size, sizeof bits));
   if (desc.dataType == CUSTOM_OP_FLOAT16) {
     desc.data.real = Float16::ToFloat(bits);
+  } else if (desc.dataType == CUSTOM_OP_FLOAT32) {
+    std::memcpy(&desc.data.real, &bits, sizeof bits);
   } else {
     desc.data.integer = bits;
+  }
+}
+
+// Writes the data of a constant into its description, so that the plug-in can read it: that of a
+// tensor by its address, that of a scalar by its value.
+void SetConstantData(const Constant& constant, CustomOpTensorDesc& desc) {
+  const bool isScalar = desc.rank == 0;
+  if (isScalar) {
+    desc.location = CUSTOM_OP_CONSTANT_SCALAR;
+    SetScalar(constant, desc);
+  } else {
+    desc.location = CUSTOM_OP_CONSTANT_TENSOR;
+    desc.data.tensor = constant.data;
   }
 }
 
@@ -173,6 +187,9 @@ CustomOpTensorDesc MakeCustomOpTensorDesc(const Tensor& tensor, CustomOpLocation
   desc.dataType = GetTypeCode(shape);
   SetExtents(shape, desc);
   desc.location = location;
+
+  // Plug-ins learn how elements are quantised only for UInt8. Their interface promises a scale and
+  // a zero point of 0 for all other types, also for Int8.
   if (desc.dataType == CUSTOM_OP_TENSOR_UINT8) {
     desc.scale = shape.GetScale();
     desc.zeroPoint = shape.GetZeroPoint();

@@ -44,7 +44,8 @@ VPUCompiledOptions GetHardware(const CompilerOptions& options, compiler::TargetI
   hardware.recordLimits[VPUCompiledOptions::kInputCount] = kSlots;
   hardware.recordLimits[VPUCompiledOptions::kOutputCount] = kSlots;
 
-  // The device configuration takes precedence over the table.
+  // The sizes of the memory banks come from the device configuration. If it has none, those of the
+  // platform are taken from a table in this file.
   const PlatformMemory& platform = FindPlatform(options.platform);
   const int32_t bank0 = HwConfig::GetInt({"devices", "VPU", "attributes", "memory", "bank0"});
   const int32_t bank1 = HwConfig::GetInt({"devices", "VPU", "attributes", "memory", "bank1"});

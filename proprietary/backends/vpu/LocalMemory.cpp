@@ -9,19 +9,22 @@ namespace quiren::vpu {
 namespace {
 
 // Places the buffers one behind the other, as if both banks were one. The result tells which
-// buffers begin in bank 1. Returns std::nullopt if the buffers don't fit.
+// buffers begin in bank 1. Returns std::nullopt if the buffers don't fit. At least one byte must
+// stay free behind the last buffer.
 std::optional<BanksInfo> AssignContiguously(llvm::ArrayRef<uint64_t> sizes,
                                             const BanksInfo& capacity) {
-  const uint64_t end = uint64_t{capacity.bank0total} + capacity.bank1total;
+  const uint64_t memorySize = uint64_t{capacity.bank0total} + capacity.bank1total;
   BanksInfo result{.banksMode = kContiguousBanks};
-  uint64_t offset = 0;
+  uint64_t offset = 0;  // of the next buffer
   for (size_t i = 0; i < sizes.size(); ++i) {
     if (sizes[i] == 0) continue;  // the command doesn't need this buffer
-    // Each buffer has to end before the end of bank 1, not exactly there.
-    if (sizes[i] >= end - offset) return std::nullopt;
+    const uint64_t freeBytes = memorySize - offset;
+    if (sizes[i] >= freeBytes) return std::nullopt;
     if (offset >= capacity.bank0total) result.bankAssignments |= 1u << i;
     offset += sizes[i];
   }
+  // With kContiguousBanks, `bank0total` has the bytes that are used in both banks together, and
+  // `bank1total` stays 0.
   result.bank0total = static_cast<uint32_t>(offset);
   return result;
 }

@@ -6,9 +6,9 @@
 
 namespace quiren::vpu {
 
-// Returns the stride for the command of a pool. The DSP has only one stride for both axes, but
-// doesn't need any along an axis on which only one window lies. So this is the stride of an axis
-// with several windows.
+// Returns the stride for the command of a pool. The command has only one stride for both axes. An
+// axis with a single window needs no stride, so this function returns the stride of an axis with
+// several windows.
 inline uint32_t GetPoolStride(const qir::Pool2DBase& layer) {
   const qir::Dimensions output = qir::NormalizeTo4D(layer.GetOutput()->shape);
   const auto [width, height] = layer.stride;

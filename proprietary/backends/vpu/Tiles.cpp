@@ -15,6 +15,25 @@ Dims3 LimitTile(const Dims3& whole, uint64_t maxRows, uint64_t maxColumns, uint6
   return {static_cast<uint32_t>(std::clamp<uint64_t>(maxChannels, 1, whole.d)), 1, 1};
 }
 
+namespace {
+
+// Returns whether the bit of an axis is set in `keptAxes`. Axis 0 is the channels, 3 the batch.
+bool IsKept(uint32_t keptAxes, int axis) { return keptAxes >> axis & 1; }
+
+// Returns how much memory a tile needs: for its elements, and for the results of an operation that
+// reduces the kept axes. Such an operation has one result for all elements along these axes.
+// `resultSize` and the returned size are measured in elements.
+uint64_t GetTileSize(const uint32_t (&tile)[4], uint32_t keptAxes, uint32_t resultSize) {
+  uint64_t elements = 1, results = 1;
+  for (int axis = 0; axis < 4; ++axis) {
+    elements *= tile[axis];
+    if (!IsKept(keptAxes, axis)) results *= tile[axis];
+  }
+  return elements + results * resultSize;
+}
+
+}  // namespace
+
 // Returns the extents of tiles for a memory of `available` elements. Cuts the outermost axis first:
 // a tile has as many images of the batch as fit. Only if fewer than two images fit, their rows are
 // cut, too, then columns and channels.
@@ -23,76 +42,78 @@ Dims3 LimitTile(const Dims3& whole, uint64_t maxRows, uint64_t maxColumns, uint6
 // the batch. An operation that reduces these axes can need memory for results as well. `resultSize`
 // is the size of one result, measured in elements.
 Dims4 CutTile(const Dims4& whole, uint32_t keptAxes, uint64_t available, uint32_t resultSize) {
-  const uint32_t extents[] = {whole.d, whole.w, whole.h, whole.n};
   uint32_t tile[] = {whole.d, whole.w, whole.h, whole.n};
-  const auto isKept = [keptAxes](int axis) { return keptAxes >> axis & 1; };
   for (int axis = 3; axis >= 0; --axis) {
-    if (isKept(axis)) continue;
+    if (IsKept(keptAxes, axis)) continue;
 
-    // Count the elements of a tile that has an extent of 1 along this axis, and the memory for its
-    // results. An operation with a `resultSize` reduces the kept axes: all elements along them have
-    // one result.
+    // A slice is a tile with an extent of 1 along this axis. Find out how many slices fit.
+    const uint32_t wholeExtent = tile[axis];
     tile[axis] = 1;
-    uint64_t elementsOfStep = 1, resultsOfStep = resultSize;
-    for (int i = 0; i < 4; ++i) {
-      elementsOfStep *= tile[i];
-      if (!isKept(i)) resultsOfStep *= tile[i];
-    }
+    const uint64_t sliceSize = GetTileSize(tile, keptAxes, resultSize);
+    const uint64_t slices = std::min<uint64_t>(wholeExtent, available / sliceSize);
 
-    // If several such tiles fit, join them. Otherwise the extent stays 1, and the next axis is cut,
-    // too.
-    const uint64_t steps =
-        std::min<uint64_t>(extents[axis], available / (elementsOfStep + resultsOfStep));
-    if (steps >= 2) {
-      tile[axis] = static_cast<uint32_t>(steps);
+    // If several fit, the tile consists of them. Otherwise its extent along this axis stays 1, and
+    // the next axis is cut, too.
+    if (slices >= 2) {
+      tile[axis] = static_cast<uint32_t>(slices);
       break;
     }
   }
+
+  // If all axes were cut to 1, the tile is the smallest that there is. The caller has to check
+  // whether it fits.
   return {tile[0], tile[1], tile[2], tile[3]};
 }
 
-// Plans tiles for an operation that writes its 8-bit result over the tile that it reads. Two
-// buffers let the DSP load the next tile while it computes one; a single image that fits as one
-// tile needs only one buffer.
-std::optional<TilePlan> PlanInPlaceTiles(const Dims3& whole, uint32_t batch, uint32_t bankSize,
-                                         uint32_t tableBytes, bool triesWhole) {
-  const uint64_t wholeSize = AlignBuffer(CountElements(whole)) * (batch > 1 ? 2 : 1) + tableBytes;
-  if (triesWhole && wholeSize <= bankSize) {
-    return TilePlan{whole, static_cast<uint32_t>(wholeSize)};
-  }
+// Plans tiles for an operation that writes its 8-bit result over the tile that it reads. An image
+// of the batch is one tile if `buffersForImage` buffers for it fit into the bank. Otherwise it is
+// cut.
+std::optional<TilePlan> PlanInPlaceTiles(const Dims3& image, uint32_t buffersForImage,
+                                         uint32_t bankSize, uint32_t tableBytes) {
+  const uint64_t size = buffersForImage * AlignBuffer(CountElements(image)) + tableBytes;
+  if (size <= bankSize) return TilePlan{image, static_cast<uint32_t>(size)};
+  return CutInPlaceTiles(image, bankSize, tableBytes);
+}
 
-  // Otherwise cuts the images. Each element takes a byte in both buffers.
-  const uint64_t available = SubtractOrZero(bankSize, 2 * kAlignmentReserve + tableBytes);
-  const uint64_t elementBytes = 2, columnBytes = elementBytes * whole.d;
-  const uint64_t rowBytes = columnBytes * whole.w;
-  const Dims3 tile = FitTile(whole, available, rowBytes, columnBytes, elementBytes);
-  const uint64_t tiledSize = 2 * AlignBuffer(CountElements(tile)) + tableBytes;
-  if (tiledSize > bankSize) return std::nullopt;
-  return TilePlan{tile, static_cast<uint32_t>(tiledSize)};
+// Plans tiles like PlanInPlaceTiles(), but always with two buffers, even if the image fits as a
+// whole. So the DSP can load the next tile while it computes one.
+std::optional<TilePlan> CutInPlaceTiles(const Dims3& image, uint32_t bankSize,
+                                        uint32_t tableBytes) {
+  constexpr uint32_t kBuffers = 2;
+  const uint64_t available = SubtractOrZero(bankSize, kBuffers * kAlignmentReserve + tableBytes);
+
+  // Each element takes one byte in each of the two buffers.
+  const uint64_t elementBytes = kBuffers, columnBytes = elementBytes * image.d;
+  const uint64_t rowBytes = columnBytes * image.w;
+  const Dims3 tile = FitTile(image, available, rowBytes, columnBytes, elementBytes);
+  const uint64_t size = kBuffers * AlignBuffer(CountElements(tile)) + tableBytes;
+  if (size > bankSize) return std::nullopt;
+  return TilePlan{tile, static_cast<uint32_t>(size)};
 }
 
 // Plans tiles for an operation that writes its result beside the tile that it reads. The result has
-// the extents of the operand.
+// the extents of the operand. The DSP places both differently for a single tile and for several
+// ones: a single tile lies in one bank and its result in the other, but where there are several
+// tiles, each shares the smaller bank with its result.
 std::optional<TilePlan> PlanPairedTiles(const Dims3& whole, uint32_t batch, uint32_t elementSize,
                                         const LocalMemory& memory) {
   const uint32_t bankSize = memory.GetSmallerBank().size;
-  const auto getSize = [=](const Dims3& tile) {
-    return AlignBuffer(CountElements(tile) * elementSize);
-  };
 
-  // A single tile lies in one bank, and its result in the other one. So it is enough that the tile
-  // fits into the smaller bank.
-  if (batch == 1 && getSize(whole) <= bankSize) {
-    return TilePlan{whole, static_cast<uint32_t>(getSize(whole))};
+  // A single tile only has to fit into the smaller bank. Its result has the same size, so it fits
+  // into the larger one, and isn't counted.
+  const uint64_t sizeWithoutResult = AlignBuffer(CountElements(whole) * elementSize);
+  if (batch == 1 && sizeWithoutResult <= bankSize) {
+    return TilePlan{whole, static_cast<uint32_t>(sizeWithoutResult)};
   }
 
-  // If there are several tiles, the smaller bank has to hold a tile together with its result.
+  // If there are several tiles, each element takes memory twice: in the tile and in its result.
   const uint64_t elementBytes = 2 * elementSize, columnBytes = elementBytes * whole.d;
   const uint64_t rowBytes = columnBytes * whole.w;
   const uint64_t available = SubtractOrZero(bankSize, 2 * kAlignmentReserve);
   const Dims3 tile = FitTile(whole, available, rowBytes, columnBytes, elementBytes);
-  if (2 * getSize(tile) > bankSize) return std::nullopt;
-  return TilePlan{tile, static_cast<uint32_t>(2 * getSize(tile))};
+  const uint64_t sizeWithResult = 2 * AlignBuffer(CountElements(tile) * elementSize);
+  if (sizeWithResult > bankSize) return std::nullopt;
+  return TilePlan{tile, static_cast<uint32_t>(sizeWithResult)};
 }
 
 }  // namespace quiren::vpu

@@ -5,7 +5,7 @@
 #include "proprietary/backends/vpu/LocalMemory.h"
 
 // Cut tensors into tiles that fit the DSP's local memory. These functions serve several operations.
-// engines/PlanTiles.h has those that write the tiles of a certain parameter record.
+// engines/PlanTiles.h has functions that each write the tiles into one type of parameter record.
 
 namespace quiren::vpu {
 
@@ -53,15 +53,23 @@ struct TilePlan {
   uint32_t memTileSize = 0;  // what the record of the command has in its field of this name
 };
 
-// Both functions below return std::nullopt if not even the smallest tile fits.
+// Returns how many buffers the DSP needs if each image of a batch is one tile. With two, it can
+// load the next image while it computes one.
+constexpr uint32_t CountBuffers(uint32_t batch) { return batch > 1 ? 2 : 1; }
+
+// The functions below return std::nullopt if not even the smallest tile fits.
 
 // Plans tiles for operations on 8-bit numbers that write their result over the tile that they read.
-// The tile is a whole image of the batch if that fits and `triesWhole` is set. Where there are
-// several tiles, they take turns in two buffers, so that the DSP can load the next one while it
-// computes. `tableBytes` is the size of a table that the operation keeps in the bank, beside its
-// tiles.
-std::optional<TilePlan> PlanInPlaceTiles(const Dims3& whole, uint32_t batch, uint32_t bankSize,
-                                         uint32_t tableBytes = 0, bool triesWhole = true);
+// The tile is a whole image of the batch if `buffersForImage` buffers for it fit into the bank.
+// Otherwise it is a part of an image, and has two buffers. `tableBytes` is the size of a table that
+// the operation keeps in the bank, beside its tiles.
+std::optional<TilePlan> PlanInPlaceTiles(const Dims3& image, uint32_t buffersForImage,
+                                         uint32_t bankSize, uint32_t tableBytes = 0);
+
+// Like PlanInPlaceTiles(), but always has two buffers, and leaves a reserve for their alignment. So
+// the tile can be smaller than an image that would just fit.
+std::optional<TilePlan> CutInPlaceTiles(const Dims3& image, uint32_t bankSize,
+                                        uint32_t tableBytes = 0);
 
 // Plans tiles for operations that write their result beside the tile that they read. Operand and
 // result have the same extents. If the operand is a single image that fits into the smaller bank,

@@ -8,10 +8,48 @@
 namespace quiren::vpu {
 namespace {
 
-// Returns e^exponent as a fixed-point number, in which `one` stands for 1.
-int16_t GetWeight(float exponent, float one) {
+// Returns the height of a bell curve at this distance from its middle:
+//
+//   e^(-distance^2 / (2 * sigma^2))
+//
+// The result is a fixed-point number, in which `one` stands for 1.
+int16_t GetBellCurve(int32_t distance, float sigma, float one) {
   constexpr float kNegligible = -50;
+  const float exponent = -0.5f * (distance * distance) / (sigma * sigma);
   return exponent >= kNegligible ? static_cast<int32_t>(std::exp(exponent) * one + 0.5f) : 0;
+}
+
+// Makes the range table for 8-bit pixels. Entry i is the factor for a difference of 4 * i, as a
+// fixed-point number in which 1024 stands for 1.
+std::array<int16_t, 64> MakeRangeTableOf8Bit(float sigma) {
+  std::array<int16_t, 64> table;
+  for (int32_t i = 0; i < 64; ++i) {
+    table[i] = GetBellCurve(/*distance=*/4 * i, sigma, /*one=*/1024);
+  }
+  return table;
+}
+
+// Makes the range table for 16-bit pixels. Entry 0 has a scale, as a fraction of 65536. The DSP
+// multiplies a difference by this scale to get the index of its factor. The factors are fixed-point
+// numbers in which 32768 stands for 1.
+std::array<int16_t, 64> MakeRangeTableOf16Bit(float sigma) {
+  // At a difference of 4.56 * sigma, the curve has fallen to 1 / 32768. The scale maps this
+  // difference to the last entry, which stays 0. A small sigma would need a scale of 1 or more, for
+  // which entry 0 has no room.
+  constexpr int32_t kLastEntry = 63;
+  constexpr float kSigmasAtLastEntry = 4.560089f, kLargestScale = 65535.0f / 65536;
+  const float scale = std::min(kLastEntry / sigma / kSigmasAtLastEntry, kLargestScale);
+
+  std::array<int16_t, 64> table = {};
+  table[0] = static_cast<int16_t>(static_cast<uint32_t>(scale * 65536 + 0.5f));
+
+  // Entry i is for a difference of i / scale. To get the height of the curve there, it is enough to
+  // scale sigma in the same way as the difference.
+  const float scaledSigma = sigma * scale;
+  for (int32_t i = 1; i < kLastEntry; ++i) {
+    table[i] = GetBellCurve(/*distance=*/i, scaledSigma, /*one=*/32768);
+  }
+  return table;
 }
 
 }  // namespace
@@ -20,34 +58,11 @@ int16_t GetWeight(float exponent, float one) {
 // follow a bell curve, e^(-difference^2 / (2 * sigma^2)), so that very different pixels have little
 // weight.
 std::array<int16_t, 64> MakeRangeTable(uint32_t elementSize, float sigma) {
-  std::array<int16_t, 64> table = {};
   if (!(sigma > kSmallestSigma)) {
     LogError("The range sigma (range_sigma) must be greater than sqrt(FLT_MIN)");
-    return table;
+    return {};
   }
-
-  // For 8-bit pixels, the table has a factor for every fourth difference.
-  if (elementSize == 1) {
-    constexpr int16_t kOne = 1024;
-    table[0] = kOne;
-    for (int32_t k = 1; k < 64; ++k) {
-      // 16 * k * k is the square of the difference, 4 * k.
-      table[k] = GetWeight(-0.5f * (16 * k * k) / (sigma * sigma), kOne);
-    }
-    return table;
-  }
-
-  // For 16-bit pixels, entry 0 has a scale, by which the DSP multiplies a difference to get the
-  // index of its factor. Unless `sigma` is small, the scale leads to the last entry at a difference
-  // of 4.56 * sigma. The factor of this difference is only 1 / 32768, so the last entry is 0.
-  constexpr float kLastEntry = 63, kLastDifference = 4.560089f;  // the latter in multiples of sigma
-  const float scale = std::min(kLastEntry / sigma / kLastDifference, 65535.0f / 65536);
-  table[0] = static_cast<int16_t>(static_cast<uint32_t>(scale * 65536 + 0.5f));
-  for (int32_t k = 1; k < 63; ++k) {
-    const float scaledSigma = sigma * scale;
-    table[k] = GetWeight(-0.5f * (k * k) / (scaledSigma * scaledSigma), /*one=*/32768);
-  }
-  return table;
+  return elementSize == 1 ? MakeRangeTableOf8Bit(sigma) : MakeRangeTableOf16Bit(sigma);
 }
 
 // Returns the factors of a bilateral filter that depend on where in the window a pixel lies. They
@@ -60,23 +75,26 @@ std::array<uint16_t, 81> MakeSpaceTable(int32_t diameter, float sigma) {
     return table;
   }
 
-  // Compute the factor of each pixel of the window, and the sum of all factors.
+  // Compute the factor of each pixel of the window, and the sum of all factors. The DSP supports
+  // windows with a diameter of 5 or 9 pixels.
   const int32_t radius = diameter == 9 ? 4 : 2;
   std::array<float, 81> weights = {};
   float sum = 0;
-  uint32_t place = 0;  // in the window, row by row
+  uint32_t i = 0;  // counts the pixels of the window, row by row
   for (int32_t y = -radius; y <= radius; ++y) {
     for (int32_t x = -radius; x <= radius; ++x) {
-      const int32_t square = x * x + y * y;
-      if (square <= radius * radius) weights[place] = std::exp(-0.5f * square / (sigma * sigma));
-      sum += weights[place];
-      ++place;
+      const int32_t squaredDistance = x * x + y * y;  // to the middle of the window
+      if (squaredDistance <= radius * radius) {
+        weights[i] = std::exp(-0.5f * squaredDistance / (sigma * sigma));
+      }
+      sum += weights[i];
+      ++i;
     }
   }
 
-  // Scales the factors so that they add up to about 65535.
-  for (uint32_t i = 0; i < table.size(); ++i) {
-    table[i] = static_cast<uint16_t>(double{weights[i] / sum} * 65535.0);
+  // Scale the factors so that they add up to about 65535.
+  for (uint32_t pixel = 0; pixel < table.size(); ++pixel) {
+    table[pixel] = static_cast<uint16_t>(double{weights[pixel] / sum} * 65535.0);
   }
   return table;
 }

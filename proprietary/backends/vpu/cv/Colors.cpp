@@ -61,7 +61,7 @@ std::string ListTypes(const Shapes& shapes) {
 void CheckTypes(CvChecks& checks, const Shapes& inputs, const Shapes& outputs) {
   const auto isMissing = [](const qir::Shape* shape) { return !shape; };
   const auto isByte = [](const qir::Shape* shape) { return HasDepth(*shape, kU8); };
-  // The caller has reported missing tensors already.
+  // How many tensors there are is checked by NeedInputs() and NeedOutputs().
   if (llvm::any_of(inputs, isMissing) || llvm::any_of(outputs, isMissing)) return;
   const bool areBytes = llvm::all_of(inputs, isByte) && llvm::all_of(outputs, isByte);
   if (checks["depth"] == kU8 && areBytes) return;
@@ -70,64 +70,122 @@ void CheckTypes(CvChecks& checks, const Shapes& inputs, const Shapes& outputs) {
   checks.Need(false, "I/O tensor dataType should correspond to depth: {}. ", checks["depth"]);
 }
 
-// Checks the extents of input `i` of a semi-planar conversion. The tensor's rows may be longer than
-// those of the image (`src_step` pixels), and there may be more of them.
-void CheckSemiPlanarInput(CvChecks& checks, uint32_t i, int64_t channels, int64_t height) {
+// Checks the extents of input `i` of a semi-planar conversion. The image can be a part of the
+// tensor: the tensor has exactly `src_step` columns, of which the image uses the first ones, and at
+// least `minHeight` rows.
+void CheckSemiPlanarInput(CvChecks& checks, uint32_t i, int64_t channels, int64_t minHeight) {
   enum Axis { kHeight = 1, kWidth = 2, kChannels = 3 };
   const qir::Shape* shape = checks.layer.GetInput(i);
   if (!shape) return;
+
+  // A tensor with another rank isn't an image. All of its extents count as 0.
   const bool isImage = shape->GetRank() == 4;
-  const auto get = [&](uint32_t axis) -> int64_t { return isImage ? shape->dims()[axis] : 0; };
-  checks.Need(get(kChannels) == channels, "Channel of input[{}] should be {}. ", i, channels);
-  checks.Need(get(kWidth) == checks["src_step"], "Width of input[{}] should be {}. ", i,
-              checks["src_step"]);
-  checks.Need(height >= 0 && get(kHeight) >= height, "Height of input[{}] should be at least {}. ",
-              i, height);
+  const int64_t tensorChannels = isImage ? shape->dims()[kChannels] : 0;
+  const int64_t tensorWidth = isImage ? shape->dims()[kWidth] : 0;
+  const int64_t tensorHeight = isImage ? shape->dims()[kHeight] : 0;
+
+  const int64_t step = checks["src_step"];
+  checks.Need(tensorChannels == channels, "Channel of input[{}] should be {}. ", i, channels);
+  checks.Need(tensorWidth == step, "Width of input[{}] should be {}. ", i, step);
+
+  // `minHeight` comes from a parameter of the caller, so it can be negative.
+  const bool isHighEnough = minHeight >= 0 && tensorHeight >= minHeight;
+  checks.Need(isHighEnough, "Height of input[{}] should be at least {}. ", i, minHeight);
+}
+
+// Checks the extents of the tensors of a planar conversion: of the RGB image, and of Y, U and V. U
+// and V have half the rows and half the columns.
+void CheckPlanarExtents(CvChecks& checks, bool toYuv) {
+  const int64_t height = checks["height"], width = checks["width"];
+  const CvChecks::Extents rgb = {1, height, width, checks["rgbCn"]};
+  const CvChecks::Extents luma = {1, height, width, 1};
+  const CvChecks::Extents chroma = {1, height / 2, width / 2, 1};
+  if (toYuv) {
+    checks.NeedInputExtents(0, rgb);
+    checks.NeedOutputExtents(0, luma);
+    checks.NeedOutputExtents(1, chroma);
+    checks.NeedOutputExtents(2, chroma);
+  } else {
+    checks.NeedInputExtents(0, luma);
+    checks.NeedInputExtents(1, chroma);
+    checks.NeedInputExtents(2, chroma);
+    checks.NeedOutputExtents(0, rgb);
+  }
+}
+
+// Checks the extents of the tensors of a semi-planar conversion: of the RGB image, of Y, and of the
+// tensor with U and V. In each of its rows, U and V take turns, so it has half the rows of Y, but
+// as many columns.
+//
+// The images can be narrower than their tensors. An input must have `src_step` columns, which
+// CheckSemiPlanarInput() checks, and an output `dst_step`.
+void CheckSemiPlanarExtents(CvChecks& checks, bool toYuv) {
+  const int64_t height = checks["height"], channels = checks["rgbCn"];
+  const int64_t outputWidth = checks["dst_step"];
+  if (toYuv) {
+    CheckSemiPlanarInput(checks, 0, channels, height);
+    checks.NeedOutputExtents(0, {1, height, outputWidth, 1});
+    checks.NeedOutputExtents(1, {1, height / 2, outputWidth, 1});
+  } else {
+    CheckSemiPlanarInput(checks, 0, /*channels=*/1, height);
+    CheckSemiPlanarInput(checks, 1, /*channels=*/1, height / 2);
+    checks.NeedOutputExtents(0, {1, height, outputWidth, channels});
+  }
+}
+
+// Checks `src_step` and `dst_step`, the distances between two rows in memory, in pixels. They must
+// be at least as large as the width of the image.
+void CheckSteps(CvChecks& checks, bool isPlanar) {
+  for (const char* step : {"src_step", "dst_step"}) {
+    const bool isWide = checks.FitsStep("width", step);
+    checks.Need(isWide, "{}: {} should be greater than or equal to width: {}. ", step, checks[step],
+                checks["width"]);
+    // The tensors of planar images have no gaps between their rows.
+    if (isWide && isPlanar) checks.NeedEqual(step, "width");
+  }
+}
+
+// Checks that `cvtMode` belongs to the operation, and that the RGB image has as many channels as
+// the mode needs.
+void CheckModeAndChannels(CvChecks& checks, const Conversion& conversion) {
+  const int64_t mode = checks["cvtMode"], channels = checks["rgbCn"];
+
+  // A mode stands for an operation and a colour standard. ConvertCvtColorMode() returns the DSP's
+  // number for the standard, which the message calls "spec".
+  const bool isKnown = HasMode(conversion, mode);
+  const auto standard = static_cast<uint32_t>(ConvertCvtColorMode(mode));
+  checks.Need(isKnown, "Unsupported cvtMode : {} of {} for spec : {}. ", mode, conversion.name,
+              standard);
+
+  if (conversion.isPlanar) {
+    checks.Need(channels == 3, "Unsupported number of channels: {}. ", channels);
+  } else if (isKnown) {
+    checks.Need(channels == kModes[mode].rgbChannels,
+                "Unsupported number of channels: {} for cvtMode: {}. ", channels, mode);
+  }
 }
 
 }  // namespace
 
 // Checks the number, types and extents of the tensors of a colour conversion. The RGB image is one
-// tensor. The YUV image has a tensor for Y and one or two for the chroma, which has half the
-// extents.
+// tensor. The YUV image has a tensor for Y (the luma), and one or two for U and V (the chroma).
 void CheckCvtColorTensors(CvChecks& checks) {
   const Conversion conversion(checks.layer);
   const uint32_t planes = conversion.isPlanar ? 3 : 2;
   const uint32_t inputCount = conversion.toYuv ? 1 : planes;
   const uint32_t outputCount = conversion.toYuv ? planes : 1;
   checks.NeedInputs(inputCount);
-  checks.NeedOutputs(outputCount, "output, but get numOutputs");
+  checks.NeedOutputs(outputCount, "Should have {} output, but get numOutputs: {}. ");
 
   Shapes inputs, outputs;
   for (uint32_t i = 0; i < inputCount; ++i) inputs.push_back(checks.layer.GetInput(i));
   for (uint32_t i = 0; i < outputCount; ++i) outputs.push_back(checks.layer.GetOutput(i));
   CheckTypes(checks, inputs, outputs);
 
-  // The extents depend on the layout and on the direction of the conversion.
-  const int64_t height = checks["height"], width = checks["width"], channels = checks["rgbCn"];
-  const int64_t step = checks["dst_step"];
   if (conversion.isPlanar) {
-    // Checks the tensors Y, U and V. `needExtents` is NeedInputExtents or NeedOutputExtents.
-    const auto needPlanes = [&](auto needExtents) {
-      (checks.*needExtents)(0, {1, height, width, 1});
-      (checks.*needExtents)(1, {1, height / 2, width / 2, 1});
-      (checks.*needExtents)(2, {1, height / 2, width / 2, 1});
-    };
-    if (conversion.toYuv) {
-      checks.NeedInputExtents(0, {1, height, width, channels});
-      needPlanes(&CvChecks::NeedOutputExtents);
-    } else {
-      needPlanes(&CvChecks::NeedInputExtents);
-      checks.NeedOutputExtents(0, {1, height, width, channels});
-    }
-  } else if (conversion.toYuv) {
-    CheckSemiPlanarInput(checks, 0, channels, height);
-    checks.NeedOutputExtents(0, {1, height, step, 1});
-    checks.NeedOutputExtents(1, {1, height / 2, step, 1});
+    CheckPlanarExtents(checks, conversion.toYuv);
   } else {
-    CheckSemiPlanarInput(checks, 0, 1, height);
-    CheckSemiPlanarInput(checks, 1, 1, height / 2);
-    checks.NeedOutputExtents(0, {1, height, step, channels});
+    CheckSemiPlanarExtents(checks, conversion.toYuv);
   }
 }
 
@@ -135,31 +193,11 @@ void CheckCvtColorTensors(CvChecks& checks) {
 // run it.
 void CheckCvtColor(CvChecks& checks) {
   const Conversion conversion(checks.layer);
-  const int64_t mode = checks["cvtMode"], channels = checks["rgbCn"];
-
-  // A step is the distance between two rows in memory, in pixels.
-  for (const char* step : {"src_step", "dst_step"}) {
-    const bool isWide =
-        static_cast<uint32_t>(checks[step]) >= static_cast<uint32_t>(checks["width"]);
-    checks.Need(isWide, "{}: {} should be greater than or equal to width: {}. ", step, checks[step],
-                checks["width"]);
-    // The tensors of planar images have no gaps between their rows.
-    if (isWide && conversion.isPlanar) checks.NeedEqual(step, "width");
-  }
-
-  const auto standard = static_cast<uint32_t>(ConvertCvtColorMode(mode));
-  const bool isKnown = HasMode(conversion, mode);
-  checks.Need(isKnown, "Unsupported cvtMode : {} of {} for spec : {}. ", mode, conversion.name,
-              standard);
-  if (conversion.isPlanar) {
-    checks.Need(channels == 3, "Unsupported number of channels: {}. ", channels);
-  } else if (isKnown) {
-    checks.Need(channels == kModes[mode].rgbChannels,
-                "Unsupported number of channels: {} for cvtMode: {}. ", channels, mode);
-  }
+  CheckSteps(checks, conversion.isPlanar);
+  CheckModeAndChannels(checks, conversion);
   checks.NeedOneOf("depth", {kU8}, "Unsupported opencv depth: {}. ");
 
-  // The chroma has half the extents.
+  // Two by two pixels share one value of U and one of V, so both extents must be even.
   for (const char* extent : {"width", "height"}) {
     checks.Need(checks[extent] % 2 == 0 && checks[extent] != 0,
                 "Unsupported {}: {}, must be an even value. ", extent, checks[extent]);
@@ -167,7 +205,8 @@ void CheckCvtColor(CvChecks& checks) {
 }
 
 // Writes the parameters of a colour conversion into the record of the DSP's command. Returns false,
-// and logs an error, if the DSP can't compute the conversion.
+// and logs an error, if the operation has no such `cvtMode`. The other parameters aren't checked
+// here, but by CheckCvtColor().
 bool FillCvtColor(const CvLayer& layer, ColorConversionParams& params) {
   const Conversion conversion(layer);
   const int64_t mode = layer["cvtMode"];
@@ -180,13 +219,13 @@ bool FillCvtColor(const CvLayer& layer, ColorConversionParams& params) {
     return false;
   }
 
-  // The distance between two rows of each tensor. In a planar image, the rows of U and V are half
-  // as long as those of Y.
+  // The distances between two rows of each tensor, in pixels. In a planar image, the rows of U and
+  // V are half as long as those of Y.
   const auto yuvStep = static_cast<uint32_t>(layer[conversion.toYuv ? "dst_step" : "src_step"]);
   params.pitchUV = conversion.isPlanar ? yuvStep >> 1 : yuvStep;
   params.pitchY = yuvStep;
   params.pitchRgb = layer[conversion.toYuv ? "src_step" : "dst_step"];
-  params.elemSize = layer["depth"] == kU8;
+  params.elemSize = layer["depth"] == kU8 ? 1 : 0;  // in bytes; CheckCvtColor() allows only kU8
   params.mode = kModes[mode].format;
   return true;
 }

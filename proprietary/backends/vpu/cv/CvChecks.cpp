@@ -34,7 +34,7 @@ void NeedTypes(CvChecks& checks, std::initializer_list<NamedTensor> tensors,
   const bool isSupported = Contains(supportedTypes, type);
   bool haveAllThisType = true;
   for (const NamedTensor& tensor : tensors) {
-    if (!tensor.shape) return;  // NeedInputs() or NeedOutputs() reports that the tensor is missing
+    if (!tensor.shape) return;  // NeedInputs() and NeedOutputs() check how many tensors there are
     haveAllThisType &= HasDepth(*tensor.shape, type);
   }
   if (isSupported && haveAllThisType) return;
@@ -51,14 +51,14 @@ void NeedTypes(CvChecks& checks, std::initializer_list<NamedTensor> tensors,
 
 }  // namespace
 
-void CvChecks::NeedInputs(uint32_t count, const char* words) {
-  Need(layer.qirLayer.GetNumInputs() == count, "Should have {} {}: {}. ", count, words,
-       layer.qirLayer.GetNumInputs());
+void CvChecks::NeedInputs(uint32_t count, fmt::string_view message) {
+  const uint32_t found = layer.qirLayer.GetNumInputs();
+  Need(found == count, message, count, found);
 }
 
-void CvChecks::NeedOutputs(uint32_t count, const char* words) {
-  Need(layer.qirLayer.GetNumOutputs() == count, "Should have {} {}: {}. ", count, words,
-       layer.qirLayer.GetNumOutputs());
+void CvChecks::NeedOutputs(uint32_t count, fmt::string_view message) {
+  const uint32_t found = layer.qirLayer.GetNumOutputs();
+  Need(found == count, message, count, found);
 }
 
 void CvChecks::NeedInputExtents(uint32_t i, Extents extents) {
@@ -108,6 +108,10 @@ void CvChecks::NeedEqual(const char* parameter, const char* formula, int64_t val
                          const char* words) {
   Need(layer[parameter] == value, "{}: {} {} {}: {}. ", parameter, layer[parameter], words, formula,
        value);
+}
+
+bool CvChecks::FitsStep(const char* width, const char* step) const {
+  return static_cast<uint32_t>(layer[width]) <= static_cast<uint32_t>(layer[step]);
 }
 
 void CvChecks::NeedOneChannel() { NeedOneOf("cn", {1}, "Unsupported number of channels: {}. "); }

@@ -31,10 +31,12 @@ class CvChecks {
     return holds;
   }
 
-  // Require a number of tensors. `words` is the part of the message between the wanted and the
-  // found number, as in "Should have 2 inputs, but get numInputs: 3. ".
-  void NeedInputs(uint32_t count, const char* words = "inputs, but get numInputs");
-  void NeedOutputs(uint32_t count, const char* words = "outputs, but get numOutputs");
+  // Require a number of tensors. The first {} in the message stands for the wanted number, the
+  // second one for the found one.
+  void NeedInputs(uint32_t count,
+                  fmt::string_view message = "Should have {} inputs, but get numInputs: {}. ");
+  void NeedOutputs(uint32_t count,
+                   fmt::string_view message = "Should have {} outputs, but get numOutputs: {}. ");
 
   // Require that tensor `i` has these extents. The message is, for example, "Dimensions of input[1]
   // should be <1 x 480 x 640 x 1>. ".
@@ -46,7 +48,7 @@ class CvChecks {
 
   // Each of these functions requires that the parameter whose name is `depth` has one of the values
   // in `depths`, and that the first input, the first output, or both have the type for which this
-  // value stands. If they haven't, the function also logs their types.
+  // value stands. Otherwise, the function adds `message` and logs the types of these tensors.
   using Values = std::initializer_list<int64_t>;
   void NeedInputType(const char* depth, Values depths, fmt::string_view message);
   void NeedOutputType(const char* depth, Values depths, fmt::string_view message);
@@ -65,6 +67,10 @@ class CvChecks {
   // Requires that a parameter has the value of a formula, which the message quotes.
   void NeedEqual(const char* parameter, const char* formula, int64_t value,
                  const char* words = "should be equal to");
+
+  // Returns whether a row fits into its step, the distance between two rows in memory. `width` and
+  // `step` are the names of parameters. A negative value counts as a very large one.
+  bool FitsStep(const char* width, const char* step) const;
 
   // Requirements that many operations have in common.
   void NeedOneChannel();

@@ -45,19 +45,29 @@ bool Fill(const CvLayer& layer, CvOperation& operation) {
   bool fill(const CvLayer& layer, RecordOf<CvOpType::name>::Type& params);
 #include "proprietary/backends/vpu/cv/CvEngines.def"
 
-// Returns the engine of the operation with this name, from the table in CvEngines.def. Returns
-// nullptr, and logs an error, if there is none or if this device's DSP can't run operations on
-// images.
-const CvEngine* FindCvEngine(std::string_view name) {
+namespace {
+
+// Returns the engines of the operations on images. CvEngines.def has a row for each engine. A row
+// ends with the names of the operation's mandatory parameters, which __VA_ARGS__ stands for.
+const std::vector<CvEngine>& GetCvEngines() {
   static const std::vector<CvEngine> kEngines = {
 #define CV_ENGINE(name, checkTensors, checkParameters, fill, ...) \
   {CvOpType::name, checkTensors, checkParameters, Fill<CvOpType::name, fill>, {__VA_ARGS__}},
 #include "proprietary/backends/vpu/cv/CvEngines.def"
   };
+  return kEngines;
+}
+
+}  // namespace
+
+// Returns the engine of the operation with this name, such as "qcv_Sobel": the functions that check
+// the operation and make its parameter record. Returns nullptr, and logs an error, if there is no
+// such operation or if this device's DSP can't run operations on images.
+const CvEngine* FindCvEngine(std::string_view name) {
   if (!HwConfig::HasCvSupport()) {
     LogWarning("Skip CVEngineFactory initialization due to CV support is disabled");
   } else {
-    for (const CvEngine& engine : kEngines) {
+    for (const CvEngine& engine : GetCvEngines()) {
       if (kNames[static_cast<uint32_t>(engine.type)] == name) return &engine;
     }
   }

@@ -19,13 +19,13 @@ std::optional<CvLayer> CvLayer::Read(const qir::CVCommonLayer& layer, uint32_t b
   }
   CvLayer result(layer, bank);
 
-  // The text ends at the first 0 or, if there is none, with the data.
+  // The text ends at the first zero byte. If there is none, it ends where the data ends.
   const std::string text(bytes.begin(), std::find(bytes.begin(), bytes.end(), 0));
   try {
     const auto parameters = nlohmann::json::parse(text);
     if (!parameters.is_object()) return result;  // without any parameters
-    // Keeps each parameter both as a number and as a boolean. The value of the other type is 0 or
-    // false.
+    // Keeps each parameter both as a number and as a boolean. The number is 0 if the parameter
+    // isn't a number, and the boolean is false if it isn't a boolean.
     for (const auto& [name, value] : parameters.items()) {
       result.values_[name] = {value.is_number() ? value.get<double>() : 0,
                               value.is_boolean() && value.get<bool>()};

@@ -44,11 +44,26 @@ void SetDifferenceFields(const CvLayer& layer, Params& params) {
   params.dstPitch = layer["dst_step"];
 }
 
+// Returns the DSP's number for the type of a tensor of qcv_ImageDiff. Returns -1 for all types that
+// CheckImageDiff() doesn't allow.
+int32_t GetKernelType(const qir::Shape* shape) {
+  switch (GetType(shape)) {
+    case UInt8:
+      return 0;
+    case Int16:
+      return 1;
+    case Int8:
+      return 2;
+    default:
+      return -1;
+  }
+}
+
 }  // namespace
 
 void CheckDifferenceTensors(CvChecks& checks) {
   checks.NeedInputs(2);
-  checks.NeedOutputs(1, "output, but get numOutputs");
+  checks.NeedOutputs(1, "Should have {} output, but get numOutputs: {}. ");
   const CvChecks::Extents extents = {1, checks["height"], checks["width"], 1};
   checks.NeedInputExtents(0, extents);
   checks.NeedInputExtents(1, extents);
@@ -77,18 +92,12 @@ void CheckImageDiff(CvChecks& checks) {
 }
 
 // Writes the parameters of qcv_ImageDiff, which subtracts one image from another, into the record
-// of the DSP's command.
+// of the DSP's command. Always returns true, because CheckImageDiff() finds unsupported types.
 bool FillImageDiff(const CvLayer& layer, SubtractParams& params) {
   SetDifferenceFields(layer, params);
-
-  // Returns the DSP's number for the type of a tensor, or -1 if the DSP doesn't support it.
-  const auto getCode = [](const qir::Shape* shape) {
-    const qir::DataType type = GetType(shape);
-    return type == UInt8 ? 0 : type == Int16 ? 1 : type == Int8 ? 2 : -1;
-  };
-  params.src0_kernelType = getCode(layer.GetInput(0));
-  params.src1_kernelType = getCode(layer.GetInput(1));
-  params.dstKernelType = getCode(layer.GetOutput(0));
+  params.src0_kernelType = GetKernelType(layer.GetInput(0));
+  params.src1_kernelType = GetKernelType(layer.GetInput(1));
+  params.dstKernelType = GetKernelType(layer.GetOutput(0));
   return true;
 }
 

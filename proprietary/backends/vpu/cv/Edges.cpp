@@ -24,6 +24,9 @@ void CheckTensors(CvChecks& checks, CvChecks::Values outputDepths) {
   checks.NeedInputAndOutputExtents({1, checks["height"], checks["width"], checks["cn"]});
 }
 
+// Logs an error if the DSP has no number for a window of this size.
+void LogUnknownKernelSize(int64_t width, int64_t height) { ConvertKernelSize(width, height); }
+
 }  // namespace
 
 void CheckBoxFilterTensors(CvChecks& checks) { CheckTensors(checks, {kU8, kU16, kS16}); }
@@ -48,8 +51,8 @@ void CheckBoxFilter(CvChecks& checks) {
   // their defaults.
   checks.NeedOneChannel();
   const int64_t kernelWidth = checks["ksize_width"], kernelHeight = checks["ksize_height"];
-  ConvertKernelSize(kernelWidth, kernelHeight);  // only to log an unknown size
   checks.NeedKernelSize(kernelWidth, kernelHeight, {3, 5});
+  LogUnknownKernelSize(kernelWidth, kernelHeight);
   checks.NeedBorderType();
   checks.NeedNoMargins();
   checks.NeedDefaults<int64_t>({"anchor_x", "anchor_y"}, -1);
@@ -110,27 +113,36 @@ bool FillCanny(const CvLayer& layer, CannyParams& params) {
   return true;
 }
 
+namespace {
+
+// Checks that a tensor of qcv_Sobel has the type that the parameter with the name `depthParameter`
+// stands for. `name` is "Input" or "Output", for the message. Returns whether the tensor is missing
+// or has this type.
+bool CheckSobelType(CvChecks& checks, const qir::Shape* shape, const char* name,
+                    const char* depthParameter) {
+  if (!shape) return true;
+  const auto typeNumber = int32_t(BaseType(shape->type));
+  return checks.Need(HasDepth(*shape, checks[depthParameter]),
+                     "{} tensor dataType should be same as json: {} ", name, typeNumber);
+}
+
+}  // namespace
+
 // Checks the number, types and extents of the tensors of qcv_Sobel. It has two outputs: the
 // derivatives of the image along both axes.
 void CheckSobelTensors(CvChecks& checks) {
-  checks.NeedInputs(1, "input, numInputs()");
-  checks.NeedOutputs(2, "outputs, numOutputs()");
-  constexpr auto kTypeDiffers = "{} tensor dataType should be same as json: {} ";
+  checks.NeedInputs(1, "Should have {} input, numInputs(): {}. ");
+  checks.NeedOutputs(2, "Should have {} outputs, numOutputs(): {}. ");
 
-  // These messages have the number of a type in place of its name.
-  const auto getNumber = [](const qir::Shape& shape) { return int32_t(BaseType(shape.type)); };
-  if (const qir::Shape* input = checks.layer.GetInput(0)) {
-    checks.Need(HasDepth(*input, checks["src_depth"]), kTypeDiffers, "Input", getNumber(*input));
+  // If the first output has a wrong type, the second one isn't checked: one message is enough.
+  const CvLayer& layer = checks.layer;
+  CheckSobelType(checks, layer.GetInput(0), "Input", "src_depth");
+  if (CheckSobelType(checks, layer.GetOutput(0), "Output", "dst_depth")) {
+    CheckSobelType(checks, layer.GetOutput(1), "Output", "dst_depth");
   }
+
+  // The input and both outputs have the same extents.
   const CvChecks::Extents extents = {1, checks["height"], checks["width"], checks["cn"]};
-
-  // If both outputs have a wrong type, one message is enough.
-  for (uint32_t i = 0; i < 2; ++i) {
-    const qir::Shape* output = checks.layer.GetOutput(i);
-    if (!output || HasDepth(*output, checks["dst_depth"])) continue;
-    checks.Need(false, kTypeDiffers, "Output", getNumber(*output));
-    break;
-  }
   checks.NeedInputAndOutputExtents(extents);
   checks.NeedOutputExtents(1, extents);
 }
@@ -168,26 +180,63 @@ bool FillSobel(const CvLayer& layer, SobelParams& params) {
   return true;
 }
 
+namespace {
+
+// Checks the type of a tensor of qcv_CornerHarris. The parameter with the name `depthParameter`
+// must have one of the values in `depths`, and the tensor must have the type that this value stands
+// for. `name` is "Input" or "Output", for the message.
+void CheckCornerHarrisTensor(CvChecks& checks, const qir::Shape* shape, const char* name,
+                             const char* depthParameter, CvChecks::Values depths) {
+  if (!shape) return;
+  const int64_t depth = checks[depthParameter];
+  const bool isKnown = std::find(depths.begin(), depths.end(), depth) != depths.end();
+  checks.Need(isKnown && HasDepth(*shape, depth),
+              "{} tensor dataType: {} should correspond to {}: {}. ", name,
+              int32_t(BaseType(shape->type)), depthParameter, depth);
+}
+
+}  // namespace
+
 // Checks the number, types and extents of the tensors of qcv_CornerHarris, which tells for each
 // pixel how much it looks like a corner.
 void CheckCornerHarrisTensors(CvChecks& checks) {
   checks.NeedInputs(1);
   checks.NeedOutputs(1);
-
-  // Requires that a parameter has one of the values in `depths`, and that the tensor has this type.
-  const auto needType = [&](const qir::Shape* shape, const char* name, const char* parameter,
-                            CvChecks::Values depths) {
-    if (!shape) return;
-    const int64_t depth = checks[parameter];
-    const bool isKnown = std::find(depths.begin(), depths.end(), depth) != depths.end();
-    checks.Need(isKnown && HasDepth(*shape, depth),
-                "{} tensor dataType: {} should correspond to {}: {}. ", name,
-                int32_t(BaseType(shape->type)), parameter, depth);
-  };
-  needType(checks.layer.GetInput(0), "Input", "src_depth", {kU8, kS16});
-  needType(checks.layer.GetOutput(0), "Output", "dst_depth", {kS16, kS32});
+  const CvLayer& layer = checks.layer;
+  CheckCornerHarrisTensor(checks, layer.GetInput(0), "Input", "src_depth", {kU8, kS16});
+  CheckCornerHarrisTensor(checks, layer.GetOutput(0), "Output", "dst_depth", {kS16, kS32});
   checks.NeedInputAndOutputExtents({1, checks["height"], checks["width"], checks["cn"]});
 }
+
+namespace {
+
+// Checks the types of qcv_CornerHarris. Returns whether the DSP supports them.
+bool CheckCornerHarrisTypes(CvChecks& checks, int64_t srcDepth, int64_t dstDepth) {
+  const bool isSourceSupported =
+      checks.NeedOneOf("src_depth", {kU8, kS16}, "Unsupported opencv srcDepth: {}. ");
+  if (!isSourceSupported) return false;
+
+  // Results of 16 bits are only possible for 8-bit pixels.
+  const bool isResultSupported = dstDepth == kS32 || (dstDepth == kS16 && srcDepth == kU8);
+  return checks.Need(isResultSupported, "Unsupported opencv dstDepth: {} for srcDepth: {}. ",
+                     dstDepth, srcDepth);
+}
+
+// Checks the kernel and the block of qcv_CornerHarris. The DSP supports more sizes if the result
+// has 32 bits.
+void CheckCornerHarrisSizes(CvChecks& checks, int64_t srcDepth, int64_t dstDepth) {
+  const int64_t size = checks["ksize"], block = checks["blockSize"];
+  const bool hasWideResult = dstDepth == kS32;
+  const bool isSizeSupported = size == 3 || (hasWideResult && (size == 5 || size == 7));
+  const bool isBlockSupported =
+      hasWideResult ? block >= 3 && block <= 27 : block == 3 || block == 5;
+  checks.Need(isSizeSupported, "Unsupported ksize: {} for srcDepth: {}, dstDepth: {}. ", size,
+              srcDepth, dstDepth);
+  checks.Need(isBlockSupported, "Unsupported blockSize: {} for srcDepth: {}, dstDepth: {}. ", block,
+              srcDepth, dstDepth);
+}
+
+}  // namespace
 
 // Checks the parameters of qcv_CornerHarris. Each failed check adds a reason why the DSP can't run
 // the operation.
@@ -195,26 +244,17 @@ void CheckCornerHarris(CvChecks& checks) {
   checks.NeedEqual("src_step", "width");
   checks.NeedEqual("dst_step", "width");
 
-  // The kernel and block sizes that the DSP supports depend on the type of the result.
+  // Which sizes the DSP supports depends on the types, so the sizes are only checked if the types
+  // are right.
   const int64_t srcDepth = checks["src_depth"], dstDepth = checks["dst_depth"];
-  if (checks.NeedOneOf("src_depth", {kU8, kS16}, "Unsupported opencv srcDepth: {}. ") &&
-      checks.Need(dstDepth == kS32 || (dstDepth == kS16 && srcDepth == kU8),
-                  "Unsupported opencv dstDepth: {} for srcDepth: {}. ", dstDepth, srcDepth)) {
-    const int64_t size = checks["ksize"], block = checks["blockSize"];
-    const bool hasWideResult = dstDepth == kS32;
-    const bool isSizeSupported = size == 3 || (hasWideResult && (size == 5 || size == 7));
-    const bool isBlockSupported =
-        hasWideResult ? block >= 3 && block <= 27 : block == 3 || block == 5;
-    checks.Need(isSizeSupported, "Unsupported ksize: {} for srcDepth: {}, dstDepth: {}. ", size,
-                srcDepth, dstDepth);
-    checks.Need(isBlockSupported, "Unsupported blockSize: {} for srcDepth: {}, dstDepth: {}. ",
-                block, srcDepth, dstDepth);
+  if (CheckCornerHarrisTypes(checks, srcDepth, dstDepth)) {
+    CheckCornerHarrisSizes(checks, srcDepth, dstDepth);
   }
 
   checks.NeedOneChannel();
   checks.NeedBorderType();
 
-  // The parameter record has the square root of k.
+  // `k` mustn't be negative, because the parameter record has its square root.
   checks.Need(checks.layer.GetDouble("k") >= 0, "Unsupported k: {}. ", checks.layer.GetDouble("k"));
 }
 

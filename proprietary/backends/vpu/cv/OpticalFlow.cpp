@@ -8,6 +8,53 @@
 // of an operation.
 
 namespace quiren::vpu {
+namespace {
+
+// In the functions below, `levels` is the number of levels that each of the two pyramids has. The
+// inputs begin with all levels of the first image, from large to small. Those of the second image
+// follow, and then the points.
+
+// Checks that all levels of both images have the type that `depth` stands for. Adds one message at
+// most.
+void CheckImageTypes(CvChecks& checks, uint32_t levels) {
+  const int64_t depth = checks["depth"];
+  const bool isDepthSupported = depth == kU8 || depth == kS16;
+  for (uint32_t i = 0; i < 2 * levels; ++i) {
+    const qir::Shape* image = checks.layer.GetInput(i);
+    if (!image || (isDepthSupported && HasDepth(*image, depth))) continue;
+    LogError("Input tensor dataType: {}", GetTypeName(image));
+    checks.Need(false, "Input tensor dataType does not match current depth:{} ", depth);
+    return;
+  }
+}
+
+// Checks the extents of one level of both images.
+void CheckLevelExtents(CvChecks& checks, uint32_t levels, uint32_t level, int64_t height,
+                       int64_t width) {
+  checks.NeedInputExtents(level, {1, height, width, 1});
+  checks.NeedInputExtents(levels + level, {1, height, width, 1});
+}
+
+// Checks the extents of the images and of the lists of points. The messages about the images
+// themselves come first, then those about the points, and then those about the smaller levels.
+void CheckImagesAndPoints(CvChecks& checks, uint32_t levels) {
+  const uint32_t pointsInput = 2 * levels;  // behind all levels of both images
+  int64_t width = checks["width"], height = checks["height"];
+  CheckLevelExtents(checks, levels, /*level=*/0, height, width);
+
+  const int64_t coordinates = 2 * checks["num_points"];
+  checks.NeedInputExtents(pointsInput, {1, 1, 1, coordinates});
+  checks.NeedOutputExtents(0, {1, 1, 1, coordinates});
+
+  // Each level has half the extents of the one before.
+  for (uint32_t level = 1; level < levels; ++level) {
+    width = (width + 1) / 2;
+    height = (height + 1) / 2;
+    CheckLevelExtents(checks, levels, level, height, width);
+  }
+}
+
+}  // namespace
 
 // Checks the number, types and extents of the tensors of qcv_CalcOpticalFlowPyrLK, which finds out
 // where points of one image are in the next one. Both images come as pyramids, that is, also in
@@ -15,9 +62,8 @@ namespace quiren::vpu {
 // operation.
 void CheckOpticalFlowTensors(CvChecks& checks) {
   // The inputs are all levels of the first image, all levels of the second one, the points, and one
-  // that isn't checked.
+  // more tensor, which isn't checked.
   const CvLayer& layer = checks.layer;
-  const int64_t points = checks["num_points"], depth = checks["depth"];
   const uint64_t wantedLevels = static_cast<uint32_t>(checks["num_pryLevels"]);
   const uint64_t inputs = 2 * wantedLevels + 2;
   checks.Need(layer.qirLayer.GetNumInputs() == inputs,
@@ -27,32 +73,14 @@ void CheckOpticalFlowTensors(CvChecks& checks) {
               "The number of outputs should be: {}, numOutputs: {}. ", 2,
               layer.qirLayer.GetNumOutputs());
 
-  // Callers can give any number of levels. Don't check more of them than there are inputs.
+  // The checks below also run if the number of inputs is wrong, and ignore missing ones. Callers
+  // can ask for billions of levels, so limit the number of levels to that of the inputs.
   const uint32_t levels = std::min<uint64_t>(wantedLevels, layer.qirLayer.GetNumInputs());
-  for (uint32_t i = 0; i < 2 * levels; ++i) {
-    const qir::Shape* image = layer.GetInput(i);
-    if (!image || ((depth == kU8 || depth == kS16) && HasDepth(*image, depth))) continue;
-    LogError("Input tensor dataType: {}", GetTypeName(image));
-    checks.Need(false, "Input tensor dataType does not match current depth:{} ", depth);
-    break;
-  }
+  CheckImageTypes(checks, levels);
+  CheckImagesAndPoints(checks, levels);
 
-  // Each level has half the extents of the one before. A point has two coordinates.
-  int64_t width = checks["width"], height = checks["height"];
-  const auto needLevel = [&](uint32_t i) {
-    checks.NeedInputExtents(i, {1, height, width, 1});
-    checks.NeedInputExtents(levels + i, {1, height, width, 1});
-  };
-  needLevel(0);
-  checks.NeedInputExtents(2 * levels, {1, 1, 1, 2 * points});
-  checks.NeedOutputExtents(0, {1, 1, 1, 2 * points});
-  for (uint32_t i = 1; i < levels; ++i) {
-    width = (width + 1) / 2;
-    height = (height + 1) / 2;
-    needLevel(i);
-  }
-
-  for (const qir::Shape* list : {layer.GetInput(2 * levels), layer.GetOutput(0)}) {
+  const uint32_t pointsInput = 2 * levels;  // behind all levels of both images
+  for (const qir::Shape* list : {layer.GetInput(pointsInput), layer.GetOutput(0)}) {
     checks.Need(!list || GetDataTypeSize(list->type) == 4,
                 "Elements of points should have 4 bytes: {}. ", GetTypeName(list));
   }
@@ -73,14 +101,19 @@ void CheckOpticalFlow(CvChecks& checks) {
   }
 
   // Each level of the pyramid has half the extents of the one before, so a small image can't have
-  // many.
+  // many levels.
   const auto levels = static_cast<uint32_t>(checks["num_pryLevels"]);
   const bool isCountValid =
       checks.Need(levels != 0, "numPryLevels must >= 1: {}. ", levels) &&
       checks.Need(levels <= 10, "Not support number of pyramid > 10: {}. ", levels);
   if (!isCountValid || levels == 1) return;  // a single level is the image itself, of any size
+
+  // The first level is the image itself, so the extents of the last one are halved `levels` - 1
+  // times.
+  constexpr int64_t kMinExtent = 32;
   for (const char* extent : {"width", "height"}) {
-    checks.Need(checks[extent] >> levels >= 16, "Too many pyramid levels for current {}: {}. ",
+    const int64_t extentOfLastLevel = checks[extent] >> (levels - 1);
+    checks.Need(extentOfLastLevel >= kMinExtent, "Too many pyramid levels for current {}: {}. ",
                 extent, checks[extent]);
   }
 }

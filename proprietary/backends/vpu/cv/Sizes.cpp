@@ -1,3 +1,4 @@
+#include <cstddef>
 #include <cstring>
 
 #include "proprietary/backends/vpu/cv/CvChecks.h"
@@ -13,36 +14,27 @@ namespace {
 // Checks the number, types and extents of the tensors of an operation that computes another level
 // of a pyramid. `height` and `width` are those of the result.
 void CheckPyramidTensors(CvChecks& checks, int64_t height, int64_t width) {
-  checks.NeedInputs(1, "input, numInputs()");
-  checks.NeedOutputs(1, "output, numOutputs()");
+  checks.NeedInputs(1, "Should have {} input, numInputs(): {}. ");
+  checks.NeedOutputs(1, "Should have {} output, numOutputs(): {}. ");
   checks.NeedInputAndOutputType("depth", {kU8, kS16},
                                 "I/O tensor dataType does not match current depth:{} ");
   checks.NeedInputExtents(0, {1, checks["src_height"], checks["src_width"], checks["cn"]});
   checks.NeedOutputExtents(0, {1, height, width, checks["cn"]});
 }
 
-// The width or height of a pyramid's next level, and the formula by which it follows from the
-// image, such as "src_width * 2". Messages about a wrong extent quote the formula.
-struct LevelExtent {
-  int64_t value;
-  const char* formula;
-};
+// Checks an optional parameter of an operation that computes another level of a pyramid: an extent
+// of the result. The message quotes `formula`, by which `expected` was computed from the extents of
+// the image.
+void CheckLevelExtent(CvChecks& checks, const char* parameter, int64_t expected,
+                      const char* formula) {
+  if (!checks.layer.Has(parameter)) return;
+  checks.Need(checks[parameter] == expected, "{} = {} != {} is not supported. ", parameter,
+              checks[parameter], formula);
+}
 
-// Checks the parameters of an operation that computes another level of a pyramid. `height` and
-// `width` are those of the result. `dst_step`, the distance between two rows of the result, must be
-// equal to `width`. A message about `dst_step` quotes `stepFormula` in place of `width.formula`.
-void CheckPyramid(CvChecks& checks, const LevelExtent& height, const LevelExtent& width,
-                  const char* stepFormula, CvChecks::Values kernelSizes) {
-  // The extents of the result are optional parameters.
-  const auto needExtent = [&](const char* parameter, const LevelExtent& expected) {
-    if (!checks.layer.Has(parameter)) return;
-    checks.Need(checks[parameter] == expected.value, "{} = {} != {} is not supported. ", parameter,
-                checks[parameter], expected.formula);
-  };
-  needExtent("dst_width", width);
-  needExtent("dst_height", height);
-  checks.NeedEqual("src_step", "src_width", "should equal to");
-  checks.NeedEqual("dst_step", stepFormula, width.value, "should equal to");
+// Checks the parameters that aren't extents, for an operation that computes another level of a
+// pyramid.
+void CheckPyramidFilter(CvChecks& checks, CvChecks::Values kernelSizes) {
   checks.NeedOneOf("depth", {kU8, kS16}, "Unsupported opencv depth type: {}. ");
   checks.NeedOneChannel();
   checks.NeedKernelSize(checks["ksize"], checks["ksize"], kernelSizes);
@@ -66,22 +58,26 @@ bool FillPyramid(const CvLayer& layer, Params& params) {
 
 int64_t HalveRoundingUp(int64_t extent) { return (extent + 1) >> 1; }
 
-// Checks the optional parameters that tell how much larger the result is than the input. Each must
-// be exactly the ratio of the extents.
+// Checks an optional parameter that tells how much larger the result is than the input along one
+// axis. It must be exactly the ratio of the extents, which are the parameters with the names
+// `dstExtent` and `srcExtent`.
+void CheckScale(CvChecks& checks, const char* parameter, const char* dstExtent,
+                const char* srcExtent) {
+  if (!checks.layer.Has(parameter)) return;
+  const auto dst = static_cast<double>(checks[dstExtent]);
+  const auto src = static_cast<double>(checks[srcExtent]);
+  const double scale = checks.layer.GetDouble(parameter);
+  const bool isExact =
+      checks.Need(scale == dst / src, "{} = {} is not supported. {} = {}, {} = {}. ", parameter,
+                  scale, dstExtent, dst, srcExtent, src);
+  if (isExact) return;
+  LogError("{}: {} can be left out. It has to be exactly {} / {} = {}",
+           checks.layer.qirLayer.opName, parameter, dstExtent, srcExtent, dst / src);
+}
+
 void CheckScales(CvChecks& checks) {
-  const auto needScale = [&](const char* parameter, const char* dstExtent, const char* srcExtent) {
-    if (!checks.layer.Has(parameter)) return;
-    const auto dst = static_cast<double>(checks[dstExtent]);
-    const auto src = static_cast<double>(checks[srcExtent]);
-    const double scale = checks.layer.GetDouble(parameter);
-    if (!checks.Need(scale == dst / src, "{} = {} is not supported. {} = {}, {} = {}. ", parameter,
-                     scale, dstExtent, dst, srcExtent, src)) {
-      LogError("{}: {} can be left out. It has to be exactly {} / {} = {}",
-               checks.layer.qirLayer.opName, parameter, dstExtent, srcExtent, dst / src);
-    }
-  };
-  needScale("inv_scale_x", "dst_width", "src_width");
-  needScale("inv_scale_y", "dst_height", "src_height");
+  CheckScale(checks, "inv_scale_x", "dst_width", "src_width");
+  CheckScale(checks, "inv_scale_y", "dst_height", "src_height");
 }
 
 constexpr auto kTypeDiffers = "I/O tensor dataType should correspond to src_type: {}. ";
@@ -95,10 +91,16 @@ void CheckPyrDownTensors(CvChecks& checks) {
                       HalveRoundingUp(checks["src_width"]));
 }
 
+// Checks the parameters of qcv_PyrDown, which halves the extents of an image. Each failed check
+// adds a reason why the DSP can't run the operation.
 void CheckPyrDown(CvChecks& checks) {
-  const LevelExtent height = {HalveRoundingUp(checks["src_height"]), "(src_height + 1) >> 1"};
-  const LevelExtent width = {HalveRoundingUp(checks["src_width"]), "(src_width + 1) >> 1"};
-  CheckPyramid(checks, height, width, /*stepFormula=*/width.formula, /*kernelSizes=*/{3, 5});
+  const int64_t width = HalveRoundingUp(checks["src_width"]);
+  const int64_t height = HalveRoundingUp(checks["src_height"]);
+  CheckLevelExtent(checks, "dst_width", width, "(src_width + 1) >> 1");
+  CheckLevelExtent(checks, "dst_height", height, "(src_height + 1) >> 1");
+  checks.NeedEqual("src_step", "src_width", "should equal to");
+  checks.NeedEqual("dst_step", "(src_width + 1) >> 1", width, "should equal to");
+  CheckPyramidFilter(checks, /*kernelSizes=*/{3, 5});
 }
 
 bool FillPyrDown(const CvLayer& layer, PyramidDownParams& params) {
@@ -109,10 +111,15 @@ void CheckPyrUpTensors(CvChecks& checks) {
   CheckPyramidTensors(checks, checks["src_height"] * 2, checks["src_width"] * 2);
 }
 
+// Checks the parameters of qcv_PyrUp, which doubles the extents of an image. Each failed check adds
+// a reason why the DSP can't run the operation.
 void CheckPyrUp(CvChecks& checks) {
-  const LevelExtent height = {checks["src_height"] * 2, "src_height * 2"};
-  const LevelExtent width = {checks["src_width"] * 2, "src_width * 2"};
-  CheckPyramid(checks, height, width, /*stepFormula=*/"dst_width", /*kernelSizes=*/{5});
+  const int64_t width = checks["src_width"] * 2, height = checks["src_height"] * 2;
+  CheckLevelExtent(checks, "dst_width", width, "src_width * 2");
+  CheckLevelExtent(checks, "dst_height", height, "src_height * 2");
+  checks.NeedEqual("src_step", "src_width", "should equal to");
+  checks.NeedEqual("dst_step", "dst_width", width, "should equal to");
+  CheckPyramidFilter(checks, /*kernelSizes=*/{5});
 }
 
 bool FillPyrUp(const CvLayer& layer, PyramidUpParams& params) { return FillPyramid(layer, params); }
@@ -157,13 +164,12 @@ void CheckUvResizeTensors(CvChecks& checks) {
   checks.NeedOutputExtents(0, {1, checks["dst_height"], checks["dst_step"], checks["cn"]});
 }
 
-// Writes the parameters of qcv_UVResize, which resizes images with interleaved channels, into the
-// record of the DSP's command. Returns false, and logs an error, if a width is 0 or no tile fits
-// into the DSP's memory.
-bool FillUvResize(const CvLayer& layer, UvResizeParams& params) {
-  // UvResizeParams begins with the same fields as FirstResizeParams, for which there is a function
-  // that plans tiles.
-  FirstResizeParams resize;
+namespace {
+
+// Plans the tiles of a qcv_UVResize. The DSP cuts the image in the same way as for a bilinear
+// resizing. So this function fills in the record of a bilinear resizing, a FirstResizeParams.
+// Returns false if a width is 0 or no tile fits into the DSP's memory.
+bool PlanUvResizeTiles(const CvLayer& layer, FirstResizeParams& resize) {
   resize.inputN = 1;
   resize.inputH = layer["src_height"];
   resize.inputW = layer["src_width"];
@@ -171,17 +177,47 @@ bool FillUvResize(const CvLayer& layer, UvResizeParams& params) {
   resize.outputH = layer["dst_height"];
   resize.outputW = layer["dst_width"];
   resize.alignCorners = layer.GetBool("align_corners");
-  if (resize.inputW == 0 || resize.outputW == 0 || !PlanTiles(resize, layer.bankSize)) {
+  return resize.inputW != 0 && resize.outputW != 0 && PlanTiles(resize, layer.bankSize);
+}
+
+// Returns a UvResizeParams with the fields of `resize`. A UvResizeParams begins with all fields of
+// a FirstResizeParams, and has two more, which this function leaves at 0.
+UvResizeParams ToUvResizeParams(const FirstResizeParams& resize) {
+  static_assert(offsetof(UvResizeParams, srcPitchUV) == sizeof resize);
+  UvResizeParams params;
+  std::memcpy(static_cast<void*>(&params), &resize, sizeof resize);
+  return params;
+}
+
+}  // namespace
+
+// Writes the parameters of qcv_UVResize, which resizes images with interleaved channels, into the
+// record of the DSP's command. Returns false, and logs an error, if a width is 0 or no tile fits
+// into the DSP's memory.
+bool FillUvResize(const CvLayer& layer, UvResizeParams& params) {
+  // The record of a bilinear resizing, whose tiles are planned in the same way.
+  FirstResizeParams resize;
+  if (!PlanUvResizeTiles(layer, resize)) {
     LogError("ResizeBilinear: TileSetup fails.");
     return false;
   }
 
-  // Copy the fields that both records have, and add the others: the distances between rows.
-  std::memcpy(static_cast<void*>(&params), &resize, sizeof resize);
+  // The record of qcv_UVResize has the same fields, and also the distances between rows in memory.
+  params = ToUvResizeParams(resize);
   params.srcPitchUV = layer["src_step"];
   params.dstPitchUV = layer["dst_step"];
   return true;
 }
+
+namespace {
+
+// Checks that a row of a qcv_UVResize fits into its step, the distance between two rows in memory.
+void CheckStep(CvChecks& checks, const char* step, const char* width) {
+  checks.Need(checks.FitsStep(width, step), "{}: {} is smaller than {}: {}. ", step, checks[step],
+              width, checks[width]);
+}
+
+}  // namespace
 
 // Checks the parameters of qcv_UVResize. Each failed check adds a reason why the DSP can't run the
 // operation.
@@ -191,13 +227,8 @@ void CheckUvResize(CvChecks& checks) {
     checks.Need(checks[step] % 2 == 0, "{} % 2 != 0 : {}. ", step, checks[step]);
   }
 
-  // A step is the distance between two rows in memory, so a row must fit into it.
-  const auto needWidth = [&](const char* step, const char* width) {
-    checks.Need(static_cast<uint32_t>(checks[step]) >= static_cast<uint32_t>(checks[width]),
-                "{}: {} is smaller than {}: {}. ", step, checks[step], width, checks[width]);
-  };
-  needWidth("src_step", "src_width");
-  needWidth("dst_step", "dst_width");
+  CheckStep(checks, "src_step", "src_width");
+  CheckStep(checks, "dst_step", "dst_width");
   checks.Need(checks["cn"] >= 2 && checks["cn"] <= 16, "Unsupported channel number: {}. ",
               checks["cn"]);
   CheckScales(checks);

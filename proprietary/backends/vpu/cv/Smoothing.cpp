@@ -31,8 +31,8 @@ constexpr int32_t kMaxU8 = 255, kMaxS16 = 32767;
 
 // Checks the number, types and extents of the tensors of qcv_GaussianBlur and qcv_BilateralFilter.
 void CheckGaussianTensors(CvChecks& checks) {
-  checks.NeedInputs(1, "input, numInputs()");
-  checks.NeedOutputs(1, "output, numOutputs()");
+  checks.NeedInputs(1, "Should have {} input, numInputs(): {}. ");
+  checks.NeedOutputs(1, "Should have {} output, numOutputs(): {}. ");
   CheckTypesAndExtents(checks, "I/O tensor dataType does not match current depth:{} ",
                        checks["cn"]);
 }
@@ -60,10 +60,10 @@ bool FillGaussian(const CvLayer& layer, GaussianParams& params) {
 void CheckBilateral(CvChecks& checks) {
   const auto range = checks.layer.GetFloat("sigma_color");
   const auto space = checks.layer.GetFloat("sigma_space");
-  checks.Need(!(range <= kSmallestSigma),
-              "Not support sigmaRange smaller than sqrtf(FLT_MIN): {}. ", range);
-  checks.Need(!(space <= kSmallestSigma),
-              "Not support sigmaSpace smaller than sqrtf(FLT_MIN): {}. ", space);
+  checks.Need(range > kSmallestSigma, "Not support sigmaRange smaller than sqrtf(FLT_MIN): {}. ",
+              range);
+  checks.Need(space > kSmallestSigma, "Not support sigmaSpace smaller than sqrtf(FLT_MIN): {}. ",
+              space);
   CheckStepsAndDepth(checks, "should equal to");
   checks.NeedOneChannel();
   const int64_t diameter = checks["diameter"];
@@ -107,8 +107,8 @@ bool FillMedian(const CvLayer& layer, MedianParams& params) {
 }
 
 void CheckMorphologyTensors(CvChecks& checks) {
-  checks.NeedInputs(1, "input, numInputs()");
-  checks.NeedOutputs(1, "output, numOutputs()");
+  checks.NeedInputs(1, "Should have {} input, numInputs(): {}. ");
+  checks.NeedOutputs(1, "Should have {} output, numOutputs(): {}. ");
   CheckTypesAndExtents(checks, "I/O tensor dataType does not match current depth:{} ", 1);
 }
 
@@ -170,9 +170,9 @@ bool FillThreshold(const CvLayer& layer, ThresholdParams& params) {
   }
   params.srcElemSize = GetElementSize(layer["depth"], "Unsupported depth: {}");
   params.dstElemSize = params.srcElemSize;
-  params.maxValue = layer.Has("maxval")     ? layer["maxval"]
-                    : layer["depth"] == kU8 ? kMaxU8
-                                            : kMaxS16;
+  // The parameter `maxval` is optional. Without it, the record has the largest number of the type.
+  const int64_t largestOfType = layer["depth"] == kU8 ? kMaxU8 : kMaxS16;
+  params.maxValue = layer.Has("maxval") ? layer["maxval"] : largestOfType;
   return params.srcElemSize != 0;
 }
 

@@ -121,18 +121,22 @@ void CheckCellTensors(CvChecks& checks, CvDepth depth, int64_t edge) {
 void CheckCells(CvChecks& checks, CvDepth depth, int64_t edge) {
   checks.NeedEqual("src_step", "width");
 
-  // For the messages: how the extents of the image follow from those of the input.
-  const auto getLabel = [&](const char* extent) {
-    return edge ? fmt::format("({} - 1)", extent) : extent;
+  // An extent of the image, and the formula for it that messages quote.
+  struct Extent {
+    int64_t value;
+    std::string formula;
   };
-  const int64_t width = checks["width"] - edge, height = checks["height"] - edge;
+  const Extent width = {checks["width"] - edge, edge ? "(width - 1)" : "width"};
+  const Extent height = {checks["height"] - edge, edge ? "(height - 1)" : "height"};
   const int64_t cellWidth = checks["cell_width"], cellHeight = checks["cell_height"];
-  checks.NeedEqual("sum_step", fmt::format("({} / cell_width)", getLabel("width")).c_str(),
-                   DivOrZero(width, cellWidth));
-  checks.Need(cellWidth > 0 && width % cellWidth == 0,
-              "{}: {} should be divisble by cell_width: {}. ", getLabel("width"), width, cellWidth);
-  checks.Need(cellHeight > 0 && height % cellHeight == 0,
-              "{}: {} should be divisble by cell_height: {}. ", getLabel("height"), height,
+
+  const std::string cellsOfRow = "(" + width.formula + " / cell_width)";
+  checks.NeedEqual("sum_step", cellsOfRow.c_str(), DivOrZero(width.value, cellWidth));
+  checks.Need(cellWidth > 0 && width.value % cellWidth == 0,
+              "{}: {} should be divisble by cell_width: {}. ", width.formula, width.value,
+              cellWidth);
+  checks.Need(cellHeight > 0 && height.value % cellHeight == 0,
+              "{}: {} should be divisble by cell_height: {}. ", height.formula, height.value,
               cellHeight);
   checks.NeedOneOf("src_depth", {depth}, "Unsupported opencv src_depth type: {}. ");
   checks.NeedOneOf("sum_depth", {kS32}, "Unsupported opencv sum_depth type: {}. ");
@@ -144,8 +148,8 @@ void CheckCells(CvChecks& checks, CvDepth depth, int64_t edge) {
 void CheckCellBasedSumTensors(CvChecks& checks) { CheckCellTensors(checks, kU8, /*edge=*/0); }
 void CheckCellBasedSum(CvChecks& checks) { CheckCells(checks, kU8, /*edge=*/0); }
 
-// Always fails: the DSP has no command for this operation. CVAdaptionPass replaces it by two
-// others.
+// Always fails: the DSP has no command for this operation. CVAdaptionPass replaces it by two other
+// operations.
 bool FillCellBasedSum(const CvLayer&, NoParams&) {
   LogWarning("This OP should be seperate into 2 OPs: Integral and CellBasedSumExtract");
   return false;
@@ -179,8 +183,8 @@ bool FillCellBasedSumExtract(const CvLayer& layer, CellSumParams& params) {
 // Checks the number, types and extents of the tensors of qcv_ConnectedComponent, which gives all
 // pixels of a connected region the same number.
 void CheckConnectedComponentTensors(CvChecks& checks) {
-  checks.NeedInputs(1, "input, numInputs()");
-  checks.NeedOutputs(1, "output, numOutputs()");
+  checks.NeedInputs(1, "Should have {} input, numInputs(): {}. ");
+  checks.NeedOutputs(1, "Should have {} output, numOutputs(): {}. ");
 
   // The messages of this operation show depths as unsigned numbers.
   const auto srcDepth = static_cast<uint32_t>(checks["src_depth"]);

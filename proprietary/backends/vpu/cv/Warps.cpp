@@ -71,34 +71,47 @@ bool FillRotateImage(const CvLayer& layer, RotationParams& params) {
   return true;
 }
 
+namespace {
+
+// Checks that both images of a warp have the type that `src_type` stands for. Does nothing if an
+// image is missing.
+void CheckImagesOfWarp(CvChecks& checks, const qir::Shape* input, const qir::Shape* output) {
+  if (!input || !output) return;
+
+  // Images of the type kS8 pass this check, but CheckWarp() refuses them.
+  const int64_t type = checks["src_type"];
+  const bool is8Bit = type == kU8 || type == kS8;
+  if (is8Bit && HasDepth(*input, type) && HasDepth(*output, type)) return;
+  LogError("Input1 tensor dataType: {}", GetTypeName(input));
+  LogError("Output tensor dataType: {}", GetTypeName(output));
+  checks.Need(false, "I/O tensor dataType should correspond to src_type: {}. ", type);
+}
+
+// Checks that the matrix of a warp has the type Float32. The messages call the matrix a mask.
+void CheckMatrixOfWarp(CvChecks& checks, const qir::Shape* matrix) {
+  if (!matrix || BaseType(matrix->type) == qir::DataType::Float32) return;
+  LogError("Input2 (Mask) dataType: {}", GetTypeName(matrix));
+  checks.Need(false, "Mask dataType should be Floa32. ");
+}
+
+}  // namespace
+
 // Checks the number, types and extents of the tensors of qcv_WarpAffine and qcv_WarpPerspective.
 // The second input is the matrix of the warp.
 void CheckWarpTensors(CvChecks& checks) {
+  enum Input : uint32_t { kImage, kMatrix };
   checks.NeedInputs(2);
   checks.NeedOutputs(1);
-  const qir::Shape *input = checks.layer.GetInput(0), *matrix = checks.layer.GetInput(1);
-  const qir::Shape* output = checks.layer.GetOutput(0);
-
-  // Both images must have the type that `src_type` stands for, and the matrix must be Float32.
-  const int64_t type = checks["src_type"];
-  const bool isKnown = type == kU8 || type == kS8;
-  const auto fits = [&](const qir::Shape& shape) { return isKnown && HasDepth(shape, type); };
-  if (input && output && !(fits(*input) && fits(*output))) {
-    LogError("Input1 tensor dataType: {}", GetTypeName(input));
-    LogError("Output tensor dataType: {}", GetTypeName(output));
-    checks.Need(false, "I/O tensor dataType should correspond to src_type: {}. ", type);
-  }
-  if (matrix && BaseType(matrix->type) != qir::DataType::Float32) {
-    LogError("Input2 (Mask) dataType: {}", GetTypeName(matrix));
-    checks.Need(false, "Mask dataType should be Floa32. ");
-  }
+  CheckImagesOfWarp(checks, checks.layer.GetInput(kImage), checks.layer.GetOutput(0));
+  CheckMatrixOfWarp(checks, checks.layer.GetInput(kMatrix));
 
   const int64_t channels = checks.GetTypeChannels();
-  checks.NeedInputExtents(0, {1, checks["src_height"], checks["src_width"], channels});
+  checks.NeedInputExtents(kImage, {1, checks["src_height"], checks["src_width"], channels});
   checks.NeedOutputExtents(0, {1, checks["dst_height"], checks["dst_width"], channels});
 
-  // The matrix of an affine warp has two rows, and that of a perspective one three.
-  checks.NeedInputExtents(1, {1, checks.layer.qirLayer.opName == "qcv_WarpAffine" ? 2 : 3, 3, 1});
+  // The matrix has two rows for an affine warp, and three rows for a perspective warp.
+  const int64_t matrixRows = checks.layer.qirLayer.opName == "qcv_WarpAffine" ? 2 : 3;
+  checks.NeedInputExtents(kMatrix, {1, matrixRows, 3, 1});
 }
 
 // Checks the parameters of qcv_WarpAffine and qcv_WarpPerspective. Each failed check adds a reason
@@ -123,9 +136,12 @@ bool FillWarp(const CvLayer& layer, WarpParams& params) {
   }
 
   params.elemSize = params.cn = 1;
+  params.interpolationType = ConvertInterpolation(layer["interpolation"]);
+
+  // A constant border is the value that the DSP reads beyond the edges of the image. The DSP has
+  // one border type for the value 0, and another one for all other values.
   const int64_t border = layer["borderType"];
   if (border == kConstantBorder) params.borderValueC1 = layer.GetFloat("borderValueC1");
-  params.interpolationType = ConvertInterpolation(layer["interpolation"]);
   params.borderType = ConvertBorderType(border, params.borderValueC1);
   return true;
 }

@@ -31,7 +31,7 @@ Failure PlanRelu(const Job& job, CommandRecord& record) {
   params.zeroPtInput = input.GetZeroPoint();
   params.zeroPtOutput = output.GetZeroPoint();
 
-  const auto tiles = PlanInPlaceTiles(params.input, params.batch, bank.size);
+  const auto tiles = PlanInPlaceTiles(params.input, CountBuffers(params.batch), bank.size);
   if (!tiles) return "ReluBase: TileSetup fails.";
   params.tile = tiles->tile;
   params.memTileSize = tiles->memTileSize;
@@ -42,15 +42,43 @@ Failure PlanRelu(const Job& job, CommandRecord& record) {
 
 namespace {
 
+// The number of bits behind the point in the DSP's fixed-point numbers for the operand of a sigmoid
+// or a tanh.
+constexpr int kFractionBits = 27;
+
+// Returns the radius around the zero point beyond which all elements have the largest or the
+// smallest result. If the radius is shifted to the left by `leftShift` bits, it is at most 15 as a
+// fixed-point number.
+int32_t GetInputRadius(int32_t leftShift) {
+  constexpr double kLargestInput = 15;
+  return static_cast<int32_t>(std::floor(std::ldexp(kLargestInput, kFractionBits - leftShift)));
+}
+
+// Writes into the record of a sigmoid or a tanh how the DSP makes its table: it converts each of
+// the 256 possible elements to a fixed-point number, and computes the result for that. Returns
+// false if the factor of this conversion can't be stored.
+template <typename Params>
+bool SetTableFields(const Shape& input, Params& params) {
+  const auto factor =
+      QuantizeMultiplierGreaterThanOne(double{input.GetScale()} * (1 << kFractionBits));
+  if (!factor) return false;
+  params.input_multiplier = factor->multiplier;
+  params.input_left_shift = factor->shift;
+
+  // All elements that are farther from the zero point than the radius have the largest or the
+  // smallest result.
+  params.input_range_radius = GetInputRadius(factor->shift);
+  params.input_zero_point = input.GetZeroPoint();  // the same as in `zeroPtInput`
+  return true;
+}
+
 // Writes the command for a sigmoid or a tanh into `record`. The DSP looks up the result of each
-// 8-bit element in a table of 256 entries, which lies in its memory beside the tiles. It makes the
-// table itself, from the scale of the operand. `name` begins the messages about failures.
+// 8-bit element in a table, which lies in its memory beside the tiles. With `alwaysCuts`, the tiles
+// are planned as for images that don't fit as a whole. `name` begins the messages about failures.
 template <typename Params>
 Failure PlanLookup(const Job& job, CommandRecord& record, OpType type, const char* name,
-                   bool triesWhole) {
-  constexpr uint32_t kTableSize = 256;
-  constexpr int kFractionBits = 27;     // the DSP's fixed-point numbers have these behind the point
-  constexpr double kLargestInput = 15;  // beyond it, the result doesn't change any more
+                   bool alwaysCuts) {
+  constexpr uint32_t kTableSize = 256;  // bytes
   const Shape input = job.GetInput();
   const auto& bank = job.memory.GetSmallerBank();
 
@@ -59,20 +87,13 @@ Failure PlanLookup(const Job& job, CommandRecord& record, OpType type, const cha
   params.batch = input[0];
   params.zeroPtInput = input.GetZeroPoint();
   params.zeroPtOutput = job.GetOutput().GetZeroPoint();
-  params.input_zero_point = input.GetZeroPoint();
+  if (!SetTableFields(input, params)) {
+    return std::string(name) + ": QuantizeMultiplierGreaterThanOne on input fail.";
+  }
 
-  // The factor that converts an element to a fixed-point number. `input_range_radius` is how far an
-  // element can be from the zero point before the result stays the same.
-  const auto factor =
-      QuantizeMultiplierGreaterThanOne(double{input.GetScale()} * (1 << kFractionBits));
-  if (!factor) return std::string(name) + ": QuantizeMultiplierGreaterThanOne on input fail.";
-  params.input_multiplier = factor->multiplier;
-  params.input_left_shift = factor->shift;
-  params.input_range_radius =
-      static_cast<int32_t>(std::floor(std::ldexp(kLargestInput, kFractionBits - factor->shift)));
-
-  const auto tiles =
-      PlanInPlaceTiles(params.input, params.batch, bank.size, kTableSize, triesWhole);
+  const auto tiles = alwaysCuts ? CutInPlaceTiles(params.input, bank.size, kTableSize)
+                                : PlanInPlaceTiles(params.input, CountBuffers(params.batch),
+                                                   bank.size, kTableSize);
   if (!tiles) return std::string(name) + ": TileSetup failed.";
   params.tile = tiles->tile;
   params.memTileSize = tiles->memTileSize;
@@ -86,16 +107,83 @@ int16_t RoundTo16Bits(int32_t multiplier) {
   return static_cast<int16_t>(std::min<int64_t>((int64_t{multiplier} + 0x8000) >> 16, 0x7FFF));
 }
 
+// Writes into the record the two factors with which the DSP computes a hard-swish. Returns false if
+// one of them can't be stored.
+//
+// Hard-swish is x * r, where r = relu6(x + 3) / 6. The DSP starts from n = 128 * (element - zero
+// point), so x = n * inputScale / 128. It computes
+//
+//   result = (n * outputFactor) * r
+//   r      = (n * reluishFactor + 1) / 2, limited to the range from 0 to 1
+//
+// So `outputFactor` converts n to x in the scale of the result, and `reluishFactor` converts n to x
+// / 3, as a fixed-point number with 15 bits behind the point.
+bool SetHardSwishFactors(double inputScale, double outputScale, HardSwishParams& params) {
+  constexpr int kInputFactor = 128, kOne = 1 << 15;
+  const auto outputFactor = QuantizeMultiplier(inputScale / (outputScale * kInputFactor));
+  const auto reluishFactor = QuantizeMultiplier(inputScale * kOne / (3 * kInputFactor));
+  if (!outputFactor || !reluishFactor) return false;
+  params.outMultiplier = RoundTo16Bits(outputFactor->multiplier);
+  params.outShift = outputFactor->shift;
+  params.reluishMultiplier = RoundTo16Bits(reluishFactor->multiplier);
+  params.reluishShift = reluishFactor->shift;
+  return true;
+}
+
+// Writes into the record the factors that convert the results of a PReLU to the scale of `output`.
+// Negative elements are multiplied by a slope, so their factor also contains the scale of the
+// slopes. Returns false if a factor can't be computed. `narrow` tells whether the shifts fit.
+bool SetPReluFactors(const Shape& input, const Shape& alpha, const Shape& output,
+                     CheckedNarrowing& narrow, PReluParams& params) {
+  const double ratio = double{input.GetScale()} / output.GetScale();
+  const auto negative = QuantizeMultiplierSmallerThanOne(ratio * alpha.GetScale());
+
+  // If positive elements needn't be converted, the DSP expects a multiplier and a shift of 0.
+  const auto positive = ratio == 1 ? FixedPoint() : QuantizeMultiplier(ratio);
+  if (!negative || !positive) return false;
+  params.negOutMultiplier = negative->multiplier;
+  params.negOutShift = narrow(negative->shift);
+  params.posOutMultiplier = positive->multiplier;
+  params.posOutShift = narrow(positive->shift);
+  return true;
+}
+
+// Cuts the operand of a PReLU into tiles, and writes these into the record. The slopes of the
+// activation lie beside the tiles, one byte for each channel. Returns false if no tile fits into
+// the bank.
+bool PlanPReluTiles(uint32_t bankSize, PReluParams& params) {
+  const auto getSlopesSize = [](uint32_t channels) { return uint32_t(AlignBuffer(channels)); };
+
+  // Plan the tiles as if the DSP needed the slopes of all channels at once. If there are several
+  // images, the tiles must be planned as for parts of images, even if each image fits as a whole.
+  const Dims3 input = params.input;
+  const uint32_t allSlopesSize = getSlopesSize(input.d);
+  const auto tiles = params.batch == 1
+                         ? PlanInPlaceTiles(input, /*buffersForImage=*/1, bankSize, allSlopesSize)
+                         : CutInPlaceTiles(input, bankSize, allSlopesSize);
+  if (!tiles) return false;
+
+  // If a tile doesn't have all channels, it only needs the slopes of its own channels. So the
+  // record counts only these slopes.
+  const uint32_t sizeWithoutSlopes = tiles->memTileSize - allSlopesSize;
+  params.tile = tiles->tile;
+  params.memTileSize = sizeWithoutSlopes + getSlopesSize(tiles->tile.d);
+  return true;
+}
+
 }  // namespace
 
 Failure PlanLogistic(const Job& job, CommandRecord& record) {
   return PlanLookup<LogisticParams>(job, record, OpType::LOGISTIC, "Logistic",
-                                    /*triesWhole=*/true);
+                                    /*alwaysCuts=*/false);
 }
 
 Failure PlanTanh(const Job& job, CommandRecord& record) {
+  // If a tanh has several images, its tiles must be planned as for parts of images, even if each
+  // image fits as a whole. A sigmoid has no such rule.
+  const bool hasSeveralImages = job.GetInput()[0] != 1;
   return PlanLookup<TanhParams>(job, record, OpType::TANH, "Tanh",
-                                /*triesWhole=*/job.GetInput()[0] == 1);
+                                /*alwaysCuts=*/hasSeveralImages);
 }
 
 // Writes the command for a hard-swish, x * relu6(x + 3) / 6, into `record`. Returns a message if a
@@ -114,23 +202,9 @@ Failure PlanHardSwish(const Job& job, CommandRecord& record) {
   params.zeroPtInput = input.GetZeroPoint();
   params.zeroPtOutput = output.GetZeroPoint();
 
-  // The layer is x * r, where r is relu6(x + 3) / 6. The DSP first multiplies x by kInputFactor, so
-  // both factors below include a division by it.
-  constexpr int kInputFactor = 128, kOne = 1 << 15;
-  const double scale = input.GetScale();
-
-  // Converts x to the scale of the result.
-  const auto toOutput = QuantizeMultiplier(scale / (double{output.GetScale()} * kInputFactor));
-
-  // Converts x to x / 3, with 15 bits behind the point. From that, the DSP computes r: it is (x / 3
-  // + 1) / 2, limited to the range from 0 to 1.
-  const auto reluish = QuantizeMultiplier(scale * kOne / (3 * kInputFactor));
-
-  if (!toOutput || !reluish) return "HardSwish: re-quantization setup failed";
-  params.outMultiplier = RoundTo16Bits(toOutput->multiplier);
-  params.outShift = toOutput->shift;
-  params.reluishMultiplier = RoundTo16Bits(reluish->multiplier);
-  params.reluishShift = reluish->shift;
+  if (!SetHardSwishFactors(input.GetScale(), output.GetScale(), params)) {
+    return "HardSwish: re-quantization setup failed";
+  }
 
   const auto tiles = PlanPairedTiles(params.output, params.batchIn, /*elementSize=*/1, job.memory);
   if (!tiles) return "HardSwish: TileSetup fails.";
@@ -160,31 +234,9 @@ Failure PlanPRelu(const Job& job, CommandRecord& record) {
   params.zeroPtAlpha = alpha.GetZeroPoint();
   params.elementCount = alpha.GetNumElements();
 
-  // The factors that convert products of negative elements and slopes, and positive elements, to
-  // the scale of the result. If the second one is 1, the DSP expects a multiplier of 0.
-  const double ratio = double{input.GetScale()} / output.GetScale();
-  const auto negative = QuantizeMultiplierSmallerThanOne(ratio * alpha.GetScale());
-  std::optional<FixedPoint> positive = FixedPoint();
-  if (ratio != 1) positive = QuantizeMultiplier(ratio);
-  if (!negative || !positive) return "PRelu: ParamSetup fails.";
   CheckedNarrowing narrow;
-  params.negOutMultiplier = negative->multiplier;
-  params.negOutShift = narrow(negative->shift);
-  params.posOutMultiplier = positive->multiplier;
-  params.posOutShift = narrow(positive->shift);
-
-  // The slopes lie in the same bank as the tiles. The tiles are planned as if the DSP needed all
-  // slopes at once. But a tile needs only those of its own channels, so the record gets less memory
-  // if the channels are cut.
-  const uint32_t channels = input[3];
-  const auto getSlopesSize = [](uint32_t count) { return uint32_t(AlignBuffer(count)); };
-  const auto tiles = PlanInPlaceTiles(params.input, params.batch, bank.size,
-                                      /*tableBytes=*/getSlopesSize(channels),
-                                      /*triesWhole=*/params.batch == 1);
-  if (!narrow.allFit || !tiles) return "PRelu: TileSetup fails.";
-  params.tile = tiles->tile;
-  const uint32_t sizeWithoutSlopes = tiles->memTileSize - getSlopesSize(channels);
-  params.memTileSize = sizeWithoutSlopes + getSlopesSize(tiles->tile.d);
+  if (!SetPReluFactors(input, alpha, output, narrow, params)) return "PRelu: ParamSetup fails.";
+  if (!narrow.allFit || !PlanPReluTiles(bank.size, params)) return "PRelu: TileSetup fails.";
   params.bankInd = bank.index;
   SetOperation(record, OpType::PRELU, params);
   return {};

@@ -13,6 +13,10 @@ namespace {
 
 enum Operand : uint32_t { kImage, kBlockSize, kPaddings };
 
+// The values of the field `opType` of both parameter records. SpaceToBatchLayer and
+// SpaceToDepthLayer take the blocks of an image apart, and the other two layers put them together.
+enum BlockOperation : uint8_t { kTakeApart = 0, kPutTogether = 1 };
+
 // Writes the command for a BatchToSpaceLayer or a SpaceToBatchLayer into `record`. `params` has the
 // fields in which the two differ, and `name` begins the messages about failures.
 Failure PlanBatchBlocks(const Job& job, CommandRecord& record, BatchNSpaceParams params,
@@ -37,11 +41,12 @@ Failure PlanBatchBlocks(const Job& job, CommandRecord& record, BatchNSpaceParams
   return {};
 }
 
-// Writes the command for a DepthToSpaceLayer, which turns the channels of each pixel into a block
-// of pixels, or for a SpaceToDepthLayer, which does the opposite, into `record`. A block has
-// `blockSize` rows and as many columns. `name` begins the messages about failures.
+// Writes the command for a DepthToSpaceLayer (kPutTogether), which turns the channels of each pixel
+// into a block of pixels, or for a SpaceToDepthLayer (kTakeApart), which does the opposite, into
+// `record`. A block has `blockSize` rows and as many columns. `name` begins the messages about
+// failures.
 Failure PlanChannelBlocks(const Job& job, CommandRecord& record, int32_t blockSize,
-                          bool isDepthToSpace, const char* name) {
+                          BlockOperation operation, const char* name) {
   const Shape input = job.GetInput();
   const auto& bank = job.memory.GetSmallerBank();
 
@@ -50,7 +55,7 @@ Failure PlanChannelBlocks(const Job& job, CommandRecord& record, int32_t blockSi
   params.output = GetDims3(job.GetOutput());
   params.blockSize = blockSize;
   params.batch = input[0];
-  params.opType = isDepthToSpace;
+  params.opType = operation;
   params.bankInd = bank.index;
 
   // PlanTiles() divides by `blockSize`, so it is checked first.
@@ -65,7 +70,7 @@ Failure PlanChannelBlocks(const Job& job, CommandRecord& record, int32_t blockSi
 
 Failure PlanBatchToSpace(const Job& job, CommandRecord& record) {
   BatchNSpaceParams params;
-  params.opType = 1;  // 0 for SpaceToBatchLayer
+  params.opType = kPutTogether;
   return PlanBatchBlocks(job, record, params, OpType::BATCH2SPACE, "BatchToSpace");
 }
 
@@ -77,8 +82,9 @@ Failure PlanSpaceToBatch(const Job& job, CommandRecord& record) {
   const auto padding = GetConstantValues<int32_t>(job.layer.GetInput(kPaddings));
   if (padding.size() != kPaddingValues) return "SpaceToBatch: Padding should be non-null.";
 
-  // The record has the columns first.
+  // The record has the padding of the columns before that of the rows.
   BatchNSpaceParams params;
+  params.opType = kTakeApart;
   CheckedNarrowing narrow;
   params.input_pad_low[0] = narrow(padding[kColumnsBefore]);
   params.input_pad_high[0] = narrow(padding[kColumnsAfter]);
@@ -90,12 +96,12 @@ Failure PlanSpaceToBatch(const Job& job, CommandRecord& record) {
 
 Failure PlanDepthToSpace(const Job& job, CommandRecord& record) {
   const auto& layer = static_cast<const DepthToSpaceLayer&>(job.layer);
-  return PlanChannelBlocks(job, record, layer.blockSize, /*isDepthToSpace=*/true, "DepthToSpace");
+  return PlanChannelBlocks(job, record, layer.blockSize, kPutTogether, "DepthToSpace");
 }
 
 Failure PlanSpaceToDepth(const Job& job, CommandRecord& record) {
   const auto& layer = static_cast<const SpaceToDepthLayer&>(job.layer);
-  return PlanChannelBlocks(job, record, layer.blockSize, /*isDepthToSpace=*/false, "SpaceToDepth");
+  return PlanChannelBlocks(job, record, layer.blockSize, kTakeApart, "SpaceToDepth");
 }
 
 }  // namespace quiren::vpu

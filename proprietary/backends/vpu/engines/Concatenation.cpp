@@ -14,10 +14,34 @@ namespace {
 constexpr uint32_t kMaxInputs = 6;  // the record has room for so many
 constexpr char kTooLarge[] = "Concat kernelSetup: extents or paddings are too large";
 
-// Writes extents into the field `output` of the record, which has the innermost axis first. For a
-// pad or a reshape, these are the extents of the operand.
-void SetExtents(const Dimensions& nhwc, CheckedNarrowing& narrow, ConcatParams& params) {
+// Writes four extents into the field `output` of the record, which has the innermost axis first.
+// For a pad or a reshape, these are the extents of the operand.
+void SetOutputField(const Dimensions& nhwc, CheckedNarrowing& narrow, ConcatParams& params) {
   for (uint32_t i = 0; i < 4; ++i) params.output[i] = narrow(nhwc[3 - i]);
+}
+
+// Returns a record in which all kMaxInputs operands have an extent and a multiplier of 1. These
+// remain for the operands that the layer doesn't have.
+ConcatParams MakeJoinParams() {
+  ConcatParams params;
+  for (uint32_t i = 0; i < kMaxInputs; ++i) {
+    params.input[i] = 1;
+    params.multiplierInp[i] = 1;
+  }
+  return params;
+}
+
+// Writes into the record how the DSP converts operand `i` to the scale and the zero point of the
+// result. Returns false if the factor can't be stored.
+bool SetConversion(const Shape& input, const Shape& output, uint32_t i, ConcatParams& params) {
+  params.zeroPtInput[i] = input.GetZeroPoint();
+  if (HasSameQuantization(input, output)) return true;  // nothing to convert
+  const auto factor = QuantizeRescaling(input.GetScale(), output.GetScale());
+  if (!factor) return false;
+  params.reQuantFlags[i] = 1;
+  params.multiplierInp[i] = factor->multiplier;
+  params.shiftInp[i] = factor->shift;
+  return true;
 }
 
 // Writes the command that joins the operands along `axis` into `record`. A ConcatLayer joins them
@@ -31,34 +55,23 @@ Failure PlanJoin(const Job& job, uint32_t axis, bool isNewAxis, const char* name
     return fmt::format("{} kernelSetup: too many inputs or axes", name);
   }
 
-  ConcatParams params;
+  ConcatParams params = MakeJoinParams();
   CheckedNarrowing narrow;
   params.numInputs = count;
   params.axis = rank - 1 - axis;  // 0 is the innermost axis
   params.padValue = params.zeroPtOutput = output.GetZeroPoint();
   params.left_shift = kRescaleShift;
   params.Max = 255;  // of an 8-bit result
-  SetExtents(output, narrow, params);
+  SetOutputField(output, narrow, params);
 
-  // Inputs that the layer doesn't have get an extent and a multiplier of 1.
-  for (uint32_t i = 0; i < kMaxInputs; ++i) {
-    params.input[i] = 1;
-    params.multiplierInp[i] = 1;
-    if (i >= count) continue;
+  // Each operand has its own extent along the axis. If the axis is new, the extent is 1, which
+  // MakeJoinParams() has written.
+  for (uint32_t i = 0; i < count; ++i) {
     const Shape& input = job.layer.GetInput(i)->shape;
-
-    // Along a new axis, each operand has an extent of 1.
     if (!isNewAxis) params.input[i] = narrow(input[axis]);
-    params.zeroPtInput[i] = input.GetZeroPoint();
-
-    // An operand with another scale or zero point than the result needs a factor for its
-    // conversion.
-    if (HasSameQuantization(input, output)) continue;
-    const auto factor = QuantizeRescaling(input.GetScale(), output.GetScale());
-    if (!factor) return fmt::format("{} kernelSetup: failed re-quantization setup", name);
-    params.reQuantFlags[i] = 1;
-    params.multiplierInp[i] = factor->multiplier;
-    params.shiftInp[i] = factor->shift;
+    if (!SetConversion(input, output, i, params)) {
+      return fmt::format("{} kernelSetup: failed re-quantization setup", name);
+    }
   }
   if (!narrow.allFit) return kTooLarge;
   SetOperation(record, OpType::CONCAT, params);
@@ -92,9 +105,13 @@ Failure PlanPad(const Job& job, CommandRecord& record) {
   CheckedNarrowing narrow;
   params.numInputs = 1;
   params.axis = kNoAxis;
-  SetExtents(job.GetInput(), narrow, params);
 
-  // The record has the innermost axis first.
+  // The field `output` always has four extents. If the operand has fewer axes, GetInput() adds
+  // outer ones with an extent of 1.
+  const Shape inputWithFourAxes = job.GetInput();
+  SetOutputField(inputWithFourAxes, narrow, params);
+
+  // The record has the paddings of the innermost axis first.
   for (uint32_t i = 0; i < rank; ++i) {
     const uint32_t axis = rank - 1 - i;
     params.output_pad_low[i] = narrow(paddings[2 * axis]);
@@ -113,17 +130,15 @@ Failure PlanPad(const Job& job, CommandRecord& record) {
 // for the record.
 Failure PlanReshape(const Job& job, CommandRecord& record) {
   const Shape input = job.GetInput();
-  ConcatParams params;
+  ConcatParams params = MakeJoinParams();
   CheckedNarrowing narrow;
   params.numInputs = 1;
-  SetExtents(input, narrow, params);
+  SetOutputField(input, narrow, params);
+
+  // The operand is "joined" along the innermost axis, so the record has its extent along this axis.
+  params.input[0] = narrow(input[Dimensions::C]);
   if (!narrow.allFit) return kTooLarge;
 
-  // Operands that the command doesn't have get an extent and a multiplier of 1.
-  for (uint32_t i = 0; i < kMaxInputs; ++i) {
-    params.input[i] = i == 0 ? params.output[0] : 1;
-    params.multiplierInp[i] = 1;
-  }
   params.padValue = params.zeroPtOutput = job.GetOutput().GetZeroPoint();
   params.zeroPtInput[0] = input.GetZeroPoint();
   params.Max = 255;

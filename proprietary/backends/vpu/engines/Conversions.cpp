@@ -8,35 +8,48 @@ namespace quiren::vpu {
 
 using namespace qir;
 
+namespace {
+
+// Cuts the half-precision operand of a QuantizeLayer into tiles, and writes these into the record.
+// Returns false if no tile fits into the DSP's memory, or if the operand is too large for the
+// record.
+bool PlanQuantizeTiles(const LocalMemory& memory, QuantizeParams& params) {
+  // Despite its name, `dramSize` has the sizes of both banks of the local memory.
+  const uint32_t bankSizes[] = {memory.GetBank(0).size, memory.GetBank(1).size};
+  params.dramSize[0] = bankSizes[0];
+  params.dramSize[1] = bankSizes[1];
+  params.bankIdx = bankSizes[1] <= bankSizes[0] ? 1 : 0;  // the smaller bank
+
+  // A tile takes up to the whole smaller bank. All sizes are in bytes.
+  const uint64_t inputSize = params.inEleSize * CountElements(Dims4(params.input));
+  const uint64_t maxTileSize = AlignDown(bankSizes[params.bankIdx]);
+  const uint64_t tileSize = std::min(maxTileSize, inputSize);
+  if (tileSize == 0) return false;
+  params.TileSize = tileSize;
+  params.OutTileSize = tileSize / params.inEleSize * params.outEleSize;
+  params.TotTiles = DivideCeil(inputSize, tileSize);
+
+  // The DSP uses double buffering unless the operand is smaller than the largest tile.
+  params.doubleBuf = inputSize >= maxTileSize;
+  CheckedNarrowing narrow;
+  params.TotInSize = narrow(inputSize);
+  return narrow.allFit;
+}
+
+}  // namespace
+
 // Writes the command for a QuantizeLayer, which converts half-precision numbers to 8-bit ones, into
-// `record`. Returns a message if the operand is too large for the record.
+// `record`. Returns a message if the operand is too large for the record, or if no tile fits into
+// the DSP's memory.
 Failure PlanQuantize(const Job& job, CommandRecord& record) {
   const Shape input = job.GetInput(), output = job.GetOutput();
-  constexpr uint32_t kInputElementSize = 2, kOutputElementSize = 1;  // bytes
 
   QuantizeParams params;
   params.input = GetDims4(input);
   params.QuantData = {output.GetScale(), output.GetZeroPoint()};
-  params.inEleSize = kInputElementSize;
-  params.outEleSize = kOutputElementSize;
-  const uint32_t bankSizes[] = {job.memory.GetBank(0).size, job.memory.GetBank(1).size};
-
-  // Despite its name, `dramSize` has the sizes of both banks of the local memory.
-  params.dramSize[0] = bankSizes[0];
-  params.dramSize[1] = bankSizes[1];
-  params.bankIdx = bankSizes[1] <= bankSizes[0];  // the smaller bank
-
-  // A tile of the operand takes up to the whole smaller bank. All sizes are in bytes.
-  CheckedNarrowing narrow;
-  const uint64_t inputSize = kInputElementSize * CountElements(Dims4(params.input));
-  const uint64_t maxTileSize = AlignDown(bankSizes[params.bankIdx]);
-  const uint64_t tileSize = std::min(maxTileSize, inputSize);
-  params.TotInSize = narrow(inputSize);
-  if (tileSize == 0 || !narrow.allFit) return "Quantize: TileSetup fails.";
-  params.doubleBuf = inputSize >= maxTileSize;
-  params.TileSize = tileSize;
-  params.OutTileSize = tileSize / kInputElementSize * kOutputElementSize;
-  params.TotTiles = DivideCeil(inputSize, tileSize);
+  params.inEleSize = 2;  // bytes
+  params.outEleSize = 1;
+  if (!PlanQuantizeTiles(job.memory, params)) return "Quantize: TileSetup fails.";
   SetOperation(record, OpType::QUANTIZE, params);
   return {};
 }
@@ -63,29 +76,36 @@ Failure PlanDequantize(const Job& job, CommandRecord& record) {
 
 namespace {
 
+// Returns the DSP's number for UInt8 or Int8, and kDataOther for all other types.
+DataCode GetCodeOf8Bit(const Shape& shape) {
+  switch (BaseType(shape.type)) {
+    case DataType::UInt8:
+      return kDataUInt8;
+    case DataType::Int8:
+      return kDataInt8;
+    default:
+      return kDataOther;
+  }
+}
+
 // Writes the command that converts UInt8 to Int8, or back, into `record`. Returns a message if the
 // layer asks for any other conversion, or if no tile fits into the DSP's memory.
 Failure PlanTypeConvert(const Job& job, CommandRecord& record) {
-  record.opType = OpType::TYPECONVERT;  // names the operation in the log if it fails
   const Shape input = job.GetInput(), output = job.GetOutput();
-  const auto getCode = [](const Shape& shape) {
-    const DataType type = BaseType(shape.type);
-    return type == DataType::UInt8 ? kDataUInt8 : type == DataType::Int8 ? kDataInt8 : kDataOther;
-  };
+  const DataCode inputCode = GetCodeOf8Bit(input), outputCode = GetCodeOf8Bit(output);
+  if (inputCode == outputCode || inputCode == kDataOther || outputCode == kDataOther) {
+    return "TypeConvert: Input data type is invalid.";
+  }
 
   TypeConvertParams params;
   params.input = GetDims3(input);
   params.batch = input[0];
-  params.inDataType = getCode(input);
-  params.outDataType = getCode(output);
-  if (params.inDataType == params.outDataType || params.inDataType == kDataOther ||
-      params.outDataType == kDataOther) {
-    return "TypeConvert: Input data type is invalid.";
-  }
+  params.inDataType = inputCode;
+  params.outDataType = outputCode;
 
   // The DSP only flips the highest bit of each byte, which adds or subtracts 128. So the result
   // needs the scale of the operand, and a zero point that differs by the same 128.
-  const int32_t distance = params.inDataType == kDataUInt8 ? -128 : 128;
+  const int32_t distance = inputCode == kDataUInt8 ? -128 : 128;
   if (!IsScaleEqual(input.GetScale(), output.GetScale()) ||
       input.GetZeroPoint() + distance != output.GetZeroPoint()) {
     return "TypeConvert: input and output should stand for the same numbers.";
@@ -103,6 +123,8 @@ Failure PlanTypeConvert(const Job& job, CommandRecord& record) {
 Failure PlanRequantize(const Job& job, CommandRecord& record) {
   const Shape input = job.GetInput(), output = job.GetOutput();
   if (input.type != DataType::UInt8Asymmetric || output.type != DataType::UInt8Asymmetric) {
+    // BuildCommand() logs the name of this operation if PlanTypeConvert() fails.
+    record.opType = OpType::TYPECONVERT;
     return PlanTypeConvert(job, record);
   }
 
@@ -140,25 +162,34 @@ auto GetCastType(const Shape& shape) {
   }
 }
 
-// Cuts the operand and the result of a CastLayer into tiles, and writes these into the record. They
-// lie in different memory banks. Returns false if no tile fits, or if a number is too large for the
-// record.
+// Returns the index of the bank in which the operand of a CastLayer lies. The result lies in the
+// other one. The operand gets the larger bank only if its elements are larger than those of the
+// result. If both banks have the same size, the operand lies in bank 1.
+uint8_t ChooseOperandBank(const uint32_t (&bankSizes)[2], bool areOperandElementsLarger) {
+  if (bankSizes[0] == bankSizes[1]) return 1;
+  const uint8_t largerBank = bankSizes[1] > bankSizes[0] ? 1 : 0;
+  const uint8_t smallerBank = 1 - largerBank;
+  return areOperandElementsLarger ? largerBank : smallerBank;
+}
+
+// Cuts the operand and the result of a CastLayer into tiles, and writes these into the record. The
+// operand and the result lie in different memory banks. Returns false if no tile fits, or if a
+// number is too large for the record.
 bool PlanCastTiles(const LocalMemory& memory, CastParams& params) {
   const uint64_t inSize = params.inEleSize, outSize = params.outEleSize;  // bytes
   const uint32_t bankSizes[] = {memory.GetBank(0).size, memory.GetBank(1).size};
-
-  // The operand lies in the bank `bankInd`, and the result in the other one. The side with the
-  // larger elements gets the larger bank.
-  params.bankInd = outSize >= inSize ? bankSizes[1] <= bankSizes[0] : bankSizes[0] <= bankSizes[1];
-  const uint32_t operandBank = bankSizes[params.bankInd];
-  const uint32_t resultBank = bankSizes[1 - params.bankInd];
+  const uint8_t operandBank =
+      ChooseOperandBank(bankSizes, /*areOperandElementsLarger=*/inSize > outSize);
+  const uint8_t resultBank = 1 - operandBank;
+  params.bankInd = operandBank;
 
   // Each bank has two buffers: one is transferred while the DSP works with the other.
-  const uint64_t maxInputTile = AlignDown(operandBank) / 2;
-  const uint64_t maxOutputTile = AlignDown(resultBank) / 2;
+  const uint64_t maxInputTile = AlignDown(bankSizes[operandBank]) / 2;
+  const uint64_t maxOutputTile = AlignDown(bankSizes[resultBank]) / 2;
   if (maxInputTile == 0 || maxOutputTile == 0) return false;
 
-  // The side that needs more tiles determines their number. All tiles have about the same size.
+  // The operand or the result, whichever needs more tiles, determines their number. All tiles have
+  // about the same size.
   const uint64_t elements = CountElements(Dims3(params.input));
   const uint64_t tiles = std::max(DivideCeil(elements * inSize, maxInputTile),
                                   DivideCeil(elements * outSize, maxOutputTile));
@@ -176,7 +207,7 @@ bool PlanCastTiles(const LocalMemory& memory, CastParams& params) {
 
 // Writes the command for a CastLayer into `record`. The command can convert between UInt8, Int32,
 // Float16 and Float32, but the support rule for CastLayer allows only UInt8 and Int32. Returns a
-// message if the tensors are too large for the record.
+// message if the tensors are too large for the record, or if no tile fits into the DSP's memory.
 Failure PlanCast(const Job& job, CommandRecord& record) {
   constexpr uint8_t kElementSizes[] = {1, 2, 4, 4};  // in bytes, by the code of the type
   const Shape input = job.GetInput();

@@ -13,8 +13,8 @@ using namespace qir;
 // of each channel, as a multiplier and a shift.
 enum Slot : uint32_t { kImage, kFilter, kBias, kMultipliers, kShifts };
 
-// Returns the DSP's operation for a convolution. There are different ones for depthwise and for
-// dilated convolutions, and for filters with a scale for each channel.
+// Returns the DSP's operation for a convolution. There are different ones, for example for
+// depthwise and for dilated convolutions, and for filters with a scale for each channel.
 OpType GetOpType(const Layer& layer, const ConvShape& shape) {
   if (layer.Is<TransposeConv2DLayer>()) return OpType::DECONV2D;
   if (shape.groups > 1) return OpType::GROUPCONV2D;
@@ -26,56 +26,86 @@ OpType GetOpType(const Layer& layer, const ConvShape& shape) {
   return shape.isPerChannel ? OpType::PCCONV2D : OpType::CONV2D;
 }
 
-// Writes into the record what all convolutions have in common: the extents, and how the DSP
-// converts the sums of products to the result. Returns a message if a factor can't be stored.
+// Writes into the record the factor that converts the sums of products to the result. If each
+// channel of the filter has its own scale, there is a factor for each channel. The record has no
+// room for them: BindConvolution() gives them to the DSP as tables. Returns false if a factor can't
+// be stored.
 template <typename Params>
-Failure FillParams(const Job& job, const ConvShape& shape, CheckedNarrowing& narrow,
-                   Params& params) {
-  params.input = shape.input;
-  params.output = shape.output;
-  params.batch = shape.batch;
-  params.kernelW = narrow(shape.kernelW);
-  params.kernelH = narrow(shape.kernelH);
+bool SetOutputFactor(const Layer& layer, const ConvShape& shape, Params& params) {
+  const Shape& filter = layer.GetInput(kFilter)->shape;
+  const float inputScale = layer.GetInput(kImage)->shape.GetScale();
+  const float outputScale = layer.GetOutput()->shape.GetScale();
+  if (shape.isPerChannel) {
+    return llvm::all_of(filter.quant.GetScales(), [&](float filterScale) {
+      return QuantizeConvolutionMultiplier(filterScale, inputScale, outputScale).has_value();
+    });
+  }
 
-  const Shape& input = job.layer.GetInput(kImage)->shape;
-  const Shape& filter = job.layer.GetInput(kFilter)->shape;
+  const auto factor = QuantizeConvolutionMultiplier(filter.GetScale(), inputScale, outputScale);
+  if (!factor) return false;
+  params.quantizedScale = factor->multiplier;
+  params.outputShift = factor->shift;
+  params.zeroPtCoeff = filter.GetZeroPoint();
+  return true;
+}
+
+// Writes into the record of a convolution how the DSP converts the sums of products to an 8-bit
+// result, and to which range the fused activation limits this result. Returns false if a factor
+// can't be stored.
+template <typename Params>
+bool SetConversion(const Job& job, const ConvShape& shape, Params& params) {
   const Shape& output = job.layer.GetOutput()->shape;
-
-  // Numbers in half precision have no scale and no zero point, so nothing is converted.
-  if (shape.isFloat16) {
-    params.quantizedScale = 1;
-    return {};
-  }
-  params.zeroPtInput = input.GetZeroPoint();
+  params.zeroPtInput = job.layer.GetInput(kImage)->shape.GetZeroPoint();
   params.zeroPtOutput = output.GetZeroPoint();
-
-  // The record has room for one factor. If each channel has its own factor, BindConvolution() binds
-  // all of them as tables, and this loop only checks that they can be stored.
-  for (const float scale : filter.quant.GetScales()) {
-    const auto factor = QuantizeConvolutionMultiplier(scale, input.GetScale(), output.GetScale());
-    if (!factor) return "Failed multiplier quantization";
-    if (shape.isPerChannel) continue;
-    params.quantizedScale = factor->multiplier;
-    params.outputShift = factor->shift;
-    params.zeroPtCoeff = filter.GetZeroPoint();
-  }
+  if (!SetOutputFactor(job.layer, shape, params)) return false;
 
   const ActivationRange range =
       ComputeActivationRange(output.GetScale(), job.activation, output.GetZeroPoint());
   params.reluMin = range.min;
   params.reluMax = range.max;
-  return {};
+  return true;
 }
 
-// Writes the stride, and where in the image the middle of the first window lies.
+// Like SetConversion(), for a result in half precision. Such a result isn't rescaled, and the
+// record has separate fields for its range.
+void SetFloat16Conversion(Activation activation, ConvParams& params) {
+  const auto [low, high] = GetBounds<float>(activation);
+  params.F32_reluMin = low;
+  params.F32_reluMax = high;
+  params.quantizedScale = 1;
+}
+
+// Writes into the record the extents that all convolutions have.
 template <typename Params>
-void FillOffsets(const ConvShape& shape, uint32_t middleX, uint32_t middleY,
-                 CheckedNarrowing& narrow, Params& params) {
-  params.stride = narrow(shape.stride.width);
-  params.offsetX = narrow(int64_t{middleX} - shape.padding.left);
-  params.offsetY = narrow(int64_t{middleY} - shape.padding.top);
+void SetExtents(const ConvShape& shape, CheckedNarrowing& narrow, Params& params) {
+  params.input = shape.input;
+  params.output = shape.output;
+  params.batch = shape.batch;
+  params.kernelW = narrow(shape.kernelW);
+  params.kernelH = narrow(shape.kernelH);
 }
 
+// Returns where the middle of a convolution's window lies along one axis, counted from the first
+// pixel of the window. The `pixels` of the window are `dilation` apart. For example, three pixels
+// with a dilation of 2 extend over five columns, and column 2 is in the middle.
+int64_t GetMiddleOfWindow(uint32_t pixels, uint32_t dilation) {
+  const uint64_t extent = uint64_t{dilation} * (pixels - 1) + 1;
+  return static_cast<int64_t>(extent / 2);
+}
+
+// Writes into the record how the window of a convolution moves over the image: its stride, and the
+// offset of the middle of the first window. The first window begins in the padding, if there is
+// any, so the offset can be negative.
+template <typename Params>
+void SetStrideAndOffset(const ConvShape& shape, CheckedNarrowing& narrow, Params& params) {
+  params.stride = narrow(shape.stride.width);  // the support rules demand the same for both axes
+  params.offsetX =
+      narrow(GetMiddleOfWindow(shape.kernelW, shape.dilation.width) - shape.padding.left);
+  params.offsetY =
+      narrow(GetMiddleOfWindow(shape.kernelH, shape.dilation.height) - shape.padding.top);
+}
+
+constexpr char kNoFactor[] = "Failed multiplier quantization";
 constexpr char kTooLarge[] = "ConvEngine: an attribute doesn't fit the command";
 
 // Writes the command for a convolution without dilation, or for a fully connected layer, into
@@ -85,20 +115,16 @@ Failure PlanUndilated(const Job& job, const ConvShape& shape, const FilterBytes&
                       CommandRecord& record) {
   ConvParams params;
   CheckedNarrowing narrow;
-  if (Failure failure = FillParams(job, shape, narrow, params); !failure.empty()) return failure;
-  FillOffsets(shape, shape.kernelW / 2, shape.kernelH / 2, narrow, params);
-
-  // Tell the DSP about groups and the fused activation. FillParams() has written the range of an
-  // 8-bit result already; half precision has fields of its own for it.
+  SetExtents(shape, narrow, params);
+  SetStrideAndOffset(shape, narrow, params);
   params.numGroups = shape.groups;
   if (job.activation != Activation::kNone) params.flags |= kHasActivation;
   if (shape.isFloat16) {
     params.flags |= kIsFloat16;
-    const auto [low, high] = GetBounds<float>(job.activation);
-    params.F32_reluMin = low;
-    params.F32_reluMax = high;
+    SetFloat16Conversion(job.activation, params);
+  } else if (!SetConversion(job, shape, params)) {
+    return kNoFactor;
   }
-
   if (!narrow.allFit) return kTooLarge;
 
   // The tiles depend on the kernel, the program with which the DSP computes the convolution. So
@@ -114,48 +140,52 @@ Failure PlanUndilated(const Job& job, const ConvShape& shape, const FilterBytes&
 // columns and rows apart. Returns a message if this fails, for example because no tile fits into
 // the DSP's memory.
 Failure PlanDilated(const Job& job, const ConvShape& shape, CommandRecord& record) {
-  enum DilatedFlags : uint32_t { kHasActivationBit = 0, kIsDepthwiseBit = 2 };
+  constexpr uint32_t kHasActivationFlag = 1 << 0, kIsDepthwiseFlag = 1 << 2;
   DilatedConvParams params;
   CheckedNarrowing narrow;
-  if (Failure failure = FillParams(job, shape, narrow, params); !failure.empty()) return failure;
+  SetExtents(shape, narrow, params);
+  SetStrideAndOffset(shape, narrow, params);
+  if (!SetConversion(job, shape, params)) return kNoFactor;
 
-  // Returns where the middle of a window lies, counted from its first pixel.
-  const auto getMiddle = [](uint32_t dilation, uint32_t kernel) {
-    return static_cast<uint32_t>((uint64_t{dilation} * (kernel - 1) + 1) / 2);
-  };
-  FillOffsets(shape, getMiddle(shape.dilation.width, shape.kernelW),
-              getMiddle(shape.dilation.height, shape.kernelH), narrow, params);
+  // The record has one dilation for both axes. The support rule for convolutions only allows layers
+  // whose dilation is the same along both.
   params.dilation = narrow(shape.dilation.width);
-  params.flags = (job.activation != Activation::kNone) << kHasActivationBit |
-                 shape.isDepthwise << kIsDepthwiseBit;
+  if (job.activation != Activation::kNone) params.flags |= kHasActivationFlag;
+  if (shape.isDepthwise) params.flags |= kIsDepthwiseFlag;
   if (!narrow.allFit) return kTooLarge;
   if (Failure failure = PlanTiles(shape, job.memory, params); !failure.empty()) return failure;
   SetOperation(record, GetOpType(job.layer, shape), params);
   return {};
 }
 
+// Returns how many pixels a transposed convolution drops along one axis before the first pixel of
+// the result. All of its windows together can cover more pixels than the result has. The DSP drops
+// half of these surplus pixels before the result, and the others behind it.
+uint64_t CountDroppedPixels(uint64_t inputExtent, uint64_t outputExtent, uint64_t kernelExtent,
+                            uint64_t stride) {
+  const uint64_t coveredExtent = (inputExtent - 1) * stride + kernelExtent;
+  return coveredExtent > outputExtent ? (coveredExtent - outputExtent) / 2 : 0;
+}
+
 // Writes the command for a transposed convolution into `record`. Such a convolution adds up one
-// window for each pixel of the operand. In the result, these windows lie `stride` pixels apart, so
-// the result is larger than the operand. Returns a message if this fails, for example because the
-// padding isn't symmetric or no tile fits into the DSP's memory.
+// window for each pixel of the operand. In the result, these windows lie `stride` pixels apart.
+// Returns a message if this fails, for example because the padding isn't symmetric or no tile fits
+// into the DSP's memory.
 Failure PlanTransposed(const Job& job, const ConvShape& shape, CommandRecord& record) {
   DeconvParams params;
   CheckedNarrowing narrow;
-  if (Failure failure = FillParams(job, shape, narrow, params); !failure.empty()) return failure;
+  SetExtents(shape, narrow, params);
+  if (!SetConversion(job, shape, params)) return kNoFactor;
   params.strideW = narrow(shape.stride.width);
   params.strideH = narrow(shape.stride.height);
-
-  // Returns how many pixels the DSP drops before the first pixel of the result. All windows
-  // together can cover more pixels than the result has; half of the surplus lies before it.
-  const auto getOffset = [](uint64_t in, uint64_t out, uint64_t kernel, uint64_t stride) {
-    const uint64_t reach = (in - 1) * stride + kernel;
-    return reach > out ? (reach - out) / 2 : 0;
-  };
   params.offsetLeft =
-      narrow(getOffset(shape.input.w, shape.output.w, shape.kernelW, shape.stride.width));
+      narrow(CountDroppedPixels(shape.input.w, shape.output.w, shape.kernelW, shape.stride.width));
   params.offsetTop =
-      narrow(getOffset(shape.input.h, shape.output.h, shape.kernelH, shape.stride.height));
+      narrow(CountDroppedPixels(shape.input.h, shape.output.h, shape.kernelH, shape.stride.height));
   if (!narrow.allFit) return kTooLarge;
+
+  // The padding of the layer tells how many pixels to drop before the result. The DSP always drops
+  // half of the surplus pixels there, so it can't compute layers with any other padding.
   if (shape.padding.left != params.offsetLeft || shape.padding.top != params.offsetTop) {
     return "ConvEngine: the padding should be the same on both sides";
   }
@@ -166,6 +196,30 @@ Failure PlanTransposed(const Job& job, const ConvShape& shape, CommandRecord& re
 
 bool Is8Bit(const Tensor* tensor) {
   return tensor->shape.IsQuantized() && GetDataTypeSize(tensor->shape.type) == 1;
+}
+
+// Returns whether the compiler can bring the filter of a fully connected layer into the layout that
+// most of the DSP's kernels read. For that, the data must have 8 bits, and filter and bias must be
+// constant.
+bool CanRearrangeFilter(const Layer& layer) {
+  return Is8Bit(layer.GetInput(kImage)) && !layer.HasDynamicWeight() && layer.GetConstBias();
+}
+
+// Binds the factors that convert the sums of products to the result, for a filter with a scale for
+// each channel. The DSP reads them from two tables: one with the multipliers of all channels, and
+// one with their shifts.
+void BindFactorsOfChannels(const Layer& layer, Operands& operands) {
+  const float inputScale = layer.GetInput(kImage)->shape.GetScale();
+  const float outputScale = layer.GetOutput()->shape.GetScale();
+  std::vector<int32_t> multipliers, shifts;
+  for (const float filterScale : layer.GetInput(kFilter)->shape.quant.GetScales()) {
+    // PlanConvolution() has checked that all factors can be stored.
+    const FixedPoint factor = *QuantizeConvolutionMultiplier(filterScale, inputScale, outputScale);
+    multipliers.push_back(factor.multiplier);
+    shifts.push_back(factor.shift);
+  }
+  operands.BindTable(kMultipliers, multipliers);
+  operands.BindTable(kShifts, shifts);
 }
 
 }  // namespace
@@ -187,17 +241,20 @@ ConvShape::ConvShape(const Layer& layer)
     output = {results, 1, 1};
     batch = in.GetNumElements() / taps;
     kernelW = kernelH = 1;
-    readsFilterOfGraph =
-        !Is8Bit(layer.GetInput(kImage)) || layer.HasDynamicWeight() || !layer.GetConstBias();
+
+    // The filter can't be rearranged if the data is in half precision, or if the network computes
+    // the filter or the bias. PlanConvolution() refuses such convolutions, but the DSP can compute
+    // such a fully connected layer.
+    canRearrangeFilter = CanRearrangeFilter(layer);
     return;
   }
 
-  const Dimensions input4D = NormalizeTo4D(in), filter4D = NormalizeTo4D(filter);  // N, H, W, C
+  const Dimensions input4D = NormalizeTo4D(in), filter4D = NormalizeTo4D(filter);
   input = GetDims3(input4D);
   output = GetDims3(NormalizeTo4D(out));
-  batch = input4D[0];
-  kernelW = filter4D[2];
-  kernelH = filter4D[1];
+  batch = input4D[Dimensions::N];
+  kernelW = filter4D[Dimensions::W];
+  kernelH = filter4D[Dimensions::H];
   const auto& conv = static_cast<const Conv2DBase&>(layer);
   stride = conv.stride;
   dilation = conv.dilationRate;
@@ -212,40 +269,62 @@ FilterBytes::FilterBytes(const Layer& layer)
   }
 }
 
-// Writes the command for a convolution or a fully connected layer into `record`. Returns a message
-// if the DSP can't compute it.
-Failure PlanConvolution(const Job& job, CommandRecord& record) {
-  const Layer& layer = job.layer;
-  const ConvShape shape(layer);
-  const FilterBytes filter(layer);
+namespace {
 
-  // Unless the DSP can read the filter as it lies in the graph, the compiler rearranges the 8-bit
+// Returns why the DSP can't compute a convolution or a fully connected layer, or an empty text if
+// it can.
+Failure FindUnsupported(const Layer& layer, const ConvShape& shape, const FilterBytes& filter) {
+  constexpr char kNoSuchVariant[] = "Encounter unexpected convolution variants.";
+
+  // Unless the DSP reads the filter as it lies in the graph, the compiler rearranges the 8-bit
   // weights and can change the bias. So both must be constant.
-  if (!shape.readsFilterOfGraph) {
+  if (shape.canRearrangeFilter) {
     const Constant* bias = layer.GetConstBias();
     if (filter.data.empty() || !bias || bias->GetValues<int32_t>().size() != shape.output.d) {
       return "ConvEngine: filter and bias should be constant";
     }
-    if (!Is8Bit(layer.GetInput(kImage)) || !Is8Bit(layer.GetOutput())) {
-      return "Encounter unexpected convolution variants.";
-    }
+    if (!Is8Bit(layer.GetInput(kImage)) || !Is8Bit(layer.GetOutput())) return kNoSuchVariant;
   }
+
   if (layer.Is<FullyConnectedLayer>() && shape.isPerChannel) {
     return "ConvEngine: a fully connected layer has one scale";
   }
 
-  // Transposed, dilated and other convolutions have different commands. The DSP supports neither
-  // transposed convolutions with a dilation or a scale for each channel, nor dilated ones with
-  // groups.
-  if (layer.Is<TransposeConv2DLayer>()) {
-    if (shape.isPerChannel || shape.IsDilated())
-      return "Encounter unexpected convolution variants.";
-    return PlanTransposed(job, shape, record);
+  // The DSP supports neither transposed convolutions with a dilation or a scale for each channel,
+  // nor dilated ones with groups.
+  if (layer.Is<TransposeConv2DLayer>() && (shape.isPerChannel || shape.IsDilated())) {
+    return kNoSuchVariant;
   }
-  if (!shape.IsDilated()) return PlanUndilated(job, shape, filter, record);
-  if (shape.groups > 1) return "Encounter unexpected convolution variants.";
-  return PlanDilated(job, shape, record);
+  if (shape.IsDilated() && shape.groups > 1) return kNoSuchVariant;
+  return {};
 }
+
+}  // namespace
+
+// Writes the command for a convolution or a fully connected layer into `record`. Returns a message
+// if the DSP can't compute it.
+Failure PlanConvolution(const Job& job, CommandRecord& record) {
+  const ConvShape shape(job.layer);
+  const FilterBytes filter(job.layer);
+  if (Failure failure = FindUnsupported(job.layer, shape, filter); !failure.empty()) return failure;
+
+  // The DSP has different commands for transposed, for dilated and for all other convolutions.
+  if (job.layer.Is<TransposeConv2DLayer>()) return PlanTransposed(job, shape, record);
+  if (shape.IsDilated()) return PlanDilated(job, shape, record);
+  return PlanUndilated(job, shape, filter, record);
+}
+
+namespace {
+
+// Returns whether a command reads the filter and the bias as they lie in the graph. This depends on
+// its kernel, that is, on the program with which the DSP computes the convolution.
+bool ReadsFilterOfGraph(const CommandRecord& record) {
+  if (record.opType != OpType::CONV2D) return false;  // no other operation uses these kernels
+  const ConvKernel kernel = GetKernel(record.Get<ConvParams>().flags);
+  return kernel == ConvKernel::kPixel || kernel == ConvKernel::kPixelFloat16;
+}
+
+}  // namespace
 
 // Assigns the tensors that a convolution's command reads to the input slots of the record. In most
 // cases, the filter becomes a new constant, in the layout that the DSP's kernel reads.
@@ -254,41 +333,23 @@ void BindConvolution(const Job& job, const CommandRecord& record, Operands& oper
   const ConvShape shape(layer);
   operands.BindInput(kImage, layer.GetInput(kImage));
 
-  // Some kernels read the filter as it lies in the graph.
-  const bool isPixelKernel = record.opType == OpType::CONV2D &&
-                             GetKernel(record.Get<ConvParams>().flags) == ConvKernel::kPixel;
-  if (shape.readsFilterOfGraph || isPixelKernel) {
+  if (ReadsFilterOfGraph(record)) {
     operands.BindInput(kFilter, layer.GetInput(kFilter));
     operands.BindInput(kBias, layer.GetInput(kBias));
     return;
   }
 
+  // `fillFilter` and `fillBias` are functions that write the new constants later. Some kernels read
+  // the bias as it is; then `fillBias` is empty.
   ConvData data(layer, shape, record);
   operands.BindInput(kFilter, data.filterSize, std::move(data.fillFilter));
   if (data.fillBias) {
-    operands.BindInput(kBias, uint64_t{shape.output.d} * sizeof(int32_t), std::move(data.fillBias));
+    const uint64_t biasSize = uint64_t{shape.output.d} * sizeof(int32_t);
+    operands.BindInput(kBias, biasSize, std::move(data.fillBias));
   } else {
     operands.BindInput(kBias, layer.GetInput(kBias));
   }
-  if (!shape.isPerChannel) return;
-
-  // If each channel of the filter has its own scale, the DSP reads the factors of all channels from
-  // two tables: one with the multipliers, and one with the shifts. bindFactors() binds one of them;
-  // `part` is the member of FixedPoint that it holds.
-  const auto bindFactors = [&](Slot slot, int32_t FixedPoint::* part) {
-    std::vector<int32_t> values;
-    for (const float scale : layer.GetInput(kFilter)->shape.quant.GetScales()) {
-      const FixedPoint factor = *QuantizeConvolutionMultiplier(
-          scale, layer.GetInput(kImage)->shape.GetScale(), layer.GetOutput()->shape.GetScale());
-      values.push_back(factor.*part);
-    }
-    operands.BindInput(slot, values.size() * sizeof(int32_t),
-                       [values](uint8_t* destination, uint64_t size) {
-                         std::memcpy(destination, values.data(), size);
-                       });
-  };
-  bindFactors(kMultipliers, &FixedPoint::multiplier);
-  bindFactors(kShifts, &FixedPoint::shift);
+  if (shape.isPerChannel) BindFactorsOfChannels(layer, operands);
 }
 
 }  // namespace quiren::vpu

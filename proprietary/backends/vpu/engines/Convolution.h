@@ -9,8 +9,8 @@
 
 namespace quiren::vpu {
 
-// The DSP's kernels, that is, its programs for convolutions. kSharedRows and kGeneral read the same
-// filter layout, and so do k3x3, k1x1 and kFirstLayer.
+// The DSP's kernels, that is, its programs for convolutions. kSharedRows and kGeneral read one
+// filter layout. k3x3, k1x1 and kFirstLayer read another one.
 enum class ConvKernel : uint8_t {
   kWideTiles = 1,   // multiplies 64 channels at a time; for windows of up to 16 x 16
   kSharedRows = 2,  // for windows of any size
@@ -29,7 +29,7 @@ enum ConvFlags : uint16_t {
   // The DSP reads the operand again for each tile of the filter. Without this flag, it reads the
   // filter again for each tile of the operand.
   kRepeatsInput = 1 << 1,
-  kDoublesWeights = 1 << 6,  // the DSP reads the next weights while it computes with others
+  kDoublesWeights = 1 << 6,  // the DSP reads the next weights while it uses the current ones
   kIsFloat16 = 1 << 9,
 };
 constexpr uint16_t ToFlags(ConvKernel kernel) { return static_cast<uint16_t>(kernel) << 2; }
@@ -55,10 +55,11 @@ struct ConvShape {
   bool isDepthwise;
   bool isPerChannel;  // each channel of the filter has its own scale
   bool isFloat16;
-  // The DSP reads the filter as it lies in the graph, so that the filter and the bias needn't be
-  // constant. This holds for fully connected layers in half precision, and for those whose filter
-  // or bias the network computes.
-  bool readsFilterOfGraph = false;
+  // Whether the compiler can bring the filter into the layout that most of the DSP's kernels read.
+  // It can't for fully connected layers in half precision, and for those whose filter or bias the
+  // network computes: only kPixel and kPixelFloat16 can compute these. For all other layers, this
+  // is true, because PlanConvolution() refuses them if their filter or bias isn't constant.
+  bool canRearrangeFilter = true;
 };
 
 // The weights of a constant filter, as signed numbers. If the filter has unsigned numbers, these

@@ -20,6 +20,10 @@ void ForEachTile(uint32_t channels, uint32_t tile, Visit&& visit) {
   }
 }
 
+// Returns the zero point of the weights in a FilterBytes. These weights are 128 less than the
+// stored unsigned ones, so their zero point is also 128 less. A negative zero point wraps around.
+uint32_t GetSignedZeroPoint(uint8_t storedZeroPoint) { return uint32_t{storedZeroPoint} - 128; }
+
 // Rearranges a filter into the layouts that the DSP's kernels read. In most layouts, the filter
 // consists of tiles, each with the weights for some channels of the result. Comments give the order
 // of the weights in a tile as [outermost index]...[innermost index]. The functions write into
@@ -33,6 +37,14 @@ struct FilterLayout {
   }
   uint64_t GetTapsOfRow() const { return uint64_t{shape.kernelW} * (shape.input.d / shape.groups); }
   uint32_t GetTileCount() const { return DivideCeil(shape.output.d, tile); }
+
+  // Returns the sum of all weights for one channel of the result. Negative sums wrap around.
+  uint32_t SumWeights(uint64_t channel) const {
+    const uint64_t taps = shape.GetTaps();
+    uint32_t sum = 0;
+    for (uint64_t i = channel * taps; i < (channel + 1) * taps; ++i) sum += filter[i];
+    return sum;
+  }
 
   // Copies one weight, that of `tap`, for each of `count` channels.
   void CopyWeights(uint64_t tap, uint32_t first, uint32_t count, uint8_t* destination) const {
@@ -155,9 +167,10 @@ struct FilterLayout {
           const uint64_t begin = firstWeight + (uint64_t{y} * shape.kernelW + x) * depth;
           uint32_t sumOfWeights = 0;
           for (uint64_t c = 0; c < depth; ++c) sumOfWeights += filter[begin + c];
-          sumOfWeights += (128 - params.zeroPtCoeff) * static_cast<uint32_t>(depth);
+          sumOfWeights -= GetSignedZeroPoint(params.zeroPtCoeff) * static_cast<uint32_t>(depth);
 
-          // The DSP multiplies them by stored pixels, which are too large by the zero point.
+          // The DSP multiplies these weights by stored pixels, from which it doesn't subtract the
+          // zero point. The correction makes up for that.
           const uint64_t phaseY = getPhase(y, params.offsetTop, strideH);
           const uint64_t phaseX = getPhase(x, params.offsetLeft, strideW);
           const uint64_t phase = phaseY * strideW + phaseX;
@@ -208,31 +221,30 @@ dla::ObjectFiller MakeFiller(const FilterLayout& layout, Write write, Arguments.
 
 // Returns a function that writes the bias together with what the zero points add to each sum.
 //
-// A convolution sums up (x - zx) * (w - zw) for pixels x and weights w with the zero points zx and
-// zw. The DSP computes x * w, or (x - 128) * w if `isImageShifted`, and also subtracts zw * x. The
-// terms that are missing don't depend on the image, so they can be added to the bias: -zx * w, zx *
-// zw and, if `isImageShifted`, 128 * w. Sums may wrap around at 32 bits.
+// A convolution sums up products of pixels x and weights w, which have the zero points zx and zw:
+//
+//   (x - zx) * (w - zw)  =  x * w  -  zw * x  -  zx * w  +  zx * zw
+//
+// The DSP computes the first two terms. The last two don't depend on the image, so this function
+// adds them to the bias. If `isImageShifted`, the DSP computes (x - 128) * w in place of x * w.
+// Then 128 * w is missing, too, and is also added. Sums may wrap around at 32 bits.
 dla::ObjectFiller MakeBiasFiller(const qir::Layer& layer, const FilterLayout& layout,
                                  const ConvParams& params, bool isImageShifted) {
   const int32_t* bias = layer.GetConstBias()->GetValues<int32_t>().data();
+
+  // Filters with a scale for each channel have a zero point of 0.
+  const uint32_t zx = params.zeroPtInput;
+  const uint32_t zw = layout.shape.isPerChannel ? 0 : GetSignedZeroPoint(params.zeroPtCoeff);
   return [=](uint8_t* destination, uint64_t size) {
-    const uint64_t taps = layout.shape.GetTaps();
-    const uint32_t zeroPoint = params.zeroPtInput;
-    // FilterBytes subtracts 128 from unsigned weights, so their zero point becomes 128 less, too.
-    // Filters with a scale for each channel are signed, and have a zero point of 0.
-    const uint32_t filterZeroPoint =
-        layout.shape.isPerChannel ? 0 : uint32_t{params.zeroPtCoeff} - 128;
+    const auto taps = static_cast<uint32_t>(layout.shape.GetTaps());
     const uint64_t channels = size / sizeof(int32_t);
     for (uint64_t i = 0; i < channels; ++i) {
-      uint32_t sumOfWeights = 0;
-      for (uint64_t tap = i * taps; tap < (i + 1) * taps; ++tap) sumOfWeights += layout.filter[tap];
-
-      // The terms that the DSP leaves out, as explained above. Each is added up over all weights of
-      // the channel.
-      const uint32_t zxTimesW = zeroPoint * sumOfWeights;
-      const uint32_t zxTimesZw = zeroPoint * filterZeroPoint * static_cast<uint32_t>(taps);
-      const uint32_t shiftTimesW = isImageShifted ? 128 * sumOfWeights : 0;
-      const uint32_t value = static_cast<uint32_t>(bias[i]) - zxTimesW + zxTimesZw + shiftTimesW;
+      // Each channel adds up `taps` products, so this is the sum of the terms above over all taps.
+      const uint32_t sumOfWeights = layout.SumWeights(i);
+      uint32_t value = static_cast<uint32_t>(bias[i]);
+      value -= zx * sumOfWeights;
+      value += zx * zw * taps;
+      if (isImageShifted) value += 128 * sumOfWeights;
       std::memcpy(destination + i * sizeof value, &value, sizeof value);
     }
   };

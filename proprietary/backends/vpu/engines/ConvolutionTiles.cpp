@@ -5,6 +5,7 @@
 #include <numeric>
 #include <optional>
 #include <ranges>
+#include <vector>
 
 #include "common/Arithmetic.h"
 #include "proprietary/backends/vpu/engines/Convolution.h"
@@ -75,35 +76,32 @@ std::optional<BanksInfo> AssignBuffers(const TileBuffers& buffers, const BanksIn
   return AssignBanksSplitFirst(sizes, capacity);
 }
 
-// Calls visit(makeTile(part)) for each `part` of an axis, from `extent` - 1 down to 1. Leaves out
-// the tiles for which exceeds(tile) says that they need too much memory. Returns true as soon as
-// `visit` does.
-template <typename MakeTile, typename Exceeds, typename Visit>
-bool VisitPartsOfAxis(uint32_t extent, MakeTile&& makeTile, Exceeds&& exceeds, Visit&& visit) {
+// Appends makeTile(part) to `tiles` for each `part` of an axis, from `extent` - 1 down to 1. Leaves
+// out the tiles for which exceeds(tile) says that they need too much memory.
+template <typename MakeTile, typename Exceeds>
+void AddPartsOfAxis(uint32_t extent, MakeTile&& makeTile, Exceeds&& exceeds,
+                    std::vector<Dims3>& tiles) {
   // Smaller tiles need less memory, so a binary search finds the largest one that fits.
   const auto parts = std::views::iota(1u, extent);
   const auto fits = [&](uint32_t part) { return !exceeds(makeTile(part)); };
   const auto firstTooLarge = std::ranges::partition_point(parts, fits);
   const uint32_t largestPart = firstTooLarge - parts.begin();  // since `parts` begins with 1
-  for (uint32_t part = largestPart; part > 0; --part) {
-    if (visit(makeTile(part))) return true;
-  }
-  return false;
+  for (uint32_t part = largestPart; part > 0; --part) tiles.push_back(makeTile(part));
 }
 
-// Calls visit(tile) for tiles with `d` channels, from large to small: all rows and columns of
-// `whole`, fewer and fewer rows, then parts of a single row. Returns true as soon as `visit` does.
-// Leaves out parts for which exceeds(tile) says that they need too much memory.
-template <typename Exceeds, typename Visit>
-bool VisitTilesOfDepth(const Dims3& whole, uint32_t d, Exceeds&& exceeds, Visit&& visit) {
-  // The tile with all rows and columns is always visited: it can need less memory than its parts,
-  // because a single tile has no double buffering.
-  if (visit(Dims3{d, whole.w, whole.h})) return true;
-
+// Returns the tiles with `d` channels to try, from large to small: all rows and columns of `whole`,
+// fewer and fewer rows, then parts of a single row. Leaves out parts for which exceeds(tile) says
+// that they need too much memory.
+template <typename Exceeds>
+std::vector<Dims3> ListTilesOfDepth(const Dims3& whole, uint32_t d, Exceeds&& exceeds) {
+  // The tile with all rows and columns is always in the list: it can need less memory than its
+  // parts, because a single tile has no double buffering.
+  std::vector<Dims3> tiles = {Dims3{d, whole.w, whole.h}};
   const auto takeRows = [&](uint32_t h) { return Dims3{d, whole.w, h}; };
-  if (VisitPartsOfAxis(whole.h, takeRows, exceeds, visit)) return true;
+  AddPartsOfAxis(whole.h, takeRows, exceeds, tiles);
   const auto takeColumns = [&](uint32_t w) { return Dims3{d, w, 1}; };
-  return VisitPartsOfAxis(whole.w, takeColumns, exceeds, visit);
+  AddPartsOfAxis(whole.w, takeColumns, exceeds, tiles);
+  return tiles;
 }
 
 // Returns whether the DSP should read the operand again for each tile of the filter. The
@@ -167,10 +165,28 @@ class ConvTiler {
   std::optional<Choice> FindPixelTile(ConvKernel kernel) const;
 
   // Returns the first tile that fits, with as many channels as possible, for the kernel kDepthwise.
+  // Returns std::nullopt if none fits, or if the window is too large for the kernel.
   std::optional<Choice> FindDepthwiseTile() const;
 
  private:
   float EstimateCyclesOfTile(ConvKernel kernel, const Dims3& tile) const;
+
+  // Estimates how many cycles the whole convolution takes if it is cut into such tiles. Only the
+  // estimate for tiles with two buffers for the weights includes the time to read the weights.
+  float EstimateCycles(ConvKernel kernel, const Dims3& tile, bool doublesWeights) const {
+    constexpr float kOverheadOfTile = 1276.0f;  // cycles, whatever the size of the tile
+    const TileCount count(shape_.output, tile);
+    const uint64_t loadCycles = doublesWeights ? EstimateLoadCycles(tile.d) : 0;
+    return loadCycles * count.d +
+           (EstimateCyclesOfTile(kernel, tile) + kOverheadOfTile) * count.GetAll();
+  }
+
+  // Estimates how many cycles it takes to read the weights for `channels` channels of the result.
+  uint64_t EstimateLoadCycles(uint32_t channels) const {
+    constexpr uint64_t kBytesPerCycle = 16, kOverhead = 256;
+    const uint64_t bytesOfChannel = uint64_t{shape_.kernelH} * shape_.kernelW * shape_.input.d;
+    return DivideCeil(channels * bytesOfChannel, kBytesPerCycle) + kOverhead;
+  }
 
   // Tries tiles with `depth` channels, and replaces `best` by each that fits and has fewer
   // estimated cycles.
@@ -179,7 +195,8 @@ class ConvTiler {
 
   const ConvShape& shape_;
   BanksInfo capacity_;
-  // For kSharedRows and kGeneral: the bytes of the filter that belong to one channel of the result.
+  // For kSharedRows and kGeneral: the memory for the weights of one channel of the result, in
+  // bytes.
   uint64_t filterSize_;
 };
 
@@ -192,8 +209,8 @@ std::optional<TileBuffers> ConvTiler::GetBuffers(ConvKernel kernel, const Dims3&
   const TileCount count(shape_.output, tile);
   const uint64_t depth = shape_.input.d;
 
-  // How many pixels of the image the windows of the tile cover, and how many pixels a single window
-  // and the tile have.
+  // Numbers of pixels: those of the image that the windows of the tile cover, those of a single
+  // window, and those of the tile.
   const uint64_t covered = (uint64_t{tile.w - 1} * shape_.stride.width + shape_.kernelW) *
                            (uint64_t{tile.h - 1} * shape_.stride.width + shape_.kernelH);
   const uint64_t window = uint64_t{shape_.kernelW} * shape_.kernelH;
@@ -322,37 +339,25 @@ float ConvTiler::EstimateCyclesOfTile(ConvKernel kernel, const Dims3& tile) cons
 // tile that fits into the DSP's memory and needs fewer estimated cycles for the whole convolution.
 void ConvTiler::ImproveWithDepth(ConvKernel kernel, uint32_t depth, bool doublesWeights,
                                  std::optional<Choice>& best) const {
-  constexpr float kOverheadOfTile = 1276.0f, kMaxCost = 1e31f;  // cycles
-  const Dims3& whole = shape_.output;
-
-  // How long it takes to read the weights of a tile. Only the estimate for tiles with two buffers
-  // for the weights includes this time.
-  const uint64_t weightsOfChannel = uint64_t{shape_.kernelH} * shape_.kernelW * shape_.input.d;
-  const uint64_t loadCycles = doublesWeights ? (depth * weightsOfChannel + 15) / 16 + 256 : 0;
-
-  // Returns the estimated cycles of the whole convolution if it is cut into such tiles.
-  const auto getCost = [&](const Dims3& tile) {
-    const TileCount count(whole, tile);
-    return loadCycles * count.d +
-           (EstimateCyclesOfTile(kernel, tile) + kOverheadOfTile) * count.GetAll();
-  };
-
   // If even a tile with all rows and columns costs too much, its parts needn't be tried: together,
   // they cost more.
-  if (best && getCost({depth, whole.w, whole.h}) >= best->cost) return;
+  const Dims3& whole = shape_.output;
+  const Dims3 largestTile = {depth, whole.w, whole.h};
+  if (best && EstimateCycles(kernel, largestTile, doublesWeights) >= best->cost) return;
 
   const auto exceeds = [&](const Dims3& tile) {
     return ExceedsMemory(kernel, tile, doublesWeights);
   };
-  VisitTilesOfDepth(whole, depth, exceeds, [&](const Dims3& tile) {
-    const float cost = getCost(tile);
-    if (cost >= (best ? best->cost : kMaxCost)) return false;
-    if (auto choice = TryTile(kernel, tile, doublesWeights)) {
+  for (const Dims3& tile : ListTilesOfDepth(whole, depth, exceeds)) {
+    constexpr float kNoLimit = 1e31f;
+    const float maxCost = best ? best->cost : kNoLimit;
+    const float cost = EstimateCycles(kernel, tile, doublesWeights);
+    if (cost >= maxCost) continue;
+    if (const auto choice = TryTile(kernel, tile, doublesWeights)) {
       best = choice;
       best->cost = cost;
     }
-    return false;  // goes on with the next tile
-  });
+  }
 }
 
 // Returns the whole result as one tile if that fits. Otherwise tries smaller tiles, and returns the
@@ -361,19 +366,22 @@ void ConvTiler::ImproveWithDepth(ConvKernel kernel, uint32_t depth, bool doubles
 std::optional<ConvTiler::Choice> ConvTiler::FindCheapestTile(ConvKernel kernel,
                                                              uint32_t depthStep) const {
   const Dims3& whole = shape_.output;
+
+  // First tries the whole result as one tile. The command then has the flag kDoublesWeights, but
+  // this takes no memory: there is a second buffer for weights only if there are several tiles.
   if (auto choice = TryTile(kernel, whole, /*doublesWeights=*/true)) {
     choice->cost = EstimateCyclesOfTile(kernel, whole);
     return choice;
   }
 
-  // First tries tiles with two buffers for the weights, then tiles with one. Their channels are
-  // multiples of `depthStep`, and in the end all channels.
+  // Otherwise tries tiles with two buffers for the weights, and then tiles with one. The number of
+  // their channels grows in steps of `depthStep`. The last tiles have all channels.
   std::optional<Choice> best;
   for (const bool doublesWeights : {true, false}) {
-    for (uint64_t d = depthStep; d < uint64_t{whole.d} + depthStep; d += depthStep) {
-      const auto depth = static_cast<uint32_t>(std::min<uint64_t>(d, whole.d));
-      ImproveWithDepth(kernel, depth, doublesWeights, best);
+    for (uint64_t depth = depthStep; depth < whole.d; depth += depthStep) {
+      ImproveWithDepth(kernel, static_cast<uint32_t>(depth), doublesWeights, best);
     }
+    ImproveWithDepth(kernel, whole.d, doublesWeights, best);
   }
   return best;
 }
@@ -386,25 +394,30 @@ std::optional<ConvTiler::Choice> ConvTiler::FindPixelTile(ConvKernel kernel) con
 }
 
 // Returns the first tile of a depthwise convolution that fits into the DSP's memory. Tries large
-// tiles first: those with more channels before those with more rows and columns.
+// tiles first: those with more channels before those with more rows and columns. Returns
+// std::nullopt if none fits, or if the window is too large for the kernel.
 std::optional<ConvTiler::Choice> ConvTiler::FindDepthwiseTile() const {
-  constexpr uint32_t kDepthStep = 32;
-  std::optional<Choice> choice;
-  for (uint64_t d = AlignTo(shape_.output.d, kDepthStep); d > 0 && !choice; d -= kDepthStep) {
-    const auto depth = static_cast<uint32_t>(std::min<uint64_t>(d, shape_.output.d));
-    const auto exceeds = [&](const Dims3& tile) {
-      return ExceedsMemory(ConvKernel::kDepthwise, tile, /*doublesWeights=*/false);
-    };
-    VisitTilesOfDepth(shape_.output, depth, exceeds, [&](const Dims3& tile) {
-      choice = TryTile(ConvKernel::kDepthwise, tile, /*doublesWeights=*/false);
-      return choice.has_value();
-    });
+  constexpr uint32_t kMaxWindow = 16, kDepthStep = 32;
+  if (shape_.kernelW > kMaxWindow || shape_.kernelH > kMaxWindow) return std::nullopt;
+
+  const Dims3& whole = shape_.output;
+  const auto exceeds = [&](const Dims3& tile) {
+    return ExceedsMemory(ConvKernel::kDepthwise, tile, /*doublesWeights=*/false);
+  };
+
+  // The first tiles have all channels, and all others a multiple of kDepthStep.
+  for (uint64_t d = AlignTo(whole.d, kDepthStep); d > 0; d -= kDepthStep) {
+    const auto depth = static_cast<uint32_t>(std::min<uint64_t>(d, whole.d));
+    for (const Dims3& tile : ListTilesOfDepth(whole, depth, exceeds)) {
+      const auto choice = TryTile(ConvKernel::kDepthwise, tile, /*doublesWeights=*/false);
+      if (choice) return choice;
+    }
   }
-  return choice;
+  return std::nullopt;
 }
 
 // Returns whether all sums of products fit in 24 bits, whatever pixels the image has. The DSP's
-// fast kernels add with so many bits, so only these filters can use them.
+// fast kernels can only compute such convolutions, because they add with 24 bits.
 bool DoSumsFit24Bits(const ConvShape& shape, const FilterBytes& filter) {
   constexpr uint32_t kMaxPixel = 128, kMaxWeight = 128;  // as absolute values
   constexpr uint32_t kLimit = (1 << 23) / kMaxPixel;     // for the sum of a channel's weights
@@ -413,8 +426,8 @@ bool DoSumsFit24Bits(const ConvShape& shape, const FilterBytes& filter) {
   // With so few weights, no sum can reach the limit, so the filter needn't be read.
   if (taps * kMaxWeight < kLimit) return true;
 
-  // The sum is largest if all pixels have the largest value, and the signs of the weights. So add
-  // up the weights of each channel of the result without their signs.
+  // The sum is largest if each pixel has the largest absolute value and the same sign as its
+  // weight. So add up the absolute values of the weights, for each channel of the result.
   for (uint64_t begin = 0; begin < filter.data.size(); begin += taps) {
     uint32_t sum = 0;  // has enough bits for any filter that fits the DSP's memory
     for (uint64_t i = begin; i < begin + taps; ++i) sum += std::abs(filter[i]);
@@ -430,12 +443,13 @@ bool IsFirstLayer(const ConvShape& shape) {
   return shape.kernelW == 3 || (shape.kernelW == 7 && shape.output.d >= 64);
 }
 
-// Chooses the kernel and the tile for a convolution that is neither depthwise nor dilated. Where
-// there is a choice, takes those with the fewest estimated cycles. Returns std::nullopt if no
-// kernel can compute it.
+// Chooses the kernel and the tile for a convolution that is neither depthwise nor dilated. Of the
+// fast kernels that it tries, takes the one with the fewest estimated cycles. Returns std::nullopt
+// if it finds no kernel.
 std::optional<ConvTiler::Choice> ChooseKernel(const ConvShape& shape, const FilterBytes& filter,
                                               const ConvTiler& tiler) {
-  if (shape.readsFilterOfGraph) {
+  // Only the kernels that compute a pixel at a time can read the filter as it lies in the graph.
+  if (!shape.canRearrangeFilter) {
     return tiler.FindPixelTile(shape.isFloat16 ? ConvKernel::kPixelFloat16 : ConvKernel::kPixel);
   }
 
@@ -490,13 +504,47 @@ const char* DescribeFailure(const ConvShape& shape) {
                             : "Conv2D/FullyConnected: TileSetup fails.";
 }
 
+// Returns whether the DSP should read the image again for each tile of the filter. Otherwise, it
+// reads the filter again for each tile of the image. The order with less to read is better.
+//
+// Always returns false for depthwise and grouped convolutions.
+bool ShouldRepeatInput(const ConvShape& shape, const ConvTiler& tiler,
+                       const ConvTiler::Choice& choice) {
+  if (shape.isDepthwise || shape.groups != 1) return false;
+  const TileCount count(shape.output, choice.tile);
+  const auto buffers = tiler.GetBuffers(choice.kernel, choice.tile, choice.doublesWeights);
+  return ShouldRepeatInput(count, count.GetPlanes(shape.batch), buffers->input, buffers->weights);
+}
+
+// Decides which buffers the DSP needs twice for the tiles of a dilated convolution, so that it can
+// transfer data for one tile while it computes another.
+void SetDoubleBuffering(const ConvShape& shape, const Dims3& tile, TileBuffers& buffers) {
+  // Tiles can differ in their channels, or in their place, that is, in their rows, columns or
+  // image.
+  const TileCount count(shape.output, tile);
+  const bool hasManyDepths = count.d > 1;
+  const bool hasManyPlaces = count.GetPlanes(shape.batch) != 1;
+  buffers.doublesOutput = hasManyPlaces || hasManyDepths;
+  if (shape.isDepthwise) {
+    // Each tile reads only its own channels of the image.
+    buffers.doublesInput = hasManyPlaces || hasManyDepths;
+    buffers.doublesWeights = hasManyDepths;
+  } else {
+    // Tiles at the same place read the same part of the image. There is one buffer for the weights,
+    // even if tiles differ in their channels.
+    buffers.doublesInput = hasManyPlaces;
+  }
+}
+
 // Returns the buffers that the DSP needs for a tile of a dilated convolution.
 TileBuffers GetDilatedBuffers(const ConvShape& shape, const Dims3& tile) {
+  // The support rules only allow layers whose dilation and stride are the same along both axes.
+  const uint64_t dilation = shape.dilation.width, stride = shape.stride.width;
+
   // Returns how many columns or rows of the image `windows` windows side by side cover. The pixels
-  // of a window are `dilation` apart.
+  // of a window are `dilation` apart, and the windows `stride`.
   const auto getCovered = [&](uint32_t kernelExtent, uint32_t windows) {
-    return uint64_t{shape.dilation.width} * (kernelExtent - 1) +
-           uint64_t{windows - 1} * shape.stride.width + 1;
+    return dilation * (kernelExtent - 1) + stride * (windows - 1) + 1;
   };
   const uint64_t coveredPixels =
       getCovered(shape.kernelW, tile.w) * getCovered(shape.kernelH, tile.h);
@@ -511,13 +559,7 @@ TileBuffers GetDilatedBuffers(const ConvShape& shape, const Dims3& tile) {
   buffers.output = CountElements(tile);
   buffers.input = coveredPixels * inputChannels;
   buffers.weights = shape.GetTaps() * tile.d;
-
-  // Data that changes from tile to tile has two buffers.
-  const TileCount count(shape.output, tile);
-  const bool isSinglePlane = count.GetPlanes(shape.batch) == 1;
-  buffers.doublesWeights = shape.isDepthwise && count.d > 1;
-  buffers.doublesOutput = !isSinglePlane || count.d > 1;
-  buffers.doublesInput = shape.isDepthwise ? buffers.doublesOutput : !isSinglePlane;
+  SetDoubleBuffering(shape, tile, buffers);
   return buffers;
 }
 
@@ -528,29 +570,16 @@ TileBuffers GetDilatedBuffers(const ConvShape& shape, const Dims3& tile) {
 // its memory.
 Failure PlanTiles(const ConvShape& shape, const FilterBytes& filter, const LocalMemory& memory,
                   ConvParams& params) {
-  constexpr uint32_t kMaxWindow = 16;  // of the kernel for depthwise convolutions
   const ConvTiler tiler(shape, memory);
-  std::optional<ConvTiler::Choice> choice;
-  if (!shape.isDepthwise) {
-    choice = ChooseKernel(shape, filter, tiler);
-  } else if (shape.kernelW <= kMaxWindow && shape.kernelH <= kMaxWindow) {
-    choice = tiler.FindDepthwiseTile();
-  }
+  const auto choice =
+      shape.isDepthwise ? tiler.FindDepthwiseTile() : ChooseKernel(shape, filter, tiler);
   if (!choice) return DescribeFailure(shape);
 
   params.tile = choice->tile;
   params.banks_info = choice->banks;
-  params.flags |= ToFlags(choice->kernel) | (choice->doublesWeights ? kDoublesWeights : 0);
-  if (shape.isDepthwise || shape.groups > 1) return {};
-
-  // The DSP can read the image again for each tile of the filter, or the filter again for each tile
-  // of the image. Chooses the order in which it has less to read.
-  const TileCount count(shape.output, choice->tile);
-  const auto buffers = tiler.GetBuffers(choice->kernel, choice->tile, choice->doublesWeights);
-  const uint64_t planes = count.GetPlanes(shape.batch);
-  if (ShouldRepeatInput(count, planes, buffers->input, buffers->weights)) {
-    params.flags |= kRepeatsInput;
-  }
+  params.flags |= ToFlags(choice->kernel);
+  if (choice->doublesWeights) params.flags |= kDoublesWeights;
+  if (ShouldRepeatInput(shape, tiler, *choice)) params.flags |= kRepeatsInput;
   return {};
 }
 
@@ -587,21 +616,22 @@ Failure PlanTiles(const ConvShape& shape, const LocalMemory& memory, DilatedConv
     bool found = false;
     for (uint64_t d = AlignTo(whole.d, kDepthStep); d > 0; d -= kDepthStep) {
       const auto depth = static_cast<uint32_t>(std::min<uint64_t>(d, whole.d));
-      VisitTilesOfDepth(whole, depth, exceeds, [&](const Dims3& tile) {
+      for (const Dims3& tile : ListTilesOfDepth(whole, depth, exceeds)) {
         const uint64_t count = TileCount(whole, tile).GetAll();
         if (count < fewestTiles && tryTile(tile)) {
           fewestTiles = count;
           found = true;
         }
-        return false;  // goes on with the next tile
-      });
+      }
     }
     if (found) return {};
   }
 
   // In all other cases, uses the first tile that fits.
   for (uint32_t d = whole.d; d > 0; --d) {
-    if (VisitTilesOfDepth(whole, d, exceeds, tryTile)) return {};
+    for (const Dims3& tile : ListTilesOfDepth(whole, d, exceeds)) {
+      if (tryTile(tile)) return {};
+    }
   }
   return fail();
 }
@@ -609,8 +639,9 @@ Failure PlanTiles(const ConvShape& shape, const LocalMemory& memory, DilatedConv
 namespace {
 
 // The tiles of a transposed convolution along one axis. To compute a tile of the result, the DSP
-// reads the pixels of the operand that lie in it, and `extraPixels` beside them, whose windows
-// reach into the tile. It can't compute tiles that are smaller than `minTile`.
+// reads the pixels of the operand whose windows reach into the tile. `extraPixels` is how much
+// padding the operand needs on both sides together, in pixels. The DSP can't compute tiles that are
+// smaller than `minTile`.
 struct TransposedAxis {
   // `offset` is the number of pixels that the DSP drops before the first pixel of the result.
   TransposedAxis(int64_t inputExtent, int64_t outputExtent, int64_t kernelExtent,
@@ -661,8 +692,9 @@ Failure PlanTiles(const ConvShape& shape, const LocalMemory& memory, DeconvParam
   };
 
   // Writes the tile into the record if it fits and if there are fewer tiles than with the best one
-  // so far. Returns false if the tile needs more memory than there is. Then larger ones do, too,
-  // except for a tile that covers the whole axis, which needs no second buffer.
+  // so far. Returns false if the tile needs more memory than there is. Larger tiles then need too
+  // much memory as well. The exception is a tile that covers the whole axis, because it needs no
+  // second buffer.
   const auto tryTile = [&](const Dims3& tile) {
     const TileCount count(whole, tile);
     const int64_t inputW = x.GetInputPixels(tile.w), inputH = y.GetInputPixels(tile.h);
@@ -694,9 +726,9 @@ Failure PlanTiles(const ConvShape& shape, const LocalMemory& memory, DeconvParam
   };
 
   // Calls tryStep(1), tryStep(2) and so on up to tryStep(steps), for larger and larger tiles. Once
-  // a call returns false, only the last one is left to try: its tile covers the whole axis, and can
-  // need less memory than smaller ones, since a single tile has no double buffering. Returns false
-  // if not even the first tile fits: then an outer tryGrowing() needn't try the next larger ones.
+  // a call returns false, skips to tryStep(steps): its tile covers the whole axis, and can need
+  // less memory than smaller ones, since a single tile has no double buffering. Returns false if
+  // not even the first tile fits: then an outer tryGrowing() needn't try the next larger ones.
   const auto tryGrowing = [](uint64_t steps, auto&& tryStep) {
     const bool fits = tryStep(1);
     for (uint64_t i = fits ? 2 : std::max<uint64_t>(2, steps); i <= steps; ++i) {
@@ -723,7 +755,7 @@ Failure PlanTiles(const ConvShape& shape, const LocalMemory& memory, DeconvParam
   }
   if (fewestTiles != kNotFound) return {};
 
-  // If none of them fits, tries tiles with any number of rows and columns.
+  // If none of these tiles fits, tries tiles with any number of rows and columns.
   for (uint32_t d = 1; d <= maxDepth; ++d) {
     tryGrowing(columns, [&](uint64_t i) {
       return tryGrowing(rows,

@@ -26,7 +26,8 @@ Field Saturate(double value) {
   return value > 0 ? static_cast<Field>(std::min(value, kMax)) : 0;
 }
 
-// 1 / extent as a fixed-point number: scale * 2^-shift. The scale has 15 bits.
+// 1 / extent as a fixed-point number: scale * 2^-shift. The scale has 15 bits, unless the extent is
+// 1: then the scale is 1, too.
 struct Reciprocal {
   explicit Reciprocal(uint32_t extent)
       : shift(extent == 1 ? 0 : llvm::Log2_64(uint64_t{32767} * extent)),
@@ -58,13 +59,13 @@ Failure PlanBoxTransform(const Job& job, CommandRecord& record) {
   const bool is8Bit = boxes.type != DataType::Float16;
   params.elemSize = is8Bit ? 1 : 2;
   if (is8Bit) {
+    constexpr char kNoFactor[] = "BboxTransform kernelSetup: failed re-quantization setup";
     const auto factor = QuantizeMultiplierSmallerThanOne(deltas.GetScale());
+    if (!factor) return kNoFactor;
     CheckedNarrowing narrow;
-    if (factor) {
-      params.delta_scale = factor->multiplier;
-      params.delta_shift = narrow(factor->shift);
-    }
-    if (!factor || !narrow.allFit) return "BboxTransform kernelSetup: failed re-quantization setup";
+    params.delta_scale = factor->multiplier;
+    params.delta_shift = narrow(factor->shift);
+    if (!narrow.allFit) return kNoFactor;
     params.delta_zeroPt = deltas.GetZeroPoint();
     params.image_dims_shift = kCoordinateShift;
     params.image_dims_zeroPt = images.GetZeroPoint();
@@ -133,20 +134,22 @@ namespace {
 Failure PlaceProposalBuffers(const LocalMemory& memory, uint64_t elementSize, uint64_t batch,
                              uint64_t anchors, uint64_t boxes, uint64_t results,
                              ProposalParams& params) {
-  constexpr uint64_t kBoxSize = 8, kIndexSize = 4, kExtentsSize = 4, kWorkspace = 1024;  // bytes
+  // Sizes in bytes. Coordinates have 16 bits, also in an 8-bit network.
+  constexpr uint64_t kBoxSize = kCoordinatesOfBox * sizeof(uint16_t);
+  constexpr uint64_t kIndexSize = 4, kExtentsSize = 4, kWorkspace = 1024;
 
   // The DSP expects its buffers in this order.
   uint64_t sizes[] = {
       boxes * elementSize,                      // scores
       kCoordinatesOfBox * boxes * elementSize,  // deltas
-      kBoxSize * anchors,
-      kExtentsSize * batch,   // image extents
-      kBoxSize * boxes,       // all boxes
-      results * elementSize,  // scores of the results
-      kBoxSize * results,     // boxes of the results
-      kIndexSize * batch,
-      kIndexSize * results,
-      kWorkspace,  // for intermediate results
+      kBoxSize * anchors,                       // anchors
+      kExtentsSize * batch,                     // image extents
+      kBoxSize * boxes,                         // all boxes
+      results * elementSize,                    // scores of the results
+      kBoxSize * results,                       // boxes of the results
+      kIndexSize * batch,                       // a number for each image
+      kIndexSize * results,                     // a number for each result
+      kWorkspace,                               // intermediate results
   };
   uint64_t needed = 0;
   for (uint64_t& size : sizes) {
@@ -154,6 +157,7 @@ Failure PlaceProposalBuffers(const LocalMemory& memory, uint64_t elementSize, ui
     needed += size;
   }
 
+  // Buffers that are larger than both banks together get a longer message than other failures.
   const BanksInfo capacity = memory.GetCapacity();
   if (needed > uint64_t{capacity.bank0total} + capacity.bank1total) {
     return "GenerateProposals: Total buffer size is too large to fit in local memory. "
@@ -233,40 +237,72 @@ Failure PlanProposals(const Job& job, CommandRecord& record) {
   return {};
 }
 
+namespace {
+
+// Writes into the record how the DSP converts the elements of 8-bit heat maps. The scores can have
+// another scale than the maps, so they need a factor. Returns false if it can't be stored.
+bool SetHeatmapConversion(const Shape& maps, const Shape& scores, HeatmapParams& params) {
+  const auto factor = QuantizeMultiplier(double{maps.GetScale()} / scores.GetScale());
+  if (!factor) return false;
+  params.heatMapZeroPt = maps.GetZeroPoint();
+  params.outScoreZeroPt = scores.GetZeroPoint();
+  params.outScoreMultiplier = factor->multiplier;
+  params.outScoreShift = factor->shift;
+
+  // The record also has the reciprocal of a map's width, as a fixed-point number.
+  const Reciprocal widthReciprocal(/*extent=*/maps[2]);
+  params.oneByHeatmapSizeScale = widthReciprocal.scale;
+  params.oneByHeatmapSizeShift = widthReciprocal.shift;
+  return true;
+}
+
+}  // namespace
+
 // Writes the command for a HeatmapMaxKeyLayer into `record`. For each box and each key point, such
 // as a shoulder, the layer finds the highest element of a heat map: its position and its score.
 // Returns a message if a factor can't be stored, or if no tile fits into the DSP's memory.
 Failure PlanHeatmap(const Job& job, CommandRecord& record) {
   enum Result : uint32_t { kScores, kKeyPoints };
   const Shape maps = job.GetInput();
+  const bool isFloat16 = maps.type == DataType::Float16;
   HeatmapParams params;
   params.input = GetDims4(maps);
   params.output = GetDims4(job.GetOutput(kKeyPoints));
+  params.elemSize = isFloat16 ? 2 : 1;
 
-  // 8-bit scores can have another scale than the maps, so they need a factor for the conversion.
-  // The tolerances also depend on the type.
-  if (maps.type == DataType::Float16) {
-    params.elemSize = 2;
-    params.fpAtol = params.fpRtol = 0.001f;  // absolute and relative tolerance
-  } else {
-    const Shape& scores = job.layer.GetOutput(kScores)->shape;
-    const auto factor = QuantizeMultiplier(double{maps.GetScale()} / scores.GetScale());
-    if (!factor) return "HEATMAP_MAX_KEYPOINT: Quantization setup failed";
-    const Reciprocal widthReciprocal(maps[2]);
-    params.elemSize = 1;
-    params.heatMapZeroPt = maps.GetZeroPoint();
-    params.outScoreZeroPt = scores.GetZeroPoint();
-    params.outScoreMultiplier = factor->multiplier;
-    params.outScoreShift = factor->shift;
-    params.oneByHeatmapSizeScale = widthReciprocal.scale;
-    params.oneByHeatmapSizeShift = widthReciprocal.shift;
-    params.fpAtol = params.fpRtol = 0.00001f;
+  // The absolute and the relative tolerance depend only on the type of the maps.
+  params.fpAtol = params.fpRtol = isFloat16 ? 0.001f : 0.00001f;
+
+  const Shape& scores = job.layer.GetOutput(kScores)->shape;
+  if (!isFloat16 && !SetHeatmapConversion(maps, scores, params)) {
+    return "HEATMAP_MAX_KEYPOINT: Quantization setup failed";
   }
-
   if (!PlanTiles(params, job.memory)) return "HEATMAP_MAX_KEYPOINT: TileSetup fails.";
   SetOperation(record, OpType::HEATMAXKEY, params, /*version=*/0x200);
   return {};
 }
+
+namespace {
+
+// Writes the fields that the record of a CropAndResizeLayer has for 8-bit images: how the DSP
+// converts the elements, and fixed-point numbers in place of fractions.
+void Set8BitFields(const Shape& input, const Shape& output, FirstRoiAlignParams& params) {
+  params.zero_pointIn = input.GetZeroPoint();
+  params.zero_pointOut = output.GetZeroPoint();
+  params.scaleIn = input.GetScale();
+  params.scaleOut = output.GetScale();
+
+  // Despite their names, these are the strides along x and y, which are 1.
+  params.widthX = params.widthY = kOne;
+
+  const Reciprocal widthReciprocal(output[Dimensions::W]), heightReciprocal(output[Dimensions::H]);
+  params.oneByPooledWidthScale = widthReciprocal.scale;
+  params.oneByPooledWidthShift = widthReciprocal.shift;
+  params.oneByPooledHeightScale = heightReciprocal.scale;
+  params.oneByPooledHeightShift = heightReciprocal.shift;
+}
+
+}  // namespace
 
 // Writes the command for a CropAndResizeLayer, which cuts boxes out of an image and resizes them,
 // into `record`. Returns a message if no tile fits into the DSP's memory.
@@ -282,23 +318,9 @@ Failure PlanCropAndResize(const Job& job, CommandRecord& record) {
   params.widthStride = params.heightStride = 1;
   params.sampling_ratioX = params.sampling_ratioY = 4;
 
-  // For 8-bit images, the record also has scales and zero points, and the reciprocals of the
-  // result's width and height as fixed-point numbers.
-  if (input.type == DataType::UInt8Asymmetric) {
-    const Reciprocal widthReciprocal(output[2]), heightReciprocal(output[1]);
-    params.elemSize = 1;
-    params.zero_pointIn = input.GetZeroPoint();
-    params.zero_pointOut = output.GetZeroPoint();
-    params.scaleIn = input.GetScale();
-    params.scaleOut = output.GetScale();
-    params.widthX = params.widthY = kOne;
-    params.oneByPooledWidthScale = widthReciprocal.scale;
-    params.oneByPooledWidthShift = widthReciprocal.shift;
-    params.oneByPooledHeightScale = heightReciprocal.scale;
-    params.oneByPooledHeightShift = heightReciprocal.shift;
-  } else {
-    params.elemSize = 2;
-  }
+  const bool is8Bit = input.type == DataType::UInt8Asymmetric;
+  params.elemSize = is8Bit ? 1 : 2;
+  if (is8Bit) Set8BitFields(input, output, params);
 
   if (!PlanTiles(params, job.memory)) return "CropAndResize: TileSetup fails.";
   SetOperation(record, OpType::ROIALIGN, params);

@@ -48,6 +48,22 @@ constexpr Operation kOperations[] = {
     {LayerKind::ElementWiseMinLayer, 5, 5, "EWMIN_U8"},
 };
 
+// Returns the operation for an element-wise layer. The table has all kinds of layers for which
+// Engines.def names PlanElementWise().
+const Operation& GetOperation(LayerKind kind) {
+  return *llvm::find_if(kOperations, [&](const Operation& row) { return row.kind == kind; });
+}
+
+// Writes into the record the factors by which the DSP converts both operands to a common scale.
+void SetOperandFactors(const FixedPoint& factorA, const FixedPoint& factorB,
+                       ElementwiseParams& params) {
+  params.multiplierInpA = factorA.multiplier;
+  params.shiftInpA = factorA.shift;
+  params.multiplierInpB = factorB.multiplier;
+  params.shiftInpB = factorB.shift;
+  params.leftShift = kRescaleShift;
+}
+
 // Writes into the record how the DSP converts 8-bit operands and their 8-bit result: with which
 // zero points, and by which factors. Returns a message with the operation's `name` if a factor
 // can't be stored.
@@ -69,19 +85,17 @@ Failure SetFactors(const Job& job, const char* name, ElementwiseParams& params) 
   // first converts the operands to a common scale.
   std::optional<FixedPoint> outputFactor;
   if (job.layer.Is<ElementWiseMulLayer>()) {
+    // The DSP shifts products only to the right, so their factor must be below 1.
     const float productScale = a.GetScale() * b.GetScale();
     outputFactor = QuantizeMultiplierSmallerThanOne(double{productScale} / output.GetScale());
   } else if (job.layer.Is<ElementWiseDivLayer>()) {
+    // The DSP can shift quotients in both directions, so they can have any factor.
     outputFactor = QuantizeMultiplier(a.GetScale() / (b.GetScale() * output.GetScale()));
   } else {
     const CommonScale common(a.GetScale(), b.GetScale());
     if (!common.factorA) return fail("inputA");
     if (!common.factorB) return fail("inputB");
-    params.multiplierInpA = common.factorA->multiplier;
-    params.shiftInpA = common.factorA->shift;
-    params.multiplierInpB = common.factorB->multiplier;
-    params.shiftInpB = common.factorB->shift;
-    params.leftShift = kRescaleShift;
+    SetOperandFactors(*common.factorA, *common.factorB, params);
     outputFactor = QuantizeRescaling(common.scale, output.GetScale());
   }
 
@@ -129,8 +143,8 @@ Failure PlanElementWise(const Job& job, CommandRecord& record) {
   const Shape a = NormalizeTypeTo4D(GetFirstShape(job));
   const Shape b = NormalizeTypeTo4D(GetSecondShape(job));
   const Shape output = job.GetOutput();
-  const auto* operation = llvm::find_if(
-      kOperations, [&](const Operation& row) { return row.kind == job.layer.GetKind(); });
+
+  // Operand and result must both be quantised, or neither of them.
   if (a.IsQuantized() != output.IsQuantized()) return "ElementWise: Not support op mode";
   if (a.type != DataType::UInt8Asymmetric && a.type != DataType::Float16 &&
       a.type != DataType::Int32) {
@@ -145,11 +159,12 @@ Failure PlanElementWise(const Job& job, CommandRecord& record) {
   params.batchB = b[0];
   params.batch = output[0];
   params.elemSize = GetDataTypeSize(a.type);
-  params.type = output.IsQuantized() ? operation->quantisedCode : operation->otherCode;
+  const Operation& operation = GetOperation(job.layer.GetKind());
+  params.type = output.IsQuantized() ? operation.quantisedCode : operation.otherCode;
 
   // Only 8-bit data has to be converted between scales.
   if (output.IsQuantized()) {
-    if (Failure failure = SetFactors(job, operation->name, params); !failure.empty()) {
+    if (Failure failure = SetFactors(job, operation.name, params); !failure.empty()) {
       return failure;
     }
   } else {
@@ -169,15 +184,16 @@ struct Comparison {
   LayerKind kind;
   const char* name;
 };
-// Each comparison has two numbers, which follow from its place here: one for operands with the same
-// extents, and the next one for operands of which one is repeated.
+// The comparisons that the DSP can compute. The DSP has two numbers for row i of this table: 2 * i
+// if the operands have the same extents, and 2 * i + 1 if an operand is repeated.
 constexpr Comparison kComparisons[] = {
     {LayerKind::GreaterLayer, "EWCGT"}, {LayerKind::GreaterEqualLayer, "EWCGTEQ"},
     {LayerKind::LessLayer, "EWCLT"},    {LayerKind::LessEqualLayer, "EWCLTEQ"},
     {LayerKind::EqualLayer, "EWCEQ"},   {LayerKind::NotEqualLayer, "EWCNEQ"},
 };
 
-using Extents = std::array<uint64_t, 3>;  // channels, columns, rows
+enum Axis : size_t { kChannels, kColumns, kRows, kAxes };
+using Extents = std::array<uint64_t, kAxes>;
 
 Dims3 ToDims3(const Extents& extents) {
   return {static_cast<uint32_t>(extents[0]), static_cast<uint32_t>(extents[1]),
@@ -199,23 +215,43 @@ Extents CutResult(const Extents& whole, uint64_t maxElements) {
 // Cuts both operands of a comparison, so that their tiles together have up to `maxElements`
 // elements. They have as many channels as possible, then columns, then rows.
 void CutOperands(const Extents (&whole)[2], uint64_t maxElements, Extents (&tiles)[2]) {
-  uint64_t elementsOfStep[] = {1, 1};  // of each operand, in one step along `axis`
-  for (size_t axis = 0; axis < whole[0].size(); ++axis) {
-    // If one operand has a single channel, the other one can have nearly all of the memory.
-    const bool isChannelRepeated = axis == 0 && whole[0][axis] != whole[1][axis];
-    const uint64_t maxExtent =
-        isChannelRepeated ? maxElements - 1 : maxElements / (elementsOfStep[0] + elementsOfStep[1]);
-    for (size_t i = 0; i < 2; ++i) {
-      tiles[i][axis] = std::min(whole[i][axis], maxExtent);
-      elementsOfStep[i] *= tiles[i][axis];
-    }
+  const auto cutBoth = [&](Axis axis, uint64_t maxExtent) {
+    tiles[0][axis] = std::min(whole[0][axis], maxExtent);
+    tiles[1][axis] = std::min(whole[1][axis], maxExtent);
+  };
+
+  // Usually, each operand gets half of the memory. But if one of them has a single channel, which
+  // is repeated, it only takes one element, and the other operand gets the rest of the memory.
+  const bool isChannelRepeated = whole[0][kChannels] != whole[1][kChannels];
+  const uint64_t maxChannels = isChannelRepeated ? maxElements - 1 : maxElements / 2;
+  cutBoth(kChannels, maxChannels);
+
+  // How many elements a pixel has in the tile of each operand, and how many a row has.
+  const uint64_t pixelSizes[] = {tiles[0][kChannels], tiles[1][kChannels]};
+  cutBoth(kColumns, maxElements / (pixelSizes[0] + pixelSizes[1]));
+  const uint64_t rowSizes[] = {pixelSizes[0] * tiles[0][kColumns],
+                               pixelSizes[1] * tiles[1][kColumns]};
+  cutBoth(kRows, maxElements / (rowSizes[0] + rowSizes[1]));
+}
+
+// Makes the tiles of the operands and of the result cover the same elements. Along each axis, the
+// smallest of the three tiles determines the extent. An operand that is repeated along the axis
+// doesn't count: its only element belongs to each tile.
+void MatchTiles(const Extents (&in)[2], const Extents& out, Extents (&inTiles)[2],
+                Extents& outTile) {
+  for (size_t axis = 0; axis < kAxes; ++axis) {
+    uint64_t& extent = outTile[axis];
+    if (in[0][axis] == out[axis]) extent = std::min(extent, inTiles[0][axis]);
+    if (in[1][axis] == out[axis]) extent = std::min(extent, inTiles[1][axis]);
+    inTiles[0][axis] = std::min(inTiles[0][axis], extent);
+    inTiles[1][axis] = std::min(inTiles[1][axis], extent);
   }
 }
 
 // Cuts the operands and the result of a comparison into tiles, and writes these into the record.
 // The operands lie in one bank of the DSP's memory, and the result in the other one. The larger
-// side gets the larger bank. Returns false if there are no tiles that fit, or too many for the
-// record.
+// bank is for the operands or for the result, whichever have more elements. Returns false if there
+// are no tiles that fit, or too many for the record.
 bool PlanTiles(const LocalMemory& memory, CompareParams& params) {
   const Extents out = {params.out.d, params.out.w, params.out.h};
   const Extents in[] = {{params.inp[0].d, params.inp[0].w, params.inp[0].h},
@@ -224,18 +260,25 @@ bool PlanTiles(const LocalMemory& memory, CompareParams& params) {
     return AlignBuffer(extents[0] * extents[1] * extents[2]);
   };
   const uint64_t operandSize = getSize(in[0]) + getSize(in[1]), resultSize = getSize(out);
-  const auto& bank = operandSize >= resultSize ? memory.GetLargerBank() : memory.GetSmallerBank();
-  params.inBankIdx = bank.index;
+  const auto& operandBank =
+      operandSize >= resultSize ? memory.GetLargerBank() : memory.GetSmallerBank();
+  const auto& resultBank = memory.GetBank(1 - operandBank.index);
+  params.inBankIdx = operandBank.index;
 
-  // How many elements of the operands and of the result fit. If there are several tiles, each side
-  // has two buffers, so that the DSP can transfer one tile while it computes another.
-  uint64_t maxOperands = bank.size / params.eleSize;
-  uint64_t maxResult = memory.GetBank(1 - bank.index).size;
+  // How many elements of the operands and of the result fit. An element of the result is a boolean,
+  // and takes one byte. If there are several tiles, a tile only gets half of each bank, so that the
+  // DSP can transfer one tile while it computes another.
+  uint64_t maxOperands = operandBank.size / params.eleSize;
+  uint64_t maxResult = resultBank.size;
   params.doubleBuf = params.batch > 1 || operandSize > maxOperands || resultSize > maxResult;
-  if (params.doubleBuf) maxOperands /= 2, maxResult /= 2;
+  if (params.doubleBuf) {
+    maxOperands /= 2;
+    maxResult /= 2;
+  }
 
-  // First cuts both sides so that a tile fits into their memory.
-  Extents tile = resultSize >= maxResult ? CutResult(out, maxResult) : out;
+  // First cuts the operands and the result separately, so that their tiles fit into their banks.
+  // Then MatchTiles() makes the tiles cover the same elements.
+  Extents outTile = resultSize >= maxResult ? CutResult(out, maxResult) : out;
   Extents inTiles[] = {in[0], in[1]};
   if (operandSize > maxOperands) {
     const uint64_t available = SubtractOrZero(maxOperands, 4 * kAlignmentReserve);
@@ -243,17 +286,11 @@ bool PlanTiles(const LocalMemory& memory, CompareParams& params) {
     CutOperands(in, available, inTiles);
   }
 
-  // Operands and result must be cut at the same places, so along each axis, the smallest of their
-  // tiles determines the extent. An operand that is repeated along the axis doesn't count.
-  Extents counts;
-  for (size_t axis = 0; axis < out.size(); ++axis) {
-    for (size_t i = 0; i < 2; ++i) {
-      if (in[i][axis] == out[axis]) tile[axis] = std::min(tile[axis], inTiles[i][axis]);
-    }
-    for (Extents& inTile : inTiles) inTile[axis] = std::min(inTile[axis], tile[axis]);
-    counts[axis] = DivideCeil(out[axis], tile[axis]);
-  }
-  params.tileOut = ToDims3(tile);
+  MatchTiles(in, out, inTiles, outTile);
+  Extents counts;  // of the tiles along each axis
+  for (size_t axis = 0; axis < kAxes; ++axis) counts[axis] = DivideCeil(out[axis], outTile[axis]);
+
+  params.tileOut = ToDims3(outTile);
   params.tileIn[0] = ToDims3(inTiles[0]);
   params.tileIn[1] = ToDims3(inTiles[1]);
   params.tileOutNo = ToDims3(counts);

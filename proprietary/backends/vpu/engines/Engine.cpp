@@ -38,9 +38,10 @@ Job MakeJob(const Layer& layer, const LocalMemory& memory) {
   return job;
 }
 
-// HasEmptyExtent() returns whether a parameter record has a Dims3 or Dims4 with an extent of 0.
-// Tiles without elements can't cover a tensor. The macros below define one function for each record
-// of Parameters.def. This one is for operations without parameters.
+// HasEmptyExtent() returns whether a parameter record has a field of the type Dims3 or Dims4 with
+// an extent of 0. Arrays of such extents aren't checked. Tiles without elements can't cover a
+// tensor. The macros below define one function for each record of Parameters.def. This one is for
+// operations without parameters.
 template <typename Params>
 bool HasEmptyExtent(const Params&) {
   return false;
@@ -101,6 +102,19 @@ bool HasEmptyTensor(const Layer& layer) {
                       [&](const InputLink& input) { return input.Get() && isEmpty(*input.Get()); });
 }
 
+// Logs that there is no command for a layer. `engine` is the one that should have made it, or
+// nullptr if there is none, and `type` the operation of the DSP that it tried.
+void LogBuildFailure(const Layer& layer, const Engine* engine, OpType type,
+                     const Failure& failure) {
+  LogError("{}", failure);
+  if (layer.Is<BackendCustomLayer>()) {
+    LogError("Fail to encode command");
+  } else {
+    LogError("{}: Fail to build command",
+             engine ? GetEngineName(layer, *engine, type) : layer.GetKindName());
+  }
+}
+
 }  // namespace
 
 // Returns the engine that makes the DSP's commands for this kind of layer, or nullptr if there is
@@ -131,7 +145,6 @@ Failure PlanCommand(const Layer& layer, const LocalMemory& memory, CommandRecord
   record = CommandRecord();
   const Failure failure = engine->plan(job, record);
   if (!failure.empty()) return failure;
-  if (record.opType == OpType::kNone) return "unsupported operation";
 
   // A tile with an extent of 0 can't cover the tensor, so it counts as a failure to find tiles.
   return HasEmptyExtent(record) ? fmt::format("{}: TileSetup fails.", engine->name) : Failure();
@@ -141,25 +154,18 @@ Failure PlanCommand(const Layer& layer, const LocalMemory& memory, CommandRecord
 // Returns false, and logs why, if there is no command for the layer.
 bool BuildCommand(const Layer& layer, const LocalMemory& memory, CommandRecord& record,
                   Operands& operands) {
-  // `engine` is nullptr only if PlanCommand() has failed, because it looks for the same engine.
+  const Layer& mainLayer = FindMainLayer(layer);
+  const Engine* engine = FindEngine(mainLayer.GetKind());
   const Failure failure = PlanCommand(layer, memory, record);
-  const Job job = MakeJob(layer, memory);
-  const Engine* engine = FindEngine(job.layer.GetKind());
   if (!failure.empty()) {
-    LogError("{}", failure);
-    if (job.layer.Is<BackendCustomLayer>()) {
-      LogError("Fail to encode command");
-    } else {
-      LogError("{}: Fail to build command",
-               engine ? GetEngineName(job.layer, *engine, record.opType) : job.layer.GetKindName());
-    }
+    LogBuildFailure(mainLayer, engine, record.opType, failure);
     return false;
   }
 
-  // The command of a composite reads the operands of its first member. That can be a reshape in
-  // front of a softmax, whose operand has the same data as its result.
-  const auto* composite = layer.As<CompositeLayer>();
-  engine->bind({composite ? composite->layers.front() : layer, memory}, record, operands);
+  // The command of a CompositeLayer reads the operands of its first member. That can be a reshape
+  // in front of a softmax, whose operand has the same data as its result. `engine` isn't nullptr
+  // here: otherwise, PlanCommand() would have failed.
+  engine->bind(Job{GetFirstLayer(layer), memory}, record, operands);
   for (uint32_t i = 0; i < layer.GetNumOutputs(); ++i) {
     operands.BindOutput(i, *layer.GetOutput(i));
   }

@@ -49,31 +49,35 @@ namespace {
 // slice reaches outside of the tensor, or if a number is too large for the record.
 Failure SetSlicedPositions(const Shape& input, const Shape& output, llvm::ArrayRef<int32_t> begins,
                            llvm::ArrayRef<int32_t> strides, SliceParams& params) {
-  // The record has four axes. Those that the tensor lacks have an extent of 1.
-  const uint32_t rank = begins.size();
-  for (uint32_t axis = rank; axis < 4; ++axis) params.ends[axis] = params.strides[axis] = 1;
+  // `input` and `output` have the four axes N, H, W and C. If the tensor has fewer, the first ones
+  // are missing. They have an extent of 1, and the slice takes their only element.
+  const uint32_t missingAxes = 4 - begins.size();
+  int64_t firsts[4] = {0, 0, 0, 0};
+  int64_t steps[4] = {1, 1, 1, 1};
+  for (uint32_t i = 0; i < begins.size(); ++i) firsts[missingAxes + i] = begins[i];
+  for (uint32_t i = 0; i < strides.size(); ++i) steps[missingAxes + i] = strides[i];
 
   CheckedNarrowing narrow;
-  for (uint32_t i = 0; i < rank; ++i) {
-    const uint32_t nhwcAxis = 4 - rank + i;  // the axis `i` in `input` and `output`
-    const int64_t extent = input[nhwcAxis], count = output[nhwcAxis];
-    const int64_t stride = strides.empty() ? 1 : strides[i];
-
-    // The positions of the first and the last element that the slice takes. Both must lie in the
-    // input.
-    const int64_t first = begins[i], last = first + (count - 1) * stride;
+  for (uint32_t axis = 0; axis < 4; ++axis) {
+    // The positions of the first and the last element that the slice takes must lie in the input.
+    const int64_t first = firsts[axis], step = steps[axis];
+    const int64_t last = first + (int64_t{output[axis]} - 1) * step;
+    const int64_t extent = input[axis];
     const bool isFirstInside = 0 <= first && first < extent;
     const bool isLastInside = 0 <= last && last < extent;
-    if (stride == 0 || !isFirstInside || !isLastInside) {
-      return fmt::format("SliceBase: begin {} and stride {} lead outside axis {}", first, stride,
-                         i);
+    if (step == 0 || !isFirstInside || !isLastInside) {
+      return fmt::format("SliceBase: begin {} and stride {} lead outside axis {}", first, step,
+                         axis - missingAxes);
     }
 
-    const uint32_t recordAxis = rank - 1 - i;  // the record counts from the innermost axis
+    // The end is where the next element would be. The DSP expects -1 if that lies before the first
+    // element of the axis. For example, a slice of the elements 4, 2 and 0 ends at -1, not at -2.
+    const int64_t end = std::max<int64_t>(last + step, -1);
+
+    const uint32_t recordAxis = 3 - axis;  // the record has the innermost axis first
     params.begins[recordAxis] = narrow(first);
-    // With a negative stride, an end of -1 includes the first element.
-    params.ends[recordAxis] = narrow(std::max<int64_t>(last + stride, -1));
-    params.strides[recordAxis] = narrow(stride);
+    params.ends[recordAxis] = narrow(end);
+    params.strides[recordAxis] = narrow(step);
   }
   return narrow.allFit ? Failure() : "SliceBase: TileSetup fails.";
 }
@@ -108,14 +112,14 @@ Failure PlanSlice(const Job& job, CommandRecord& record) {
     return failure;
   }
 
-  // This command always has two buffers for tiles. PlanInPlaceTiles() plans them if it is told that
-  // there are several images. It gets the size of the smaller bank, although the buffers lie in the
-  // larger one.
-  const auto tiles = PlanInPlaceTiles(params.input, /*batch=*/2, job.memory.GetSmallerBank().size);
+  // The tiles lie in the larger bank, but are planned for the size of the smaller one. There are
+  // always two buffers for them, even if one tile is enough.
+  params.bankInd = job.memory.GetLargerBank().index;
+  const uint32_t maxSize = job.memory.GetSmallerBank().size;
+  const auto tiles = PlanInPlaceTiles(params.input, /*buffersForImage=*/2, maxSize);
   if (!tiles) return "SliceBase: TileSetup fails.";
   params.tile = tiles->tile;
   params.memTileSize = tiles->memTileSize;
-  params.bankInd = job.memory.GetLargerBank().index;
   SetOperation(record, OpType::STRIDESLICE, params);
   return {};
 }
@@ -160,7 +164,8 @@ Failure PlanTile(const Job& job, CommandRecord& record) {
   params.dramSize[1] = job.memory.GetBank(1).size;
   params.bankInd = bank.index;
 
-  // A tile has whole rows of a single image.
+  // A tile has as many whole rows of a single image as fit into the bank. No memory is left for a
+  // second buffer, although the DSP uses double buffering if there are several tiles.
   const uint64_t rowSize = uint64_t{input.d} * input.w;
   const auto rows = static_cast<uint32_t>(std::min<uint64_t>(input.h, bank.size / rowSize));
   if (rows == 0) return "Tile: TileSetup fails.";
@@ -181,23 +186,28 @@ namespace {
 // Cuts the operand of a TransposeLayer into tiles that fit into the memory bank of `bankSize`
 // bytes, and writes these into the record. Returns false if no tile fits.
 bool PlanTransposeTiles(uint32_t bankSize, TransposeParams& params) {
-  constexpr uint64_t kMaxTile = 64000;  // bytes
-  const auto getSize = [&](const Dims4& tile) { return CountElements(tile) * params.eleSize; };
+  constexpr uint64_t kMaxTileSize = 64000;  // bytes
+  const Dims4 whole = params.input;
+  const uint64_t elementSize = params.eleSize;
 
-  // Try the whole tensor as one tile.
-  Dims4 tile = params.input;
-  uint64_t needed = AlignBuffer(getSize(tile));
-  if (getSize(tile) > kMaxTile || needed > bankSize) {
-    // The tensor has to be cut, so that two buffers for tiles fit into the bank.
-    const uint64_t available =
-        SubtractOrZero(std::min<uint64_t>(bankSize, 2 * kMaxTile), 2 * kAlignmentReserve);
-    const uint64_t maxElements = available / (2 * params.eleSize);
-    tile = CutTile(tile, /*keptAxes=*/0, maxElements);
-    needed = 2 * AlignBuffer(getSize(tile));
-    if (getSize(tile) > kMaxTile || needed > bankSize) return false;
+  // The whole tensor is one tile if it fits.
+  const uint64_t wholeSize = CountElements(whole) * elementSize;
+  if (wholeSize <= kMaxTileSize && AlignBuffer(wholeSize) <= bankSize) {
+    params.tile = whole;
+    params.memTileSize = static_cast<uint32_t>(AlignBuffer(wholeSize));
+    return true;
   }
+
+  // Otherwise, it has to be cut, so that two buffers for tiles fit into the bank.
+  const uint64_t memoryForBoth = std::min<uint64_t>(bankSize, 2 * kMaxTileSize);
+  const uint64_t available = SubtractOrZero(memoryForBoth, 2 * kAlignmentReserve) / 2;
+  const Dims4 tile = CutTile(whole, /*keptAxes=*/0, available / elementSize);
+
+  // A tile has at least one element, even if there is no room for it.
+  const uint64_t sizeOfBoth = 2 * AlignBuffer(CountElements(tile) * elementSize);
+  if (sizeOfBoth > bankSize) return false;
   params.tile = tile;
-  params.memTileSize = static_cast<uint32_t>(needed);
+  params.memTileSize = static_cast<uint32_t>(sizeOfBoth);
   return true;
 }
 
@@ -282,45 +292,57 @@ Dims3 ToDims3(const Extents& extents) {
 
 uint64_t CountElements(const Extents& extents) { return extents[0] * extents[1] * extents[2]; }
 
+// Chooses the extents of a tile of up to `maxLines` lines, which lie side by side along two axes.
+// `outer` and `inner` are the extents along these axes. They are those of the whole tensor before,
+// and those of the tile afterwards.
+//
+// Cuts the inner axis first. For example, 10 x 4 lines (inner x outer) become tiles of 5 x 4 if up
+// to 20 lines fit. Only if fewer than 4 lines fit, the outer axis is cut as well: if 3 lines fit,
+// the tiles have 1 x 3 lines.
+void CutLines(uint64_t maxLines, uint64_t& inner, uint64_t& outer) {
+  inner = std::max<uint64_t>(1, maxLines / outer);
+  outer = std::min(outer, maxLines / inner);
+}
+
 // Cuts the operand of a GatherLayer into tiles, and writes these into the record. A tile consists
 // of whole lines along the axis from which elements are gathered, because an index can lead to any
 // place of the line. Returns false if no line fits, or if a number is too large for the record.
 bool PlanGatherTiles(uint32_t bankSize, GatherParams& params) {
-  constexpr uint64_t kMaxTile = 65535;  // bytes
   const Extents whole = {params.input.d, params.input.w, params.input.h};
-  const uint64_t wholeSize = CountElements(whole);
+  const uint64_t wholeSize = CountElements(whole);  // in bytes, too: elements have 8 bits
 
   // The lines lie side by side along the two other axes, `inner` and `outer`.
   const uint32_t lineAxis = params.axis;
   const uint32_t inner = lineAxis == 0 ? 1 : 0, outer = lineAxis == 2 ? 1 : 2;
   const uint64_t lineLength = whole[lineAxis];
 
-  // Find out how many lines fit. If there are several tiles, two of them share the memory: the DSP
-  // loads one while it works with the other.
-  uint64_t available = std::min<uint64_t>(bankSize, kMaxTile);
-  if (available <= wholeSize) available /= 2;
-  const uint64_t maxLines = std::min(available / lineLength, wholeSize / lineLength);
+  // Find out how many lines fit into a tile. The DSP uses a single buffer only if the whole operand
+  // is smaller than the memory for tiles. Otherwise, two buffers share this memory.
+  constexpr uint64_t kMaxMemory = 65535;  // bytes
+  const uint64_t memoryForTiles = std::min<uint64_t>(bankSize, kMaxMemory);
+  const uint64_t bufferSize = wholeSize < memoryForTiles ? memoryForTiles : memoryForTiles / 2;
+  const uint64_t maxLines = std::min(bufferSize, wholeSize) / lineLength;
   if (maxLines == 0) return false;
 
-  // Cut the inner axis first. The outer one is cut only if even a single step along the inner axis
-  // has too many lines.
   Extents tile = whole;
-  tile[inner] = std::max<uint64_t>(1, maxLines / whole[outer]);
-  tile[outer] = std::min(whole[outer], maxLines / tile[inner]);
+  CutLines(maxLines, tile[inner], tile[outer]);
 
   Extents tilesAlongAxis;
   for (uint32_t i = 0; i < 3; ++i) tilesAlongAxis[i] = DivideCeil(whole[i], tile[i]);
   const uint64_t tileCount = CountElements(tilesAlongAxis);
 
-  // In the result, each line has one element for each index.
+  // In the result, each line has one element for each index. Despite their names, `indexSize` and
+  // `tileIndexSize` have the sizes of the whole result and of the result of a tile.
   const uint64_t resultLineLength = params.inIndexSize;
+  const uint64_t resultSize = resultLineLength * whole[inner] * whole[outer];
+  const uint64_t resultSizeOfTile = resultLineLength * tile[inner] * tile[outer];
   CheckedNarrowing narrow;
+  params.indexSize = narrow(resultSize);
+  params.tileIndexSize = narrow(resultSizeOfTile);
   params.tile = ToDims3(tile);
   params.tileNo = ToDims3(tilesAlongAxis);
   params.totTiles = narrow(tileCount);
   params.maxInTileSize = narrow(CountElements(tile));
-  params.indexSize = narrow(resultLineLength * whole[inner] * whole[outer]);
-  params.tileIndexSize = narrow(resultLineLength * tile[inner] * tile[outer]);
   params.doubleBuf = tileCount > 1;
   return narrow.allFit;
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+#include <cstring>
 #include <vector>
 
 #include "proprietary/backends/vpu/engines/Engine.h"
@@ -26,6 +28,14 @@ class Operands {
   // Binds a new constant of `size` bytes that only this command reads. `fill` writes its data after
   // all commands are made. The function may refer to the graph, but not to the record.
   void BindInput(uint32_t slot, uint64_t size, dla::ObjectFiller fill);
+  // Binds a new constant with the numbers of `table`, an array or a vector. Keeps a copy of them.
+  template <typename Table>
+  void BindTable(uint32_t slot, const Table& table) {
+    const uint64_t tableSize = table.size() * sizeof(table[0]);
+    BindInput(slot, tableSize, [table, tableSize](uint8_t* memory, uint64_t size) {
+      std::memcpy(memory, table.data(), std::min(size, tableSize));
+    });
+  }
 
   void BindOutput(uint32_t slot, const qir::Tensor& tensor);
   // Binds memory for intermediate results of this command to a slot of the outputs. It holds zeros

@@ -45,10 +45,10 @@ bool PlanTiles(FirstRoiAlignParams& params, const LocalMemory& memory);
 // one.
 bool PlanTiles(FirstResizeParams& params, uint32_t bankSize);
 // Returns whether a tile with `outputRows` rows of the result and with `channels` channels fits,
-// and if so, writes it into the record. `inputW` and `inputH` are the extents of the operand
+// and if so, writes it into the record. `bufferW` and `bufferH` are the extents of the operand
 // together with the pixels, if any, that the DSP reads beyond its edge.
 bool EvaluateBilinearTile(FirstResizeParams& params, uint32_t bankSize, uint32_t outputRows,
-                          uint32_t inputW, uint32_t inputH, uint32_t channels);
+                          uint32_t bufferW, uint32_t bufferH, uint32_t channels);
 // Plans the tiles of a RoiAlignLayer. Chooses as many channels as fit and, if there is room, memory
 // for the positions of all samples.
 bool PlanTiles(RoiAlignParams& params, const LocalMemory& memory);
@@ -64,8 +64,8 @@ std::string CheckMemoryBudget(bool isDoubleBuffered, uint64_t size, uint32_t bud
                               uint32_t& total);
 // Returns how many images of a batch the DSP can compute as if they were one large image, which
 // needs fewer tiles. The images are put side by side along an axis where each has `extent`
-// elements. `ratio` is the part of the bank that the tile of one image takes.
+// elements. `shareOfBank` is the part of the bank that the tile of one image takes.
 uint32_t CountJoinedImages(uint32_t extent, uint32_t batch, uint64_t tileBytes, uint32_t bankSize,
-                           double ratio);
+                           double shareOfBank);
 
 }  // namespace quiren::vpu

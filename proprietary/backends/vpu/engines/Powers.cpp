@@ -14,12 +14,22 @@ using namespace qir;
 
 namespace {
 
+// The messages about failures of a square. They depend on the layer that computes it.
+struct SquareMessages {
+  const char *noFactor, *wrongType, *noTiles;
+};
+constexpr SquareMessages kSquareMessages = {
+    " kernelSetup : SQUARE, failed output parameter initialization ",
+    "Square : Unsupported data type!", "Square: TileSetup fails."};
+constexpr SquareMessages kPowMessages = {"PowAsSquare: failed output parameter initialization ",
+                                         "PowAsSquare: Unsupported data type!",
+                                         "PowAsSquare: TileSetup fails."};
+
 // Writes the command for a SquareLayer, or for a PowLayer with an exponent of 2, into `record`. For
-// the DSP, it is an element-wise multiplication of the operand by itself. Returns a message if the
-// DSP can't compute this type or scale, or if no tile fits into the DSP's memory.
-Failure PlanSquareAsProduct(const Job& job, CommandRecord& record) {
+// the DSP, it is an element-wise multiplication of the operand by itself. Returns one of the
+// `messages` if the DSP can't compute this type or scale, or if no tile fits into the DSP's memory.
+Failure PlanSquareAsProduct(const Job& job, const SquareMessages& messages, CommandRecord& record) {
   constexpr uint8_t kSquareOf8Bit = 9, kSquareOfFloat16 = 10;
-  const bool isSquare = job.layer.Is<SquareLayer>();
   const Shape input = job.GetInput(), output = job.GetOutput();
 
   // The multiplication gets the input as both operands.
@@ -32,15 +42,13 @@ Failure PlanSquareAsProduct(const Job& job, CommandRecord& record) {
 
   // How the DSP converts the products to the scale and the range of the result.
   if (input.type == DataType::UInt8Asymmetric) {
-    params.type = kSquareOf8Bit;
-    params.zeroPtInputA = params.zeroPtInputB = -input.GetZeroPoint();
-    params.zeroPtOutput = output.GetZeroPoint();
     const double scale = input.GetScale();
     const auto factor = QuantizeMultiplierSmallerThanOne(scale * scale / output.GetScale());
-    if (!factor) {
-      return isSquare ? " kernelSetup : SQUARE, failed output parameter initialization "
-                      : "PowAsSquare: failed output parameter initialization ";
-    }
+    if (!factor) return messages.noFactor;
+    params.type = kSquareOf8Bit;
+    // The DSP adds these two fields to the operands, so they hold the negative zero point.
+    params.zeroPtInputA = params.zeroPtInputB = -input.GetZeroPoint();
+    params.zeroPtOutput = output.GetZeroPoint();
     params.multiplierOut = factor->multiplier;
     params.shiftOut = factor->shift;
     params.maxVal = 255;
@@ -51,13 +59,11 @@ Failure PlanSquareAsProduct(const Job& job, CommandRecord& record) {
     params.minFloatVal = low;
     params.maxFloatVal = high;
   } else {
-    return isSquare ? "Square : Unsupported data type!" : "PowAsSquare: Unsupported data type!";
+    return messages.wrongType;
   }
 
   params.bankInd = job.memory.GetSmallerBank().index;
-  if (!PlanTiles(params, job.memory)) {
-    return isSquare ? "Square: TileSetup fails." : "PowAsSquare: TileSetup fails.";
-  }
+  if (!PlanTiles(params, job.memory)) return messages.noTiles;
   SetOperation(record, OpType::ELEWISE, params);
   return {};
 }
@@ -83,6 +89,20 @@ Failure SetRootOperation(const Job& job, CommandRecord& record, OpType type, con
   return {};
 }
 
+// The DSP's numbers for roots, by the type of the operand.
+enum RootOfFloat16 : uint8_t { kRSqrtOfFloat16 = 0, kSqrtOfFloat16 = 1 };
+enum RootOf8Bit : int32_t {
+  kRSqrtOfUInt8 = 2,
+  kSqrtOfUInt8 = 3,
+  kRSqrtOfInt8 = 4,
+  kSqrtOfInt8 = 5,
+};
+
+RootOf8Bit GetRootOf8Bit(DataType type, bool isReciprocal) {
+  if (type == DataType::Int8Asymmetric) return isReciprocal ? kRSqrtOfInt8 : kSqrtOfInt8;
+  return isReciprocal ? kRSqrtOfUInt8 : kSqrtOfUInt8;
+}
+
 // Writes the command that computes sqrt(x), or 1 / sqrt(x) if `isReciprocal`, into `record`.
 // Returns a message if the DSP can't compute the type or scale, or if no tile fits into the DSP's
 // memory.
@@ -90,35 +110,36 @@ Failure PlanRoot(const Job& job, CommandRecord& record, bool isReciprocal) {
   const char* name = isReciprocal ? "RSqrt" : "Sqrt";
   const Shape &input = job.layer.GetInput(0)->shape, &output = job.layer.GetOutput()->shape;
   if (input.type == DataType::Float16) {
-    return SetRootOperation(job, record, isReciprocal ? OpType::RSQRT : OpType::SQRT, name,
-                            TensorArithmeticParams{.type = !isReciprocal});
+    TensorArithmeticParams params;
+    params.type = isReciprocal ? kRSqrtOfFloat16 : kSqrtOfFloat16;
+    const OpType operation = isReciprocal ? OpType::RSQRT : OpType::SQRT;
+    return SetRootOperation(job, record, operation, name, params);
   }
-
   if (input.type != DataType::UInt8Asymmetric && input.type != DataType::Int8Asymmetric) {
     return fmt::format("ParamSetup doesn't support dataType: {}", input.type);
   }
 
-  // The DSP's numbers for the reciprocal root. The number for the root is one higher.
-  enum : int32_t { kRSqrtOfUInt8 = 2, kRSqrtOfInt8 = 4 };
-  const int32_t typeOfReciprocal =
-      input.type == DataType::Int8Asymmetric ? kRSqrtOfInt8 : kRSqrtOfUInt8;
+  // The factor that converts the root of a stored number, or its reciprocal, to the scale of the
+  // result.
   const double rootOfScale = std::sqrt(double{input.GetScale()}), outputScale = output.GetScale();
   const auto factor = QuantizeMultiplier(isReciprocal ? 1 / (rootOfScale * outputScale)
                                                       : rootOfScale / outputScale);
   if (!factor) return "Failed multiplier quantization";
-  return SetRootOperation(job, record,
-                          isReciprocal ? OpType::XFL_RSQRT_QUANT : OpType::XFL_SQRT_QUANT, name,
-                          TensorArithmeticQuantParams{.type = typeOfReciprocal + !isReciprocal,
-                                                      .zeroPtInput = input.GetZeroPoint(),
-                                                      .zeroPtOutput = output.GetZeroPoint(),
-                                                      .outMultiplier = factor->multiplier,
-                                                      .outShift = factor->shift});
+
+  TensorArithmeticQuantParams params;
+  params.type = GetRootOf8Bit(input.type, isReciprocal);
+  params.zeroPtInput = input.GetZeroPoint();
+  params.zeroPtOutput = output.GetZeroPoint();
+  params.outMultiplier = factor->multiplier;
+  params.outShift = factor->shift;
+  const OpType operation = isReciprocal ? OpType::XFL_RSQRT_QUANT : OpType::XFL_SQRT_QUANT;
+  return SetRootOperation(job, record, operation, name, params);
 }
 
 }  // namespace
 
 Failure PlanSquare(const Job& job, CommandRecord& record) {
-  return PlanSquareAsProduct(job, record);
+  return PlanSquareAsProduct(job, kSquareMessages, record);
 }
 Failure PlanSqrt(const Job& job, CommandRecord& record) {
   return PlanRoot(job, record, /*isReciprocal=*/false);
@@ -133,10 +154,12 @@ Failure PlanRSqrt(const Job& job, CommandRecord& record) {
 Failure PlanPow(const Job& job, CommandRecord& record) {
   enum Operand : uint32_t { kInput, kExponent };
   const Constant* exponent = AsConstant(job.layer.GetInput(kExponent));
-  if (exponent && HasOnlyValue(*exponent, 2)) return PlanSquareAsProduct(job, record);
+  if (exponent && HasOnlyValue(*exponent, 2)) {
+    return PlanSquareAsProduct(job, kPowMessages, record);
+  }
   // The support rule for PowLayer allows square roots only in half precision.
   if (exponent && HasOnlyValue(*exponent, 0.5) && !job.layer.GetInput(0)->shape.IsQuantized()) {
-    record.opType = OpType::SQRT;
+    record.opType = OpType::SQRT;  // for the log, if PlanRoot() fails
     return PlanRoot(job, record, /*isReciprocal=*/false);
   }
   return "unsupported operation";

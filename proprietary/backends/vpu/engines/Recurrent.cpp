@@ -2,11 +2,10 @@
 #include <llvm/ADT/StringRef.h>
 
 #include <array>
-#include <bitset>
 #include <cmath>
 #include <cstddef>
 #include <cstring>
-#include <limits>
+#include <optional>
 
 #include "proprietary/backends/vpu/LstmOperands.h"
 #include "proprietary/backends/vpu/engines/Engine.h"
@@ -23,12 +22,15 @@ using namespace qir;
 
 namespace {
 
-// Returns how much memory the DSP needs for a tile of a QLSTMLayer with so many cells of the LSTM
-// and so many samples of the batch. If one of the buffers is too large for the DSP, returns a
-// number that is larger than any bank.
-uint64_t GetTileSize(const LstmParams& params, uint64_t cells, uint64_t batch,
-                     bool isDoubleBuffered) {
-  constexpr uint64_t kMaxBuffer = 65535 - 63;  // so that its aligned size has at most 16 bits
+// The memory that the DSP needs for a tile of a QLSTMLayer, in bytes.
+struct LstmTileSizes {
+  uint64_t operands, results, cellStates;
+};
+
+// Returns the memory for a tile with so many cells of the LSTM and so many samples of the batch, or
+// std::nullopt if one of the buffers is too large for the DSP.
+std::optional<LstmTileSizes> GetTileSizes(const LstmParams& params, uint64_t cells,
+                                          uint64_t samples) {
   const uint64_t inputs = Dims4(params.input).d, outputs = Dims4(params.output).d;
 
   // The operands: the inputs and the previous outputs of each sample, and a weight of 8 bits for
@@ -36,47 +38,60 @@ uint64_t GetTileSize(const LstmParams& params, uint64_t cells, uint64_t batch,
   const uint64_t gates = kGates * cells;
   const uint64_t weightsSize = gates * (inputs + outputs);
   const uint64_t biasesSize = 4 * gates;
-  const uint64_t operandsSize = AlignBuffer(batch * outputs) + AlignBuffer(batch * inputs) +
+  const uint64_t operandsSize = AlignBuffer(samples * outputs) + AlignBuffer(samples * inputs) +
                                 AlignBuffer(weightsSize) + AlignBuffer(biasesSize);
 
   // The results: the gates in 16 bits, and 8 bits for each cell of each sample. There is also a
   // buffer for the inputs and outputs together.
-  const uint64_t states = cells * batch;
+  const uint64_t states = cells * samples;
   const uint64_t gatesSize = 2 * kGates * states;
-  const uint64_t dataSize = batch * (inputs + outputs);
+  const uint64_t dataSize = samples * (inputs + outputs);
   const uint64_t resultsSize = AlignBuffer(gatesSize) + AlignBuffer(states) + AlignBuffer(dataSize);
-  const uint64_t cellStatesSize = AlignBuffer(2 * states);
 
-  if (std::max({biasesSize, gatesSize, dataSize}) > kMaxBuffer) {
-    return std::numeric_limits<uint64_t>::max();
-  }
-  if (isDoubleBuffered) return operandsSize + resultsSize + 2 * cellStatesSize;
+  constexpr uint64_t kMaxBuffer = 65535 - 63;  // so that its aligned size has at most 16 bits
+  if (std::max({biasesSize, gatesSize, dataSize}) > kMaxBuffer) return std::nullopt;
+  return LstmTileSizes{
+      .operands = operandsSize, .results = resultsSize, .cellStates = AlignBuffer(2 * states)};
+}
 
-  // Without double buffering, operands and results share memory.
-  return std::max(operandsSize, resultsSize) + cellStatesSize;
+// Return how much memory such a tile needs. Without double buffering, its operands and its results
+// share a part of the memory, which has the size of the larger group. With double buffering, they
+// share nothing, and there are two buffers for the cell states.
+uint64_t GetSizeOfSingleBuffers(const LstmTileSizes& sizes) {
+  return std::max(sizes.operands, sizes.results) + sizes.cellStates;
+}
+uint64_t GetSizeOfDoubleBuffers(const LstmTileSizes& sizes) {
+  return sizes.operands + sizes.results + 2 * sizes.cellStates;
 }
 
 // Cuts a QLSTMLayer into tiles that fit into the memory bank of `bankSize` bytes, and writes them
 // into the record. A tile has some cells of the LSTM, for some samples of the batch. Returns false
 // if no tile fits.
 bool PlanTiles(LstmParams& params, uint32_t bankSize) {
-  const Dims4 output = params.output;
-  const auto fits = [&](uint32_t cells, uint32_t batch, bool isDoubleBuffered) {
-    const uint64_t size = GetTileSize(params, cells, batch, isDoubleBuffered);
-    if (size > bankSize) return false;
-    params.tile = {cells, 1, 1, batch};
-    params.memTileSize = size;
-    return true;
-  };
+  const uint32_t allCells = Dims4(params.output).d, allSamples = Dims4(params.output).n;
 
   // If all cells of a single sample fit, one tile is enough, and needs no double buffering.
-  if (output.n == 1 && fits(output.d, 1, /*isDoubleBuffered=*/false)) return true;
+  if (allSamples == 1) {
+    const auto sizes = GetTileSizes(params, allCells, 1);
+    if (sizes && GetSizeOfSingleBuffers(*sizes) <= bankSize) {
+      params.tile = {allCells, 1, 1, 1};
+      params.memTileSize = GetSizeOfSingleBuffers(*sizes);
+      return true;
+    }
+  }
 
-  // A tile has as many cells as possible, and then as many samples of the batch as fit with them.
-  uint32_t cells = output.d, batch = output.n;
-  while (cells > 0 && !fits(cells, 1, /*isDoubleBuffered=*/true)) --cells;
+  // Otherwise, a tile has as many cells as possible, and then as many samples of the batch as fit
+  // with them.
+  const auto fits = [&](uint32_t cells, uint32_t samples) {
+    const auto sizes = GetTileSizes(params, cells, samples);
+    return sizes && GetSizeOfDoubleBuffers(*sizes) <= bankSize;
+  };
+  uint32_t cells = allCells, samples = allSamples;
+  while (cells > 0 && !fits(cells, 1)) --cells;
   if (cells == 0) return false;
-  while (!fits(cells, batch, /*isDoubleBuffered=*/true)) --batch;
+  while (!fits(cells, samples)) --samples;
+  params.tile = {cells, 1, 1, samples};
+  params.memTileSize = GetSizeOfDoubleBuffers(*GetTileSizes(params, cells, samples));
   return true;
 }
 
@@ -138,14 +153,15 @@ Failure SetFactors(const QLSTMV2Layer& layer, QuantLstmParams& params) {
 
   // The factors stand in the record one behind the other. They are collected in the same order.
   std::array<FixedPoint, 17> factors;
-  auto next = factors.begin();
+  size_t count = 0;  // of the factors that are collected
   std::string firstFailure;
 
   // Collects the next factor. `name` stands for it in the message if it can't be stored.
   const auto add = [&](const std::string& name, double factor) {
     const auto quantised = QuantizeMultiplier(factor);
     if (!quantised && firstFailure.empty()) firstFailure = name;
-    *next++ = quantised.value_or(FixedPoint());
+    factors[count] = quantised.value_or(FixedPoint());
+    ++count;
   };
   for (uint32_t gate = 0; gate < kGates; ++gate) {
     const std::string name = kGateNames[gate];
@@ -202,7 +218,7 @@ struct StagePlanner {
         units(record.numUnits),
         inputs(record.inputSize),
         outputs(record.outputSize),
-        inputGates(!record.useCifg) {}
+        otherGates(record.useCifg ? 1 : 2) {}
 
   Failure PlanAll();
   Failure PlanWeightSums();
@@ -211,19 +227,45 @@ struct StagePlanner {
   Failure PlanCellState();
   void PlanProjection();
 
+  // The memory that a set of buffers needs, in bytes.
+  struct BufferSet {
+    uint64_t allUnits;    // for the weights and biases of all units
+    uint64_t allSamples;  // for the data of all samples
+    uint64_t oneUnit, oneSample;
+
+    uint64_t GetTotal() const { return allUnits + allSamples; }
+    uint64_t GetTotalOfOneSample() const { return allUnits + oneSample; }
+  };
+  BufferSet MakeSet(uint64_t allUnits, uint64_t allSamples) const {
+    return {allUnits, allSamples, allUnits / units, allSamples / batch};
+  }
+
+  // Plans the gates if not even one sample fits beside the weights of all units.
+  Failure CutUnitsOfGates(const BufferSet& first, const BufferSet& second);
+
+  // A tile of the last stage: for so many samples, it has so many outputs.
+  struct ProjectionTile {
+    uint64_t samples, outputs;
+  };
+  ProjectionTile CutStatesOfProjection() const;
+
   static constexpr uint64_t kReserve = 8 * kAlignmentReserve;  // for the alignment of the buffers
 
   QuantLstmParams& params;
   const uint64_t bankSize, batch, units, inputs, outputs;
-  // 1 if the layer has an input gate, which is optional, else 0.
-  const uint32_t inputGates;
+
+  // An LSTM has four gates or, without the optional input gate, three. In some stages, one set of
+  // buffers has a kind of weights or biases for a pair of gates, and the other set has this kind
+  // for the other one or two gates.
+  static constexpr uint64_t kPairOfGates = 2;
+  const uint64_t otherGates;
 
   // Buffers for the operands of one gate, in bytes.
   const uint64_t biasesSize = AlignBuffer(4 * units);
   const uint64_t recurrentWeightsSize = AlignBuffer(outputs * units);
   const uint64_t inputWeightsSize = AlignBuffer(inputs * units);
   // Buffers for the states of all samples, in bytes.
-  const uint64_t gateStatesSize = AlignBuffer(2 * batch * units);
+  const uint64_t gateStatesSize = AlignBuffer(2 * batch * units);  // of one gate
   const uint64_t outputStatesSize = AlignBuffer(batch * outputs);
   const uint64_t hiddenStatesSize = AlignBuffer(batch * units);
 };
@@ -245,34 +287,34 @@ Failure StagePlanner::PlanAll() {
 }
 
 // Plans the first stage, which adds up the weights of each unit. The DSP multiplies these sums by
-// the zero points of the data. The weights of all gates are in two sets of buffers, and the larger
-// set determines how many units a tile has.
+// the zero points of the data. The weights are in two sets of buffers, and the larger set
+// determines how many units a tile has.
 Failure StagePlanner::PlanWeightSums() {
-  const uint64_t biasesOfSet = (3 + inputGates) * biasesSize;
-  const uint64_t firstSetSize =
-      biasesOfSet + 2 * recurrentWeightsSize + (1 + inputGates) * inputWeightsSize;
-  const uint64_t secondSetSize =
-      biasesOfSet + (1 + inputGates) * recurrentWeightsSize + 2 * inputWeightsSize;
-  const uint64_t neededForAllUnits = std::max(firstSetSize, secondSetSize);
-  if (neededForAllUnits < bankSize) return {};
+  // The first set has the recurrent weights of a pair of gates and the input weights of the others.
+  // The second set has the remaining weights. Both have the biases of all gates.
+  const uint64_t biasesOfAllGates = (kPairOfGates + otherGates) * biasesSize;
+  const uint64_t firstSet =
+      biasesOfAllGates + kPairOfGates * recurrentWeightsSize + otherGates * inputWeightsSize;
+  const uint64_t secondSet =
+      biasesOfAllGates + otherGates * recurrentWeightsSize + kPairOfGates * inputWeightsSize;
+  const uint64_t bytesForAllUnits = std::max(firstSet, secondSet);
+  if (bytesForAllUnits < bankSize) return {};  // a single tile is enough
 
   const uint64_t available = SubtractOrZero(bankSize, kReserve);
-  const uint64_t sizeOfUnit = neededForAllUnits / units;
-  if (sizeOfUnit > available) return "QuantFullLSTM: Tile setup fail at the first part.";
-  params.computeBiasnumUnits = CountFitting(available, sizeOfUnit, units);
+  const uint64_t bytesForOneUnit = bytesForAllUnits / units;
+  if (bytesForOneUnit > available) return "QuantFullLSTM: Tile setup fail at the first part.";
+  params.computeBiasnumUnits = CountFitting(available, bytesForOneUnit, units);
   return {};
 }
 
 // Plans how the weights of the projection are added up. The projection computes the outputs from
 // the hidden states of all units, so it has a weight of one byte for each output and unit.
 Failure StagePlanner::PlanProjectionSums() {
-  // The recurrent weights of a gate also have a byte for each output and unit.
-  const uint64_t projectionWeightsSize = recurrentWeightsSize;
-
   // There are also two buffers with 32 bits for each output. They needn't fit into the bank
-  // together with the weights: it is enough if the larger of both fits.
+  // together with the weights.
+  const uint64_t weightsSize = AlignBuffer(outputs * units);
   const uint64_t outputBuffersSize = 2 * AlignBuffer(4 * outputs);
-  if (std::max(projectionWeightsSize, outputBuffersSize) < bankSize) return {};
+  if (weightsSize < bankSize && outputBuffersSize < bankSize) return {};
 
   // Otherwise, a tile has some of the outputs.
   const uint64_t available = SubtractOrZero(bankSize, 2 * kAlignmentReserve);
@@ -283,79 +325,95 @@ Failure StagePlanner::PlanProjectionSums() {
 }
 
 // Plans the stage that computes the gates from the previous output and the input. Its buffers are
-// in two sets, 0 and 1. Both have the same tiles, so the set that needs more memory determines
-// them.
+// in two sets. Both have the same tiles, so the set that needs more memory determines them.
 Failure StagePlanner::PlanGates() {
+  // In this stage, the DSP needs room for an even number of weights for each unit.
   const auto roundUpToEven = [](uint64_t count) { return (count + 1) / 2 * 2; };
-  const uint64_t evenRecurrentSize = AlignBuffer(units * roundUpToEven(outputs));
-  const uint64_t evenInputSize = AlignBuffer(units * roundUpToEven(inputs));
+  const uint64_t recurrentWeights = AlignBuffer(units * roundUpToEven(outputs));  // of one gate
+  const uint64_t inputWeights = AlignBuffer(units * roundUpToEven(inputs));       // of one gate
+  const uint64_t biasesOfAllGates = (kPairOfGates + otherGates) * biasesSize;
+
+  // The first set has the previous outputs, and the second one the inputs. Each also has the
+  // results of two gates.
   const uint64_t inputDataSize = AlignBuffer(inputs * batch);
+  const BufferSet first =
+      MakeSet(biasesOfAllGates + otherGates * recurrentWeights + kPairOfGates * inputWeights,
+              outputStatesSize + 2 * gateStatesSize);
+  const BufferSet second =
+      MakeSet(biasesOfAllGates + kPairOfGates * recurrentWeights + otherGates * inputWeights,
+              inputDataSize + 2 * gateStatesSize);
 
-  // How many bytes each set has for the weights and biases of all units, and for the data and the
-  // gates of all samples.
-  const uint64_t biasesOfSet = (3 + inputGates) * biasesSize;
-  const uint64_t unitsSize[] = {
-      biasesOfSet + (1 + inputGates) * evenRecurrentSize + 2 * evenInputSize,
-      biasesOfSet + 2 * evenRecurrentSize + (1 + inputGates) * evenInputSize};
-  const uint64_t batchSize[] = {outputStatesSize + 2 * gateStatesSize,
-                                inputDataSize + 2 * gateStatesSize};
-  const auto getLarger = [&](auto getSizeOfSet) {
-    return std::max(getSizeOfSet(0), getSizeOfSet(1));
-  };
-  if (bankSize >= getLarger([&](int set) { return unitsSize[set] + batchSize[set]; })) return {};
+  // One tile is enough if all units and all samples fit.
+  if (std::max(first.GetTotal(), second.GetTotal()) <= bankSize) return {};
 
-  // If all units fit together with one sample, cuts the batch. `free` is the memory that the units
-  // leave for samples: that of the one sample, and what is left beside it.
-  const uint64_t sampleSize = std::max(batchSize[0], batchSize[1]) / batch;
+  // Otherwise, a tile has all units and some samples or, if not even one sample fits beside all
+  // units, one sample and some units.
   const uint64_t neededForOneSample =
-      getLarger([&](int set) { return unitsSize[set] + batchSize[set] / batch; });
-  if (bankSize >= neededForOneSample) {
-    const uint64_t free =
-        bankSize - neededForOneSample + std::min(batchSize[0], batchSize[1]) / batch;
-    params.computeGateBatch = CountFitting(SubtractOrZero(free, kReserve), sampleSize, batch);
-    return {};
-  }
+      std::max(first.GetTotalOfOneSample(), second.GetTotalOfOneSample());
+  if (neededForOneSample > bankSize) return CutUnitsOfGates(first, second);
 
-  // Otherwise, a tile has one sample and some of the units.
-  params.computeGateBatch = 1;
-  const uint64_t unitSize = std::max(unitsSize[0], unitsSize[1]) / units;
-  const uint32_t unitsOfTile =
-      CountFitting(SubtractOrZero(bankSize, sampleSize + kReserve), unitSize, units);
-  params.computeGatenumUnits = unitsOfTile;
-  const uint64_t needed = getLarger(
-      [&](int set) { return batchSize[set] / batch + unitsOfTile * (unitsSize[set] / units); });
-  return needed > bankSize ? "QuantFullLSTM: Tile setup fail at the third part." : Failure();
+  // The samples get what the units leave free: the memory of the one sample, and the rest of the
+  // bank. The one sample counts with its size in the smaller set, since no set has less free memory
+  // than that.
+  const auto [smallerSample, largerSample] = std::minmax({first.oneSample, second.oneSample});
+  const uint64_t free = bankSize - neededForOneSample + smallerSample;
+  params.computeGateBatch = CountFitting(SubtractOrZero(free, kReserve), largerSample, batch);
+  return {};
 }
 
-// Plans the stage that computes the new cell state from the gates. Its buffers are in two sets. The
-// first has the norm weights and the peepholes of the input gate and the forget gate, the second
-// those of the cell gate and the output gate. A tile always has all units, but the batch can be
-// cut.
-Failure StagePlanner::PlanCellState() {
-  // Returns the size of those norm weights and peepholes that the layer has. The arguments tell of
-  // which gates: the bits of `normWeights` stand for the input, forget, cell and output gate, and
-  // those of `peepholes` for the input, forget and output gate.
-  const auto getNormAndPeepholeSize = [&](uint32_t normWeights, uint32_t peepholes) {
-    const std::bitset<8> present((params.useLayerNorm & normWeights) << 4 |
-                                 (params.usePeephole & peepholes));
-    return AlignBuffer(2 * units) * present.count();
-  };
+// Gives the tiles of the gates a single sample, and as many units as fit beside it. Returns a
+// message if not even one unit fits.
+Failure StagePlanner::CutUnitsOfGates(const BufferSet& first, const BufferSet& second) {
+  const uint64_t sampleSize = std::max(first.oneSample, second.oneSample);
+  const uint64_t unitSize = std::max(first.oneUnit, second.oneUnit);
+  const uint64_t available = SubtractOrZero(bankSize, sampleSize + kReserve);
+  const uint32_t unitsOfTile = CountFitting(available, unitSize, units);
+  params.computeGateBatch = 1;
+  params.computeGatenumUnits = unitsOfTile;
 
-  // What each set has for all units: some of the biases, norm weights and peepholes.
-  const uint64_t firstSetSize = 2 * biasesSize + getNormAndPeepholeSize(0b0011, 0b011);
-  const uint64_t secondSetSize =
-      (1 + inputGates) * biasesSize + getNormAndPeepholeSize(0b1100, 0b100);
-
-  // Each set also has data for each sample of the batch. If not all samples fit, a tile has as many
-  // as there is room for.
-  if (bankSize < 3 * gateStatesSize + std::max(secondSetSize, firstSetSize + hiddenStatesSize)) {
-    const uint64_t sampleSize = (3 * gateStatesSize + hiddenStatesSize) / batch;
-    const uint64_t neededForOneSample =
-        std::max(secondSetSize + 3 * gateStatesSize / batch, firstSetSize + sampleSize);
-    if (neededForOneSample > bankSize) return "QuantFullLSTM: Tile setup fail at the fourth part.";
-    const uint64_t free = bankSize - neededForOneSample + sampleSize;
-    params.computeStateBatch = CountFitting(SubtractOrZero(free, kReserve), sampleSize, batch);
+  // The tile has at least one unit, even if there is no room for it beside the reserve. It may use
+  // the reserve, but must fit into the bank.
+  const uint64_t firstSize = first.oneSample + unitsOfTile * first.oneUnit;
+  const uint64_t secondSize = second.oneSample + unitsOfTile * second.oneUnit;
+  if (std::max(firstSize, secondSize) > bankSize) {
+    return "QuantFullLSTM: Tile setup fail at the third part.";
   }
+  return {};
+}
+
+// Plans the stage that computes the new cell state from the gates. A tile always has all units, but
+// the batch can be cut.
+Failure StagePlanner::PlanCellState() {
+  // The first set of buffers has the norm weights and the peepholes of the input gate and the
+  // forget gate, the second set those of the cell gate and the output gate. All of them are
+  // optional, so count which ones the layer has. The cell gate has no peephole, so that of the
+  // output gate is the third one.
+  const auto hasNorm = [&](LstmGate gate) { return params.useLayerNorm >> gate & 1; };
+  const auto hasPeephole = [&](uint32_t i) { return params.usePeephole >> i & 1; };
+  const uint64_t optionalInFirstSet =
+      hasNorm(kInputGate) + hasNorm(kForgetGate) + hasPeephole(0) + hasPeephole(1);
+  const uint64_t optionalInSecondSet = hasNorm(kCellGate) + hasNorm(kOutputGate) + hasPeephole(2);
+  const uint64_t optionalSize = AlignBuffer(2 * units);  // for a gate's norm weights or peephole
+
+  // Each set also has some of the biases, and three buffers with 16 bits for each unit and sample.
+  // Only the first set has the hidden states.
+  const uint64_t statesSize = 3 * gateStatesSize;
+  const BufferSet first =
+      MakeSet(2 * biasesSize + optionalInFirstSet * optionalSize, statesSize + hiddenStatesSize);
+  const BufferSet second =
+      MakeSet(otherGates * biasesSize + optionalInSecondSet * optionalSize, statesSize);
+
+  // One tile is enough if all samples fit.
+  if (std::max(first.GetTotal(), second.GetTotal()) <= bankSize) return {};
+
+  // Otherwise, a tile has some samples. They get the memory that a tile with one sample leaves
+  // free, and the memory of this sample.
+  const uint64_t neededForOneSample =
+      std::max(first.GetTotalOfOneSample(), second.GetTotalOfOneSample());
+  if (neededForOneSample > bankSize) return "QuantFullLSTM: Tile setup fail at the fourth part.";
+  const uint64_t sampleSize = first.oneSample;  // the second set needs less
+  const uint64_t free = bankSize - neededForOneSample + sampleSize;
+  params.computeStateBatch = CountFitting(SubtractOrZero(free, kReserve), sampleSize, batch);
   return {};
 }
 
@@ -363,50 +421,41 @@ Failure StagePlanner::PlanCellState() {
 // projection, the DSP multiplies the hidden state by its weights for that. At least one output of
 // one sample is assumed to fit.
 void StagePlanner::PlanProjection() {
-  const uint64_t outputsSize = AlignBuffer(2 * batch * outputs) + outputStatesSize;
-  const uint64_t batchSize = outputsSize + hiddenStatesSize;
-  const uint64_t projectionBiases = params.useProjection ? AlignBuffer(4 * outputs) : 0;
+  const ProjectionTile tile = CutStatesOfProjection();
+  params.computeProjectionBatch = tile.samples;
 
-  // Cuts the batch, and the outputs as well if not even two samples fit.
-  uint32_t outputsOfSample = outputs;
-  if (bankSize < projectionBiases + batchSize) {
-    const uint64_t available = SubtractOrZero(bankSize, projectionBiases + 4 * kAlignmentReserve);
-    const uint64_t sampleSize = batchSize / batch;
-    params.computeProjectionBatch = CountFitting(available, sampleSize, batch);
-    if (available / sampleSize < 2) {
-      const uint64_t sizeOfOutput = outputsSize / (batch * outputs);
-      outputsOfSample =
-          CountFitting(SubtractOrZero(available, hiddenStatesSize / batch), sizeOfOutput, outputs);
-    }
-  }
-
-  // The weights of the projection, `units` bytes for each output, have to fit by themselves.
-  const bool areWeightsCut = params.useProjection && bankSize < recurrentWeightsSize;
-  params.computeProjectionOutput = std::min<uint32_t>(
-      outputsOfSample, areWeightsCut ? CountFitting(bankSize, units, outputs) : outputs);
+  // The weights of the projection limit the outputs of a tile, too: there are `units` bytes of them
+  // for each output. They needn't fit into the bank together with the states.
+  const uint64_t weightsSize = AlignBuffer(outputs * units);
+  const bool doAllWeightsFit = !params.useProjection || weightsSize <= bankSize;
+  const uint64_t maxOutputs = doAllWeightsFit ? outputs : CountFitting(bankSize, units, outputs);
+  params.computeProjectionOutput = std::min(tile.outputs, maxOutputs);
 }
 
-}  // namespace
+// Returns the largest tile of the last stage for which the hidden states and the outputs fit into
+// the bank, without regard to the weights of the projection.
+StagePlanner::ProjectionTile StagePlanner::CutStatesOfProjection() const {
+  // There are two buffers for outputs: one with 16 bits for each output, and one with 8 bits.
+  const uint64_t outputsSize = AlignBuffer(2 * batch * outputs) + AlignBuffer(batch * outputs);
+  const uint64_t samplesSize = outputsSize + hiddenStatesSize;
+  const uint64_t projectionBiases = params.useProjection ? AlignBuffer(4 * outputs) : 0;
+  if (projectionBiases + samplesSize <= bankSize) return {batch, outputs};
 
-// Writes the command for a QLSTMV2Layer into `record`. Returns a message if a scale is one that the
-// DSP can't compute with, or if no tile fits into its memory.
-Failure PlanFullLstm(const Job& job, CommandRecord& record) {
-  const auto& layer = *job.layer.As<QLSTMV2Layer>();
-  const Shape& input = layer.GetInput(kLstmInput)->shape;
-  const Shape& recurrentWeights = layer.GetInput(kFirstRecurrentWeights + kOutputGate)->shape;
-  const Shape& outputState = layer.GetInput(kOutputState)->shape;
-  const Shape& cellState = layer.GetInput(kCellState)->shape;
-  QuantLstmParams params;
-  params.batch = input[0];
-  params.inputSize = input[1];
-  params.numUnits = recurrentWeights[0];
-  params.outputSize = recurrentWeights[1];
-  params.prevOutStateZeroPoint = outputState.GetZeroPoint();
-  params.inputZeroPoint = input.GetZeroPoint();
-  params.hiddenStateZeroPoint = layer.zeroPointHiddenState;
+  // If not all samples fit, a tile has as many as there is room for.
+  const uint64_t available = SubtractOrZero(bankSize, projectionBiases + 4 * kAlignmentReserve);
+  const uint64_t sampleSize = samplesSize / batch;
+  if (sampleSize <= available) return {CountFitting(available, sampleSize, batch), outputs};
 
-  // Which optional parts the layer has. Without an input gate ("CIFG"), the DSP derives that gate
-  // from the forget gate.
+  // If not even one sample fits, a tile has some of its outputs, beside its whole hidden state.
+  const uint64_t availableForOutputs = SubtractOrZero(available, hiddenStatesSize / batch);
+  const uint64_t sizeOfOutput = outputsSize / (batch * outputs);
+  return {/*samples=*/1, CountFitting(availableForOutputs, sizeOfOutput, outputs)};
+}
+
+// Writes into the record which optional operands the layer has, and the limits of its gates'
+// variances.
+void SetOptionalParts(const QLSTMV2Layer& layer, QuantLstmParams& params) {
+  // Without an input gate ("CIFG"), the DSP derives that gate from the forget gate.
   params.useCifg = !HasOperand(layer, kFirstInputWeights + kInputGate);
   params.usePeephole = GetPresentOperands(layer, kFirstPeephole, 3);
   params.useLayerNorm = GetPresentOperands(layer, kFirstNormWeights, kGates);
@@ -422,6 +471,28 @@ Failure PlanFullLstm(const Job& job, CommandRecord& record) {
   params.forgetVarianceLimit = getVarianceLimit(kForgetGate);
   params.cellVarianceLimit = getVarianceLimit(kCellGate);
   params.outputVarianceLimit = getVarianceLimit(kOutputGate);
+}
+
+}  // namespace
+
+// Writes the command for a QLSTMV2Layer into `record`. Returns a message if a scale is one that the
+// DSP can't compute with, or if no tile fits into its memory.
+Failure PlanFullLstm(const Job& job, CommandRecord& record) {
+  const auto& layer = *job.layer.As<QLSTMV2Layer>();
+  const Shape& input = layer.GetInput(kLstmInput)->shape;
+  const Shape& recurrentWeights = layer.GetInput(kFirstRecurrentWeights + kOutputGate)->shape;
+  const Shape& outputState = layer.GetInput(kOutputState)->shape;
+  const Shape& cellState = layer.GetInput(kCellState)->shape;
+
+  QuantLstmParams params;
+  params.batch = input[0];
+  params.inputSize = input[1];
+  params.numUnits = recurrentWeights[0];
+  params.outputSize = recurrentWeights[1];
+  params.prevOutStateZeroPoint = outputState.GetZeroPoint();
+  params.inputZeroPoint = input.GetZeroPoint();
+  params.hiddenStateZeroPoint = layer.zeroPointHiddenState;
+  SetOptionalParts(layer, params);
 
   // The DSP needs a power of two as the scale of the cell state.
   const double power = std::log2(cellState.GetScale());

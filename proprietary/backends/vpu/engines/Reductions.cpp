@@ -6,8 +6,8 @@
 #include "proprietary/backends/vpu/engines/PlanTiles.h"
 
 // Layers that compute one element, or a few, from all elements along some axes, such as their mean
-// or their maximum. A set of axes is a number here, as in the records of the commands: bit 0 stands
-// for channels, bit 1 for columns, bit 2 for rows and bit 3 for the batch.
+// or their maximum. A set of axes is a number here: bit 0 stands for channels, bit 1 for columns,
+// bit 2 for rows and bit 3 for the batch.
 
 namespace quiren::vpu {
 
@@ -38,11 +38,11 @@ uint32_t GetLargestExtent(const Dims4& dims) { return std::max({dims.d, dims.w, 
 // tile fits.
 bool PlanTiles(uint32_t bankSize, MeanParams& params) {
   const Dims4 input = params.input, output = params.output;
-  const size_t reducedAxes = std::bitset<4>(params.config).count();
+  const size_t reducedCount = std::bitset<4>(params.config).count();
 
   // Beside its tiles, the DSP keeps one sum of 32 bits, or one for each mean if three axes are
   // reduced.
-  params.accSize = reducedAxes == 3 ? GetLargestExtent(output) : 1;
+  params.accSize = reducedCount == 3 ? GetLargestExtent(output) : 1;
   const uint64_t sumsSize = AlignBuffer(4 * uint64_t{params.accSize});
 
   // Tries the whole operand as one tile. The result needs no memory of its own: it shares the
@@ -53,12 +53,17 @@ bool PlanTiles(uint32_t bankSize, MeanParams& params) {
   params.memTileSize = static_cast<uint32_t>(wholeSize);
   if (wholeSize <= bankSize) return true;
 
-  // If three or four axes are reduced, these are cut, and the DSP adds up the sums of the tiles.
-  // Otherwise they stay whole, and the others are cut; with a single reduced axis, room is left for
-  // the results.
-  const uint32_t keptAxes = reducedAxes >= 3 ? kAllAxes ^ params.config : params.config;
+  // If three or four axes are reduced, these are cut. The DSP keeps a sum for each mean then, and
+  // adds up the sums of the tiles. Otherwise, reduced axes stay whole, and the others are cut.
+  const uint32_t reducedAxes = params.config, otherAxes = kAllAxes & ~reducedAxes;
+  const bool hasSumForEachMean = reducedCount >= 3;
+  const uint32_t keptAxes = hasSumForEachMean ? otherAxes : reducedAxes;
+
+  // With a single reduced axis, a tile also needs room for its results: a byte for each mean. With
+  // more axes, they aren't counted.
+  const uint32_t countedBytesOfMean = reducedCount == 1 ? 1 : 0;
   const uint64_t available = SubtractOrZero(bankSize, sumsSize + 3 * kAlignmentReserve);
-  const Dims4 tile = CutTile(input, keptAxes, available, /*resultSize=*/reducedAxes == 1);
+  const Dims4 tile = CutTile(input, keptAxes, available, /*resultSize=*/countedBytesOfMean);
   const uint64_t size = AlignBuffer(CountElements(tile)) + sumsSize;
   params.inTile = tile;
   params.outTile = Dims4{std::min({output.d, tile.d}), std::min({output.w, tile.w}),
@@ -97,11 +102,12 @@ Failure PlanMean(const Job& job, CommandRecord& record) {
     params.shiftOut = factor->shift;
   }
 
-  // If all reduced axes have one element, the mean is equal to the operand. The DSP still needs an
-  // axis to reduce, so it gets the innermost one with one element.
+  // Axes with one element needn't be reduced. If the layer reduces no others, the mean is equal to
+  // the operand. The DSP still needs an axis to reduce, so it gets the innermost one with one
+  // element.
   const uint32_t axesOfOne = GetAxesOfOne(params.input);
   params.config = *axes & ~axesOfOne;
-  if (params.config == 0) params.config = axesOfOne ? GetInnermostAxis(axesOfOne) : kChannels;
+  if (params.config == 0) params.config = GetInnermostAxis(axesOfOne);
 
   const auto& bank = job.memory.GetSmallerBank();
   params.bankInd = bank.index;
@@ -112,61 +118,76 @@ Failure PlanMean(const Job& job, CommandRecord& record) {
 
 namespace {
 
+// Writes a tile of a reduction along `axes` into the record. Returns how much memory it needs for
+// its part of the operand and for the results, in bytes.
+uint64_t SetTile(const Dims4& tile, uint32_t axes, ReduceParams& params) {
+  const Dims4 result = ReduceExtents(tile, axes);
+  const uint64_t operandSize = CountElements(tile), resultSize = CountElements(result);
+  const uint64_t needed = AlignBuffer(operandSize) + AlignBuffer(resultSize);
+  params.tile = tile;
+  params.outTile = result;
+  params.tileSize = static_cast<uint32_t>(operandSize);
+  params.outTileSize = static_cast<uint32_t>(resultSize);
+  params.memSize = static_cast<uint32_t>(needed);
+  return needed;
+}
+
+// Returns the tile with up to twice its extent along the innermost reduced axis where it has
+// several elements, but not all of them. If there is no such axis, returns it unchanged.
+Dims4 LengthenTile(const Dims4& tile, const Dims4& whole, uint32_t axes) {
+  const uint32_t wholeExtents[] = {whole.d, whole.w, whole.h, whole.n};
+  uint32_t extents[] = {tile.d, tile.w, tile.h, tile.n};
+  for (uint32_t axis = 0; axis < 4; ++axis) {
+    const bool isReduced = axes >> axis & 1;
+    const bool isPart = extents[axis] > 1 && extents[axis] != wholeExtents[axis];
+    if (!isReduced || !isPart) continue;
+    extents[axis] = std::min(wholeExtents[axis], 2 * extents[axis] - 1);
+    break;
+  }
+  return {extents[0], extents[1], extents[2], extents[3]};
+}
+
 // Cuts the operand of a reduction along `axes` into tiles that fit into the memory bank of
-// `bankSize` bytes, and writes these into the record. The DSP goes from tile to tile along
-// `translationAxis`, the outermost axis that isn't reduced. Returns false if no tile fits, or if
-// only the channels could be that axis, which the DSP doesn't support.
+// `bankSize` bytes, and writes these into the record. Returns false if no tile fits, or if rows,
+// columns and batch are all reduced, which the DSP doesn't support.
 bool PlanTiles(uint32_t bankSize, uint32_t axes, ReduceParams& params) {
-  enum AxisIndex : uint8_t { kColumnAxis = 1, kRowAxis = 2, kBatchAxis = 3 };
+  constexpr uint32_t kAllButChannels = kAllAxes ^ kChannels;
+  if ((axes & kAllButChannels) == kAllButChannels) return false;
 
   // The DSP's number for each set of reduced axes.
   constexpr uint8_t kConfigs[] = {0, 1, 2, 3, 4, 5, 6, 7, 4, 5, 6, 7, 6, 7, 0, 0};
-  constexpr uint32_t kAllButChannels = kAllAxes ^ kChannels;
-  if ((axes & kAllButChannels) == kAllButChannels) return false;
   params.config = kConfigs[axes];
-  params.translationAxis = !(axes & kBatch) ? kBatchAxis : !(axes & kRows) ? kRowAxis : kColumnAxis;
 
-  // Writes a tile into the record, and returns how much memory it needs.
-  const auto setTile = [&](const Dims4& tile) {
-    const Dims4 result = ReduceExtents(tile, axes);
-    const uint64_t operandSize = CountElements(tile), resultSize = CountElements(result);
-    params.tile = tile;
-    params.outTile = result;
-    params.tileSize = static_cast<uint32_t>(operandSize);
-    params.outTileSize = static_cast<uint32_t>(resultSize);
-    const uint64_t needed = AlignBuffer(operandSize) + AlignBuffer(resultSize);
-    params.memSize = static_cast<uint32_t>(needed);
-    return needed;
-  };
-
-  // Tries the whole operand as one tile.
+  // The DSP goes from tile to tile along the outermost axis that isn't reduced. A tile that isn't
+  // the whole operand has one step along this axis.
+  enum AxisIndex : uint8_t { kColumnAxis = 1, kRowAxis = 2, kBatchAxis = 3 };
   const Dims4 whole = params.input;
-  setTile(whole);
-  params.combinedTile = CountElements(whole) <= bankSize;
-  if (params.combinedTile) return true;
-
-  // Otherwise, a tile has one step along the translation axis, and as much of the other axes as
-  // fits into half of the bank.
   Dims4 step = whole;
-  (params.translationAxis == kBatchAxis ? step.n
-   : params.translationAxis == kRowAxis ? step.h
-                                        : step.w) = 1;
+  if (!(axes & kBatch)) {
+    params.translationAxis = kBatchAxis;
+    step.n = 1;
+  } else if (!(axes & kRows)) {
+    params.translationAxis = kRowAxis;
+    step.h = 1;
+  } else {
+    params.translationAxis = kColumnAxis;
+    step.w = 1;
+  }
+
+  // Uses a single tile if the whole operand fits.
+  params.combinedTile = CountElements(whole) <= bankSize;
+  if (params.combinedTile) {
+    SetTile(whole, axes, params);
+    return true;
+  }
+
+  // Otherwise, a tile has as much of a step as fits into half of the bank. If there is memory left,
+  // it is lengthened.
   const uint64_t available = SubtractOrZero(bankSize, 2 * kAlignmentReserve) / 2;
   const Dims4 cut = CutTile(step, /*keptAxes=*/0, available);
-
-  // If there is memory left, the tile becomes up to twice as long along the first reduced axis that
-  // was cut.
-  const uint32_t extents[] = {whole.d, whole.w, whole.h, whole.n};
-  uint32_t tile[] = {cut.d, cut.w, cut.h, cut.n};
-  if (setTile(cut) < bankSize) {
-    for (uint32_t axis = 0; axis < 4; ++axis) {
-      const bool isReduced = axes >> axis & 1;
-      if (!isReduced || tile[axis] == 1 || tile[axis] == extents[axis]) continue;
-      tile[axis] = std::min(extents[axis], 2 * tile[axis] - 1);
-      break;
-    }
-  }
-  return setTile({tile[0], tile[1], tile[2], tile[3]}) <= bankSize;
+  const bool isMemoryLeft = SetTile(cut, axes, params) < bankSize;
+  const Dims4 tile = isMemoryLeft ? LengthenTile(cut, whole, axes) : cut;
+  return SetTile(tile, axes, params) <= bankSize;
 }
 
 }  // namespace
@@ -200,6 +221,56 @@ Failure PlanReduce(const Job& job, CommandRecord& record) {
   return {};
 }
 
+namespace {
+
+// Returns how much memory the DSP needs for the results of a TopKLayer: for the k largest elements
+// of each pixel of a tile, and for their positions. Also counts the memory in which the DSP sorts
+// the channels of a pixel. `buffers` is 2 with double buffering, else 1.
+uint64_t GetTopKResultSize(uint64_t pixels, uint64_t channels, uint64_t k, uint32_t buffers) {
+  // Each buffer is larger than its data, even if the data has a multiple of 64 bytes.
+  const auto alignAbove = [](uint64_t bytes) { return AlignDown(bytes) + 64; };
+  constexpr uint64_t kBytesOfPosition = 4;
+  constexpr uint64_t kBytesOfPixel = 2;  // besides its elements and positions
+  const uint64_t elementsSize = alignAbove(pixels * k);
+  const uint64_t positionsSize = alignAbove(kBytesOfPosition * pixels * k);
+  const uint64_t sortingSize = alignAbove(2 * channels) + alignAbove(channels);
+  return buffers * (elementsSize + positionsSize + kBytesOfPixel * pixels) + sortingSize;
+}
+
+// Cuts the operand of a TopKLayer into tiles, and writes these into the record. The tiles lie in
+// the larger memory bank, and their results in the smaller one. Returns false if no tile fits.
+bool PlanTopKTiles(const LocalMemory& memory, TopKParams& params) {
+  const Dims3 image = params.input;
+  const uint64_t allPixels = uint64_t{image.w} * image.h;
+  const uint32_t operandBank = memory.GetLargerBank().size;
+  const uint32_t resultBank = memory.GetSmallerBank().size;
+
+  // Find out how many pixels of the operand fit, and make whole rows of them. If not even one row
+  // fits, a tile is a part of a row.
+  params.doubleBuf = allPixels * image.d <= operandBank / 2;
+  const uint32_t buffers = params.doubleBuf ? 2 : 1;
+  const uint64_t maxPixels = std::min<uint64_t>(allPixels, operandBank / buffers / image.d);
+  if (maxPixels == 0) return false;
+  const auto columns = static_cast<uint32_t>(std::min<uint64_t>(maxPixels, image.w));
+  auto rows = static_cast<uint32_t>(std::max<uint64_t>(maxPixels / image.w, 1));
+
+  // If the results of these rows don't fit, a tile gets fewer of them.
+  const auto doResultsFit = [&] {
+    const uint64_t pixels = uint64_t{columns} * rows;
+    return GetTopKResultSize(pixels, image.d, params.numLargestVal, buffers) <= resultBank;
+  };
+  while (rows > 1 && !doResultsFit()) --rows;
+  if (!doResultsFit()) return false;
+
+  const uint64_t tileSize = uint64_t{columns} * rows * image.d;
+  params.tile = {image.d, columns, rows};
+  params.MaxInTileSize = static_cast<uint32_t>(tileSize);
+  params.TotTiles = static_cast<uint32_t>(DivideCeil(allPixels * image.d, tileSize));
+  return true;
+}
+
+}  // namespace
+
 // Writes the command for a TopKLayer into `record`. The layer finds the k largest channels of each
 // pixel, and their positions. Returns a message if k isn't constant, or if no tile fits into the
 // DSP's memory.
@@ -208,8 +279,6 @@ Failure PlanTopK(const Job& job, CommandRecord& record) {
   const auto k = GetConstantValues<int32_t>(job.layer.GetInput(kCount));
   if (k.empty()) return "K value must be a constant tensor.";
   const Shape input = job.GetInput();
-  const auto& smallerBank = job.memory.GetSmallerBank();
-  const auto& largerBank = job.memory.GetLargerBank();
 
   TopKParams params;
   CheckedNarrowing narrow;
@@ -220,35 +289,10 @@ Failure PlanTopK(const Job& job, CommandRecord& record) {
   // Despite its name, `dramSize` has the sizes of both banks of the local memory.
   params.dramSize[0] = job.memory.GetBank(0).size;
   params.dramSize[1] = job.memory.GetBank(1).size;
-  params.bankInd = smallerBank.index;
-
-  // The larger bank holds the tiles of the operand. Its size tells how many pixels a tile can have.
-  const uint64_t channels = input[3], width = input[2], height = input[1];
-  const uint64_t imageSize = channels * width * height;
-  params.doubleBuf = imageSize <= largerBank.size / 2;
-  const uint32_t buffers = params.doubleBuf ? 2 : 1;
-  const uint64_t pixels =
-      std::min(imageSize, largerBank.size / buffers / channels * channels) / channels;
-  const uint64_t columns = std::clamp<uint64_t>(pixels, 1, width);
-
-  // The smaller bank holds the results and their positions, and memory for sorting a pixel's
-  // channels. If it is too small for that, a tile gets fewer rows.
-  const auto getNeeded = [&](uint64_t rows) {
-    const auto alignAbove = [](uint64_t bytes) { return AlignDown(bytes) + 64; };
-    const uint64_t results = columns * rows * k[0];
-    return (alignAbove(results) + 2 * columns * rows + alignAbove(4 * results)) * buffers +
-           alignAbove(2 * channels) + alignAbove(channels);
-  };
-  uint64_t rows = std::clamp<uint64_t>(pixels / width, 1, height);
-  while (rows > 1 && getNeeded(rows) > smallerBank.size) --rows;
-  if (!narrow.allFit || pixels == 0 || getNeeded(rows) > smallerBank.size) {
+  params.bankInd = job.memory.GetSmallerBank().index;
+  if (!narrow.allFit || !PlanTopKTiles(job.memory, params)) {
     return "TopK TileSetup outTileSize is over smallBankSize. TopK: TileSetup fails.";
   }
-
-  const uint64_t tileSize = columns * rows * channels;
-  params.tile = {input[3], static_cast<uint32_t>(columns), static_cast<uint32_t>(rows)};
-  params.MaxInTileSize = static_cast<uint32_t>(tileSize);
-  params.TotTiles = narrow(DivideCeil(imageSize, tileSize));
   SetOperation(record, OpType::TOPKV2, params, /*version=*/0x102);
   return {};
 }

@@ -1,4 +1,5 @@
 #include <cmath>
+#include <optional>
 
 #include "common/Arithmetic.h"
 #include "proprietary/backends/vpu/engines/Engine.h"
@@ -85,9 +86,30 @@ struct TileLimit {
   uint64_t tileSize;  // how many bytes a tile of this image can have
 };
 
-// Finds out what limits the tiles of a resizing that takes the nearest pixels. Operand and result
-// lie in different banks, the larger of them in the larger bank. The one that needs the larger part
-// of its bank is the limit.
+// Returns how many bytes a tile of an image can have: those of the whole image, but at most half of
+// the bank in which it lies.
+uint64_t LimitTileSize(uint64_t imageSize, uint32_t bankSize) {
+  const uint32_t half = bankSize / 2;
+  return half < imageSize ? AlignDown(half) : imageSize;
+}
+
+// Returns whether the operand of a resizing needs a larger part of its memory bank than the result.
+// The larger of both images lies in the larger bank.
+bool NeedsOperandLargerPart(uint64_t operandSize, uint64_t resultSize, const LocalMemory& memory) {
+  const float ratioOfImages = static_cast<float>(std::max(operandSize, resultSize)) /
+                              static_cast<float>(std::min(operandSize, resultSize));
+  const float ratioOfBanks = static_cast<float>(memory.GetLargerBank().size) /
+                             static_cast<float>(memory.GetSmallerBank().size);
+
+  // For example, if one bank is twice as large as the other, but one image is only 1.5 times as
+  // large as the other, it is the smaller image that needs a larger part of its bank.
+  const bool isOperandSmaller = operandSize <= resultSize;
+  const bool needsSmallerImageMore = ratioOfImages <= ratioOfBanks;
+  return needsSmallerImageMore ? isOperandSmaller : !isOperandSmaller;
+}
+
+// Finds out what limits the tiles of a resizing that takes the nearest pixels: the image that needs
+// the larger part of its memory bank.
 TileLimit FindTileLimit(const NearestParams& params, const LocalMemory& memory) {
   const auto getImageSize = [](const Dims4& dims) {
     return AlignBuffer(uint64_t{dims.d} * dims.w * dims.h);
@@ -97,19 +119,16 @@ TileLimit FindTileLimit(const NearestParams& params, const LocalMemory& memory) 
   const uint32_t smallBank = memory.GetSmallerBank().size;
   const uint32_t largeBank = memory.GetLargerBank().size;
 
-  // If the images differ less in size than the banks do, the smaller image is the limit.
-  const float ratioOfImages = static_cast<float>(std::max(operandSize, resultSize)) /
-                              static_cast<float>(std::min(operandSize, resultSize));
-  const float ratioOfBanks = static_cast<float>(largeBank) / static_cast<float>(smallBank);
-  const bool isSmallerImage = ratioOfImages <= ratioOfBanks;
-  const bool isOperand = (isSmallerImage ? operandSize <= resultSize : operandSize >= resultSize) &&
-                         params.fscaleW != 0 && params.fscaleH != 0;
+  // With the operand as the limit, the extents of the result's tiles are calculated by a division
+  // by the scales. These can be 0 for an operand of a single row or column.
+  const bool canDivide = params.fscaleW != 0 && params.fscaleH != 0;
+  if (canDivide && NeedsOperandLargerPart(operandSize, resultSize, memory)) {
+    const uint32_t bankOfOperand = operandSize <= resultSize ? smallBank : largeBank;
+    return {/*isOperand=*/true, LimitTileSize(operandSize, bankOfOperand)};
+  }
 
-  // A tile takes at most half of the bank. If the result is the limit, that is always the smaller
-  // bank.
-  const uint32_t maxTileSize = (isOperand && !isSmallerImage ? largeBank : smallBank) / 2;
-  const uint64_t imageSize = isOperand ? operandSize : resultSize;
-  return {isOperand, maxTileSize < imageSize ? AlignDown(maxTileSize) : imageSize};
+  // The tiles of the result always have to suit the smaller bank.
+  return {/*isOperand=*/false, LimitTileSize(resultSize, smallBank)};
 }
 
 // Returns how many pixels of the result a tile has along an axis if it has `operandPixels` pixels
@@ -195,49 +214,71 @@ Failure PlanBilinear(const Job& job, CommandRecord& record) {
 
 constexpr uint32_t kChannelBlock = 64;
 
-// Finds tiles for a bilinear resizing: `out` is a tile of the result, and `in` the part of the
-// operand that it needs. A tile has as many channels as possible, then as many rows, then as many
-// columns. Returns false if not even the smallest tile fits into the DSP's memory.
-bool FindTiles(const BilinearParams& params, const LocalMemory& memory, Dims3& in, Dims3& out) {
-  const Dims4 input = params.input, output = params.output;
-  const float scaleW = params.fscaleW, scaleH = params.fscaleH;
-  const uint32_t smallBank = memory.GetSmallerBank().size, largeBank = memory.GetLargerBank().size;
+// Returns how many pixels of the operand the DSP reads along an axis for `resultPixels` pixels of
+// the result. `scale` is the number of operand pixels for each of them, and `extent` that of the
+// whole operand.
+uint32_t GetInterpolatedPixels(uint32_t resultPixels, float scale, uint32_t extent) {
+  constexpr uint32_t kMargin = 2;  // the DSP reads so many pixels more than lie under the tile
+  const auto covered = static_cast<uint32_t>(scale * resultPixels + 1);  // + 1 for a fraction
+  return std::min(extent, covered + kMargin);
+}
 
-  // Sets `in` and `out` for a tile of the result, and returns whether it fits.
-  const auto fits = [&](const Dims3& tile) {
-    // Returns how many pixels of the operand the DSP reads for `extent` pixels of the result.
-    const auto getCovered = [](float scale, uint32_t extent, uint32_t whole) {
-      return std::min(whole, static_cast<uint32_t>(scale * extent + 1) + 2);
-    };
-    out = tile;
-    in = {tile.d, getCovered(scaleW, tile.w, input.w), getCovered(scaleH, tile.h, input.h)};
-    // Both sides have two buffers, the larger side in the larger bank.
-    const auto [smaller, larger] =
-        std::minmax({AlignBuffer(CountElements(in)), AlignBuffer(CountElements(out))});
-    return 2 * smaller <= smallBank && 2 * larger <= largeBank;
-  };
+// A tile of a bilinear resizing.
+struct BilinearTile {
+  Dims3 result;
+  Dims3 operand;  // the part of the operand that the tile of the result needs
+};
 
-  // Tries fewer and fewer channels, until a single pixel with them fits. Then looks for the largest
-  // tile with so many channels.
-  const auto searchFrom = [&](int64_t maxChannels, uint32_t step) {
-    for (int64_t channels = maxChannels; channels >= 1; channels -= step) {
-      const auto d = static_cast<uint32_t>(channels);
-      if (!fits({d, 1, 1})) continue;
-      for (uint32_t h = output.h; h > 1; --h) {
-        if (fits({d, output.w, h})) return true;
-      }
-      for (uint32_t w = output.w; w > 1; --w) {
-        if (fits({d, w, 1})) return true;
-      }
-      return fits({d, 1, 1});
-    }
-    return false;
-  };
+BilinearTile MakeBilinearTile(const BilinearParams& params, const Dims3& result) {
+  const Dims4 input = params.input;
+  return {.result = result,
+          .operand = {result.d, GetInterpolatedPixels(result.w, params.fscaleW, input.w),
+                      GetInterpolatedPixels(result.h, params.fscaleH, input.h)}};
+}
 
-  // First tries all channels, and then fewer by 64 at a time. If not even a single pixel fits with
-  // so many channels, tries any number up to 64.
-  return searchFrom(output.d, /*step=*/kChannelBlock) ||
-         searchFrom(std::min({output.d, kChannelBlock}), /*step=*/1);
+// Returns whether the DSP has memory for such tiles. It has two buffers for tiles of the operand
+// and two for tiles of the result. Those that need more memory lie in the larger bank.
+bool DoesFit(const BilinearTile& tile, const LocalMemory& memory) {
+  const auto [smaller, larger] = std::minmax(
+      {AlignBuffer(CountElements(tile.operand)), AlignBuffer(CountElements(tile.result))});
+  return 2 * smaller <= memory.GetSmallerBank().size && 2 * larger <= memory.GetLargerBank().size;
+}
+
+// Returns the largest tile with so many channels: whole rows of the result or, if not even one row
+// fits, a part of a row. Returns std::nullopt if not even a single pixel fits.
+std::optional<BilinearTile> FindTileWithChannels(const BilinearParams& params,
+                                                 const LocalMemory& memory, uint32_t channels) {
+  const BilinearTile pixel = MakeBilinearTile(params, {channels, 1, 1});
+  if (!DoesFit(pixel, memory)) return std::nullopt;
+
+  const Dims4 output = params.output;
+  for (uint32_t h = output.h; h > 1; --h) {
+    const BilinearTile rows = MakeBilinearTile(params, {channels, output.w, h});
+    if (DoesFit(rows, memory)) return rows;
+  }
+  for (uint32_t w = output.w; w > 1; --w) {
+    const BilinearTile partOfRow = MakeBilinearTile(params, {channels, w, 1});
+    if (DoesFit(partOfRow, memory)) return partOfRow;
+  }
+  return pixel;
+}
+
+// Returns the tile for a bilinear resizing, or std::nullopt if not even the smallest one fits into
+// the DSP's memory. A tile has as many channels as possible, then as many rows, then as many
+// columns.
+std::optional<BilinearTile> FindTile(const BilinearParams& params, const LocalMemory& memory) {
+  // First tries all channels, and then fewer by 64 at a time.
+  const uint32_t allChannels = Dims4(params.output).d;
+  for (int64_t channels = allChannels; channels >= 1; channels -= kChannelBlock) {
+    const auto tile = FindTileWithChannels(params, memory, static_cast<uint32_t>(channels));
+    if (tile) return tile;
+  }
+  // If not even a single pixel fits with so many channels, tries any number up to 64.
+  for (uint32_t channels = std::min(allChannels, kChannelBlock); channels >= 1; --channels) {
+    const auto tile = FindTileWithChannels(params, memory, channels);
+    if (tile) return tile;
+  }
+  return std::nullopt;
 }
 
 // Writes the command for a bilinear resizing into `record`, with the DSP's operation that supports
@@ -256,13 +297,45 @@ Failure PlanBilinearV2(const Job& job, CommandRecord& record) {
     return "ResizeBilinearV2: QuantizeMultiplierSmallerThanOne on output's multiplier fails";
   }
 
-  // A tile of the result, and the part of the operand that it needs.
-  Dims3 in, out;
-  if (!FindTiles(params, job.memory, in, out)) return "No allow tiling for resizeBilinear";
-  if (Failure failure = SetTiles(in, out, "ResizeBilinearV2", params); !failure.empty()) {
+  const auto tile = FindTile(params, job.memory);
+  if (!tile) return "No allow tiling for resizeBilinear";
+  if (Failure failure = SetTiles(tile->operand, tile->result, "ResizeBilinearV2", params);
+      !failure.empty()) {
     return failure;
   }
   SetOperation(record, OpType::RESZBILINRV2, params);
+  return {};
+}
+
+// Writes into the record how the DSP computes a RoiAlignLayer for 8-bit images, with fixed-point
+// numbers. Returns a message if a factor can't be stored.
+Failure SetFixedPointFields(const RoiAlignLayer& layer, const Shape& input, const Shape& output,
+                            RoiAlignParams& params) {
+  params.zeroPointIn = input.GetZeroPoint();
+  params.zeroPointOut = output.GetZeroPoint();
+
+  // 1 / extent, with 31 bits behind the point. For an extent of 1, it is a little less.
+  const auto getReciprocal = [](uint32_t extent) {
+    return static_cast<uint32_t>(std::min(std::round(0x1p31 / extent), 0x1p31 - 1));
+  };
+  params.oneByPooledWidthScale = getReciprocal(output[2]);
+  params.oneByPooledHeightScale = getReciprocal(output[1]);
+
+  // Interpolated elements have 8 bits behind the point.
+  const auto factor = QuantizeMultiplier(double{input.GetScale()} / 256 / output.GetScale());
+  if (!factor) return "RoiAlignV2: failed quantize multiplier for (input / output)";
+  params.multiplierScale = factor->multiplier;
+  params.multiplierShift = factor->shift;
+
+  // The factors that convert positions in the original image to positions in the operand.
+  const auto width = QuantizeMultiplier(1 / double{layer.widthRatio});
+  if (!width) return "RoiAlignV2: failed quantize multiplier for (1 / widthStride)";
+  params.widthScale = width->multiplier;
+  params.widthScaleShift = width->shift;
+  const auto height = QuantizeMultiplier(1 / double{layer.heightRatio});
+  if (!height) return "RoiAlignV2: failed quantize multiplier for (1 / heightStride)";
+  params.heightScale = height->multiplier;
+  params.heightScaleShift = height->shift;
   return {};
 }
 
@@ -279,7 +352,8 @@ Failure PlanResize(const Job& job, CommandRecord& record) {
   }
 
   // RESZBILINR has neither aligned corners nor half-pixel centres, and needs memory for a whole row
-  // of the result and two rows of the operand.
+  // of the result and two rows of the operand. It is enough if 64 channels of these rows fit, since
+  // a tile can have fewer channels than the image.
   const uint64_t channels = std::min(job.GetInput()[3], kChannelBlock);
   const uint64_t inputWidth = job.GetInput()[2], outputWidth = job.GetOutput()[2];
   const uint64_t rowsSize =
@@ -317,29 +391,10 @@ Failure PlanRoiAlign(const Job& job, CommandRecord& record) {
   params.elemSize = GetDataTypeSize(input.type);
   params.bankInd = job.memory.GetSmallerBank().index;
 
-  // For 8-bit images, the DSP computes with fixed-point numbers.
   if (input.IsQuantized()) {
-    params.zeroPointIn = input.GetZeroPoint();
-    params.zeroPointOut = output.GetZeroPoint();
-    // 1 / extent, with 31 bits behind the point. For an extent of 1, it is a little less.
-    const auto getReciprocal = [](uint32_t extent) {
-      return static_cast<uint32_t>(std::min(std::round(0x1p31 / extent), 0x1p31 - 1));
-    };
-    params.oneByPooledWidthScale = getReciprocal(output[2]);
-    params.oneByPooledHeightScale = getReciprocal(output[1]);
-    // Interpolated elements have 8 bits behind the point.
-    const auto factor = QuantizeMultiplier(double{input.GetScale()} / 256 / output.GetScale());
-    if (!factor) return "RoiAlignV2: failed quantize multiplier for (input / output)";
-    params.multiplierScale = factor->multiplier;
-    params.multiplierShift = factor->shift;
-    const auto width = QuantizeMultiplier(1 / double{layer.widthRatio});
-    if (!width) return "RoiAlignV2: failed quantize multiplier for (1 / widthStride)";
-    params.widthScale = width->multiplier;
-    params.widthScaleShift = width->shift;
-    const auto height = QuantizeMultiplier(1 / double{layer.heightRatio});
-    if (!height) return "RoiAlignV2: failed quantize multiplier for (1 / heightStride)";
-    params.heightScale = height->multiplier;
-    params.heightScaleShift = height->shift;
+    if (Failure failure = SetFixedPointFields(layer, input, output, params); !failure.empty()) {
+      return failure;
+    }
   }
   if (!PlanTiles(params, job.memory)) return "RoiAlignV2: TileSetup fails.";
   SetOperation(record, OpType::ROIALIGNV2, params);

@@ -27,11 +27,13 @@ std::string PlanBuffers(uint32_t bankSize, SoftmaxParams& params) {
 // larger tiles don't fit into the bank.
 std::string JoinImages(bool areSideBySide, uint32_t bankSize, SoftmaxParams& params) {
   // Two images fit only if one takes less than half of the bank.
-  const double share = static_cast<double>(params.memTileSize) / bankSize;
-  if (params.batch < 2 || share >= 0.5) return {};
+  const double shareOfBank = static_cast<double>(params.memTileSize) / bankSize;
+  if (params.batch < 2 || shareOfBank >= 0.5) return {};
   const uint32_t extent = areSideBySide ? params.input.w : params.input.h;
   const uint64_t tileSize = CountElements(Dims3(params.outTile)) * params.elemSize;
-  const uint32_t count = CountJoinedImages(extent, params.batch, tileSize, bankSize, share);
+
+  // Join as many as divide the batch and fit into the bank together.
+  const uint32_t count = CountJoinedImages(extent, params.batch, tileSize, bankSize, shareOfBank);
   if (count == 1) return {};
 
   const uint32_t columns = areSideBySide ? count : 1, rows = areSideBySide ? 1 : count;
@@ -54,14 +56,38 @@ std::string PlanTiles(uint32_t bankSize, SoftmaxParams& params) {
   params.outTile = {tile.d, tile.w, tile.h};
   std::string failure = PlanBuffers(bankSize, params);
 
-  // Joins small images, but never along the axis of the softmax.
-  if (failure.empty() && params.axis == kChannels) {
+  // Joins small images. Along the axis of the softmax, that is impossible: it would add up the
+  // elements of several images. For a softmax along the rows, images aren't joined at all.
+  const bool canBeSideBySide = params.axis == kChannels;
+  const bool canBeBelowEachOther = params.axis == kChannels || params.axis == kColumns;
+  if (failure.empty() && canBeSideBySide) {
     failure = JoinImages(/*areSideBySide=*/true, bankSize, params);
   }
-  if (failure.empty() && params.axis <= kColumns) {
+  if (failure.empty() && canBeBelowEachOther) {
     failure = JoinImages(/*areSideBySide=*/false, bankSize, params);
   }
   return failure;
+}
+
+// Writes into the record how the DSP computes a softmax of 8-bit data, with fixed-point numbers.
+// Returns false if the factor for that can't be stored.
+bool SetFixedPointFactor(float beta, float scale, SoftmaxParams& params) {
+  constexpr int kFractionBits = 26;  // the DSP's fixed-point numbers have these behind the point
+
+  // The DSP needs `beta` and the scale as one factor.
+  constexpr double kMaxFactor = 2147483647;
+  const double product = double{beta} * scale * (1 << kFractionBits);
+  const auto factor = QuantizeMultiplierGreaterThanOne(std::min(product, kMaxFactor));
+  if (!factor) return false;
+  params.input_beta_multiplier = factor->multiplier;
+  params.input_beta_left_shift = factor->shift;
+
+  // If `beta` times the difference between an element and the largest one is more than this, the
+  // result is 0.
+  constexpr double kMaxDistance = 31;
+  const double storedDistance = std::ldexp(kMaxDistance, kFractionBits - factor->shift);
+  params.diff_min = -static_cast<int32_t>(std::floor(storedDistance));
+  return true;
 }
 
 }  // namespace
@@ -78,22 +104,8 @@ Failure PlanSoftMax(const Job& job, CommandRecord& record) {
   params.batch = input[0];
   params.beta = layer.beta;
   params.elemSize = input.IsQuantized() ? 1 : 2;
-
-  // For 8-bit data, the DSP computes with fixed-point numbers. It needs `beta` and the scale as one
-  // factor.
-  if (input.IsQuantized()) {
-    constexpr int kFractionBits = 26;  // the DSP's fixed-point numbers have these behind the point
-    constexpr double kMaxFactor = 2147483647;
-    const auto factor = QuantizeMultiplierGreaterThanOne(
-        std::min(double{layer.beta} * input.GetScale() * (1 << kFractionBits), kMaxFactor));
-    if (!factor) return " kernelSetup : SoftMax failed re-quantization setup";
-    params.input_beta_multiplier = factor->multiplier;
-    params.input_beta_left_shift = factor->shift;
-    // If `beta` times the difference between an element and the largest one is more than this, the
-    // result is 0.
-    constexpr double kMaxDistance = 31;
-    params.diff_min =
-        -static_cast<int32_t>(std::floor(std::ldexp(kMaxDistance, kFractionBits - factor->shift)));
+  if (input.IsQuantized() && !SetFixedPointFactor(layer.beta, input.GetScale(), params)) {
+    return " kernelSetup : SoftMax failed re-quantization setup";
   }
 
   // The record counts axes from the last one, beginning with 1. The batch can't be the axis.

@@ -202,7 +202,9 @@ bool DataTransformPass::Run(Graph& graph) {
   // First converts Int8 tensors to UInt8.
   Transformer transformer(graph);
   ConvertAsymInt8ToAsymUInt8Pass toUInt8;
-  toUInt8.isPiece = true;  // inputs and outputs of the graph stay as other accelerators know them
+  // The graph can be a piece of a network. Its inputs and outputs keep their types, because other
+  // accelerators can write and read them.
+  toUInt8.isPiece = true;
 
   // Filters with a scale for each channel stay as they are: the DSP reads them as Int8.
   toUInt8.convertsConstant = [](const Constant& constant) {
@@ -210,9 +212,15 @@ bool DataTransformPass::Run(Graph& graph) {
   };
   toUInt8.Run(graph);
 
+  // Where the graph itself converts between Int8 and UInt8, both sides can now have the same type.
   transformer.RemoveNeedlessRequantisations();
+
+  // The DSP computes a QLSTMV2Layer in Int8. So the data of such a layer is converted back, before
+  // and behind it. Between two of these layers, the conversions can cancel each other out.
   const bool succeeded = transformer.ConvertLstmsToInt8();
   transformer.RemoveOpposedRequantisations();
+
+  // The DSP can compute some layers only for certain scales of their results.
   transformer.CoarsenProductScales();
   transformer.KeepQuantisationOfMaxAndMin();
   return succeeded;

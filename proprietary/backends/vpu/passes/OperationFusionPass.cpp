@@ -51,7 +51,7 @@ std::optional<NNPadding> GetImagePadding(const PadLayer& layer) {
 
 // Increases the padding of a convolution by `added`. Returns false, and leaves the layer as it was,
 // if the DSP can't compute a convolution with so much padding.
-bool AddPadding(Conv2DBase& layer, const NNPadding& added, const LocalMemory& memory) {
+bool TryAddPadding(Conv2DBase& layer, const NNPadding& added, const LocalMemory& memory) {
   const NNPadding before = layer.padding;
   layer.padding = {before.top + added.top, before.right + added.right, before.bottom + added.bottom,
                    before.left + added.left};
@@ -72,13 +72,15 @@ void MergePads(Graph& graph, const LocalMemory& memory) {
 
     for (InputLink& use : pad->GetOutput()->uses) {
       Layer& user = *use.user;
-      const bool isImage = &use == &user.GetInputs()[0];
       // Padding means something else for other layers. A transposed convolution crops its result by
       // it. A pool ignores it, but counts the zeros of a PadLayer.
-      if (isImage && user.Is<Conv2DLayer, DepthwiseConv2DLayer, GroupConv2DLayer>() &&
-          AddPadding(*user.As<Conv2DBase>(), *padding, memory)) {
-        use.Set(pad->GetInput(0));
-      }
+      const bool isImage = &use == &user.GetInputs()[0];
+      if (!isImage || !user.Is<Conv2DLayer, DepthwiseConv2DLayer, GroupConv2DLayer>()) continue;
+
+      // Let the convolution read the image without the PadLayer. This takes the use out of the list
+      // that the loop goes over, which the list allows.
+      const bool padsItself = TryAddPadding(*user.As<Conv2DBase>(), *padding, memory);
+      if (padsItself) use.Set(pad->GetInput(0));
     }
     if (pad->GetOutput()->uses.empty()) graph.Erase(&layer);
   }
@@ -115,24 +117,27 @@ uint32_t CountFusedLayers(const Layer& first) {
   return isActivationNext && canActivate ? 2 : 1;
 }
 
+// Moves `first` and the layers that follow it, `count` in all, into a new CompositeLayer, which
+// takes their place in the graph. Returns the composite.
+CompositeLayer& MoveIntoComposite(Graph& graph, Layer& first, uint32_t count) {
+  auto* composite = graph.InsertBefore(PositionOf(&first),
+                                       graph.GetContext().CreateLayer<CompositeLayer>({}, {}));
+  SpliceLayers(*composite, first, count);
+  SetBackPointers(*composite);  // tensors now name the composite as their producer and user
+  return *composite;
+}
+
 }  // namespace
 
 // Turns PadLayers into the padding of convolutions. Then moves layers that a single command of the
 // DSP can compute together into a CompositeLayer.
 bool OperationFusionPass::Run(Graph& graph) {
   MergePads(graph, memory);
-  for (auto position = graph.begin(); position != graph.end();) {
-    Layer& layer = *position;
-    const uint32_t count = CountFusedLayers(layer);
-    ++position;
+  for (auto position = graph.begin(); position != graph.end(); ++position) {
+    const uint32_t count = CountFusedLayers(*position);
     if (count == 1) continue;
-
-    // Moves the layers into a composite, and goes on behind it.
-    auto* composite = graph.InsertBefore(PositionOf(&layer),
-                                         graph.GetContext().CreateLayer<CompositeLayer>({}, {}));
-    SpliceLayers(*composite, layer, count);
-    SetBackPointers(*composite);
-    position = ++PositionOf(composite);
+    CompositeLayer& composite = MoveIntoComposite(graph, *position, count);
+    position = PositionOf(&composite);  // go on behind it
   }
   return true;
 }

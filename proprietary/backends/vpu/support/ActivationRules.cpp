@@ -22,12 +22,12 @@ void Check(const ReLU6Layer&, LayerReport& report) { CheckRelu(report); }
 
 void Check(const SigmoidLayer&, LayerReport& report) {
   report.Need8Bit({&report.GetOutput(), &report.GetInput()});
-  report.NeedQuantisation(report.GetOutput(), "output", 1.0f / 256, 0);
+  report.NeedQuantisation(report.GetOutput(), "output", 1.0f / 256, /*zeroPointOfUInt8=*/0);
 }
 
 void Check(const TanhLayer&, LayerReport& report) {
   report.Need8Bit({&report.GetOutput(), &report.GetInput()});
-  report.NeedQuantisation(report.GetOutput(), "output", 1.0f / 128, 128);
+  report.NeedQuantisation(report.GetOutput(), "output", 1.0f / 128, /*zeroPointOfUInt8=*/128);
 }
 
 void Check(const HardSwishLayer&, LayerReport& report) {
@@ -36,7 +36,8 @@ void Check(const HardSwishLayer&, LayerReport& report) {
 }
 
 // Adds to `report` why the DSP can't compute the layer, if it can't. A PReLU multiplies negative
-// elements by `alpha`.
+// elements by `alpha`. Callers know the texts of the reasons, so they stay as they are, even where
+// they quote conditions that this code doesn't have.
 void Check(const PReluLayer& layer, LayerReport& report) {
   enum Operand : uint32_t { kInput, kAlpha };
   const Shape& input = report.GetInput(kInput);
@@ -73,10 +74,10 @@ void Check(const SoftMaxLayer& layer, LayerReport& report) {
                 "SoftMax only support 2D or 4D tensor");
   }
 
-  // The DSP's command has no scale and no zero point for the result: the DSP always uses 1/256 and,
-  // for UInt8, 0. For Int8, that zero point is -128, which a symmetric type can't have.
+  // The DSP's command has no scale and no zero point for the result: the DSP always uses these. For
+  // Int8, the zero point is -128, which a symmetric type can't have.
   report.Need(output.type != DataType::Int8Symmetric, "unsupported data type: {}", output.type);
-  report.NeedQuantisation(output, "output", 1.0f / 256, 0);
+  report.NeedQuantisation(output, "output", 1.0f / 256, /*zeroPointOfUInt8=*/0);
   if (!report.IsSupported()) return;
   report.Need(rank != 4 || layer.axis != 0,
               "axis != 0 SoftMax cannot support axis for batch dimension.");

@@ -30,6 +30,7 @@ void Check(const BackendCustomLayer& layer, LayerReport& report) {
   for (uint32_t i = 0; i < layer.GetNumInputs(); ++i) {
     if (!report.Need(layer.GetInput(i), "input {} is missing", i)) return;
     report.NeedType(report.GetInput(i), kTypes);
+    // The plug-in reads constants, so these must have their data. NeedConstant() checks that, too.
     if (layer.GetInput(i)->IsConstant() && !report.NeedConstant(i)) return;
   }
   for (const OpResult& result : layer.GetOutputs()) report.NeedType(result.shape, kTypes);

@@ -35,6 +35,9 @@ void Check(const BboxTransformLayer&, LayerReport& report) {
     report.NeedType(output, {DataType::UInt16Asymmetric});
   }
   report.NeedType(boxes, {output.type});
+
+  // Beside integer coordinates, the deltas have 8 bits. Beside coordinates in half precision, their
+  // type isn't checked.
   if (boxes.type == DataType::UInt16Asymmetric) report.NeedType(deltas, k8BitTypes);
   if (!report.Need(boxes.GetRank() == 2 && deltas.GetRank() == 2 && !images.empty(),
                    "unsupported data rank")) {
@@ -107,14 +110,16 @@ void Check(const BoxNmsLimitLayer& layer, LayerReport& report) {
     return;
   }
 
-  // There is a score for each region and class, and a box for each score. All results have room for
-  // the same number of boxes.
-  const uint32_t regions = scores[0], classes = scores[1], maxResults = output.Back();
-  report.Need(boxes.dims() == Dimensions{regions, kCoordinatesOfBox * classes} &&
-                  selectedBoxes.dims() == Dimensions{maxResults, kCoordinatesOfBox} &&
-                  report.GetOutput(kClasses).dims() == Dimensions{maxResults} &&
-                  report.GetOutput(kImageOfBox).dims() == Dimensions{maxResults},
-              "there should be a box for each score");
+  // The layer gets a score and a box for each class of each region.
+  const uint32_t regions = scores[0], classes = scores[1];
+  const bool hasBoxForEachScore = boxes.dims() == Dimensions{regions, kCoordinatesOfBox * classes};
+
+  // Each selected box has a score, a class and the image that it belongs to.
+  const uint32_t maxResults = output.Back();
+  const bool doResultsMatch = selectedBoxes.dims() == Dimensions{maxResults, kCoordinatesOfBox} &&
+                              report.GetOutput(kClasses).dims() == Dimensions{maxResults} &&
+                              report.GetOutput(kImageOfBox).dims() == Dimensions{maxResults};
+  report.Need(hasBoxForEachScore && doResultsMatch, "there should be a box for each score");
 }
 
 void Check(const CropAndResizeLayer&, LayerReport& report) {
@@ -140,15 +145,18 @@ void Check(const RoiAlignLayer& layer, LayerReport& report) {
   report.Need(NormalizeTo4D(input)[3] == out[3],
               "inputDepth == outputDepth Input and output depth have to be equal");
 
-  // All samples of a box have to fit into the smaller bank of the DSP's memory.
+  // For each pixel of the feature map, the layer reads the image at some positions, the samples.
+  // The DSP needs 16 bytes for each sample, whatever the number of channels. Those of a whole box
+  // have to fit into the smaller bank of its memory.
   constexpr uint64_t kSampleSize = 16;
-  const uint64_t needed =
-      kSampleSize * out[1] * out[2] * layer.samplingHeight * layer.samplingWidth;
+  const uint64_t pixels = uint64_t{out[1]} * out[2];
+  const uint64_t needed = kSampleSize * pixels * layer.samplingHeight * layer.samplingWidth;
   report.Need(needed < report.bankSize,
               "tempSize < bankSizeAvail The shape is too large to fit in local memory.");
 }
 
-// Adds to `report` why the DSP can't resize the images, if it can't.
+// Adds to `report` why the DSP can't resize the images, if it can't. Callers know the texts of the
+// reasons, so they stay as they are, even where they quote conditions that this code doesn't have.
 void Check(const ResizeLayer& layer, LayerReport& report) {
   const Shape &input = report.GetInput(), &output = report.GetOutput();
   report.NeedType(output, k8BitTypes);

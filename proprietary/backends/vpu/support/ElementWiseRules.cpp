@@ -28,37 +28,48 @@ void CheckSameExtents(LayerReport& report) {
               "inputShape.IsSameDim(outputShape) input and output dimensions mismatch");
 }
 
+// Rejects the layer if the DSP doesn't support its operation for the type of its operands.
+void CheckOperation(const ElementWiseBase& layer, LayerReport& report) {
+  const Shape& first = layer.GetFirstInput()->shape;
+  if (first.type == DataType::Int32) {
+    report.Reject("false unsupported element-wise int32 op");
+    return;
+  }
+
+  report.Need8BitOrFloat16({&report.GetOutput(), &first, &layer.GetSecondInput()->shape});
+  const bool isSumOrProduct = layer.Is<ElementWiseAddLayer, ElementWiseMulLayer>();
+  if (first.type == DataType::Float16) {
+    report.Need(isSumOrProduct, "false unsupported element-wise fp16 op");
+    return;
+  }
+  report.Need(
+      isSumOrProduct || layer.Is<ElementWiseMaxLayer, ElementWiseMinLayer, ElementWiseSubLayer>(),
+      "false unsupported element-wise quant8 op");
+}
+
 }  // namespace
 
 // Adds to `report` why the DSP can't compute an element-wise layer, such as an addition, if it
 // can't.
 void Check(const ElementWiseBase& layer, LayerReport& report) {
-  const Shape& first = layer.GetFirstInput()->shape;
-  const Shape& second = layer.GetSecondInput()->shape;
-  const Shape& output = report.GetOutput();
-  const bool isSum = layer.Is<ElementWiseAddLayer>(), isProduct = layer.Is<ElementWiseMulLayer>();
-
-  // For these layers, the DSP first converts 8-bit operands to a common scale.
-  const bool needsCommonScale =
-      isSum || layer.Is<ElementWiseMaxLayer, ElementWiseMinLayer, ElementWiseSubLayer>();
-
-  // Which operations the DSP supports depends on the type of the operands.
-  if (first.type == DataType::Int32) {
-    report.Reject("false unsupported element-wise int32 op");
-  } else {
-    report.Need8BitOrFloat16({&output, &first, &second});
-    if (first.type == DataType::Float16) {
-      report.Need(isSum || isProduct, "false unsupported element-wise fp16 op");
-    } else {
-      report.Need(needsCommonScale || isProduct, "false unsupported element-wise quant8 op");
-    }
-  }
+  CheckOperation(layer, report);
   CheckOperands(layer, report);
 
-  // The DSP must be able to store the factor that converts the result from the common scale, which
-  // is twice the larger scale of the operands.
-  if (!output.IsQuantized() || !needsCommonScale) return;
-  const float commonScale = 2 * std::max(first.GetScale(), second.GetScale());
+  // The DSP multiplies 8-bit operands as they are. For the other operations that it supports, it
+  // first converts both operands to a common scale.
+  const Shape& output = report.GetOutput();
+  const bool needsCommonScale =
+      output.IsQuantized() &&
+      layer
+          .Is<ElementWiseAddLayer, ElementWiseMaxLayer, ElementWiseMinLayer, ElementWiseSubLayer>();
+  if (!needsCommonScale) return;
+
+  // The common scale is twice the larger one of both scales, because the factors that convert the
+  // operands to it must be below 1. The DSP must also be able to store the factor that converts the
+  // result from there to the scale of the output.
+  const float largerScale =
+      std::max(layer.GetFirstInput()->shape.GetScale(), layer.GetSecondInput()->shape.GetScale());
+  const float commonScale = 2 * largerScale;
   report.Need(QuantizeRescaling(commonScale, output.GetScale()).has_value(),
               "QuantizeMultiplierSmallerThanOne( realOutputMultiplier, &outputMultiplier, "
               "&outputShift) QuantizeMultiplierSmallerThanOne on output's multiplier fails");

@@ -33,6 +33,29 @@ bool HasFewChannels(const Shape& shape) {
          kMaxExtent;
 }
 
+// Rejects the layer if a known extent is too large for the DSP.
+void CheckLargestExtent(LayerReport& report) {
+  const auto isSmall = [](uint32_t extent) { return extent <= kMaxExtent || extent == kDynamic; };
+  const bool areAllSmall =
+      AllTensors(report.layer, [&](const Shape& shape) { return llvm::all_of(shape, isSmall); });
+  report.Need(areAllSmall, "unsupported dimension size for {}", report.layer.GetKindName());
+}
+
+// Checks the extents of a layer that can only have tensors with up to four axes.
+void CheckUpToFourAxes(LayerReport& report) {
+  const auto hasFewAxes = [](const Shape& shape) { return shape.GetRank() <= kMaxRank; };
+  report.Need(AllTensors(report.layer, hasFewAxes), "unsupported data rank");
+  CheckLargestExtent(report);
+}
+
+// Checks the extents of a layer that can have tensors with more than four axes. Several of these
+// axes count as channels together.
+void CheckAnyNumberOfAxes(LayerReport& report) {
+  CheckLargestExtent(report);
+  report.Need(AllTensors(report.layer, HasFewChannels),
+              "unsupported normalized dimension size for {}", report.layer.GetKindName());
+}
+
 }  // namespace
 
 bool LayerReport::CheckTensors(bool takesAnyRank) {
@@ -47,21 +70,10 @@ bool LayerReport::CheckTensors(bool takesAnyRank) {
 bool LayerReport::CheckExtents(bool takesAnyRank) {
   Need(VerifyNoDynamicShape(layer), "VerifyNoDynamicShape(qir) Dynamic shape not supported.");
 
-  // HasFewChannels() below could refuse a dynamic extent once more, with a misleading reason.
-  if (takesAnyRank && !IsSupported()) return false;
-
   if (!takesAnyRank) {
-    Need(AllTensors(layer, [](const Shape& shape) { return shape.GetRank() <= kMaxRank; }),
-         "unsupported data rank");
-  }
-  const auto isSmall = [](uint32_t extent) { return extent <= kMaxExtent || extent == kDynamic; };
-  Need(AllTensors(layer, [&](const Shape& shape) { return llvm::all_of(shape, isSmall); }),
-       "unsupported dimension size for {}", layer.GetKindName());
-
-  // In a tensor with more than four axes, several of them count as channels together.
-  if (takesAnyRank) {
-    Need(AllTensors(layer, HasFewChannels), "unsupported normalized dimension size for {}",
-         layer.GetKindName());
+    CheckUpToFourAxes(*this);
+  } else if (IsSupported()) {  // with a dynamic extent, this check would add a misleading reason
+    CheckAnyNumberOfAxes(*this);
   }
   return IsSupported();
 }
@@ -99,11 +111,11 @@ bool LayerReport::NeedConstant(uint32_t i) {
 }
 
 void LayerReport::NeedQuantisation(const Shape& shape, std::string_view name, float scale,
-                                   int32_t zeroPoint) {
+                                   int32_t zeroPointOfUInt8) {
   if (!shape.IsQuantized()) return;
   Need(shape.GetScale() == scale, "{} scale ({:g})", name, shape.GetScale());
   if (!IsAsymmetric(shape.type)) return;
-  const int32_t expected = IsSignedInteger(shape.type) ? zeroPoint - 128 : zeroPoint;
+  const int32_t expected = IsSignedInteger(shape.type) ? zeroPointOfUInt8 - 128 : zeroPointOfUInt8;
   Need(shape.GetZeroPoint() == expected, "{} zeropoint ({})", name, shape.GetZeroPoint());
 }
 

@@ -57,10 +57,10 @@ class LayerReport : public SupportChecker::Report {
   }
 
   // Checks a result for which the DSP always uses the same scale and zero point: the graph has to
-  // have them, too. `zeroPoint` is that of a UInt8 result. That of an Int8 result is 128 less, and
+  // have them, too. For an Int8 result, the zero point is 128 less than `zeroPointOfUInt8`, and
   // symmetric types have none. `name` stands for the result in the reason.
   void NeedQuantisation(const qir::Shape& shape, std::string_view name, float scale,
-                        int32_t zeroPoint);
+                        int32_t zeroPointOfUInt8);
 
   // Require that operand 0 and result 0 have the same extents, or the same scale and zero point.
   void NeedSameExtents();

@@ -101,11 +101,15 @@ void Check(const StridedSliceLayer& layer, LayerReport& report) {
   const Dimensions& output = report.GetOutput();
   for (uint32_t i = 0; i < std::min<size_t>({output.size(), begins.size(), strides.size()}); ++i) {
     report.Need(begins[i] >= 0, "beginData[i] >= 0 begin[{}] = {} is not supported", i, begins[i]);
-    // The last element that the layer copies is that at end - strides[i]. With a negative stride,
-    // this must not be before the first element of the tensor.
-    const int64_t end = int64_t{output[i]} * strides[i] + begins[i];
-    report.Need(strides[i] > 0 || end >= strides[i],
-                "end >= strideData[i] end[{}] = {} is not supported", i, end);
+
+    // With a negative stride, the layer goes backwards. Then the last element that it copies must
+    // not lie before the first element of the tensor. The reason doesn't name this element, but the
+    // position one stride behind it.
+    const bool goesForwards = strides[i] > 0;
+    const int64_t last = begins[i] + (int64_t{output[i]} - 1) * strides[i];
+    const int64_t end = last + strides[i];
+    report.Need(goesForwards || last >= 0, "end >= strideData[i] end[{}] = {} is not supported", i,
+                end);
   }
   report.NeedSameQuantisation();
 }

@@ -12,14 +12,17 @@ void Check(const L2NormLayer& layer, LayerReport& report) {
   report.Need8Bit({&input, &report.GetOutput()});
 
   // The DSP's command has no scale and no zero point for the result: the DSP always uses these.
-  report.NeedQuantisation(report.GetOutput(), "output", 1.0f / 128, 128);
+  report.NeedQuantisation(report.GetOutput(), "output", 1.0f / 128, /*zeroPointOfUInt8=*/128);
   constexpr uint32_t kAxes = 1;
   if (!report.NeedConstant(kAxes)) return;
   const auto axes = GetConstantValues<int32_t>(layer.GetInput(kAxes));
   const auto count = report.GetInput(kAxes).GetNumElements();
   if (!report.NeedInRange("axis number", count, 1u, 1u) || axes.empty()) return;
-  report.Need(input.GetRank() != 4 || (axes[0] != 0 && axes[0] != -4),
-              "false VPU not support L2NormLayer for axis in batch.");
+  // Only in a tensor of four axes is the first one the batch. In a smaller one, it is a row, a
+  // column or a channel.
+  const bool hasBatch = input.GetRank() == 4;
+  const bool isFirstAxis = axes[0] == 0 || axes[0] == -4;
+  report.Need(!hasBatch || !isFirstAxis, "false VPU not support L2NormLayer for axis in batch.");
 }
 
 namespace {
@@ -43,34 +46,51 @@ void Check(const InstanceNormLayer&, LayerReport& report) {
   CheckFloat16(report);
 }
 
-// Adds to `report` why the DSP can't compute the layer, if it can't. The layer normalises the last
-// axis, the last two or the last three: each pixel, each row or each image. Then it multiplies the
-// elements by gamma, which can also belong to a pixel, a row or an image.
+namespace {
+
+// The values of `beginNormAxis` and `beginParamsAxis` that the DSP supports.
+enum LayerNormAxis : int32_t { kPixel = -1, kRow = -2, kImage = -3 };
+
+bool IsLayerNormAxis(int32_t axis) { return kImage <= axis && axis <= kPixel; }
+
+// Returns how many elements a pixel, a row or an image of the tensor has.
+uint64_t CountElementsOf(int32_t axis, const Dimensions& nhwc) {
+  const uint64_t pixel = nhwc[3], row = pixel * nhwc[2], image = row * nhwc[1];
+  return axis == kPixel ? pixel : axis == kRow ? row : image;
+}
+
+// Returns what a reason calls this number of elements.
+const char* GetSizeName(int32_t axis) {
+  return axis == kPixel ? "inputDepth"
+         : axis == kRow ? "inputWidth * inputDepth"
+                        : "inputHeight * inputWidth * inputDepth";
+}
+
+}  // namespace
+
+// Adds to `report` why the DSP can't compute the layer, if it can't. The layer normalises each
+// pixel, each row or each image by itself, as `beginNormAxis` tells. Then it multiplies the
+// elements by gamma, which has a factor for each element of a pixel, a row or an image, as
+// `beginParamsAxis` tells.
 void Check(const LayerNormLayer& layer, LayerReport& report) {
   if (report.Need(report.hasFpu, "false VPU not support LayerNormLayer now.")) CheckFloat16(report);
   report.Need(GetEpsilon(layer) == 0, "nothing can be added to the variance");
 
-  // What is normalised together has to fit into the DSP's local memory, beside gamma. The axes -1,
-  // -2 and -3 stand for a pixel, a row and an image.
-  const Dimensions input = NormalizeTo4D(report.GetInput());
-  const uint64_t pixel = input[3], row = pixel * input[2], image = row * input[1];
-  const uint64_t sizes[] = {pixel, row, image};
-  constexpr const char* kNames[] = {"inputDepth", "inputWidth * inputDepth",
-                                    "inputHeight * inputWidth * inputDepth"};
-  const auto isAxis = [](int32_t axis) { return -3 <= axis && axis <= -1; };
-  const auto getIndex = [](int32_t axis) { return -1 - axis; };  // -1 is at index 0 of both arrays
   const int32_t normAxis = layer.beginNormAxis, paramsAxis = layer.beginParamsAxis;
-  report.Need(isAxis(paramsAxis), "false Invalid beginParmAxis = {}", paramsAxis);
-  if (!report.Need(isAxis(normAxis), "false Invalid beginNormAxis = {}", normAxis)) return;
+  report.Need(IsLayerNormAxis(paramsAxis), "false Invalid beginParmAxis = {}", paramsAxis);
+  if (!report.Need(IsLayerNormAxis(normAxis), "false Invalid beginNormAxis = {}", normAxis)) return;
 
-  // How many elements gamma has, and how many bytes it needs together with what is normalised.
-  const uint64_t gamma = isAxis(paramsAxis) ? sizes[getIndex(paramsAxis)] : 0;
-  const uint64_t needed =
-      (sizes[getIndex(normAxis)] + gamma) * GetDataTypeSize(report.GetInput().type);
+  // What is normalised together has to fit into the DSP's local memory, beside gamma. If the axis
+  // of gamma is invalid, the layer is refused in any case. It is still checked without gamma, since
+  // the log should have all reasons.
+  const Dimensions input = NormalizeTo4D(report.GetInput());
+  const uint64_t normalised = CountElementsOf(normAxis, input);
+  const uint64_t gamma = IsLayerNormAxis(paramsAxis) ? CountElementsOf(paramsAxis, input) : 0;
+  const uint64_t needed = (normalised + gamma) * GetDataTypeSize(report.GetInput().type);
   report.Need(needed <= report.bankSize,
               "({} + gammaSize) * elemSize <= bankSizeAvail Input tile + gamma physical size "
               "larger than localMem size is not supported.",
-              kNames[getIndex(normAxis)]);
+              GetSizeName(normAxis));
 }
 
 }  // namespace quiren::vpu

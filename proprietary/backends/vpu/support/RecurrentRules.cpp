@@ -18,56 +18,49 @@ void NeedBiasScale(LayerReport& report, uint32_t i, float scale) {
 
 }  // namespace
 
-namespace {
-
-// The operands of a QLSTMLayer. After the input come the weights for the input, the weights for the
-// previous output and the biases: four operands each, one for each gate. The last two operands are
-// the states. Each number is the first operand of its kind.
-enum QlstmOperand : uint32_t {
-  kInputWeights = 1,
-  kStateWeights = 5,
-  kGateBiases = 9,
-  kStates = 13,
-};
-
-// Returns the extents that operand `i` of a QLSTMLayer must have. It is one of the weights or
-// biases.
-Dimensions GetExtentsOfGateOperand(uint32_t i, uint32_t inputs, uint32_t cells) {
-  if (i < kStateWeights) return {cells, inputs};  // weights for the input
-  if (i < kGateBiases) return {cells, cells};     // weights for the previous output
-  return {cells};                                 // biases
-}
-
-}  // namespace
-
 // Adds to `report` why the DSP can't compute the layer, if it can't. The layer computes one time
 // step of an LSTM, which has four gates for each of its cells.
 void Check(const QLSTMLayer&, LayerReport& report) {
-  enum Result : uint32_t { kNewState, kOutput };
-  const Shape &input = report.GetInput(), &output = report.GetOutput(kOutput);
+  // Each gate has two kinds of weights and a bias. For each of these, the enumeration has the
+  // operand of the first gate; those of the other three follow it.
+  enum Operand : uint32_t {
+    kInput = 0,
+    kWeightsForInput = 1,
+    kWeightsForOutput = 5,  // for the output of the previous time step
+    kBias = 9,
+    kCellState = 13,
+    kPreviousOutput = 14,
+  };
+  enum Result : uint32_t { kNewCellState, kOutput };
+  const Shape &input = report.GetInput(kInput), &output = report.GetOutput(kOutput);
 
   // Input and output need the same batch, and the extents of all other tensors follow from theirs.
   const uint32_t inputs = input.Back(), cells = output.Back();
   const uint64_t inputBatch = input.GetNumElements64().value_or(0) / inputs;
   const uint64_t outputBatch = output.GetNumElements64().value_or(0) / cells;
   bool fits = inputBatch == outputBatch;
-  for (const Shape* state :
-       {&report.GetInput(kStates), &report.GetInput(kStates + 1), &report.GetOutput(kNewState)}) {
-    fits &= state->dims() == output.dims();
-  }
-  for (uint32_t i = kInputWeights; i < kStates; ++i) {
-    fits &= report.GetInput(i).dims() == GetExtentsOfGateOperand(i, inputs, cells);
+  fits &= report.GetInput(kCellState).dims() == output.dims();
+  fits &= report.GetInput(kPreviousOutput).dims() == output.dims();
+  fits &= report.GetOutput(kNewCellState).dims() == output.dims();
+  for (uint32_t gate = 0; gate < kGates; ++gate) {
+    fits &= report.GetInput(kWeightsForInput + gate).dims() == Dimensions{cells, inputs};
+    fits &= report.GetInput(kWeightsForOutput + gate).dims() == Dimensions{cells, cells};
+    fits &= report.GetInput(kBias + gate).dims() == Dimensions{cells};
   }
   report.Need(fits, kExtents);
 
-  // The command has one zero point for all weights, and one factor for all sums.
-  const Shape& weights = report.GetInput(kInputWeights);
-  for (uint32_t i = kInputWeights; i < kGateBiases; ++i) {
-    report.Need(HasSameQuantization(report.GetInput(i), weights),
-                "weights should have the same zero-point and scale");
+  // The command has one zero point for all weights.
+  const Shape& weights = report.GetInput(kWeightsForInput);
+  for (uint32_t gate = 0; gate < kGates; ++gate) {
+    for (const uint32_t first : {kWeightsForInput, kWeightsForOutput}) {
+      report.Need(HasSameQuantization(report.GetInput(first + gate), weights),
+                  "weights should have the same zero-point and scale");
+    }
   }
-  for (uint32_t i = kGateBiases; i < kStates; ++i) {
-    NeedBiasScale(report, i, input.GetScale() * weights.GetScale());
+
+  // The command has one factor for all sums, so all biases need the scale of the products.
+  for (uint32_t gate = 0; gate < kGates; ++gate) {
+    NeedBiasScale(report, kBias + gate, input.GetScale() * weights.GetScale());
   }
 }
 
@@ -91,6 +84,9 @@ bool HasNeededOperands(const QLSTMV2Layer& layer) {
          HasOperand(layer, kFirstBias + kInputGate) == hasInputGate;
 }
 
+// Returns whether operand `i` is one of the four that begin with `first`: one for each gate.
+bool IsOperandOfGate(uint32_t i, uint32_t first) { return first <= i && i < first + kGates; }
+
 // Returns whether the layer has all operands that it needs, and whether the extents of all operands
 // and results fit each other. All of them follow from the extents of the input and of one gate's
 // recurrent weights.
@@ -105,8 +101,8 @@ bool HasSoundExtents(const QLSTMV2Layer& layer) {
   // Returns the extents that operand `i` must have.
   const auto getExpectedExtents = [&](uint32_t i) -> Dimensions {
     if (i == kLstmInput) return {batch, inputs};
-    if (i < kFirstRecurrentWeights) return {cells, inputs};  // input weights
-    if (i < kFirstPeephole) return {cells, outputs};         // recurrent weights
+    if (IsOperandOfGate(i, kFirstInputWeights)) return {cells, inputs};
+    if (IsOperandOfGate(i, kFirstRecurrentWeights)) return {cells, outputs};
     if (i == kProjection) return {outputs, cells};
     if (i == kProjectionBias) return {outputs};
     if (i == kOutputState) return {batch, outputs};
@@ -128,9 +124,9 @@ bool HasSoundExtents(const QLSTMV2Layer& layer) {
          layer.GetOutput(kOutput)->shape.dims() == getExpectedExtents(kOutputState);
 }
 
-// Checks the scales and zero points of a QLSTMV2Layer. The DSP's command doesn't have fields for
-// all of them: for the others, the DSP expects certain values.
-void CheckScales(const QLSTMV2Layer& layer, LayerReport& report) {
+// Checks the scales of all biases, and those of gates that aren't normalised. The DSP's command has
+// no fields for them: the DSP expects certain values.
+void CheckScalesOfBiases(const QLSTMV2Layer& layer, LayerReport& report) {
   const float gateScales[] = {layer.scaleInputGate, layer.scaleForgetGate, layer.scaleCellGate,
                               layer.scaleOutputGate};
   const float inputScale = report.GetInput().GetScale();
@@ -148,16 +144,24 @@ void CheckScales(const QLSTMV2Layer& layer, LayerReport& report) {
                     inputScale * report.GetInput(kFirstInputWeights + gate).GetScale());
     }
   }
-  const bool isProjected = HasOperand(layer, kProjection);
-  if (isProjected && HasOperand(layer, kProjectionBias)) {
+  // The bias of the projection is added to products of the hidden state and the weights.
+  if (HasOperand(layer, kProjection) && HasOperand(layer, kProjectionBias)) {
     NeedBiasScale(report, kProjectionBias,
                   layer.scaleHiddenState * report.GetInput(kProjection).GetScale());
   }
+}
 
+// Checks the scales and zero points of the results. The DSP's command has no fields for them.
+void CheckScalesOfResults(const QLSTMV2Layer& layer, LayerReport& report) {
   // The passes convert outputs and output states from UInt8 to Int8, which has lower zero points.
   const auto getZeroPoint = [](const Shape& shape) {
     return shape.GetZeroPoint() - (shape.type == DataType::UInt8Asymmetric ? 128 : 0);
   };
+
+  // With a projection, the DSP converts the output to the scale of the previous output. Without
+  // one, the hidden state is the output, and keeps its own scale. The hidden state is always Int8,
+  // so the layer's attribute for its zero point needs no conversion.
+  const bool isProjected = HasOperand(layer, kProjection);
   const Shape& state = report.GetInput(kOutputState);
   const float scale = isProjected ? state.GetScale() : layer.scaleHiddenState;
   const int32_t zeroPoint = isProjected ? getZeroPoint(state) : layer.zeroPointHiddenState;
@@ -166,23 +170,16 @@ void CheckScales(const QLSTMV2Layer& layer, LayerReport& report) {
     report.Need(output.GetScale() == scale, "output scale ({:g})", output.GetScale());
     report.Need(getZeroPoint(output) == zeroPoint, "output zeropoint ({})", output.GetZeroPoint());
   }
+
+  // The new cell state has the scale of the previous one.
   const Shape& newCellState = report.GetOutput(kNewCellState);
   report.Need(report.GetInput(kCellState).GetScale() == newCellState.GetScale(),
               "cell state scale ({:g})", newCellState.GetScale());
 }
 
-}  // namespace
-
-// Adds to `report` why the DSP can't compute the layer, if it can't. The layer computes one time
-// step of an LSTM, and has many optional operands.
-void Check(const QLSTMV2Layer& layer, LayerReport& report) {
-  report.Need(!AsConstant(layer.GetInput(kLstmInput)),
-              "QuantFullLSTM input should not be a constant.");
-  report.Need(!layer.selfUpdate, "states that the layer keeps are unsupported");
-  if (!report.Need(HasSoundExtents(layer), kExtents)) return;
-  CheckScales(layer, report);
-
-  // Int8 weights need a zero point of 0.
+// Checks that Int8 weights for the input, for the previous output and for the projection have a
+// zero point of 0.
+void CheckWeightsOfLstm(const QLSTMV2Layer& layer, LayerReport& report) {
   constexpr uint32_t kAllWeights[] = {kFirstInputWeights + kForgetGate,
                                       kFirstInputWeights + kCellGate,
                                       kFirstInputWeights + kOutputGate,
@@ -196,12 +193,15 @@ void Check(const QLSTMV2Layer& layer, LayerReport& report) {
     if (!HasOperand(layer, i) || report.GetInput(i).type != DataType::Int8Asymmetric) continue;
     report.NeedInRange("Asymmetric Int8 zeropoint", report.GetInput(i).GetZeroPoint(), 0, 0);
   }
+}
 
-  // These optional operands can't be inputs of the graph.
+// Rejects the layer if an optional operand other than a peephole is an input of the graph, which
+// isn't supported.
+void CheckOptionalOperands(const QLSTMV2Layer& layer, LayerReport& report) {
   constexpr std::pair<uint32_t, const char*> kOptionalOperands[] = {
-      {kFirstInputWeights, "Input2InputWeight"},
-      {kFirstRecurrentWeights, "Recurrent2InputWeight"},
-      {kFirstBias, "InputGateBias"},
+      {kFirstInputWeights + kInputGate, "Input2InputWeight"},
+      {kFirstRecurrentWeights + kInputGate, "Recurrent2InputWeight"},
+      {kFirstBias + kInputGate, "InputGateBias"},
       {kProjection, "ProjectionWeight"},
       {kProjectionBias, "ProjectionBias"},
       {kFirstNormWeights + kInputGate, "InNormWeight"},
@@ -215,6 +215,21 @@ void Check(const QLSTMV2Layer& layer, LayerReport& report) {
                 "Optional tensor {0} should not be a input tensor.",
                 name);
   }
+}
+
+}  // namespace
+
+// Adds to `report` why the DSP can't compute the layer, if it can't. The layer computes one time
+// step of an LSTM, and has many optional operands.
+void Check(const QLSTMV2Layer& layer, LayerReport& report) {
+  report.Need(!AsConstant(layer.GetInput(kLstmInput)),
+              "QuantFullLSTM input should not be a constant.");
+  report.Need(!layer.selfUpdate, "states that the layer keeps are unsupported");
+  if (!report.Need(HasSoundExtents(layer), kExtents)) return;
+  CheckScalesOfBiases(layer, report);
+  CheckScalesOfResults(layer, report);
+  CheckWeightsOfLstm(layer, report);
+  CheckOptionalOperands(layer, report);
 }
 
 }  // namespace quiren::vpu

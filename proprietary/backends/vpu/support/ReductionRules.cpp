@@ -41,20 +41,20 @@ void Check(const MeanLayer& layer, LayerReport& report) {
   const auto output = GetReducedExtents(layer);
   if (!report.Need(output.has_value(), "false Mean: axis should not be null.")) return;
 
-  // Counts the elements of one mean. The DSP also needs memory for a sum or, if three axes are
-  // reduced, for all sums along the remaining axis. Reduced axes have an extent of 1 in the result,
-  // so the remaining one has the largest extent.
+  // Count the means, and the elements of each of them.
   const Dimensions whole = NormalizeTo4D(input);
-  uint64_t elementsOfMean = 1, largestExtent = 1;
+  uint64_t means = 1, elementsOfMean = 1;
   uint32_t reducedAxes = 0;
   for (size_t i = 0; i < 4; ++i) {
-    largestExtent = std::max<uint64_t>(largestExtent, (*output)[i]);
+    means *= (*output)[i];
     if (whole[i] == (*output)[i]) continue;
     elementsOfMean *= whole[i];
     ++reducedAxes;
   }
+
+  // The DSP also needs memory for a sum or, if three axes are reduced, for the sums of all means.
   constexpr uint64_t kSumSize = 4;  // bytes
-  const uint64_t sums = reducedAxes == 3 ? largestExtent : 1;
+  const uint64_t sums = reducedAxes == 3 ? means : 1;
   const uint64_t needed = AlignBuffer(elementsOfMean) + AlignBuffer(kSumSize * sums);
   report.Need(needed < report.bankSize,
               "minInSize < bankSizeAvail The shape is too large to fit in local memory.");

@@ -25,9 +25,10 @@ Failure FindFailureAfterPasses(const Layer& layer, const LocalMemory& memory) {
   Graph& graph = *context.GetModule().AddGraph();
 
   // Makes a graph that has only this layer. Operands that aren't constant become inputs of the
-  // graph.
+  // graph, as if they came from the caller.
   const auto addInput = [&](const Tensor& operand) {
-    return graph.AddInput(operand.shape, {static_cast<uint32_t>(graph.inputs.size()), 0, true});
+    const auto position = static_cast<uint32_t>(graph.inputs.size());
+    return graph.AddInput(operand.shape, IOLink(position, /*linkId=*/0, /*frontend=*/true));
   };
   if (!compiler::LayerCopier(context.GetModule()).Copy(layer, graph, addInput)) {
     return "unsupported operation";
@@ -44,6 +45,29 @@ Failure FindFailureAfterPasses(const Layer& layer, const LocalMemory& memory) {
   }
   return {};
 }
+
+// Rejects a layer that only a DSP with an FPU supports. The message has the name of the layer
+// without "Layer" at its end.
+void RejectWithoutFpu(LayerReport& report) {
+  constexpr std::string_view kSuffix = "Layer";
+  const std::string_view name = report.layer.GetKindName();
+  report.Reject("false VPU does not support {} on this platform",
+                name.substr(0, name.size() - kSuffix.size()));
+}
+
+template <typename T>
+constexpr bool kIsCustom = std::is_base_of_v<CustomBase, T>;
+
+// Whether VisitLayer() checks the tensors of a layer before it calls Check(). The Check() functions
+// of custom layers do that themselves. A CropAndResizeLayer is never supported, whatever its
+// tensors are.
+template <typename T>
+constexpr bool kNeedsTensorChecks = !kIsCustom<T> && !std::is_same_v<T, CropAndResizeLayer>;
+
+// Whether VisitLayer() finds out if there is a command for a layer that has passed Check(). For
+// operations on images, the checks of Check() are enough.
+template <typename T>
+constexpr bool kNeedsCommandCheck = !std::is_same_v<T, CVCommonLayer>;
 
 }  // namespace
 
@@ -63,27 +87,18 @@ void VpuSupportChecker::VisitLayer(const Layer& layer) {
     if constexpr (!kHasRule) {
       SupportChecker::VisitLayer(layer);  // marks the layer as unsupported
     } else {
+      // What most layers need.
       LayerReport report(*this, layer, hasFpu_, memory_.GetSmallerBank().size);
-      if (kNeedsFpu<T> && !hasFpu_) {
-        // The message has the name of the layer without "Layer" at its end.
-        constexpr std::string_view kSuffix = "Layer";
-        const std::string_view name = layer.GetKindName();
-        return report.Reject("false VPU does not support {} on this platform",
-                             name.substr(0, name.size() - kSuffix.size()));
-      }
+      if (kNeedsFpu<T> && !hasFpu_) return RejectWithoutFpu(report);
+      if (kNeedsTensorChecks<T> && !report.CheckTensors(kTakesAnyRank<T>)) return;
 
-      // The Check() functions of custom layers look at the tensors themselves. A CropAndResizeLayer
-      // is never supported, whatever its tensors are.
-      constexpr bool kIsCustom = std::is_base_of_v<CustomBase, T>;
-      constexpr bool kNeedsTensorChecks = !kIsCustom && !std::is_same_v<T, CropAndResizeLayer>;
-      if (kNeedsTensorChecks && !report.CheckTensors(kTakesAnyRank<T>)) return;
+      // The rules for this kind of layer.
       Check(concrete, report);
+      if (!report.IsSupported() || !kNeedsCommandCheck<T>) return;
 
-      // Finds out whether there is a command. For operations on images, the checks of Check() are
-      // enough.
-      if (!report.IsSupported() || std::is_same_v<T, CVCommonLayer>) return;
-      const Failure failure =
-          kIsCustom ? FindFailureOfCommand(layer, memory_) : FindFailureAfterPasses(layer, memory_);
+      // Whether there is a command. The passes don't change custom layers.
+      const Failure failure = kIsCustom<T> ? FindFailureOfCommand(layer, memory_)
+                                           : FindFailureAfterPasses(layer, memory_);
       report.Need(failure.empty(), "{}", failure);
     }
   });

@@ -6,8 +6,9 @@
 #include "proprietary/backends/vpu/engines/PlanTiles.h"
 #include "qir/serialization/MemoryMap.h"
 
-// If an extent is known only when an inference runs, the compiler can't complete the command of the
-// layer: its record lacks this extent and the tiles. These functions complete it ("patch" it).
+// A stored network can have layers with an extent that is known only when an inference runs. The
+// record of such a layer's command lacks this extent and the tiles. These functions complete it
+// ("patch" it).
 
 namespace quiren::vpu {
 namespace {
@@ -56,16 +57,17 @@ constexpr uint32_t kBoxes = 1;
 // whose command can be completed. It returns an error message, or an empty string for success.
 
 // Writes the batch of this inference into the command of a softmax, unless the compiler knew it.
-// For each image of the batch, the DSP computes `batchCount` images.
 Failure PatchParameters(const SoftMaxLayer&, const Patch& patch) {
   constexpr uint16_t kHasDynamicBatch = 1;
   auto params = patch.command.Get<SoftmaxParams>();
-  const uint32_t batch = patch.GetBatch(0);
-  if (batch == kDynamic) return "SoftMax: Batch size has to be determined in PatchCommand";
+  const uint32_t images = patch.GetBatch(0);
+  if (images == kDynamic) return "SoftMax: Batch size has to be determined in PatchCommand";
 
   if (params.batchFlags & kHasDynamicBatch) {
+    // How many images the DSP computes for each image of the batch.
+    const uint64_t batchOfOneImage = params.batchCount;
     CheckedNarrowing narrow;
-    params.batch = narrow(uint64_t{params.batchCount} * batch);
+    params.batch = narrow(batchOfOneImage * images);
     if (!narrow.allFit) return "SoftMax: the batch is too large";
   } else {
     LogInfo("Skip patching batch because input batch is known during model compilation.");
@@ -149,6 +151,19 @@ Failure PatchParameters(const RequantizeLayer&, const Patch& patch) {
              : PatchConversion<TypeConvertParams>(patch, "TypeConvert");
 }
 
+// Returns about how many boxes fit into the DSP's memory when a BoxNmsLimitLayer selects among
+// them. This is a first test, with an error message of its own, before PlanTiles() counts every
+// byte.
+uint64_t EstimateMaxBoxes(uint64_t classes, const LocalMemory& memory) {
+  constexpr uint64_t kReserve = 9 * kAlignmentReserve;  // there are nine buffers
+  // Estimates of what the DSP stores once for each box, and for each class of each box.
+  constexpr uint64_t kBytesOfBox = 8, kBytesOfBoxAndClass = 25;
+  const BanksInfo banks = memory.GetCapacity();
+  const uint64_t available =
+      SubtractOrZero(uint64_t{banks.bank0total} + banks.bank1total, kReserve);
+  return std::max<uint64_t>(1, available / (kBytesOfBoxAndClass * classes + kBytesOfBox));
+}
+
 // Writes the number of boxes of this inference into the command of a BoxNmsLimitLayer, which
 // selects boxes by their scores. Returns an error message if their number is still unknown, or if
 // they don't fit into the DSP's memory.
@@ -159,15 +174,7 @@ Failure PatchParameters(const BoxNmsLimitLayer&, const Patch& patch) {
     return "BoxNmsLimit: Number of Rois has to be determined in PatchCommand";
   }
 
-  // The memory limits the number of boxes. This is an estimate; PlanTiles() below counts every
-  // byte.
-  constexpr uint64_t kReserve = 9 * kAlignmentReserve;  // there are nine buffers
-  constexpr uint64_t kBytesOfBox = 8, kBytesOfBoxAndClass = 25;
-  const BanksInfo banks = patch.memory.GetCapacity();
-  const uint64_t available =
-      SubtractOrZero(uint64_t{banks.bank0total} + banks.bank1total, kReserve);
-  const uint64_t maxBoxes = available / (kBytesOfBoxAndClass * params.numClasses + kBytesOfBox);
-  if (boxes > std::max<uint64_t>(1, maxBoxes)) {
+  if (boxes > EstimateMaxBoxes(params.numClasses, patch.memory)) {
     return "BoxNmsLimit: The input rois number is larger than supported.";
   }
 
@@ -236,15 +243,8 @@ Failure PatchParameters(const HeatmapMaxKeyLayer& layer, const Patch& patch) {
 // map of fixed size for each box. `Params` is the parameter record of the command, and `name`
 // begins error messages.
 template <typename Params>
-Failure PatchRegions(const Patch& patch, const char* name) {
+Failure PatchRegions(const Patch& patch, uint32_t boxes, const char* name) {
   auto params = patch.command.Get<Params>();
-  const uint32_t boxes = patch.GetBatch(kBoxes);
-  if (boxes == kDynamic) {
-    // Only in this message, a CropAndResizeLayer has another name.
-    const bool isRoiAlign = std::is_same_v<Params, RoiAlignParams>;
-    return fmt::format("{}: Batch size has to be determined in PatchCommand",
-                       isRoiAlign ? name : "RoiAlignBase");
-  }
   Dims4 output = params.output, tile = params.outTile;
   output.n = boxes;
   params.output = output;
@@ -272,10 +272,15 @@ Failure PatchRegions(const Patch& patch, const char* name) {
 }
 
 Failure PatchParameters(const CropAndResizeLayer&, const Patch& patch) {
-  return PatchRegions<FirstRoiAlignParams>(patch, "RoiAlign");
+  const uint32_t boxes = patch.GetBatch(kBoxes);
+  if (boxes == kDynamic) return "RoiAlignBase: Batch size has to be determined in PatchCommand";
+  return PatchRegions<FirstRoiAlignParams>(patch, boxes, "RoiAlign");
 }
+
 Failure PatchParameters(const RoiAlignLayer&, const Patch& patch) {
-  return PatchRegions<RoiAlignParams>(patch, "RoiAlignV2");
+  const uint32_t boxes = patch.GetBatch(kBoxes);
+  if (boxes == kDynamic) return "RoiAlignV2: Batch size has to be determined in PatchCommand";
+  return PatchRegions<RoiAlignParams>(patch, boxes, "RoiAlignV2");
 }
 
 // There is nothing to complete: the DSP finds out the number of results itself.

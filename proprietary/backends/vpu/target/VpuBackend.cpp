@@ -74,11 +74,16 @@ bool MakeCommands(const qir::Graph& graph, const LocalMemory& memory, Commands& 
   for (const qir::Layer& layer : graph) {
     if (layer.Is<qir::OutputLayer>()) continue;
 
+    // While BuildCommand() writes the record, `operands` collects which tensors the command reads
+    // and writes, and where the record needs the numbers of their buffers. For that, it must know
+    // where the record begins: the records lie one behind the other.
     const uint64_t index = commands.records.size();
-    Operands operands(graph.GetContext(), index * sizeof(CommandRecord), commands.objects,
-                      commands.bindings);
+    const uint64_t startOfRecord = index * sizeof(CommandRecord);
+    Operands operands(graph.GetContext(), startOfRecord, commands.objects, commands.bindings);
     if (!BuildCommand(layer, memory, commands.records.emplace_back(), operands)) return false;
 
+    // Note what the command reads and writes. By that, PlaceObjects() knows how long each tensor is
+    // needed.
     OrderGraph::Command& scheduled = commands.order.AppendInSequence();
     scheduled.inputs = operands.GetDependencies();
     for (const qir::OpResult& result : layer.GetOutputs())
@@ -88,15 +93,18 @@ bool MakeCommands(const qir::Graph& graph, const LocalMemory& memory, Commands& 
   return true;
 }
 
-// Decides where each object lies in memory. A command names an object by the number of a buffer,
-// without an offset, so that each object must lie at the start of a buffer. These options ensure
-// that, whatever the caller's are.
-dla::MemoryMap PlaceObjects(const CompilerOptions& options, const Commands& commands) {
+// Decides where each of the `objects`, the data that the commands read and write, lies in memory.
+// `order` tells how long the results of commands are needed.
+//
+// A command names an object by the number of a buffer, without an offset, so that each object must
+// lie at the start of a buffer. These options ensure that, whatever the caller's are.
+dla::MemoryMap PlaceObjects(const CompilerOptions& options, const dla::ObjectDeclTable& objects,
+                            const OrderGraph& order) {
   CompilerOptions ownOptions = options;
   ownOptions.bufferMapping = static_cast<uint8_t>(BufferMappingMode::kTiered);
   ownOptions.l1Size = ownOptions.l2Size = 0;
-  const auto mapping = compiler::CreateBufferMapping(
-      {.options = ownOptions, .objects = commands.objects, .schedule = commands.order});
+  const auto mapping =
+      compiler::CreateBufferMapping({.options = ownOptions, .objects = objects, .schedule = order});
   return compiler::BuildMemoryObjectTable(*mapping);
 }
 
@@ -151,15 +159,18 @@ compiler::Task VpuBackend::Compile(qir::Graph& graph, Device& device) {
   Commands commands;
   types.Declare(graph, commands.objects);
   if (!MakeCommands(graph, GetLocalMemory(hardware), commands)) return nullptr;
+  // Tell the device whether there are custom operations, or only operations on images.
   SetFlags(commands.records, hardware);
 
-  // Write the commands and constants to the device's memory.
+  // Write the commands to the device's memory. The bindings tell where each of them needs the
+  // number of a buffer.
   MemoryManager& manager = device.GetMemoryManager();
   auto program = WriteProgram(manager, commands.records, std::move(commands.bindings));
   if (!program) return nullptr;
-  auto result =
-      MakeResult(graph.GetContext(), manager, commands.objects, PlaceObjects(options, commands),
-                 *program, dla::BuildIOOpndToTensorMap(graph));
+  // Decide where each tensor lies, and put everything together.
+  dla::MemoryMap places = PlaceObjects(options, commands.objects, commands.order);
+  auto result = MakeResult(graph.GetContext(), manager, commands.objects, std::move(places),
+                           *program, dla::BuildIOOpndToTensorMap(graph));
   if (!result) return nullptr;
 
   // Each core has an entry in this table. All of them run the same commands.
