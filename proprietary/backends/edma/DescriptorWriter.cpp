@@ -3,6 +3,44 @@
 #include "common/Arithmetic.h"
 
 namespace quiren::edma::V3_0 {
+namespace {
+
+// A space-to-depth descriptor writes the destination, which has no padding, in rows of any length.
+// Returns how many times as long as a row of the source they are: ten times if that is possible,
+// otherwise once. `rows` and `rowSize` are the number and the size of the source's rows.
+uint32_t CountJoinedRows(uint32_t rows, uint32_t rowSize) {
+  constexpr uint32_t kMaxJoinedRows = 10;
+  const uint64_t longRowSize = uint64_t{rowSize} * kMaxJoinedRows;
+  const bool canJoinRows = rows % kMaxJoinedRows == 0 && longRowSize <= kMaxCount;
+  return canJoinRows ? kMaxJoinedRows : 1;
+}
+
+// Returns whether a sample of a camera's sensor can have this many bits.
+bool IsSensorSample(uint32_t bits) { return bits == 10 || bits == 12; }
+
+// Return the size of a row in bytes. For each pixel, a row of the sensor's image has two packed
+// samples, and a row of the other image has four samples of two bytes.
+uint32_t GetSensorRowSize(const BayerTransfer::Side& sensor) {
+  return sensor.bits * sensor.width / 4;
+}
+uint32_t GetPixelRowSize(const BayerTransfer::Side& pixels) { return 8 * pixels.width; }
+
+// Returns how a stream goes through every second row of the sensor's image.
+Walk GetEverySecondRow(const BayerTransfer::Side& sensor) {
+  return {.bytes = GetSensorRowSize(sensor),
+          .rows = sensor.height / 2,
+          .rowStride = 2 * sensor.rowStride,
+          .planeStride = sensor.planeStride};
+}
+
+Walk GetAllPixels(const BayerTransfer::Side& pixels) {
+  return {.bytes = GetPixelRowSize(pixels),
+          .rows = pixels.height,
+          .rowStride = pixels.rowStride,
+          .planeStride = pixels.planeStride};
+}
+
+}  // namespace
 
 bool DescriptorWriter::Write(const Transfer& transfer, uint8_t job) {
   if (!std::visit([&](const auto& kind) { return Add(kind, job); }, transfer)) return false;
@@ -33,12 +71,13 @@ void DescriptorWriter::SetSide(uint32_t stream, Side side, const Place& place, c
   // `side` is 0 for the source and 1 for the destination.
   constexpr uint32_t kRowStrides = 2, kPlaneStrides = 4, kCounts = 6;
   const uint32_t addressWord = stream + side;
-  // The address of a memory object is only known later. The binding says where it goes.
+  // Without a memory object, `offset` is the complete address. The address of an object is only
+  // known later. Then the binding replaces this word by that address plus `offset`.
+  Word(addressWord) = place.offset;
   if (place.object != 0) {
     bindings.Add((begin_ + addressWord) * sizeof(uint32_t), place.object, dla::Binding::k32Bits,
                  place.offset);
   }
-  Word(addressWord) = place.offset;
   Word(stream + kRowStrides + side) = walk.rowStride;
   Word(stream + kPlaneStrides + side) = walk.planeStride;
 
@@ -78,8 +117,9 @@ bool DescriptorWriter::Add(const ChannelChange& change, uint32_t job) {
       Word(17) = 0x400;
       Word(19) = 0x4000000;
       Word(22) = 0x400;
-      // The second stream reads the image, which only has the first channel. The first stream reads
-      // the other channels from a second plane, which has half as many rows.
+      // The engine takes the first channel from one plane, and the other three from a second plane
+      // with half as many rows. The second stream must read the plane with the first channel, which
+      // is the image, and the first stream must read the other plane.
       SetSource(change.source, from, kSecondStream);
       SetSource(change.secondPlane, {.bytes = from.bytes,
                                      .rows = from.rows / 2,
@@ -136,9 +176,13 @@ bool DescriptorWriter::AddDepthToSpace(const BlockTransfer& transfer, uint32_t j
   SetDestination(transfer.destination, everySecondRow);
   SetDestination(transfer.destination + rowSize, everySecondRow, kSecondStream);
 
-  // These settings depend on the size of an element and on the number of channels.
-  if (transfer.elementSize == 2 || transfer.channels == 16) {
-    Word(34) = transfer.elementSize == 2 ? 0x600 : 0x300;
+  // The settings differ for elements of two bytes, for 16 channels of one byte, and for all others.
+  if (transfer.elementSize == 2) {
+    Word(34) = 0x600;
+    Word(36) = 0xF0001;
+    Word(37) = 0x770022;
+  } else if (transfer.channels == 16) {
+    Word(34) = 0x300;
     Word(36) = 0xF0001;
     Word(37) = 0x770022;
   } else {
@@ -165,16 +209,14 @@ void DescriptorWriter::AddSpaceToDepth(const BlockTransfer& transfer, uint32_t j
   SetSource(source, everySecondRow);
   SetSource(source + rowSize, everySecondRow, kSecondStream);
 
-  // The output has no padding, so it can be written in rows of any length: as long as those of the
-  // source, or ten times as long if that is possible.
-  constexpr uint32_t kMaxJoinedRows = 10;
-  const bool canJoinRows =
-      rows % kMaxJoinedRows == 0 && uint64_t{rowSize} * kMaxJoinedRows <= kMaxCount;
-  const uint32_t joinedRows = canJoinRows ? kMaxJoinedRows : 1;
+  // There is no padding between the rows of the destination. So they can be described as rows of
+  // another length, and the same bytes are written.
+  const uint32_t joinedRows = CountJoinedRows(rows, rowSize);
   const uint32_t longRowSize = rowSize * joinedRows;
   SetDestination(destination,
                  {.bytes = longRowSize, .rows = rows / joinedRows, .rowStride = longRowSize});
 
+  // The settings depend on the size of an element and on the width of the source.
   const bool isNarrow = columns < 8 && elementSize != 2;
   Word(34) = elementSize == 2 ? 0x60 : 0x30;
   Word(36) = isNarrow ? 0x110011 : 0x330011;
@@ -183,28 +225,32 @@ void DescriptorWriter::AddSpaceToDepth(const BlockTransfer& transfer, uint32_t j
 }
 
 // Appends a descriptor, a command of the copy engine, for each row of the source. It turns each
-// pixel of the row into a square with fewer channels. The descriptor describes such a square as a
-// plane. What the bits of words 36 and 37 mean isn't known, only which values the engine needs.
+// pixel of the row into a square of `blockSize` x `blockSize` pixels with one channel. What the
+// bits of words 36 and 37 mean isn't known, only which values the engine needs.
 void DescriptorWriter::AddRowByRow(const BlockTransfer& transfer, uint32_t job) {
-  const auto& [kind, source, destination, rows, columns, channels, elementSize, block] = transfer;
-  const uint32_t pixelSize = channels * elementSize, sourceRowSize = columns * pixelSize;
-  const uint32_t squareRowSize = block * elementSize;  // one row of a square
+  const uint32_t columns = transfer.columns, blockSize = transfer.blockSize;
+  const uint32_t pixelSize = transfer.channels * transfer.elementSize;  // of the source
+  const uint32_t sourceRowSize = columns * pixelSize;
+  // The squares lie side by side in the destination. Their pixels have a single element.
+  const uint32_t squareRowSize = blockSize * transfer.elementSize;
   const uint32_t destinationRowSize = columns * squareRowSize;
+  // Words 36 and 37 contain the last four bits of the square's row size minus 1.
   const uint32_t rowSizeSetting = ((squareRowSize - 1) & 15) << 16;
-  // Each turn writes one descriptor. It reads a row of the source pixel by pixel, and writes each
-  // pixel as a square. These squares lie side by side.
-  for (uint32_t row = 0; row < rows; ++row) {
+
+  for (uint32_t row = 0; row < transfer.rows; ++row) {
     Begin(kExtended, job);
-    SetSource(source + row * sourceRowSize, {.bytes = pixelSize,
-                                             .rows = columns,
-                                             .rowStride = pixelSize,
-                                             .planeStride = sourceRowSize});
-    SetDestination(destination + row * block * destinationRowSize, {.bytes = squareRowSize,
-                                                                    .rows = block,
-                                                                    .planes = columns,
-                                                                    .rowStride = destinationRowSize,
-                                                                    .planeStride = squareRowSize});
-    // Two settings also depend on the size of a square's row.
+    // Read pixel by pixel: for the engine, each pixel is a row.
+    SetSource(transfer.source + row * sourceRowSize, {.bytes = pixelSize,
+                                                      .rows = columns,
+                                                      .rowStride = pixelSize,
+                                                      .planeStride = sourceRowSize});
+    // Write square by square: for the engine, each square is a plane.
+    SetDestination(transfer.destination + row * blockSize * destinationRowSize,
+                   {.bytes = squareRowSize,
+                    .rows = blockSize,
+                    .planes = columns,
+                    .rowStride = destinationRowSize,
+                    .planeStride = squareRowSize});
     Word(36) = rowSizeSetting + 1;
     Word(37) = rowSizeSetting + 2;
     Word(38) = kOneSourceOneDestination;
@@ -225,18 +271,16 @@ bool DescriptorWriter::Add(const SemaphoreTransfer& semaphore, uint32_t) {
 
 // Appends a descriptor, a command of the copy engine, that compresses a strip of an image into a
 // frame, that is, a compressed image, or decompresses it from there. Returns false if the frame is
-// too large. What the bits of words 1 and 16 mean isn't known, only which values the engine needs.
+// too large. What words 6 and 16 and the bits of word 1 mean isn't known, only which values the
+// engine needs.
 bool DescriptorWriter::Add(const FrameStrip& strip, uint32_t) {
-  // A frame is compressed in blocks. So when an image is compressed, extents are rounded up to
-  // whole blocks.
-  constexpr uint32_t kBlockWidth = 32, kBlockHeight = 8;
   constexpr uint32_t kMaxFrameExtent = 0x7FFF;
+  // To compress, the engine needs the widths of the frame and the strip rounded up to a multiple of
+  // 32, and the height of the frame to a multiple of 8. To decompress, it needs them as they are.
   const bool compresses = strip.direction == FrameStrip::Direction::kCompress;
-  const auto round = [&](uint32_t extent, uint32_t blockExtent) {
-    return compresses ? AlignTo(extent, blockExtent) : extent;
-  };
-  const uint64_t frameWidth = round(strip.frameWidth, kBlockWidth);
-  const uint64_t frameHeight = round(strip.frameHeight, kBlockHeight);
+  const uint32_t widthAlignment = compresses ? 32 : 1, heightAlignment = compresses ? 8 : 1;
+  const uint64_t frameWidth = AlignTo(strip.frameWidth, widthAlignment);
+  const uint64_t frameHeight = AlignTo(strip.frameHeight, heightAlignment);
   if (frameWidth > kMaxFrameExtent || frameHeight > kMaxFrameExtent) {
     return Refuse("fillDescZFBC", "frames of {} x {} pixels are too large", strip.frameWidth,
                   strip.frameHeight);
@@ -252,7 +296,7 @@ bool DescriptorWriter::Add(const FrameStrip& strip, uint32_t) {
   SetDestination(strip.destination, compresses ? kFrame : image);
   Word(1) = compresses ? 0x1F : 0x26;
   Word(2) = kPixelPattern;
-  Word(3) = Pair(round(strip.width, kBlockWidth), strip.height);
+  Word(3) = Pair(AlignTo(strip.width, widthAlignment), strip.height);
   Word(4) = Pair(frameWidth, frameHeight);
   Word(5) = Pair(strip.x, strip.y);
   Word(6) = frameWidth * frameHeight / 16;
@@ -261,27 +305,22 @@ bool DescriptorWriter::Add(const FrameStrip& strip, uint32_t) {
 }
 
 // Appends a descriptor, a command of the copy engine, that converts the raw image of a camera's
-// sensor to pixels, or back. What the bits of words 17 to 37 mean isn't known, only which values
-// the engine needs.
+// sensor to pixels, or back. The sensor's image is called a Bayer image, after its arrangement of
+// colours. Prints the reason and returns false if the transfer is invalid.
 bool DescriptorWriter::Add(const BayerTransfer& transfer, uint32_t job) {
-  // One of the two images is the sensor's. Its arrangement of colours is named after Bayer.
-  using Side = BayerTransfer::Side;
-  const bool fromBayer = transfer.direction == BayerTransfer::Direction::kFromSensor;
-  const char* function = fromBayer ? "fillDescBayerToRGGB" : "fillDescRGGBToBayer";
-  const Side &from = transfer.from, &to = transfer.to, &bayer = fromBayer ? from : to;
-  // A sample of the sensor has 10 or 12 bits, one of the other image 16.
-  const auto isValid = [&](const Side& side) {
-    return &side == &bayer ? side.bits == 10 || side.bits == 12 : side.bits == 16;
-  };
-  if (!isValid(from)) return Refuse(function, "Invalid input bits = {}", from.bits);
-  if (!isValid(to)) return Refuse(function, "Invalid output bits = {}", to.bits);
+  const bool fromSensor = transfer.direction == BayerTransfer::Direction::kFromSensor;
+  const char* function = fromSensor ? "fillDescBayerToRGGB" : "fillDescRGGBToBayer";
+  const BayerTransfer::Side &from = transfer.from, &to = transfer.to;
 
-  // For each pixel, a row of the sensor's image has two packed samples, and a row of the other
-  // image four samples of two bytes.
-  const auto getRowSize = [&](const Side& side) {
-    return &side == &bayer ? side.bits * side.width / 4 : 8 * side.width;
-  };
-  const uint32_t inputRowSize = getRowSize(from), outputRowSize = getRowSize(to);
+  // A sample of the sensor has 10 or 12 bits, one of the other image 16.
+  const bool hasValidInput = fromSensor ? IsSensorSample(from.bits) : from.bits == 16;
+  const bool hasValidOutput = fromSensor ? to.bits == 16 : IsSensorSample(to.bits);
+  if (!hasValidInput) return Refuse(function, "Invalid input bits = {}", from.bits);
+  if (!hasValidOutput) return Refuse(function, "Invalid output bits = {}", to.bits);
+
+  // The rows must fit the distance from one to the next.
+  const uint32_t inputRowSize = fromSensor ? GetSensorRowSize(from) : GetPixelRowSize(from);
+  const uint32_t outputRowSize = fromSensor ? GetPixelRowSize(to) : GetSensorRowSize(to);
   if (inputRowSize > from.rowStride) {
     return Refuse(function, "Invalid input x stride {} > {}", inputRowSize, from.rowStride);
   }
@@ -289,43 +328,51 @@ bool DescriptorWriter::Add(const BayerTransfer& transfer, uint32_t job) {
     return Refuse(function, "Invalid output x stride {} > {}", outputRowSize, to.rowStride);
   }
 
-  // Each of the two streams reads or writes every second row of the sensor's image.
   Begin(kExtended, job);
-  const Walk everySecondRow{.bytes = getRowSize(bayer),
-                            .rows = bayer.height / 2,
-                            .rowStride = 2 * bayer.rowStride,
-                            .planeStride = bayer.planeStride};
-  const bool has10Bits = bayer.bits == 10;
-  if (fromBayer) {
-    SetSource(transfer.source, everySecondRow);
-    SetSource(transfer.source + bayer.rowStride, everySecondRow, kSecondStream);
-    SetDestination(transfer.destination, {.bytes = outputRowSize,
-                                          .rows = to.height,
-                                          .rowStride = to.rowStride,
-                                          .planeStride = to.planeStride});
-    Word(33) = has10Bits ? 0x77 : 0xBB;
-    Word(34) = 0x60;
-    Word(36) = has10Bits ? 0x440011 : 0x550011;
-    Word(37) = 0xF0002;
-    Word(38) = kTwoSources;
+  if (fromSensor) {
+    SetBayerToPixels(transfer);
   } else {
-    SetSource(transfer.source, {.bytes = inputRowSize,
-                                .rows = from.height,
-                                .rowStride = from.rowStride,
-                                .planeStride = from.planeStride});
-    SetDestination(transfer.destination, everySecondRow);
-    SetDestination(transfer.destination + bayer.rowStride, everySecondRow, kSecondStream);
-    Word(2) = kPlanePattern;
-    Word(17) = 0x400;
-    Word(19) = 0x4000000;
-    Word(21) = 0x400;
-    Word(32) = has10Bits ? 0x220000 : 0x440000;
-    Word(34) = 0x600;
-    Word(36) = 0xF0001;
-    Word(37) = has10Bits ? 0x440022 : 0x550022;
-    Word(38) = kTwoDestinations;
+    SetPixelsToBayer(transfer);
   }
   return true;
+}
+
+// Sets the words of a descriptor that converts the image of a camera's sensor to pixels. Each of
+// its two streams reads every second row of the sensor's image. What the bits of words 33 to 37
+// mean isn't known, only which values the engine needs.
+void DescriptorWriter::SetBayerToPixels(const BayerTransfer& transfer) {
+  const BayerTransfer::Side& sensor = transfer.from;
+  SetSource(transfer.source, GetEverySecondRow(sensor));
+  SetSource(transfer.source + sensor.rowStride, GetEverySecondRow(sensor), kSecondStream);
+  SetDestination(transfer.destination, GetAllPixels(transfer.to));
+
+  const bool has10Bits = sensor.bits == 10;
+  Word(33) = has10Bits ? 0x77 : 0xBB;
+  Word(34) = 0x60;
+  Word(36) = has10Bits ? 0x440011 : 0x550011;
+  Word(37) = 0xF0002;
+  Word(38) = kTwoSources;
+}
+
+// Sets the words of a descriptor that converts pixels to the image of a camera's sensor. Each of
+// its two streams writes every second row of the sensor's image. What the bits of words 17 to 37
+// mean isn't known, only which values the engine needs.
+void DescriptorWriter::SetPixelsToBayer(const BayerTransfer& transfer) {
+  const BayerTransfer::Side& sensor = transfer.to;
+  SetSource(transfer.source, GetAllPixels(transfer.from));
+  SetDestination(transfer.destination, GetEverySecondRow(sensor));
+  SetDestination(transfer.destination + sensor.rowStride, GetEverySecondRow(sensor), kSecondStream);
+
+  const bool has10Bits = sensor.bits == 10;
+  Word(2) = kPlanePattern;
+  Word(17) = 0x400;
+  Word(19) = 0x4000000;
+  Word(21) = 0x400;
+  Word(32) = has10Bits ? 0x220000 : 0x440000;
+  Word(34) = 0x600;
+  Word(36) = 0xF0001;
+  Word(37) = has10Bits ? 0x440022 : 0x550022;
+  Word(38) = kTwoDestinations;
 }
 
 }  // namespace quiren::edma::V3_0

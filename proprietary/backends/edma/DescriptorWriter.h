@@ -8,6 +8,11 @@
 
 namespace quiren::edma::V3_0 {
 
+// A part of an image. Its position and its extents are in pixels.
+struct ImageTile {
+  uint32_t x, y, columns, rows;
+};
+
 // Writes the descriptors of transfers, one behind the other. A descriptor has 16, 32 or 64 words:
 //
 //   word 0              the code of the descriptor, and the number of the job in bits 8 to 15
@@ -79,6 +84,11 @@ class DescriptorWriter {
   bool AddDepthToSpace(const BlockTransfer& transfer, uint32_t job);
   void AddSpaceToDepth(const BlockTransfer& transfer, uint32_t job);
   void AddRowByRow(const BlockTransfer& transfer, uint32_t job);
+  void SetBayerToPixels(const BayerTransfer& transfer);
+  void SetPixelsToBayer(const BayerTransfer& transfer);
+  void AddRotatedTile(const Rotation& rotation, const ImageTile& tile);
+  void AddConstantBorder(const Padding& padding, uint32_t job);
+  void AddEdgeBorder(const Padding& padding, uint32_t job);
 
   // Appends a descriptor in which only word 0 is set. The functions below set its other words.
   void Begin(Code code, uint32_t job = 0);

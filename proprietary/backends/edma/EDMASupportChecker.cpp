@@ -19,8 +19,8 @@ std::vector<const Tensor*> GetOutputs(const Layer& layer) {
   return outputs;
 }
 
-// The functions below check rules that several kinds of layers have in common. If the layer breaks
-// a rule, they reject it and add the reason to the report.
+// The functions below check rules. If the layer breaks a rule, they reject it and add the reason to
+// the report.
 
 bool CheckRank(std::string_view side, llvm::ArrayRef<const Tensor*> tensors, Report& report) {
   constexpr uint32_t kMaxRank = 4;
@@ -42,62 +42,69 @@ void CheckExtents(std::string_view side, llvm::ArrayRef<const Tensor*> tensors, 
   }
 }
 
-// Checks the rules that hold for every kind of layer: few dimensions, known shapes, extents that a
+// Checks that all extents are known when the network is compiled. The messages begin with a
+// condition. They are fixed texts, which needn't fit the code.
+void CheckNotDynamic(llvm::ArrayRef<const Tensor*> inputs, llvm::ArrayRef<const Tensor*> outputs,
+                     Report& report) {
+  for (const Tensor* input : inputs) {
+    report.Need(!input->shape.IsDynamic(),
+                "!use.GetDefTensor()->GetShape().IsDynamic() Dynamic shape not supported.");
+  }
+  for (const Tensor* output : outputs) {
+    report.Need(!output->shape.IsDynamic(),
+                "!result.GetShape().IsDynamic() Dynamic shape not supported.");
+  }
+}
+
+// Checks the rules that hold for all layers with data: few dimensions, known shapes, extents that a
 // descriptor can hold, and an input that isn't constant. With `isFrame`, for layers that compress
 // images or decompress them, extents aren't limited. Returns false if the layer breaks a rule;
 // `report` then has the reason.
 bool CheckOperands(const Layer& layer, Report& report, bool isFrame = false) {
-  const auto inputs = layer.GetInputTensors();
+  const auto inputTensors = layer.GetInputTensors();
+  const std::vector<const Tensor*> inputs(inputTensors.begin(), inputTensors.end());
   const std::vector<const Tensor*> outputs = GetOutputs(layer);
-  const std::vector<const Tensor*> operands(inputs.begin(), inputs.end());
-  if (CheckRank("input", operands, report)) CheckRank("output", outputs, report);
 
-  // All extents must be known already.
-  for (const Tensor* tensor : operands) {
-    report.Need(!tensor->shape.IsDynamic(),
-                "!use.GetDefTensor()->GetShape().IsDynamic() Dynamic shape not supported.");
-  }
-  for (const Tensor* tensor : outputs) {
-    report.Need(!tensor->shape.IsDynamic(),
-                "!result.GetShape().IsDynamic() Dynamic shape not supported.");
-  }
+  // One message about too many dimensions is enough, so stop after one about the inputs.
+  const bool haveInputsValidRank = CheckRank("input", inputs, report);
+  if (haveInputsValidRank) CheckRank("output", outputs, report);
 
-  // Extents must fit the fields of a descriptor, unless the layer works on a frame.
+  CheckNotDynamic(inputs, outputs, report);
   if (!isFrame) {
-    CheckExtents("input", operands, report);
+    CheckExtents("input", inputs, report);
     CheckExtents("output", outputs, report);
   }
 
-  // A layer that reads nothing but constants isn't supported.
   const auto isConstant = [](const Tensor* tensor) { return tensor->IsConstant(); };
-  report.Need(!llvm::all_of(operands, isConstant),
+  report.Need(!llvm::all_of(inputs, isConstant),
               "hasNonConstant Do not support all inputs are constant.");
   return report.IsSupported();
 }
 
-// Checks that the tensor has a batch of 1.
-void CheckBatch(std::string_view what, const Tensor& tensor, Report& report) {
+// Checks that the tensor has a batch of 1. `what` names the batch in the message.
+void NeedBatchOfOne(std::string_view what, const Tensor& tensor, Report& report) {
   const uint32_t batch = NormalizeTo4D(tensor.shape)[Dimensions::N];
   report.Need(batch == 1, "{} ({})", what, batch);
 }
 
 // Checks that the chip has ZUNA 3.0: only there, EDMA 3.0 has all of its features.
-void CheckAdvancedFeatures(std::string_view operation, Report& report) {
+void NeedZuna30(std::string_view operation, Report& report) {
   report.Need(HwConfig::HasZuna30(), "IsEDMA_3_0AdvancedFeatureSupported() {} is not supported",
               operation);
 }
 
-void CheckNormalizedInput(const Layer& layer, Report& report) {
+void NeedInputOfRank4(const Layer& layer, Report& report) {
   report.Need(layer.GetInput(0)->shape.GetRank() == 4,
               "inputShape.IsNormalized() Input shape must be normalized to 4D");
 }
-void CheckNormalizedOutput(const Layer& layer, Report& report) {
+void NeedOutputOfRank4(const Layer& layer, Report& report) {
   report.Need(layer.GetOutput()->shape.GetRank() == 4,
               "outputShape.IsNormalized() Output shape must be normalized to 4D");
 }
 
-void CheckElementSize(std::string_view side, const Tensor& tensor, uint32_t expected,
-                      Report& report) {
+// Checks that the elements of the tensor have `expected` bytes.
+void NeedElementSize(std::string_view side, const Tensor& tensor, uint32_t expected,
+                     Report& report) {
   const uint32_t size = GetDataTypeSize(tensor.shape.type);
   report.Need(size == expected, "{} element size ({})", side, size);
 }
@@ -108,11 +115,11 @@ template <typename T>
 void CheckBlocks(const T& layer, std::string_view name, uint32_t inputChannels,
                  uint32_t outputChannels, Report& report) {
   const Shape &input = layer.GetInput(0)->shape, &output = layer.GetOutput()->shape;
-  CheckAdvancedFeatures(name, report);
+  NeedZuna30(name, report);
   report.Need(layer.blockSize == 2, "block size ({})", layer.blockSize);
-  CheckNormalizedInput(layer, report);
-  CheckNormalizedOutput(layer, report);
-  CheckBatch("batch", *layer.GetInput(0), report);
+  NeedInputOfRank4(layer, report);
+  NeedOutputOfRank4(layer, report);
+  NeedBatchOfOne("batch", *layer.GetInput(0), report);
   report.Need(input.Back() == inputChannels && output.Back() == outputChannels,
               "inputShape.GetSizeOf(Index::C) == {0} && outputShape.GetSizeOf(Index::C) == {1} "
               "support {0}c -> {1}c only",
@@ -131,26 +138,53 @@ void CheckBlocks(const T& layer, std::string_view name, uint32_t inputChannels,
 template <typename T>
 void CheckBayer(const T& layer, std::string_view side, const Tensor& pixels,
                 std::string_view pitchName, const Pitch& bayerPitch, Report& report) {
-  CheckElementSize(side, pixels, /*expected=*/2, report);
-  CheckBatch("input batch", *layer.GetInput(0), report);
-  CheckBatch("output batch", *layer.GetOutput(), report);
+  NeedElementSize(side, pixels, /*expected=*/2, report);
+  NeedBatchOfOne("input batch", *layer.GetInput(0), report);
+  NeedBatchOfOne("output batch", *layer.GetOutput(), report);
 
   // The sensor has two samples for each pixel of a row. Such a row must begin and end with a whole
   // byte, so count in bits.
-  const uint64_t bits = layer.mode == decltype(layer.mode)::kBayer10 ? 10 : 12;
+  using Mode = decltype(layer.mode);  // each of the two kinds of layers has a type of its own
+  const uint64_t bitsPerSample = layer.mode == Mode::kBayer10 ? 10 : 12;
+  const uint64_t bitsPerPixel = 2 * bitsPerSample;
   const Dimensions dims = NormalizeTo4D(pixels.shape);
-  const uint64_t size = 2 * bits * dims[Dimensions::W], offset = 2 * bits * layer.offset.width;
+  const uint64_t size = bitsPerPixel * dims[Dimensions::W];
+  const uint64_t offset = bitsPerPixel * layer.offset.width;
   report.Need(size % 8 == 0, "bayer size % 8 ({})", size % 8);
   report.Need(offset % 8 == 0, "bayer offset % 8 ({})", offset % 8);
-  report.Need((size + offset) / 8 <= uint64_t{bayerPitch.w} * bayerPitch.c &&
-                  2 * (uint64_t{dims[Dimensions::H]} + layer.offset.height) <= bayerPitch.h,
+
+  // The converted part must lie inside the sensor's image, in which each pixel covers two rows.
+  // `bayerPitch` is in bytes, so its width times its channels is the length of a row.
+  const uint64_t usedRowSize = (size + offset) / 8, rowSize = uint64_t{bayerPitch.w} * bayerPitch.c;
+  const uint64_t usedRows = 2 * (uint64_t{dims[Dimensions::H]} + layer.offset.height);
+  report.Need(usedRowSize <= rowSize && usedRows <= bayerPitch.h,
               "((bayerSizeW + bayerOffsetW) / kBitsPerByte) <= qir.{}().GetWidthPitch() "
               "Invalid bayer pitch",
               pitchName);
 
+  // A row of `pixels` must fit a field of a descriptor.
   constexpr uint64_t kPixelSize = 8;  // four channels of two bytes
-  const uint64_t rowSize = kPixelSize * dims[Dimensions::W];
-  report.Need(rowSize <= kMaxCount, "rows of {} bytes are too long", rowSize);
+  const uint64_t pixelRowSize = kPixelSize * dims[Dimensions::W];
+  report.Need(pixelRowSize <= kMaxCount, "rows of {} bytes are too long", pixelRowSize);
+}
+
+// Checks that the part which a SliceLayer copies begins at a constant position, and lies inside the
+// input.
+void CheckSlicePosition(const SliceLayer& layer, Report& report) {
+  constexpr uint32_t kBegin = 1;  // the operand with the first index in each dimension
+  const Shape &input = layer.GetInput(0)->shape, &output = layer.GetOutput()->shape;
+  const uint32_t rank = input.GetRank();
+  // This list is empty if the operand isn't constant.
+  const auto begin = GetConstantValues<int32_t>(layer.GetInput(kBegin));
+  report.Need(begin.size() == rank, "begin must be constant");
+  for (const int32_t value : begin) report.Need(value >= 0, "begin ({})", value);
+
+  // Compare the extents, if there is a number for each dimension.
+  if (begin.size() != rank || output.GetRank() != rank) return;
+  for (uint32_t i = 0; i < rank; ++i) {
+    report.Need(int64_t{begin[i]} + output[i] <= input[i], "{} elements from {} on, of {}",
+                output[i], begin[i], input[i]);
+  }
 }
 
 }  // namespace
@@ -172,44 +206,32 @@ void EDMASupportChecker::VisitSpaceToDepthLayer(const SpaceToDepthLayer& layer) 
 void EDMASupportChecker::VisitStoreLayer(const StoreLayer& layer) {
   Report report(*this);
   if (!CheckOperands(layer, report)) return;
-  CheckBatch("output batch", *layer.GetOutput(), report);
+  NeedBatchOfOne("output batch", *layer.GetOutput(), report);
+  // The layer has the place of each input: its offset in the output, and a factor for the pitch.
   const size_t inputs = layer.GetNumInputs();
-  // `offsets` and `pitchMultipliers` must have an entry for each input.
   if (layer.offsets.size() != inputs || layer.pitchMultipliers.size() != inputs) {
     return report.Reject("every input needs its place");
   }
   for (uint32_t i = 0; i < inputs; ++i) {
-    CheckBatch("batch", *layer.GetInput(i), report);
+    NeedBatchOfOne("batch", *layer.GetInput(i), report);
+    // The default factor is 1: the elements of the input stay next to each other.
     report.Need(layer.pitchMultipliers[i] == NNMultiplier{},
                 "pitchMultiplier == expectPitchMultiplier unsupported pitch multiplier");
   }
 }
 
-// Checks a layer that copies a part of its input. The position of this part must be constant, and
-// the part must lie inside the input.
+// Checks a layer that copies a part of its input as it is. The part must have a constant position
+// inside the input.
 void EDMASupportChecker::VisitSliceLayer(const SliceLayer& layer) {
   Report report(*this);
   if (!CheckOperands(layer, report)) return;
   const Shape &input = layer.GetInput(0)->shape, &output = layer.GetOutput()->shape;
   report.Need(output.GetRank() >= 1, "rank ({})", output.GetRank());
-  constexpr uint32_t kBegin = 1;  // the operand with the first index in each dimension
-  const auto begin = GetConstantValues<int32_t>(layer.GetInput(kBegin));
-  report.Need(begin.size() == input.GetRank(), "begin must be constant");
-  for (const int32_t value : begin) report.Need(value >= 0, "begin ({})", value);
-
-  // The part must lie inside the input.
-  if (begin.size() == input.size() && output.size() == input.size()) {
-    for (size_t i = 0; i < input.size(); ++i) {
-      report.Need(int64_t{begin[i]} + output[i] <= input[i], "{} elements from {} on, of {}",
-                  output[i], begin[i], input[i]);
-    }
-  }
-
-  // Elements are copied as they are.
+  CheckSlicePosition(layer, report);
   report.Need(input.type == output.type && HasSameQuantization(input, output),
               "a slice keeps its type and quantisation");
-  CheckBatch("input batch", *layer.GetInput(0), report);
-  CheckBatch("output batch", *layer.GetOutput(), report);
+  NeedBatchOfOne("input batch", *layer.GetInput(0), report);
+  NeedBatchOfOne("output batch", *layer.GetOutput(), report);
 }
 
 void EDMASupportChecker::VisitCastLayer(const CastLayer& layer) {
@@ -235,10 +257,10 @@ void EDMASupportChecker::VisitAfbcCompressLayer(const AfbcCompressLayer& layer) 
   Report report(*this);
   if (!CheckOperands(layer, report, /*isFrame=*/true)) return;
   const Tensor& input = *layer.GetInput(0);
-  CheckAdvancedFeatures("AFBC compress", report);
-  CheckNormalizedInput(layer, report);
-  CheckBatch("batch", input, report);
-  CheckElementSize("input", input, /*expected=*/1, report);
+  NeedZuna30("AFBC compress", report);
+  NeedInputOfRank4(layer, report);
+  NeedBatchOfOne("batch", input, report);
+  NeedElementSize("input", input, /*expected=*/1, report);
   report.Need(layer.mode == AfbcCompressMode::kRGBA,
               "qir.GetMode() == qir::AfbcCompressLayer::Mode::RGBA2ZFBC "
               "Compress mode {} is not supported",
@@ -254,10 +276,10 @@ void EDMASupportChecker::VisitAfbcDecompressLayer(const AfbcDecompressLayer& lay
   Report report(*this);
   if (!CheckOperands(layer, report, /*isFrame=*/true)) return;
   const Tensor& output = *layer.GetOutput();
-  CheckAdvancedFeatures("AFBC decompress", report);
-  CheckNormalizedOutput(layer, report);
-  CheckBatch("batch", output, report);
-  CheckElementSize("output", output, /*expected=*/1, report);
+  NeedZuna30("AFBC decompress", report);
+  NeedOutputOfRank4(layer, report);
+  NeedBatchOfOne("batch", output, report);
+  NeedElementSize("output", output, /*expected=*/1, report);
   report.Need(layer.mode == AfbcDecompressMode::kRGB || layer.mode == AfbcDecompressMode::kRGBA,
               "qir.GetMode() == qir::AfbcDecompressLayer::Mode::ZFBC2RGBA || "
               "qir.GetMode() == qir::AfbcDecompressLayer::Mode::ZFBC2RGB "

@@ -51,6 +51,33 @@ compiler::MemoryHints MakeHints(const qir::Graph& graph, const dla::ObjectDeclTa
   return hints;
 }
 
+// Writes the descriptors, the copy engine's commands, for the transfers of all layers. Returns
+// false and logs an error if there are no commands, or if one of the transfers is impossible.
+bool WriteDescriptors(llvm::ArrayRef<CommandInfo> commands, DescriptorWriter& descriptors) {
+  if (commands.empty()) {
+    LogError("Failed to generate eDMA command infos");
+    return false;
+  }
+  for (size_t job = 0; job < commands.size(); ++job) {
+    for (const Transfer& transfer : commands[job].transfers) {
+      if (descriptors.Write(transfer, static_cast<uint8_t>(job))) continue;
+      LogError("Failed to fill eDMA command");
+      return false;
+    }
+  }
+  return true;
+}
+
+// Removes the buffers in L1, the accelerators' fast memory, that hold no object. The allocator
+// always makes a buffer there.
+void RemoveEmptyL1Buffers(compiler::AllocationResult& allocation) {
+  std::erase_if(allocation.buffers, [&](const dla::BufferRecord& buffer) {
+    const auto isInside = [&](const auto& object) { return object.second.bufferId == buffer.id; };
+    return buffer.memoryAffinity == dla::MemoryAffinity::kL1 &&
+           llvm::none_of(allocation.objects, isInside);
+  });
+}
+
 }  // namespace
 
 std::unique_ptr<SupportChecker> EDMATarget::MakeSupportChecker(const qir::Graph& graph) const {
@@ -75,18 +102,8 @@ compiler::Task EDMATarget::Compile(qir::Graph& graph, Device& device) {
   const auto& lowered = *qir::FindCompletedPass<LowerQirToCommandInfoPass>(passes.completed);
   const std::vector<CommandInfo>& commands = lowered.commands;
   const dla::ObjectDeclTable& objects = lowered.objects;
-  if (commands.empty()) {
-    LogError("Failed to generate eDMA command infos");
-    return nullptr;
-  }
   DescriptorWriter descriptors;
-  for (size_t job = 0; job < commands.size(); ++job) {
-    for (const Transfer& transfer : commands[job].transfers) {
-      if (descriptors.Write(transfer, static_cast<uint8_t>(job))) continue;
-      LogError("Failed to fill eDMA command");
-      return nullptr;
-    }
-  }
+  if (!WriteDescriptors(commands, descriptors)) return nullptr;
 
   MemoryManager& manager = device.GetMemoryManager();
   auto program = WriteProgram(manager, descriptors.words, std::move(descriptors.bindings));
@@ -108,12 +125,7 @@ compiler::Task EDMATarget::Compile(qir::Graph& graph, Device& device) {
                                      .mode = compiler::BufferMappingMode::kIntervalColoring,
                                      .base = GetCustomVlmEnd(graph)});
   compiler::AllocationResult allocation = mapping->Allocate();
-  // The allocator always makes a buffer in L1. Remove it if it holds no object.
-  std::erase_if(allocation.buffers, [&](const dla::BufferRecord& buffer) {
-    const auto isInside = [&](const auto& object) { return object.second.bufferId == buffer.id; };
-    return buffer.memoryAffinity == dla::MemoryAffinity::kL1 &&
-           llvm::none_of(allocation.objects, isInside);
-  });
+  RemoveEmptyL1Buffers(allocation);
 
   auto result = MakeResult(graph.GetContext(), manager, objects,
                            dla::MemoryMap::Build(allocation.objects, std::move(allocation.buffers)),

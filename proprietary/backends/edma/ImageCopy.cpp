@@ -32,51 +32,86 @@ uint64_t GetSize(const ImageCopy::Side& side, uint32_t images) {
   return size;
 }
 
+// Returns the copy that a CastLayer or a RelayoutLayer asks for. `images` are the extents of its
+// output.
+ImageCopy Describe(const qir::Layer& layer, const qir::Dimensions& images, Conversion conversion) {
+  using enum qir::Dimensions::Index;
+  const bool hasDynamicBatch = images[N] == qir::kDynamic;
+  ImageCopy copy{.conversion = conversion,
+                 .hasDynamicBatch = hasDynamicBatch,
+                 .images = hasDynamicBatch ? 1 : images[N],
+                 .rows = images[H],
+                 .columns = images[W],
+                 .channels = images[C],
+                 .source = {},
+                 .destination = {}};
+
+  // A RelayoutLayer says how its operands are padded. Those of a CastLayer have no padding.
+  copy.source.pitch = copy.destination.pitch = {images[W], images[H], images[C]};
+  if (const auto* relayout = layer.As<qir::RelayoutLayer>()) {
+    copy.source.pitch = relayout->inputPitch;
+    copy.destination.pitch = relayout->outputPitch;
+  }
+  copy.source.elementSize = qir::GetDataTypeSize(layer.GetInput(0)->shape.type);
+  copy.destination.elementSize = qir::GetDataTypeSize(layer.GetOutput()->shape.type);
+  return copy;
+}
+
+// Returns whether descriptors, the commands of the copy engine, can express the copy. Logs an error
+// if they can't. `shape` is the shape of the images for the log.
+bool IsPossible(const ImageCopy& copy, const qir::Dimensions& shape) {
+  // A binding, which later puts an address into a descriptor, stores an offset into an object as a
+  // signed number of 32 bits.
+  constexpr uint64_t kMaxSize = std::numeric_limits<int32_t>::max();
+  if (GetSize(copy.source, copy.images) > kMaxSize ||
+      GetSize(copy.destination, copy.images) > kMaxSize) {
+    LogError("eDMA can't copy pictures of shape {}: they are too large", shape);
+    return false;
+  }
+  // For a dynamic batch, the device multiplies the number of rows in a descriptor by the batch. So
+  // the rows of all images must follow each other at equal distances.
+  if (copy.hasDynamicBatch && !copy.CountEvenlySpacedRows()) {
+    LogError("eDMA can't copy an open batch of pictures with padding between them");
+    return false;
+  }
+  return true;
+}
+
+// A part of an axis.
+struct Range {
+  uint32_t begin, size;
+};
+// Cuts an axis of `extent` elements into ranges of `maxSize` elements. The last one can be smaller.
+std::vector<Range> CutAxis(uint32_t extent, uint32_t maxSize) {
+  std::vector<Range> ranges;
+  for (uint32_t begin = 0; begin < extent; begin += maxSize) {
+    ranges.push_back({begin, std::min(extent - begin, maxSize)});
+  }
+  return ranges;
+}
+
 }  // namespace
 
-// Describes the copy that a CastLayer or a RelayoutLayer asks for: how many pixels there are, how
+// Returns the copy that a CastLayer or a RelayoutLayer asks for: how many pixels there are, how
 // both sides lie in memory, and whether elements are converted. Returns std::nullopt and logs an
 // error if the copy engine can't do it.
 std::optional<ImageCopy> ImageCopy::Make(const qir::Layer& layer) {
   const qir::Shape &from = layer.GetInput(0)->shape, &to = layer.GetOutput()->shape;
-  const auto* relayout = layer.As<qir::RelayoutLayer>();
   const std::optional<Conversion> conversion = GetConversion(from.type, to.type);
   if (!conversion) {
-    LogError("Unsupported eDMA data type conversion for {} layer", relayout ? "composite" : "cast");
+    const bool isRelayout = layer.Is<qir::RelayoutLayer>();
+    LogError("Unsupported eDMA data type conversion for {} layer",
+             isRelayout ? "composite" : "cast");
     return std::nullopt;
   }
-  const std::optional<qir::Dimensions> view = qir::TryNormalizeTo4D(to);
-  if (!view) {
+  const std::optional<qir::Dimensions> images = qir::TryNormalizeTo4D(to);
+  if (!images) {
     LogError("eDMA can't copy pictures of shape {}", to.dims());
     return std::nullopt;
   }
 
-  // A RelayoutLayer says how its operands are padded. Those of a CastLayer have no padding.
-  using enum qir::Dimensions::Index;
-  const auto extent = [&](qir::Dimensions::Index i) { return (*view)[i]; };
-  const qir::Pitch dense{extent(W), extent(H), extent(C)};
-  const bool hasDynamicBatch = extent(N) == qir::kDynamic;
-  const ImageCopy copy{
-      .conversion = *conversion,
-      .hasDynamicBatch = hasDynamicBatch,
-      .images = hasDynamicBatch ? 1 : extent(N),
-      .rows = extent(H),
-      .columns = extent(W),
-      .channels = extent(C),
-      .source = {relayout ? relayout->inputPitch : dense, qir::GetDataTypeSize(from.type)},
-      .destination = {relayout ? relayout->outputPitch : dense, qir::GetDataTypeSize(to.type)}};
-
-  // A binding stores an offset into an object as a signed number of 32 bits.
-  constexpr uint64_t kMaxSize = std::numeric_limits<int32_t>::max();
-  if (GetSize(copy.source, copy.images) > kMaxSize ||
-      GetSize(copy.destination, copy.images) > kMaxSize) {
-    LogError("eDMA can't copy pictures of shape {}: they are too large", to.dims());
-    return std::nullopt;
-  }
-  if (hasDynamicBatch && !copy.CountEvenlySpacedRows()) {
-    LogError("eDMA can't copy an open batch of pictures with padding between them");
-    return std::nullopt;
-  }
+  const ImageCopy copy = Describe(layer, *images, *conversion);
+  if (!IsPossible(copy, to.dims())) return std::nullopt;
   return copy;
 }
 
@@ -92,31 +127,35 @@ std::optional<uint32_t> ImageCopy::CountEvenlySpacedRows() const {
 std::vector<PlainTransfer> SplitIntoPlainTransfers(const ImageCopy& copy) {
   const ImageCopy::Side &from = copy.source, &to = copy.destination;
 
-  // If there is no padding between the images, take them for a single image.
+  // If there is no padding between the images, take them for a single image with more rows.
   const std::optional<uint32_t> evenRows = copy.CountEvenlySpacedRows();
-  const uint32_t images = evenRows ? 1 : copy.images;
-  const uint32_t rows = evenRows.value_or(copy.rows);
+  const uint32_t numImages = evenRows ? 1 : copy.images;
+  const uint32_t numRows = evenRows.value_or(copy.rows);
 
-  // With a dynamic batch the device will multiply the number of rows, so they can't be split.
-  const uint32_t maxRows = copy.hasDynamicBatch ? std::max(rows, 1u) : kMaxCount;
-  const uint32_t maxChannels = kMaxCount / std::max(from.elementSize, to.elementSize);
+  // For a dynamic batch, the device multiplies the number of rows in a descriptor by the batch. So
+  // there is only one range, with all rows of an image.
+  const std::vector<Range> rowRanges =
+      copy.hasDynamicBatch ? CutAxis(numRows, numRows) : CutAxis(numRows, kMaxCount);
+  const std::vector<Range> columnRanges = CutAxis(copy.columns, kMaxCount);
+  // The field for the channels counts bytes.
+  const std::vector<Range> channelRanges =
+      CutAxis(copy.channels, kMaxCount / std::max(from.elementSize, to.elementSize));
 
-  // Make a transfer for each block.
   std::vector<PlainTransfer> transfers;
-  for (uint32_t image = 0; image < images; ++image) {
-    for (uint32_t row = 0; row < rows; row += maxRows) {
-      for (uint32_t column = 0; column < copy.columns; column += kMaxCount) {
-        for (uint32_t channel = 0; channel < copy.channels; channel += maxChannels) {
+  for (uint32_t image = 0; image < numImages; ++image) {
+    for (const Range& rows : rowRanges) {
+      for (const Range& columns : columnRanges) {
+        for (const Range& channels : channelRanges) {
           // Returns where the block begins in the source or in the destination.
-          const auto offset = [&](const ImageCopy::Side& side) {
-            return image * side.GetImageStride() + row * side.GetRowStride() +
-                   column * side.GetPixelStride() + channel * side.elementSize;
+          const auto getOffset = [&](const ImageCopy::Side& side) {
+            return image * side.GetImageStride() + rows.begin * side.GetRowStride() +
+                   columns.begin * side.GetPixelStride() + channels.begin * side.elementSize;
           };
-          transfers.push_back({.channels = std::min(copy.channels - channel, maxChannels),
-                               .columns = std::min(copy.columns - column, kMaxCount),
-                               .rows = std::min(rows - row, maxRows),
-                               .sourceOffset = offset(from),
-                               .destinationOffset = offset(to)});
+          transfers.push_back({.channels = channels.size,
+                               .columns = columns.size,
+                               .rows = rows.size,
+                               .sourceOffset = getOffset(from),
+                               .destinationOffset = getOffset(to)});
         }
       }
     }

@@ -49,7 +49,7 @@ struct PlainTransfer {
   uint32_t sourceOffset = 0, destinationOffset = 0;  // in bytes, from where the objects begin
 };
 
-// The largest count that a field of a descriptor can hold.
+// The largest count that the descriptors of both generations can hold.
 inline constexpr uint32_t kMaxCount = 0xFFFF;
 
 // Splits a copy into parts that fit descriptors. Usually one part is enough. With a dynamic batch,

@@ -42,7 +42,7 @@ StridedCopy::Control GetControl(Conversion conversion) {
 
 // The extents of a tensor as an image without padding.
 struct Image {
-  Image(const qir::Tensor& tensor) {
+  explicit Image(const qir::Tensor& tensor) {
     const qir::Dimensions view = qir::NormalizeTo4D(tensor.shape);
     batch = view[qir::Dimensions::N];
     height = view[qir::Dimensions::H];
@@ -60,6 +60,28 @@ struct Image {
   uint32_t batch, height, width, channels, elementSize;
 };
 
+// Returns in which steps a transfer goes through the image `side`, of which it copies a part.
+// `part` has the extents of this part. For the engine, data consists of planes, these consist of
+// rows, and a row is a run of bytes. Here, each image of the batch is a plane.
+Walk WalkRowByRow(const Image& part, const Image& side) {
+  return {.bytes = part.GetRowSize(),
+          .rows = part.height,
+          .planes = part.batch,
+          .rowStride = side.GetRowSize(),
+          .planeStride = side.GetRowSize() * side.height};
+}
+
+// Returns in which steps a transfer goes through the image `side` if it copies a part pixel by
+// pixel. Then each pixel is a row for the engine, and each row of the image is a plane. That
+// suffices for a single image, and EDMASupportChecker rejects larger batches.
+Walk WalkPixelByPixel(const Image& part, const Image& side) {
+  return {.bytes = part.GetPixelSize(),
+          .rows = part.width,
+          .planes = part.height * part.batch,
+          .rowStride = side.GetPixelSize(),
+          .planeStride = side.GetRowSize()};
+}
+
 // Returns a transfer that copies a part of an image, or copies an image to a part of another one.
 // `part` has the extents of the smaller of the two.
 StridedCopy CopyPart(const Image& part, const Image& from, Place source, const Image& to,
@@ -67,23 +89,66 @@ StridedCopy CopyPart(const Image& part, const Image& from, Place source, const I
   // Copy row by row if the pixels of a row lie one behind the other on both sides, and a descriptor
   // can hold the length of the row. Otherwise copy pixel by pixel.
   const bool copiesRows = from.channels == to.channels && part.GetRowSize() <= kMaxCount;
-  // Returns in which steps the transfer goes through one of the two images.
-  const auto walk = [&](const Image& side) {
-    if (copiesRows) {
-      return Walk{.bytes = part.GetRowSize(),
-                  .rows = part.height,
-                  .planes = part.batch,
-                  .rowStride = side.GetRowSize(),
-                  .planeStride = side.GetRowSize() * side.height};
-    }
-    return Walk{.bytes = part.GetPixelSize(),
-                .rows = part.width,
-                .planes = part.height * part.batch,
-                .rowStride = side.GetPixelSize(),
-                .planeStride = side.GetRowSize()};
-  };
-  return {StridedCopy::kSlice, source, destination, walk(from), walk(to)};
+  const auto walk = copiesRows ? WalkRowByRow : WalkPixelByPixel;
+  return {.control = StridedCopy::kSlice,
+          .source = source,
+          .destination = destination,
+          .from = walk(part, from),
+          .to = walk(part, to)};
 }
+
+// Returns how a transfer that changes the number of channels goes through the source or the
+// destination of a copy. All images together are one plane. They have 8-bit channels, so a pixel
+// takes as many bytes as it has channels in memory.
+Walk WalkAsOnePlane(const ImageCopy& copy, const ImageCopy::Side& side) {
+  return {.bytes = copy.columns * side.pitch.c,
+          .rows = *copy.CountEvenlySpacedRows(),
+          .rowStride = side.GetRowStride(),
+          .planeStride = copy.images * side.GetImageStride()};
+}
+
+// Returns a transfer that copies a part of the images, and converts floats if the copy asks for it.
+// The engine takes each pixel for a row of its own, since there can be padding between pixels.
+StridedCopy MakePlainTransfer(const ImageCopy& copy, const PlainTransfer& part, Place source,
+                              Place destination) {
+  const auto walk = [&](const ImageCopy::Side& side) {
+    return Walk{.bytes = part.channels * side.elementSize,
+                .rows = part.columns,
+                .planes = part.rows,
+                .rowStride = side.GetPixelStride(),
+                .planeStride = side.GetRowStride()};
+  };
+  return {.control = GetControl(copy.conversion),
+          .source = source + part.sourceOffset,
+          .destination = destination + part.destinationOffset,
+          .from = walk(copy.source),
+          .to = walk(copy.destination)};
+}
+
+// Returns whether an image, which may be compressed or decompressed, lies inside its frame. Logs an
+// error if it doesn't.
+bool IsInsideFrame(const FrameStrip& image) {
+  const bool compresses = image.direction == FrameStrip::Direction::kCompress;
+  const char* operation = compresses ? "Compress" : "Decompress";
+  if (uint64_t{image.x} + image.width > image.frameWidth) {
+    LogError("{} width out of range: {} + {} > {}", operation, image.x, image.width,
+             image.frameWidth);
+    return false;
+  }
+  if (uint64_t{image.y} + image.height > image.frameHeight) {
+    LogError("{} height out of range: {} + {} > {}", operation, image.y, image.height,
+             image.frameHeight);
+    return false;
+  }
+  return true;
+}
+
+// An input or output of a layer that converts between the image of a camera's sensor and an image
+// of pixels.
+struct BayerOperand {
+  Place place;               // where the image begins
+  BayerTransfer::Side side;  // how the image is stored
+};
 
 // Adds a command for each layer, except for those that need no transfer, such as an OutputLayer.
 class Lowering : public qir::LayerVisitor {
@@ -144,17 +209,28 @@ class Lowering : public qir::LayerVisitor {
   void Convert(const qir::Layer& layer);
   // Adds the transfers that carry out a copy to the command.
   void AddCopy(const ImageCopy& copy, Place source, Place destination, CommandInfo& command);
+  // Returns the transfer for a copy that `kind` suits.
+  ChannelChange MakeChannelChange(ChannelChange::Kind kind, const ImageCopy& copy, Place source,
+                                  Place destination);
   // Lowers a DepthToSpaceLayer or a SpaceToDepthLayer.
   void MoveBlocks(const qir::Layer& layer, BlockTransfer::Kind kind, uint32_t blockSize);
   // Lowers a WaitLayer or a WakeLayer.
   void Synchronise(const qir::Layer& layer, SemaphoreTransfer::Kind kind);
-  // Splits `whole`, which describes an image of any width, into strips that the engine can compress
-  // or decompress. Returns false after an error, for example if the image doesn't lie inside the
-  // frame.
-  bool AddStrips(const FrameStrip& whole, CommandInfo& command);
+  // Returns false after an error: if the image doesn't lie inside its frame, or if the lowering of
+  // an earlier layer has failed.
+  bool CheckFrame(const FrameStrip& image);
+  // Decompresses an image and removes the fourth channel of its pixels.
+  void DecompressToThreeChannels(FrameStrip image, const qir::Tensor& output, CommandInfo& command);
   // Lowers a BayerToRGBLayer or an RGBToBayerLayer.
   template <typename T>
   void ConvertBayer(const T& layer);
+  // Declare one of the two images of such a layer. `pixels` has the extents of the part that is
+  // converted, and `offset` its position, both in pixels.
+  BayerOperand DeclareSensorImage(const qir::Tensor& tensor, const qir::Pitch& pitch,
+                                  const NNSize& offset, const Image& pixels,
+                                  uint32_t bitsPerSample);
+  BayerOperand DeclarePixelImage(const qir::Tensor& tensor, const qir::Pitch& pitch,
+                                 const NNSize& offset, const Image& pixels);
 
   qir::Context& context_;
   dla::ObjectDeclTable& objects_;
@@ -181,81 +257,78 @@ void Lowering::Convert(const qir::Layer& layer) {
 }
 
 // Adds to a command the transfers that copy images from one layout in memory to another. Some
-// copies need only one special transfer. Others are cut into parts that are small enough for a
-// transfer.
+// copies need only one special transfer, which changes the number of channels. Others are cut into
+// parts that are small enough for a transfer.
 void Lowering::AddCopy(const ImageCopy& copy, Place source, Place destination,
                        CommandInfo& command) {
-  // Use a transfer that changes the number of channels, if one suits the whole copy.
   if (const auto kind = FindChannelChange(copy)) {
-    const uint32_t rows = *copy.CountEvenlySpacedRows();
-    // All images together are one plane. The images have 8-bit channels, so a pixel takes as many
-    // bytes as it has channels in memory.
-    const auto walk = [&](const ImageCopy::Side& side) {
-      return Walk{.bytes = copy.columns * side.pitch.c,
-                  .rows = rows,
-                  .rowStride = side.GetRowStride(),
-                  .planeStride = copy.images * side.GetImageStride()};
-    };
-    ChannelChange change{*kind, source, destination, {}, walk(copy.source), walk(copy.destination)};
-    if (kind == ChannelChange::Kind::kFourToThree) {
-      change.from.planeStride = change.to.planeStride = 0;  // this kind has no plane strides
-    } else if (kind == ChannelChange::Kind::kOneToFour) {
-      // The engine reads the three channels that are added from a second plane, which is half as
-      // large as the image. Nobody uses these channels, so a plane of zeros will do.
-      change.secondPlane = {DeclareZeros(context_, change.from.planeStride / 2, objects_)};
-    }
-    command.transfers.push_back(change);
+    command.transfers.push_back(MakeChannelChange(*kind, copy, source, destination));
     return;
   }
-
-  // Otherwise copy, or convert, one part after the other. A transfer takes each pixel for a row of
-  // its own, since there can be padding between pixels.
   for (const PlainTransfer& part : SplitIntoPlainTransfers(copy)) {
-    const auto walk = [&](const ImageCopy::Side& side) {
-      return Walk{.bytes = part.channels * side.elementSize,
-                  .rows = part.columns,
-                  .planes = part.rows,
-                  .rowStride = side.GetPixelStride(),
-                  .planeStride = side.GetRowStride()};
-    };
-    command.transfers.push_back(
-        StridedCopy{GetControl(copy.conversion),
-                    {source.object, source.offset + part.sourceOffset},
-                    {destination.object, destination.offset + part.destinationOffset},
-                    walk(copy.source),
-                    walk(copy.destination)});
+    command.transfers.push_back(MakePlainTransfer(copy, part, source, destination));
   }
+}
+
+// Returns the transfer that copies 8-bit images and changes how many channels their pixels have in
+// memory.
+ChannelChange Lowering::MakeChannelChange(ChannelChange::Kind kind, const ImageCopy& copy,
+                                          Place source, Place destination) {
+  ChannelChange change{.kind = kind,
+                       .source = source,
+                       .destination = destination,
+                       .secondPlane = {},
+                       .from = WalkAsOnePlane(copy, copy.source),
+                       .to = WalkAsOnePlane(copy, copy.destination)};
+  if (kind == ChannelChange::Kind::kFourToThree) {
+    // The plane strides must be 0 for this kind.
+    change.from.planeStride = 0;
+    change.to.planeStride = 0;
+  }
+  if (kind == ChannelChange::Kind::kOneToFour) {
+    // The engine reads the three channels that are added from a second plane, which is half as
+    // large as the images. Nobody uses these channels, so a plane of zeros will do.
+    const uint32_t imageSize = copy.images * copy.source.GetImageStride();
+    change.secondPlane = {DeclareZeros(context_, imageSize / 2, objects_)};
+  }
+  return change;
 }
 
 // Adds a command that copies a part of the input.
 void Lowering::VisitSliceLayer(const qir::SliceLayer& layer) {
+  constexpr uint32_t kBegin = 1;  // the operand with the first index in each dimension
   const qir::Tensor &input = *layer.GetInput(0), &output = *layer.GetOutput();
-  const Image from = input, to = output;
-  // Where the slice begins: batch, row, column and channel. If the tensor has fewer than four
+  const Image from(input), to(output);
+
+  // Where the slice begins: image, row, column and channel. If the tensor has fewer than four
   // dimensions, the first of these stay 0.
   uint32_t begin[4] = {};
-  constexpr uint32_t kBegin = 1;  // position of the operand
   const auto values = qir::GetConstantValues<int32_t>(layer.GetInput(kBegin));
   std::copy_backward(values.begin(), values.end(), std::end(begin));
-  const Place source{input.GetId(), from.GetOffset(begin[1], begin[2], begin[3])};
+  // EDMASupportChecker only accepts a single image, so begin[0] is 0.
+  const uint32_t offset = from.GetOffset(/*row=*/begin[1], /*column=*/begin[2],
+                                         /*channel=*/begin[3]);
 
   DeclareOperands(layer);
-  AddCommand(input, output)
-      .transfers.push_back(CopyPart(/*part=*/to, from, source, to, {output.GetId()}));
+  CommandInfo& command = AddCommand(input, output);
+  command.transfers.push_back(
+      CopyPart(/*part=*/to, from, {input.GetId(), offset}, to, {output.GetId()}));
 }
 
 // Adds a command that copies each input to its place in the output.
 void Lowering::VisitStoreLayer(const qir::StoreLayer& layer) {
   const qir::Tensor& output = *layer.GetOutput();
-  const Image to = output;
-  CommandInfo command{{}, {}, {output.GetId()}};
+  const Image to(output);
+  CommandInfo command;
+  command.outputs = {output.GetId()};
   for (uint32_t i = 0; i < layer.GetNumInputs(); ++i) {
     const qir::Tensor& input = *layer.GetInput(i);
-    const NNTesseract& offset = layer.offsets[i];
+    const Image from(input);
+    const NNTesseract& offset = layer.offsets[i];  // of the input in the output
     const Place destination{output.GetId(), to.GetOffset(offset.h, offset.w, offset.c)};
     DeclareInput(input);
     command.inputs.push_back(input.GetId());
-    command.transfers.push_back(CopyPart(/*part=*/input, input, {input.GetId()}, to, destination));
+    command.transfers.push_back(CopyPart(/*part=*/from, from, {input.GetId()}, to, destination));
   }
   objects_.Add(output, output.shape.GetByteSize());
   commands_.push_back(std::move(command));
@@ -265,17 +338,17 @@ void Lowering::VisitStoreLayer(const qir::StoreLayer& layer) {
 // square of pixels with fewer channels, or back.
 void Lowering::MoveBlocks(const qir::Layer& layer, BlockTransfer::Kind kind, uint32_t blockSize) {
   const qir::Tensor &input = *layer.GetInput(0), &output = *layer.GetOutput();
-  const Image from = input;
+  const Image from(input);
   DeclareOperands(layer);
-  AddCommand(input, output)
-      .transfers.push_back(BlockTransfer{kind,
-                                         {input.GetId()},
-                                         {output.GetId()},
-                                         from.height,
-                                         from.width,
-                                         from.channels,
-                                         from.elementSize,
-                                         blockSize});
+  CommandInfo& command = AddCommand(input, output);
+  command.transfers.push_back(BlockTransfer{.kind = kind,
+                                            .source = {input.GetId()},
+                                            .destination = {output.GetId()},
+                                            .rows = from.height,
+                                            .columns = from.width,
+                                            .channels = from.channels,
+                                            .elementSize = from.elementSize,
+                                            .blockSize = blockSize});
 }
 
 // Adds a command for a WaitLayer or a WakeLayer, by which the engine and the chip's other
@@ -289,46 +362,40 @@ void Lowering::Synchronise(const qir::Layer& layer, SemaphoreTransfer::Kind kind
   commands_.push_back({{SemaphoreTransfer{kind, static_cast<uint32_t>(id->integer)}}, {}, {}});
 }
 
-// Adds transfers that compress an image into a frame, or decompress it from there. `whole`
-// describes the whole image, but the engine can only do a strip of limited width at once. Returns
-// false and logs an error if the image doesn't lie inside the frame. Also returns false after the
-// error of an earlier layer.
-bool Lowering::AddStrips(const FrameStrip& whole, CommandInfo& command) {
-  const bool compresses = whole.direction == FrameStrip::Direction::kCompress;
-  const auto fits = [&](std::string_view axis, uint64_t begin, uint64_t extent, uint64_t frame) {
-    if (begin + extent <= frame) return true;
-    LogError("{} {} out of range: {} + {} > {}", compresses ? "Compress" : "Decompress", axis,
-             begin, extent, frame);
-    return false;
-  };
-  const bool isInside = fits("width", whole.x, whole.width, whole.frameWidth) &&
-                        fits("height", whole.y, whole.height, whole.frameHeight);
-  ok &= isInside;
-  if (!ok) return false;
-
-  // The engine's limits, in pixels.
-  const uint32_t maxStripWidth = compresses ? 1024 : 960;
-  for (uint32_t x = 0; x < whole.width; x += maxStripWidth) {
-    FrameStrip& strip = std::get<FrameStrip>(command.transfers.emplace_back(whole));
-    (compresses ? strip.source : strip.destination).offset += x * FrameStrip::kPixelSize;
-    strip.x += x;
-    strip.width = std::min(whole.width - x, maxStripWidth);
-  }
-  return true;
+bool Lowering::CheckFrame(const FrameStrip& image) {
+  if (!IsInsideFrame(image)) ok = false;
+  return ok;
 }
 
-// Adds a command that compresses an image into a frame. The layer's pitch has the extents of the
-// frame, and its offset the position of the image in the frame.
+// Adds transfers that compress an image into a frame, that is, a compressed image, or decompress it
+// from there. `image` describes the whole image, but the engine can only do a vertical strip of
+// limited width at once.
+void AddStrips(const FrameStrip& image, CommandInfo& command) {
+  const bool compresses = image.direction == FrameStrip::Direction::kCompress;
+  const uint32_t maxStripWidth = compresses ? 1024 : 960;  // the engine's limits, in pixels
+  for (uint32_t x = 0; x < image.width; x += maxStripWidth) {
+    FrameStrip strip = image;
+    strip.x = image.x + x;
+    strip.width = std::min(image.width - x, maxStripWidth);
+    // The strip also begins further to the right in the uncompressed image.
+    Place& uncompressed = compresses ? strip.source : strip.destination;
+    uncompressed.offset += x * FrameStrip::kPixelSize;
+    command.transfers.push_back(strip);
+  }
+}
+
+// Adds a command that compresses an image into a frame, that is, a compressed image. The layer's
+// pitch has the extents of the frame, and its offset the position of the image in the frame.
 void Lowering::VisitAfbcCompressLayer(const qir::AfbcCompressLayer& layer) {
-  constexpr uint32_t kOffsetAlignment = 32;  // in pixels
   const qir::Tensor &input = *layer.GetInput(0), &output = *layer.GetOutput();
-  const Image image = input;
+  const Image image(input);
   const auto [w, h, c] = layer.pitch;
   // In memory, the rows of the image are as long as those of the frame. The last argument has the
   // distances, in elements, from one column, row and image to the next.
   objects_.Add(input, uint64_t{w} * h * c, qir::DataType::Invalid, {c, w * c, h * w * c});
   objects_.Add(output, output.shape.GetByteSize());
-  const FrameStrip strip{.direction = FrameStrip::Direction::kCompress,
+
+  const FrameStrip whole{.direction = FrameStrip::Direction::kCompress,
                          .source = {input.GetId()},
                          .destination = {output.GetId()},
                          .frameWidth = w,
@@ -338,89 +405,121 @@ void Lowering::VisitAfbcCompressLayer(const qir::AfbcCompressLayer& layer) {
                          .y = layer.offset.height,
                          .width = image.width,
                          .height = image.height};
-  if (!AddStrips(strip, AddCommand(input, output))) return;
-
-  // The image must begin at a multiple of 32 pixels from the left edge of the frame.
-  const bool isAligned = layer.offset.width % kOffsetAlignment == 0;
-  if (!isAligned) Fail("Width offset should be {} aligned", kOffsetAlignment);
+  if (!CheckFrame(whole)) return;
+  constexpr uint32_t kOffsetAlignment = 32;  // in pixels from the left edge of the frame
+  if (whole.x % kOffsetAlignment != 0) {
+    return Fail("Width offset should be {} aligned", kOffsetAlignment);
+  }
+  AddStrips(whole, AddCommand(input, output));
 }
 
-// Adds a command that decompresses an image from a frame, to pixels with three or four channels.
+// Adds a command that decompresses an image from a frame, that is, a compressed image. The pixels
+// get three or four channels.
 void Lowering::VisitAfbcDecompressLayer(const qir::AfbcDecompressLayer& layer) {
   const qir::Tensor &input = *layer.GetInput(0), &output = *layer.GetOutput();
-  const Image image = output;
+  const Image image(output);
   DeclareOperands(layer);
   CommandInfo& command = AddCommand(input, output);
-  FrameStrip strip{.direction = FrameStrip::Direction::kDecompress,
-                   .source = {input.GetId()},
-                   .destination = {output.GetId()},
-                   .frameWidth = layer.pitch.w,
-                   .frameHeight = layer.pitch.h,
-                   .lineWidth = image.width,
-                   .x = layer.offset.width,
-                   .y = layer.offset.height,
-                   .width = image.width,
-                   .height = image.height};
-  if (layer.mode == qir::AfbcDecompressMode::kRGBA) {
-    AddStrips(strip, command);
-    return;
+  const FrameStrip whole{.direction = FrameStrip::Direction::kDecompress,
+                         .source = {input.GetId()},
+                         .destination = {output.GetId()},
+                         .frameWidth = layer.pitch.w,
+                         .frameHeight = layer.pitch.h,
+                         .lineWidth = image.width,
+                         .x = layer.offset.width,
+                         .y = layer.offset.height,
+                         .width = image.width,
+                         .height = image.height};
+  if (layer.mode != qir::AfbcDecompressMode::kRGBA) {
+    DecompressToThreeChannels(whole, output, command);
+  } else if (CheckFrame(whole)) {
+    AddStrips(whole, command);
   }
+}
 
-  // The engine always decompresses to four channels. For an output with three channels, decompress
-  // to a tensor in between, and remove the fourth channel with a second transfer.
+// Adds transfers that decompress an image to pixels with three channels. The engine always
+// decompresses to four channels. So it decompresses to a tensor in between, and removes the fourth
+// channel with a second transfer.
+void Lowering::DecompressToThreeChannels(FrameStrip image, const qir::Tensor& output,
+                                         CommandInfo& command) {
   const uint32_t size = image.width * image.height * FrameStrip::kPixelSize;
   const qir::Tensor* between = context_.CreateTensor({output.shape.type, {size}});
   objects_.Add(*between, size);
+  // Listed as an output, since the command writes it. The allocator needs to know when each tensor
+  // is in use.
   command.outputs.push_back(between->GetId());
-  strip.destination = {between->GetId()};
-  if (!AddStrips(strip, command)) return;
+  image.destination = {between->GetId()};
+  if (!CheckFrame(image)) return;
+  AddStrips(image, command);
 
-  // The second transfer copies pixels of four channels to pixels of three.
-  const auto side = [&](uint32_t channels) {
-    return ImageCopy::Side{{image.width, image.height, channels}, image.elementSize};
-  };
-  AddCopy({.images = 1,
-           .rows = image.height,
-           .columns = image.width,
-           .channels = image.channels,
-           .source = side(FrameStrip::kPixelSize),
-           .destination = side(image.channels)},
-          strip.destination, {output.GetId()}, command);
+  const Image pixels(output);
+  const qir::Pitch fourChannels{pixels.width, pixels.height, FrameStrip::kPixelSize};
+  const qir::Pitch threeChannels{pixels.width, pixels.height, pixels.channels};
+  const ImageCopy removesFourthChannel{.images = 1,
+                                       .rows = pixels.height,
+                                       .columns = pixels.width,
+                                       .channels = pixels.channels,
+                                       .source = {fourChannels, pixels.elementSize},
+                                       .destination = {threeChannels, pixels.elementSize}};
+  AddCopy(removesFourthChannel, image.destination, {output.GetId()}, command);
+}
+
+// Adds the image of a camera's sensor to the list of objects. Returns where the part begins that is
+// converted, and how it is stored. `offset` and `pixels` have its position and its extents, both in
+// pixels. In this image, each pixel covers two rows, with two samples in each. `pitch` is in bytes.
+BayerOperand Lowering::DeclareSensorImage(const qir::Tensor& tensor, const qir::Pitch& pitch,
+                                          const NNSize& offset, const Image& pixels,
+                                          uint32_t bitsPerSample) {
+  const uint32_t rowStride = pitch.w * pitch.c;
+  objects_.Add(tensor, uint64_t{rowStride} * pitch.h);
+  const uint32_t rowsAbove = 2 * offset.height;
+  const uint32_t bitsToTheLeft = 2 * bitsPerSample * offset.width;
+  return {.place = {tensor.GetId(), rowsAbove * rowStride + bitsToTheLeft / 8},
+          .side = {.bits = bitsPerSample,
+                   .width = pixels.width,
+                   .height = 2 * pixels.height,
+                   .rowStride = rowStride,
+                   .planeStride = rowStride * pitch.h}};
+}
+
+// Adds an image of pixels to the list of objects. Returns where the part begins that is converted,
+// and how it is stored. `offset` and `pixels` have its position and its extents. `pitch` is in
+// elements.
+BayerOperand Lowering::DeclarePixelImage(const qir::Tensor& tensor, const qir::Pitch& pitch,
+                                         const NNSize& offset, const Image& pixels) {
+  const uint32_t pixelStride = pitch.c * pixels.elementSize;
+  const uint32_t rowStride = pitch.w * pixelStride;
+  objects_.Add(tensor, uint64_t{rowStride} * pitch.h);
+  return {.place = {tensor.GetId(), offset.height * rowStride + offset.width * pixelStride},
+          .side = {.bits = 8 * pixels.elementSize,
+                   .width = pixels.width,
+                   .height = pixels.height,
+                   .rowStride = rowStride,
+                   .planeStride = rowStride * pitch.h}};
 }
 
 // Adds a command that converts the raw image of a camera's sensor to an image of pixels, or back.
-// Names with "Bayer" mean the sensor's image. Its pitch is in bytes, that of the other image in
-// elements.
+// The arrangement of colours in the sensor's image is called Bayer.
 template <typename T>
 void Lowering::ConvertBayer(const T& layer) {
-  constexpr bool kFromBayer = std::is_same_v<T, qir::BayerToRGBLayer>;
   const qir::Tensor &input = *layer.GetInput(0), &output = *layer.GetOutput();
-  const Image pixels = kFromBayer ? output : input;
-  const uint32_t bits = layer.mode == decltype(layer.mode)::kBayer10 ? 10 : 12;
-  const auto [left, top] = layer.offset;
-
-  // Declares a tensor. Returns where the image begins in it, and how the image is stored.
-  const auto addSide = [&](const qir::Tensor& tensor, const qir::Pitch& pitch, bool isBayer) {
-    const uint32_t pixelStride = pitch.c * (isBayer ? 1 : pixels.elementSize);
-    const uint32_t rowStride = pitch.w * pixelStride;
-    objects_.Add(tensor, uint64_t{rowStride} * pitch.h);
-    // In the sensor's image, a pixel covers two rows, with two samples of `bits` bits in each. So
-    // the image begins 2 * `top` rows from the top, and 2 * `left` samples from the left.
-    const uint32_t offset =
-        isBayer ? 2 * top * rowStride + 2 * bits * left / 8 : top * rowStride + left * pixelStride;
-    return std::pair(Place{tensor.GetId(), offset},
-                     BayerTransfer::Side{.bits = isBayer ? bits : 8 * pixels.elementSize,
-                                         .width = pixels.width,
-                                         .height = isBayer ? 2 * pixels.height : pixels.height,
-                                         .rowStride = rowStride,
-                                         .planeStride = rowStride * pitch.h});
-  };
-  const auto [source, from] = addSide(input, layer.inputPitch, kFromBayer);
-  const auto [destination, to] = addSide(output, layer.outputPitch, !kFromBayer);
-  using enum BayerTransfer::Direction;
-  AddCommand(input, output)
-      .transfers.push_back(
-          BayerTransfer{kFromBayer ? kFromSensor : kToSensor, source, destination, from, to});
+  using Mode = decltype(layer.mode);  // each of the two kinds of layers has a type of its own
+  const uint32_t bitsPerSample = layer.mode == Mode::kBayer10 ? 10 : 12;
+  BayerTransfer::Direction direction;
+  BayerOperand from, to;
+  if constexpr (std::is_same_v<T, qir::BayerToRGBLayer>) {
+    const Image pixels(output);
+    direction = BayerTransfer::Direction::kFromSensor;
+    from = DeclareSensorImage(input, layer.inputPitch, layer.offset, pixels, bitsPerSample);
+    to = DeclarePixelImage(output, layer.outputPitch, layer.offset, pixels);
+  } else {
+    const Image pixels(input);
+    direction = BayerTransfer::Direction::kToSensor;
+    from = DeclarePixelImage(input, layer.inputPitch, layer.offset, pixels);
+    to = DeclareSensorImage(output, layer.outputPitch, layer.offset, pixels, bitsPerSample);
+  }
+  CommandInfo& command = AddCommand(input, output);
+  command.transfers.push_back(BayerTransfer{direction, from.place, to.place, from.side, to.side});
 }
 
 }  // namespace

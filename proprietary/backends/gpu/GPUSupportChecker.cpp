@@ -84,17 +84,27 @@ const char* FindKindProblem(const Layer& layer) {
   return nullptr;
 }
 
-// Returns why the GPU can't run the layer, or nullptr if it can. `operands` are the tensors that
-// the ArmNN wrapper library would get. The library itself is asked last.
+// Returns a text for the log if the ArmNN wrapper library lacks the data type of an operand, or
+// nullptr if it has them all.
+const char* FindTypeProblem(const Layer& layer, llvm::ArrayRef<const Tensor*> operands) {
+  const auto hasType = [](const Tensor* operand) {
+    return ToArmnnTensorInfo(operand).dataType != ArmnnDataType::kNone;
+  };
+  if (std::ranges::all_of(operands, hasType)) return nullptr;
+  // These kinds have always had a shorter message.
+  const bool hasShortMessage =
+      layer.Is<ElementWiseAddLayer, ElementWiseDivLayer, LSTMLayer, QLSTMLayer>();
+  return hasShortMessage ? "Invalid datatype" : "Invalid datatype for ArmNN";
+}
+
+// Returns why the GPU can't run the layer, as a text for the log, or nullptr if it can. `operands`
+// are the tensors that the ArmNN wrapper library would get. Only the first problem is logged.
 const char* FindProblem(const Layer& layer, llvm::ArrayRef<const Tensor*> operands) {
   if (const char* problem = FindKindProblem(layer)) return problem;
-  for (const Tensor* operand : operands) {
-    if (ToArmnnTensorInfo(operand).dataType != ArmnnDataType::kNone) continue;
-    // These kinds have always had a shorter message.
-    const bool hasShortMessage =
-        layer.Is<ElementWiseAddLayer, ElementWiseDivLayer, LSTMLayer, QLSTMLayer>();
-    return hasShortMessage ? "Invalid datatype" : "Invalid datatype for ArmNN";
-  }
+  if (const char* problem = FindTypeProblem(layer, operands)) return problem;
+
+  // Unlike the rules in FindKindProblem(), these two come after the data types: if a layer also has
+  // an operand of a wrong type, the log names that.
   if (const auto* pad = layer.As<PadLayer>(); pad && !GetPadValue(*pad)) {
     return "Operation has invalid inputs: type mismatch";
   }

@@ -1,7 +1,9 @@
 #include "proprietary/backends/gpu/GPUTarget.h"
 
 #include <cstring>
+#include <utility>
 
+#include "common/Arithmetic.h"
 #include "common/Log.h"
 #include "proprietary/backends/gpu/GPUSupportChecker.h"
 #include "proprietary/backends/gpu/Recorder.h"
@@ -17,7 +19,7 @@ namespace {
 uint64_t GetCommandSize(const GraphPorts& ports, const RecordedStream& stream) {
   const uint64_t size = CommandBuffer::GetHeaderSize(ports.inputs.size(), ports.outputs.size()) +
                         sizeof(stream.size) + stream.size;
-  return (size + 3) / 4 * 4;
+  return AlignTo(size, 4);
 }
 
 // Writes the command buffer, whose layout is in CommandBuffer.h, to memory that holds only zeros.
@@ -31,6 +33,14 @@ void WriteCommands(const GraphPorts& ports, const RecordedStream& stream, uint8_
   std::memcpy(commands, &stream.size, sizeof(stream.size));
   if (stream.size == 0) return;
   std::memcpy(commands + sizeof(stream.size), stream.data.get(), stream.size);
+}
+
+// Returns the handle of a new command buffer of `size` bytes, or kNoHandle if there isn't enough
+// memory, or if 32 bits can't hold the size.
+uint64_t AllocateCommands(MemoryManager& manager, uint64_t size) {
+  if (!std::in_range<uint32_t>(size)) return dla::kNoHandle;
+  return manager.Allocate(static_cast<uint32_t>(size), dla::BufferType::kCode,
+                          dla::MemoryAffinity::kDram, nullptr);
 }
 
 // Tells which operation of the model each layer comes from, by the layer's position in the graph.
@@ -67,19 +77,16 @@ compiler::Task GPUTarget::Compile(qir::Graph& graph, Device& device) {
 
   // Write the recording to the device's memory.
   MemoryManager& manager = device.GetMemoryManager();
-  const uint64_t commandSize = GetCommandSize(ports, *stream);
-  const auto size = static_cast<uint32_t>(commandSize);  // differs if 32 bits are too few
-  const uint64_t handle =
-      size == commandSize
-          ? manager.Allocate(size, dla::BufferType::kCode, dla::MemoryAffinity::kDram, nullptr)
-          : dla::kNoHandle;
+  const uint64_t size = GetCommandSize(ports, *stream);
+  const uint64_t handle = AllocateCommands(manager, size);
   if (handle == dla::kNoHandle) {
     LogError("Fail to allocate command buffer!");
     return nullptr;
   }
   WriteCommands(ports, *stream, manager.GetHostPtr(handle));
 
-  // Declare the memory of inputs and outputs, and where in the command buffer their addresses go.
+  // Declare the memory of inputs and outputs, and where in the command buffer their addresses go:
+  // behind the header are the addresses of the outputs, and then those of the inputs.
   dla::ObjectDeclTable objects;
   dla::BindingList bindings;
   const auto bind = [&](const std::vector<const qir::Tensor*>& tensors, uint32_t addressOffset) {
@@ -89,9 +96,12 @@ compiler::Task GPUTarget::Compile(qir::Graph& graph, Device& device) {
       addressOffset += sizeof(uint64_t);
     }
   };
-  bind(ports.inputs, sizeof(CommandHeader) + ports.outputs.size() * sizeof(uint64_t));
-  bind(ports.outputs, sizeof(CommandHeader));
-  auto result = MakeResult(graph, manager, objects, {handle, size, std::move(bindings)});
+  const uint32_t outputAddresses = sizeof(CommandHeader);
+  const uint32_t inputAddresses = outputAddresses + ports.outputs.size() * sizeof(uint64_t);
+  bind(ports.inputs, inputAddresses);
+  bind(ports.outputs, outputAddresses);
+  auto result = MakeResult(graph, manager, objects,
+                           {handle, static_cast<uint32_t>(size), std::move(bindings)});
   if (result && options.debugInfo) {
     platforms::WriteOpOriginSection(*result, CollectOrigins(graph));
   }

@@ -107,6 +107,8 @@ class Call {
 
 // Positions of the operands of convolutions and fully connected layers.
 constexpr uint32_t kFilter = 1, kBias = 2;
+// Positions of the operands of a PadLayer.
+constexpr uint32_t kPadWidths = 1, kPadValue = 2;
 
 template <ArmnnActivation function, int a = 0, int b = 0>
 bool Activation(const Call& call) {
@@ -140,8 +142,9 @@ bool ArgMinMax(const Call& call) {
 template <auto operation>
 bool BatchSpace(const Call& call) {
   // The height and the width of a block, and the paddings or crops on the four sides.
-  const auto block = call.GetIntegers(1, /*minCount=*/2),
-             edges = call.GetIntegers(2, /*minCount=*/4);
+  constexpr uint32_t kBlock = 1, kEdges = 2;  // positions of the operands
+  const auto block = call.GetIntegers(kBlock, /*minCount=*/2);
+  const auto edges = call.GetIntegers(kEdges, /*minCount=*/4);
   if (block.empty() || edges.empty()) return false;
   ArmnnBatchSpaceParams params;
   std::copy_n(block.begin(), 2, params.block);
@@ -180,18 +183,19 @@ Params MakeWindowParams(const NNPadding& padding, const NNSize& stride) {
 }
 
 // Hands a convolution of any kind to the wrapper. `Params` are the parameters of the wrapper's
-// function `operation`. Not all of them have dilations and groups.
+// function `operation`. Which fields they have depends on the kind.
 template <typename Params, auto operation>
 bool Convolution(const Call& call) {
-  const auto& layer = *call.layer.As<Conv2DBase>();
+  const Conv2DBase& layer = *call.layer.As<Conv2DBase>();
   Params params = MakeWindowParams<Params>(layer.padding, layer.stride);
-  // Set dilations and groups if `Params` has fields for them.
   if constexpr (requires { params.dilationX; }) {
     params.dilationX = layer.dilationRate.width;
     params.dilationY = layer.dilationRate.height;
   }
-  if (const auto* group = layer.template As<GroupConv2DLayer>()) {
-    if constexpr (requires { params.groupCount; }) params.groupCount = group->numGroups;
+  // The parameters of a GroupConv2DLayer always have this field.
+  if constexpr (requires { params.groupCount; }) {
+    const auto* group = layer.As<GroupConv2DLayer>();
+    if (group) params.groupCount = group->numGroups;
   }
   return call.Invoke(call.library.*operation, call.in(), call.out(), call.in(kFilter),
                      call.in(kBias), &params);
@@ -274,25 +278,36 @@ struct ExtraOperands {
   llvm::SmallVector<ArmnnOperand, kArmnnLstmExtras> operands;
 };
 
+// Returns the wrapper's number for an activation. The wrapper numbers them as ActivationMode does.
+// Modes that it doesn't have count as ReLU.
+uint32_t GetArmnnLstmActivation(ActivationMode mode) {
+  constexpr auto kLastMode = static_cast<uint32_t>(ActivationMode::kSigmoid);
+  const auto number = static_cast<uint32_t>(mode);
+  return number <= kLastMode ? number : static_cast<uint32_t>(ActivationMode::kReLU);
+}
+
+// Returns the value of an optional constant that limits other values, or 0, which means no limit.
+float GetLimit(const Tensor* constant) {
+  const auto values = GetConstantValues<float>(constant);
+  return values.empty() ? 0 : values.front();
+}
+
 // Hands an LSTM cell to the wrapper: its input and the two states of the previous run as tensors,
 // its weights and biases as a list, and its limits and its activation as parameters.
 bool Lstm(const Call& call) {
-  constexpr uint32_t kCellClip = 20, kProjectionClip = 21;
-  const ExtraOperands extras(call.layer, {{1, 17}, {22, 25}});  // positions of weights and biases
-  const auto getClip = [&call](uint32_t i) {
-    const auto limit = GetConstantValues<float>(call.layer.GetInput(i));
-    return limit.empty() ? 0 : limit.front();  // 0 doesn't clip
-  };
+  // `call` has picked three tensors from the many inputs of the layer.
+  const ArmnnTensorInfo *input = call.in(0), *previousOutput = call.in(1), *cellState = call.in(2);
 
-  // The wrapper numbers activations as ActivationMode does. Modes that it doesn't have count as
-  // ReLU.
-  constexpr auto kLastMode = static_cast<uint32_t>(ActivationMode::kSigmoid);
-  constexpr auto kReLU = static_cast<uint32_t>(ActivationMode::kReLU);
-  const auto mode = static_cast<uint32_t>(call.layer.As<LSTMLayer>()->activationMode);
-  const ArmnnLstmParams params{mode <= kLastMode ? mode : kReLU, getClip(kCellClip),
-                               getClip(kProjectionClip)};
-  return call.Invoke(call.library.lstm, call.in(0), call.in(1), call.in(2), call.outputs.data(),
-                     call.outputs.size(), extras.operands.data(), &params);
+  // All other numbers are positions among the layer's inputs.
+  using Positions = std::pair<uint32_t, uint32_t>;  // the first and the last one
+  constexpr Positions kWeightsAndBiases{1, 17}, kNormalisationWeights{22, 25};
+  constexpr uint32_t kCellLimit = 20, kProjectionLimit = 21;
+  const ExtraOperands weights(call.layer, {kWeightsAndBiases, kNormalisationWeights});
+  const ArmnnLstmParams params{GetArmnnLstmActivation(call.layer.As<LSTMLayer>()->activationMode),
+                               GetLimit(call.layer.GetInput(kCellLimit)),
+                               GetLimit(call.layer.GetInput(kProjectionLimit))};
+  return call.Invoke(call.library.lstm, input, previousOutput, cellState, call.outputs.data(),
+                     call.outputs.size(), weights.operands.data(), &params);
 }
 
 bool QLstm(const Call& call) {
@@ -305,21 +320,22 @@ bool QLstm(const Call& call) {
 // for that: one takes the value of the border, and the other always uses 0.
 bool Pad(const Call& call) {
   const auto& layer = *call.layer.As<PadLayer>();
-  const auto pads = call.GetIntegers(1);
   const std::optional<float> value = GetPadValue(layer);
   if (!value) {
     LogWarning("Operation has invalid inputs: type mismatch");
     return false;
   }
 
-  // There are two paddings for each dimension: before and behind the data.
+  // The layer and the wrapper have the widths of the border in the same order: for each dimension,
+  // the one before the data and the one behind it.
+  const auto widths = call.GetIntegers(kPadWidths);
   ArmnnPadParams params;
-  if (pads.empty() || pads.size() > std::size(params.pads)) return false;
-  std::ranges::copy(pads, params.pads);
+  if (widths.empty() || widths.size() > std::size(params.pads)) return false;
+  std::ranges::copy(widths, params.pads);
   params.value = *value;
 
   // Use the operation with a value if the layer has a constant for it.
-  const bool hasValue = AsConstant(layer.GetInput(2));
+  const bool hasValue = AsConstant(layer.GetInput(kPadValue));
   return call.Invoke(hasValue ? call.library.pad_v2 : call.library.pad, call.in(), call.out(),
                      &params);
 }
@@ -344,15 +360,15 @@ bool Resize(const Call& call) {
 // know where the slice ends, which follows from its extents.
 bool StridedSlice(const Call& call) {
   const Shape& shape = call.layer.GetOutput()->shape;
-  const auto begin = call.GetIntegers(1, /*minCount=*/shape.GetRank()),
-             stride = call.GetIntegers(2, /*minCount=*/shape.GetRank());
+  constexpr uint32_t kBegin = 1, kStride = 2;  // positions of the operands
+  const auto begin = call.GetIntegers(kBegin, /*minCount=*/shape.GetRank());
+  const auto stride = call.GetIntegers(kStride, /*minCount=*/shape.GetRank());
   if (begin.empty() || stride.empty()) return false;
   const auto end = GetSliceEnd(shape, begin, stride);
-  const auto count = static_cast<uint32_t>(end.size());
   const ArmnnStridedSliceParams params{.begin = begin.data(),
                                        .beginCount = static_cast<uint32_t>(begin.size()),
                                        .end = end.data(),
-                                       .endCount = count,
+                                       .endCount = static_cast<uint32_t>(end.size()),
                                        .stride = stride.data(),
                                        .strideCount = static_cast<uint32_t>(stride.size())};
   return call.Invoke(call.library.strided_slice, call.in(), call.out(), &params);
@@ -438,6 +454,19 @@ void AddInputsOrOutputs(ArmnnNetwork* network, llvm::ArrayRef<const Tensor*> ten
   }
 }
 
+// Returns the first value as a float, or std::nullopt if there are none.
+template <typename T>
+std::optional<float> GetFirst(llvm::ArrayRef<T> values) {
+  if (values.empty()) return std::nullopt;
+  return values.front();
+}
+
+// Returns whether a conversion to float and back gives the same number. That isn't certain, since a
+// float has only 24 significant bits.
+bool IsUnchangedByFloat(int32_t number) {
+  return SaturatingCast<int32_t>(static_cast<float>(number)) == number;
+}
+
 }  // namespace
 
 // Describes a tensor to the wrapper: its type, extents, scales and constant data. The type is kNone
@@ -499,27 +528,23 @@ std::optional<llvm::SmallVector<const Tensor*, 4>> GetArmnnOperands(const Layer&
 // constant for it. The wrapper takes a float. Returns std::nullopt if the constant is empty, if a
 // float can't hold its value exactly, or if the switch below lacks its type.
 std::optional<float> GetPadValue(const PadLayer& layer) {
-  const Constant* value = AsConstant(layer.GetInput(2));
+  const Constant* value = AsConstant(layer.GetInput(kPadValue));
   if (!value) return 0;
-  const auto getFirst = [](auto values) -> std::optional<float> {
-    if (values.empty()) return std::nullopt;
-    return values.front();
-  };
   switch (BaseType(value->shape.type)) {
     case DataType::Float32:
-      return getFirst(value->GetValues<float>());
-    case DataType::Int32: {
-      const auto values = value->GetValues<int32_t>();
-      const auto number = getFirst(values);
-      // A float can't hold every 32-bit integer exactly.
-      if (number && SaturatingCast<int32_t>(*number) != values.front()) return std::nullopt;
-      return number;
-    }
+      return GetFirst(value->GetValues<float>());
     case DataType::UInt8:
-      return getFirst(value->GetValues<uint8_t>());
+      return GetFirst(value->GetValues<uint8_t>());
+    case DataType::Int32: {
+      const auto numbers = value->GetValues<int32_t>();
+      if (!numbers.empty() && !IsUnchangedByFloat(numbers.front())) return std::nullopt;
+      return GetFirst(numbers);
+    }
     case DataType::Float16: {
+      // Half-precision floats are stored as 16-bit numbers.
       const auto halves = value->GetValues<uint16_t>();
-      return halves.empty() ? std::nullopt : std::optional(Float16::ToFloat(halves.front()));
+      if (halves.empty()) return std::nullopt;
+      return Float16::ToFloat(halves.front());
     }
     default:
       return std::nullopt;

@@ -11,6 +11,10 @@
 namespace quiren::gpu {
 namespace {
 
+// The tuning mode of a run without the tuner, which looks for the fastest settings. The tuner's own
+// modes are 0, 1 and 2.
+constexpr int kNoTuner = -1;
+
 // The data of several tensors.
 using TensorData = std::vector<std::vector<uint8_t>>;
 
@@ -37,49 +41,14 @@ class WrapperRun {
         ports_(ports) {}
   ~WrapperRun() { Destroy(); }
 
-  // Builds the network, runs it and unloads it. `tuningMode` is -1 for a run without the tuner,
-  // which looks for the fastest settings. Returns false after a failure. The log tells the reason,
-  // unless the wrapper refused a layer in a run without the tuner.
+  // Builds the network, runs it and unloads it. `tuningMode` is a mode of the tuner, or kNoTuner.
+  // Returns false after a failure. The log tells the reason, unless the wrapper refused a layer in
+  // a run without the tuner.
   bool Run(const CompilerOptions& options, int tuningMode, ActionRunner runAction) {
-    // Most warnings begin with a prefix that tells the tuner's run from the other one.
-    const bool tunes = tuningMode >= 0;
-    const char* setupPrefix = tunes ? "CLTuner: " : "";
-    const char* runPrefix = tunes ? setupPrefix : "ArmNN ";
-    const auto check = [](bool ok, const char* prefix, const char* warning) {
-      if (!ok) LogWarning("{}{}", prefix, warning);
-      return ok;
-    };
-
-    // Build the network.
-    library_ = ArmnnLibManager::GetInstance();
-    if (!check(library_, setupPrefix, "ArmnnLibManager cannot get dlopen handle.")) return false;
-    const auto file = options.parsed.Get<std::string>("cltuner-file").value_or("");
-    network_ = library_->armnn_create(tunes, file.c_str(), tunes ? tuningMode : 0,
-                                      /*unused=*/false);
-    if (!check(network_, "CLTuner: ", "Armnn Create is failed.")) return false;
-    if (!Build()) {
-      // In a run without the tuner, Record() logs this.
-      if (tunes) LogWarning("CLTuner: Network conversion is failed.");
-      return false;
-    }
-
-    // Load it, run it once and unload it.
-    const auto load = [this] { return library_->armnn_load_network(network_) != 0; };
-    const auto run = [this] { return library_->armnn_enqueue_workload(network_) != 0; };
-    const auto unload = [this] { return library_->armnn_unload_network(network_) != 0; };
-    if (!check(library_->armnn_optimize(network_, options.relaxFp32), runPrefix,
-               "Optimize failed") ||
-        !check(runAction(VexlPhase::kInit, load), runPrefix, "LoadNetwork is failed.")) {
-      return false;
-    }
-    for (uint32_t i = 0; i < inputs.size(); ++i) {
-      library_->armnn_set_input(network_, i, &inputs[i]);
-    }
-    for (uint32_t i = 0; i < outputs.size(); ++i) {
-      library_->armnn_set_output(network_, i, &outputs[i]);
-    }
-    return check(runAction(VexlPhase::kExecute, run), runPrefix, "EnqueueWorkload failed") &&
-           check(runAction(VexlPhase::kEnd, unload), runPrefix, "UnloadNetwork failed");
+    const bool tunes = tuningMode != kNoTuner;
+    // The beginning of most warnings tells the tuner's run from the other one.
+    return Create(options, tuningMode) && Build(tunes) &&
+           Execute(options, tunes ? "CLTuner: " : "ArmNN ", runAction);
   }
 
   void Destroy() {
@@ -90,20 +59,66 @@ class WrapperRun {
   TensorData inputs, outputs;
 
  private:
-  bool Build() {
-    AddArmnnInputs(network_, ports_.inputs);
-    for (const qir::Layer& layer : graph_) {
-      if (!AddArmnnLayer(network_, layer)) return false;
-    }
-    AddArmnnOutputs(network_, ports_.outputs);
-    return true;
-  }
+  // Creates an empty network.
+  bool Create(const CompilerOptions& options, int tuningMode);
+  // Adds the graph's inputs, layers and outputs to the network.
+  bool Build(bool tunes);
+  // Loads the network, runs it once and unloads it. Each warning begins with `prefix`.
+  bool Execute(const CompilerOptions& options, const char* prefix, ActionRunner runAction);
 
   const qir::Graph& graph_;
   const GraphPorts& ports_;
   const ArmnnLibManager* library_ = nullptr;
   ArmnnNetwork* network_ = nullptr;
 };
+
+bool WrapperRun::Create(const CompilerOptions& options, int tuningMode) {
+  const bool tunes = tuningMode != kNoTuner;
+  library_ = ArmnnLibManager::GetInstance();
+  if (!library_) {
+    LogWarning("{}ArmnnLibManager cannot get dlopen handle.", tunes ? "CLTuner: " : "");
+    return false;
+  }
+  const auto tunerFile = options.parsed.Get<std::string>("cltuner-file").value_or("");
+  network_ = library_->armnn_create(tunes, tunerFile.c_str(), tunes ? tuningMode : 0,
+                                    /*unused=*/false);
+  if (network_) return true;
+  LogWarning("CLTuner: Armnn Create is failed.");  // the same text for a run without the tuner
+  return false;
+}
+
+bool WrapperRun::Build(bool tunes) {
+  AddArmnnInputs(network_, ports_.inputs);
+  for (const qir::Layer& layer : graph_) {
+    if (AddArmnnLayer(network_, layer)) continue;
+    // In a run without the tuner, Record() logs this.
+    if (tunes) LogWarning("CLTuner: Network conversion is failed.");
+    return false;
+  }
+  AddArmnnOutputs(network_, ports_.outputs);
+  return true;
+}
+
+bool WrapperRun::Execute(const CompilerOptions& options, const char* prefix,
+                         ActionRunner runAction) {
+  const auto check = [prefix](bool ok, const char* warning) {
+    if (!ok) LogWarning("{}{}", prefix, warning);
+    return ok;
+  };
+  const auto load = [this] { return library_->armnn_load_network(network_) != 0; };
+  const auto run = [this] { return library_->armnn_enqueue_workload(network_) != 0; };
+  const auto unload = [this] { return library_->armnn_unload_network(network_) != 0; };
+
+  const bool isOptimized = library_->armnn_optimize(network_, options.relaxFp32) != 0;
+  if (!check(isOptimized, "Optimize failed")) return false;
+  if (!check(runAction(VexlPhase::kInit, load), "LoadNetwork is failed.")) return false;
+  for (uint32_t i = 0; i < inputs.size(); ++i) library_->armnn_set_input(network_, i, &inputs[i]);
+  for (uint32_t i = 0; i < outputs.size(); ++i) {
+    library_->armnn_set_output(network_, i, &outputs[i]);
+  }
+  if (!check(runAction(VexlPhase::kExecute, run), "EnqueueWorkload failed")) return false;
+  return check(runAction(VexlPhase::kEnd, unload), "UnloadNetwork failed");
+}
 
 // The programs of one recording: a root, which comes first, with a child for each phase.
 class RecordedPrograms {
@@ -157,8 +172,20 @@ RecordedStream SaveStream(const VexlLibManager& library, VexlProgram* root,
   return saved;
 }
 
+// Tells the command-list library which recorded addresses are those of inputs and outputs, so that
+// an inference can replace them.
+void AttachTensors(const VexlLibManager& library, VexlProgram* program, WrapperRun& run) {
+  for (uint32_t i = 0; i < run.inputs.size(); ++i) {
+    library.QJProgram_AttachInputTensor(program, i, run.inputs[i].data(), run.inputs[i].size());
+  }
+  for (uint32_t i = 0; i < run.outputs.size(); ++i) {
+    library.QJProgram_AttachOutputTensor(program, i, run.outputs[i].data(), run.outputs[i].size());
+  }
+}
+
 // Runs the graph once in the ArmNN wrapper library, and records the commands that the GPU gets. The
 // command-list library keeps them in programs: a root, with a child for each phase of the run.
+// Returns std::nullopt if that fails.
 std::optional<RecordedStream> RecordRun(const VexlLibManager& library, const qir::Graph& graph,
                                         const GraphPorts& ports, const CompilerOptions& options) {
   library.QJConfig_EnableRecord(1);
@@ -166,28 +193,19 @@ std::optional<RecordedStream> RecordRun(const VexlLibManager& library, const qir
   WrapperRun run(graph, ports);
   if (!programs.Add(VexlPhase::kRoot)) return std::nullopt;
 
-  // Records the commands of one action into a program of its own.
-  const auto recordAction = [&](VexlPhase phase, WrapperRun::Action action) {
+  // The run calls this function for each of its phases: to load the network, to compute and to
+  // unload it. `action` does the work, and its commands are recorded into a program of their own.
+  const auto recordPhase = [&](VexlPhase phase, WrapperRun::Action action) {
     VexlProgram* program = programs.Add(phase);
     if (!program) return false;
-    // Tell the library which recorded addresses are those of inputs and outputs, so that an
-    // inference can replace them.
-    if (phase == VexlPhase::kExecute) {
-      for (uint32_t i = 0; i < run.inputs.size(); ++i) {
-        library.QJProgram_AttachInputTensor(program, i, run.inputs[i].data(), run.inputs[i].size());
-      }
-      for (uint32_t i = 0; i < run.outputs.size(); ++i) {
-        library.QJProgram_AttachOutputTensor(program, i, run.outputs[i].data(),
-                                             run.outputs[i].size());
-      }
-    }
+    if (phase == VexlPhase::kExecute) AttachTensors(library, program, run);
     // Commands are recorded into the program on top of the library's stack.
     library.QJProgramStack_Push(program);
     const bool ok = action();
     library.QJProgramStack_Pop();
     return ok;
   };
-  if (!run.Run(options, /*tuningMode=*/-1, recordAction)) return std::nullopt;
+  if (!run.Run(options, kNoTuner, recordPhase)) return std::nullopt;
 
   RecordedStream stream = SaveStream(library, programs.GetRoot(), options);
   run.Destroy();
@@ -221,12 +239,10 @@ std::optional<RecordedStream> Record(const qir::Graph& graph, const GraphPorts& 
   }
   std::lock_guard lock(VexlLibManager::GetMutex());
 
-  // If the options ask for it, run the graph with the tuner first, which isn't recorded. The
-  // tuner's modes are 0, 1 and 2.
-  constexpr int kNoTuner = -1;
+  // If the options ask for it, run the graph with the tuner first, which isn't recorded.
   const int option = options.parsed.Get<int8_t>("cltuning-mode").value_or(kNoTuner);
   if (option != kNoTuner) {
-    const int mode = option == 1 || option == 2 ? option : 0;
+    const int mode = option == 1 || option == 2 ? option : 0;  // other numbers count as mode 0
     const auto runWithoutRecording = [](VexlPhase, WrapperRun::Action action) { return action(); };
     library->QJConfig_EnableRecord(0);
     if (!WrapperRun(graph, ports).Run(options, mode, runWithoutRecording)) {

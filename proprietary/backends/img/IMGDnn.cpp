@@ -177,7 +177,9 @@ Handle IMGDnn::AddPool(const Layer& layer) {
 }
 
 // Adds a convolution to the network, and returns the handle of its result. The library takes images
-// and filters in the layout NCHW. GetComputeType() tells in which type it computes.
+// and filters in the layout NCHW. With half-precision data, it may compute in single precision:
+// then the input and the filter are cast before the convolution, and the result is cast back behind
+// it.
 Handle IMGDnn::AddConv2D(const Layer& layer) {
   const auto& convolution = *layer.As<Conv2DLayer>();
   const Pair strides(convolution.stride), dilations(convolution.dilationRate);
@@ -188,6 +190,7 @@ Handle IMGDnn::AddConv2D(const Layer& layer) {
   const Handle input = ToNchw(CastInputToComputeType(layer, kInput));
   const Handle image = Add(library_.imgdnnNetworkConvolution2dOp_v2, input, filter, strides.values,
                            paddings.before.values, paddings.behind.values, dilations.values);
+  // The bias isn't cast, so it is added once the result has the type of the output.
   return ToNhwc(AddImageBias(layer, CastToOutputType(layer, image)));
 }
 
@@ -330,7 +333,8 @@ Handle IMGDnn::AddTranspose(const Layer& layer) {
 Handle IMGDnn::AddPad(const Layer& layer) {
   // For each dimension, the layer has the padding before and behind the data. The library wants two
   // lists.
-  const auto paddings = GetConstantValues<int32_t>(layer.GetInput(1));
+  constexpr uint32_t kPaddings = 1;  // position of the operand
+  const auto paddings = GetConstantValues<int32_t>(layer.GetInput(kPaddings));
   std::vector<int32_t> before, behind;
   for (size_t i = 0; i + 1 < paddings.size(); i += 2) {
     before.push_back(paddings[i]);
@@ -341,16 +345,19 @@ Handle IMGDnn::AddPad(const Layer& layer) {
 }
 
 // Adds an operation that copies every nth element of its input, and returns the handle of its
-// result. The library wants to know where the slice ends, which follows from its extents.
+// result. Returns 0 if 32 bits can't hold the end of the slice.
 Handle IMGDnn::AddStridedSlice(const Layer& layer) {
-  const auto begin = GetConstantValues<int32_t>(layer.GetInput(1));
-  const auto strides = GetConstantValues<int32_t>(layer.GetInput(2));
+  constexpr uint32_t kBegin = 1, kStrides = 2;  // positions of the operands
+  const auto begin = GetConstantValues<int32_t>(layer.GetInput(kBegin));
+  const auto strides = GetConstantValues<int32_t>(layer.GetInput(kStrides));
   const Dimensions& out = layer.GetOutput()->shape;
+  // The library also wants to know where the slice ends: a stride behind its last element. With
+  // begin 1 and stride 2, for example, a slice of three elements has 1, 3 and 5, and ends at 7.
   std::vector<int32_t> end;
   for (size_t i = 0; i < out.size(); ++i) {
-    const int64_t last = begin[i] + int64_t{out[i]} * strides[i];
-    if (!std::in_range<int32_t>(last)) return 0;
-    end.push_back(last);
+    const int64_t sliceEnd = begin[i] + int64_t{out[i]} * strides[i];
+    if (!std::in_range<int32_t>(sliceEnd)) return 0;
+    end.push_back(static_cast<int32_t>(sliceEnd));
   }
   return Add(library_.imgdnnNetworkSubTensor, GetInput(layer, 0), begin.data(), end.data(),
              strides.data());

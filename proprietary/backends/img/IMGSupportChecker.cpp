@@ -30,9 +30,9 @@ bool HasValidOutputSize(const MeanLayer& layer) {
   return reduced.GetNumElements64() == layer.GetOutput()->shape.GetNumElements64();
 }
 
-// Returns whether the library's output will have the shape that the graph states. For most kinds
-// the library derives the shape from the operands.
-bool WillHaveStatedShape(const Layer& layer) {
+// Returns whether the layer's output has the shape that the library will derive from the operands.
+// For some kinds, the library is told the shape instead, or the output is reshaped.
+bool HasDerivedShape(const Layer& layer) {
   if (const auto* mean = layer.As<MeanLayer>()) return HasValidOutputSize(*mean);
   // For these kinds, the library is told the shape of the output.
   if (layer.Is<FullyConnectedLayer, ReshapeLayer, ResizeLayer, StridedSliceLayer>()) {
@@ -76,45 +76,51 @@ const char* FindUnsupportedFeature(const Layer& layer) {
   }
 }
 
+std::string DescribeWrongType(const Tensor& tensor) {
+  return fmt::format("unsupported data type: {}", GetBaseTypeName(tensor.shape.type));
+}
+
+// Returns what the library can't take about the types and the number of dimensions of the layer's
+// tensors, as a text for a message. Returns an empty text if there is no problem. `takesInt32`
+// tells whether the library can compute this kind of layer with integers, too.
+std::string FindTensorProblem(const Layer& layer, bool takesInt32) {
+  const Tensor &data = *layer.GetInput(0), &output = *layer.GetOutput();
+  const DataType type = data.shape.type;
+  const bool isFloat = type == DataType::Float16 || type == DataType::Float32;
+  const bool isSupportedInteger = type == DataType::Int32 && takesInt32;
+  if (!isFloat && !isSupportedInteger) return DescribeWrongType(data);
+
+  // Each operand must have the type of the first one, or be Int32, as axes and paddings are.
+  for (const Tensor* operand : layer.GetInputTensors()) {
+    if (!operand || operand->IsInvalid()) continue;  // an optional operand that is left out
+    const DataType operandType = operand->shape.type;
+    if (operandType != type && operandType != DataType::Int32) return DescribeWrongType(*operand);
+    if (operand->shape.GetRank() > kMaxRank) return kTooManyDimensions;
+  }
+  if (output.shape.GetRank() > kMaxRank) return kTooManyDimensions;
+
+  // The library gives the output the type of the first operand, unless the layer converts types.
+  const bool convertsTypes = layer.Is<DequantizeLayer>();
+  if (!convertsTypes && output.shape.type != type) return DescribeWrongType(output);
+  return "";
+}
+
 }  // namespace
 
-// Decides whether the GPU vendor's library can run the layer, and tells why if not. It checks the
-// kind of the layer, then the types and ranks of its tensors, and last its parameters and shapes.
+// Decides whether the GPU vendor's library can run the layer, and tells the first reason if not.
 void IMGSupportChecker::VisitLayer(const Layer& layer) {
   Report report(*this);
   const IMGDnn::Conversion* conversion = IMGDnn::FindConversion(layer.GetKind());
   if (!conversion) return report.Reject("unsupported operation");
-
-  // Each operand must have the type of the first one, or be Int32, as axes and paddings are.
-  const auto rejectType = [&](const Tensor& tensor) {
-    report.Reject("unsupported data type: {}", GetBaseTypeName(tensor.shape.type));
-  };
-  const DataType type = layer.GetInput(0)->shape.type;
-  if (type != DataType::Float16 && type != DataType::Float32 &&
-      !(type == DataType::Int32 && conversion->takesInt32)) {
-    return rejectType(*layer.GetInput(0));
-  }
-  for (const Tensor* operand : layer.GetInputTensors()) {
-    if (!operand || operand->IsInvalid()) continue;
-    const bool hasValidType = operand->shape.type == type || operand->shape.type == DataType::Int32;
-    if (!hasValidType) return rejectType(*operand);
-    if (operand->shape.GetRank() > kMaxRank) return report.Reject("{}", kTooManyDimensions);
-  }
-  if (layer.GetOutput()->shape.GetRank() > kMaxRank) {
-    return report.Reject("{}", kTooManyDimensions);
-  }
-
-  // The library gives the output the type of the first operand.
-  if (!layer.Is<DequantizeLayer>() &&
-      layer.GetOutput()->shape.type != layer.GetInput(0)->shape.type) {
-    return rejectType(*layer.GetOutput());
-  }
-
+  const std::string tensorProblem = FindTensorProblem(layer, conversion->takesInt32);
+  if (!tensorProblem.empty()) return report.Reject("{}", tensorProblem);
   if (!VerifyNoDynamicShape(layer)) return report.Reject("unsupported dynamic shape");
   if (const char* feature = FindUnsupportedFeature(layer)) {
     return report.Reject("unsupported {}", feature);
   }
-  if (!WillHaveStatedShape(layer)) report.Reject("unsupported extents of the result");
+  // The network is compiled with the shapes of the graph, so the library's mustn't differ from
+  // them.
+  if (!HasDerivedShape(layer)) report.Reject("unsupported extents of the result");
 }
 
 }  // namespace quiren::img

@@ -11,6 +11,8 @@ namespace quiren::img {
 namespace {
 
 constexpr char kLibraryName[] = "libIMGDNN.so";
+// Tried if there is no library of that name. It isn't known which machines need this.
+constexpr char kOtherLibraryName[] = "libIMGDNN.s";
 
 enum AndroidPriority { kInfo = 4, kWarning = 5, kError = 6 };
 
@@ -20,14 +22,11 @@ void Log(AndroidPriority priority, fmt::format_string<Args...> format, Args&&...
   __android_log_write(priority, "imgdnn", text.c_str());
 }
 
-// Loads libIMGDNN.so. If that fails, tries the same name without its last letter. Returns an empty
-// library and logs the reason if both fail.
+// Loads the GPU vendor's library, under the first of its two names that exists. The log always has
+// the first name. Returns an empty library and logs the reason if there is none.
 util::DynamicLibrary Load() {
-  const std::string name = kLibraryName;
-  util::DynamicLibrary library;
-  for (const std::string& candidate : {name, name.substr(0, name.size() - 1)}) {
-    if (!library) library.Reset(util::DynamicLibrary::Open(candidate));
-  }
+  util::DynamicLibrary library(util::DynamicLibrary::Open(kLibraryName));
+  if (!library) library.Reset(util::DynamicLibrary::Open(kOtherLibraryName));
   if (library) {
     Log(kInfo, "Host library '{}' loaded", kLibraryName);
     Log(kInfo, "IMGDNN Dynamic Bindings: Successfully loaded library {}\n", kLibraryName);
@@ -99,13 +98,14 @@ const ImgdnnBindings& ImgdnnBindings::Get() {
 ImgdnnContext::ImgdnnContext() {
   constexpr uint32_t kGpu = 3;  // a type of device
   const ImgdnnBindings& library = ImgdnnBindings::Get();
+  // `device` has room for one GPU, so the library is asked for one at most.
   uint32_t count = 0;
-  if (library.imgdnnGetDevices(kGpu, 1, &device, &count) != Error::kSuccess) return;
+  if (library.imgdnnGetDevices(kGpu, /*capacity=*/1, &device, &count) != Error::kSuccess) return;
   // This isn't an error, but it has always been logged as one.
   LogError("IMGDnn::init<178>>>> Number of devices found:{}", count);
   if (count == 0) return;
   Error error = Error::kSuccess;
-  const Handle context = library.imgdnnCreateContext(count, &device, 0, &error);
+  const Handle context = library.imgdnnCreateContext(count, &device, /*flags=*/0, &error);
   if (error != Error::kSuccess) return;
   handle = ImgdnnHandle(context, library.imgdnnContextDestroy);
   library.imgdnnSetErrorHandler(LogReport);

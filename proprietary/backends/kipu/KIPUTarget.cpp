@@ -33,24 +33,86 @@ std::vector<Handle*> GetHandles(Status& status, Ask&& ask) {
   return handles;
 }
 
-bool Fail(std::string_view reason) {
-  LogError("[OpenCL Initialize] {}", reason);
-  return false;
+void LogFailure(std::string_view reason) { LogError("[OpenCL Initialize] {}", reason); }
+
+// Returns the platform of the KIPU's runtime, or nullptr if there is none. The log tells the reason
+// then.
+ClPlatform* FindPlatform() {
+  Status status;
+  const auto platforms = GetHandles<ClPlatform>(
+      status, [](auto... arguments) { return clGetPlatformIDs(arguments...); });
+  if (platforms.empty()) {
+    LogFailure("No platforms found. Check OpenCL installation!");
+    return nullptr;
+  }
+  for (ClPlatform* platform : platforms) {
+    const std::string name = GetText(clGetPlatformInfo, platform, kPlatformName).value_or("");
+    if (name.find("VYK") != name.npos) return platform;
+  }
+  LogFailure("No VYK platforms found. Check OpenCL installation!");
+  return nullptr;
 }
 
-// Returns the index of the layer to which a kernel belongs. The kernel's name contains it: a name
-// is "<operation>_L<index>_T<tile>", where <operation> can contain "_L", too. Returns std::nullopt
-// if the name has another form.
+// Returns the KIPU, or nullptr if the platform doesn't have it. The log tells the reason then.
+ClDevice* FindKipu(ClPlatform* platform) {
+  Status status;
+  const auto devices = GetHandles<ClDevice>(status, [&](auto... arguments) {
+    return clGetDeviceIDs(platform, kAllDevices, arguments...);
+  });
+  if (status == kDeviceNotFound) {
+    LogFailure("No devices found. Check OpenCL installation!");
+    return nullptr;
+  }
+  if (status != kSuccess) {
+    LogFailure(fmt::format("cl::Platform.getDevices fail! error={}", status));
+    return nullptr;
+  }
+  for (ClDevice* device : devices) {
+    const std::string name = GetText(clGetDeviceInfo, device, kDeviceName).value_or("");
+    if (name.find("KIPU2") != name.npos || name.find("AXU") != name.npos) return device;
+  }
+  LogFailure("No KIPU2 device found. Check OpenCL installation!");
+  return nullptr;
+}
+
+// Returns the KIPU with the sizes and alignments of its memory on the chip. Returns std::nullopt
+// and logs an error if the runtime doesn't know them. Sizes may be 0, alignments may not.
+std::optional<DeviceLimits> GetLimits(ClDevice* device) {
+  const auto getInfo = [&](DeviceInfo item) {
+    return GetValue<uint32_t>(clGetDeviceInfo, device, item);
+  };
+  constexpr uint32_t kBitsPerByte = 8, kSmallL1Size = 256 << 10;
+  const std::optional<uint32_t> l1Size = getInfo(kDeviceL1Size), l2Size = getInfo(kDeviceL2Size);
+  const uint32_t l1Alignment = getInfo(kDeviceL1Alignment).value_or(0);
+  const uint32_t l2Alignment = getInfo(kDeviceBaseAddressAlignment).value_or(0) / kBitsPerByte;
+  if (!l1Size || !l2Size || l1Alignment == 0 || l2Alignment == 0) {
+    LogFailure("The KIPU2 device doesn't tell what memory it has");
+    return std::nullopt;
+  }
+  return DeviceLimits{.device = HoldDevice(device),
+                      .l1Alignment = l1Alignment,
+                      .l2Alignment = l2Alignment,
+                      .l1Size = tuning::kKIPUL1Mem256KB.Get() ? kSmallL1Size : *l1Size,
+                      .l2Size = *l2Size};
+}
+
+// Returns the index of the layer to which a kernel belongs. It is a part of the kernel's name,
+// which has the form <operation>_L<index>_T<tile>. The operation can contain "_L", too, so the
+// index is the first number that follows an "_L". Returns std::nullopt if the name has another
+// form.
 std::optional<uint32_t> ParseLayerIndex(std::string_view kernelName) {
   constexpr std::string_view kMark = "_L";
-  for (size_t position = 0; (position = kernelName.find(kMark, position)) != kernelName.npos;) {
-    position += kMark.size();
+  const char* const end = kernelName.data() + kernelName.size();
+  size_t mark = kernelName.find(kMark);
+  while (mark != kernelName.npos) {
+    const size_t behindMark = mark + kMark.size();
     uint32_t index;
-    const char* const end = kernelName.data() + kernelName.size();
-    const auto [rest, error] = std::from_chars(kernelName.data() + position, end, index);
+    const auto [rest, error] = std::from_chars(kernelName.data() + behindMark, end, index);
     if (error == std::errc()) {
-      return rest != end && *rest == '_' ? std::optional(index) : std::nullopt;
+      const bool hasTile = rest != end && *rest == '_';
+      return hasTile ? std::optional(index) : std::nullopt;
     }
+    mark = kernelName.find(kMark, behindMark);
   }
   return std::nullopt;
 }
@@ -62,6 +124,25 @@ std::optional<uint32_t> ParseNumber(std::string_view text) {
   return error == std::errc() ? std::optional(number) : std::nullopt;
 }
 
+// A kernel, that is, a program that the KIPU runs for a tile of a layer.
+struct Kernel {
+  uint32_t id;
+  const qir::Layer* layer;
+};
+// Reads an item of the runtime's list of kernels. See kBatchKernels for its form. Returns
+// std::nullopt if it has another form, or if the layer doesn't exist.
+std::optional<Kernel> ParseKernel(const std::string& item, const NetworkInfo& network) {
+  constexpr size_t kName = 1, kId = 3;  // positions of fields
+  const std::vector<std::string> fields = util::Split(item, ":");
+  if (fields.size() <= kId) return std::nullopt;
+  const std::optional<uint32_t> id = ParseNumber(fields[kId]);
+  const std::optional<uint32_t> layerIndex = ParseLayerIndex(fields[kName]);
+  if (!id || !layerIndex) return std::nullopt;
+  const qir::Layer* layer = network.GetLayer(*layerIndex);
+  if (!layer) return std::nullopt;
+  return Kernel{*id, layer};
+}
+
 // Returns which layer each kernel of the finished batch, the recorded commands, belongs to, so that
 // measured times can be reported by layer. Returns std::nullopt and logs an error if the runtime's
 // list of kernels can't be read.
@@ -70,24 +151,27 @@ std::optional<platforms::OpOriginMap> GetOrigins(const KIPURuntimeConfig& config
   platforms::OpOriginMap origins;
   const std::string kernels =
       GetText(clGetBatchInfoVYK, config.batch.get(), kBatchKernels).value_or("");
-  // The list is a text with an item for each kernel.
   for (const std::string& item : util::Split(kernels, ";")) {
-    constexpr size_t kName = 1, kId = 3;  // fields of an item; see kBatchKernels
-    const std::vector<std::string> fields = util::Split(item, ":");
-    // The name of a kernel contains the index of its layer.
-    const bool hasAllFields = fields.size() > kId;
-    const auto layerIndex = hasAllFields ? ParseLayerIndex(fields[kName]) : std::nullopt;
-    const auto kernelId = hasAllFields ? ParseNumber(fields[kId]) : std::nullopt;
-    const qir::Layer* layer = layerIndex ? network.GetLayer(*layerIndex) : nullptr;
-    if (!layer || !kernelId) {
+    const std::optional<Kernel> kernel = ParseKernel(item, network);
+    if (!kernel) {
       LogError(
           "[KIPU PROFILER] KIPUTarget::AddDebugInfoSection - Fail to get Layer ID to Kernel ID "
           "map.");
       return std::nullopt;
     }
-    origins.AddLayer(*kernelId, *layer);
+    origins.AddLayer(kernel->id, *kernel->layer);
   }
   return origins;
+}
+
+// Returns whether the settings allow to record a graph's commands a second time, with the knowledge
+// of how much L1 the runtime needs. For example, they don't if a developer's file determines the
+// tiles.
+bool AllowsSecondRecording() {
+  std::error_code error;
+  const bool hasTileFile = tuning::kKIPUNDFByConfig.Get() &&
+                           std::filesystem::exists(tuning::kKIPUTileJobsPath.Get(), error);
+  return tuning::kKIPUCycleMemOptimization.Get() && tuning::kKIPUAutoTiling.Get() && !hasTileFile;
 }
 
 // A finished pattern, in a code buffer that becomes a part of the compiled network.
@@ -98,7 +182,7 @@ struct Code {
 // Copies the pattern of a finished batch, that is, the KIPU's commands, from the runtime to a new
 // code buffer. Returns std::nullopt and logs the reason on failure.
 std::optional<Code> FetchPattern(ClBatch* batch, platforms::kipu_dev::KIPUMemoryMgr& manager) {
-  // Asks for the size of the pattern first, and then for the pattern itself.
+  // Ask for the size of the pattern first, and then for the pattern itself.
   size_t size = 0;
   Status status = clGetBatchInfoVYK(batch, kBatchPattern, 0, nullptr, &size);
   if (status != kSuccess || size == 0) {
@@ -118,6 +202,18 @@ std::optional<Code> FetchPattern(ClBatch* batch, platforms::kipu_dev::KIPUMemory
   LogError("[KIPU BE] PTN - Fail to get pattern. result:{}", status);
   manager.Release(handle);
   return std::nullopt;
+}
+
+// Makes the compiled result of a graph from its pattern and the map of its memory.
+std::unique_ptr<dla::CompiledResult> PackPattern(compiler::TargetId::Kind target,
+                                                 const qir::Graph& graph, const Code& code,
+                                                 dla::MemoryMap map) {
+  // The memory map knows each object by the id of a tensor, so the pattern needs one, too.
+  const uint64_t codeId =
+      graph.GetContext().CreateTensor({qir::DataType::UInt8, {code.size}})->GetId();
+  map.AddCodeObject(codeId, code.size, code.handle);
+  return std::make_unique<dla::CompiledResult>(target, dla::BindingList(), std::move(map),
+                                               dla::BuildIOOpndToTensorMap(graph), codeId);
 }
 
 // Returns the names by which the pattern, the KIPU's compiled commands, refers to the buffers of
@@ -160,52 +256,18 @@ std::unique_ptr<KIPUTarget> KIPUTarget::Create(compiler::TargetId::Kind kind,
 // Finds the KIPU, and writes its memory sizes to `limits_`. Returns false and logs the reason on
 // failure.
 bool KIPUTarget::FindDevice() {
-  // Finds the KIPU among the runtime's platforms and devices.
-  Status status;
-  const auto platforms = GetHandles<ClPlatform>(
-      status, [](auto... arguments) { return clGetPlatformIDs(arguments...); });
-  if (platforms.empty()) return Fail("No platforms found. Check OpenCL installation!");
-  const auto platform = std::ranges::find_if(platforms, [](ClPlatform* each) {
-    const std::string name = GetText(clGetPlatformInfo, each, kPlatformName).value_or("");
-    return name.find("VYK") != name.npos;
-  });
-  if (platform == platforms.end()) {
-    return Fail("No VYK platforms found. Check OpenCL installation!");
-  }
+  ClPlatform* platform = FindPlatform();
+  ClDevice* device = platform ? FindKipu(platform) : nullptr;
+  if (!device) return false;
+  std::optional<DeviceLimits> limits = GetLimits(device);
+  if (!limits) return false;
+  limits_ = std::move(*limits);
 
-  const auto devices = GetHandles<ClDevice>(status, [&](auto... arguments) {
-    return clGetDeviceIDs(*platform, kAllDevices, arguments...);
-  });
-  if (status == kDeviceNotFound) return Fail("No devices found. Check OpenCL installation!");
-  if (status != kSuccess) {
-    return Fail(fmt::format("cl::Platform.getDevices fail! error={}", status));
-  }
-  const auto device = std::ranges::find_if(devices, [](ClDevice* each) {
-    const std::string name = GetText(clGetDeviceInfo, each, kDeviceName).value_or("");
-    return name.find("KIPU2") != name.npos || name.find("AXU") != name.npos;
-  });
-  if (device == devices.end()) return Fail("No KIPU2 device found. Check OpenCL installation!");
-
-  // Asks the runtime how much memory the KIPU has on the chip.
-  const auto getInfo = [&](uint32_t item) {
-    return GetValue<uint32_t>(clGetDeviceInfo, *device, item);
-  };
-  const auto l1Size = getInfo(kDeviceL1Size), l1Alignment = getInfo(kDeviceL1Alignment),
-             l2Size = getInfo(kDeviceL2Size),
-             l2AlignmentBits = getInfo(kDeviceBaseAddressAlignment);
-  constexpr uint32_t kBitsPerByte = 8, kSmallL1 = 256 << 10;
-  if (!l1Size || !l2Size || l1Alignment.value_or(0) == 0 ||
-      l2AlignmentBits.value_or(0) < kBitsPerByte) {
-    return Fail("The KIPU2 device doesn't tell what memory it has");
-  }
-  limits_ = {HoldDevice(*device), *l1Alignment, *l2AlignmentBits / kBitsPerByte,
-             tuning::kKIPUL1Mem256KB.Get() ? kSmallL1 : *l1Size, *l2Size};
-
-  // Tells the runtime how large its own buffers may become.
+  // Tell the runtime how large its own buffers may become.
   for (const auto& [kind, key] : {std::pair(kConstantPool, tuning::kKIPURtRingBufferCpool),
                                   std::pair(kArgumentTable, tuning::kKIPURtRingBufferArgtbl),
                                   std::pair(kPrivate, tuning::kKIPURtRingBufferPrivate)}) {
-    clSetRingBufferSizeVYK(*device, kind, static_cast<uint32_t>(key.Get()));
+    clSetRingBufferSizeVYK(device, kind, static_cast<uint32_t>(key.Get()));
   }
   return true;
 }
@@ -253,22 +315,18 @@ std::unique_ptr<KIPUTarget::Recording> KIPUTarget::Record(qir::Graph& graph, KIP
 // compiled a second time with this knowledge. Returns 0 if the runtime needs so little that this
 // isn't worth it, or if the settings rule it out.
 uint32_t KIPUTarget::GetReservedL1(const KIPURuntimeConfig& config) const {
-  // There is no second compilation if a developer's file determines the tiles.
-  std::error_code error;
-  const bool hasTileFile = tuning::kKIPUNDFByConfig.Get() &&
-                           std::filesystem::exists(tuning::kKIPUTileJobsPath.Get(), error);
-  if (!tuning::kKIPUCycleMemOptimization.Get() || !tuning::kKIPUAutoTiling.Get() || hasTileFile) {
-    return 0;
-  }
-
-  const auto getInfo = [&](uint32_t item) {
+  if (!AllowsSecondRecording()) return 0;
+  const auto getBytes = [&](BatchInfo item) {
     return static_cast<uint32_t>(
         GetValue<uint64_t>(clGetBatchInfoVYK, config.batch.get(), item).value_or(0));
   };
-  // There is only a second compilation if the runtime needs more than 1/16 of L1.
+
+  // The runtime tells three amounts. The first one only decides whether a second compilation is
+  // worth it: it must be more than 1/16 of L1.
   constexpr uint32_t kNegligiblePart = 16;
-  if (getInfo(kBatchReservedUse) <= config.l1Size / kNegligiblePart) return 0;
-  return getInfo(kBatchReservedFirst) + getInfo(kBatchReservedSecond);
+  if (getBytes(kBatchReservedUse) <= config.l1Size / kNegligiblePart) return 0;
+  // The other two are what the runtime reserves, so their sum isn't free for the graph.
+  return getBytes(kBatchReservedFirst) + getBytes(kBatchReservedSecond);
 }
 
 // Turns a graph into a compiled result for the KIPU: a pattern, which has all commands, and the
@@ -278,7 +336,7 @@ compiler::Task KIPUTarget::Compile(qir::Graph& graph, Device& device) {
   if (!RunQirPipeline(graph).ok) return nullptr;
 
   // How much of L1 the runtime needs is only known once commands are recorded. If it needs much,
-  // records them again with this knowledge.
+  // record them again with this knowledge.
   auto& manager = static_cast<KIPUMemoryMgr&>(device.GetMemoryManager());
   std::unique_ptr<Recording> recording = Record(graph, manager, /*reservedL1=*/0);
   if (!recording) return nullptr;
@@ -288,17 +346,12 @@ compiler::Task KIPUTarget::Compile(qir::Graph& graph, Device& device) {
   const std::optional<Code> code = FetchPattern(recording->config.batch.get(), manager);
   if (!code) return nullptr;
 
-  // Packs the pattern and the description of its buffers.
+  // Pack the pattern and the description of its buffers.
   dla::MemoryMap& map = qir::FindCompletedPass<RunMemoryPlanPass>(recording->passes)->memoryMap;
   const KIPUSection section = {
       GetText(clGetDeviceInfo, limits_.device.get(), kDevicePatternVersion).value_or(""),
       TakeBufferNames(map, manager)};
-  const qir::Tensor* pattern =
-      graph.GetContext().CreateTensor({qir::DataType::UInt8, {code->size}});
-  map.AddCodeObject(pattern->GetId(), code->size, code->handle);
-  auto result =
-      std::make_unique<dla::CompiledResult>(GetKind(), dla::BindingList(), std::move(map),
-                                            dla::BuildIOOpndToTensorMap(graph), pattern->GetId());
+  auto result = PackPattern(GetKind(), graph, *code, std::move(map));
   result->mRawSections.emplace_back(KIPUSection::kTag, ToBytes(section));
   if (options.debugInfo) {
     const auto origins = GetOrigins(

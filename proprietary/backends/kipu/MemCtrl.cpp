@@ -95,23 +95,24 @@ void* MemCtrl::AddProprietaryConstTensor(int32_t layer, uint32_t size, const std
   std::string bufferName = fmt::format("ST_{}_pro_{}_{}", size, layer, index);
   if (!name.empty()) bufferName += "_" + name;
 
-  // The CPU can write to the buffer until FinishProprietaryConsts().
+  // If one of these steps fails, the flag makes FinishProprietaryConsts() return false later.
   Status status = kInvalidOperation;
   const Buffer buffer = Own(clCreateBufferVYK(config_.context.get(), kConstantBuffer, size, nullptr,
                                               &status, bufferName.c_str()));
-  void* host = buffer ? MapCLBuffer(config_, buffer, size) : nullptr;
   if (!buffer) {
     LogError("[KIPUMemoryMgr] PreAllocateConstBuff() wait event err={}", status);
     LogError("[KIPU MemCtrl] AddProprietaryConstTensor() fail to allocate. layer={}, index={}",
              layer, index);
+    hasAllConstants_ = false;
+    return nullptr;
   }
-  // A constant that is missing makes FinishProprietaryConsts() return false later.
+  void* host = MapCLBuffer(config_, buffer, size);
   if (!host) {
     hasAllConstants_ = false;
     return nullptr;
   }
 
-  // Remember the constant, and at which address the operation can write it.
+  // Remember the constant. The operation can write to `host` until FinishProprietaryConsts().
   const Id id = qir::TakeTensorId();
   constants.push_back({id, size, name});
   SetMemoryObject(id, MakeMemoryObject(MemoryObject::kDram, size, buffer));
@@ -159,18 +160,19 @@ MemoryObject MemCtrl::CarveBuffer(const MemoryObject& object, uint32_t offset) {
     whole = *parent;
   }
 
-  // The new buffer has the properties of `object`, but isn't an argument of the pattern (the KIPU's
-  // compiled commands) itself, which is what kNamedBuffer means. Its name tells developers where it
-  // comes from.
-  const auto flags = static_cast<uint32_t>(
+  // The part has the flags of `object`, except for kNamedBuffer. With that flag, it would become an
+  // argument of the pattern, the KIPU's compiled commands.
+  const auto objectFlags = static_cast<uint32_t>(
       GetValue<uint64_t>(clGetMemObjectInfo, object.buffer.get(), kBufferFlags).value_or(0));
-  const BufferRegion region = {origin, object.size - offset};
+  const uint64_t flags = (objectFlags & ~kNamedBuffer) | kCarvedBuffer;
+
+  // The name tells developers where the part comes from.
   const std::string name = fmt::format("{}_s{:x}_r{:x}", QueryMemObjectName(object.buffer), offset,
                                        carvedBuffers_.size());
-
+  const BufferRegion region = {origin, object.size - offset};
   Status status = kInvalidOperation;
-  const Buffer carved = Own(clCreateSubBufferVYK(whole, (flags & ~kNamedBuffer) | kCarvedBuffer,
-                                                 kCreateByRegion, &region, &status, name.c_str()));
+  const Buffer carved =
+      Own(clCreateSubBufferVYK(whole, flags, kCreateByRegion, &region, &status, name.c_str()));
   if (!carved) {
     LogError("[KIPU MemCtrl] GetMemoryObject() subBuffer error:{}", status);
     return {};

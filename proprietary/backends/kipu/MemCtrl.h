@@ -28,7 +28,7 @@ struct MemoryRequest {
   uint32_t type = kDramOnly;     // a RequestType
   uint32_t access = kReadWrite;  // a RequestAccess
   std::string name;
-  uint8_t leadingShift = 0;  // bytes that stay free in front of the memory
+  uint8_t leadingShift = 0;  // bytes that an operation needs free in front of its data
 };
 
 // The first and the last layer, by index, that use a tensor or its memory.

@@ -8,25 +8,35 @@
 
 namespace quiren::kipu {
 
-// Numbers the layers of the graph, and collects what is known about its tensors and its semaphores.
+// Returns whether `shape` belongs to an image with more than `width` columns. Images have the
+// dimensions HW or HWC.
+static bool IsWiderImage(const Shape& shape, int32_t width) {
+  const bool isImage = shape.size() == 2 || shape.size() == 3;
+  return isImage && shape[1] > width;
+}
+
+// Numbers the layers of the graph, and collects what is known about its tensors and about the
+// hardware semaphores that it waits for (`waits_`) or sends (`wakes_`).
 NetworkInfo::NetworkInfo(const qir::Graph& graph) {
   for (const qir::Layer& layer : graph) {
     if (layer.Is<qir::OutputLayer>()) continue;
     if (!layer.Is<qir::WaitLayer, qir::WakeLayer>()) {
       AddLayer(layer);
-    } else if (const qir::AnnotationValue* id = layer.annotations.Find("HSEID")) {
-      // The annotation has the number of a hardware semaphore.
-      (layer.Is<qir::WaitLayer>() ? waits_ : wakes_).push_back(static_cast<uint32_t>(id->integer));
+      continue;
     }
+    const qir::AnnotationValue* semaphore = layer.annotations.Find("HSEID");
+    if (!semaphore) continue;
+    std::vector<uint32_t>& semaphores = layer.Is<qir::WaitLayer>() ? waits_ : wakes_;
+    semaphores.push_back(static_cast<uint32_t>(semaphore->integer));
   }
 
-  // The parameters of custom layers can say that only a part of each row is data. That only counts
-  // for images with the dimensions HW or HWC.
+  // A custom layer can say that only the first `customWidth` columns of an image are data.
   for (const auto& [id, entry] : tensors_) {
     const auto width = static_cast<int32_t>(entry.customWidth);
-    const Shape& shape = entry.shape;
-    if (width == 0 || (shape.size() != 2 && shape.size() != 3) || width >= shape[1]) continue;
-    (narrowedShapes_[id] = shape)[1] = width;
+    if (width == 0 || !IsWiderImage(entry.shape, width)) continue;
+    Shape narrowed = entry.shape;
+    narrowed[1] = width;
+    narrowedShapes_.emplace(id, std::move(narrowed));
   }
 }
 
@@ -34,14 +44,19 @@ NetworkInfo::NetworkInfo(const qir::Graph& graph) {
 void NetworkInfo::AddLayer(const qir::Layer& layer) {
   const int32_t index = layers_.size();
   indices_.emplace(&layer, index);
-  LayerEntry& entry = layers_.emplace_back();
-  entry.layer = &layer;
+  layers_.emplace_back().layer = &layer;
   // Only custom layers can say that graph inputs and outputs have shorter rows than their buffers.
-  const auto* custom = layer.Is<qir::CommonCustomLayer, qir::CVCommonLayer>()
-                           ? layer.As<qir::CustomBase>()
-                           : nullptr;
+  const bool isCustom = layer.Is<qir::CommonCustomLayer, qir::CVCommonLayer>();
+  const auto* custom = isCustom ? layer.As<qir::CustomBase>() : nullptr;
+  AddInputs(index, custom);
+  AddOutputs(index, custom);
+}
 
-  uint32_t graphInputs = 0;
+// Collects what is known about the inputs of the layer with this index. `custom` is the layer if
+// its parameters can tell the width of graph inputs, and nullptr otherwise.
+void NetworkInfo::AddInputs(int32_t index, const qir::CustomBase* custom) {
+  const qir::Layer& layer = *layers_[index].layer;
+  uint32_t graphInputs = 0;  // how many inputs of the graph the layer has read so far
   for (const qir::InputLink& link : layer.GetInputs()) {
     const qir::Tensor* tensor = link.Get();
     if (!tensor || tensor->IsInvalid()) continue;
@@ -50,7 +65,8 @@ void NetworkInfo::AddLayer(const qir::Layer& layer) {
       operand.lastUser = index;
       // An operation for image processing gets its last operand in its description (KipuOpDesc) if
       // that is constant. So the operand isn't listed here.
-      if (layer.Is<qir::CVCommonLayer>() && &link == &layer.GetInputs().back()) continue;
+      const bool isLast = &link == &layer.GetInputs().back();
+      if (isLast && layer.Is<qir::CVCommonLayer>()) continue;
       operand.isConstant = true;
     }
     if (tensor->IsInput()) {
@@ -62,11 +78,15 @@ void NetworkInfo::AddLayer(const qir::Layer& layer) {
       operand.customWidth = width == 0 || previousWidth == 0 ? 0 : std::max(width, previousWidth);
       operand.isGraphInput = true;
     }
-    entry.inputs.push_back(tensor->GetId());
+    layers_[index].inputs.push_back(tensor->GetId());
   }
+}
 
-  uint32_t graphOutputs = 0;
-  for (const qir::OpResult& tensor : layer.GetOutputs()) {
+// Collects what is known about the outputs of the layer with this index. `custom` is the layer if
+// its parameters can tell the width of graph outputs, and nullptr otherwise.
+void NetworkInfo::AddOutputs(int32_t index, const qir::CustomBase* custom) {
+  uint32_t graphOutputs = 0;  // how many outputs of the graph the layer has computed so far
+  for (const qir::OpResult& tensor : layers_[index].layer->GetOutputs()) {
     TensorEntry& result = AddTensor(tensor);
     result.producer = index;
     if (tensor.IsGraphOutput()) {
@@ -76,7 +96,7 @@ void NetworkInfo::AddLayer(const qir::Layer& layer) {
       }
       ++graphOutputs;
     }
-    entry.outputs.push_back(tensor.GetId());
+    layers_[index].outputs.push_back(tensor.GetId());
   }
 }
 

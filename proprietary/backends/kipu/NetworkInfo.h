@@ -72,6 +72,8 @@ class NetworkInfo {
   };
 
   void AddLayer(const qir::Layer& layer);
+  void AddInputs(int32_t index, const qir::CustomBase* custom);
+  void AddOutputs(int32_t index, const qir::CustomBase* custom);
   TensorEntry& AddTensor(const qir::Tensor& tensor);
   const LayerEntry& FindLayer(int32_t index) const;
   const TensorEntry& FindTensor(Id id) const;

@@ -317,23 +317,57 @@ constexpr Conversion kConversions[] = {
 
 // Returns the field for a fused activation in an operation's parameters, or nullptr if they have no
 // such field. The operation applies this activation to its own results.
-FusedActivation* FindActivation(KipuOpParams* params) {
-  switch (params ? params->kind : 0) {
+FusedActivation* FindActivation(KipuOpParams* operation) {
+  if (!operation) return nullptr;
+  switch (operation->kind) {
     case params::kConv2D:
     case params::kDepthwiseConv2D:
-      return &static_cast<ConvolutionParams*>(params)->activation;
+      return &static_cast<ConvolutionParams*>(operation)->activation;
     case params::kPool2D:
-      return &static_cast<PoolParams*>(params)->activation;
+      return &static_cast<PoolParams*>(operation)->activation;
     case params::kFullyConnected:
     case params::kAdd:
     case params::kMul:
     case params::kSub:
     case params::kDiv:
-      return &static_cast<ActivationParams*>(params)->activation;
+      return &static_cast<ActivationParams*>(operation)->activation;
     case params::kConcat:
-      return &static_cast<ConcatParams*>(params)->activation;
+      return &static_cast<ConcatParams*>(operation)->activation;
     default:
       return nullptr;
+  }
+}
+
+// Sets the parameters of a layer's operation. `makeParams` creates them, and is nullptr if the
+// operation has none. `fused` is the activation that the operation shall apply to its results.
+// Returns false if parameters can't express what the layer does, or have no field for the
+// activation.
+bool SetParameters(const qir::Layer& layer, Params (*makeParams)(const qir::Layer&),
+                   FusedActivation fused, KipuOpDesc& description) {
+  Params parameters;
+  if (makeParams) {
+    parameters = makeParams(layer);
+    if (!parameters) return false;
+  }
+  if (fused != FusedActivation::kNone) {
+    FusedActivation* activation = FindActivation(parameters.get());
+    if (!activation) return false;
+    *activation = fused;
+  }
+  description.parameters = parameters;
+  return true;
+}
+
+// Sets the name of an operation that has no type of its own. A custom operation also gets the data
+// that the caller's model has for it.
+void SetNameAndData(const qir::Layer& layer, KipuOpDesc& description) {
+  if (layer.Is<qir::RequantizeLayer>()) description.name = "VYK_REQUANTIZE";
+  if (layer.Is<qir::UnknownLayer>()) description.name = layer.GetKindName();
+  if (const auto* custom = layer.As<qir::CustomBase>()) {
+    description.name = custom->opName;
+    if (custom->customData.empty()) return;
+    description.customData = custom->customData.data();
+    description.customDataSize = custom->customData.size();
   }
 }
 
@@ -344,38 +378,22 @@ bool DescribeOperation(const qir::Layer& layer, FusedActivation fused, KipuOpDes
   const auto row =
       std::find_if(std::begin(kConversions), std::end(kConversions),
                    [&](const Conversion& each) { return each.kind == layer.GetKind(); });
+  if (row == std::end(kConversions)) return false;
+
   // A description lists the operands in the order of the layer's inputs. So it can't express a
   // layer that swaps its two operands, which matters for a subtraction, for example.
   const auto* twoOperands = layer.As<qir::TwoOperandLayer>();
-  const bool isSwapped = twoOperands && twoOperands->firstOperand != 0;
-  if (row == std::end(kConversions) || isSwapped) return false;
+  if (twoOperands && twoOperands->firstOperand != 0) return false;
 
-  // Set the type and the parameters. These need a field for the fused activation, if there is one.
-  description.type = row->type;
-  const Params params = row->makeParams ? row->makeParams(layer) : nullptr;
-  if (row->makeParams && !params) return false;
-  description.parameters = params;
-  if (fused != FusedActivation::kNone) {
-    FusedActivation* activation = FindActivation(params.get());
-    if (!activation) return false;
-    *activation = fused;
-  }
-
-  // Operations without a type of their own are found by name.
-  if (layer.Is<qir::RequantizeLayer>()) description.name = "VYK_REQUANTIZE";
-  if (layer.Is<qir::UnknownLayer>()) description.name = layer.GetKindName();
-  const auto* custom = layer.As<qir::CustomBase>();
-  if (!custom) return true;
-
-  // The caller's parameters of a custom operation are passed on as they are.
-  description.name = custom->opName;
-  if (!custom->customData.empty()) {
-    description.customData = custom->customData.data();
-    description.customDataSize = custom->customData.size();
-  }
   // A BackendCustomLayer names the kind of accelerator that it is made for. The KIPU takes those
   // for "vpu".
-  return !layer.Is<qir::BackendCustomLayer>() || custom->targetName == "vpu";
+  if (layer.Is<qir::BackendCustomLayer>() && layer.As<qir::CustomBase>()->targetName != "vpu") {
+    return false;
+  }
+
+  description.type = row->type;
+  SetNameAndData(layer, description);
+  return SetParameters(layer, row->makeParams, fused, description);
 }
 
 // Describes a layer that OperationFusionPass has fused with the activation behind it.
@@ -453,14 +471,16 @@ void AddScalar(qir::Context& context, uint32_t value, KipuOpDesc& description) {
 bool AddSliceEnd(qir::Context& context, const qir::Layer& layer, KipuOpDesc& description) {
   enum { kBegin = 1, kStride = 2 };
   const qir::Dimensions& dimensions = layer.GetOutput()->shape;
-  const auto begin = qir::GetConstantValues<int32_t>(layer.GetInput(kBegin)),
-             stride = qir::GetConstantValues<int32_t>(layer.GetInput(kStride));
+  const auto begin = qir::GetConstantValues<int32_t>(layer.GetInput(kBegin));
+  const auto stride = qir::GetConstantValues<int32_t>(layer.GetInput(kStride));
   if (begin.size() != dimensions.size() || stride.size() != dimensions.size() ||
       dimensions.IsDynamic()) {
     return false;
   }
 
-  // The slice ends where the next element would follow: behind the last one by a stride.
+  // The slice ends where the next element would follow: behind the last one by a stride. The
+  // numbers are signed, but added as unsigned ones. That gives the same bits, also for a negative
+  // stride, and C++ defines what happens if 32 bits are too few.
   std::vector<uint32_t> end(begin.begin(), begin.end());
   for (size_t i = 0; i < end.size(); ++i) {
     end[i] += dimensions[i] * static_cast<uint32_t>(stride[i]);
@@ -494,11 +514,13 @@ void NarrowRows(const qir::CustomBase& layer, bool isInput, std::vector<KipuTens
 bool Describe(qir::Context& context, const qir::Layer& layer, KipuOpDesc& description) {
   // The first operand is never optional.
   if (layer.GetNumInputs() != 0 && !layer.GetInput(0)) return false;
+
+  // A composite is a layer that is fused with the activation behind it.
   const auto* composite = layer.As<qir::CompositeLayer>();
-  if (!(composite ? DescribeComposite(*composite, description)
-                  : DescribeOperation(layer, FusedActivation::kNone, description))) {
-    return false;
-  }
+  const bool isDescribed = composite
+                               ? DescribeComposite(*composite, description)
+                               : DescribeOperation(layer, FusedActivation::kNone, description);
+  if (!isDescribed) return false;
 
   for (const qir::InputLink& link : layer.GetInputs()) {
     if (!DescribeTensor(link.Get(), description.inputs)) return false;

@@ -7,7 +7,8 @@
 namespace quiren::kipu {
 
 // Finds out whether the KIPU can run the layer. A few rules are checked here; then the library that
-// has the operation for this layer decides. Each failed check adds a reason to the report.
+// has the operation for this layer decides. Each failed check adds a reason to the report. The
+// checks go on after a failure, so that the report has further reasons, too.
 void QirConverter::VisitLayer(const qir::Layer& layer) {
   Report report(*this);
   KipuOpDesc description;
@@ -24,25 +25,24 @@ void QirConverter::VisitLayer(const qir::Layer& layer) {
 
   // Look up the operation that computes this layer. If no library has one, its type is negative.
   const KipuOpRegistration& operation = operations_.Find(description.type, description.name);
-  const bool isMissing = operation.type < 0;
+  const bool hasOperation = operation.type >= 0;
 
+  // Only some operations can compute a layer with a dynamic shape.
   const bool isDynamic = !VerifyNoDynamicShape(layer);
+  if (isDynamic && !(hasOperation && operation.IsDynamicShapeSupported(description))) {
+    report.Reject("{}: Dynamic shape not supported.", layer.GetKindName());
+  }
 
-  // Without an operation, the layer isn't supported. If its shape is dynamic, the report also has
-  // that as a reason, and the log names the layer.
-  if (isMissing) {
-    if (isDynamic) report.Reject("{}: Dynamic shape not supported.", layer.GetKindName());
+  if (!hasOperation) {
     const std::string reason =
         fmt::format("Can't find kipu op in registration table. opcode({}), custom op name({})",
                     description.type, description.name);
+    // Only for layers with a dynamic shape, this is also a warning in the log.
     if (isDynamic) LogWarning("{}: {}", reason, GetLayerLabel(layer));
     return report.Reject("{}", reason);
   }
 
   // The library that has the operation must support the layer, too.
-  if (isDynamic && !operation.IsDynamicShapeSupported(description)) {
-    report.Reject("{}: Dynamic shape not supported.", layer.GetKindName());
-  }
   std::string reason;
   if (!operation.IsSupportedOp(description, &reason)) report.Reject("{}", reason);
 }

@@ -37,31 +37,42 @@ struct CopyDimension {
   uint32_t sourceOrigin, targetOrigin;
   uint32_t count;  // how much is copied
 };
-constexpr uint32_t CopyDimension::* kMembers[] = {
-    &CopyDimension::sourceExtent, &CopyDimension::targetExtent, &CopyDimension::sourceOrigin,
-    &CopyDimension::targetOrigin, &CopyDimension::count};
 
 using CopyDimensions = llvm::SmallVector<CopyDimension, kMaxRank>;
 
-// Returns the dimensions of a copy with the extents `block`, as few as possible, from the outermost
-// to the innermost one. The other arguments have the extents of both buffers, and where in them the
-// block begins.
+// Multiplies all extents and positions of a dimension by `factor`. This is necessary when its steps
+// become smaller, for example bytes instead of elements.
+void Multiply(CopyDimension& dimension, uint32_t factor) {
+  dimension.sourceExtent *= factor;
+  dimension.targetExtent *= factor;
+  dimension.sourceOrigin *= factor;
+  dimension.targetOrigin *= factor;
+  dimension.count *= factor;
+}
+
+// Returns whether `inner` can be merged into `outer`, the dimension around it. That is possible if
+// the copy takes all of `inner` in both buffers, so that there are no gaps, and if the merged
+// dimension isn't too large.
+bool CanMerge(const CopyDimension& outer, const CopyDimension& inner) {
+  constexpr uint64_t kMaxMergedExtent = 65534;
+  const bool isWhole = inner.sourceExtent == inner.count && inner.targetExtent == inner.count;
+  return isWhole && uint64_t{outer.sourceExtent} * inner.count <= kMaxMergedExtent &&
+         uint64_t{outer.targetExtent} * inner.count <= kMaxMergedExtent;
+}
+
+// Returns the dimensions of a copy with the extents `block`, from the outermost to the innermost
+// one. The other arguments have the extents of both buffers, and where in them the block begins.
+// Merges dimensions where possible: a copy of 5 whole rows of 8 elements becomes one dimension of
+// 40 elements.
 CopyDimensions MergeDimensions(Extents block, Extents sourcePitch, Extents sourceOffset,
                                Extents targetPitch, Extents targetOffset) {
-  constexpr uint64_t kMaxExtent = 65534;  // of a merged dimension
   CopyDimensions dimensions;
   for (size_t i = 0; i < block.size(); ++i) {
     const CopyDimension inner = {uint32_t(sourcePitch[i]), uint32_t(targetPitch[i]),
                                  uint32_t(sourceOffset[i]), uint32_t(targetOffset[i]),
                                  uint32_t(block[i])};
-    // If the block takes all of this dimension in both buffers, there are no gaps. So the dimension
-    // can be merged into the one outside of it, unless that becomes too large.
-    const bool isWhole = inner.sourceExtent == inner.count && inner.targetExtent == inner.count;
-    const bool canMerge = !dimensions.empty() && isWhole &&
-                          uint64_t{dimensions.back().sourceExtent} * inner.count <= kMaxExtent &&
-                          uint64_t{dimensions.back().targetExtent} * inner.count <= kMaxExtent;
-    if (canMerge) {
-      for (const auto member : kMembers) dimensions.back().*member *= inner.count;
+    if (!dimensions.empty() && CanMerge(dimensions.back(), inner)) {
+      Multiply(dimensions.back(), inner.count);
     } else {
       dimensions.push_back(inner);
     }
@@ -87,13 +98,60 @@ Vector GetVector(const CopyDimensions& dimensions, uint32_t CopyDimension::* mem
   return values;
 }
 
-// Returns the size in bytes of the `count` innermost dimensions, or 0 if there are fewer.
-uint32_t GetPitch(const CopyDimensions& dimensions, uint32_t CopyDimension::* extent,
-                  size_t count) {
-  if (count > dimensions.size()) return 0;
-  uint32_t pitch = 1;
-  for (size_t i = 0; i < count; ++i) pitch *= dimensions[i].*extent;
-  return pitch;
+// The distances in bytes from one row, slice or larger part of a buffer to the next. Those of
+// dimensions that the buffer doesn't have are 0.
+struct Pitches {
+  uint32_t row = 0, slice = 0, third = 0;
+};
+
+// Returns the pitches of a buffer. `dimensions` begins with the innermost one, in bytes. `extent`
+// tells which buffer is meant: it is the member `sourceExtent` or `targetExtent`.
+Pitches GetPitches(const CopyDimensions& dimensions, uint32_t CopyDimension::* extent) {
+  Pitches pitches;
+  if (dimensions.size() > 0) pitches.row = dimensions[0].*extent;
+  if (dimensions.size() > 1) pitches.slice = pitches.row * dimensions[1].*extent;
+  if (dimensions.size() > 2) pitches.third = pitches.slice * dimensions[2].*extent;
+  return pitches;
+}
+
+// Returns whether the GLSU, the KIPU's own copy unit, can do this copy. Both buffers must have less
+// than 64 MB.
+bool FitsGLSU(const CopyDimensions& dimensions) {
+  constexpr uint64_t kMaxBytes = 64 << 20;
+  return GetVolume(dimensions, &CopyDimension::sourceExtent) < kMaxBytes &&
+         GetVolume(dimensions, &CopyDimension::targetExtent) < kMaxBytes;
+}
+
+// One side of a copy from an image with three channels to one with four, in the form of the
+// runtime's command: the innermost dimension comes first, and columns are counted in bytes.
+struct ImageSide {
+  // `offset` is where the copied block begins in the buffer. `block` and `bufferShape` are the
+  // extents of both. All have the dimensions NHWC.
+  ImageSide(Extents offset, Extents block, Extents bufferShape, uint32_t pixelBytes) {
+    enum { kN, kH, kW };
+    const uint32_t rowBytes = bufferShape[kW] * pixelBytes;
+    const uint32_t imageBytes = bufferShape[kH] * rowBytes;
+    const uint32_t batchBytes = bufferShape[kN] * imageBytes;
+    pitches = {rowBytes, imageBytes, batchBytes, 0};
+    origin = {offset[kW] * pixelBytes, uint32_t(offset[kH]), uint32_t(offset[kN]), 0};
+    region = {block[kW] * pixelBytes, uint32_t(block[kH]), uint32_t(block[kN]), 1};
+  }
+  // The result refers to this object, which must exist until the command is recorded.
+  CopyArgbCommand::Side Describe(const MemoryObject& memory) const {
+    return {GetBuffer(memory), origin.data(), region.data(), pitches.data()};
+  }
+
+  Vector origin, region, pitches;
+};
+
+// Returns whether the copy takes whole pixels of an image with three channels to a buffer with four
+// channels. The runtime has a command of its own for that.
+bool IsCopyToArgb(const DmaCopyOp& copy) {
+  const auto hasChannels = [](Extents image, int32_t channels) {
+    return image.size() == 4 && image.back() == channels;
+  };
+  return hasChannels(copy.srcPitch, kRGBChannels) && hasChannels(copy.dstPitch, kARGBChannels) &&
+         hasChannels(copy.copyShape, kRGBChannels) && copy.dstOffset.back() == 0;
 }
 
 }  // namespace
@@ -107,25 +165,27 @@ TileCommands::TileCommands(ClBatch& batch, MemoryController& memory,
       padType_(tuning::kKIPUBEPadType.Get()),
       names_(names) {}
 
-// Records a command of the kind `code` in the batch, the runtime's list of commands. `command` has
-// its parameters. The command waits for the events `waits_`. Its own event becomes the only one in
-// `waits_`, so that the next command waits for this one.
+// Records a command in the batch, the runtime's list of commands. Despite the function's name, this
+// can be any kind of command, which `code` tells. `command` has its parameters. The command waits
+// for `lastEvents_`. Its own event then takes their place, so that the next command waits for this
+// one.
 Status TileCommands::BatchCopyBufferAdvance(BatchCommand code, const void* command,
                                             const std::string& name) {
   std::vector<ClBatchEvent*> waits;
-  for (const BatchEvent& event : waits_) waits.push_back(event.get());
+  for (const BatchEvent& event : lastEvents_) waits.push_back(event.get());
   ClBatchEvent* event = nullptr;
   const Status status = clBatchCopyBufferAdvanceVYK(&batch_, code, command, waits.size(),
                                                     waits.empty() ? nullptr : waits.data(), &event,
                                                     name.empty() ? nullptr : name.c_str());
   if (status != kSuccess) return status;
-  waits_ = {Own(event)};
+  lastEvents_ = {Own(event)};
   if (names_) names_->push_back(name);
   return kSuccess;
 }
 
-// Records a command that copies a block from one buffer to another. Returns false and logs the
-// reason on failure.
+// Records a command that copies a block from one buffer to another. With `forceGLSU`, the KIPU's
+// own copy unit, the GLSU, copies instead of DMA if it can. Returns false and logs the reason on
+// failure.
 bool TileCommands::CopyRectVYK(const Side& source, const Side& target, Extents block,
                                uint32_t elementBytes, const std::string& name, bool forceGLSU) {
   if (source.pitch.size() != block.size() || target.pitch.size() != block.size()) {
@@ -141,33 +201,30 @@ bool TileCommands::CopyRectVYK(const Side& source, const Side& target, Extents b
   }
 
   // The command counts the innermost dimension in bytes, and has it first.
-  for (const auto member : kMembers) dimensions.back().*member *= elementBytes;
+  Multiply(dimensions.back(), elementBytes);
   std::reverse(dimensions.begin(), dimensions.end());
 
-  // The GLSU, the KIPU's own copy unit, only copies between buffers of less than 64 MB.
-  constexpr uint64_t kMaxGLSUBytes = 64 << 20;
-  const bool isGLSU = forceGLSU &&
-                      GetVolume(dimensions, &CopyDimension::sourceExtent) < kMaxGLSUBytes &&
-                      GetVolume(dimensions, &CopyDimension::targetExtent) < kMaxGLSUBytes;
-  const Vector sourceOrigin = GetVector(dimensions, &CopyDimension::sourceOrigin, 0),
-               targetOrigin = GetVector(dimensions, &CopyDimension::targetOrigin, 0),
-               region = GetVector(dimensions, &CopyDimension::count, 1);
+  // The command only refers to these arrays, so they must exist until it is recorded.
+  const Vector sourceOrigin = GetVector(dimensions, &CopyDimension::sourceOrigin, /*missing=*/0),
+               targetOrigin = GetVector(dimensions, &CopyDimension::targetOrigin, /*missing=*/0),
+               region = GetVector(dimensions, &CopyDimension::count, /*missing=*/1);
+  const Pitches sourcePitches = GetPitches(dimensions, &CopyDimension::sourceExtent),
+                targetPitches = GetPitches(dimensions, &CopyDimension::targetExtent);
 
-  // Fill in the command. A pitch is the distance, in bytes, from one row, slice or larger part to
-  // the next.
   CopyRectCommand command;
-  command.mode = isGLSU ? CopyRectCommand::kByGLSU : CopyRectCommand::kByDMA;
+  command.mode =
+      forceGLSU && FitsGLSU(dimensions) ? CopyRectCommand::kByGLSU : CopyRectCommand::kByDMA;
   command.source = GetBuffer(source.memory);
   command.target = GetBuffer(target.memory);
   command.sourceOrigin = sourceOrigin.data();
   command.targetOrigin = targetOrigin.data();
   command.region = region.data();
-  command.sourceRowPitch = GetPitch(dimensions, &CopyDimension::sourceExtent, 1);
-  command.sourceSlicePitch = GetPitch(dimensions, &CopyDimension::sourceExtent, 2);
-  command.sourceThirdPitch = GetPitch(dimensions, &CopyDimension::sourceExtent, 3);
-  command.targetRowPitch = GetPitch(dimensions, &CopyDimension::targetExtent, 1);
-  command.targetSlicePitch = GetPitch(dimensions, &CopyDimension::targetExtent, 2);
-  command.targetThirdPitch = GetPitch(dimensions, &CopyDimension::targetExtent, 3);
+  command.sourceRowPitch = sourcePitches.row;
+  command.sourceSlicePitch = sourcePitches.slice;
+  command.sourceThirdPitch = sourcePitches.third;
+  command.targetRowPitch = targetPitches.row;
+  command.targetSlicePitch = targetPitches.slice;
+  command.targetThirdPitch = targetPitches.third;
   const Status status = BatchCopyBufferAdvance(kCopyRect, &command, name);
   return status == kSuccess || Fail("CopyRectVYK fail {}", status);
 }
@@ -186,75 +243,65 @@ bool TileCommands::CopyRGB2ARGB(const DmaCopyOp& copy, const MemoryObject& sourc
                 copy.dstShape.size());
   }
 
-  // Describes one side of the copy, that is, the source or the target. The arguments have the
-  // dimensions NHWC. The command needs the innermost dimension first, and counts columns in bytes.
-  enum { kN, kH, kW };
-  struct Vectors {
-    Vectors(Extents offset, Extents block, Extents pitch, uint32_t pixelBytes)
-        : origin{offset[kW] * pixelBytes, uint32_t(offset[kH]), uint32_t(offset[kN]), 0},
-          region{block[kW] * pixelBytes, uint32_t(block[kH]), uint32_t(block[kN]), 1},
-          pitches{pitch[kW] * pixelBytes, pitch[kH] * pitch[kW] * pixelBytes,
-                  pitch[kN] * pitch[kH] * pitch[kW] * pixelBytes, 0} {}
-    CopyArgbCommand::Side GetSide(const MemoryObject& memory) const {
-      return {GetBuffer(memory), origin.data(), region.data(), pitches.data()};
-    }
-    Vector origin, region, pitches;
-  };
-  const Vectors from(copy.srcOffset, block, copy.srcPitch, kRGBChannels * copy.elementBytes),
+  // Bring both sides into the form that the command needs. It refers to them until it is recorded.
+  const ImageSide from(copy.srcOffset, block, copy.srcPitch, kRGBChannels * copy.elementBytes),
       to(copy.dstOffset, block, copy.dstPitch, kARGBChannels * copy.elementBytes);
   CopyArgbCommand command;
   command.elementBytes = copy.elementBytes;
-  command.source = from.GetSide(source);
-  command.target = to.GetSide(target);
+  command.source = from.Describe(source);
+  command.target = to.Describe(target);
   const Status status = BatchCopyBufferAdvance(kCopyArgb, &command, copy.name);
   return status == kSuccess || Fail("CopyRGB2ARGB fail {}", status);
 }
 
-// Records the command for a copy. It waits for the events `waits`. Returns false and logs the
-// reason on failure.
+// Records the command for a copy. The command waits for the events `waits`, and `copy.done` gets
+// its own event. Returns false and logs the reason on failure.
 bool TileCommands::Emit(DmaCopyOp& copy, std::vector<BatchEvent> waits) {
-  waits_ = std::move(waits);
-  const MemoryObject source = memory_.GetMemoryObject(copy.srcHandle, 0),
-                     target = memory_.GetMemoryObject(copy.dstHandle, 0);
+  lastEvents_ = std::move(waits);
+  const MemoryObject source = memory_.GetMemoryObject(copy.srcHandle, /*offset=*/0),
+                     target = memory_.GetMemoryObject(copy.dstHandle, /*offset=*/0);
 
-  // An image with three channels can lie in a buffer with four. The command for that copies whole
-  // pixels, so the copy must include all three channels.
-  const auto isImage = [](Extents pitch, int32_t channels) {
-    return pitch.size() == 4 && pitch.back() == channels;
-  };
-  const bool isArgb = enableArgb_ && isImage(copy.srcPitch, kRGBChannels) &&
-                      isImage(copy.dstPitch, kARGBChannels) &&
-                      isImage(copy.copyShape, kRGBChannels) && copy.dstOffset.back() == 0;
-
-  // Rows that a tile keeps for the next one should be copied by the KIPU's own copy unit, the GLSU.
-  const bool copiesKeptRows =
-      copy.copyKind == DmaCopyOp::kSave || copy.copyKind == DmaCopyOp::kLoad;
-  const bool isWritten =
-      isArgb ? CopyRGB2ARGB(copy, source, target)
-             : CopyRectVYK({source, copy.srcPitch, copy.srcOffset},
-                           {target, copy.dstPitch, copy.dstOffset}, copy.copyShape,
-                           copy.elementBytes, copy.name, forceGLSU_ || copiesKeptRows);
-  copy.done = std::move(waits_);  // by now, the event of the recorded command
-  return isWritten;
+  bool isRecorded = false;
+  if (enableArgb_ && IsCopyToArgb(copy)) {
+    isRecorded = CopyRGB2ARGB(copy, source, target);
+  } else {
+    // Rows that a tile keeps for the next one should be copied by the KIPU's own copy unit, the
+    // GLSU. A setting can ask for that in all other copies, too.
+    const bool copiesKeptRows =
+        copy.copyKind == DmaCopyOp::kSave || copy.copyKind == DmaCopyOp::kLoad;
+    isRecorded = CopyRectVYK({source, copy.srcPitch, copy.srcOffset},
+                             {target, copy.dstPitch, copy.dstOffset}, copy.copyShape,
+                             copy.elementBytes, copy.name, forceGLSU_ || copiesKeptRows);
+  }
+  copy.done = std::move(lastEvents_);  // recording the command has put its event there
+  return isRecorded;
 }
 
 // Records the commands that fill the border around the data in a buffer: with a constant, or with
-// copies of the data's rows. The first command waits for the events `waits`. Returns false and logs
-// the reason on failure.
+// copies of the data's rows. The first command waits for the events `waits`, and `pad.done` gets
+// the event of the last one. Returns false and logs the reason on failure.
 bool TileCommands::Emit(PadOp& pad, std::vector<BatchEvent> waits) {
   if (pad.padMode >= kPadModeCount) {
     return Fail("[KIPU Backend flow] Not supported padding mode: {}", pad.padMode);
   }
-  waits_ = std::move(waits);
-  const MemoryObject memory = memory_.GetMemoryObject(pad.handle, 0);
+  lastEvents_ = std::move(waits);
+  const MemoryObject memory = memory_.GetMemoryObject(pad.handle, /*offset=*/0);
+
+  // A setting chooses the unit that copies rows to a border: DMA, or the KIPU's own copy unit, the
+  // GLSU. With kPadByMemory, it is DMA for buffers in DRAM, and the GLSU for all others. Where the
+  // setting chooses DMA, a border with a constant may also be filled in words of 4 bytes.
   const bool usesDMA = padType_ == kPadByDMA ||
                        (padType_ == kPadByMemory && memory.memoryType == MemoryObject::kDram);
+
   // The modes before kPadWithEdge fill the border with a constant, all others repeat rows.
-  const bool isWritten = pad.padMode < kPadWithEdge
-                             ? FillBorder(pad, memory, /*mayFillWords=*/usesDMA)
-                             : CopyBorder(pad, memory, /*forceGLSU=*/!usesDMA);
-  pad.done = std::move(waits_);  // by now, the event of the last command
-  return isWritten;
+  bool isRecorded = false;
+  if (pad.padMode < kPadWithEdge) {
+    isRecorded = FillBorder(pad, memory, /*mayFillWords=*/usesDMA);
+  } else {
+    isRecorded = CopyBorder(pad, memory, /*forceGLSU=*/!usesDMA);
+  }
+  pad.done = std::move(lastEvents_);  // recording the commands has put the last one's event there
+  return isRecorded;
 }
 
 // Returns which row of the data is copied to row `k` of the border. Both are counted from the line
@@ -280,24 +327,29 @@ static int32_t GetRepeatedRow(uint32_t padMode, bool isBefore, int32_t k) {
 // too: a later dimension copies the border of earlier ones.
 bool TileCommands::CopyBorder(const PadOp& pad, const MemoryObject& memory, bool forceGLSU) {
   for (size_t d = 0; d < pad.padding.size(); ++d) {
+    // `regionShape` and `dataOffset` are about the region that has the border and the data. From
+    // them follows which rows of the buffer are data.
     const auto [before, after] = pad.padding[d];
-    // In this dimension, the data consists of `extent` rows, from `first` to `last`.
-    const int32_t extent = pad.regionShape[d] - before - after, first = pad.dataOffset[d] + before,
-                  last = first + extent - 1;
-    TileExtents row = pad.pitch, from(row.size()), to(row.size());
-    row[d] = 1;
+    const int32_t regionBegin = pad.dataOffset[d];
+    const int32_t rowCount = pad.regionShape[d] - before - after;
+    const int32_t firstRow = regionBegin + before, lastRow = firstRow + rowCount - 1;
+
+    TileExtents rowShape = pad.pitch;
+    rowShape[d] = 1;
+    TileExtents sourceOffset(rowShape.size()), targetOffset(rowShape.size());
     // Copies a row of the data to row `k` of the border, which lies in front of the data or behind
     // it.
     const auto copyRow = [&](bool isBefore, int32_t k) {
       const int32_t sourceRow = GetRepeatedRow(pad.padMode, isBefore, k);
-      if (sourceRow >= extent) {
-        return Fail("[KIPU Backend flow] {}: a border repeats more than {} rows", pad.name, extent);
+      if (sourceRow >= rowCount) {
+        return Fail("[KIPU Backend flow] {}: a border repeats more than {} rows", pad.name,
+                    rowCount);
       }
-      from[d] = isBefore ? first + sourceRow : last - sourceRow;
-      to[d] = isBefore ? first - 1 - k : last + 1 + k;
-      return CopyRectVYK({memory, pad.pitch, from}, {memory, pad.pitch, to}, row, pad.elementBytes,
-                         fmt::format("{}_D{}_{}{}", pad.name, d, isBefore ? "L" : "R", k),
-                         forceGLSU);
+      sourceOffset[d] = isBefore ? firstRow + sourceRow : lastRow - sourceRow;
+      targetOffset[d] = isBefore ? firstRow - 1 - k : lastRow + 1 + k;
+      const std::string name = fmt::format("{}_D{}_{}{}", pad.name, d, isBefore ? "L" : "R", k);
+      return CopyRectVYK({memory, pad.pitch, sourceOffset}, {memory, pad.pitch, targetOffset},
+                         rowShape, pad.elementBytes, name, forceGLSU);
     };
     for (int32_t k = 0; k < before; ++k) {
       if (!copyRow(/*isBefore=*/true, k)) return false;
@@ -309,8 +361,19 @@ bool TileCommands::CopyBorder(const PadOp& pad, const MemoryObject& memory, bool
   return true;
 }
 
+// Returns the element that consists of the low bytes of `value`, repeated until there are 4 bytes.
+static std::array<uint8_t, 4> RepeatElement(int32_t value, uint32_t elementBytes) {
+  std::array<uint8_t, 4> bytes;
+  for (size_t i = 0; i < bytes.size(); ++i) {
+    const size_t byteOfElement = i % elementBytes;
+    bytes[i] = static_cast<uint32_t>(value) >> (byteOfElement * 8);
+  }
+  return bytes;
+}
+
 // Fills a border with a constant: with the element `padValue`, or with the zero point of the
-// tensor.
+// tensor. `mayFillWords` allows commands that write 4 bytes at a time. Returns false and logs the
+// reason on failure.
 bool TileCommands::FillBorder(const PadOp& pad, const MemoryObject& memory, bool mayFillWords) {
   const uint32_t elementBytes = pad.elementBytes;
   if (pad.quant.perChannel) {
@@ -322,12 +385,8 @@ bool TileCommands::FillBorder(const PadOp& pad, const MemoryObject& memory, bool
   const size_t rank = pad.pitch.size();
   if (rank > kMaxRank) return Fail("Fill4DBufferVYK fail: Don't support {} dimensions", rank);
 
-  // Repeats the element until the pattern has 4 bytes. The low bytes of `value` are the element,
-  // and come first in memory.
   const int32_t value = pad.padMode == kPadWithValue ? pad.padValue : pad.quant.zeroPoints.at(0);
-  std::array<uint8_t, 4> pattern;
-  for (size_t i = 0; i < pattern.size(); ++i) pattern[i] = uint32_t(value) >> i % elementBytes * 8;
-
+  const std::array<uint8_t, 4> pattern = RepeatElement(value, elementBytes);
   FillCommand command;
   command.buffer = GetBuffer(memory);
   command.pattern = pattern.data();
@@ -335,35 +394,36 @@ bool TileCommands::FillBorder(const PadOp& pad, const MemoryObject& memory, bool
   command.slicePitch = command.rowPitch * (rank > 1 ? pad.pitch[rank - 2] : 1);
   command.thirdPitch = command.slicePitch * (rank > 2 ? pad.pitch[rank - 3] : 1);
 
-  // Fills the border on one side of the data. Along `dimension`, it begins at `offset` and has
-  // `extent` elements.
-  const auto fill = [&](size_t dimension, const char* side, int32_t offset, int32_t extent) {
-    if (extent == 0) return true;
-    Vector origin = {0, 0, 0, 0}, region = {1, 1, 1, 1};
-    for (size_t d = 0; d < rank; ++d) {
-      origin[rank - 1 - d] = d == dimension ? offset : pad.dataOffset[d];
-      region[rank - 1 - d] = d == dimension ? extent : pad.regionShape[d];
-    }
-    origin[0] *= elementBytes;
-    region[0] *= elementBytes;
-
-    const bool fillsWords = mayFillWords && region[0] % pattern.size() == 0;
-    command.mode = fillsWords ? FillCommand::kByWord : FillCommand::kByElement;
-    command.patternSize = fillsWords ? pattern.size() : elementBytes;
-    command.origin = origin.data();
-    command.region = region.data();
-    const Status status =
-        BatchCopyBufferAdvance(kFill, &command,
-                               fmt::format("{}_D{}_{}_SZ_{}x{}x{}x{}", pad.name, dimension, side,
-                                           region[3], region[2], region[1], region[0]));
-    return status == kSuccess || Fail("Fill4DBufferVYK fail {}", status);
+  // The border has two parts in each dimension, in front of the data and behind it.
+  struct Part {
+    const char* side;
+    int32_t begin, extent;
   };
+  for (size_t dimension = 0; dimension < pad.padding.size(); ++dimension) {
+    const auto [before, after] = pad.padding[dimension];
+    const int32_t begin = pad.dataOffset[dimension], end = begin + pad.regionShape[dimension];
+    for (const Part& part : {Part{"L", begin, before}, Part{"R", end - after, after}}) {
+      if (part.extent == 0) continue;
 
-  for (size_t d = 0; d < pad.padding.size(); ++d) {
-    const auto [before, after] = pad.padding[d];
-    const int32_t begin = pad.dataOffset[d];
-    if (!fill(d, "L", begin, before) || !fill(d, "R", begin + pad.regionShape[d] - after, after)) {
-      return false;
+      // In all other dimensions, the part is as large as border and data together. The command
+      // needs the innermost dimension first, and counts it in bytes.
+      Vector origin = {0, 0, 0, 0}, region = {1, 1, 1, 1};
+      for (size_t d = 0; d < rank; ++d) {
+        origin[rank - 1 - d] = d == dimension ? part.begin : pad.dataOffset[d];
+        region[rank - 1 - d] = d == dimension ? part.extent : pad.regionShape[d];
+      }
+      origin[0] *= elementBytes;
+      region[0] *= elementBytes;
+      command.origin = origin.data();
+      command.region = region.data();
+
+      const bool fillsWords = mayFillWords && region[0] % pattern.size() == 0;
+      command.mode = fillsWords ? FillCommand::kByWord : FillCommand::kByElement;
+      command.patternSize = fillsWords ? pattern.size() : elementBytes;
+      const std::string name = fmt::format("{}_D{}_{}_SZ_{}x{}x{}x{}", pad.name, dimension,
+                                           part.side, region[3], region[2], region[1], region[0]);
+      const Status status = BatchCopyBufferAdvance(kFill, &command, name);
+      if (status != kSuccess) return Fail("Fill4DBufferVYK fail {}", status);
     }
   }
   return true;

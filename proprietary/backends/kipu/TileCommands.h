@@ -26,8 +26,7 @@ class TileCommands {
     Extents pitch, offset;
   };
 
-  // Records a command that waits for the events `waits_`. Its own event becomes the only one in
-  // `waits_`, so that the next command waits for this one.
+  // Records a command that waits for `lastEvents_`. Its own event then takes their place.
   Status BatchCopyBufferAdvance(BatchCommand code, const void* command, const std::string& name);
   // Copies a block with the extents `block`. It may have more than four dimensions if enough of
   // them can be merged. With `forceGLSU`, the KIPU's own copy unit, the GLSU, copies instead of
@@ -46,7 +45,9 @@ class TileCommands {
   MemoryController& memory_;
   const bool forceGLSU_, enableArgb_;
   const int64_t padType_;
-  std::vector<BatchEvent> waits_;  // what the next command waits for
+  // The event of the latest command, for which the next one waits. Before the first command of a
+  // copy or fill, the events that Emit got.
+  std::vector<BatchEvent> lastEvents_;
   std::vector<std::string>* const names_;
 };
 

@@ -64,13 +64,13 @@ struct KernelOp : TileOp {
 };
 
 // The values of the setting KIPUBEPadType. If a border repeats rows of the data, the setting tells
-// which unit of the chip copies them. For a border with a constant value, it only matters where it
-// chooses DMA: the command may then write 4 bytes at a time.
+// which unit of the chip copies them. For a border with a constant value, the unit only matters if
+// it is DMA: the command may then write 4 bytes at a time.
 enum PadUnit : uint32_t {
   kPadByMemory,  // DMA for buffers in DRAM, GLSU for all others
   kPadByGLSU,    // the KIPU's own copy unit
   kPadByDMA,
-  kPadNever,
+  kPadNever,  // borders aren't filled
 };
 
 // Fills the border around the data in a buffer. Data and border together have the extents

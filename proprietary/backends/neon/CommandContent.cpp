@@ -65,19 +65,18 @@ void CommandContent::AddTensor(const NeonTensorDesc& tensor) {
   const bool hasScales = tensor.dataType == NeonDataType::TENSOR_QUANT8_SYMM_PER_CHANNEL;
   const auto [known, isNew] = tensors_.try_emplace(tensor.id, tensor);
   if (isNew) {
-    if (!hasScales) return;
-    scales_[tensor.id] = {tensor.channelDim, {tensor.scales, tensor.scalesSize}};
-    return;
+    if (hasScales) scales_[tensor.id] = {tensor.channelDim, {tensor.scales, tensor.scalesSize}};
+  } else {
+    hasError_ |= !kChecker.CheckSameTensor(known->second, tensor);
+    if (hasScales) hasError_ |= !CheckSameScales(tensor);
   }
-
-  // An earlier operation has the tensor, too.
-  hasError_ |= !kChecker.CheckSameTensor(known->second, tensor);
-  if (hasScales) hasError_ |= !CheckSameScales(tensor);
 }
 
 // Checks that a tensor with a scale for each channel has the same scales as in an earlier
 // operation. Logs every difference.
 bool CommandContent::CheckSameScales(const NeonTensorDesc& tensor) const {
+  // An earlier operation may have described the tensor with another data type. Then `scales_`,
+  // which the message calls mTensorExtraParamTable, has no scales of it.
   const auto entry = scales_.find(tensor.id);
   if (entry == scales_.end()) {
     kChecker.LogProblem(fmt::format(
@@ -118,6 +117,14 @@ uint32_t CommandContent::ComputeSize() const {
   return scales_.empty() ? size : size + sizeof(OptionalDataHeader) + GetScalesSize();
 }
 
+// Returns whether the driver library needs the tensor's address. That is so wherever data enters or
+// leaves the graph: where an operation reads a constant or an input of the graph, or writes an
+// output of the graph. The library has memory of its own for other tensors.
+static bool NeedsAddress(const NeonTensor& tensor, bool isWritten) {
+  if (isWritten) return tensor.lifetime == NeonLifetime::OUTPUT;
+  return tensor.lifetime == NeonLifetime::INPUT || tensor.lifetime == NeonLifetime::CONSTANT;
+}
+
 // Writes the command buffer to `destination`: a header, the operations with their operands, and
 // then the scales of tensors that have one for each channel. Adds to `bindings` the places where
 // the runtime must write the addresses of tensors.
@@ -138,18 +145,16 @@ bool CommandContent::Generate(std::span<uint8_t> destination, dla::BindingList& 
   for (const Operation& operation : operations_) {
     writer.Write(operation.header);
     for (size_t i = 0; i < operation.tensorIds.size(); ++i) {
-      // The driver library needs an address wherever data enters or leaves the graph. It has memory
-      // of its own for other tensors.
       const NeonTensor& tensor = tensors_.at(operation.tensorIds[i]);
-      const bool isOutput = i >= operation.header.inputCount;
-      const bool needsAddress = isOutput ? tensor.lifetime == NeonLifetime::OUTPUT
-                                         : tensor.lifetime == NeonLifetime::INPUT ||
-                                               tensor.lifetime == NeonLifetime::CONSTANT;
-      if (needsAddress) {
-        bindings.Add(writer.GetPosition() + offsetof(NeonTensor, memoryId), tensor.id,
+      const auto recordPosition = writer.GetPosition();
+      writer.Write(tensor);
+
+      // The runtime writes the address to the field `memoryId` of this record.
+      const bool isOutput = i >= operation.header.inputCount;  // the inputs come first
+      if (NeedsAddress(tensor, /*isWritten=*/isOutput)) {
+        bindings.Add(recordPosition + offsetof(NeonTensor, memoryId), tensor.id,
                      dla::Binding::k64Bits);
       }
-      writer.Write(tensor);
     }
   }
 

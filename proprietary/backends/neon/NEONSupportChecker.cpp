@@ -49,8 +49,9 @@ const struct {
 enum LstmInput { kLstmPreviousOutputState = 18, kLstmPreviousCellState = 19 };
 enum LstmOutput { kLstmScratchBuffer, kLstmOutputState, kLstmCellState, kLstmResult };
 
-// Inputs of a QLSTMLayer.
+// Inputs and outputs of a QLSTMLayer.
 enum QLstmInput { kQLstmPreviousCellState = 13, kQLstmPreviousOutput = 14 };
+enum QLstmOutput { kQLstmCellState, kQLstmResult };
 
 // Checks the block size and the paddings, or crops, of BatchToSpaceLayer and SpaceToBatchLayer.
 void CheckBlocks(const Layer& layer, LayerReport& report) {
@@ -82,16 +83,29 @@ void NEONSupportChecker::AskDriver(const Layer& layer, LayerReport& report) {
   AskDriver(layer, report, MakeOperation(layer));
 }
 
+// Returns a list of the layer's input types, for a message.
+static std::string ListInputTypes(const Layer& layer) {
+  std::string types;
+  for (const Tensor* input : layer.GetInputTensors()) {
+    if (!input) continue;
+    if (!types.empty()) types += ", ";
+    types += fmt::format("{}", input->shape.type);
+  }
+  return types;
+}
+
 // Asks the driver library whether it has a kernel for the layer, and rejects the layer if not. The
-// library decides by the operation and the data types. Called after the layer's other rules have
-// been checked.
+// library decides by the data types and by `operation`, which is std::nullopt if the library has no
+// operation for such a layer. Called after the layer's other rules have been checked.
 void NEONSupportChecker::AskDriver(const Layer& layer, LayerReport& report,
                                    const std::optional<NeonParameterBlock>& operation) {
   report.Need(HasSoundQuantisation(layer), "Scale or zero point is impossible");
-  // A code that no library knows: the library then reports that there is no kernel.
+
+  // Without an operation, the library gets a code that it doesn't know, and answers that it has no
+  // kernel.
   constexpr NeonParameterBlock kUnknown{.code = NeonOperationCode{30000}};
-  const NeonOperandLists operands = BuildNeonOperandLists(layer);
   const NeonOpParams params{operation.value_or(kUnknown), options.relaxFp32};
+  const NeonOperandLists operands = BuildNeonOperandLists(layer);
   if (library_.IsSupport(driver_, operands.inputs.size(), operands.inputs.data(),
                          operands.outputs.size(), operands.outputs.data(), params)) {
     return;
@@ -100,11 +114,7 @@ void NEONSupportChecker::AskDriver(const Layer& layer, LayerReport& report,
   // If all other rules have accepted the layer, the reason is usually the combination of its data
   // types. So say which types these are.
   if (report.IsSupported()) {
-    std::string types;
-    for (const Tensor* input : layer.GetInputTensors()) {
-      if (input) types += fmt::format("{}{}", types.empty() ? "" : ", ", input->shape.type);
-    }
-    report.Reject("no kernel takes {} and gives {}", types, report.out.type);
+    report.Reject("no kernel takes {} and gives {}", ListInputTypes(layer), report.out.type);
   }
   report.Reject("NEON Kernal not support");
 }
@@ -146,7 +156,8 @@ void NEONSupportChecker::Check(const SoftMaxLayer& layer, LayerReport& report) {
   report.Need(report.in.GetRank() < 3, "Unsupported input greater than 2D");
   report.Need(layer.axis == 1 && report.in.GetRank() > 1, "Unsupported input for axis != 1");
   if (!report.NeedSupportedRank({&report.in, &report.out})) return;
-  // Ask about the second dimension. A layer with another axis has been rejected above.
+  // A layer with another axis than 1 has been rejected above. The library is asked nevertheless, as
+  // if the axis were 1, so that the report also tells if there is no kernel for the data types.
   NeonParameterBlock operation = *MakeOperation(layer);
   operation.Set(NeonSoftmaxWords{layer.beta, /*axis=*/1});
   AskDriver(layer, report, operation);
@@ -206,6 +217,7 @@ void NEONSupportChecker::Check(const DepthToSpaceLayer& layer, LayerReport& repo
   report.NeedSameType();
   if (!report.Need4D()) return;
   report.NeedSameQuantisation();
+  // The text should say 2, not 1.
   if (!report.Need(layer.blockSize >= 2, "Block size must be at least 1 in all dimensions")) return;
 
   // Each pixel of the input becomes a square of `block` rows and columns, with fewer channels.
@@ -225,9 +237,11 @@ void NEONSupportChecker::Check(const SpaceToDepthLayer& layer, LayerReport& repo
   report.NeedType(report.out, kDataTypes);
   report.NeedSameType();
   if (!report.Need4D()) return;
+  // The text should say 2, not 1. The other rules are checked even if the size is 1, but they can't
+  // be if it is 0, because some of them divide by it.
   report.Need(layer.blockSize >= 2, "Block size must be at least 1 in all dimension");
-  // The rules below divide by the block size.
   if (layer.blockSize == 0) return;
+
   const uint32_t block = layer.blockSize;
   const Shape& in = report.in;
   report.Need(in.GetNumElements64() == report.out.GetNumElements64(),
@@ -360,8 +374,8 @@ void NEONSupportChecker::Check(const LSTMLayer& layer, LayerReport& report) {
 void NEONSupportChecker::Check(const QLSTMLayer& layer, LayerReport& report) {
   const Shape& previousCellState = layer.GetInput(kQLstmPreviousCellState)->shape;
   const Shape& previousOutput = layer.GetInput(kQLstmPreviousOutput)->shape;
-  const Shape& cellState = report.out;
-  const Shape& output = layer.GetOutput(1)->shape;
+  const Shape& cellState = layer.GetOutput(kQLstmCellState)->shape;
+  const Shape& output = layer.GetOutput(kQLstmResult)->shape;
   report.NeedType(report.in, kUInt8);
   report.NeedType(previousCellState, kInt16);
   report.NeedType(previousOutput, kUInt8);
@@ -401,6 +415,54 @@ void NEONSupportChecker::Check(const PadLayer& layer, LayerReport& report) {
   AskDriver(layer, report);
 }
 
+// Returns the dimensions over which the layer computes the mean. Returns std::nullopt and rejects
+// the layer if the list of these dimensions isn't constant or isn't valid.
+static std::optional<std::set<uint32_t>> GetReducedDimensions(const MeanLayer& layer,
+                                                              LayerReport& report) {
+  const auto axes = GetConstantValues<int32_t>(layer.GetInput(1));
+  if (!report.Need(axes.size() == layer.GetInput(1)->shape.GetNumElements(),
+                   "Axis should be constant")) {
+    return std::nullopt;
+  }
+
+  // Negative axes count from the last dimension.
+  const auto rank = static_cast<int32_t>(report.in.GetRank());
+  std::set<uint32_t> reduced;
+  for (const int32_t axis : axes) {
+    if (!report.Need(-rank <= axis && axis < rank, "Axis {} is no input dimension", axis)) {
+      return std::nullopt;
+    }
+    reduced.insert(axis < 0 ? axis + rank : axis);
+  }
+
+  // The list must not name all dimensions, unless the output keeps them. But it can be empty, which
+  // stands for all dimensions.
+  if (!report.Need(rank != 0 && (layer.keepDims || reduced.size() < report.in.size()),
+                   "Dimensions to reduce can not be bigger than input dimensions")) {
+    return std::nullopt;
+  }
+  if (reduced.empty()) {
+    for (uint32_t i = 0; i < report.in.size(); ++i) reduced.insert(i);
+  }
+  return reduced;
+}
+
+// Returns the shape of the mean over the dimensions `reduced`. With `keepDims`, these have the
+// extent 1, otherwise they are left out.
+static Dimensions GetMeanShape(const Dimensions& in, const std::set<uint32_t>& reduced,
+                               bool keepDims) {
+  Dimensions shape;
+  for (uint32_t i = 0; i < in.size(); ++i) {
+    if (!reduced.contains(i)) {
+      shape.push_back(in[i]);
+    } else if (keepDims) {
+      shape.push_back(1);
+    }
+  }
+  if (shape.empty()) shape.push_back(1);  // a single number
+  return shape;
+}
+
 // Decides whether the driver library can compute the mean over some dimensions. The list of these
 // dimensions must be constant, and the output must have the dimensions that remain.
 void NEONSupportChecker::Check(const MeanLayer& layer, LayerReport& report) {
@@ -411,30 +473,9 @@ void NEONSupportChecker::Check(const MeanLayer& layer, LayerReport& report) {
   report.Need(layer.GetInput(1)->shape.type == DataType::Int32, "Axis DataType should be INT32");
   if (!report.NeedSupportedRank({&in, &out})) return;
 
-  // Collect the axes to reduce. Negative ones count from the last dimension.
-  const auto values = GetConstantValues<int32_t>(layer.GetInput(1));
-  if (!report.Need(values.size() == layer.GetInput(1)->shape.GetNumElements(),
-                   "Axis should be constant")) {
-    return;
-  }
-  const auto rank = static_cast<int32_t>(in.GetRank());
-  std::set<uint32_t> axes;
-  for (int32_t axis : values) {
-    if (!report.Need(-rank <= axis && axis < rank, "Axis {} is no input dimension", axis)) return;
-    axes.insert(axis < 0 ? axis + rank : axis);
-  }
-  if (!report.Need(rank != 0 && (layer.keepDims || axes.size() < in.size()),
-                   "Dimensions to reduce can not be bigger than input dimensions")) {
-    return;
-  }
-
-  // Compare the output with the dimensions that remain.
-  Dimensions expected;
-  for (uint32_t i = 0; i < in.size(); ++i) {
-    const bool isReduced = axes.empty() || axes.contains(i);  // without axes, all are reduced
-    if (!isReduced || layer.keepDims) expected.push_back(isReduced ? 1 : in[i]);
-  }
-  if (expected.empty()) expected.push_back(1);
+  const std::optional<std::set<uint32_t>> reduced = GetReducedDimensions(layer, report);
+  if (!reduced) return;
+  const Dimensions expected = GetMeanShape(in, *reduced, layer.keepDims);
   if (!report.Need(out.size() == expected.size(), "Output dimension is not expected")) return;
   for (size_t i = 0; i < out.size(); ++i) {
     report.Need(out[i] == expected[i], "Output Shape [{}] is not valid, expected: {}, but got {}",
@@ -453,6 +494,8 @@ void NEONSupportChecker::Check(const ResizeLayer& layer, LayerReport& report) {
                           report.out[Dimensions::W], report.in[Dimensions::C]});
   report.Need(!layer.alignCorners && !layer.halfPixelCenters,
               "Unsupported align corners and half pixel centers");
+  // Ask the library about both parameters. MakeOperation leaves out the second one, which makes no
+  // difference for a layer that is compiled: the rule above rejects layers that use it.
   std::optional<NeonParameterBlock> operation = MakeOperation(layer);
   if (operation) operation->Set(NeonResizeWords{layer.alignCorners, layer.halfPixelCenters});
   AskDriver(layer, report, operation);
@@ -491,11 +534,11 @@ void NEONSupportChecker::Check(const TransposeLayer& layer, LayerReport& report)
   const auto permutation = GetConstantValues<int32_t>(layer.GetInput(1));
   if (!report.Need(permutation.size() == 4, "Permutation vector size should be 4")) return;
   for (size_t i = 0; i < permutation.size(); ++i) {
-    const auto source = static_cast<uint32_t>(permutation[i]);
-    const uint32_t extent = source < in.size() ? in[source] : 0;
-    report.Need(source < in.size() && extent == out[i],
-                "Src dimension {}(={}) must match Dst dimension {}(={}", permutation[i], extent, i,
-                out[i]);
+    const auto source = static_cast<uint32_t>(permutation[i]);  // huge if the entry is negative
+    const bool exists = source < in.size();
+    const uint32_t extent = exists ? in[source] : 0;
+    report.Need(exists && extent == out[i], "Src dimension {}(={}) must match Dst dimension {}(={}",
+                permutation[i], extent, i, out[i]);
   }
   AskDriver(layer, report);
 }

@@ -10,7 +10,7 @@ namespace {
 using namespace qir;
 using Code = NeonOperationCode;
 
-// The driver library's operation for each kind of layer. PadLayer and ResizeLayer aren't listed:
+// The driver library's operations by the kind of layer. PadLayer and ResizeLayer aren't listed:
 // they have several, of which FindCode chooses one.
 constexpr struct {
   LayerKind kind;
@@ -140,7 +140,7 @@ NeonPoolWords GetWords(const Pool2DBase& layer) {
           .windowHeight = layer.filterShape.height};
 }
 
-// The id in the record of an input that an LSTM doesn't have.
+// The id in the record that an LSTM has for an input that is nullptr.
 constexpr uint64_t kAbsentId = ~uint64_t{0};
 
 // Returns the driver library's name for the type of a tensor, or NONE if the library doesn't know
@@ -230,14 +230,14 @@ NeonOperandLists BuildNeonOperandLists(const Layer& layer) {
   if (const auto* binary = layer.As<TwoOperandLayer>()) {
     inputs = {binary->GetFirstInput(), binary->GetSecondInput()};
   }
+
+  // An input that the layer doesn't have is nullptr or an invalid tensor.
+  const bool needsAllInputs = layer.Is<LSTMLayer>();
   for (const Tensor* input : inputs) {
-    const bool isAbsent = !input || input->IsInvalid();
-    if (isAbsent && !layer.Is<LSTMLayer>()) continue;
-    if (input) {
+    if (input && (needsAllInputs || !input->IsInvalid())) {
       lists.inputs.push_back(MakeNeonTensorDesc(*input, isDepthwise));
-    } else {
-      // The record of a missing input has nothing but this id.
-      lists.inputs.emplace_back().id = kAbsentId;
+    } else if (needsAllInputs) {
+      lists.inputs.emplace_back().id = kAbsentId;  // the record has nothing else
     }
   }
   for (const OpResult& output : layer.GetOutputs()) {

@@ -105,7 +105,32 @@ void NeedConvolvedShape(const Conv2DBase& layer, uint32_t channels, LayerReport&
        GetConvolvedExtent(in[Dimensions::W], filter[Dimensions::W], layer.stride.width,
                           layer.dilationRate.width, padding.left, padding.right),
        channels});
-  NeedDilation(layer, report);
+}
+
+// Returns the extent that the output of a transposed convolution should have in one dimension. If
+// the filter has an even extent, some networks have one more row or column than the filter reaches.
+// This is accepted, so the function then returns `output`, the extent that the output has.
+// `padding` is the sum of both sides.
+uint32_t GetTransposedExtent(uint32_t input, uint32_t filter, uint32_t stride, uint32_t padding,
+                             uint32_t output) {
+  const uint32_t extent = (input - 1) * stride + filter - padding;
+  const bool hasOneMore = filter % 2 == 0 && output == extent + 1;
+  return hasOneMore ? output : extent;
+}
+
+// Returns the shape that the output of a pooling layer should have.
+Dimensions GetPooledShape(const Pool2DBase& layer, const Shape& in) {
+  // Without strides, one window covers the whole input.
+  const NNSize& stride = layer.stride;
+  if (stride == NNSize{0, 0}) return {in[Dimensions::N], 1, 1, in[Dimensions::C]};
+
+  const NNPadding& padding = layer.padding;
+  const NNSize& window = layer.filterShape;
+  return {
+      in[Dimensions::N],
+      GetPooledExtent(in[Dimensions::H], padding.top, padding.bottom, window.height, stride.height),
+      GetPooledExtent(in[Dimensions::W], padding.left, padding.right, window.width, stride.width),
+      in[Dimensions::C]};
 }
 
 }  // namespace
@@ -118,6 +143,7 @@ void NEONSupportChecker::Check(const Conv2DLayer& layer, LayerReport& report) {
   report.Need(layer.GetInput(kBias)->shape[0] == filter[kOutputChannels], "Invalid Bias data size");
   NeedBiasType(layer.GetInput(kBias)->shape, report);
   NeedConvolvedShape(layer, filter[kOutputChannels], report);
+  NeedDilation(layer, report);
   AskDriver(layer, report);
 }
 
@@ -126,15 +152,19 @@ void NEONSupportChecker::Check(const Conv2DLayer& layer, LayerReport& report) {
 // breaks their rule.
 void NEONSupportChecker::Check(const DepthwiseConv2DLayer& layer, LayerReport& report) {
   if (!CheckConvolution(layer, report)) return;
-  // Each input channel leads to the same number of output channels.
   const uint32_t inputChannels = report.in[Dimensions::C],
                  filterChannels = layer.GetInput(kFilter)->shape[Dimensions::C];
-  const uint32_t multiplier = inputChannels != 0 ? report.out[Dimensions::C] / inputChannels : 0;
-  const uint32_t outputChannels = inputChannels * multiplier;
-  report.Need(outputChannels != 0 && outputChannels == filterChannels, "Invalid Multiplier");
+
+  // Each input channel leads to the same number of output channels. So the output must have a
+  // multiple of the input's channels. If it hasn't, the rules below expect the next smaller one.
+  const uint32_t actualChannels = report.out[Dimensions::C];
+  const uint32_t surplus = inputChannels != 0 ? actualChannels % inputChannels : actualChannels;
+  const uint32_t expectedChannels = actualChannels - surplus;
+  report.Need(expectedChannels != 0 && expectedChannels == filterChannels, "Invalid Multiplier");
   report.Need(layer.GetInput(kBias)->shape[0] == filterChannels, "Invalid Bias data size");
   NeedBiasType(layer.GetInput(kBias)->shape, report);
-  NeedConvolvedShape(layer, outputChannels, report);
+  NeedConvolvedShape(layer, expectedChannels, report);
+  NeedDilation(layer, report);
   AskDriver(layer, report);
 }
 
@@ -149,9 +179,11 @@ void NEONSupportChecker::Check(const GroupConv2DLayer& layer, LayerReport& repor
   NeedBiasType(layer.GetInput(kBias)->shape, report);
   report.Need(filter[kInputChannels] * layer.numGroups == report.in[Dimensions::C],
               "Weight[3](depth_group) * numGroup should be the same as input[3]");
+  // The text should name Weight[0](depth_out).
   report.Need(layer.numGroups != 0 && filter[kOutputChannels] % layer.numGroups == 0,
               "Weight[3](depth_group) should be divisible by numGroup");
   NeedConvolvedShape(layer, filter[kOutputChannels], report);
+  NeedDilation(layer, report);
   AskDriver(layer, report);
 }
 
@@ -168,18 +200,12 @@ void NEONSupportChecker::Check(const TransposeConv2DLayer& layer, LayerReport& r
   report.Need(layer.GetInput(kBias)->shape[0] == filter[kOutputChannels], "Invalid Bias data size");
   NeedBiasType(layer.GetInput(kBias)->shape, report);
 
-  // Returns the extent that the output should have in dimension i. If the filter has an even
-  // extent, some networks have one more row or column than the filter reaches: this is accepted.
-  const auto getExpectedExtent = [&](uint32_t i, uint32_t stride, uint32_t paddingBefore,
-                                     uint32_t paddingAfter) {
-    const uint32_t extent = (in[i] - 1) * stride + filter[i] - paddingBefore - paddingAfter;
-    const bool hasOneMore = filter[i] % 2 == 0 && out[i] == extent + 1;
-    return extent + hasOneMore;
-  };
   report.NeedOutputShape(
       {in[Dimensions::N],
-       getExpectedExtent(Dimensions::H, layer.stride.height, padding.top, padding.bottom),
-       getExpectedExtent(Dimensions::W, layer.stride.width, padding.left, padding.right),
+       GetTransposedExtent(in[Dimensions::H], filter[Dimensions::H], layer.stride.height,
+                           padding.top + padding.bottom, out[Dimensions::H]),
+       GetTransposedExtent(in[Dimensions::W], filter[Dimensions::W], layer.stride.width,
+                           padding.left + padding.right, out[Dimensions::W]),
        filter[kOutputChannels]});
   report.NeedPerTensorScale(filter);
   NeedDilation(layer, report);
@@ -226,31 +252,25 @@ void NEONSupportChecker::Check(const FullyConnectedLayer& layer, LayerReport& re
 // Decides whether the driver library can run a pooling layer. The functions that begin with "Need"
 // reject the layer if it breaks their rule.
 void NEONSupportChecker::VisitPool2DBase(const Pool2DBase& layer) {
-  if (!MakeOperation(layer)) return SupportChecker::VisitLayer(layer);
+  // The base class rejects kinds of pooling for which the library has no operation.
+  const bool hasOperation = MakeOperation(layer).has_value();
+  if (!hasOperation) return SupportChecker::VisitLayer(layer);
+
   LayerReport report(*this, layer);
   if (!report.NeedKnownShapes()) return;
-  const Shape& in = report.in;
-  const auto& [top, right, bottom, left] = layer.padding;
-  const NNSize& stride = layer.stride;
-  const NNSize& window = layer.filterShape;
   report.NeedType(report.out, layer.Is<AvgPool2DLayer>() ? DataTypes(kFloat32OrQuantised)
                                                          : DataTypes(kDataTypes));
   report.NeedSameType();
   if (!report.Need4D()) return;
 
-  // Without strides, one window covers the whole input.
-  Dimensions expected{in[Dimensions::N], 1, 1, in[Dimensions::C]};
-  if (stride != NNSize{0, 0}) {
-    if (!report.Need(stride.width != 0 && stride.height != 0,
-                     "Stride can only be zero when performing global pooling")) {
-      return;
-    }
-    expected = {in[Dimensions::N],
-                GetPooledExtent(in[Dimensions::H], top, bottom, window.height, stride.height),
-                GetPooledExtent(in[Dimensions::W], left, right, window.width, stride.width),
-                in[Dimensions::C]};
+  // Either both strides are 0, and one window covers the whole input, or none is.
+  const NNSize& stride = layer.stride;
+  const bool isGlobal = stride == NNSize{0, 0};
+  if (!report.Need(isGlobal || (stride.width != 0 && stride.height != 0),
+                   "Stride can only be zero when performing global pooling")) {
+    return;
   }
-  report.NeedOutputShape(expected);
+  report.NeedOutputShape(GetPooledShape(layer, report.in));
   AskDriver(layer, report);
 }
 

@@ -46,15 +46,24 @@ void SetStrides(const qir::Pitch& pitch, const Dimensions& dims,
   strides[1] = pitch.c;
   strides[2] = strides[1] * pitch.w;
   strides[3] = strides[2] * pitch.h;
+  if (dims.empty()) return;
 
-  // Continue with the dimensions outside of the height, usually only the batch. `dims` begins with
-  // the outermost one, so its first entries are read backwards. With one to three dimensions,
-  // strides[4] is written nevertheless, as if the first one came again.
+  // Continue with the dimensions outside of the height, usually only the batch. They are the first
+  // entries of `dims`, which begins with the outermost one. A tensor with less than four dimensions
+  // has none, but strides[4] is computed nevertheless, as if dims[0] were one.
   const uint32_t numOuterDims = dims.GetRank() > 3 ? dims.GetRank() - 3 : 1;
-  for (uint32_t i = 0; i < numOuterDims && !dims.empty(); ++i) {
-    const uint32_t extent = dims[numOuterDims - 1 - i];
-    strides[4 + i] = strides[3 + i] * (extent == qir::kDynamic ? 1 : extent);
+  uint32_t position = 4;
+  for (uint32_t d = numOuterDims; d-- > 0; ++position) {
+    const uint32_t extent = dims[d] == qir::kDynamic ? 1 : dims[d];
+    strides[position] = strides[position - 1] * extent;
   }
+}
+
+// Returns how an operand of a RelayoutNode lies in memory. `strides` come from SetStrides, and
+// `rank` is the number of dimensions.
+Layout GetLayout(const uint32_t (&strides)[kMaxRelayoutRank + 1], uint32_t rank, DataType type) {
+  const uint64_t elementCount = strides[rank];  // with padding; it follows the strides
+  return {{strides[1], strides[2], strides[3]}, elementCount * qir::GetDataTypeSize(type)};
 }
 
 }  // namespace
@@ -71,6 +80,8 @@ void CodeGenerator::Emit(const qir::Layer& layer, T node, const Layout& inputs,
                          const Layout& outputs) {
   node.numInputs = layer.GetNumInputs();
   node.numOutputs = layer.GetNumOutputs();
+
+  // GetNodeSize includes the slots for the operands, whose number was set above.
   const uint32_t offset = program.size();
   program.resize(offset + GetNodeSize(node));
   std::memcpy(&program[offset], &node, sizeof(T));
@@ -146,16 +157,13 @@ void CodeGenerator::VisitRelayoutLayer(const qir::RelayoutLayer& layer) {
   const qir::Shape& input = layer.GetInput(0)->shape;
   const qir::Shape& output = layer.GetOutput()->shape;
   RelayoutNode node{MakeNode(NodeKind::kRelayout, GetConversion(layer)), {}, {}};
+
+  // The input has the same dimensions as the output, but its own padding.
+  const uint32_t rank = output.GetRank();
   SetStrides(layer.inputPitch, output, node.inputStrides);
   SetStrides(layer.outputPitch, output, node.outputStrides);
-
-  const auto makeLayout = [&](const uint32_t(&strides)[kMaxRelayoutRank + 1], DataType type) {
-    // The entry behind the strides of all dimensions is the number of elements with padding.
-    return Layout{{strides[1], strides[2], strides[3]},
-                  uint64_t{strides[output.GetRank()]} * qir::GetDataTypeSize(type)};
-  };
-  Emit(layer, node, makeLayout(node.inputStrides, input.type),
-       makeLayout(node.outputStrides, output.type));
+  Emit(layer, node, GetLayout(node.inputStrides, rank, input.type),
+       GetLayout(node.outputStrides, rank, output.type));
 }
 
 }  // namespace quiren::qvm

@@ -181,13 +181,18 @@ void QVMSupportChecker::VisitRelayoutLayer(const RelayoutLayer& layer) {
   CheckDynamicBatchOnly(layer, report);
   const Shape& from = layer.GetInput(0)->shape;
   const Shape& to = layer.GetOutput()->shape;
+
+  // The QVM copies elements of 1, 2 and 4 bytes.
   const uint32_t elementSize = GetDataTypeSize(from.type);
-  const bool canCopy =
+  const bool keepsType =
       from.type == to.type && (elementSize == 1 || elementSize == 2 || elementSize == 4);
-  if (!canCopy && !IsFloat16Conversion(from.type, to.type)) report.Reject("");
-  if (from.dims() != to.dims() || to.GetRank() > platforms::qvm::kMaxRelayoutRank) {
-    report.Reject("");
-  }
+  const bool hasValidTypes = keepsType || IsFloat16Conversion(from.type, to.type);
+  const bool hasValidShape =
+      from.dims() == to.dims() && to.GetRank() <= platforms::qvm::kMaxRelayoutRank;
+
+  // Both rules reject the layer without a text.
+  if (!hasValidTypes) report.Reject("");
+  if (!hasValidShape) report.Reject("");
 }
 
 }  // namespace quiren::qvm

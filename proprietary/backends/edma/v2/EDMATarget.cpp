@@ -23,14 +23,17 @@ struct Checker : SupportChecker {
   void VisitLayer(const qir::Layer&) override { Report(*this).RejectSilently(); }
 };
 
-// Writes the engine's commands, called descriptors, for each layer. The graph was made by the
-// compiler to convert tensors, so it only has RelayoutLayers. Returns false after an error, which
-// is in the log.
+// Writes the engine's commands, called descriptors, for each layer. The compiler makes these graphs
+// itself, to convert tensors on their way from one target to another. So a graph only has
+// RelayoutLayers that compute its outputs, and the OutputLayers that mark these. Returns false
+// after an error, which is in the log.
 bool WriteTransfers(const qir::Graph& graph, TransferWriter& transfers) {
   for (const qir::Layer& layer : graph) {
     if (layer.Is<qir::OutputLayer>()) continue;
     const auto* relayout = layer.As<qir::RelayoutLayer>();
-    if (!relayout || !relayout->GetOutput()->IsGraphOutput()) {
+    const bool isConversion = relayout && relayout->GetOutput()->IsGraphOutput();
+    if (!isConversion) {
+      // A fixed text, which needn't fit the code: there is no DataTypeConvertLayer.
       LogError("EDMATarget can only deal with RelayoutLayer and DataTypeConvertLayer.");
       return false;
     }
@@ -96,15 +99,16 @@ compiler::Task EDMATarget::Compile(qir::Graph& graph, Device& device) {
   progress.PublishSchedule(std::move(schedule));
   co_yield progress;
 
-  // Place the objects in memory. If the compiler has decided, `hints` lists the objects that go to
-  // L1. No others may go there, so the free part of L1 begins at its end.
+  // Place the objects in memory. If the compiler has decided which of them go to L1, the
+  // accelerators' fast memory, `hints` lists these. No others may go there, so nothing of L1 counts
+  // as free. Otherwise the graph tells from where on it is free.
   const compiler::MemoryHints* hints = progress.memoryHints ? &*progress.memoryHints : nullptr;
-  const auto mapping =
-      compiler::CreateBufferMapping({.options = options,
-                                     .objects = progress.objects,
-                                     .schedule = progress.schedule.order,
-                                     .hints = hints,
-                                     .base = hints ? options.l1Size : GetCustomVlmEnd(graph)});
+  const uint64_t freeL1Begin = hints ? options.l1Size : GetCustomVlmEnd(graph);
+  const auto mapping = compiler::CreateBufferMapping({.options = options,
+                                                      .objects = progress.objects,
+                                                      .schedule = progress.schedule.order,
+                                                      .hints = hints,
+                                                      .base = freeL1Begin});
   auto result =
       MakeResult(graph.GetContext(), manager, progress.objects,
                  compiler::BuildMemoryObjectTable(*mapping), *program, std::move(progress.ioMaps));

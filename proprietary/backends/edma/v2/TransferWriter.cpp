@@ -81,12 +81,14 @@ bool TransferWriter::Write(const qir::RelayoutLayer& relayout) {
 }
 
 // Writes a descriptor, a command of the copy engine, that copies 8-bit images and changes their
-// number of channels.
+// number of channels. All images together are one plane.
 void TransferWriter::WriteChannelChange(const ChannelChange& change, const ImageCopy& copy) {
   const uint32_t rows = *copy.CountEvenlySpacedRows();
   const uint32_t sourceSize = copy.source.GetImageStride() * copy.images;
   const uint32_t destinationSize = copy.destination.GetImageStride() * copy.images;
-  // Fields whose names end with "M1" take a size minus 1.
+  // X stands for the bytes of a row and Y for the rows of a plane. The Y stride is the distance
+  // from one plane to the next, so it is the size of all images. Names that end with "M1" mean that
+  // the engine takes a size minus 1.
   AddDescriptor(change.in, change.out,
                 {{Field::DespSrcXSizeM1, change.sourcePitch * copy.columns - 1},
                  {Field::DespSrcYSizeM1, rows - 1},
@@ -99,25 +101,32 @@ void TransferWriter::WriteChannelChange(const ChannelChange& change, const Image
   Bind(Field::DespSrcAddr0, inputs.back());
   Bind(Field::DespDstAddr0, outputs.back());
 
-  // The format kPlanes has the first channel in one plane and the others in a second plane of half
-  // the size. The layer has only the first channel: the second plane is read from zeros, or written
-  // to memory that nothing reads.
+  // The format kPlanes has the first channel in one plane, and the others in a second plane of half
+  // the size. The layer only has the first channel.
   if (change.in == Format::kPlanes) {
-    const uint32_t planeSize = sourceSize / 2;
-    Set(Field::DespSrcXStride1, copy.source.GetRowStride());
-    Set(Field::DespSrcYStride1, planeSize);
-    inputs.push_back(DeclareZeros(context_, planeSize, objects));
-    Bind(Field::DespSrcAddr1, inputs.back());
+    AddSecondSourcePlane(sourceSize / 2, copy.source.GetRowStride());
   }
   if (change.out == Format::kPlanes) {
-    const uint32_t planeSize = destinationSize / 2;
-    Set(Field::DespDstXStride1, copy.destination.GetRowStride());
-    Set(Field::DespDstYStride1, planeSize);
-    const qir::Tensor* plane = context_.CreateTensor({qir::DataType::UInt8, {planeSize}});
-    objects.Add(*plane, planeSize);
-    outputs.push_back(plane->GetId());
-    Bind(Field::DespDstAddr1, outputs.back());
+    AddSecondDestinationPlane(destinationSize / 2, copy.destination.GetRowStride());
   }
+}
+
+// Lets the descriptor read the channels that the layer doesn't have from zeros.
+void TransferWriter::AddSecondSourcePlane(uint32_t size, uint32_t rowStride) {
+  Set(Field::DespSrcXStride1, rowStride);
+  Set(Field::DespSrcYStride1, size);
+  inputs.push_back(DeclareZeros(context_, size, objects));
+  Bind(Field::DespSrcAddr1, inputs.back());
+}
+
+// Lets the descriptor write the channels that the layer doesn't have to memory that nothing reads.
+void TransferWriter::AddSecondDestinationPlane(uint32_t size, uint32_t rowStride) {
+  Set(Field::DespDstXStride1, rowStride);
+  Set(Field::DespDstYStride1, size);
+  const qir::Tensor* plane = context_.CreateTensor({qir::DataType::UInt8, {size}});
+  objects.Add(*plane, size);
+  outputs.push_back(plane->GetId());
+  Bind(Field::DespDstAddr1, outputs.back());
 }
 
 // Writes a descriptor, a command of the copy engine, that copies one part of a tensor, and converts
@@ -128,7 +137,9 @@ void TransferWriter::WritePlain(const ImageCopy& copy, const PlainTransfer& part
                                                     {Format::kFloat16, Format::kFloat32},
                                                     {Format::kFloat32, Format::kFloat16}};
   const auto [in, out] = kFormats[static_cast<size_t>(copy.conversion)];
-  // Names that end with "M1" mean that the engine takes a size minus 1.
+  // X stands for the bytes of a pixel, Y for the pixels of a row and Z for the rows. The descriptor
+  // has no Z size for the destination, which gets as many rows as the source has. Names that end
+  // with "M1" mean that the engine takes a size minus 1.
   AddDescriptor(in, out,
                 {{Field::DespSrcXSizeM1, part.channels * copy.source.elementSize - 1},
                  {Field::DespSrcYSizeM1, part.columns - 1},

@@ -30,6 +30,9 @@ class TransferWriter {
   // Writes a descriptor that changes the number of channels.
   void WriteChannelChange(const ChannelChange& change, const ImageCopy& copy);
   void WritePlain(const ImageCopy& copy, const PlainTransfer& part);
+  // Add a second plane of `size` bytes to the descriptor.
+  void AddSecondSourcePlane(uint32_t size, uint32_t rowStride);
+  void AddSecondDestinationPlane(uint32_t size, uint32_t rowStride);
 
   // Appends a descriptor. Set and Bind then change it.
   void AddDescriptor(edma2::Format in, edma2::Format out, Values values);

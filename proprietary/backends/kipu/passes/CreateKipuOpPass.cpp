@@ -5,9 +5,18 @@
 namespace quiren::kipu {
 namespace {
 
-// Creates the operation that computes a layer. The operation libraries do this, from a description
-// of the layer. `index` is that of the layer. Returns false and logs an error if no library has an
-// operation for it.
+// Creates the context through which the operation of layer `index` has access to the compiler's
+// memory. The operation will own it, but comes from another library. So the result includes the
+// function that deletes the context.
+Handle<OperationContext> MakeContext(MemCtrl& memory, uint32_t index) {
+  auto context = std::make_unique<OperationContext>();
+  context->memory = &memory;
+  context->index = index;
+  return {context.release(), [](OperationContext* released) { delete released; }};
+}
+
+// Creates the operation that computes layer number `index`. The operation libraries do this, from a
+// description of the layer. Returns false and logs an error if no library has an operation for it.
 bool CreateOperation(const KipuOpRegistrationTable& registrations, qir::Context& context,
                      const qir::Layer& layer, MemCtrl& memory, uint32_t index, KipuOp& created) {
   // If the layer can't be described, `description` stays empty, and no registration fits it.
@@ -15,19 +24,12 @@ bool CreateOperation(const KipuOpRegistrationTable& registrations, qir::Context&
   ConvertLayer(context, layer, description);
   const KipuOpRegistration& registration = registrations.Find(description.type, description.name);
   if (registration.type >= 0) {
-    // Through `opContext`, the operation has access to the compiler's memory. It will own this
-    // object and delete it by `deleteContext`. `created.context` only refers to the object.
-    auto opContext = std::make_unique<OperationContext>();
-    opContext->memory = &memory;
-    opContext->index = index;
-    created.context = opContext.get();
-    const auto deleteContext = [](OperationContext* released) {
-      std::default_delete<OperationContext>()(released);
-    };
+    Handle<OperationContext> opContext = MakeContext(memory, index);
+    created.context = opContext.get();  // exists as long as the operation
     // The operation itself lies in memory that lasts until the compilation ends.
     const auto allocate = [&context](size_t size) { return context.Allocate(size); };
-    registration.CreateKipuOp(description.type, description.name, description,
-                              {opContext.release(), deleteContext}, created.operation, allocate);
+    registration.CreateKipuOp(description.type, description.name, description, std::move(opContext),
+                              created.operation, allocate);
   }
   if (created.operation) return true;
   LogError("the KIPU has no operation for layer {}, {}", index, layer.GetKindName());

@@ -121,21 +121,22 @@ class Lowering {
   CsvTable table_ = {{"#tile_group", "cmd_name"}};
 };
 
-// Finishes the recording: lets the runtime turn the recorded batch into a pattern, which has the
-// KIPU's commands. Then puts the batch into a batch group and finishes that, too. Nothing needs the
-// group afterwards, because the pattern is read from the batch. Returns false and logs the reason
-// on failure.
+// Finishes the recording: finishes the batch, which turns its commands into a pattern, then puts
+// the batch into a group and finishes that, too. The pattern is read from the batch, so the group
+// isn't kept. Returns false and logs the reason on failure.
 bool FinishBatch(const KIPURuntimeConfig& config) {
   const auto isDone = [](Status status, const char* call) {
     if (status != kSuccess) LogError("{}() fail ! err={}", call, status);
     return status == kSuccess;
   };
   if (!isDone(clFinalizeBatchVYK(config.batch.get()), "finalizeVYK")) return false;
-  const uint64_t properties = 0;
+
+  const uint64_t properties = 0;  // ends the list of properties, which is empty
   Status status = kInvalidOperation;
   const auto group = Own(clCreateBatchGroupVYK(config.context.get(), "bg", &properties, &status));
-  return isDone(clAddBatchToBatchGroupVYK(group.get(), config.batch.get(), 0, nullptr, nullptr),
-                "addBatchVYK") &&
+  const Status added =
+      clAddBatchToBatchGroupVYK(group.get(), config.batch.get(), /*waitCount=*/0, nullptr, nullptr);
+  return isDone(added, "addBatchVYK") &&
          isDone(clFinalizeBatchGroupVYK(group.get()), "finalizeVYK");
 }
 
@@ -147,7 +148,9 @@ bool FinishBatch(const KIPURuntimeConfig& config) {
 bool LowerQirToCommandInfoPass::Run(qir::Graph&) {
   MemCtrl& memory = *qir::FindCompletedPass<CreateMemCtrlPass>(completedPasses)->memory;
   const TileJobPlan& plan = qir::FindCompletedPass<BuildTileJobPass>(completedPasses)->plan;
-  const std::vector<TileOp*> ops = RemoveNeedlessCopies(plan.copyOps, memory);
+
+  // `copyOps` has all tile operations, not only copies.
+  const std::vector<TileOp*> tileOps = RemoveNeedlessCopies(plan.copyOps, memory);
   const bool dumps = tuning::kKIPUDumpDebugInfo.Get();
   if (dumps) {
     WriteFusions(plan.fusions);
@@ -158,7 +161,7 @@ bool LowerQirToCommandInfoPass::Run(qir::Graph&) {
 
   Lowering lowering(config, memory,
                     qir::FindCompletedPass<CreateKipuOpPass>(completedPasses)->operations, dumps);
-  if (!lowering.Run(ops)) return false;
+  if (!lowering.Run(tileOps)) return false;
   if (dumps) WriteCsv(GetKipuLogTmpPath() + "dot_tile_info.csv", lowering.GetTable());
   return FinishBatch(config);
 }

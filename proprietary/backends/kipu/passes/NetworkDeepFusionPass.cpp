@@ -60,8 +60,8 @@ class AutomaticGroups {
       Condition condition;
     };
     // Operations of class 1 work element by element, those of class 2 with a sliding window. What
-    // the libraries mean by other classes isn't known. If there is no rule for two classes, their
-    // operations are never in one group.
+    // the libraries mean by higher classes isn't known. If there is no rule for two classes, the
+    // consumer can't join the producer's group.
     static constexpr Rule kRules[] = {
         {1, 1, kAlways},   {1, 2, kOneInput}, {2, 2, kAlways},     {2, 1, kNoBoxBehindHarris},
         {3, 2, kNever},    {100, 1, kAlways}, {100, 2, kOneInput}, {101, 1, kNoBoxBehindHarris},
@@ -100,7 +100,7 @@ class AutomaticGroups {
     return count;
   }
 
-  // Returns whether any layer but `reader` reads the tensor.
+  // Returns whether any layer but `reader` reads the tensor. OutputLayers don't count.
   bool IsReadByOthers(Id tensor, const qir::Layer* reader) const {
     const auto& uses = network_.GetTensor(tensor)->uses;
     return std::any_of(uses.begin(), uses.end(), [&](const qir::InputLink& use) {

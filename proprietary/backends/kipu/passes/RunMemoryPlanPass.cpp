@@ -14,8 +14,8 @@ namespace {
 using dla::BufferType;
 using dla::MemoryAffinity;
 
-// Creates all buffers of the compilation, and tells `memory` which buffer belongs to which tensor
-// or memory request.
+// Creates the buffers of tensors and memory requests, and tells `memory` which buffer belongs to
+// which of them. Proprietary constants, which operations make for themselves, have buffers already.
 class BufferMaker {
  public:
   BufferMaker(RunMemoryPlanPass& pass, MemCtrl& memory) : pass_(pass), memory_(memory) {}
@@ -110,6 +110,25 @@ class BufferMaker {
     return UnMapCLBuffer(pass_.config, object.buffer, mapped);
   }
 
+  using Part = platforms::kipu_dev::KIPUMemoryMgr::Part;
+  // A buffer in DRAM, and how many requests use it so far.
+  struct DramBuffer {
+    uint64_t handle = dla::kNoHandle;
+    uint32_t requestCount = 0;
+  };
+
+  // Creates a buffer for a part of `whole`, a buffer in DRAM that several requests use one after
+  // the other. The first request creates the whole buffer, too, with `size` bytes. Returns an empty
+  // object and logs the reason on failure.
+  MemoryObject MakeInDram(DramBuffer& whole, uint64_t size, const Part& part) {
+    if (whole.requestCount == 0) {
+      const auto handle = Allocate(size, BufferType::kTemporary, MemoryAffinity::kDram);
+      if (!handle) return {};
+      whole.handle = *handle;
+    }
+    return pass_.manager.AllocateSubBuffer(whole.handle, whole.requestCount++, part);
+  }
+
   // Creates the buffers of all memory requests.
   bool MakePlanned(const MemoryPlan& plan) {
     nextBufferId_ += plan.places.size();
@@ -123,11 +142,6 @@ class BufferMaker {
                l2 = makeArena(plan.l2Peak, MemoryAffinity::kL2);
     if (!l1 || !l2) return false;
 
-    // A buffer in DRAM, and how many requests use it so far.
-    struct DramBuffer {
-      uint64_t handle = dla::kNoHandle;
-      uint32_t requestCount = 0;
-    };
     std::vector<DramBuffer> dramBuffers(plan.places.size());  // by the index of the place
     bool isComplete = true;
     for (const auto& [id, request] : memory_.GetRequests()) {
@@ -140,20 +154,13 @@ class BufferMaker {
 
       const MemoryPlan::Place& place = plan.places[found->second];
       const auto origin = static_cast<uint32_t>(place.offset + request.leadingShift);
-      const platforms::kipu_dev::KIPUMemoryMgr::Part part = {origin, request.size, request.access,
-                                                             request.name};
+      const Part part = {origin, request.size, request.access, request.name};
       MemoryObject object;
       if (place.level == MemoryObject::kDram) {
-        DramBuffer& buffer = dramBuffers[found->second];
-        if (buffer.requestCount == 0) {
-          const auto handle = Allocate(place.size, BufferType::kTemporary, MemoryAffinity::kDram);
-          if (!handle) return false;
-          buffer.handle = *handle;
-        }
-        object = pass_.manager.AllocateSubBuffer(buffer.handle, buffer.requestCount++, part);
+        object = MakeInDram(dramBuffers[found->second], place.size, part);
       } else {
-        object = pass_.manager.AllocateArenaBuffer(
-            pass_.config, place.level == MemoryObject::kL1 ? *l1 : *l2, part);
+        const uint64_t arena = place.level == MemoryObject::kL1 ? *l1 : *l2;
+        object = pass_.manager.AllocateArenaBuffer(pass_.config, arena, part);
       }
       if (!object.buffer) return false;
       memory_.SetMemoryObject(id, object);

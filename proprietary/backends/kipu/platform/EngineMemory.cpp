@@ -11,6 +11,7 @@ namespace quiren::kipu {
 // Opens the library that allocates memory for the KIPU, and looks up all of its functions. Returns
 // nullptr and logs the reason if the library or a function is missing.
 std::shared_ptr<const KIPUEngineBinding> KIPUEngineBinding::Open(std::shared_ptr<void> context) {
+  // The library stays in memory after `library` is destroyed, so its functions can still be called.
   const util::DynamicLibrary library("libkipu_engine_pub.vyk.so");
   if (!library) return nullptr;
   const auto binding = std::make_shared<KIPUEngineBinding>();

@@ -11,8 +11,8 @@ namespace quiren::kipu {
 class KIPUEngineBinding {
  public:
   // Returns nullptr and logs the reason if the library can't be opened or lacks a function.
-  // `context` is the argument that the library's functions expect first: the context of Kolvex's
-  // engine, or nullptr if the chip has no Kolvex.
+  // `context` is the argument that the library's functions expect first: on chips with Kolvex 2.0,
+  // the context of Kolvex's engine, and nullptr on all others.
   static std::shared_ptr<const KIPUEngineBinding> Open(std::shared_ptr<void> context);
 
   void* GetContext() const { return context_.get(); }

@@ -42,7 +42,50 @@ uint64_t GetAccessFlag(uint32_t access) {
   constexpr uint64_t kReadWriteFlag = 1, kWriteOnlyFlag = 2, kReadOnlyFlag = 4;
   return access == 1 ? kWriteOnlyFlag : access == 2 ? kReadOnlyFlag : kReadWriteFlag;
 }
-constexpr uint64_t kOutsideL1Flag = 0x1000;
+constexpr uint64_t kOutsideL1Flag = 0x1000;  // the runtime needs it for buffers outside of L1
+
+// Creates a whole buffer in L1 or L2. Returns an empty object and logs the reason on failure.
+MemoryObject CreateOnChip(const KIPURuntimeConfig& config, MemoryObject::Level level, uint32_t size,
+                          const std::string& name) {
+  Status status;
+  const uint64_t flags = level == MemoryObject::kL1 ? kL1Buffer : kL2Buffer;
+  const Buffer buffer = CreateBuffer(config, flags, size, name, status);
+  if (buffer) return MakeMemoryObject(level, size, buffer);
+  LogError("[KIPUMemoryMgr] Allocate() L1/L2 err={}", status);
+  return {};
+}
+
+// Creates a whole buffer in DRAM, where the runtime distinguishes three kinds of buffers. Returns
+// an empty object and logs the reason on failure.
+MemoryObject CreateInDram(const KIPURuntimeConfig& config, dla::BufferType type, uint32_t size,
+                          const std::string& name) {
+  uint64_t flags = kConstantBuffer;
+  if (type == dla::BufferType::kInput || type == dla::BufferType::kOutput) flags = kOperandBuffer;
+  if (type == dla::BufferType::kTemporary) flags = kScratchBuffer;
+  Status status;
+  const Buffer buffer = CreateBuffer(config, flags, size, name, status);
+  if (buffer) return MakeMemoryObject(MemoryObject::kDram, size, buffer);
+  LogError("[KIPUMemoryMgr] Allocate() DRAM err={}", status);
+  return {};
+}
+
+// Returns the caller's memory if the KIPU can use it directly: if it belongs to another
+// accelerator, or is a shared buffer of at least `size` bytes. Otherwise returns nullptr.
+std::shared_ptr<const KIPUMemory> UseCallersMemory(
+    const std::shared_ptr<const KIPUEngineBinding>& engine, void* address,
+    const IoBufferDescriptor* descriptor, uint32_t size) {
+  if (!descriptor) return nullptr;
+  if (const auto transit = kolvex::KolvexTransit::Read(*descriptor)) {
+    return KIPUMemory::Wrap(address, static_cast<uint32_t>(transit->deviceAddress), transit->size);
+  }
+  if (!descriptor->IsFile() || descriptor->length < size) return nullptr;
+  auto memory = KIPUMemory::Import(engine, *descriptor);
+  if (!memory) {
+    LogError("[KIPUMemoryMgr] HintFrontendBuffer() import fail. fd:{} size:{}", descriptor->fd,
+             descriptor->length);
+  }
+  return memory;
+}
 
 }  // namespace
 
@@ -60,34 +103,44 @@ uint64_t KIPUMemoryMgr::TakeHandle() {
 uint64_t KIPUMemoryMgr::Allocate(uint64_t size, dla::BufferType type, dla::MemoryAffinity,
                                  const dla::CompiledResult*) {
   const bool isCode = type == dla::BufferType::kCode;
-  if (!isCode && type != dla::BufferType::kInput && type != dla::BufferType::kOutput) {
+  const bool isOperand = type == dla::BufferType::kInput || type == dla::BufferType::kOutput;
+  if (!isCode && !isOperand) {
     LogError("[{}] not supported type.", GetTypeName());
     return dla::kNoHandle;
   }
-  if (!isCode && !engine_) {
+  if (isOperand && !engine_) {  // the library that allocates memory for the KIPU is missing
     LogError("[{}] not supported type in host.", GetTypeName());
     return dla::kNoHandle;
   }
+
   const uint64_t handle = TakeHandle();
   if (size > std::numeric_limits<uint32_t>::max()) {
     LogError("[{}] no buffer has {} bytes.", GetTypeName(), size);
     return dla::kNoHandle;
   }
+  const bool isAllocated =
+      isCode ? AllocateCodeBuffer(handle, size) : AllocateFrontendBuffer(handle, size);
+  return isAllocated ? handle : dla::kNoHandle;
+}
 
-  // Commands lie in ordinary memory of the CPU. Inputs and outputs need memory that the KIPU can
-  // access, too.
-  if (isCode) {
-    HostMemory code = MakeHostMemory(size);
-    if (!code) return dla::kNoHandle;
-    const std::lock_guard lock(mutex_);
-    codeBuffers_.emplace(handle, std::move(code));
-    return handle;
-  }
-  auto memory = KIPUMemory::Allocate(engine_, size);
-  if (!memory) return dla::kNoHandle;
+// Allocates ordinary memory of the CPU for the commands of a compiled network. Returns false on
+// failure.
+bool KIPUMemoryMgr::AllocateCodeBuffer(uint64_t handle, uint32_t size) {
+  HostMemory code = MakeHostMemory(size);
+  if (!code) return false;
   const std::lock_guard lock(mutex_);
-  frontendBuffers_.emplace(handle, FrontendBuffer{std::move(memory), static_cast<uint32_t>(size)});
-  return handle;
+  codeBuffers_.emplace(handle, std::move(code));
+  return true;
+}
+
+// Allocates memory that both the CPU and the KIPU can access, for an input or output of a compiled
+// network. Returns false on failure.
+bool KIPUMemoryMgr::AllocateFrontendBuffer(uint64_t handle, uint32_t size) {
+  auto memory = KIPUMemory::Allocate(engine_, size);
+  if (!memory) return false;
+  const std::lock_guard lock(mutex_);
+  frontendBuffers_.emplace(handle, FrontendBuffer{std::move(memory), size});
+  return true;
 }
 
 // Offers the caller's memory for an input or output of the network, so that its data needn't be
@@ -110,27 +163,12 @@ bool KIPUMemoryMgr::HintFrontendBuffer(uint64_t handle, void* address,
     if (registered != callbacks_.end()) callback = registered->second;
   }
 
-  // Uses the caller's memory directly if it belongs to another accelerator, or is a shared buffer
-  // that is large enough.
-  std::shared_ptr<const KIPUMemory> newMemory;
-  if (descriptor) {
-    if (const auto transit = kolvex::KolvexTransit::Read(*descriptor)) {
-      newMemory =
-          KIPUMemory::Wrap(address, static_cast<uint32_t>(transit->deviceAddress), transit->size);
-    } else if (descriptor->IsFile() && descriptor->length >= buffer.size) {
-      newMemory = KIPUMemory::Import(engine_, *descriptor);
-      if (!newMemory) {
-        LogError("[KIPUMemoryMgr] HintFrontendBuffer() import fail. fd:{} size:{}", descriptor->fd,
-                 descriptor->length);
-      }
-    }
-  }
-
-  // Otherwise the data will be copied to or from this buffer's own memory. If the buffer still
-  // stands for shared memory of an earlier caller, it needs new memory.
-  const bool isOwn = buffer.memory && !buffer.memory->IsImported();
-  if (!newMemory && isOwn) return true;
+  // If the caller's memory can't be used, the data will be copied to or from this buffer's own
+  // memory. If the buffer still stands for shared memory of an earlier caller, it needs new memory.
+  auto newMemory = UseCallersMemory(engine_, address, descriptor, buffer.size);
   if (!newMemory) {
+    const bool hasOwnMemory = buffer.memory && !buffer.memory->IsImported();
+    if (hasOwnMemory) return true;
     newMemory = KIPUMemory::Allocate(engine_, buffer.size);
     if (!newMemory) LogError("[KIPUMemoryMgr] HintFrontendBuffer() allocate host fail.");
   }
@@ -207,47 +245,28 @@ void KIPUMemoryMgr::SetFrontendCallback(uint64_t handle, std::function<bool()> c
 }
 
 // Allocates a buffer of the KIPU's runtime, for a network that is being compiled. It lies in the
-// memory `level` if there is room, else in DRAM. Returns its handle, or kNoHandle and logs the
+// memory `affinity` if there is room, else in DRAM. Returns its handle, or kNoHandle and logs the
 // reason on failure.
 uint64_t KIPUMemoryMgr::Allocate(const KIPURuntimeConfig& config, uint64_t size,
-                                 dla::BufferType type, dla::MemoryAffinity level) {
+                                 dla::BufferType type, dla::MemoryAffinity affinity) {
   if (size > std::numeric_limits<uint32_t>::max()) {
     LogError("[KIPU MemCtrl] no buffer has {} bytes", size);
     return dla::kNoHandle;
   }
-
-  // Tries L1 or L2.
   const uint64_t handle = TakeHandle();
   const std::string name = GetNamePrefix(type) + std::to_string(handle);
-  Status status;
-  Buffer buffer;
-  auto actualLevel = MemoryObject::Level{static_cast<uint32_t>(level)};
-  if (actualLevel == MemoryObject::kL1 || actualLevel == MemoryObject::kL2) {
-    buffer = CreateBuffer(config, actualLevel == MemoryObject::kL1 ? kL1Buffer : kL2Buffer, size,
-                          name, status);
-    if (!buffer) LogError("[KIPUMemoryMgr] Allocate() L1/L2 err={}", status);
-  }
 
-  // In DRAM, the runtime distinguishes three kinds of buffers.
-  if (!buffer) {
-    const bool isOperand = type == dla::BufferType::kInput || type == dla::BufferType::kOutput;
-    const bool isScratch = type == dla::BufferType::kTemporary;
-    actualLevel = MemoryObject::kDram;
-    buffer = CreateBuffer(config,
-                          isOperand   ? kOperandBuffer
-                          : isScratch ? kScratchBuffer
-                                      : kConstantBuffer,
-                          size, name, status);
-    if (!buffer) {
-      LogError("[KIPUMemoryMgr] Allocate() DRAM err={}", status);
-      return dla::kNoHandle;
-    }
+  MemoryObject object;
+  if (affinity == dla::MemoryAffinity::kL1) {
+    object = CreateOnChip(config, MemoryObject::kL1, size, name);
+  } else if (affinity == dla::MemoryAffinity::kL2) {
+    object = CreateOnChip(config, MemoryObject::kL2, size, name);
   }
+  if (!object.buffer) object = CreateInDram(config, type, size, name);
+  if (!object.buffer) return dla::kNoHandle;
 
   const std::lock_guard lock(mutex_);
-  deviceBuffers_.emplace(
-      handle,
-      DeviceBuffer{MakeMemoryObject(actualLevel, static_cast<uint32_t>(size), buffer), name});
+  deviceBuffers_.emplace(handle, DeviceBuffer{std::move(object), name});
   return handle;
 }
 
@@ -269,26 +288,27 @@ std::optional<std::string> KIPUMemoryMgr::FindBufferName(uint64_t handle) {
 // fails, creates a buffer in DRAM. Returns an empty object and logs the reason if that fails, too.
 MemoryObject KIPUMemoryMgr::AllocateArenaBuffer(const KIPURuntimeConfig& config, uint64_t arena,
                                                 const Part& part) {
-  const uint64_t handle = TakeHandle();
+  // The new buffer isn't stored under its handle. The number only makes its name differ.
+  const uint64_t newHandle = TakeHandle();
   const std::string name =
-      GetNamePrefix(dla::BufferType::kTemporary) + std::to_string(handle) + "_" + part.name;
+      GetNamePrefix(dla::BufferType::kTemporary) + std::to_string(newHandle) + "_" + part.name;
+  const Part replacement = {/*origin=*/0, part.size, part.access, name};  // in DRAM
+
   const MemoryObject whole = arena == dla::kNoHandle ? MemoryObject() : GetMemoryObject(arena);
   if (!whole.buffer) {
-    LogError("[KIPUMemoryMgr] AllocateArenaBuffer() invalid handle={}", handle);
-  } else {
-    // The runtime needs a flag for buffers outside of L1.
-    const uint64_t levelFlag = whole.memoryType == MemoryObject::kL1 ? 0 : kOutsideL1Flag;
-    Status status;
-    const Buffer buffer =
-        CarveBuffer(whole, GetAccessFlag(part.access) | levelFlag, part, name, status);
-    if (buffer) {
-      return MakeMemoryObject(MemoryObject::Level{whole.memoryType}, part.size, buffer);
-    }
-    LogError("[KIPUMemoryMgr] AllocateArenaBuffer()  BUFFER err={}", status);
+    LogError("[KIPUMemoryMgr] AllocateArenaBuffer() invalid handle={}", newHandle);
+    return AllocateBuffer(config, replacement);
   }
 
-  // No part of the arena could be created, so take a buffer in DRAM.
-  return AllocateBuffer(config, {/*origin=*/0, part.size, part.access, name});
+  uint64_t flags = GetAccessFlag(part.access);
+  if (whole.memoryType != MemoryObject::kL1) flags |= kOutsideL1Flag;
+  Status status;
+  const Buffer buffer = CarveBuffer(whole, flags, part, name, status);
+  if (!buffer) {
+    LogError("[KIPUMemoryMgr] AllocateArenaBuffer()  BUFFER err={}", status);
+    return AllocateBuffer(config, replacement);
+  }
+  return MakeMemoryObject(MemoryObject::Level{whole.memoryType}, part.size, buffer);
 }
 
 MemoryObject KIPUMemoryMgr::AllocateBuffer(const KIPURuntimeConfig& config, const Part& part) {
@@ -319,7 +339,8 @@ MemoryObject KIPUMemoryMgr::AllocateSubBuffer(uint64_t handle, uint32_t index, c
   uint64_t flags = GetAccessFlag(part.access);
   if (whole.object.memoryType != MemoryObject::kL1) {
     flags |= kOutsideL1Flag;
-    // Developers can only look at a part that is an argument of the pattern.
+    // With a setting, developers can look at buffers in DRAM whose name has a certain mark. For
+    // that, the part must be an argument of the pattern, and kNamedBuffer makes it one.
     if (tuning::kKIPUDumpTempBuffers.Get() && HasDumpMark(name)) flags |= kNamedBuffer;
   }
   Status status;

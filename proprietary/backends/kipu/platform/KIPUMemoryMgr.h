@@ -47,7 +47,7 @@ class KIPUMemoryMgr : public IonMemoryManager {
   // Allocates a device buffer. If the runtime has no room in L1 or L2, the buffer lies in DRAM. The
   // pattern refers to the buffer by a name that begins with an abbreviation of `type`.
   uint64_t Allocate(const kipu::KIPURuntimeConfig& config, uint64_t size, dla::BufferType type,
-                    dla::MemoryAffinity level);
+                    dla::MemoryAffinity affinity);
   kipu::MemoryObject GetMemoryObject(uint64_t handle);
   std::optional<std::string> FindBufferName(uint64_t handle);
 
@@ -86,6 +86,9 @@ class KIPUMemoryMgr : public IonMemoryManager {
   std::shared_ptr<const kipu::KIPUMemory> FindMemory(uint64_t handle, const char* function);
   // Creates a buffer in DRAM that isn't a part of another one. Ignores `part.origin`.
   kipu::MemoryObject AllocateBuffer(const kipu::KIPURuntimeConfig& config, const Part& part);
+  // Allocate the memory for a new handle. Return false on failure.
+  bool AllocateCodeBuffer(uint64_t handle, uint32_t size);
+  bool AllocateFrontendBuffer(uint64_t handle, uint32_t size);
   uint64_t TakeHandle();
 
   const std::shared_ptr<const kipu::KIPUEngineBinding> engine_;

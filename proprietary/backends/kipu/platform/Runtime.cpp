@@ -9,6 +9,10 @@
 
 namespace quiren::kipu {
 
+static void PrintMissingFunction(const char* name) {
+  std::fprintf(stderr, "kipu_runtime_api error: unable to open function %s\n", name);
+}
+
 // Returns the address of a function in the library of the KIPU's runtime. The first call opens the
 // library. Returns nullptr and writes a line to the standard error stream if the library or the
 // function is missing.
@@ -18,15 +22,15 @@ void* FindEntryPoint(const char* name) {
 
   const std::lock_guard lock(mutex);
   if (!library) library.Reset(util::DynamicLibrary::Open("libkipu_runtime_pub.vyk.so"));
-  if (!library) std::fprintf(stderr, "kipu_runtime_api error: dlopen failed! %s\n", dlerror());
-  // Without the library, there is nothing to look up, and the line about it is enough. Only for
-  // clGetPlatformIDs, which is always called first, a line about the missing function follows. The
-  // output has always been like that.
-  if (!library && name != std::string_view("clGetPlatformIDs")) return nullptr;
-  void* function = library.GetSymbol(name, false);
-  if (!function) {
-    std::fprintf(stderr, "kipu_runtime_api error: unable to open function %s\n", name);
+  if (!library) {
+    std::fprintf(stderr, "kipu_runtime_api error: dlopen failed! %s\n", dlerror());
+    // clGetPlatformIDs is always called first. Only this function gets a line of its own, too.
+    if (name == std::string_view("clGetPlatformIDs")) PrintMissingFunction(name);
+    return nullptr;
   }
+
+  void* function = library.GetSymbol(name, /*required=*/false);
+  if (!function) PrintMissingFunction(name);
   return function;
 }
 

@@ -34,10 +34,11 @@ std::optional<KIPURuntimeConfig> KIPURuntimeConfig::Create(const DeviceLimits& l
   const bool isOutOfOrder =
       !keepsOrder && tuning::kKIPUBatchOutOfOrder.Get() && !tuning::kKIPUDumpTempBuffers.Get();
   const uint64_t properties = isOutOfOrder ? kOutOfOrder : 0;
-  // The batch gets a number as its name: the CPU time that the program has used so far.
-  const std::string name = std::to_string(std::clock());
+  // The runtime wants a name for the batch, but nothing here refers to it. So it is only a number:
+  // the CPU time that the program has used so far.
+  const std::string batchName = std::to_string(std::clock());
   config.batch =
-      Own(clCreateBatchVYK(config.context.get(), device, name.c_str(), &properties, &status));
+      Own(clCreateBatchVYK(config.context.get(), device, batchName.c_str(), &properties, &status));
   if (!config.batch) {
     LogError("Can't create opencl batch! err={}", status);
     return std::nullopt;

@@ -1,5 +1,6 @@
 #include "proprietary/backends/kipu/tiles/BufferPlanner.h"
 
+#include "common/Arithmetic.h"
 #include "common/Log.h"
 #include "proprietary/backends/kipu/MemoryPlan.h"
 
@@ -61,9 +62,6 @@ class ConstantChooser {
   }
 
  private:
-  static uint64_t AlignUp(uint64_t size, uint32_t alignment) {
-    return (size + alignment - 1) / alignment * alignment;
-  }
   // Returns 80 % of the free memory, aligned down.
   static uint64_t GetUsablePart(uint64_t size, uint32_t alignment) {
     return size * 8 / 10 / alignment * alignment;
@@ -73,8 +71,8 @@ class ConstantChooser {
   // for a short lifespan. Returns false if there is no room for it, or if it is too large to be
   // copied again for each tile.
   bool FindRoom(uint32_t op, uint64_t size, PreloadBuffer& buffer) {
-    const uint64_t l1Size = AlignUp(size, context_.config.l1Alignment),
-                   l2Size = AlignUp(size, context_.config.l2Alignment);
+    const uint64_t l1Size = AlignTo(size, context_.config.l1Alignment),
+                   l2Size = AlignTo(size, context_.config.l2Alignment);
     if (l2Size <= sharedL2_) {
       sharedL2_ -= l2Size;
       return true;
@@ -186,19 +184,23 @@ void BufferPlanner::RequestStreamed(const char* name, const std::map<Id, Shape>&
 // this; the first call requests the buffer, and the others make it last longer.
 void BufferPlanner::RequestWholeTensor(Id tensor) {
   const NetworkInfo& network = context_.network;
-  // Inputs, outputs and constants of the graph have memory of their own, named by the tensor's id.
-  const auto [found, isNew] = tensorBuffers.try_emplace(tensor, tensor);
-  Id& buffer = found->second;
-  if (!network.IsIntermediate(tensor)) return;
+  // Inputs, outputs and constants of the graph need no request, since they have memory of their
+  // own. Its id is that of the tensor.
+  if (!network.IsIntermediate(tensor)) {
+    tensorBuffers.try_emplace(tensor, tensor);
+    return;
+  }
 
-  if (isNew) {
+  if (tensorBuffers.count(tensor) == 0) {
     const uint64_t size = context_.GetByteSize(network.GetShape(tensor), tensor);
-    buffer = Request(fmt::format("TID_{}_TEMPORARY", tensor), size,
-                     memory_.GetLayerSpan(network.GetProducer(tensor)),
-                     size < context_.keys.tempL1Threshold ? kL1First : kL2First, /*shift=*/0);
+    tensorBuffers[tensor] =
+        Request(fmt::format("TID_{}_TEMPORARY", tensor), size,
+                memory_.GetLayerSpan(network.GetProducer(tensor)),
+                size < context_.keys.tempL1Threshold ? kL1First : kL2First, /*shift=*/0);
   }
   // The tensor is filled or read tile by tile, so its memory has to be reserved as long as any
-  // operation of the fusion runs.
+  // operation of the fusion runs. An empty tensor has no buffer.
+  const Id buffer = tensorBuffers.at(tensor);
   if (buffer != kNoId) {
     memory_.ExtendMemoryLifespan(buffer, fusionSpan_.first, fusionSpan_.last);
   }
@@ -207,16 +209,21 @@ void BufferPlanner::RequestWholeTensor(Id tensor) {
 // Requests buffers for the results that the operations of a fusion, which run together, pass to
 // each other. If the fusion runs tile by tile, each buffer only needs room for one tile.
 void BufferPlanner::RequestInnerResults(const OpFusionConfig& fusion) {
+  const bool runsByTile = fusion.tiledIO;
   for (const uint32_t op : fusion.ops) {
     for (const Id tensor : context_.network.GetLayerOutputs(op)) {
       if (Contains(fusion.outputs, tensor)) continue;
       const uint64_t size = context_.GetByteSize(fusion.opShapes.at(tensor), tensor);
-      const bool isTile = fusion.tiledIO;  // whether the buffer holds one tile, or the whole tensor
-      const std::string name = fmt::format("TID_{}_{}", tensor, isTile ? "TILE" : "TEMPORARY");
-      const bool prefersL1 = isTile || size < context_.keys.tempL1Threshold;
-      tensorBuffers[tensor] =
-          Request(name, size, memory_.GetLayerSpan(op), prefersL1 ? kL1First : kL2First,
-                  isTile ? GetLeadingShift(tensor) : 0);
+      const Lifespan span = memory_.GetLayerSpan(op);
+      if (runsByTile) {
+        // In front of a tile, the operations can ask for bytes that stay free: the leading shift.
+        tensorBuffers[tensor] = Request(fmt::format("TID_{}_TILE", tensor), size, span, kL1First,
+                                        GetLeadingShift(tensor));
+      } else {
+        const auto type = size < context_.keys.tempL1Threshold ? kL1First : kL2First;
+        tensorBuffers[tensor] =
+            Request(fmt::format("TID_{}_TEMPORARY", tensor), size, span, type, /*shift=*/0);
+      }
     }
   }
 }
@@ -232,37 +239,50 @@ void BufferPlanner::RequestKeptRows(const OpFusionConfig& fusion) {
       shape[d] = rows[d];
       fusions.back().keep[tensor][d] =
           Request(fmt::format("TID_{}_KEEP_{}", tensor, d), context_.GetByteSize(shape, tensor),
-                  fusionSpan_, context_.keys.keepsInL1First ? kL1First : kL2First, 0);
+                  fusionSpan_, context_.keys.keepsInL1First ? kL1First : kL2First, /*shift=*/0);
     }
   }
+}
+
+// Returns the kind of memory that a buffer for a preloaded tensor gets. `preference` is the value
+// of the setting for that: the kind for L1, L2 or DRAM. Other values mean L2.
+static uint32_t GetMemoryForPreload(const PreloadBuffer& buffer, uint64_t preference) {
+  if (buffer.prefersL1) return kL1First;
+  const bool isValid = preference >= kL1First && preference <= kDramOnly;
+  return isValid ? static_cast<uint32_t>(preference) : uint32_t{kL2First};
 }
 
 // Requests buffers for "preloaded" tensors, which are copied as a whole and not tile by tile.
 // Constants that operations made for themselves ("proprietary") are only preloaded if there is
 // enough memory, or if a setting allows that they are copied again for each tile.
 void BufferPlanner::RequestPreloads(const OpFusionConfig& fusion) {
+  const bool copiesConstsAgain = context_.keys.reusesPreloads;
   std::map<Id, PreloadBuffer>& preloads = fusions.back().preload;
   bool hasProprietaryConsts = false;
   for (const auto& [tensor, size] : fusion.preloadSizes) {
-    const bool isProprietary = context_.network.IsProprietaryConst(tensor);
-    hasProprietaryConsts |= isProprietary;
-    preloads[tensor] = {kNoId, /*shortLifespan=*/isProprietary && context_.keys.reusesPreloads,
-                        /*prefersL1=*/!isProprietary && context_.keys.fusionIOToL1};
+    PreloadBuffer& buffer = preloads[tensor];
+    if (context_.network.IsProprietaryConst(tensor)) {
+      hasProprietaryConsts = true;
+      buffer.shortLifespan = copiesConstsAgain;
+    } else {
+      buffer.prefersL1 = context_.keys.fusionIOToL1;
+    }
   }
-  if (hasProprietaryConsts && !context_.keys.reusesPreloads) {
+
+  // Look for room for the proprietary constants. This removes those from `preloads` for which there
+  // is none, and decides about the lifespan and the memory of the others.
+  if (hasProprietaryConsts && !copiesConstsAgain) {
     ConstantChooser(context_, CopyRequests(memory_, fusionSpan_), fusion).Run(preloads);
   }
 
-  // The setting can name L1, L2 or DRAM as the memory to begin with. Other values mean L2.
-  const uint64_t preference = context_.keys.preloadPreference;
-  const auto preferredType = static_cast<uint32_t>(
-      preference >= kL1First && preference <= kDramOnly ? preference : uint64_t{kL2First});
   for (auto& [tensor, buffer] : preloads) {
-    buffer.id = Request(
-        fmt::format("TID_{}_PRELOAD", tensor), fusion.preloadSizes.at(tensor),
-        buffer.shortLifespan ? GetShortLifespan(fusion, context_.network.GetOwnerLayer(tensor))
-                             : fusionSpan_,
-        buffer.prefersL1 ? uint32_t{kL1First} : preferredType, GetLeadingShift(tensor));
+    Lifespan span = fusionSpan_;
+    if (buffer.shortLifespan) {
+      span = GetShortLifespan(fusion, context_.network.GetOwnerLayer(tensor));
+    }
+    buffer.id = Request(fmt::format("TID_{}_PRELOAD", tensor), fusion.preloadSizes.at(tensor), span,
+                        GetMemoryForPreload(buffer, context_.keys.preloadPreference),
+                        GetLeadingShift(tensor));
   }
 }
 

@@ -37,8 +37,8 @@ class BufferPlanner {
   BufferPlanner(const TileContext& context, MemCtrl& memory, std::map<Id, uint8_t> leadingShifts)
       : context_(context), memory_(memory), leadingShifts_(std::move(leadingShifts)) {}
 
-  // Returns false and logs the reason if the fusion has no tiles, or if a buffer would be too
-  // large.
+  // Returns false and logs the reason if the fusion has no operations or no tiles, or if a buffer
+  // would be too large.
   bool Plan(const OpFusionConfig& fusion);
 
   // The buffer of each tensor, named by the id of a memory request. It has room for the whole

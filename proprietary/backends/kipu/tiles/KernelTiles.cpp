@@ -5,6 +5,16 @@ namespace {
 
 void CopyExtents(Extents from, Shape& to) { to.assign(from.begin(), from.end()); }
 
+// Gets the position in the whole tensor where the data of a tile's buffer begins. That is the first
+// row that was kept from the tile before, or the tile itself if no rows were kept.
+void GetDataOffsetInTensor(const TensorTile& tile, Shape& offset) {
+  CopyExtents(tile.tileOffset, offset);
+  for (size_t d = 0; d < offset.size(); ++d) {
+    const int32_t keptRows = tile.loadData[d];
+    offset[d] -= keptRows;
+  }
+}
+
 // Describes to an operation where it finds the tiles that it reads, or where it has to write those
 // that it computes.
 void DescribeBuffers(const NetworkInfo& network, const std::vector<TensorTile>& tiles,
@@ -13,24 +23,22 @@ void DescribeBuffers(const NetworkInfo& network, const std::vector<TensorTile>& 
   for (size_t i = 0; i < tiles.size(); ++i) {
     const TensorTile& tile = tiles[i];
     TileBufferDesc& description = descriptions[i];
+
+    // The buffer has the extents `pitch`. In it, `bufferShape` are the extents of the tile with its
+    // border and the rows that were kept from the tile before. All this begins at `dataOffset`.
     description.handle = tile.buffer;
-    // The data consists of the tile, its border, and rows that were kept from the tile before. It
-    // lies in a buffer with the extents `pitch`, and begins there at `dataOffset`.
-    CopyExtents(GetBufferShape(tile), description.bufferShape);
     CopyExtents(GetPitch(network, tile), description.pitch);
+    CopyExtents(GetBufferShape(tile), description.bufferShape);
     CopyExtents(tile.dataOffset, description.dataOffset);
     description.padding.assign(tile.padding.begin(), tile.padding.end());
     description.padMode = tile.padMode;
     description.padValue = tile.padValue;
     description.padEnable = tile.padEnable;
-    description.fullShape = network.GetFullShape(tile.tensor);
+
+    // The whole tensor, and where in it the tile lies.
     description.tensorHandle = tile.streamed ? tile.tensorBuffer : kNoId;
-    // `offset` is a position in the whole tensor: that of the first row that was kept from the tile
-    // before, or of the tile itself if there are none. `loadData` is the number of these rows.
-    CopyExtents(tile.tileOffset, description.offset);
-    for (size_t d = 0; d < description.offset.size(); ++d) {
-      description.offset[d] -= tile.loadData[d];
-    }
+    description.fullShape = network.GetFullShape(tile.tensor);
+    GetDataOffsetInTensor(tile, description.offset);
   }
 }
 

@@ -154,16 +154,18 @@ bool IsCutAsWanted(const TileContext& context, const OpFusionConfig& fusion, con
                    size_t input, const Shape& fullShape) {
   const TensorTile& tile = job.inputs[input];
   if (tile.tileShape == fullShape) return true;
-  const Shape& basicShape = context.GetBasicTileShape(job.op, input);
+  const Shape& smallestTile = context.GetBasicTileShape(job.op, input);
   const OpTilingInfo& op = context.operations[job.op].tiling;
 
   // Only tiles of the fusion's inputs have overlapping columns. A sliding window that reads another
   // operation's result needs whole rows.
-  const bool isInnerWindow = op.tileType == kSlidingWindow && !Contains(fusion.inputs, tile.tensor);
-  const int32_t wholeDim = isInnerWindow ? GetWidthDimIndex(op.layout, fullShape.size()) : -1;
+  const bool needsWholeRows =
+      op.tileType == kSlidingWindow && !Contains(fusion.inputs, tile.tensor);
+  const int32_t widthDim = GetWidthDimIndex(op.layout, fullShape.size());
   for (size_t d = 0; d < fullShape.size(); ++d) {
-    const bool mustBeWhole = basicShape[d] == fullShape[d] || static_cast<int32_t>(d) == wholeDim;
-    if (mustBeWhole && tile.tileShape[d] != fullShape[d]) return false;
+    if (tile.tileShape[d] == fullShape[d]) continue;
+    if (smallestTile[d] == fullShape[d]) return false;
+    if (needsWholeRows && static_cast<int32_t>(d) == widthDim) return false;
   }
   return true;
 }
@@ -189,44 +191,54 @@ bool IsSamePlace(const TensorTile& a, const TensorTile& b) {
          GetTileOffsetInBuffer(a) == GetTileOffsetInBuffer(b);
 }
 
+// Returns whether an input of a fusion has as many tiles in each dimension as the inputs that were
+// cut before it. That is necessary because tiles with the same index belong together. `counts` has
+// the numbers of this input, and `total` is their product. Logs the reason if it returns false.
+bool MatchesEarlierInputs(const OpFusionConfig& fusion, const std::vector<uint32_t>& counts,
+                          uint64_t total) {
+  const auto& earlier = fusion.atResult;
+  if (total != earlier.tileNum) {
+    LogWarning("[Auto Tiling][Fail] tileNum ({}) != fusionCfg.atResult.tileNum({})", total,
+               earlier.tileNum);
+    return false;
+  }
+  if (counts != earlier.vecTileNum) {
+    LogWarning("[Auto Tiling][Fail] vecTileNum{} != fusionCfg.atResult.vecTileNum{}",
+               Bracket(counts), Bracket(earlier.vecTileNum));
+    return false;
+  }
+  return true;
+}
+
 // Cuts an input of a fusion, a group of operations that run together, into tiles. `op` is the first
 // operation that reads the input. Returns kUnfit if there would be too many tiles, if too many
-// dimensions are cut, or if another input has other numbers of tiles: tiles with the same index
-// belong together.
+// dimensions are cut, or if the tiles don't match those of another input.
 CutResult CutTensor(const TileContext& context, uint32_t op, Id tensor, OpFusionConfig& fusion) {
   constexpr uint32_t kMaxCutDims = 3;
-  auto& result = fusion.atResult;
   const Shape &fullShape = context.network.GetFullShape(tensor),
               &tileShape = fusion.atTileShapes.at(tensor);
   TensorCutter cutter(context, context.operations[op].tiling, fullShape, tileShape);
-  const std::vector<uint32_t>& counts = cutter.cut.vecTileNum;
-  const uint64_t count = Multiply(counts);
-  if (cutter.cutDims > kMaxCutDims || count > kMaxTiles) {
+  const uint64_t total = Multiply(cutter.cut.vecTileNum);
+  if (cutter.cutDims > kMaxCutDims || total > kMaxTiles) {
     LogWarning("[Auto Tiling] cut ={} , TensorID = {} , originalShape = {} , finalTileShape = {}",
                cutter.cutDims, tensor, Bracket(fullShape), Bracket(tileShape));
     return CutResult::kUnfit;
   }
 
-  // The first input decides how many tiles there are. All others must be cut into as many.
-  if (result.tileNum == 0) {
-    LogInfo("[Auto Tiling] VecTileNum = {}, tile num = {}", Bracket(counts), count);
-  } else if (count != result.tileNum) {
-    LogWarning("[Auto Tiling][Fail] tileNum ({}) != fusionCfg.atResult.tileNum({})", count,
-               result.tileNum);
-    return CutResult::kUnfit;
-  } else if (counts != result.vecTileNum) {
-    LogWarning("[Auto Tiling][Fail] vecTileNum{} != fusionCfg.atResult.vecTileNum{}",
-               Bracket(counts), Bracket(result.vecTileNum));
+  const bool isFirstInput = fusion.atResult.tileNum == 0;
+  if (isFirstInput) {
+    LogInfo("[Auto Tiling] VecTileNum = {}, tile num = {}", Bracket(cutter.cut.vecTileNum), total);
+  } else if (!MatchesEarlierInputs(fusion, cutter.cut.vecTileNum, total)) {
     return CutResult::kUnfit;
   }
 
   // Leave out tiles at the right edge that aren't needed or are too narrow, and cut the tensor into
-  // the others.
+  // the others. So there can be fewer tiles from here on.
   cutter.AdjustWidth();
   cutter.CutRegions();
-  result.vecTileNum = counts;
-  result.tileNum = cutter.cut.tileCfgs.size();
-  result.atTensorCfgs.emplace(tensor, std::move(cutter.cut));
+  fusion.atResult.vecTileNum = cutter.cut.vecTileNum;
+  fusion.atResult.tileNum = cutter.cut.tileCfgs.size();
+  fusion.atResult.atTensorCfgs.emplace(tensor, std::move(cutter.cut));
   return CutResult::kDone;
 }
 
@@ -259,17 +271,21 @@ std::vector<uint32_t> ComputeVecTileNum(Extents fullShape, Extents tileShape) {
 
 // Cuts the inputs of a fusion, a group of operations that run together, into tiles of the sizes in
 // `fusion.atTileShapes`. From that follows what each operation reads and writes in each tile, and
-// which buffers that takes. The search for the best tiles calls this with one size after the other.
+// which buffers that takes. The search for the best tiles calls this with one size after the other,
+// each time with a fusion that hasn't been cut yet.
 CutResult BuildFusionConfig(const TileContext& context, OpFusionConfig& fusion) {
-  for (const Id tensor : fusion.atResult.tileInputs) {
+  // The search has chosen which inputs are cut. The others are whole in each tile.
+  const std::vector<Id>& cutInputs = fusion.atResult.tileInputs;
+  for (const Id tensor : cutInputs) {
     LogInfo("[Auto Tiling] tileShape[{}] = {}", tensor, Bracket(fusion.atTileShapes.at(tensor)));
   }
 
   // Cut each input, by the rules of the first operation that reads it.
   for (const uint32_t op : fusion.inputOps) {
     for (const Id tensor : context.network.GetLayerInputs(op)) {
-      if (!Contains(fusion.atResult.tileInputs, tensor)) continue;
-      if (fusion.atResult.atTensorCfgs.count(tensor) != 0) {
+      if (!Contains(cutInputs, tensor)) continue;
+      const bool isAlreadyCut = fusion.atResult.atTensorCfgs.count(tensor) != 0;
+      if (isAlreadyCut) {
         LogWarning("[Auto Tiling] Two OPs share the same input tensor.");
         continue;
       }
@@ -278,6 +294,7 @@ CutResult BuildFusionConfig(const TileContext& context, OpFusionConfig& fusion) 
     }
   }
   if (context.keys.dumpsDebugInfo) LogResult(fusion);
+
   // Follow the tiles through all operations, and check that these can work with them.
   if (!PropagateTiles(context, fusion)) return CutResult::kBroken;
   if (!FitsReaders(context, fusion)) return CutResult::kUnfit;
@@ -291,8 +308,8 @@ CutResult BuildFusionConfig(const TileContext& context, OpFusionConfig& fusion) 
 bool FitsReaders(const TileContext& context, const OpFusionConfig& fusion) {
   // The latest read of each tensor: in which tile of the fusion, and which part of the tensor.
   struct Read {
-    size_t tileIndex;
-    const TensorTile* part;
+    size_t tileIndex = 0;
+    const TensorTile* part = nullptr;
   };
   std::map<Id, Read> lastReads;
   for (size_t tileIndex = 0; tileIndex < fusion.tileJobs.size(); ++tileIndex) {
@@ -306,11 +323,11 @@ bool FitsReaders(const TileContext& context, const OpFusionConfig& fusion) {
 
         // Compare with the previous operation that reads this tensor, if both find the data in the
         // same buffer. That is so within one tile, and if all tiles read the whole tensor.
-        const auto [found, isFirstRead] =
-            lastReads.try_emplace(tile.tensor, Read{tileIndex, &tile});
-        const Read last = std::exchange(found->second, Read{tileIndex, &tile});
-        const bool isSameBuffer = last.tileIndex == tileIndex || tile.tileShape == fullShape;
-        if (!isFirstRead && isSameBuffer && !IsSamePlace(*last.part, tile)) return false;
+        if (const Read* last = FindValue(lastReads, tile.tensor)) {
+          const bool isSameBuffer = last->tileIndex == tileIndex || tile.tileShape == fullShape;
+          if (isSameBuffer && !IsSamePlace(*last->part, tile)) return false;
+        }
+        lastReads[tile.tensor] = {tileIndex, &tile};
       }
     }
   }

@@ -55,15 +55,21 @@ bool CheckNetwork(const TileContext& context, const std::vector<std::vector<uint
   return true;
 }
 
+// Returns how many bytes an operation wants to stay free in front of its results, in addition to
+// those in front of its first input. The number is a multiple of 16.
+uint32_t GetExtraBytes(const OpTilingInfo& tiling) {
+  // From this value on, `extraBytes` means that the operation doesn't ask for a certain number.
+  constexpr uint32_t kUnspecified = 256;
+  constexpr uint32_t kAlignment = 16, kDefaultForElementWise = 128;
+  if (tiling.extraBytes < kUnspecified) return tiling.extraBytes / kAlignment * kAlignment;
+  return tiling.tileType == kElementWise ? kDefaultForElementWise : 0;
+}
+
 // Returns how many bytes must stay free in each tensor's buffer, in front of the data. For the
 // results of an operation, these are as many as for its first input, plus those that the operation
-// asks for. The memory requests have 8 bits for this number, so sums beyond 255 wrap around.
+// asks for.
 std::map<Id, uint8_t> CollectLeadingShifts(const TileContext& context,
                                            const std::vector<OpFusionConfig>& fusions) {
-  // OpTilingInfo::extraBytes of 256 or more means that the operation doesn't ask for a certain
-  // number.
-  constexpr uint32_t kUnspecified = 256, kDefaultForElementWise = 128;
-  constexpr uint32_t kAlignmentMask = 15;  // the bytes are rounded down to a multiple of 16
   std::map<Id, uint8_t> shifts;
   for (const OpFusionConfig& fusion : fusions) {
     // A fusion, a group of operations that run together, reads a copy of some inputs. In front of a
@@ -78,15 +84,12 @@ std::map<Id, uint8_t> CollectLeadingShifts(const TileContext& context,
     // An operation comes after those whose results it reads, so the number for its first input is
     // known.
     for (const uint32_t op : fusion.ops) {
-      const OpTilingInfo& tiling = context.operations[op].tiling;
-      uint32_t added = tiling.extraBytes & ~kAlignmentMask;
-      if (added >= kUnspecified) {
-        added = tiling.tileType == kElementWise ? kDefaultForElementWise : 0;
-      }
       const std::vector<Id>& inputs = context.network.GetLayerInputs(op);
-      const uint8_t inherited = inputs.empty() ? 0 : shifts[inputs[0]];
+      const uint32_t inherited = inputs.empty() ? 0 : shifts[inputs[0]];
+      const uint32_t sum = inherited + GetExtraBytes(context.operations[op].tiling);
+      // Memory requests have 8 bits for this number, so only the lowest 8 bits of the sum count.
       for (const Id output : context.network.GetLayerOutputs(op)) {
-        shifts[output] = inherited + added;
+        shifts[output] = static_cast<uint8_t>(sum);
       }
     }
   }
@@ -94,9 +97,10 @@ std::map<Id, uint8_t> CollectLeadingShifts(const TileContext& context,
 }
 
 // Widens the lifespan of each memory request, so that it includes all layers that run between its
-// first and its last one. This is necessary if a developer's file lets layers run in another order
-// than that of their indices. Lifespans are ranges of layer indices, and requests whose ranges
-// don't overlap can get the same memory, even though both may be in use at the same time.
+// first and its last one. Lifespans are ranges of layer indices, and requests whose ranges don't
+// overlap can get the same memory. That goes wrong if a developer's file lets layers run in another
+// order than that of their indices. For example, if layers run in the order 0, 3, 1, 2, memory for
+// the layers 0 and 1 is also in use while layer 3 runs, so its lifespan becomes 0 to 3.
 void AdaptLifespans(const std::vector<OpFusionConfig>& fusions, MemCtrl& memory) {
   std::vector<int32_t> order;  // the layers in the order in which they run
   for (const OpFusionConfig& fusion : fusions) {
@@ -107,13 +111,17 @@ void AdaptLifespans(const std::vector<OpFusionConfig>& fusions, MemCtrl& memory)
   std::vector<std::pair<Id, Lifespan>> spans;
   for (const auto& [id, request] : memory.GetRequests()) {
     // Find the part of `order` from the first layer that needs the memory to the last one.
-    const auto isAlive = [&, span = Lifespan{request.first, request.last}](int32_t layer) {
-      return layer >= span.first && layer <= span.last;
-    };
-    const auto begin = std::find_if(order.begin(), order.end(), isAlive);
-    const auto end = std::find_if(order.rbegin(), order.rend(), isAlive).base();
-    if (begin >= end) continue;
-    const auto [first, last] = std::minmax_element(begin, end);
+    size_t begin = 0, end = 0;
+    for (size_t i = 0; i < order.size(); ++i) {
+      const bool needsMemory = order[i] >= request.first && order[i] <= request.last;
+      if (!needsMemory) continue;
+      if (end == 0) begin = i;
+      end = i + 1;
+    }
+    if (end == 0) continue;  // none of these layers runs
+
+    // The lifespan must include the smallest and the largest index in this part.
+    const auto [first, last] = std::minmax_element(order.begin() + begin, order.begin() + end);
     spans.push_back({id, {*first, *last}});
   }
   for (const auto& [id, span] : spans) memory.ExtendMemoryLifespan(id, span.first, span.last);

@@ -417,7 +417,7 @@ class FusionChecker {
   // Returns whether the tiles cover the whole output. Cuts each tile out of the tensor, and checks
   // that no piece of it is left.
   bool IsComplete(Id output) const {
-    constexpr size_t kMaxPieces = 10000;  // a sensible order of tiles never leaves so many pieces
+    constexpr size_t kMaxPieces = 10000;  // bounds the run time if the file has a strange order
     const Shape& fullShape = context_.network.GetFullShape(output);
     std::vector<TileRegion> pieces = {{fullShape, Shape(fullShape.size())}};
     for (const std::vector<TileJob>& jobs : fusion_.tileJobs) {
@@ -474,42 +474,60 @@ std::string DescribePadValue(const TensorTile& tile) {
                                                          : kNotGiven;
 }
 
+// Returns the row of the file for input or output number `index` of a job, that is, of one
+// operation in one tile. The caller has to fill in the numbers of the fusion and the tile.
+std::vector<std::string> DescribeTile(const OpFusionConfig& fusion, const TileJob& job,
+                                      bool isInput, size_t index) {
+  const TensorTile& tile = isInput ? job.inputs[index] : job.outputs[index];
+  std::vector<std::string> row(kWrittenColumns, kNotGiven);
+  row[kOp] = std::to_string(job.op);
+  row[kIsInput] = isInput ? "1" : "0";
+  row[kTensor] = std::to_string(index);
+  row[kTileShape] = JoinInts(tile.tileShape);
+  row[kPitch] = JoinInts(tile.pitch);
+  row[kPadding] = JoinPairs(tile.padding);
+  row[kDataOffset] = JoinInts(tile.dataOffset);
+
+  // The offsets of results that operations of the fusion pass to each other aren't written. The
+  // reader of the file finds them out.
+  const std::vector<Id>& outerTensors = isInput ? fusion.inputs : fusion.outputs;
+  if (Contains(outerTensors, tile.tensor)) row[kTileOffset] = JoinInts(tile.tileOffset);
+
+  // Only inputs can have a border, and rows that one tile keeps for the next.
+  row[kPadMode] = "0";
+  if (isInput) {
+    row[kLoadData] = JoinInts(tile.loadData);
+    row[kSaveData] = JoinInts(tile.saveData);
+    row[kPadValue] = DescribePadValue(tile);
+    row[kPadMode] = std::to_string(tile.padMode);
+  }
+  return row;
+}
+
 }  // namespace
 
 // Writes a table of what each operation reads and writes in each tile, with one row for each
 // tensor. Developers can change the file and let the next compilation use it. Constants that
-// operations made for themselves are left out, because the reader of the file adds them.
+// operations made for themselves are left out, because the reader of the file adds them. It expects
+// the rows in the order in which the tiles are processed.
 void WriteTileJobs(const std::string& path, const NetworkInfo& network,
                    const std::vector<OpFusionConfig>& fusions) {
   CsvTable table = {{kTags, kTags + kWrittenColumns}};
   for (size_t f = 0; f < fusions.size(); ++f) {
     const OpFusionConfig& fusion = fusions[f];
-    // Adds a row for one input or output of an operation in one tile.
-    const auto addRow = [&](size_t tileIndex, uint32_t op, bool isInput, size_t i,
-                            const TensorTile& tile) {
-      // The offsets of results that operations of the fusion pass to each other aren't written. The
-      // reader of the file finds them out.
-      const bool isShared = Contains(isInput ? fusion.inputs : fusion.outputs, tile.tensor);
-      table.push_back({std::to_string(f), std::to_string(tileIndex), std::to_string(op),
-                       isInput ? "1" : "0", std::to_string(i), JoinInts(tile.tileShape),
-                       isShared ? JoinInts(tile.tileOffset) : kNotGiven, JoinInts(tile.pitch),
-                       JoinPairs(tile.padding), JoinInts(tile.dataOffset),
-                       isInput ? JoinInts(tile.loadData) : kNotGiven,
-                       isInput ? JoinInts(tile.saveData) : kNotGiven,
-                       isInput ? DescribePadValue(tile) : kNotGiven,
-                       std::to_string(isInput ? tile.padMode : 0)});
-    };
-
-    // Add the rows tile by tile. The reader of the file expects them in this order.
     for (size_t t = 0; t < fusion.tileJobs.size(); ++t) {
+      const auto addRow = [&](std::vector<std::string> row) {
+        row[kFusion] = std::to_string(f);
+        row[kTile] = std::to_string(t);
+        table.push_back(std::move(row));
+      };
       for (const TileJob& job : fusion.tileJobs[t]) {
         for (size_t i = 0; i < job.inputs.size(); ++i) {
-          if (!network.IsProprietaryConst(job.inputs[i].tensor)) {
-            addRow(t, job.op, /*isInput=*/true, i, job.inputs[i]);
-          }
+          if (network.IsProprietaryConst(job.inputs[i].tensor)) continue;
+          addRow(DescribeTile(fusion, job, /*isInput=*/true, i));
         }
         for (size_t i = 0; i < job.outputs.size(); ++i) {
-          addRow(t, job.op, /*isInput=*/false, i, job.outputs[i]);
+          addRow(DescribeTile(fusion, job, /*isInput=*/false, i));
         }
       }
     }

@@ -33,33 +33,37 @@ void SetSharedRows(const OpTilingInfo& op, Extents fullShape, TensorTile& tile) 
   if (end != fullShape[d]) tile.saveData[d] = CountSharedRows(op, border, end);
 }
 
-// Checks and enlarges `pitches`, the extents that an operation wants the buffers of `tiles` to
-// have. They become at least as large as `minPitches`, and each row gets `shift` more elements.
-// Returns false and logs the reason if the operation's result is impossible.
-bool AdjustPitches(uint32_t op, const std::vector<TensorTile>& tiles,
-                   const std::vector<Shape>& minPitches, int64_t shift,
-                   std::vector<Shape>& pitches) {
+// Returns the extents that the buffers of `tiles` get. `wanted` has those that operation `op` has
+// asked for. They are enlarged to at least `minPitches`. Then each row gets `extraElements` more, a
+// number that developers can set. Returns std::nullopt and logs the reason if the operation has
+// asked for something impossible.
+std::optional<std::vector<Shape>> EnlargePitches(uint32_t op, const std::vector<TensorTile>& tiles,
+                                                 const std::vector<Shape>& minPitches,
+                                                 int64_t extraElements, std::vector<Shape> wanted) {
   // There must be an extent for each dimension of each tile.
   const bool hasRightRanks = std::equal(
-      pitches.begin(), pitches.end(), tiles.begin(), tiles.end(),
+      wanted.begin(), wanted.end(), tiles.begin(), tiles.end(),
       [](Extents pitch, const TensorTile& tile) { return pitch.size() == tile.tileShape.size(); });
   if (!hasRightRanks) {
     LogError("OP[{}] doesn't say how large the buffers of its tensors are", op);
-    return false;
+    return std::nullopt;
   }
 
-  // Enlarge the buffers. A row is the innermost dimension.
+  std::vector<Shape> pitches = std::move(wanted);
   for (size_t i = 0; i < pitches.size(); ++i) {
-    Widen(pitches[i], minPitches[i]);
-    if (pitches[i].empty()) continue;
-    const int64_t row = pitches[i].back() + shift;
-    if (!std::in_range<int32_t>(row)) {
-      LogError("OP[{}] can't have a buffer with rows of {} elements", op, row);
-      return false;
+    Shape& pitch = pitches[i];
+    Widen(pitch, minPitches[i]);
+    if (pitch.empty()) continue;
+
+    // The innermost dimension is the length of a row.
+    const int64_t rowLength = pitch.back() + extraElements;
+    if (!std::in_range<int32_t>(rowLength)) {
+      LogError("OP[{}] can't have a buffer with rows of {} elements", op, rowLength);
+      return std::nullopt;
     }
-    pitches[i].back() = static_cast<int32_t>(row);
+    pitch.back() = static_cast<int32_t>(rowLength);
   }
-  return true;
+  return pitches;
 }
 
 // Finds out what the operations of a fusion read and write in each tile. Begins with the tiles into
@@ -176,11 +180,11 @@ class Propagator {
     }
 
     // Ask the operation how large the buffers of these outputs must be.
-    std::vector<Shape> pitches = context_.operations[job.op].operation->GetOutputPitches(shapes);
-    if (!AdjustPitches(job.op, job.outputs, shapes, context_.keys.outPitchShift, pitches)) {
-      return false;
-    }
-    for (size_t i = 0; i < pitches.size(); ++i) job.outputs[i].pitch = pitches[i];
+    const auto pitches =
+        EnlargePitches(job.op, job.outputs, shapes, context_.keys.outPitchShift,
+                       context_.operations[job.op].operation->GetOutputPitches(shapes));
+    if (!pitches) return false;
+    for (size_t i = 0; i < pitches->size(); ++i) job.outputs[i].pitch = (*pitches)[i];
     return true;
   }
 
@@ -212,43 +216,43 @@ TileExtents GetTileOffsetInBuffer(const TensorTile& tile) {
   return offset;
 }
 
+// Appends those of `tensors` to `list` that aren't in `except`, each only once. Returns whether
+// there are any, even if `list` already had them.
+static bool AppendExcept(const std::set<Id>& except, const std::vector<Id>& tensors,
+                         std::vector<Id>& list) {
+  bool hasAny = false;
+  for (const Id tensor : tensors) {
+    if (except.count(tensor) != 0) continue;
+    hasAny = true;
+    if (!Contains(list, tensor)) list.push_back(tensor);
+  }
+  return hasAny;
+}
+
 // Finds the inputs of a fusion, a group of operations that run together: the tensors that it reads
 // but doesn't compute. Also finds its outputs, which it computes but doesn't read, and lists which
-// of its operations read or write these tensors.
+// of its operations read or write these tensors. A result that the fusion itself reads isn't an
+// output, even if other operations read it, too.
 void ComputeFusionIO(const TileContext& context, OpFusionConfig& fusion) {
   const NetworkInfo& network = context.network;
-  // What the operations of the fusion read, and what they compute.
-  std::set<Id> read, written;
+  std::set<Id> read, computed;  // by any operation of the fusion
   for (const uint32_t op : fusion.ops) {
     const std::vector<Id>&inputs = network.GetLayerInputs(op),
           &outputs = network.GetLayerOutputs(op);
     read.insert(inputs.begin(), inputs.end());
-    written.insert(outputs.begin(), outputs.end());
+    computed.insert(outputs.begin(), outputs.end());
   }
 
-  // Sets `ids` to the tensors that `getTensors` returns for the fusion's operations, except those
-  // in `inner`. Sets `ops` to the operations that have such a tensor.
-  const auto collect = [&](const auto& getTensors, const std::set<Id>& inner, std::vector<Id>& ids,
-                           std::vector<uint32_t>& ops) {
-    std::set<Id> seen;
-    ids.clear();
-    ops.clear();
-    for (const uint32_t op : fusion.ops) {
-      bool hasSharedTensor = false;
-      for (const Id id : getTensors(op)) {
-        if (inner.count(id) != 0) continue;
-        hasSharedTensor = true;
-        if (seen.insert(id).second) ids.push_back(id);
-      }
-      if (hasSharedTensor) ops.push_back(op);
-    }
-  };
-
-  // The inputs are read, but not computed. The outputs are computed, but not read.
-  collect([&](uint32_t op) -> auto& { return network.GetLayerInputs(op); }, written, fusion.inputs,
-          fusion.inputOps);
-  collect([&](uint32_t op) -> auto& { return network.GetLayerOutputs(op); }, read, fusion.outputs,
-          fusion.outputOps);
+  fusion.inputs.clear();
+  fusion.inputOps.clear();
+  fusion.outputs.clear();
+  fusion.outputOps.clear();
+  for (const uint32_t op : fusion.ops) {
+    const bool hasInput = AppendExcept(computed, network.GetLayerInputs(op), fusion.inputs);
+    if (hasInput) fusion.inputOps.push_back(op);
+    const bool hasOutput = AppendExcept(read, network.GetLayerOutputs(op), fusion.outputs);
+    if (hasOutput) fusion.outputOps.push_back(op);
+  }
 }
 
 // Finds out which part of each tensor the operations of a fusion, which run together, read and
@@ -293,10 +297,11 @@ bool HasPadding(const OpTilingInfo& op) {
 void SetInputPadding(const OpTilingInfo& op, Extents fullShape, TensorTile& tile) {
   bool hasBorder = false;
   for (size_t d = 0; d < std::min(fullShape.size(), op.pads.size()); ++d) {
-    // The tile's data begins with the rows that were kept from the tile before.
-    const bool isAtStart = tile.tileOffset[d] == tile.loadData[d];
-    const bool isAtEnd = tile.tileOffset[d] + tile.tileShape[d] == fullShape[d];
-    tile.padding[d] = {isAtStart ? op.pads[d].first : 0, isAtEnd ? op.pads[d].second : 0};
+    // The tile's data begins with the rows that were kept from the tile before, if there are any.
+    const int32_t begin = tile.tileOffset[d] - tile.loadData[d];
+    const int32_t end = tile.tileOffset[d] + tile.tileShape[d];
+    const auto [before, after] = op.pads[d];
+    tile.padding[d] = {begin == 0 ? before : 0, end == fullShape[d] ? after : 0};
     hasBorder |= tile.padding[d] != std::pair(0, 0);
   }
   tile.padMode = op.padMode;
@@ -304,24 +309,28 @@ void SetInputPadding(const OpTilingInfo& op, Extents fullShape, TensorTile& tile
   tile.padEnable = op.padEnable && hasBorder;
 }
 
+// Returns the smallest extents that the buffer of an input can have. It needs room for the tile,
+// its border, and rows that were kept from the tile before.
+static Shape GetMinPitch(const TensorTile& tile) {
+  const TileExtents sizeBefore = GetTileOffsetInBuffer(tile);  // the kept rows and the border
+  Shape pitch(sizeBefore.size());
+  for (size_t d = 0; d < pitch.size(); ++d) {
+    const int32_t borderBehind = tile.padding[d].second;
+    pitch[d] = sizeBefore[d] + tile.tileShape[d] + borderBehind;
+  }
+  Widen(pitch, tile.pitch);  // the operation that computes this tile may need a larger buffer
+  return pitch;
+}
+
 // Asks operation `op` which extents the buffers of its inputs must have, for it to read these
-// tiles. Each buffer must have room for the tile, its border, and rows that were kept from the tile
-// before.
+// tiles. Returns std::nullopt and logs the reason if the answer is impossible.
 std::optional<std::vector<Shape>> GetInputPitches(const TileContext& context, uint32_t op,
                                                   const std::vector<TensorTile>& inputs) {
-  std::vector<Shape> shapes;
-  shapes.reserve(inputs.size());
-  for (const TensorTile& tile : inputs) {
-    // The offset of the tile already includes what lies in front of it.
-    Shape& shape = shapes.emplace_back(GetTileOffsetInBuffer(tile));
-    for (size_t d = 0; d < shape.size(); ++d) {
-      shape[d] += tile.tileShape[d] + tile.padding[d].second;
-    }
-    Widen(shape, tile.pitch);  // the operation that computes this tile may need a larger buffer
-  }
-  std::vector<Shape> pitches = context.operations[op].operation->GetInputPitches(shapes);
-  if (!AdjustPitches(op, inputs, shapes, context.keys.inPitchShift, pitches)) return std::nullopt;
-  return pitches;
+  std::vector<Shape> minPitches;
+  minPitches.reserve(inputs.size());
+  for (const TensorTile& tile : inputs) minPitches.push_back(GetMinPitch(tile));
+  return EnlargePitches(op, inputs, minPitches, context.keys.inPitchShift,
+                        context.operations[op].operation->GetInputPitches(minPitches));
 }
 
 // Returns which part of its tensor an operation can read in this tile. The part includes the rows

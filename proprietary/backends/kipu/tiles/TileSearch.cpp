@@ -196,72 +196,89 @@ class TileSearch {
     return true;
   }
 
+  // Returns how many tiles of the size `shapes_` the first input has in each dimension.
+  std::vector<uint32_t> CountTiles() const {
+    return ComputeVecTileNum(context_.network.GetFullShape(firstInput_), shapes_.at(firstInput_));
+  }
+  static bool IsCut(uint32_t tileCount) { return tileCount > 1; }
+
+  // Makes all tiles as large as their tensors in dimension `d`.
+  void MakeWhole(size_t d) {
+    for (auto& [tensor, shape] : shapes_) shape[d] = context_.network.GetFullShape(tensor)[d];
+  }
+
   // Chooses the tiles with which the search begins: the smallest ones that the operations accept,
   // enlarged by a few rules.
   void InitTileShape() {
-    const auto& inputs = base_.atResult.tileInputs;
-    for (const Id tensor : inputs) shapes_[tensor] = base_.basicTileShapes[tensor];
-    const Shape &fullShape = context_.network.GetFullShape(firstInput_),
-                &firstTile = shapes_[firstInput_];
-    std::vector<uint32_t> counts = ComputeVecTileNum(fullShape, firstTile);
-    const auto finishRule = [&](int rule) {
-      counts = ComputeVecTileNum(fullShape, firstTile);
+    const auto logRule = [&](int rule) {
       LogInfo("[Auto Tiling][InitTileShape] Rule {}: new tileShape={}, VecTileNum={}", rule,
-              Bracket(firstTile), JoinInts(counts));
+              Bracket(shapes_.at(firstInput_)), JoinInts(CountTiles()));
     };
-    const auto makeWhole = [&](size_t d) {
-      for (auto& [tensor, shape] : shapes_) shape[d] = context_.network.GetFullShape(tensor)[d];
-    };
+    for (const Id tensor : base_.atResult.tileInputs) {
+      shapes_[tensor] = base_.basicTileShapes[tensor];
+    }
 
     // Rule 0: a sliding window in a group needs whole rows. Only tiles of the group's own inputs
     // could have overlapping columns.
+    const Shape& fullShape = context_.network.GetFullShape(firstInput_);
     const auto window = std::find_if(base_.ops.begin(), base_.ops.end(), [&](uint32_t op) {
       return GetTiling(op).tileType == kSlidingWindow;
     });
     const bool isGroup = base_.ops.size() > 1, hasWindow = window != base_.ops.end();
-    const int32_t widthDim =
-        GetWidthDimIndex((hasWindow ? GetTiling(*window) : *consumer_).layout, fullShape.size());
+    const OpTilingInfo& tiling = hasWindow ? GetTiling(*window) : *consumer_;
+    const int32_t widthDim = GetWidthDimIndex(tiling.layout, fullShape.size());
     if (isGroup && hasWindow) {
-      if (widthDim >= 0) makeWhole(widthDim);
-      finishRule(0);
+      if (widthDim >= 0) MakeWhole(widthDim);
+      logRule(0);
     }
 
     // Rule 1: a group is only cut in one dimension.
-    const auto isCut = [](uint32_t count) { return count > 1; };
-    if (isGroup && std::count_if(counts.begin(), counts.end(), isCut) > 1) {
-      const size_t cut = std::find_if(counts.begin(), counts.end(), isCut) - counts.begin();
+    const std::vector<uint32_t> counts = CountTiles();
+    if (isGroup && std::count_if(counts.begin(), counts.end(), IsCut) > 1) {
+      const size_t firstCut = std::find_if(counts.begin(), counts.end(), IsCut) - counts.begin();
       for (size_t d = 0; d < fullShape.size(); ++d) {
-        if (d != cut) makeWhole(d);
+        if (d != firstCut) MakeWhole(d);
       }
-      finishRule(1);
+      logRule(1);
     }
 
     // Rule 2: rows that aren't longer than a window are whole.
-    if (consumer_->tileType == kSlidingWindow && widthDim >= 0 && counts[widthDim] > 1 &&
+    if (consumer_->tileType == kSlidingWindow && widthDim >= 0 && IsCut(CountTiles()[widthDim]) &&
         static_cast<uint32_t>(fullShape[widthDim]) <= consumer_->kernelW) {
-      makeWhole(widthDim);
-      finishRule(2);
+      MakeWhole(widthDim);
+      logRule(2);
     }
 
     // Rule 3: tiles are enlarged, one dimension after the other, until they have about the size
     // that a setting names.
     if (consumer_->skipSearch) return;
-    const uint64_t target = keys_.initTileSize << (keys_.adjustsInitTileSize && inputs.size() < 3);
-    for (auto rounds = std::count_if(counts.begin(), counts.end(), isCut); rounds > 0; --rounds) {
-      const uint64_t bytes = std::max<uint64_t>(context_.GetByteSize(firstTile, firstInput_), 1);
-      const int32_t d = ChooseDimension(consumer_->tileDim, counts);
-      if (bytes >= target || d < 0) break;
-      const uint64_t factor = std::min<uint64_t>(target / bytes, counts[d] / 2);
-      if (counts[d] <= target / bytes) {
-        makeWhole(d);
-      } else {
-        for (auto& [tensor, shape] : shapes_) {
-          shape[d] =
-              std::min<uint64_t>(shape[d] * factor, context_.network.GetFullShape(tensor)[d]);
-        }
-      }
-      finishRule(3);
+    const std::vector<uint32_t> countsBefore = CountTiles();
+    const auto maxRounds = std::count_if(countsBefore.begin(), countsBefore.end(), IsCut);
+    for (auto round = maxRounds; round > 0 && EnlargeToInitSize(); --round) logRule(3);
+  }
+
+  // Enlarges the tiles in one dimension, so that they come closer to the size with which the search
+  // should begin. Returns false if they are already large enough or can't grow.
+  bool EnlargeToInitSize() {
+    const bool hasFewInputs = base_.atResult.tileInputs.size() < 3;
+    const uint64_t target =
+        keys_.initTileSize * (keys_.adjustsInitTileSize && hasFewInputs ? 2 : 1);
+    const uint64_t bytes =
+        std::max<uint64_t>(context_.GetByteSize(shapes_.at(firstInput_), firstInput_), 1);
+    const std::vector<uint32_t> counts = CountTiles();
+    const int32_t d = ChooseDimension(consumer_->tileDim, counts);
+    if (bytes >= target || d < 0) return false;
+
+    const uint64_t wantedFactor = target / bytes;
+    if (counts[d] <= wantedFactor) {
+      MakeWhole(d);
+      return true;
     }
+    const uint64_t factor = std::min<uint64_t>(wantedFactor, counts[d] / 2);
+    for (auto& [tensor, shape] : shapes_) {
+      shape[d] = std::min<uint64_t>(shape[d] * factor, context_.network.GetFullShape(tensor)[d]);
+    }
+    return true;
   }
 
   // Returns the dimension in which tiles should grow, or -1 if there is only one tile. `counts` is
@@ -366,6 +383,42 @@ class TileSearch {
 
 }  // namespace
 
+// Returns how often the operations `ops` read one of the tensors `cutInputs`. An operation that
+// reads the same tensor twice counts once for it.
+static size_t CountCutReads(const NetworkInfo& network, const std::vector<uint32_t>& ops,
+                            const std::vector<Id>& cutInputs) {
+  size_t count = 0;
+  for (const Id tensor : cutInputs) {
+    for (const uint32_t op : ops) count += Contains(network.GetLayerInputs(op), tensor);
+  }
+  return count;
+}
+
+// Returns the reason why operation `op` can't run together with others, tile by tile, or nullptr if
+// it can. `inner` are the tensors that these operations compute, and `cutInputs` those from outside
+// that are cut into tiles. `hasWindow` tells whether any of the operations is a sliding window.
+static const char* FindObstacleOf(uint32_t op, const NetworkInfo& network,
+                                  const std::set<Id>& inner, const std::vector<Id>& cutInputs,
+                                  bool hasWindow) {
+  const std::vector<Id>& inputs = network.GetLayerInputs(op);
+  size_t partialInputs = 0;  // inputs of which the operation gets one tile at a time
+  for (const Id tensor : std::set<Id>(inputs.begin(), inputs.end())) {
+    const bool isInner = inner.count(tensor) != 0;
+    if (isInner || Contains(cutInputs, tensor)) ++partialInputs;
+    // An inner tensor may only have one reader. Its buffer only has room for one tile, so a reader
+    // outside of the group would find nothing but the last one there.
+    if (isInner && CountReaders(network, tensor) > 1) {
+      return "what one operation of a fusion makes for another, a third one reads";
+    }
+  }
+  // A sliding window computes fewer rows than it has read, because the last ones also need rows of
+  // the next tile. So its results don't match the rows of a tensor that took another way.
+  if (hasWindow && partialInputs > 1) {
+    return "parts that meet behind a window don't fit together";
+  }
+  return nullptr;
+}
+
 // Returns the reason why the operations `ops` can't run together, tile by tile, or nullptr if they
 // can. `cutInputs` are the tensors from outside of the group that are cut into tiles.
 const char* FindObstacle(const TileContext& context, const std::vector<uint32_t>& ops,
@@ -375,33 +428,22 @@ const char* FindObstacle(const TileContext& context, const std::vector<uint32_t>
   std::set<Id> inner;  // what the operations compute
   bool hasWindow = false;
   for (const uint32_t op : ops) {
-    hasWindow |= context.operations[op].tiling.tileType == kSlidingWindow;
     const std::vector<Id>& outputs = network.GetLayerOutputs(op);
     inner.insert(outputs.begin(), outputs.end());
+    hasWindow |= context.operations[op].tiling.tileType == kSlidingWindow;
   }
 
-  size_t cutReaders = 0;  // counts each operation once for each cut tensor that it reads
   for (const uint32_t op : ops) {
-    const std::vector<Id>& inputs = network.GetLayerInputs(op);
-    size_t partialInputs = 0;  // inputs of which the operation gets one tile at a time
-    for (const Id tensor : std::set<Id>(inputs.begin(), inputs.end())) {
-      const bool isInner = inner.count(tensor) != 0, isCut = Contains(cutInputs, tensor);
-      partialInputs += isInner || isCut;
-      cutReaders += isCut;
-      // An inner tensor may only have one reader. Its buffer only has room for one tile, so a
-      // reader outside of the group would find nothing but the last one there.
-      if (isInner && CountReaders(network, tensor) > 1) {
-        return "what one operation of a fusion makes for another, a third one reads";
-      }
-    }
-    // A sliding window computes fewer rows than it has read, because the last ones also need rows
-    // of the next tile. So its results don't match the rows of a tensor that took another way.
-    if (hasWindow && partialInputs > 1) {
-      return "parts that meet behind a window don't fit together";
-    }
+    const char* obstacle = FindObstacleOf(op, network, inner, cutInputs, hasWindow);
+    if (obstacle) return obstacle;
   }
-  if (!hasWindow || cutReaders <= 1) return nullptr;
-  return "with a window in a fusion, one operation reads the one input that is cut";
+
+  // If there are windows, only one input may be cut, and only one operation may read it. The text
+  // names this rule, not the obstacle.
+  if (hasWindow && CountCutReads(network, ops, cutInputs) > 1) {
+    return "with a window in a fusion, one operation reads the one input that is cut";
+  }
+  return nullptr;
 }
 
 // Cuts each group of layers into tiles whose buffers fit in L1, if possible. The layers then run
