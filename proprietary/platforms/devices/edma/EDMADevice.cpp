@@ -15,7 +15,8 @@ struct DynamicCopy {
 };
 
 // Returns the descriptors in `code` that write a tensor with a dynamic batch. Each descriptor has
-// `descriptorSize` bytes, and the address that it writes to is at `destinationOffset`.
+// `descriptorSize` bytes, and the address that it writes to is at `destinationOffset`. The caller
+// still has to write the new number of rows into each descriptor.
 std::vector<DynamicCopy> FindDynamicCopies(const dla::CompiledResult& result,
                                            std::span<uint8_t> code, size_t descriptorSize,
                                            size_t destinationOffset) {
@@ -28,8 +29,6 @@ std::vector<DynamicCopy> FindDynamicCopies(const dla::CompiledResult& result,
     const dla::MemoryObject& tensor = result.mMemoryMap.GetObject(binding.mObjId);
     if (!isDestination || !isInCode || !tensor.objGraphDimensions.IsDynamic()) continue;
 
-    // The images of a batch lie one behind the other, and are copied like a single image that has
-    // the rows of all of them.
     const qir::Dimensions dims = tensor.GetPaddedDimensions();  // batch, rows, columns, channels
     copies.push_back({&code[start], uint64_t{dims[0]} * dims[1]});
   }
@@ -48,22 +47,19 @@ std::optional<kolvex::SubCommands> EDMADeviceBase::MakeSubCommands(dla::Compiled
   });
 }
 
-// Adapts a compiled result to the batch of this inference. The result's code is a list of
-// descriptors, each of which makes EDMA copy a tensor and convert its layout. So those that copy a
-// tensor with a dynamic batch need the current number of rows.
+// Adapts a compiled result to the batch of this inference. Its code is a list of descriptors, which
+// copy tensors. Those that write a tensor with a dynamic batch get the current number of rows.
 bool EDMADeviceBase::FitDynamicShape(dla::CompiledResult& result) {
   constexpr uint64_t kMaxRows = 0xFFFF;  // a descriptor has 16 bits for the number of rows
   if (!FitObjects(result, /*extraRows=*/0)) return false;
-  const std::span<uint8_t> code = GetCode(result);
   const DescriptorLayout layout = GetDescriptorLayout();
-
   const std::vector<DynamicCopy> copies =
-      FindDynamicCopies(result, code, layout.size, layout.destinationAddress);
+      FindDynamicCopies(result, GetCode(result), layout.size, layout.destinationAddress);
+  const bool hasNothingToCopy =
+      llvm::all_of(copies, [](const DynamicCopy& copy) { return copy.rows == 0; });
+  if (hasNothingToCopy) return true;
 
-  // A descriptor can't copy less than one row. If all batches are empty, there is nothing to copy,
-  // and the code stays as it is.
-  if (llvm::all_of(copies, [](const DynamicCopy& copy) { return copy.rows == 0; })) return true;
-
+  // Either no copy has any rows, as above, or each must have some.
   for (const auto& [descriptor, rows] : copies) {
     if (rows == 0 || rows > kMaxRows) {
       LogError("EDMA can't convert a batch with {} rows", rows);

@@ -39,6 +39,15 @@ void Boost(uint8_t value) {
   if (destroy) destroy();
 }
 
+// Makes the library prepare a program for its first run.
+bool Initialize(VexlProgram* program) {
+  const VexlLibManager& library = *VexlLibManager::GetInstance();
+  std::lock_guard lock(VexlLibManager::GetMutex());
+  if (library.Vexl_Run(library.GetHandle(), VexlPhase::kInit, program) == 0) return true;
+  LogWarning("Running Vexl INIT program is failed.");
+  return false;
+}
+
 }  // namespace
 
 GPUDevice::GPUDevice(const RuntimeSettings* settings, const ParsedOptions& options)
@@ -58,25 +67,20 @@ std::optional<std::string> GPUDevice::CheckCompatibility(const dla::CompiledResu
   return problem ? std::optional<std::string>(problem) : std::nullopt;
 }
 
-// Loads the GPU commands of a result into the library that replays them, and prepares them so that
-// they can run in each inference. They were recorded when the network was compiled.
-bool GPUDevice::PreprocessCompiledResult(dla::CompiledResult& result) {
-  const std::span<uint8_t> code = GetCode(result);
-  const std::optional<CommandBuffer> commands = CommandBuffer::Parse(code);
-  if (!commands) {
-    LogWarning("The GPU commands are damaged");
-    return false;
-  }
-  CommandListProgram loaded = CommandListProgram::Load(commands->stream);
+// Loads the commands of a result into the library that replays them. If the result already has a
+// program, it keeps that one. Returns nullptr if the library can't load the commands.
+VexlProgram* GPUDevice::LoadProgram(const dla::CompiledResult& result,
+                                    const CommandBuffer& commands) {
+  CommandListProgram loaded = CommandListProgram::Load(commands.stream);
   if (!loaded.Get()) {
     LogWarning("Vexl program is NULL");
-    return false;
+    return nullptr;
   }
-  // If the result already has a program, this keeps it, and the new one is freed with `loaded`.
-  VexlProgram* program =
-      programs_.try_emplace(result.GetCodeBuffer(0).handle, std::move(loaded)).first->second.Get();
+  const uint64_t code = result.GetCodeBuffer(0).handle;
+  return programs_.try_emplace(code, std::move(loaded)).first->second.Get();
+}
 
-  // Pass the settings of this device to the library.
+void GPUDevice::PassSettings(VexlProgram* program) const {
   const VexlLibManager& library = *VexlLibManager::GetInstance();
   VexlHandle* handle = library.GetHandle();
   if (dumpDirectory_) {
@@ -85,55 +89,71 @@ bool GPUDevice::PreprocessCompiledResult(dla::CompiledResult& result) {
   library.Vexl_SetControl(handle, VexlControl::kPerOpProfile, IsPerOpProfileEnabled());
   library.Vexl_SetControl(handle, VexlControl::kClProfile, clProfile_);
   library.Vexl_SetControl(handle, VexlControl::kClFinish, clFinish_);
+}
+
+// Sets the addresses of all inputs and outputs in the code, which follow its header, to 0.
+static void ClearAddresses(std::span<uint8_t> code, const CommandBuffer& commands) {
+  const size_t byteCount = commands.addresses.size();
+  std::ranges::fill(code.subspan(sizeof(CommandHeader), byteCount), 0);
+}
+
+// Prepares the GPU commands of a result, so that they can run in each inference. They were recorded
+// when the network was compiled.
+bool GPUDevice::PreprocessCompiledResult(dla::CompiledResult& result) {
+  const std::span<uint8_t> code = GetCode(result);
+  const std::optional<CommandBuffer> commands = CommandBuffer::Parse(code);
+  if (!commands) {
+    LogWarning("The GPU commands are damaged");
+    return false;
+  }
+  VexlProgram* program = LoadProgram(result, *commands);
+  if (!program) return false;
+  PassSettings(program);
   if (!CheckAddresses(result, *commands, program)) {
     LogWarning("The GPU commands don't fit their buffers");
     return false;
   }
 
-  // The commands have room for the addresses of inputs and outputs. What is there now means
-  // nothing, so clear it. Before a run, the runtime writes the real addresses there, because all
-  // bindings are pending.
-  std::ranges::fill(code.subspan(sizeof(CommandHeader), commands->addresses.size()), 0);
+  // The runtime writes the current addresses of inputs and outputs before the first run.
+  ClearAddresses(code, *commands);
   result.mCodeInfoTable[0].mBindings.MakeAllPending();
-
-  std::lock_guard lock(VexlLibManager::GetMutex());
-  if (library.Vexl_Run(handle, VexlPhase::kInit, program) == 0) return true;
-  LogWarning("Running Vexl INIT program is failed.");
-  return false;
+  return Initialize(program);
 }
 
-// Returns whether the GPU will only read and write buffers of the result. The commands have a list
-// with the addresses of all outputs and inputs. Each address must be written by a binding, a place
-// in the code where the runtime writes the address of a tensor, and the tensor must be large
-// enough. The result can come from a damaged file.
+// Returns the position in the commands' list of addresses that a binding writes to. A binding is a
+// place where the runtime writes the address of a tensor. Returns std::nullopt if this one writes
+// anything else.
+static std::optional<uint64_t> FindSlot(const dla::Binding& binding) {
+  // An offset before the list wraps around, and gives a position that is too large.
+  const uint64_t offset = uint64_t{binding.mOffset} - sizeof(CommandHeader);
+  const bool writesWholeAddress =
+      binding.mOffsetInObject == 0 &&
+      binding.mAttrs.mValue == dla::Binding(0, 0, dla::Binding::k64Bits).mAttrs.mValue;
+  if (!writesWholeAddress || offset % sizeof(uint64_t) != 0) return std::nullopt;
+  return offset / sizeof(uint64_t);
+}
+
+// Returns whether the GPU will only read and write buffers of the result. The result can come from
+// a damaged file. The addresses of all outputs and inputs are a list in the commands, and the
+// runtime must write each of them.
 bool GPUDevice::CheckAddresses(const dla::CompiledResult& result, const CommandBuffer& commands,
                                VexlProgram* program) const {
-  const VexlLibManager& library = *VexlLibManager::GetInstance();
-  const dla::MemoryMap& map = result.mMemoryMap;
-  // A second code object could have bindings that overwrite the addresses checked here.
   if (result.mCodeInfoTable.size() != 1) return false;
-
-  // By slot, that is, by position in the list of addresses. The outputs' slots come first.
-  std::vector<bool> isWritten(commands.numInputs + commands.numOutputs);
+  const VexlLibManager& library = *VexlLibManager::GetInstance();
+  std::vector<bool> isWritten(commands.numOutputs + commands.numInputs);
   for (const dla::Binding& binding : result.mCodeInfoTable[0].mBindings.mBindings) {
-    // The binding must write the whole 64-bit address of a tensor, to one slot of the list. An
-    // offset before the list wraps around, and is too large then.
-    const uint64_t offset = uint64_t{binding.mOffset} - sizeof(CommandHeader);
-    const uint64_t slot = offset / sizeof(uint64_t);
-    const bool isSlot = slot < isWritten.size() && offset % sizeof(uint64_t) == 0;
-    const bool writesWholeAddress =
-        binding.mOffsetInObject == 0 &&
-        binding.mAttrs.mValue == dla::Binding(0, 0, dla::Binding::k64Bits).mAttrs.mValue;
-    if (!isSlot || !writesWholeAddress) return false;
-    isWritten[slot] = true;
+    const std::optional<uint64_t> slot = FindSlot(binding);
+    if (!slot || *slot >= isWritten.size()) return false;
+    isWritten[*slot] = true;
 
-    // The library knows how many bytes the commands read or write at the address.
-    const bool isInput = slot >= commands.numOutputs;
-    uint64_t size = 0;
+    const bool isOutput = *slot < commands.numOutputs;
+    uint64_t size = 0;  // how many bytes the commands read or write at the address
     library.Vexl_GetHostPtrSize(library.GetHandle(), program,
-                                isInput ? VexlDirection::kInput : VexlDirection::kOutput,
-                                isInput ? slot - commands.numOutputs : slot, &size);
-    if (!map.FindOperand(binding.mObjId, size, !isInput)) return false;
+                                isOutput ? VexlDirection::kOutput : VexlDirection::kInput,
+                                isOutput ? *slot : *slot - commands.numOutputs, &size);
+    const bool hasLargeEnoughBuffer =
+        result.mMemoryMap.FindOperand(binding.mObjId, size, isOutput) != nullptr;
+    if (!hasLargeEnoughBuffer) return false;
   }
   return std::ranges::find(isWritten, false) == isWritten.end();
 }
@@ -143,28 +163,38 @@ bool GPUDevice::CheckAddresses(const dla::CompiledResult& result, const CommandB
 bool GPUDevice::Execute(dla::CompiledResult& result, const ExecutionOptions&,
                         SubgraphQoSInfo* qos) {
   const auto timer = StartTimer("GpuExecute", "Execute On Device");
-  // PreprocessCompiledResult has loaded the result's GPU commands as a program.
   const auto found = programs_.find(result.GetCodeBuffer(0).handle);
   if (found == programs_.end()) {
     LogWarning("No Vexl program while execution.");
     return false;
   }
   VexlProgram* program = found->second.Get();
-
-  // The caller can ask for a faster clock.
   SubCmdQoSInfo* subCommand = qos && !qos->subCommands.empty() ? &qos->subCommands[0] : nullptr;
   if (subCommand) Boost(subCommand->boostValue);
 
-  // Run the program, and measure how long that takes.
-  using Clock = std::chrono::steady_clock;
-  const auto start = Clock::now();
+  const auto start = std::chrono::steady_clock::now();
   if (!Run(*CommandBuffer::Parse(GetCode(result)), program)) return false;
+  const auto elapsed = std::chrono::steady_clock::now() - start;
   if (subCommand) {
     subCommand->executionTime =
-        std::chrono::duration_cast<std::chrono::microseconds>(Clock::now() - start).count();
+        std::chrono::duration_cast<std::chrono::microseconds>(elapsed).count();
   }
   if (IsPerOpProfileEnabled()) ReportOperationTimes(result, program);
   return true;
+}
+
+// Tells the command-list library where an input or output is in this inference.
+static bool SetAddress(VexlProgram* program, VexlDirection direction, uint32_t i,
+                       uint64_t address) {
+  const VexlLibManager& library = *VexlLibManager::GetInstance();
+  if (library.Vexl_SetHostPtr(library.GetHandle(), program, direction, i,
+                              reinterpret_cast<void*>(address)) == 0) {
+    return true;
+  }
+  LogWarning("Vexl_SetHostPtr {} is failed.",
+             direction == VexlDirection::kInput ? "INPUT" : "OUTPUT");
+  LogWarning("Setting Vexl input/output pointer is failed.");
+  return false;
 }
 
 // Lets the command-list library replay the recorded commands on the GPU, with the inputs and
@@ -172,26 +202,12 @@ bool GPUDevice::Execute(dla::CompiledResult& result, const ExecutionOptions&,
 bool GPUDevice::Run(const CommandBuffer& commands, VexlProgram* program) const {
   const VexlLibManager& library = *VexlLibManager::GetInstance();
   std::lock_guard lock(VexlLibManager::GetMutex());
-
-  // Tells the library where an input or output is in this inference.
-  const auto setAddress = [&](VexlDirection direction, uint32_t i, uint64_t address,
-                              const char* name) {
-    if (library.Vexl_SetHostPtr(library.GetHandle(), program, direction, i,
-                                reinterpret_cast<void*>(address)) == 0) {
-      return true;
-    }
-    LogWarning("Vexl_SetHostPtr {} is failed.", name);
-    LogWarning("Setting Vexl input/output pointer is failed.");
-    return false;
-  };
   for (uint32_t i = 0; i < commands.numInputs; ++i) {
-    if (!setAddress(VexlDirection::kInput, i, commands.GetInput(i), "INPUT")) return false;
+    if (!SetAddress(program, VexlDirection::kInput, i, commands.GetInput(i))) return false;
   }
   for (uint32_t i = 0; i < commands.numOutputs; ++i) {
-    if (!setAddress(VexlDirection::kOutput, i, commands.GetOutput(i), "OUTPUT")) return false;
+    if (!SetAddress(program, VexlDirection::kOutput, i, commands.GetOutput(i))) return false;
   }
-
-  // All addresses are known, so replay the commands.
   if (library.Vexl_Run(library.GetHandle(), VexlPhase::kExecute, program) == 0) return true;
   LogWarning("Running Vexl EXECUTE program is failed.");
   return false;

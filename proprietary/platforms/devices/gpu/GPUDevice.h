@@ -43,6 +43,11 @@ class GPUDevice : public Device {
   bool CheckAddresses(const dla::CompiledResult& result, const quiren::gpu::CommandBuffer& commands,
                       VexlProgram* program) const;
   bool Run(const quiren::gpu::CommandBuffer& commands, VexlProgram* program) const;
+  // Returns the program that replays the commands of a result, or nullptr if they can't be loaded.
+  VexlProgram* LoadProgram(const dla::CompiledResult& result,
+                           const quiren::gpu::CommandBuffer& commands);
+  // Passes the settings of this device to the command-list library.
+  void PassSettings(VexlProgram* program) const;
 
   std::map<uint64_t, CommandListProgram> programs_;  // by the handle of a result's code buffer
   std::optional<std::string> dumpDirectory_;

@@ -23,37 +23,42 @@ struct OperationTime {
   double milliseconds;
 };
 
-// Returns how long each of the program's operations took on the GPU, as the command-list library
-// has measured it, with the names that the library has for them. Returns std::nullopt and logs a
-// warning if the library has no times.
-std::optional<std::vector<OperationTime>> GetTimes(quiren::gpu::VexlProgram* program) {
+// Returns, for each of the program's operations, how many characters its name has. Returns
+// std::nullopt and logs a warning if the command-list library doesn't know that.
+std::optional<std::vector<uint32_t>> GetNameLengths(quiren::gpu::VexlProgram* program) {
   const auto& library = *quiren::gpu::VexlLibManager::GetInstance();
-  quiren::gpu::VexlHandle* handle = library.GetHandle();
   uint32_t count = 0;
-  if (library.Vexl_GetProfiledOpSize(handle, program, &count) != 0) {
+  if (library.Vexl_GetProfiledOpSize(library.GetHandle(), program, &count) != 0) {
     LogWarning("Vexl Get per OP node number is failed.");
     return std::nullopt;
   }
-
-  // Ask how long the names of the operations are.
   std::vector<uint32_t> lengths(count);
-  if (library.Vexl_GetProfiledOpNameSize(handle, program, lengths.data()) != 0) {
+  if (library.Vexl_GetProfiledOpNameSize(library.GetHandle(), program, lengths.data()) != 0) {
     LogWarning("Vexl Get per OP name size is failed.");
     return std::nullopt;
   }
+  return lengths;
+}
 
-  // The library writes each name into a buffer of the length that it has returned for this name.
-  std::vector<std::string> names;
-  std::vector<char*> buffers;
-  for (uint32_t length : lengths) names.emplace_back(length, '\0');
-  for (std::string& name : names) buffers.push_back(name.data());
-  std::vector<double> times(count);
-  if (library.Vexl_GetProfiledOpResult(handle, program, buffers.data(), times.data()) != 0) {
+// Returns the names of the program's operations, and how long each of them took on the GPU. Returns
+// std::nullopt and logs a warning if the command-list library hasn't measured that.
+std::optional<std::vector<OperationTime>> GetTimes(quiren::gpu::VexlProgram* program) {
+  const auto lengths = GetNameLengths(program);
+  if (!lengths) return std::nullopt;
+
+  // The library writes the names and the times into these buffers.
+  std::vector<OperationTime> operations;
+  for (const uint32_t length : *lengths) operations.push_back({std::string(length, '\0'), 0});
+  std::vector<char*> names;
+  for (OperationTime& operation : operations) names.push_back(operation.name.data());
+  std::vector<double> times(operations.size());
+  const auto& library = *quiren::gpu::VexlLibManager::GetInstance();
+  if (library.Vexl_GetProfiledOpResult(library.GetHandle(), program, names.data(), times.data()) !=
+      0) {
     LogWarning("Vexl Get per OP profile result is failed.");
     return std::nullopt;
   }
-  std::vector<OperationTime> operations;
-  for (uint32_t i = 0; i < count; ++i) operations.push_back({std::move(names[i]), times[i]});
+  for (size_t i = 0; i < times.size(); ++i) operations[i].milliseconds = times[i];
   return operations;
 }
 
@@ -78,10 +83,26 @@ const OpOrigin* FindOrigin(const OpOriginMap& origins, std::string_view name) {
   return &layer->second.origins.front();
 }
 
+constexpr uint32_t kUnknown = qir::LayerOrigin::kUnknown;
+
+// Adds up the times of the GPU's operations by the operation of the model that each was made for.
+// The result has them by their ids, and those that belong to none under kUnknown.
+std::map<uint32_t, OperationTime> SumTimes(const std::vector<OperationTime>& operations,
+                                           const OpOriginMap& origins) {
+  std::map<uint32_t, OperationTime> sums;
+  for (const OperationTime& operation : operations) {
+    const OpOrigin* origin = FindOrigin(origins, operation.name);
+    const uint32_t id = origin ? origin->id : kUnknown;
+    const std::string name = origin ? origin->name : "Data Conversion/Relayout Opt";
+    const auto [sum, isNew] = sums.try_emplace(id, OperationTime{name, 0});
+    sum->second.milliseconds += operation.milliseconds;
+  }
+  return sums;
+}
+
 }  // namespace
 
-// Tells the profiler how long each operation of the model took in the last run. The GPU has
-// measured its own operations, several of which can belong to one of the model.
+// Tells the profiler how long each operation of the model took in the last run.
 void ReportOperationTimes(const dla::CompiledResult& result, quiren::gpu::VexlProgram* program) {
   if (!result.mTargetData || !result.mTargetData->mOpOrigins) {
     return LogWarning("The compiled result has no debug info.");
@@ -89,25 +110,15 @@ void ReportOperationTimes(const dla::CompiledResult& result, quiren::gpu::VexlPr
   const auto operations = GetTimes(program);
   if (!operations) return;
 
-  // Add up the times by the operation of the model that each layer was made for.
-  constexpr uint32_t kUnknown = qir::LayerOrigin::kUnknown;
-  std::map<uint32_t, OperationTime> sums;  // by the id of the model's operation
-  for (const OperationTime& operation : *operations) {
-    const OpOrigin* origin = FindOrigin(*result.mTargetData->mOpOrigins, operation.name);
-    const uint32_t id = origin ? origin->id : kUnknown;
-    const std::string name = origin ? origin->name : "Data Conversion/Relayout Opt";
-    const auto [sum, isNew] = sums.try_emplace(id, OperationTime{name, 0});
-    sum->second.milliseconds += operation.milliseconds;
-  }
-
   const int32_t subgraph = util::Profiler::graph_index;
-  for (const auto& [id, sum] : sums) {
+  for (const auto& [id, sum] : SumTimes(*operations, *result.mTargetData->mOpOrigins)) {
     const std::string location = id == kUnknown ? "N/A" : std::to_string(id);
-    const std::string function = fmt::format("exe#{}: #{}", location, result.GetCodeObjectId(0));
+    // The profiler tells operations apart by `key`, and shows `label` in its report.
+    const std::string key = fmt::format("exe#{}: #{}", location, result.GetCodeObjectId(0));
     const std::string label =
         fmt::format("GPU - subgraph#{} location#{}: {}", subgraph, location, sum.name);
     util::Profiler::RecordElapsed(
-        sum.milliseconds, {function, label, "GPU Device Status (LEVEL 3)", /*per_inference=*/true});
+        sum.milliseconds, {key, label, "GPU Device Status (LEVEL 3)", /*per_inference=*/true});
   }
 }
 

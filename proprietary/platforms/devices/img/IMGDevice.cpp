@@ -24,32 +24,57 @@ util::ScopedTimer StartTimer(std::string_view function, std::string_view label) 
   return util::Profiler::StartTimer({function, label, "IMG Device Status", /*per_inference=*/true});
 }
 
-// Returns whether the GPU will only read and write tensors of the result. The code, `blob`, has a
-// record with the address and size of each output and input. Each address must be written by
-// exactly one binding, a place where the runtime writes the address of a tensor, and the tensor
-// must be large enough. The result can come from a damaged file.
+// Returns the number of the record whose address a binding writes. A binding is a place in the code
+// where the runtime writes the address of a tensor. Returns std::nullopt if this one writes
+// anything else.
+std::optional<size_t> FindRecord(const dla::Binding& binding) {
+  // An offset before the first record wraps around, and gives a number that is too large.
+  const size_t i = (uint64_t{binding.mOffset} - quiren::img::GetAddressOffset(0)) /
+                   sizeof(quiren::img::IoRecord);
+  const dla::Binding expected(quiren::img::GetAddressOffset(i), binding.mObjId,
+                              dla::Binding::k64Bits);
+  const bool writesWholeAddress = binding.mOffset == expected.mOffset &&
+                                  binding.mOffsetInObject == 0 &&
+                                  binding.mAttrs.mValue == expected.mAttrs.mValue;
+  return writesWholeAddress ? std::optional(i) : std::nullopt;
+}
+
+// Returns the records of all outputs, and then those of all inputs, which follow them in the code.
+std::span<const quiren::img::IoRecord> GetRecords(const Blob& blob) {
+  return {blob.outputs.data(), blob.outputs.size() + blob.inputs.size()};
+}
+
+// Logs the sizes and addresses with which a network runs. These messages aren't errors, but their
+// texts, with the numbers in "<>", and their level are fixed.
+void LogBuffers(const Blob& blob) {
+  LogError("IMGDevice::Execute<131>Binary Size: {}, ioInfo Size: {}", blob.binary.size(),
+           quiren::img::GetRecordsEnd(blob.inputs.size() + blob.outputs.size()));
+  for (const auto& input : blob.inputs) {
+    LogError("IMGDevice::Execute<141>input host address:(@{:#x})size:{}", input.address,
+             input.size);
+  }
+  for (const auto& output : blob.outputs) {
+    LogError("IMGDevice::Execute<152>output host address:(@{:#x})size:{}", output.address,
+             output.size);
+  }
+}
+
+// Returns whether the GPU will only read and write tensors of the result, which can come from a
+// damaged file. The code, `blob`, has a record for each output and input, and exactly one binding
+// must write the address of each.
 bool CheckRecords(const Blob& blob, const dla::CompiledResult& result) {
-  // A second code object could have bindings that overwrite the addresses checked here.
   if (result.mCodeInfoTable.size() != 1) return false;
   const auto& bindings = result.mCodeInfoTable.front().mBindings.mBindings;
-  const std::span records(blob.outputs.data(), blob.outputs.size() + blob.inputs.size());
+  const std::span<const quiren::img::IoRecord> records = GetRecords(blob);
   std::vector<bool> isBound(records.size());
   for (const dla::Binding& binding : bindings) {
-    // The record that the binding writes to. An offset before the first record wraps around, and is
-    // too large then.
-    const size_t i = (uint64_t{binding.mOffset} - quiren::img::GetAddressOffset(0)) /
-                     sizeof(quiren::img::IoRecord);
-    if (i >= records.size() || isBound[i]) return false;
-    const dla::Binding expected(quiren::img::GetAddressOffset(i), binding.mObjId,
-                                dla::Binding::k64Bits);
-    const bool writesWholeAddress = binding.mOffset == expected.mOffset &&
-                                    binding.mOffsetInObject == 0 &&
-                                    binding.mAttrs.mValue == expected.mAttrs.mValue;
-    if (!writesWholeAddress) return false;
-
-    const bool isOutput = i < blob.outputs.size();
-    if (!result.mMemoryMap.FindOperand(binding.mObjId, records[i].size, isOutput)) return false;
-    isBound[i] = true;
+    const std::optional<size_t> i = FindRecord(binding);
+    if (!i || *i >= records.size() || isBound[*i]) return false;
+    isBound[*i] = true;
+    const bool isOutput = *i < blob.outputs.size();
+    const bool hasLargeEnoughBuffer =
+        result.mMemoryMap.FindOperand(binding.mObjId, records[*i].size, isOutput) != nullptr;
+    if (!hasLargeEnoughBuffer) return false;
   }
   return bindings.size() == records.size();
 }
@@ -94,8 +119,7 @@ bool IMGDevice::PreprocessCompiledResult(dla::CompiledResult& result) {
   return isReady;
 }
 
-// Runs a compiled result on the GPU. The messages with sizes and addresses aren't errors, but are
-// logged as such.
+// Runs a compiled result on the GPU.
 bool IMGDevice::Execute(dla::CompiledResult& result, const ExecutionOptions&, SubgraphQoSInfo*) {
   const auto timer = StartTimer("GpuExecute", "Execute On Device");
   LoadedNetwork* network = static_cast<State&>(*result.mTargetData).network.get();
@@ -104,16 +128,7 @@ bool IMGDevice::Execute(dla::CompiledResult& result, const ExecutionOptions&, Su
     LogError("IMG: there is no network to run");
     return false;
   }
-  LogError("IMGDevice::Execute<131>Binary Size: {}, ioInfo Size: {}", blob->binary.size(),
-           quiren::img::GetRecordsEnd(blob->inputs.size() + blob->outputs.size()));
-  for (const auto& input : blob->inputs) {
-    LogError("IMGDevice::Execute<141>input host address:(@{:#x})size:{}", input.address,
-             input.size);
-  }
-  for (const auto& output : blob->outputs) {
-    LogError("IMGDevice::Execute<152>output host address:(@{:#x})size:{}", output.address,
-             output.size);
-  }
+  LogBuffers(*blob);
   return network->Run(*blob);
 }
 

@@ -22,6 +22,14 @@ class LoadedNetwork {
   using Handle = quiren::img::Handle;
   using ImgdnnHandle = quiren::img::ImgdnnHandle;
 
+  // Loads a compiled network into `object_`.
+  bool LoadObject(std::span<const uint8_t> binary);
+  // Tells the library, by its function `addToBinding`, where the inputs or outputs of a run are.
+  // Returns the handles of their memory, or std::nullopt if that fails.
+  template <class Function>
+  std::optional<llvm::SmallVector<ImgdnnHandle, 4>> BindTensors(
+      Function* addToBinding, Handle binding, std::span<const quiren::img::IoRecord> records,
+      const llvm::SmallVector<Handle, 4>& tensors) const;
   // Lets the library use the memory of an input or output. Returns an empty handle if it can't.
   ImgdnnHandle ImportMemory(const quiren::img::IoRecord& record) const;
   // Makes an output that the GPU wrote visible to the CPU.

@@ -40,6 +40,11 @@ class KIPUDevice : public Device, public kolvex::SubCommandSource {
 
  private:
   KIPUMemoryMgr& GetManager() const { return static_cast<KIPUMemoryMgr&>(GetMemoryManager()); }
+  // Allocates the result's inputs and outputs, for commands of the kernel driver.
+  bool AllocateOperands(dla::CompiledResult& result);
+  // Writes the address of a buffer into these commands each time it moves.
+  void FollowBuffer(const dla::BufferRecord& buffer,
+                    const std::shared_ptr<PatternWrapper>& pattern);
   // Tells the pattern where the result's inputs and outputs are.
   bool BindBuffers(const dla::CompiledResult& result);
 

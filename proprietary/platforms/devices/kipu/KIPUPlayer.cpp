@@ -1,5 +1,7 @@
 #include "proprietary/platforms/devices/kipu/KIPUPlayer.h"
 
+#include <llvm/ADT/STLFunctionalExtras.h>
+
 #include <algorithm>
 #include <cstring>
 
@@ -14,13 +16,15 @@ namespace {
 
 constexpr uint32_t kCounterBuffer = 0;  // the type of the profile buffer that has the counters
 
-// Reads a list from the KIPU's library by calling `read`(size, values, actualSize) twice. The first
-// call stores the list's size in bytes in `actualSize`. The second one copies the list to `values`,
-// which has room for `size` bytes. `read` returns 0 for success. If a call fails, this logs
-// `sizeFailedText` or `readFailedText`, and returns std::nullopt.
-template <class Value, class Read>
+// A function of the KIPU's library that copies a list to `values`, which has room for `size` bytes.
+// If `actualSize` isn't nullptr, it gets the size of the list. Returns 0 for success.
+using ReadFunction = llvm::function_ref<int32_t(uint32_t size, void* values, uint32_t* actualSize)>;
+
+// Returns the list that `read` copies. The first call only asks for its size. If a call fails, logs
+// the text for it, and returns std::nullopt.
+template <class Value>
 std::optional<std::vector<Value>> Query(const std::string& sizeFailedText,
-                                        const std::string& readFailedText, Read&& read) {
+                                        const std::string& readFailedText, ReadFunction read) {
   uint32_t size = 0;
   if (const int32_t status = read(0, nullptr, &size)) {
     LogError("{}{}", sizeFailedText, status);
@@ -37,7 +41,9 @@ std::optional<std::vector<Value>> Query(const std::string& sizeFailedText,
 }  // namespace
 
 // Opens the library that runs programs, or patterns, on the KIPU, and looks up its functions, which
-// PlayerEntryPoints.def lists. Returns nullptr if that fails.
+// PlayerEntryPoints.def lists. Returns nullptr if that fails. `context` is the session with
+// Kolvex's kernel driver, or nullptr. The library uses it for each program, so the player keeps it
+// open.
 std::unique_ptr<const KIPUPlayer> KIPUPlayer::Open(std::shared_ptr<void> context) {
   const util::DynamicLibrary library("libkipu_pattern_pub.vyk.so");
   if (!library) return nullptr;
@@ -80,17 +86,19 @@ std::optional<uint32_t> KIPUPlayer::GetCount(PlayerPattern* pattern, PatternInfo
 std::optional<std::vector<uint32_t>> KIPUPlayer::GetPatternIOInfo(PlayerPattern* pattern,
                                                                   PatternInfo item) const {
   const std::string text = fmt::format("[KIPUPlayer] GetPatternIOInfo({})", uint32_t{item});
-  return Query<uint32_t>(text + " query:", text + ":", [&](auto... arguments) {
-    return kipu_player_getPatternInfo(pattern, item, arguments...);
-  });
+  return Query<uint32_t>(
+      text + " query:", text + ":", [&](uint32_t size, void* values, uint32_t* actualSize) {
+        return kipu_player_getPatternInfo(pattern, item, size, values, actualSize);
+      });
 }
 
 std::optional<std::string> KIPUPlayer::GetArgumentNames(PlayerPattern* pattern) const {
   const std::string text =
       fmt::format("[KIPUPlayer] GetPatternIOInfo({})", uint32_t{kArgumentNames});
-  const auto bytes = Query<char>(text + " query:", text + ":", [&](auto... arguments) {
-    return kipu_player_getPatternInfo(pattern, kArgumentNames, arguments...);
-  });
+  const auto bytes = Query<char>(
+      text + " query:", text + ":", [&](uint32_t size, void* values, uint32_t* actualSize) {
+        return kipu_player_getPatternInfo(pattern, kArgumentNames, size, values, actualSize);
+      });
   if (!bytes) return std::nullopt;
   return std::string(bytes->begin(), std::find(bytes->begin(), bytes->end(), '\0'));
 }
@@ -107,9 +115,10 @@ template <class Value>
 std::optional<std::vector<Value>> KIPUPlayer::GetPatternCmdData(PlayerPattern* pattern,
                                                                 PatternCommandInfo item) const {
   const std::string text = fmt::format("[KIPUPlayer] GetPatternCmdData({})", uint32_t{item});
-  return Query<Value>(text + " query:", text + ":", [&](auto... arguments) {
-    return kipu_player_getPatternCmdsInfo(pattern, item, arguments...);
-  });
+  return Query<Value>(
+      text + " query:", text + ":", [&](uint32_t size, void* values, uint32_t* actualSize) {
+        return kipu_player_getPatternCmdsInfo(pattern, item, size, values, actualSize);
+      });
 }
 template std::optional<std::vector<uint32_t>> KIPUPlayer::GetPatternCmdData(
     PlayerPattern*, PatternCommandInfo) const;
@@ -147,37 +156,42 @@ std::optional<CounterSummary> KIPUPlayer::GetCounterSummary(PlayerPattern* patte
   return std::nullopt;
 }
 
-// Returns the performance counters of the last run of a pattern, a program for the KIPU, or
-// std::nullopt if they can't be read. The library has them in one of its profile buffers, each of
-// which has a type and an id.
-static std::optional<std::vector<uint8_t>> ReadCounters(const KIPUPlayer& player,
-                                                        PlayerPattern* pattern) {
+// Returns the id of the profile buffer that has the performance counters, or std::nullopt if there
+// is none. The library has several such buffers for a pattern.
+static std::optional<uint32_t> FindCounterBuffer(const KIPUPlayer& player, PlayerPattern* pattern) {
   const auto count = player.GetCount(pattern, kProfileBufferCount);
   if (!count) return std::nullopt;
-  // Reads a list that has a value for each profile buffer. `name` is for the log.
   const auto getList = [&](const char* name, PatternInfo item) {
     const std::string text = "[KIPUPlayer] GetPMUData() ";
-    return Query<uint32_t>(text + "query buffer " + name + " fail:",
-                           text + "get buffer " + name + " fail:", [&](auto... arguments) {
-                             return player.kipu_player_getPatternInfo(pattern, item, arguments...);
-                           });
+    return Query<uint32_t>(
+        text + "query buffer " + name + " fail:", text + "get buffer " + name + " fail:",
+        [&](uint32_t size, void* values, uint32_t* actualSize) {
+          return player.kipu_player_getPatternInfo(pattern, item, size, values, actualSize);
+        });
   };
   const auto types = getList("types", kProfileBufferTypes);
   const auto ids = types ? getList("IDs", kProfileBufferIds) : std::nullopt;
   if (!ids) return std::nullopt;
 
-  // Find the buffer with the counters, and read it.
   const size_t end = std::min({size_t{*count}, types->size(), ids->size()});
-  const size_t position =
-      std::find(types->begin(), types->begin() + end, kCounterBuffer) - types->begin();
-  if (position == end) {
-    LogWarning("[KIPUPlayer] GetPMUData() no valid PMU buffer.");
-    return std::nullopt;
+  for (size_t i = 0; i < end; ++i) {
+    if ((*types)[i] == kCounterBuffer) return (*ids)[i];
   }
+  LogWarning("[KIPUPlayer] GetPMUData() no valid PMU buffer.");
+  return std::nullopt;
+}
+
+// Returns the performance counters of the last run of a pattern, a program for the KIPU, or
+// std::nullopt if they can't be read.
+static std::optional<std::vector<uint8_t>> ReadCounters(const KIPUPlayer& player,
+                                                        PlayerPattern* pattern) {
+  const std::optional<uint32_t> id = FindCounterBuffer(player, pattern);
+  if (!id) return std::nullopt;
   return Query<uint8_t>("[KIPUPlayer] GetPMUData() query PMU buffer fail:",
-                        "[KIPUPlayer] GetPMUData() get PMU buffer fail:", [&](auto... arguments) {
-                          return player.kipu_player_getPatternSubInfo(pattern, (*ids)[position], 0,
-                                                                      arguments...);
+                        "[KIPUPlayer] GetPMUData() get PMU buffer fail:",
+                        [&](uint32_t size, void* values, uint32_t* actualSize) {
+                          return player.kipu_player_getPatternSubInfo(pattern, *id, 0, size, values,
+                                                                      actualSize);
                         });
 }
 

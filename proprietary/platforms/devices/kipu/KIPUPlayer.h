@@ -65,7 +65,7 @@ class KIPUPlayer : public kipu::PlayerFunctions {
  private:
   KIPUPlayer() = default;
 
-  std::shared_ptr<void> context_;  // the session of Kolvex; the instance uses it
+  std::shared_ptr<void> context_;  // the session of Kolvex, which patterns use, or nullptr
   kipu::PlayerInstance* instance_ = nullptr;
 };
 

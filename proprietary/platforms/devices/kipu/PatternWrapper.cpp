@@ -31,44 +31,62 @@ PatternWrapper::~PatternWrapper() {
   if (pattern_) player_.kipu_player_closePatternBinary(pattern_);
 }
 
-// Finds out which argument of the pattern, a program for the KIPU, stands for which input or output
-// of the compiled result, by the names of their buffers. All other buffers among the arguments are
-// temporary, and get their memory here. Returns false if that fails.
-bool PatternWrapper::BindArguments(const std::shared_ptr<const KIPUEngineBinding>& engine,
-                                   const std::map<uint32_t, std::string>& bufferNames) {
-  const auto count = player_.GetCount(pattern_, kArgumentCount);
-  if (!count) return false;
+// An argument of a pattern, a program for the KIPU, that stands for a buffer.
+struct BufferArgument {
+  std::string name;
+  uint32_t index, size;
+};
 
-  // Each of these lists has a value for each argument.
-  const auto kinds = player_.GetPatternIOInfo(pattern_, kArgumentKinds);
-  const auto indices = player_.GetPatternIOInfo(pattern_, kArgumentIndices);
-  const auto sizes = player_.GetPatternIOInfo(pattern_, kArgumentSizes);
-  const auto joinedNames = player_.GetArgumentNames(pattern_);
-  if (!kinds || !indices || !sizes || !joinedNames) return false;
+// Returns the arguments of a pattern that stand for buffers, or std::nullopt if they can't be read.
+static std::optional<std::vector<BufferArgument>> ReadArguments(const KIPUPlayer& player,
+                                                                PlayerPattern* pattern) {
+  const auto count = player.GetCount(pattern, kArgumentCount);
+  if (!count) return std::nullopt;
+  const auto kinds = player.GetPatternIOInfo(pattern, kArgumentKinds);
+  const auto indices = player.GetPatternIOInfo(pattern, kArgumentIndices);
+  const auto sizes = player.GetPatternIOInfo(pattern, kArgumentSizes);
+  const auto joinedNames = player.GetArgumentNames(pattern);
+  if (!kinds || !indices || !sizes || !joinedNames) return std::nullopt;
   const std::vector<std::string> names = util::Split(*joinedNames, ";");
   if (*count > std::min({kinds->size(), indices->size(), sizes->size(), names.size()})) {
-    return false;
+    return std::nullopt;
   }
 
-  constexpr uint32_t kMemoryArgument = 0;  // the kind of an argument that is a buffer
+  constexpr uint32_t kBuffer = 0;  // the kind of an argument
+  std::vector<BufferArgument> arguments;
   for (uint32_t i = 0; i < *count; ++i) {
-    if ((*kinds)[i] != kMemoryArgument) continue;
-    const std::string& name = names[i];
-    const auto buffer = std::find_if(bufferNames.begin(), bufferNames.end(),
-                                     [&](const auto& entry) { return entry.second == name; });
-    if (buffer != bufferNames.end()) {
-      arguments_.emplace(buffer->first, (*indices)[i]);
+    if ((*kinds)[i] == kBuffer) arguments.push_back({names[i], (*indices)[i], (*sizes)[i]});
+  }
+  return arguments;
+}
+
+static std::optional<uint32_t> FindId(const std::map<uint32_t, std::string>& bufferNames,
+                                      const std::string& name) {
+  for (const auto& [id, bufferName] : bufferNames) {
+    if (bufferName == name) return id;
+  }
+  return std::nullopt;
+}
+
+// Finds the inputs and outputs of the compiled result among the pattern's arguments, by the names
+// of their buffers. All other buffers are temporary, and get their memory here.
+bool PatternWrapper::BindArguments(const std::shared_ptr<const KIPUEngineBinding>& engine,
+                                   const std::map<uint32_t, std::string>& bufferNames) {
+  const auto arguments = ReadArguments(player_, pattern_);
+  if (!arguments) return false;
+  for (const BufferArgument& argument : *arguments) {
+    const std::string& name = argument.name;
+    if (const std::optional<uint32_t> id = FindId(bufferNames, name)) {
+      arguments_.emplace(*id, argument.index);
       continue;
     }
-
-    // Names with these beginnings are for inputs and outputs of the graph. Without a buffer of the
-    // result, an input would never be filled, and an output never be read.
-    if (name.starts_with("GI_") || name.starts_with("GO_")) {
+    const bool isOperandOfGraph = name.starts_with("GI_") || name.starts_with("GO_");
+    if (isOperandOfGraph) {
       LogError("[PatternWrapper] no buffer belongs to argument {}", name);
       return false;
     }
-    auto memory = KIPUMemory::Allocate(engine, (*sizes)[i]);
-    if (!memory || !player_.SetPatternIOInfo(pattern_, (*indices)[i], *memory)) return false;
+    auto memory = KIPUMemory::Allocate(engine, argument.size);
+    if (!memory || !player_.SetPatternIOInfo(pattern_, argument.index, *memory)) return false;
     temporaries_.push_back({name, std::move(memory)});
   }
   return true;
@@ -96,10 +114,10 @@ bool PatternWrapper::PatchIOInfo(uint32_t id, const KIPUMemory& memory) {
     LogError("[KIPUPlayer] PatchPatternIOInfo() fail to set IO.");
     return false;
   }
-  return Decode("PatchPatternIOInfo");
+  return UpdateDriverCommands("PatchPatternIOInfo");
 }
 
-bool PatternWrapper::Decode(const char* function) {
+bool PatternWrapper::UpdateDriverCommands(const char* function) {
   const int32_t status = player_.kipu_player_decodePattern(pattern_);
   if (status != 0) LogError("[KIPUPlayer] {}() decode fail:{}", function, status);
   return status == 0;
@@ -111,35 +129,35 @@ bool PatternWrapper::Play() {
   return status == 0;
 }
 
-// Returns the commands by which Kolvex's kernel driver can run a pattern, a program for the KIPU.
-// Each command has its buffers. The library gives them as several lists, which this puts together.
-static std::optional<std::vector<PatternCommand>> ReadCommands(const KIPUPlayer& player,
-                                                               PlayerPattern* pattern) {
+static std::optional<uint32_t> CountCommands(const KIPUPlayer& player, PlayerPattern* pattern) {
   uint32_t count = 0;
   const int32_t status =
       player.kipu_player_getPatternCmdsInfo(pattern, kCommandCount, sizeof(count), &count, nullptr);
-  if (status != 0) {
-    LogError("[KIPUPlayer] GetPatternCmdInfo(cmd_num):{}", status);
-    return std::nullopt;
-  }
+  if (status == 0) return count;
+  LogError("[KIPUPlayer] GetPatternCmdInfo(cmd_num):{}", status);
+  return std::nullopt;
+}
 
+// Returns the commands by which Kolvex's kernel driver can run a pattern, a program for the KIPU.
+static std::optional<std::vector<PatternCommand>> ReadCommands(const KIPUPlayer& player,
+                                                               PlayerPattern* pattern) {
+  const auto count = CountCommands(player, pattern);
+  if (!count) return std::nullopt;
   // The first two lists have a value for each command, the others for each buffer.
   const auto types = player.GetPatternCmdData<uint32_t>(pattern, kCommandTypes);
   const auto bufferCounts = player.GetPatternCmdData<uint32_t>(pattern, kBufferCounts);
   const auto directions = player.GetPatternCmdData<uint32_t>(pattern, kBufferDirections);
   const auto addresses = player.GetPatternCmdData<uint8_t*>(pattern, kBufferAddresses);
   if (!types || !bufferCounts || !directions || !addresses) return std::nullopt;
-  if (count > std::min(types->size(), bufferCounts->size())) return std::nullopt;
+  if (*count > std::min(types->size(), bufferCounts->size())) return std::nullopt;
 
-  // `addresses` and `directions` have the buffers of all commands, those of the first command
-  // first.
   std::vector<PatternCommand> commands;
-  size_t next = 0;
-  for (uint32_t i = 0; i < count; ++i) {
+  size_t buffer = 0;
+  for (uint32_t i = 0; i < *count; ++i) {
     PatternCommand& command = commands.emplace_back(PatternCommand{(*types)[i], {}});
-    for (uint32_t k = 0; k < (*bufferCounts)[i]; ++k, ++next) {
-      if (next >= std::min(addresses->size(), directions->size())) return std::nullopt;
-      command.buffers.push_back({(*addresses)[next], (*directions)[next]});
+    for (uint32_t k = 0; k < (*bufferCounts)[i]; ++k, ++buffer) {
+      if (buffer >= std::min(addresses->size(), directions->size())) return std::nullopt;
+      command.buffers.push_back({(*addresses)[buffer], (*directions)[buffer]});
     }
   }
   return commands;
@@ -147,7 +165,7 @@ static std::optional<std::vector<PatternCommand>> ReadCommands(const KIPUPlayer&
 
 std::optional<std::vector<PatternCommand>> PatternWrapper::GetSubCommands() {
   std::optional<std::vector<PatternCommand>> commands;
-  if (Decode("GetPatternCmdInfo")) commands = ReadCommands(player_, pattern_);
+  if (UpdateDriverCommands("GetPatternCmdInfo")) commands = ReadCommands(player_, pattern_);
   if (!commands) LogError("[PatternWrapper] GetSubCommands() fail!");
   return commands;
 }

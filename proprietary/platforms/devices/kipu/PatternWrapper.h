@@ -69,7 +69,7 @@ class PatternWrapper {
 
   // Makes the player turn the pattern into commands for the kernel driver. `function` is the
   // caller's name in log messages.
-  bool Decode(const char* function);
+  bool UpdateDriverCommands(const char* function);
   explicit PatternWrapper(const KIPUPlayer& player) : player_(player) {}
   bool BindArguments(const std::shared_ptr<const kipu::KIPUEngineBinding>& engine,
                      const std::map<uint32_t, std::string>& bufferNames);

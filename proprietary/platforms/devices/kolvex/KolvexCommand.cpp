@@ -20,6 +20,27 @@ constexpr SubCommandParameter kSubCommandParameters[] = {
     SubCommandParameter::kMaxBoostValue,  SubCommandParameter::kMinBoostValue,
     SubCommandParameter::kExecutionTime,  SubCommandParameter::kSuggestedTime};
 
+// For each parameter of each sub-command, the two things by which the driver finds it.
+struct SubCommandParameters {
+  std::vector<KolvexCommand::Handle> handles;
+  std::vector<SubCommandParameter> ids;
+};
+
+// Returns the parameters of all sub-commands, in the order of the values that SetParameters gets.
+SubCommandParameters ListParameters(
+    const std::vector<std::vector<KolvexCommand::Handle>>& subCommands) {
+  SubCommandParameters parameters;
+  for (const auto& subCommandsOfMember : subCommands) {
+    for (const KolvexCommand::Handle subCommand : subCommandsOfMember) {
+      for (const SubCommandParameter id : kSubCommandParameters) {
+        parameters.handles.push_back(subCommand);
+        parameters.ids.push_back(id);
+      }
+    }
+  }
+  return parameters;
+}
+
 // Logs that the driver's `operation` failed if `hasSucceeded` is false. Returns `hasSucceeded`.
 bool LogUnless(bool hasSucceeded, const char* operation) {
   if (!hasSucceeded) LogError("KolvexEngine::{}() failed", operation);
@@ -38,25 +59,46 @@ KolvexCommand::~KolvexCommand() {
   LogUnless(GetLibrary().kolvexSession_deleteCmd(session_->GetHandle(), handle_) == 0, "DeleteCmd");
 }
 
-// Adds the work of one compiled result to this command, as a sub-command for each list of buffers
-// in `work`. Returns false if the driver refuses one of them, or if there is nothing to run.
-bool KolvexCommand::AddMember(const SubCommands& work, const L1Use& l1) {
-  // All sub-commands of the result get the same parameters. The log calls L1 "VLM".
-  struct Parameter {
-    SubCommandParameter id;
-    uint64_t value;
-    const char* nameInLog;
-  };
-  std::vector<Parameter> parameters = {
-      {SubCommandParameter::kL1Usage, l1.size, "VLM usage"},
-      {SubCommandParameter::kL1Context, l1.context, "VLM context"}};
+// Returns the settings for the sub-commands of a compiled result. The log calls L1, the memory on
+// the chip, "VLM".
+std::vector<KolvexCommand::Setting> KolvexCommand::GetSettings(const SubCommands& work,
+                                                               const L1Use& l1) {
+  std::vector<Setting> settings = {{SubCommandParameter::kL1Usage, l1.size, "VLM usage"},
+                                   {SubCommandParameter::kL1Context, l1.context, "VLM context"}};
   // HSE are hardware semaphores, by which accelerators wait for each other.
   const auto hseMode = work.couple.mBytes.find(zuna::DirectCoupleInfo::kHseMode);
   if (hseMode != work.couple.mBytes.end() && hseMode->second != 0) {
-    parameters.push_back({SubCommandParameter::kHseMode, hseMode->second, "HSE mode"});
+    settings.push_back({SubCommandParameter::kHseMode, hseMode->second, "HSE mode"});
   }
+  return settings;
+}
 
-  // Create a sub-command for each list of buffers.
+bool KolvexCommand::SendSettings(Handle subCommand, const std::vector<Setting>& settings) const {
+  for (const auto& [parameter, value, nameInLog] : settings) {
+    const int error = GetLibrary().kolvexSubCmd_setParam(subCommand, parameter, value);
+    if (LogUnless(error == 0, "SetSubCmdParam")) continue;
+    LogError("Failed to set {}", nameInLog);
+    return false;
+  }
+  return true;
+}
+
+// Attaches its buffers to a sub-command. The command keeps their memory as long as it exists.
+// Returns false if the driver refuses one, or if there are none: the sub-command would do nothing.
+bool KolvexCommand::AttachBuffers(Handle subCommand,
+                                  const std::vector<SubCommands::Buffer>& buffers) {
+  for (const auto& [memory, direction] : buffers) {
+    const int error = GetLibrary().kolvexSubCmd_addCmdBuf(subCommand, memory.get(), direction);
+    if (!LogUnless(error == 0, "AddCmdBuf")) return false;
+    memory_.push_back(memory);
+  }
+  return !buffers.empty();
+}
+
+// Adds the work of one compiled result to this command, as a sub-command for each list of buffers
+// in `work`. Returns false if the driver refuses one of them, or if there is nothing to run.
+bool KolvexCommand::AddMember(const SubCommands& work, const L1Use& l1) {
+  const std::vector<Setting> settings = GetSettings(work, l1);
   std::vector<Handle>& handles = subCommands_.emplace_back();
   for (const auto& buffers : work.buffers) {
     const Handle subCommand = GetLibrary().kolvexCmd_createSubcmd(handle_, work.type);
@@ -65,26 +107,7 @@ bool KolvexCommand::AddMember(const SubCommands& work, const L1Use& l1) {
       return false;
     }
     handles.push_back(subCommand);
-
-    // Set the parameters of the sub-command.
-    for (const auto& [id, value, nameInLog] : parameters) {
-      if (LogUnless(GetLibrary().kolvexSubCmd_setParam(subCommand, id, value) == 0,
-                    "SetSubCmdParam")) {
-        continue;
-      }
-      LogError("Failed to set {}", nameInLog);
-      return false;
-    }
-
-    // Attach the buffers of the sub-command. The command keeps their memory as long as it exists.
-    for (const auto& [memory, direction] : buffers) {
-      if (!LogUnless(GetLibrary().kolvexSubCmd_addCmdBuf(subCommand, memory.get(), direction) == 0,
-                     "AddCmdBuf")) {
-        return false;
-      }
-      memory_.push_back(memory);
-    }
-    if (buffers.empty()) return false;  // a sub-command without code would do nothing
+    if (!SendSettings(subCommand, settings) || !AttachBuffers(subCommand, buffers)) return false;
   }
   return !handles.empty();
 }
@@ -103,38 +126,23 @@ bool KolvexCommand::Build() {
   return LogUnless(GetLibrary().kolvexCmd_build(handle_) == 0, "BuildCmd");
 }
 
-// Tells the driver how urgent the next run is, and how fast the accelerators should be. The driver
-// isn't called if it already has these values.
+// Tells the driver how urgent the next run is, and how fast the accelerators should be. Does
+// nothing if the driver already has these values.
 void KolvexCommand::SetParameters(const std::vector<uint64_t>& commandValues,
                                   const std::vector<uint64_t>& subCommandValues) {
   if (commandValues == sentCommandValues_ && subCommandValues == sentSubCommandValues_) return;
 
-  // For each value, the driver takes the handle of the command or sub-command that it is for, and
-  // the parameter's id.
-  const std::vector<Handle> commandHandles(commandValues.size(), handle_);
-  std::vector<Handle> subCommandHandles;
-  std::vector<SubCommandParameter> subCommandIds;
-  // Each sub-command has the same parameters, so their ids are repeated for each.
-  for (const std::vector<Handle>& subCommandsOfMember : subCommands_) {
-    for (const Handle subCommand : subCommandsOfMember) {
-      subCommandHandles.insert(subCommandHandles.end(), std::size(kSubCommandParameters),
-                               subCommand);
-      subCommandIds.insert(subCommandIds.end(), std::begin(kSubCommandParameters),
-                           std::end(kSubCommandParameters));
-    }
-  }
+  const std::vector<Handle> handles(commandValues.size(), handle_);
+  const auto [subCommands, ids] = ListParameters(subCommands_);
   QUIREN_CHECK(commandValues.size() == std::size(kCommandParameters) &&
-               subCommandValues.size() == subCommandIds.size());
+               subCommandValues.size() == ids.size());
+  const int commandError = GetLibrary().kolvexCmd_setParams(
+      handles.data(), handles.size(), kCommandParameters, commandValues.data());
+  const bool isCommandSet = LogUnless(commandError == 0, "SetCmdParams");
+  const int subCommandError = GetLibrary().kolvexSubCmd_setParams(
+      subCommands.data(), subCommands.size(), ids.data(), subCommandValues.data());
+  const bool areSubCommandsSet = LogUnless(subCommandError == 0, "SetSubCmdParams");
 
-  // If the driver refuses some values, none are remembered.
-  const bool isCommandSet =
-      LogUnless(GetLibrary().kolvexCmd_setParams(commandHandles.data(), commandHandles.size(),
-                                                 kCommandParameters, commandValues.data()) == 0,
-                "SetCmdParams");
-  const bool areSubCommandsSet = LogUnless(
-      GetLibrary().kolvexSubCmd_setParams(subCommandHandles.data(), subCommandHandles.size(),
-                                          subCommandIds.data(), subCommandValues.data()) == 0,
-      "SetSubCmdParams");
   if (!isCommandSet || !areSubCommandsSet) return;  // the next call tries again
   sentCommandValues_ = commandValues;
   sentSubCommandValues_ = subCommandValues;

@@ -66,6 +66,16 @@ class KolvexCommand {
       : session_(std::move(session)), handle_(handle) {}
   const quiren::kolvex::KolvexLibrary& GetLibrary() const { return session_->GetLibrary(); }
 
+  struct Setting {
+    quiren::kolvex::SubCommandParameter parameter;
+    uint64_t value;
+    const char* nameInLog;
+  };
+  static std::vector<Setting> GetSettings(const SubCommands& work, const L1Use& l1);
+  bool SendSettings(Handle subCommand, const std::vector<Setting>& settings) const;
+  // Attaches its buffers to a sub-command. Returns false if that fails, or if there are none.
+  bool AttachBuffers(Handle subCommand, const std::vector<SubCommands::Buffer>& buffers);
+
   const std::shared_ptr<KolvexSession> session_;
   const Handle handle_;
   std::vector<std::vector<Handle>> subCommands_;

@@ -104,17 +104,14 @@ class CommandBuilder {
 
 }  // namespace
 
-// Returns one result that replaces all compiled results of `segment`: neighbouring parts of a
-// network that run on Kolvex's accelerators. A single driver command runs them all, and they pass
-// tensors to each other without copies. Returns nullptr if that fails. Then the network can't be
-// loaded.
+// Returns one result that replaces all compiled results of `segment`, and runs them with a single
+// command of the kernel driver. Returns nullptr if that fails.
 std::unique_ptr<dla::CompiledResult> BuildKolvexResult(Runtime& runtime,
                                                        SegmentAnalysis::Results& results,
                                                        const ResultSegment& segment,
                                                        const SegmentAnalysis& analysis) {
   auto folded = std::make_unique<KolvexCompiledResult>(
       compiler::TargetId::KOLVEX_2_0, static_cast<KolvexEngine&>(runtime.GetHostDevice()));
-  // Move the segment's results into `folded`, as its members, and connect their memory.
   if (!FoldSegment(runtime, results, segment, analysis, *folded)) return nullptr;
 
   folded->command = KolvexCommand::Create(folded->engine.GetSession());

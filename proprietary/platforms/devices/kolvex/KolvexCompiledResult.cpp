@@ -150,7 +150,8 @@ KolvexCompiledResult::~KolvexCompiledResult() {
   command.reset();  // it refers to the buffers
   const auto releaseBuffers = [](const dla::CompiledResult& result, KolvexEngine& owner) {
     for (const dla::BufferRecord& buffer : result.mMemoryMap.mBufferMap) {
-      if (buffer.mapped) owner.Release(buffer.handle);
+      const bool hasMemory = buffer.mapped;
+      if (hasMemory) owner.Release(buffer.handle);
     }
   };
   for (const Member& member : members) {
@@ -160,23 +161,22 @@ KolvexCompiledResult::~KolvexCompiledResult() {
   releaseBuffers(*this, engine);
 }
 
-// Makes each reader of a tensor with dynamic dimensions use the memory of the tensor's writer, so
-// that nothing is copied. This is necessary in each inference, because buffers can grow with the
-// dimensions, and then move.
-bool KolvexCompiledResult::ShareDynamicTensors() {
-  // A reader can need a larger buffer than the writer, for instance if its accelerator wants more
-  // padding. All writers' buffers grow before any reader gets an address. But the buffer of a
-  // writer outside this result already holds the tensor, which would be lost if the buffer grew.
-  for (const TransitLink& transit : transitLinks) {
-    dla::BufferRecord& written = transit.writer->mMemoryMap.GetBufferOfObject(transit.writtenId);
-    const uint64_t neededSize =
-        transit.reader->mMemoryMap.GetBufferOfObject(transit.readId).targetSize;
-    if (!transit.isInside || neededSize <= written.targetSize) continue;
-    if (!transit.writerManager->ReallocateBuffer(written.handle, neededSize)) return false;
-    written.targetSize = neededSize;
-  }
+// Makes the buffer of a tensor's writer as large as its reader needs it. Returns false if that
+// fails. Leaves out writers that have already run, because the tensor would be lost.
+static bool GrowForReader(const KolvexCompiledResult::TransitLink& transit) {
+  dla::BufferRecord& written = transit.writer->mMemoryMap.GetBufferOfObject(transit.writtenId);
+  const uint64_t neededSize =
+      transit.reader->mMemoryMap.GetBufferOfObject(transit.readId).targetSize;
+  if (!transit.isInside || neededSize <= written.targetSize) return true;
+  if (!transit.writerManager->ReallocateBuffer(written.handle, neededSize)) return false;
+  written.targetSize = neededSize;
+  return true;
+}
 
-  // The writers' buffers have their final places, so let the readers use them.
+// Makes each reader of a tensor with dynamic dimensions use the memory of the tensor's writer. This
+// is necessary in each inference, because buffers can grow with the dimensions, and then move.
+bool KolvexCompiledResult::ShareDynamicTensors() {
+  if (!std::ranges::all_of(transitLinks, GrowForReader)) return false;
   for (const TransitLink& transit : transitLinks) {
     if (ShareObject(*transit.writerManager, *transit.writer, transit.writtenId,
                     *transit.readerManager, *transit.reader, transit.readId)) {

@@ -1,6 +1,7 @@
 #include "proprietary/platforms/devices/kolvex/KolvexDevice.h"
 
 #include <algorithm>
+#include <array>
 
 #include "common/FileDescriptor.h"
 #include "common/Log.h"
@@ -79,51 +80,58 @@ bool KolvexDevice::InvalidateOutputs(const KolvexCompiledResult& result, std::st
   return false;
 }
 
-// Tells the driver how urgent the next run is, and how fast the accelerators should be. The caller
-// has set that for the whole network (QoSInfo) and for each member of the result (`qos`).
-void KolvexDevice::SendParameters(KolvexCompiledResult& result, const SubgraphQoSInfo& qos) {
-  // QUIREN_PREFER_FAST_SINGLE_ANSWER and QUIREN_PREFER_SUSTAINED_SPEED of the C interface.
-  constexpr uint8_t kSingleAnswer = 1, kSustainedSpeed = 2;
+// Returns the parameters for the sub-commands of a member, in the order that
+// KolvexCommand::SetParameters needs.
+static std::array<uint64_t, 6> GetSubCommandValues(const QoSInfo& model,
+                                                   const SubCmdQoSInfo& member) {
+  constexpr uint8_t kSustainedSpeed = 2;  // QUIREN_PREFER_SUSTAINED_SPEED of the C interface
+  return {model.Preference == kSustainedSpeed,
+          member.boostValue,
+          member.maxBoostValue,
+          member.minBoostValue,
+          member.executionTime,
+          member.suggestedTime};
+}
 
-  // In the graph of an If or While layer, `qos` has a single record, whatever the number of
-  // members.
+// Tells the driver how urgent the next run is, and how fast the accelerators should be.
+void KolvexDevice::SendParameters(KolvexCompiledResult& result, const SubgraphQoSInfo& qos) {
   const auto& subCommands = result.command->GetSubCommands();
+  // `qos` normally has a record for each member of the result. In the graphs that If and While
+  // layers run, it has a single one, with default values. If that doesn't fit, nothing is sent.
   if (qos.subCommands.size() != subCommands.size()) return;
 
-  // These values hold for the whole network.
+  constexpr uint8_t kSingleAnswer = 1;  // QUIREN_PREFER_FAST_SINGLE_ANSWER of the C interface
   const QoSInfo& model = GetSettings().runtime->GetQoSInfo();
   commandValues_ = {model.Priority,       model.AbortTime,
                     model.Deadline,       model.Preference == kSingleAnswer,
                     model.PowerPolicy,    model.DelayedPowerOffTime,
                     model.ApplicationType};
 
+  // All sub-commands of a member get the same values.
   subCommandValues_.clear();
   for (size_t i = 0; i < subCommands.size(); ++i) {
-    const SubCmdQoSInfo& member = qos.subCommands[i];
-    const uint64_t values[] = {model.Preference == kSustainedSpeed,
-                               member.boostValue,
-                               member.maxBoostValue,
-                               member.minBoostValue,
-                               member.executionTime,
-                               member.suggestedTime};
-    // All sub-commands of a member get the same values.
+    const auto values = GetSubCommandValues(model, qos.subCommands[i]);
     for (size_t k = 0; k < subCommands[i].size(); ++k) {
-      subCommandValues_.insert(subCommandValues_.end(), std::begin(values), std::end(values));
+      subCommandValues_.insert(subCommandValues_.end(), values.begin(), values.end());
     }
   }
   result.command->SetParameters(commandValues_, subCommandValues_);
 }
 
-// Runs a folded result, that is, several parts of a network that accelerators compute with one
-// driver command. If the caller wants a fence, the command is only started, and FinishFenced does
-// the rest.
+// Runs the command and waits until it has ended. Returns 0 if it has succeeded.
+static int RunCommand(const KolvexCommand& command) {
+  const auto timer = StartTimer("Execute", "Execute On Device");
+  return command.Run();
+}
+
+// Runs several parts of a network, which accelerators compute with one driver command. If the
+// caller wants a fence, the command is only started, and FinishFenced does the rest.
 bool KolvexDevice::Execute(dla::CompiledResult& compiled, const ExecutionOptions& options,
                            SubgraphQoSInfo* qos) {
   KolvexCompiledResult& result = AsFolded(compiled);
   if (!HasWork(result)) return true;
 
-  // The outputs are invalidated before the run, too, so that the CPU's cache has nothing left that
-  // it could write over the accelerators' results.
+  // The CPU's cache must hold nothing that it could write over the outputs later.
   if (!SyncInputs(result) || !InvalidateOutputs(result)) {
     options.Report(kStatusFailed);
     return false;
@@ -131,34 +139,27 @@ bool KolvexDevice::Execute(dla::CompiledResult& compiled, const ExecutionOptions
   if (qos) SendParameters(result, *qos);
   if (options.fence) return StartFenced(result, options);
 
-  // Run the command, and wait until it has ended.
-  int runResult;
-  {
-    const auto timer = StartTimer("Execute", "Execute On Device");
-    runResult = result.command->Run();
-  }
+  const int error = RunCommand(*result.command);
   GeneratePerformanceReport(result, std::to_string(util::Profiler::graph_index));
-
-  // Tell the caller what has failed, if anything.
-  if (runResult != 0) {
-    options.Report(runResult == quiren::kolvex::kTimedOut ? kStatusTimeout : kStatusFailed);
+  if (error != 0) {
+    options.Report(error == quiren::kolvex::kTimedOut ? kStatusTimeout : kStatusFailed);
   }
   const bool areOutputsVisible = InvalidateOutputs(result);
   if (!areOutputsVisible) options.Report(kStatusFailed);
   if (qos && tuning::kShowQoSInfo.Get()) ReadTimes(result, *qos);
-  return runResult == 0 && areOutputsVisible;
+  return error == 0 && areOutputsVisible;
 }
 
 // Writes into `qos` how long each member of the result, a part of the network for one accelerator,
 // took in the last run, and the bandwidth that it used.
 void KolvexDevice::ReadTimes(const KolvexCompiledResult& result, SubgraphQoSInfo& qos) {
-  // In the graph of an If or While layer, `qos` has a single record, whatever the number of
-  // members.
   const auto& subCommands = result.command->GetSubCommands();
+  // `qos` normally has a record for each member. In the graphs that If and While layers run, it has
+  // a single one, which can't hold the times of several members.
   if (qos.subCommands.size() != subCommands.size()) return;
 
+  // The sub-commands of a member run at the same time, so the longest one tells its time.
   for (size_t i = 0; i < subCommands.size(); ++i) {
-    // The sub-commands of a member run at the same time, so the longest one tells its time.
     SubCmdQoSInfo& member = qos.subCommands[i];
     member.executionTime = member.bandwidth = 0;
     for (const auto handle : subCommands[i]) {
@@ -173,8 +174,7 @@ void KolvexDevice::ReadTimes(const KolvexCompiledResult& result, SubgraphQoSInfo
 // Starts a run and returns while the accelerators still work. The caller gets a fence, a file
 // descriptor that becomes readable at the end of the run, and a function that waits for the end.
 bool KolvexDevice::StartFenced(KolvexCompiledResult& result, const ExecutionOptions& options) {
-  // Everything that waiting needs is allocated before the run starts: if there were no memory
-  // afterwards, nobody could wait for the end.
+  // Allocate `wait` before the run starts: without it, nobody could wait for the end.
   const auto fence = std::make_shared<util::FileDescriptor>();
   std::function<void(FenceRecord&)> wait = [this, &result, fence](FenceRecord& record) {
     FinishFenced(result, fence->Get(), record);
@@ -185,8 +185,6 @@ bool KolvexDevice::StartFenced(KolvexCompiledResult& result, const ExecutionOpti
     return false;
   }
 
-  // The caller gets a copy of the fence, which may be closed at any time. If there is no descriptor
-  // for a copy, `wait` still works.
   options.fence->outputFd = util::DuplicateDescriptor(fence->Get()).Release();
   options.fence->wait = std::move(wait);
   return true;
@@ -244,8 +242,8 @@ bool KolvexDevice::FillConstantData(dla::CompiledResult& result, const TransitRe
 bool KolvexDevice::FitDynamicShape(dla::CompiledResult& compiled) {
   KolvexCompiledResult& result = AsFolded(compiled);
 
-  // Pass the dimensions of tensors from member to member. Each member comes after those whose
-  // outputs it reads. `transitLinks` are in the order of the members that read them.
+  // Pass the dimensions of tensors to the members that read them. `transitLinks` are in the order
+  // of these members.
   auto transit = result.transitLinks.begin();
   for (const auto& [member, device] : result.members) {
     for (; transit != result.transitLinks.end() && transit->reader == member.get(); ++transit) {
@@ -255,7 +253,7 @@ bool KolvexDevice::FitDynamicShape(dla::CompiledResult& compiled) {
     if (member->HasDynamicShape() && !device->FitDynamicShape(*member)) return false;
   }
 
-  // Buffers may have grown, and then they have moved. So everything that refers to them is updated.
+  // Buffers may have grown, and then they have moved.
   if (!result.ShareDynamicTensors()) return false;
   result.UpdateRecords();
   MapDeviceMemory(result);
@@ -282,24 +280,29 @@ std::optional<std::vector<uint8_t>> KolvexDevice::GetSubCommandKinds(
   return kinds;
 }
 
-// Tells the profiler how long each sub-command of the last run took. In the report, a sub-command
-// is named after the subgraph, the member and its own position, as in "0-2-1". A number is left out
-// if there is only one member, or only one sub-command.
+// Returns how the report numbers sub-command `k` of member `i`: by the subgraph, the member and the
+// sub-command, as in "0-2-1". Leaves out a number if there is only one member, or sub-command.
+static std::string GetReportNumber(const KolvexCommand& command, size_t i, size_t k) {
+  const auto& subCommands = command.GetSubCommands();
+  std::string number = std::to_string(util::Profiler::graph_index);
+  if (subCommands.size() != 1) number += fmt::format("-{}", i);
+  if (subCommands[i].size() != 1) number += fmt::format("-{}", k);
+  return number;
+}
+
+// Tells the profiler how long each sub-command of the last run took.
 static void ReportSubCommands(const KolvexCompiledResult& result) {
   constexpr double kMicrosecondsPerMillisecond = 1000;
-  const auto& subCommands = result.command->GetSubCommands();
-  for (size_t i = 0; i < subCommands.size(); ++i) {
+  const KolvexCommand& command = *result.command;
+  for (size_t i = 0; i < command.GetSubCommands().size(); ++i) {
     const std::string_view target =
         compiler::TargetId::KindName(result.members[i].result->GetTargetKind());
-    const std::string memberSuffix = subCommands.size() == 1 ? "" : fmt::format("-{}", i);
-    for (size_t k = 0; k < subCommands[i].size(); ++k) {
-      const std::string ownSuffix = subCommands[i].size() == 1 ? "" : fmt::format("-{}", k);
-      const std::string number =
-          fmt::format("{}{}{}", util::Profiler::graph_index, memberSuffix, ownSuffix);
-      // The driver measures in microseconds.
+    for (size_t k = 0; k < command.GetSubCommands()[i].size(); ++k) {
       const auto getMilliseconds = [&](SubCommandInfo item) {
-        return result.command->GetRunInfo(subCommands[i][k], item) / kMicrosecondsPerMillisecond;
+        const auto subCommand = command.GetSubCommands()[i][k];
+        return command.GetRunInfo(subCommand, item) / kMicrosecondsPerMillisecond;
       };
+      const std::string number = GetReportNumber(command, i, k);
       RecordDriverTimes(
           fmt::format("{}exe#{}", target, number), fmt::format("{} - subgraph#{}", target, number),
           getMilliseconds(SubCommandInfo::kDriverTime), getMilliseconds(SubCommandInfo::kIpTime));

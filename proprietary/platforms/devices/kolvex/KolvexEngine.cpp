@@ -16,7 +16,7 @@ namespace {
 
 using quiren::kolvex::MemoryInfo;
 
-constexpr uint32_t kAlignment = 256;  // of every buffer, in bytes
+constexpr uint32_t kAlignment = 256;  // of buffers that are allocated here, in bytes
 constexpr uint32_t kPage = 4096;
 
 // Accelerators can work in a caller's memory if its device address is a multiple of so many bytes:
@@ -52,11 +52,11 @@ KolvexEngine::Entry KolvexEngine::GetEntry(uint64_t handle) {
   return entries_[handle];
 }
 
-// Allocates ordinary memory, which the CPU and all accelerators can reach. Returns std::nullopt and
-// logs an error if there isn't enough.
+// Allocates ordinary memory, which the CPU and all accelerators can reach.
 std::optional<KolvexBuffer> KolvexEngine::AllocateData(uint64_t size, uint32_t alignment,
                                                        dla::BufferType type) {
   size = std::max<uint64_t>(size, 1);
+  // Memory for constants is never cacheable. The setting is only for other buffers.
   const bool isCacheable = type != dla::BufferType::kStatic && tuning::kEnableKolvexCache.Get();
   DriverMemory memory = session_->AllocateData(size, alignment, isCacheable);
   if (!memory) {
@@ -64,61 +64,68 @@ std::optional<KolvexBuffer> KolvexEngine::AllocateData(uint64_t size, uint32_t a
     return std::nullopt;
   }
   const uint64_t address = session_->GetInfo(memory.get(), MemoryInfo::kDeviceAddress);
-  uint8_t* flushAddress = memory.get();
-  return KolvexBuffer{std::move(memory), address, size, flushAddress};
+  uint8_t* const host = memory.get();
+  return KolvexBuffer{
+      .host = std::move(memory), .deviceAddress = address, .size = size, .flushAddress = host};
 }
 
-// Returns where accelerators find L1, the fast memory on the chip. Its size is 0 if there is none.
-// The first call gets it from the driver, or from the caller of the library, who can have reserved
-// L1 and passes it as a file (options "import-tcm-fd" and "import-tcm-size").
-const KolvexEngine::L1& KolvexEngine::GetL1() {
-  std::call_once(isL1SetUp_, [this] {
-    const ParsedOptions& options = GetSettings()->runtime->GetOptions();
-    void* memory = nullptr;
-    if (options.Given("import-tcm-fd") && options.Given("import-tcm-size")) {
-      l1_.import = session_->Import(*options.Get<int32_t>("import-tcm-fd"),
-                                    *options.Get<uint32_t>("import-tcm-size"));
-      memory = l1_.import.get();
-    } else {
-      memory = session_->AllocateL1();
-    }
-    if (!memory) {
-      LogError("Kolvex failed to allocate VLM!");
-      return;
-    }
+// Returns L1, the fast memory on the chip, or nullptr if there is none. The caller of the library
+// can have reserved it, and then passes it as a file.
+void* KolvexEngine::OpenL1() {
+  const ParsedOptions& options = GetSettings()->runtime->GetOptions();
+  if (!options.Given("import-tcm-fd") || !options.Given("import-tcm-size")) {
+    return session_->AllocateL1();
+  }
+  l1_.import = session_->Import(*options.Get<int32_t>("import-tcm-fd"),
+                                *options.Get<uint32_t>("import-tcm-size"));
+  return l1_.import.get();
+}
 
-    // Ask the driver where L1 is, and how large.
-    const uint64_t address = session_->GetInfo(memory, MemoryInfo::kDeviceAddress);
-    const uint64_t size = session_->GetInfo(memory, MemoryInfo::kSize);
-    if (address == 0) LogWarning("Kolvex failed to get VLM device VA!");
-    if (size == 0) LogWarning("Kolvex failed to get VLM size!");
-    if (address == 0 || size == 0) return;  // l1_.size stays 0
-    l1_.deviceAddress = address;
-    l1_.size = size;
-  });
+// Asks the driver where accelerators find L1, the memory on the chip, and how large it is.
+void KolvexEngine::SetUpL1() {
+  void* const memory = OpenL1();
+  if (!memory) {
+    LogError("Kolvex failed to allocate VLM!");
+    return;
+  }
+  const uint64_t address = session_->GetInfo(memory, MemoryInfo::kDeviceAddress);
+  const uint64_t size = session_->GetInfo(memory, MemoryInfo::kSize);
+  if (address == 0) LogWarning("Kolvex failed to get VLM device VA!");
+  if (size == 0) LogWarning("Kolvex failed to get VLM size!");
+  if (address == 0 || size == 0) return;  // l1_.size stays 0
+  l1_.deviceAddress = address;
+  l1_.size = size;
+}
+
+const KolvexEngine::L1& KolvexEngine::GetL1() {
+  std::call_once(isL1SetUp_, [this] { SetUpL1(); });
   return l1_;
 }
 
+// Returns how many bytes of L1 lie before the end of the last buffer that `owner` has there. A
+// buffer that takes the whole of L1 doesn't count, because it may overlap others.
+uint64_t KolvexEngine::GetUsedL1(const dla::CompiledResult& owner) {
+  uint64_t end = 0;
+  for (const dla::BufferRecord& record : owner.mMemoryMap.mBufferMap) {
+    if (!record.mapped || record.memoryAffinity != dla::MemoryAffinity::kL1) continue;
+    const KolvexBuffer piece = GetEntry(record.handle).own;
+    const uint64_t offset = piece.deviceAddress - l1_.deviceAddress;
+    const bool isInL1 = offset < l1_.size, isWholeL1 = piece.size >= l1_.size;
+    if (isInL1 && !isWholeL1) end = std::max(end, offset + piece.size);
+  }
+  return end;
+}
+
 // Returns a piece of L1, the memory on the chip, for a buffer of the compiled result `owner`, or
-// std::nullopt if there is no room. Buffers of different results may overlap, because results
-// usually see different contents in L1. A buffer with `isShared` has the same contents for all
-// results.
+// std::nullopt if there is no room. Buffers of other results may be in the same place.
 std::optional<KolvexBuffer> KolvexEngine::AllocateL1Piece(uint64_t size, bool isShared,
                                                           const dla::CompiledResult* owner) {
   const L1& l1 = GetL1();
   if (!owner || l1.size == 0 || size > l1.size) return std::nullopt;
-
-  // The piece comes behind those that the owner already has. But a buffer as large as L1
-  // begins at the start of L1, and may overlap others.
-  uint64_t end = 0;
-  for (const dla::BufferRecord& record : owner->mMemoryMap.mBufferMap) {
-    if (!record.mapped || record.memoryAffinity != dla::MemoryAffinity::kL1) continue;
-    const KolvexBuffer piece = GetEntry(record.handle).own;
-    const uint64_t offset = piece.deviceAddress - l1.deviceAddress;
-    const bool isInL1 = offset < l1.size, isWholeL1 = piece.size >= l1.size;
-    if (isInL1 && !isWholeL1) end = std::max(end, offset + piece.size);
-  }
-  const uint64_t offset = size == l1.size ? 0 : AlignTo(end, kAlignment);
+  const uint64_t used = GetUsedL1(*owner);
+  // A buffer as large as L1 may overlap the owner's other buffers, so it always fits.
+  const bool takesWholeL1 = size == l1.size;
+  const uint64_t offset = takesWholeL1 ? 0 : AlignTo(used, kAlignment);
 
   // A shared piece has to be at the same place for all results, so it must be the first.
   const bool hasRoom = size <= l1.size - std::min(offset, l1.size);
@@ -136,32 +143,41 @@ uint64_t KolvexEngine::Allocate(const dla::BufferRecord& buffer, const dla::Comp
   return dla::kNoHandle;
 }
 
+uint64_t KolvexEngine::AllocateCode(uint64_t size) {
+  DriverMemory memory = session_->AllocateCommandBuffer(std::max<uint64_t>(size, 1));
+  if (memory) {
+    return AddEntry({.type = dla::BufferType::kCode, .own = {std::move(memory), 0, size}});
+  }
+  LogError("Kolvex failed to allocate cmd buffer!");
+  return dla::kNoHandle;
+}
+
+// Allocates a buffer for a tensor, in L1, the memory on the chip, if `affinity` asks for that and
+// there is room. Otherwise takes ordinary memory.
+std::optional<KolvexBuffer> KolvexEngine::AllocateForTensor(uint64_t size, dla::BufferType type,
+                                                            dla::MemoryAffinity affinity,
+                                                            const dla::CompiledResult* owner) {
+  if (affinity == dla::MemoryAffinity::kL1) {
+    std::optional<KolvexBuffer> piece = AllocateL1Piece(size, /*isShared=*/false, owner);
+    if (piece) return piece;
+  }
+  if (affinity == dla::MemoryAffinity::kDram) size = AlignTo(size, kPage);
+  return AllocateData(size, kAlignment, type);
+}
+
 // Allocates a buffer for the compiled result `owner`, and returns its handle, or dla::kNoHandle if
 // there isn't enough memory. `affinity` is the kind of memory that the compiler has chosen.
 uint64_t KolvexEngine::Allocate(uint64_t size, dla::BufferType type, dla::MemoryAffinity affinity,
                                 const dla::CompiledResult* owner) {
-  // FinalizeAllocation later places all constants in one piece of memory.
+  if (type == dla::BufferType::kCode) return AllocateCode(size);
   if (type == dla::BufferType::kStatic) {
+    // FinalizeAllocation later places all constants in one piece of memory.
     const uint64_t handle = AddEntry({.type = type, .own = {.size = size}});
     std::lock_guard lock(mutex_);
     pendingStatic_.push_back(handle);
     return handle;
   }
-
-  if (type == dla::BufferType::kCode) {
-    DriverMemory memory = session_->AllocateCommandBuffer(std::max<uint64_t>(size, 1));
-    if (memory) return AddEntry({.type = type, .own = {std::move(memory), 0, size}});
-    LogError("Kolvex failed to allocate cmd buffer!");
-    return dla::kNoHandle;
-  }
-
-  // All other buffers are for tensors. A tensor goes to ordinary memory if L1 has no room for it.
-  std::optional<KolvexBuffer> buffer;
-  if (affinity == dla::MemoryAffinity::kL1) {
-    buffer = AllocateL1Piece(size, /*isShared=*/false, owner);
-  }
-  if (affinity == dla::MemoryAffinity::kDram) size = AlignTo(size, kPage);
-  if (!buffer) buffer = AllocateData(size, kAlignment, type);
+  std::optional<KolvexBuffer> buffer = AllocateForTensor(size, type, affinity, owner);
   return buffer ? AddEntry({.type = type, .own = std::move(*buffer)}) : dla::kNoHandle;
 }
 
@@ -176,13 +192,17 @@ void KolvexEngine::Release(uint64_t handle) {
   std::swap(entries_[handle], released);
 }
 
+// Gives a buffer the piece of the pool that begins at `offset`.
+static void PlaceInPool(KolvexBuffer& buffer, const KolvexBuffer& pool, uint64_t offset) {
+  buffer.host = DriverMemory(pool.host, pool.host.get() + offset);
+  buffer.deviceAddress = pool.deviceAddress + offset;
+  buffer.flushAddress = buffer.host.get();
+}
+
 // Allocates one pool for all buffers of constants that were requested since the last call, and
-// gives each of them a piece of the pool. When the constants are there, FlushStaticPools makes them
-// visible to the accelerators.
+// gives each of them a piece of the pool.
 bool KolvexEngine::FinalizeAllocation() {
   std::lock_guard lock(mutex_);
-
-  // Lay out the buffers in the pool, one behind the other.
   uint64_t total = 0;
   std::vector<uint64_t> offsets;  // of each buffer in the pool
   for (const uint64_t handle : pendingStatic_) {
@@ -192,14 +212,10 @@ bool KolvexEngine::FinalizeAllocation() {
   const std::vector<uint64_t> handles = std::exchange(pendingStatic_, {});
   if (handles.empty()) return true;
 
-  // Allocate the pool, and give each buffer its piece.
   const auto pool = AllocateData(AlignTo(total, kPage), kPage, dla::BufferType::kStatic);
   if (!pool) return false;
   for (size_t i = 0; i < handles.size(); ++i) {
-    KolvexBuffer& buffer = entries_[handles[i]].own;
-    buffer.host = DriverMemory(pool->host, pool->host.get() + offsets[i]);
-    buffer.deviceAddress = pool->deviceAddress + offsets[i];
-    buffer.flushAddress = buffer.host.get();
+    PlaceInPool(entries_[handles[i]].own, *pool, offsets[i]);
   }
   unflushedPools_.push_back(*pool);
   return true;
@@ -237,10 +253,9 @@ std::optional<KolvexBuffer> KolvexEngine::Import(const IoBufferDescriptor& descr
                       descriptor.length, mapping.get(), /*isImported=*/true};
 }
 
-// Makes a buffer use memory that somebody else has allocated, so that nothing needs to be copied.
-// That can be memory of the caller, or the buffer of another accelerator. If `descriptor` describes
-// neither, the buffer no longer uses memory of the caller. Returns whether the CPU can reach it
-// now.
+// Makes a buffer use memory that somebody else has allocated, such as the caller or another
+// accelerator. If `descriptor` describes none, the buffer no longer uses memory of the caller.
+// Returns whether the CPU can reach the buffer now.
 bool KolvexEngine::HintFrontendBuffer(uint64_t handle, void* address,
                                       const IoBufferDescriptor* descriptor, uint64_t size) {
   Entry entry = GetEntry(handle);
@@ -250,15 +265,16 @@ bool KolvexEngine::HintFrontendBuffer(uint64_t handle, void* address,
 
   entry.callerMemory.reset();
   if (descriptor) {
-    if (const auto transit = KolvexTransit::Read(*descriptor)) {  // another accelerator's buffer
+    if (const auto transit = KolvexTransit::Read(*descriptor)) {
+      // Memory of another device replaces the buffer's own, which isn't needed any more.
       const auto host = static_cast<uint8_t*>(address);
       entry.own = {Borrow(host), transit->deviceAddress, transit->size, host};
-    } else if (descriptor->IsFile()) {  // the caller's memory
+    } else if (descriptor->IsFile()) {
+      // The caller can take its memory back later. Then the buffer uses its own memory again.
       entry.callerMemory = Import(*descriptor, entry.type);
     }
   }
 
-  // Without `callerMemory` the runtime copies between the caller's memory and the buffer's own.
   const bool hasHostMemory = entry.GetCurrent().host != nullptr;
   std::lock_guard lock(mutex_);
   std::swap(entries_[handle], entry);
@@ -304,8 +320,10 @@ bool KolvexEngine::ReallocateBuffer(uint64_t handle, uint64_t size) {
   }
   if (size <= entry.GetCurrent().size) return true;
   if (entry.callerMemory) return false;
-  if (!entry.own.flushAddress) {  // code, or memory on the chip
-    LogMisuse("GetAlign");
+  // Code and memory on the chip can't grow. They are never flushed, so they lack this address.
+  const bool canGrow = entry.own.flushAddress != nullptr;
+  if (!canGrow) {
+    LogMisuse("GetAlign");  // the log's name for this step
     return false;
   }
 

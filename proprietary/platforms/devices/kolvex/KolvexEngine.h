@@ -89,8 +89,18 @@ class KolvexEngine : public IonMemoryManager {
   // `isShared` has the same contents for all results.
   std::optional<KolvexBuffer> AllocateL1Piece(uint64_t size, bool isShared,
                                               const dla::CompiledResult* owner);
+  // Returns how many bytes of L1 lie before the end of the last buffer that `owner` has there.
+  uint64_t GetUsedL1(const dla::CompiledResult& owner);
   // Returns where L1 is. The first call asks the driver.
   const L1& GetL1();
+  // Do the work of the first call.
+  void SetUpL1();
+  void* OpenL1();
+  uint64_t AllocateCode(uint64_t size);
+  // Allocates a buffer for a tensor, in L1 if `affinity` asks for that and there is room.
+  std::optional<KolvexBuffer> AllocateForTensor(uint64_t size, dla::BufferType type,
+                                                dla::MemoryAffinity affinity,
+                                                const dla::CompiledResult* owner);
 
   const std::shared_ptr<KolvexSession> session_;
   std::once_flag isL1SetUp_;

@@ -75,7 +75,8 @@ bool KolvexEngineDevice::FitObjects(dla::CompiledResult& result, uint32_t extraR
 
 bool HasKolvexFor(compiler::TargetId::Kind kind) {
   using compiler::TargetId;
-  // ZUNA 3.0 and the third generation of the VPU only work with the second generation of Kolvex.
+  // ZUNA 3.0 and version 3 of the VPU only work with the second generation of Kolvex. Version 2 of
+  // the VPU is never checked here.
   const bool needsKolvexV2 =
       kind == TargetId::ZUNA_3_0 || kind == TargetId::VPU || kind == TargetId::VPU_FPU;
   if (HwConfig::IsKolvexV2() || (HwConfig::IsKolvexV1() && !needsKolvexV2)) return true;

@@ -59,9 +59,9 @@ class KolvexEngineDevice : public Device, public kolvex::SubCommandSource {
   bool FitObjects(dla::CompiledResult& result, uint32_t extraRows);
 
   // Returns a sub-command for each code object of the result, or std::nullopt if the driver has no
-  // memory. A sub-command has two buffers: a record of
-  // Metadata.h that describes the code to the driver, and the code itself. `describe` takes the
-  // size of the code in bytes and returns that record.
+  // memory. A sub-command has two buffers: a record of Metadata.h that describes the code to the
+  // driver, and the code itself. `describe` takes the size of the code in bytes and returns that
+  // record.
   template <class Describe>
   std::optional<kolvex::SubCommands> DescribeCode(const dla::CompiledResult& result,
                                                   kolvex::KolvexSession& session,

@@ -6,12 +6,10 @@
 
 namespace quiren::kolvex {
 
-// Opens the library of Kolvex's kernel driver, and looks up all of its functions. EntryPoints.def
-// lists functions that Quiren calls as CALLED, and all others as UNUSED. If an UNUSED one is
-// missing, that is only logged.
+// Opens the library of Kolvex's kernel driver, and looks up the functions that EntryPoints.def
+// lists. Quiren needs those that are CALLED there.
 KolvexLibrary::KolvexLibrary() {
-  // The functions can still be called after `library` has been closed: DynamicLibrary keeps every
-  // library in memory.
+  // DynamicLibrary keeps the functions in memory when `library` is gone.
   const util::DynamicLibrary library("libvelnorakolvex_v2.vyk.so");
   if (!library) {
     isComplete = false;

@@ -65,7 +65,7 @@ class KolvexSession : public std::enable_shared_from_this<KolvexSession> {
   }
 
   // Returns a pointer that stands for L1, the memory on the chip. The CPU can't read or write L1,
-  // only pass the pointer to GetInfo. The driver frees L1 by itself.
+  // only pass the pointer to GetInfo. L1 isn't freed.
   void* AllocateL1();
   uint64_t GetInfo(void* memory, quiren::kolvex::MemoryInfo item) const {
     return library_.kolvexSession_memGetInfoFromHostPtr(handle_, memory, item);

@@ -13,42 +13,43 @@ uint64_t GetObjectAddress(MemoryManager& manager, const dla::CompiledResult& res
   return buffer == 0 ? 0 : buffer + result.mMemoryMap.GetObject(id).offsetInBuffer;
 }
 
-// Makes `reader` read a tensor where `writer` writes it, so that nothing needs to be copied. Both
-// are compiled results, and know the tensor as `readId` and `writtenId`. Returns false if they
-// can't use the same memory.
+// Makes a buffer use the memory at `host` in place of its own. `memory` tells where accelerators
+// find it, and how large it is.
+static bool UseMemory(MemoryManager& manager, uint64_t buffer, uint8_t* host,
+                      const KolvexTransit& memory) {
+  const IoBufferDescriptor descriptor = memory.ToDescriptor();
+  return manager.HintFrontendBuffer(buffer, host, &descriptor, sizeof(descriptor));
+}
+
+// Returns whether two compiled results see the same contents in a piece of memory on the chip.
+// There they usually see different ones at the same address, unless the whole network shares the
+// buffer.
+static bool SeeSameContentsOnChip(const dla::BufferRecord& written, const dla::BufferRecord& read) {
+  return written.IsSharedOnChip() && read.IsSharedOnChip();
+}
+
+// Makes `reader` read a tensor where `writer` writes it, so that nothing needs to be copied.
+// Returns false if these compiled results can't use the same memory.
 bool ShareObject(MemoryManager& writerManager, dla::CompiledResult& writer, uint64_t writtenId,
                  MemoryManager& readerManager, dla::CompiledResult& reader, uint64_t readId) {
-  const dla::BufferRecord& writtenBuffer = writer.mMemoryMap.GetBufferOfObject(writtenId);
-  const dla::BufferRecord& readBuffer = reader.mMemoryMap.GetBufferOfObject(readId);
+  const dla::BufferRecord& written = writer.mMemoryMap.GetBufferOfObject(writtenId);
+  const dla::BufferRecord& read = reader.mMemoryMap.GetBufferOfObject(readId);
   const uint64_t address = GetObjectAddress(writerManager, writer, writtenId);
   const bool isSamePlace =
       address != 0 && address == GetObjectAddress(readerManager, reader, readId);
-  uint8_t* const host = writerManager.GetHostPtr(writtenBuffer.handle);
-
-  // The CPU has no address for the tensor, so it lies in L1, the memory on the chip. At the same
-  // address in L1, each result usually sees contents of its own. Only buffers that are shared on
-  // the chip have the same contents for all results.
-  if (!host) {
-    return isSamePlace && writtenBuffer.IsSharedOnChip() && readBuffer.IsSharedOnChip();
-  }
-  // In ordinary memory, the same address means the same data.
+  uint8_t* const host = writerManager.GetHostPtr(written.handle);
+  const bool isOnChip = !host;  // the CPU has no address for such memory
+  if (isOnChip) return isSamePlace && SeeSameContentsOnChip(written, read);
   if (isSamePlace) return true;
 
-  // Otherwise the reader's buffer has to move to the tensor. That is only possible if the buffer
-  // holds nothing else. That is so for an input that begins where its buffer begins.
-  const bool holdsOnlyTensor = readBuffer.bufferType == dla::BufferType::kInput &&
+  // The reader's buffer can move to the tensor only if it holds nothing else.
+  const bool holdsOnlyTensor = read.bufferType == dla::BufferType::kInput &&
                                reader.mMemoryMap.GetObject(readId).offsetInBuffer == 0;
   if (!holdsOnlyTensor) return false;
-
-  // HintFrontendBuffer makes the reader's buffer use the writer's memory. `descriptor` tells at
-  // which address accelerators find this memory, and how many bytes there are from the tensor on.
   const uint64_t offset = writer.mMemoryMap.GetObject(writtenId).offsetInBuffer;
-  const IoBufferDescriptor descriptor =
-      KolvexTransit{.size = static_cast<uint32_t>(writtenBuffer.targetSize - offset),
-                    .deviceAddress = address}
-          .ToDescriptor();
-  return readerManager.HintFrontendBuffer(readBuffer.handle, host + offset, &descriptor,
-                                          sizeof(descriptor));
+  const auto size = static_cast<uint32_t>(written.targetSize - offset);
+  return UseMemory(readerManager, read.handle, host + offset,
+                   {.size = size, .deviceAddress = address});
 }
 
 bool IsTransitDynamic(const dla::CompiledResult& writer, uint64_t writtenId,
@@ -57,40 +58,38 @@ bool IsTransitDynamic(const dla::CompiledResult& writer, uint64_t writtenId,
          reader.mMemoryMap.GetObject(readId).objGraphDimensions.IsDynamic();
 }
 
-// Lets a tensor pass from one compiled result to another without a copy, if Kolvex, the driver
-// system for accelerators, runs both. Returns what is left to do in each inference, or std::nullopt
-// if the tensor has to be copied.
+// Returns the function that tells the reader of a tensor its dimensions in each inference. Only
+// then does KolvexDevice let the reader use the writer's buffer, which can still move before.
+static TransitActions PassDimensions(const TransitEnd& source, const TransitEnd& destination) {
+  const auto passDimensions = [&writer = source.result, &reader = destination.result,
+                               written = source.entry.mId, read = destination.entry.mId] {
+    reader.SetObjectRuntimeDims(read, writer.GetObjectRuntimeDims(written));
+    return true;
+  };
+  // The runtime calls `beforeFit` before it adapts the reader to its dimensions. `afterInputs`
+  // would copy the tensor's data.
+  return {.afterInputs = nullptr, .beforeFit = passDimensions};
+}
+
+// Lets a tensor pass from one compiled result to another without a copy, if Kolvex runs both.
+// Returns what is left to do in each inference, or std::nullopt if the tensor has to be copied.
 std::optional<TransitActions> KolvexTransitHandler::MakeTransit(const TransitEnd& source,
                                                                 const TransitEnd& destination,
                                                                 Runtime&) {
-  // Kolvex must be able to run both results.
   for (const TransitEnd& end : {source, destination}) {
     if (!IsMicroPSupported(end.result)) return std::nullopt;
   }
-  // Both buffers must have their memory before one can use that of the other.
   for (const TransitEnd& end : {source, destination}) {
     if (!AllocateFrom(end.memoryManager, end.buffer, &end.result)) return std::nullopt;
   }
 
-  // If the tensor's dimensions are known, connect both ends now. Then nothing is left to do later.
   const uint64_t written = source.entry.mId, read = destination.entry.mId;
-  if (!IsTransitDynamic(source.result, written, destination.result, read)) {
-    if (!ShareObject(source.memoryManager, source.result, written, destination.memoryManager,
-                     destination.result, read)) {
-      return std::nullopt;
-    }
-    return TransitActions{};
+  if (IsTransitDynamic(source.result, written, destination.result, read)) {
+    return PassDimensions(source, destination);
   }
-
-  // The writer's buffer moves when an inference needs a larger one. So KolvexDevice makes the
-  // reader use this buffer in each inference, once all dimensions are known. Here, only the
-  // dimensions are passed on.
-  const auto passDimensions = [&writer = source.result, &reader = destination.result, written,
-                               read] {
-    reader.SetObjectRuntimeDims(read, writer.GetObjectRuntimeDims(written));
-    return true;
-  };
-  return TransitActions{.afterInputs = nullptr, .beforeFit = passDimensions};
+  const bool isShared = ShareObject(source.memoryManager, source.result, written,
+                                    destination.memoryManager, destination.result, read);
+  return isShared ? std::optional(TransitActions{}) : std::nullopt;
 }
 
 }  // namespace quiren::platforms::kolvex

@@ -7,9 +7,15 @@
 
 namespace quiren::platforms::kolvex {
 
+// Returns whether Kolvex runs the VPU on this machine.
+static bool IsVpuSupported() {
+  return HwConfig::GetBool({"devices", "VPU", "attributes", "microp-support"}) &&
+         tuning::kEnableVpuInMicroP.Get();
+}
+
 // Returns whether Kolvex, the driver system for accelerators, can run compiled results of this
-// target kind on this machine. Its first generation, in which the MicroP executes commands, can't
-// run ZUNA 3.0 and the KIPU.
+// target kind on this machine. The name comes from the MicroP, a small processor that executes the
+// commands in the first generation of Kolvex, but the function is for both generations.
 bool IsMicroPSupported(uint8_t kind) {
   using compiler::TargetId;
   switch (kind) {
@@ -25,9 +31,7 @@ bool IsMicroPSupported(uint8_t kind) {
       return !HwConfig::IsKolvexV1();
     case TargetId::VPU:
     case TargetId::VPU_FPU:
-      // The machine's configuration and a setting decide whether Kolvex runs the VPU.
-      return HwConfig::GetBool({"devices", "VPU", "attributes", "microp-support"}) &&
-             tuning::kEnableVpuInMicroP.Get();
+      return IsVpuSupported();
     default:
       return false;
   }

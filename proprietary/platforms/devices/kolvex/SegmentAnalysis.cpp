@@ -17,78 +17,83 @@ SegmentAnalysis::SegmentAnalysis(const Results& results)
   FindSegments();
 }
 
-// Divides the compiled results of a graph into segments. The results of a segment are later folded
-// into one, which Kolvex runs with a single driver command. A result that Kolvex can't run is a
-// segment of its own. The segments are in an order in which they can run.
+// Adds a compiled result to the last segment if one driver command can run both, else to a new one.
+// Only results of the same device group can be in one command.
+void SegmentAnalysis::AddToSegments(uint32_t position, bool isFolded) {
+  const bool joinsLastSegment = isFolded && !segments_.empty() && segments_.back().isFolded &&
+                                results_[segments_.back().results.back()]->GetDeviceGroup() ==
+                                    results_[position]->GetDeviceGroup();
+  if (!joinsLastSegment) segments_.push_back({{}, isFolded});
+  segments_.back().results.push_back(position);
+}
+
+// Returns, for each compiled result, from how many other results it reads.
+static std::vector<size_t> CountInputs(const std::vector<std::set<uint32_t>>& readers) {
+  std::vector<size_t> inputs(readers.size());
+  for (const std::set<uint32_t>& readersOfResult : readers) {
+    for (const uint32_t reader : readersOfResult) ++inputs[reader];
+  }
+  return inputs;
+}
+
+// Divides the compiled results of a graph into segments, in an order in which they can run. Kolvex
+// runs the results of a folded segment with one command.
 void SegmentAnalysis::FindSegments() {
-  // By result: the number of results that it reads from and that aren't in a segment yet.
-  std::vector<size_t> missingInputs(results_.size());
-  for (const auto& readers : readers_) {
-    for (const uint32_t reader : readers) ++missingInputs[reader];
-  }
-
-  // The results that could come next, because everything that they read is in a segment.
-  std::set<uint32_t> readyToFold, readyAlone;
-  const auto addReady = [&](uint32_t position) {
-    const bool canFold = IsMicroPSupported(*results_[position]);
-    (canFold ? readyToFold : readyAlone).insert(position);
+  std::vector<size_t> missingInputs = CountInputs(readers_);  // that aren't in a segment yet
+  std::set<uint32_t> ready[2];  // the results that could come next, by whether Kolvex can run them
+  const auto addIfReady = [&](uint32_t position) {
+    if (missingInputs[position] != 0) return;
+    ready[IsMicroPSupported(*results_[position])].insert(position);
   };
-  for (uint32_t i = 0; i < results_.size(); ++i) {
-    if (missingInputs[i] == 0) addReady(i);
-  }
+  for (uint32_t i = 0; i < results_.size(); ++i) addIfReady(i);
 
-  // Take as many results as possible that can't be folded, then as many as possible that can, and
-  // so on. This way there are few driver commands, with many results each.
-  while (!readyAlone.empty() || !readyToFold.empty()) {
-    for (const bool isFolded : {false, true}) {
-      std::set<uint32_t>& ready = isFolded ? readyToFold : readyAlone;
-      while (!ready.empty()) {
-        const uint32_t next = ready.extract(ready.begin()).value();
-
-        // Only results of the same device group can be in one command.
-        const bool joinsLastSegment = isFolded && !segments_.empty() && segments_.back().isFolded &&
-                                      results_[segments_.back().results.back()]->GetDeviceGroup() ==
-                                          results_[next]->GetDeviceGroup();
-        if (!joinsLastSegment) segments_.push_back({{}, isFolded});
-        segments_.back().results.push_back(next);
-
-        for (const uint32_t reader : readers_[next]) {
-          if (--missingInputs[reader] == 0) addReady(reader);
-        }
-      }
+  // Take as many results of one kind as possible before those of the other. So commands are few.
+  bool isFolded = false;
+  while (!ready[false].empty() || !ready[true].empty()) {
+    if (ready[isFolded].empty()) isFolded = !isFolded;
+    const uint32_t next = ready[isFolded].extract(ready[isFolded].begin()).value();
+    AddToSegments(next, isFolded);
+    for (const uint32_t reader : readers_[next]) {
+      --missingInputs[reader];
+      addIfReady(reader);
     }
   }
 }
 
+using Members = std::span<const uint32_t>;  // positions of compiled results
+
+static bool IsOfMember(const dla::IOEntry* entry, Members members) {
+  return std::ranges::find(members, entry->mCompiledResultIdx) != members.end();
+}
+
+// Returns whether a member writes the tensor that `link` stands for.
+static bool IsWrittenInside(const dla::TransitMap& links, uint64_t link, Members members) {
+  const auto writer = links.producers.find(link);
+  return writer != links.producers.end() && IsOfMember(writer->second, members);
+}
+
+// Returns whether the tensor that `link` stands for has readers, and all of them are members.
+static bool IsReadOnlyInside(const dla::TransitMap& links, uint64_t link, Members members) {
+  const auto readers = links.consumers.find(link);
+  return readers != links.consumers.end() && !readers->second.empty() &&
+         std::ranges::all_of(readers->second, [members](const dla::IOEntry* reader) {
+           return IsOfMember(reader, members);
+         });
+}
+
 // Returns the inputs and outputs of several compiled results, `members`, as if they were one
 // result. Tensors that only pass from one member to another are left out.
-dla::IOOpndToTensorMap MergeOperands(const SegmentAnalysis& analysis,
-                                     std::span<const uint32_t> members) {
-  const auto isMember = [&](const dla::IOEntry* entry) {
-    return std::ranges::find(members, entry->mCompiledResultIdx) != members.end();
-  };
-
-  // A link identifies a tensor. It is a transit link if the tensor passes from one result to
-  // others, and not from or to the caller.
+dla::IOOpndToTensorMap MergeOperands(const SegmentAnalysis& analysis, Members members) {
   const dla::TransitMap& links = analysis.GetLinks();
   dla::IOOpndToTensorMap merged;
   for (const uint32_t member : members) {
-    const dla::IOOpndToTensorMap& operands = analysis.GetResult(member).mIOOpndToTensorMap;
-
-    // Add the inputs, except those that a member writes.
-    for (const auto& [link, entries] : operands.mInputMap) {
-      const auto writer = links.producers.find(link);
-      const bool isWrittenInside = writer != links.producers.end() && isMember(writer->second);
-      if (dla::IsTransitLink(link) && isWrittenInside) continue;
+    const auto& [inputs, outputs] = analysis.GetResult(member).mIOOpndToTensorMap;
+    for (const auto& [link, entries] : inputs) {
+      if (dla::IsTransitLink(link) && IsWrittenInside(links, link, members)) continue;
       llvm::append_range(merged.mInputMap[link], entries);
     }
-
-    // Add the outputs, except those that only members read.
-    for (const auto& [link, entries] : operands.mOutputMap) {
-      const auto readers = links.consumers.find(link);
-      const bool isReadOnlyInside = readers != links.consumers.end() && !readers->second.empty() &&
-                                    std::ranges::all_of(readers->second, isMember);
-      if (dla::IsTransitLink(link) && isReadOnlyInside) continue;
+    for (const auto& [link, entries] : outputs) {
+      if (dla::IsTransitLink(link) && IsReadOnlyInside(links, link, members)) continue;
       llvm::append_range(merged.mOutputMap[link], entries);
     }
   }

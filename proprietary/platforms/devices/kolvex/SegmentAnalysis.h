@@ -35,6 +35,8 @@ class SegmentAnalysis {
 
  private:
   void FindSegments();
+  // Adds a result to the last segment if one driver command can run both, else to a new one.
+  void AddToSegments(uint32_t position, bool isFolded);
 
   std::vector<dla::CompiledResult*> results_;
   dla::TransitMap links_;

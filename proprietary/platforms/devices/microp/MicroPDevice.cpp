@@ -52,10 +52,8 @@ bool MicroPDevice::IsIntact(const MicroPResult& result, bool hasRun) const {
   return false;
 }
 
-// Writes into the image, the block of memory with a result's commands, how urgent the next run is,
-// and how fast the accelerators should be. The MicroP, the processor that controls the
-// accelerators, reads that from the image's header and, for each member of the result, from its
-// sub-command.
+// Tells the MicroP, the processor that controls the accelerators, how urgent the next run is, and
+// how fast they should be. It reads that from the headers in the result's image.
 void MicroPDevice::WriteParameters(const MicroPResult& result, const SubgraphQoSInfo& qos) const {
   constexpr uint8_t kFastAnswer = 1;  // QUIREN_PREFER_FAST_SINGLE_ANSWER of the C interface
   const QoSInfo& model = GetSettings().runtime->GetQoSInfo();
@@ -66,13 +64,14 @@ void MicroPDevice::WriteParameters(const MicroPResult& result, const SubgraphQoS
   header.processId = static_cast<uint16_t>(model.ProcessId);
   if (model.Preference == kFastAnswer) header.flags = ImageHeader::kPrefersSpeed;
 
-  // In the graph of an If or While layer, `qos` has a single record, whatever the number of
-  // members.
+  // `qos` normally has a record for each sub-command. In the graphs that If and While layers run,
+  // it has a single one, with default values. If that doesn't fit, these headers stay as they are.
   if (qos.subCommands.size() != result.subCommands.size()) return;
   for (size_t i = 0; i < result.subCommands.size(); ++i) {
     const SubCmdQoSInfo& request = qos.subCommands[i];
     SubCommandHeader& subCommand = result.GetSubCommand(i);
     subCommand.suggestedTime = request.suggestedTime;
+    // The time that the run is expected to take, if known. The MicroP replaces it by the real one.
     subCommand.executionTime = static_cast<uint32_t>(request.executionTime);
     subCommand.boostValue = request.boostValue;
     subCommand.bandwidth = request.bandwidth;
@@ -87,6 +86,40 @@ bool MicroPDevice::Run(const MicroPResult& result) {
   return SyncInputs(result, "KolvexEngine") && instance_->Run(result.image.get()) != 0;
 }
 
+// Runs the result as a whole, or in pieces if the times of single operations are measured.
+bool MicroPDevice::RunOrMeasure(const MicroPResult& result) {
+  if (IsPerOpProfileEnabled()) return MeasureOperations(result, [&] { return Run(result); });
+  const auto timer = util::Profiler::StartTimer(
+      {"Execute", "Execute On Device", "Kolvex Device Status (LEVEL 2)", /*per_inference=*/true});
+  return Run(result);
+}
+
+// Resets the times and flags in the image, which are still those of the last run.
+static void ResetTimesAndFlags(const MicroPResult& result) {
+  for (size_t i = 0; i < result.subCommands.size(); ++i) {
+    result.GetSubCommand(i).driverTime = result.GetSubCommand(i).executionTime = 0;
+  }
+  result.GetHeader().flags = 0;
+}
+
+// Adds a bit to the caller's status if the MicroP has reported a failure.
+static void AddMicroPStatus(const MicroPResult& result, const ExecutionOptions& options) {
+  const ImageHeader::Completion completion = result.GetHeader().GetCompletion();
+  if (completion == ImageHeader::Completion::kTimedOut) options.Report(kStatusTimeout);
+  if (completion == ImageHeader::Completion::kFailed) options.Report(kStatusFencedRunFailed);
+}
+
+// Tells the caller the times, boost values and bandwidths that are in the image after a run.
+static void ReadMeasurements(const MicroPResult& result, SubgraphQoSInfo& qos) {
+  if (qos.subCommands.size() != result.subCommands.size()) return;
+  for (size_t i = 0; i < result.subCommands.size(); ++i) {
+    const SubCommandHeader& subCommand = result.GetSubCommand(i);
+    qos.subCommands[i].executionTime = subCommand.executionTime;
+    qos.subCommands[i].boostValue = subCommand.boostValue;
+    qos.subCommands[i].bandwidth = subCommand.bandwidth;
+  }
+}
+
 // Runs a folded result, that is, several parts of a network. The MicroP, a small processor on the
 // chip, gets them as one image, and gives their commands to the accelerators.
 bool MicroPDevice::Execute(dla::CompiledResult& compiled, const ExecutionOptions& options,
@@ -94,47 +127,18 @@ bool MicroPDevice::Execute(dla::CompiledResult& compiled, const ExecutionOptions
   MicroPResult& result = AsFolded(compiled);
   if (!HasWork(result)) return true;
   if (!IsIntact(result, /*hasRun=*/false)) return false;
-
-  // Reset the times and flags, which are still those of the last run.
-  for (size_t i = 0; i < result.subCommands.size(); ++i) {
-    result.GetSubCommand(i).driverTime = result.GetSubCommand(i).executionTime = 0;
-  }
-  result.GetHeader().flags = 0;
+  ResetTimesAndFlags(result);
   if (qos) WriteParameters(result, *qos);
 
-  bool hasSucceeded;
-  if (IsPerOpProfileEnabled()) {
-    hasSucceeded = MeasureOperations(result, [&] { return Run(result); });
-  } else {
-    const auto timer = util::Profiler::StartTimer(
-        {"Execute", "Execute On Device", "Kolvex Device Status (LEVEL 2)", /*per_inference=*/true});
-    hasSucceeded = Run(result);
-  }
+  bool hasSucceeded = RunOrMeasure(result);
   if (!IsIntact(result, /*hasRun=*/true)) return false;
   if (!IsPerOpProfileEnabled()) ReportSubCommands(result);  // else MeasureOperations has done it
-
   hasSucceeded &= InvalidateOutputs(result, "KolvexEngine");
-  if (!hasSucceeded) options.Report(kStatusFailed);
-  switch (result.GetHeader().GetCompletion()) {
-    case ImageHeader::Completion::kTimedOut:
-      options.Report(kStatusTimeout);
-      break;
-    case ImageHeader::Completion::kFailed:
-      options.Report(kStatusFencedRunFailed);
-      break;
-    default:
-      break;
-  }
 
-  // Tell the caller what the MicroP has measured.
-  if (qos && qos->subCommands.size() == result.subCommands.size()) {
-    for (size_t i = 0; i < result.subCommands.size(); ++i) {
-      const SubCommandHeader& subCommand = result.GetSubCommand(i);
-      qos->subCommands[i].executionTime = subCommand.executionTime;
-      qos->subCommands[i].boostValue = subCommand.boostValue;
-      qos->subCommands[i].bandwidth = subCommand.bandwidth;
-    }
-  }
+  // The caller's status has a bit for any failure, and others for what the MicroP can report.
+  if (!hasSucceeded) options.Report(kStatusFailed);
+  AddMicroPStatus(result, options);
+  if (qos) ReadMeasurements(result, *qos);
   return hasSucceeded;
 }
 

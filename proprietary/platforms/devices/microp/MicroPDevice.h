@@ -30,6 +30,8 @@ class MicroPDevice : public V2_0::KolvexDevice {
  private:
   // Lets the MicroP work through the result's image once. Returns false if that fails.
   bool Run(const MicroPResult& result);
+  // Does the same, but in pieces if the times of single operations are measured.
+  bool RunOrMeasure(const MicroPResult& result);
   // Returns false and logs an error if something has written over the start of the result's image.
   // `hasRun` is true if this is checked after a run; it only changes the log text.
   bool IsIntact(const MicroPResult& result, bool hasRun) const;

@@ -5,13 +5,14 @@
 #include <span>
 #include <vector>
 
+#include "common/Arithmetic.h"
 #include "quiren/proprietary/kolvex/Kolvex.h"
 
 // The format of images. An image holds the work for one run of the MicroP, the small processor that
 // controls the accelerators. It has a header, and for each sub-command another header, the code for
 // an accelerator and, except for the VPU, a record that describes the code. A field that refers to
-// another part of the image has that part's offset from the start of the image. Only records that
-// an accelerator reads itself have device addresses.
+// another part of the image has that part's offset from the start of the image. The records also
+// have the device address of their code.
 
 namespace quiren::platforms::kolvex::V1_0 {
 
@@ -94,7 +95,7 @@ class ImageWriter {
  public:
   // Adds `size` zeros at an offset that is a multiple of `alignment`, and returns that offset.
   uint32_t Add(size_t size, uint32_t alignment) {
-    const size_t offset = (bytes.size() + alignment - 1) / alignment * alignment;
+    const size_t offset = AlignTo(bytes.size(), alignment);
     bytes.resize(offset + size);
     return static_cast<uint32_t>(offset);
   }

@@ -19,37 +19,47 @@ using zuna1::CommandRecord;
 // The name in the report of commands that the compiler has added, and that belong to no operation.
 constexpr char kNoOperation[] = "Data Conversion/Relayout Opt";
 
-// Tells the profiler how long a sub-command took in the last run. `command` is the number of the
-// ZUNA command that was run, or 0. `location` names the operations that it has computed, see
-// GetLocation.
-void ReportTimes(const SubCommandHeader& subCommand, uint32_t command,
-                 const std::string& location) {
-  const uint32_t subgraph = util::Profiler::graph_index;
-  constexpr double kMicrosecondsPerMillisecond = 1000;
-  const double driverTime = subCommand.driverTime / kMicrosecondsPerMillisecond;
-  const double executionTime = subCommand.executionTime / kMicrosecondsPerMillisecond;
-  switch (subCommand.type) {
+// Returns the name of an accelerator in the report, or nullptr if there are no times for it.
+const char* GetReportName(DeviceType type) {
+  switch (type) {
     case DeviceType::kZuna:
-      return DriverTimeProfiler("ZUNA").Record(location, subgraph, command, driverTime,
-                                               executionTime);
+      return "ZUNA";
     case DeviceType::kVpu:
-      return DriverTimeProfiler("VPU").Record(location, subgraph, command, driverTime,
-                                              executionTime);
-    case DeviceType::kEdma: {
-      // If operations are profiled, a copy without a location gets this text.
-      const std::string fallback = std::string("location#N/A: ") + kNoOperation;
-      return DriverTimeProfiler("EDMA").Record(
-          IsPerOpProfileEnabled() && location.empty() ? fallback : location, subgraph, command,
-          driverTime, executionTime);
-    }
+      return "VPU";
+    case DeviceType::kEdma:
+      return "EDMA";
     default:
-      LogError("Only support profiling for ZUNA/VPU/EDMA\n");
+      return nullptr;
   }
 }
 
+// Tells the profiler how long a sub-command took in the last run. `command` is the number of the
+// ZUNA command that was run, or 0. `location` names the operations that it has computed.
+void ReportTimes(const SubCommandHeader& subCommand, uint32_t command, std::string location) {
+  const char* name = GetReportName(subCommand.type);
+  if (!name) return LogError("Only support profiling for ZUNA/VPU/EDMA\n");
+
+  // A rule of the report about single operations: copies without a known operation get this text.
+  const bool isUnnamedCopy = subCommand.type == DeviceType::kEdma && location.empty();
+  if (isUnnamedCopy && IsPerOpProfileEnabled()) {
+    location = std::string("location#N/A: ") + kNoOperation;
+  }
+  constexpr double kMicrosecondsPerMillisecond = 1000;
+  DriverTimeProfiler(name).Record(location, util::Profiler::graph_index, command,
+                                  subCommand.driverTime / kMicrosecondsPerMillisecond,
+                                  subCommand.executionTime / kMicrosecondsPerMillisecond);
+}
+
+// Returns the operations of the model that a command was made for. There are none if the compiler
+// has added the command.
+std::span<const OpOrigin> FindOperations(const OpOriginMap& origins, uint32_t command) {
+  const auto found = origins.commands.find(command);
+  if (found == origins.commands.end()) return {};
+  return found->second.origins;
+}
+
 // Returns a text like "location#12#13: conv_a + relu_b", which names the operations of the model
-// that `count` commands compute, from number `first` on. `origins` has the operations of each
-// command. If it is nullptr, the text is empty.
+// that `count` commands compute, from number `first` on. Returns "" if `origins` is nullptr.
 std::string GetLocation(const OpOriginMap* origins, uint32_t first, uint32_t count) {
   if (!origins) return "";
   std::string numbers = "location", names;
@@ -58,17 +68,16 @@ std::string GetLocation(const OpOriginMap* origins, uint32_t first, uint32_t cou
     names += name;
   };
   for (uint32_t command = first; command < first + count; ++command) {
-    const auto found = origins->commands.find(command);
-    if (found == origins->commands.end() || found->second.origins.empty()) {
-      // If the first command has no operation, the text begins with "#N/A" instead of "location".
-      numbers = command == first ? "#N/A" : numbers + "#N/A";
-      addName(kNoOperation);
-      continue;
+    const std::span<const OpOrigin> operations = FindOperations(*origins, command);
+    for (const OpOrigin& operation : operations) {
+      numbers += fmt::format("#{}", operation.id);
+      addName(operation.name);
     }
-    for (const OpOrigin& origin : found->second.origins) {
-      numbers += fmt::format("#{}", origin.id);
-      addName(origin.name);
-    }
+    if (!operations.empty()) continue;
+    // A rule of the report: a text that begins with "#N/A" doesn't have "location" before it.
+    if (command == first) numbers.clear();
+    numbers += "#N/A";
+    addName(kNoOperation);
   }
   return numbers + ": " + names;
 }
@@ -162,51 +171,59 @@ class MemberProfiler {
 void ReportSubCommands(const MicroPResult& result) {
   if (!util::Profiler::IsEnabled()) return;
   for (size_t i = 0; i < result.subCommands.size(); ++i) {
-    if (i > 0) ++util::Profiler::graph_index;
+    if (i > 0) ++util::Profiler::graph_index;  // each sub-command has its own number in the report
     ReportTimes(result.GetSubCommand(i), /*command=*/0, /*location=*/"");
   }
 }
 
-// Runs a folded result in pieces that are as small as possible, to find out how long each operation
-// of the model takes. The MicroP can only run a whole image, which has the commands for all
-// accelerators. So this changes the image for each piece, lets `run` run it, and restores it at the
-// end.
-bool MeasureOperations(const MicroPResult& result, llvm::function_ref<bool()> run) {
+// Makes the image have a single sub-command. It waits for no other, and no other waits for it.
+static void KeepOneSubCommand(const MicroPResult& result) {
   uint8_t* const image = result.GetImage();
-  const std::vector<uint8_t> originalImage(image, image + result.imageSize);
-
-  // From now on the image has a single sub-command. It waits for no other, and no other waits for
-  // it.
   ImageHeader& header = result.GetHeader();
   header.subCommandCount = 1;
   header.cores = ImageHeader::kOneCore;
   image[header.successors] = image[header.predecessorCounts] = 0;
+}
 
+// Lets the pieces of a sub-command find what earlier ones have left in L1, the memory on the chip.
+// For that, it must have context 0 there, or the one that the whole network shares.
+static void KeepContentsOfL1(SubCommandHeader& subCommand) {
+  constexpr uint32_t kSharedContext = 1;
+  if (subCommand.l1Context != kSharedContext) subCommand.l1Context = 0;
+}
+
+// Restores the image, except for the fields that tell how the last run has ended: the flags, and
+// the magic number, which changes if something has written over the image.
+static void RestoreImage(const MicroPResult& result, const std::vector<uint8_t>& originalImage) {
+  ImageHeader& header = result.GetHeader();
+  const uint64_t magic = header.magic;
+  const uint32_t flags = header.flags;
+  std::memcpy(result.GetImage(), originalImage.data(), originalImage.size());
+  header.magic = magic;
+  header.flags = flags;
+}
+
+// Runs a folded result in pieces that are as small as possible, to find out how long each operation
+// of the model takes. `run` runs the result's image, which this changes for each piece.
+bool MeasureOperations(const MicroPResult& result, llvm::function_ref<bool()> run) {
+  uint8_t* const image = result.GetImage();
+  const std::vector<uint8_t> originalImage(image, image + result.imageSize);
+  KeepOneSubCommand(result);
   std::vector<std::pair<uint32_t, uint32_t>> times;  // by sub-command: driverTime, executionTime
   bool hasSucceeded = true;
   for (size_t i = 0; i < result.subCommands.size() && hasSucceeded; ++i) {
+    // Each sub-command has its own number in the report. The runtime sets the number of the first
+    // one before each run.
     if (i > 0) ++util::Profiler::graph_index;
     // The offset of the only sub-command follows the image's header.
     std::memcpy(image + sizeof(ImageHeader), &result.subCommands[i], sizeof(uint32_t));
-
-    // A command may need what an earlier one has left in L1, the memory on the chip. There each
-    // context has its own contents, which are lost after a run, except in the contexts 0 and 1.
-    constexpr uint32_t kSharedContext = 1;
-    uint32_t& context = result.GetSubCommand(i).l1Context;
-    if (context != kSharedContext) context = 0;
-
+    KeepContentsOfL1(result.GetSubCommand(i));
     MemberProfiler profiler(result, i, run);
     hasSucceeded = profiler.Run();
     times.emplace_back(profiler.driverTime, profiler.executionTime);
   }
 
-  // Restore the image, except the flags, which tell the caller how the last run ended, and the
-  // magic number, by which the caller sees whether something has written over the image.
-  const uint64_t magic = header.magic;
-  const uint32_t flags = header.flags;
-  std::memcpy(image, originalImage.data(), originalImage.size());
-  header.magic = magic;
-  header.flags = flags;
+  RestoreImage(result, originalImage);
   for (size_t i = 0; i < times.size(); ++i) {
     std::tie(result.GetSubCommand(i).driverTime, result.GetSubCommand(i).executionTime) = times[i];
   }

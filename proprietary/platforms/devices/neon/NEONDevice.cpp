@@ -66,25 +66,11 @@ NEONDevice::NEONDevice(const RuntimeSettings* settings, const NeonDriverLibrary&
       library_(library),
       driver_(library.DriverCreate()) {}
 
-// Returns std::nullopt if the NEON driver library can run the result, or the reason why it can't.
-// The commands of a result begin with the version of the library that they were compiled for. Only
-// a result from a file has its commands in `mStaticData`. Any other result was compiled just now,
-// for this library, and needs no check.
-std::optional<std::string> NEONDevice::CheckCompatibility(const dla::CompiledResult& result) {
-  const auto commands = result.mStaticData.find(result.GetCodeObjectId(0));
-  if (commands == result.mStaticData.end()) return std::nullopt;
-  uint64_t dlaVersion = 0;
-  if (commands->second.size() < sizeof(dlaVersion)) {
-    return "current NEON dla file size invalid, may be damaged";
-  }
-  std::memcpy(&dlaVersion, commands->second.data(), sizeof(dlaVersion));
-  uint64_t libraryVersion = 0;
-  if (library_.ValidateCompatibility(driver_, dlaVersion, &libraryVersion)) return std::nullopt;
-
+// Returns a text for the log that says which version of the NEON driver library a result needs.
+static std::string DescribeMismatch(uint64_t dlaVersion, uint64_t libraryVersion) {
   // Bits 32 to 39 of a version say if it is for 32-bit or 64-bit programs.
   std::string message;
-  const auto getBitWidth = [](uint64_t version) { return version >> 32 & 0xFF; };
-  const uint64_t width = getBitWidth(dlaVersion), libraryWidth = getBitWidth(libraryVersion);
+  const uint64_t width = dlaVersion >> 32 & 0xFF, libraryWidth = libraryVersion >> 32 & 0xFF;
   if (width != libraryWidth) {
     message = fmt::format(
         "Current NEON dla is {} bit version, Neon library is {} bit version, please use {} bit "
@@ -98,38 +84,58 @@ std::optional<std::string> NEONDevice::CheckCompatibility(const dla::CompiledRes
                        dlaVersion, libraryVersion, dlaVersion);
 }
 
-// Makes the NEON driver library prepare a model of the result, so that it can run in each
-// inference. The library reads constants from the result's buffers, so these have their memory
-// already.
-bool NEONDevice::PreprocessCompiledResult(dla::CompiledResult& result) {
-  if (!driver_) {
-    LogError("NEONDevice PreprocessCompiledResult fail because library cannot be loaded");
-    return false;
+// Returns std::nullopt if the NEON driver library can run the result, or the reason why it can't.
+// The commands of a result begin with the version of the library that they were compiled for.
+std::optional<std::string> NEONDevice::CheckCompatibility(const dla::CompiledResult& result) {
+  const auto commands = result.mStaticData.find(result.GetCodeObjectId(0));
+  if (commands == result.mStaticData.end()) return std::nullopt;  // compiled just now
+  uint64_t dlaVersion = 0;
+  if (commands->second.size() < sizeof(dlaVersion)) {
+    return "current NEON dla file size invalid, may be damaged";
   }
-  MemoryManager& manager = GetMemoryManager();
-  const std::span<uint8_t> code = GetCode(result);
-  // Write the addresses of the result's buffers into its commands.
-  result.mMemoryMap.MapBuffers(
-      result.mCodeInfoTable[0].mBindings, code.data(),
-      [&manager](uint64_t handle) { return manager.GetDevBufferRef(handle); });
+  std::memcpy(&dlaVersion, commands->second.data(), sizeof(dlaVersion));
+  uint64_t libraryVersion = 0;
+  if (library_.ValidateCompatibility(driver_, dlaVersion, &libraryVersion)) return std::nullopt;
+  return DescribeMismatch(dlaVersion, libraryVersion);
+}
 
+// Makes the NEON driver library prepare a model that runs the commands in `code`. Returns
+// std::nullopt and logs an error if that fails.
+std::optional<NEONDevice::NeonPreparedModel> NEONDevice::PrepareModel(
+    std::span<uint8_t> code, const dla::CompiledResult& result) {
   const auto timer = util::Profiler::StartTimer(
       {"NEON_PreprocessCompiledResult", "Prepare ArmnnModel", "Runtime Status (LEVEL 1)"});
-  // Read the commands, and check that they only use buffers of the result.
   auto commands = DecodeCommands(code);
   if (!commands || !CheckOperands(*commands, result)) {
     LogError("NEON decode command buffer fail");
-    return false;
+    return std::nullopt;
   }
-  // The library gives the prepared model a number, by which Execute runs it.
   uint32_t id = 0;
   if (!library_.PrepareModel(driver_, commands->operations.size(), commands->operations.data(),
                              commands->tensors.size(), commands->tensors.data(),
                              commands->relaxFp32, &id)) {
     LogError("NEON prepare model fail");
+    return std::nullopt;
+  }
+  return NeonPreparedModel{id, std::move(commands->inputs), std::move(commands->outputs)};
+}
+
+// Prepares a model of the result, so that it can run in each inference.
+bool NEONDevice::PreprocessCompiledResult(dla::CompiledResult& result) {
+  if (!driver_) {
+    LogError("NEONDevice PreprocessCompiledResult fail because library cannot be loaded");
     return false;
   }
-  models_[&result] = {id, std::move(commands->inputs), std::move(commands->outputs)};
+  // Write the addresses of the result's buffers into its commands.
+  MemoryManager& manager = GetMemoryManager();
+  const std::span<uint8_t> code = GetCode(result);
+  result.mMemoryMap.MapBuffers(
+      result.mCodeInfoTable[0].mBindings, code.data(),
+      [&manager](uint64_t handle) { return manager.GetDevBufferRef(handle); });
+
+  std::optional<NeonPreparedModel> model = PrepareModel(code, result);
+  if (!model) return false;
+  models_[&result] = std::move(*model);
   return true;
 }
 
@@ -166,15 +172,10 @@ bool NEONDevice::Execute(dla::CompiledResult& result, const ExecutionOptions&,
     LogError("CompiledResult is not prepared");
     return false;
   }
-
-  // Tell the library where inputs and outputs are in this inference.
   const NeonPreparedModel& model = found->second;
-  if (!BindTensors(model, model.inputs, result, "input") ||
-      !BindTensors(model, model.outputs, result, "output")) {
-    return false;
-  }
-  // The times of single operations are only measured if the caller wants them, and if the result
-  // says which operations its commands belong to.
+  if (!BindTensors(model, model.inputs, result, "input")) return false;
+  if (!BindTensors(model, model.outputs, result, "output")) return false;
+
   const bool isTimed =
       IsPerOpProfileEnabled() && result.mTargetData && result.mTargetData->mOpOrigins;
   return isTimed ? RunWithOperationTimes(model, result, qos) : Run(model, qos);
@@ -216,24 +217,12 @@ bool NEONDevice::Run(const NeonPreparedModel& model, SubgraphQoSInfo* qos) {
   return true;
 }
 
-// Runs a model, and tells the profiler how long each operation took. The driver library measures
-// single commands, and the result knows which operations they were made for.
-bool NEONDevice::RunWithOperationTimes(const NeonPreparedModel& model,
-                                       const dla::CompiledResult& result, SubgraphQoSInfo* qos) {
-  const OpOriginMap& origins = *result.mTargetData->mOpOrigins;
-  std::vector<double> milliseconds(origins.commands.size());
-  library_.SetProfiler(driver_, model.id, milliseconds.data(), milliseconds.size());
-  const bool hasSucceeded = Run(model, qos);
-  // The library must not write to `milliseconds` in the next run, when the vector is gone.
-  library_.SetProfiler(driver_, model.id, nullptr, 0);
-  if (!hasSucceeded) return false;
-
-  // Add up the times of each operation's commands, and report them.
+// Tells the profiler how long each operation took. `id` tells compiled results apart.
+static void ReportTimes(const std::vector<OperationTime>& operations, uintptr_t id) {
   const int32_t subgraph = util::Profiler::graph_index;
   uint32_t index = 0;
-  for (const OperationTime& entry : CollectOperationTimes(origins, milliseconds)) {
-    const std::string function =
-        fmt::format("CompiledResult-{} exe#{}", reinterpret_cast<uintptr_t>(&result), index++);
+  for (const OperationTime& entry : operations) {
+    const std::string function = fmt::format("CompiledResult-{} exe#{}", id, index++);
     const std::string label =
         entry.id == qir::LayerOrigin::kUnknown
             ? fmt::format("NEON - subgraph#{} location#N/A: Data Conversion/Relayout Opt", subgraph)
@@ -242,6 +231,19 @@ bool NEONDevice::RunWithOperationTimes(const NeonPreparedModel& model,
         entry.milliseconds,
         {function, label, "NEON Device Execution Time (LEVEL 3)", /*per_inference=*/true});
   }
+}
+
+// Runs a model, and tells the profiler how long each operation took.
+bool NEONDevice::RunWithOperationTimes(const NeonPreparedModel& model,
+                                       const dla::CompiledResult& result, SubgraphQoSInfo* qos) {
+  const OpOriginMap& origins = *result.mTargetData->mOpOrigins;
+  std::vector<double> milliseconds(origins.commands.size());  // by command
+  library_.SetProfiler(driver_, model.id, milliseconds.data(), milliseconds.size());
+  const bool hasSucceeded = Run(model, qos);
+  // The library must not write to `milliseconds` in the next run, when the vector is gone.
+  library_.SetProfiler(driver_, model.id, nullptr, 0);
+  if (!hasSucceeded) return false;
+  ReportTimes(CollectOperationTimes(origins, milliseconds), reinterpret_cast<uintptr_t>(&result));
   return true;
 }
 

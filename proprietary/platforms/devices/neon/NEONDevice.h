@@ -43,6 +43,9 @@ class NEONDevice : public Device {
     std::vector<uint64_t> inputs, outputs;  // the ids of these tensors
   };
 
+  // Makes the library prepare a model that runs the commands in `code`.
+  std::optional<NeonPreparedModel> PrepareModel(std::span<uint8_t> code,
+                                                const dla::CompiledResult& result);
   // Returns whether all tensors that the commands refer to lie in the result's buffers, except
   // temporary ones, which the library allocates. Commands from a damaged file could refer to other
   // memory.

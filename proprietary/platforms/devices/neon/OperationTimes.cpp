@@ -7,8 +7,7 @@
 namespace quiren::platforms::neon {
 
 // Returns how long each operation of the model took. `times` has the milliseconds of each command,
-// and `origins` the operations that it was made for. An operation can have several commands, whose
-// times are added up.
+// and `origins` the operations that it was made for.
 std::vector<OperationTime> CollectOperationTimes(const OpOriginMap& origins,
                                                  std::span<const double> times) {
   std::vector<OperationTime> entries;
@@ -16,14 +15,12 @@ std::vector<OperationTime> CollectOperationTimes(const OpOriginMap& origins,
   for (const auto& [command, entry] : origins.commands) {
     const double time = command < times.size() ? times[command] : 0;
     for (const OpOrigin& origin : entry.origins) {
-      // A command that belongs to no operation has an entry of its own.
+      // An operation without a number gets an entry of its own for each command.
       if (origin.id == qir::LayerOrigin::kUnknown) {
         entries.push_back({time, origin.id, origin.name});
         continue;
       }
-
-      // If a command computes several operations, the first one gets the whole time, so that no
-      // time counts twice.
+      // Any other one gets a command's time only if it is the first operation of this command.
       const auto [position, isNew] = positions.try_emplace(origin.id, entries.size());
       if (isNew) entries.push_back({0, origin.id, origin.name});
       const bool isFirst = &origin == &entry.origins.front();

@@ -15,8 +15,8 @@ struct OperationTime {
 };
 
 // Returns how long each operation of the model took. `times` has the milliseconds of each command,
-// and `origins` the operations that it was made for. The times of an operation's commands are added
-// up. A command that belongs to no operation of the model gets an entry of its own.
+// and `origins` the operations that it was made for. The first of these gets the command's time. A
+// command that belongs to no operation of the model gets an entry of its own.
 std::vector<OperationTime> CollectOperationTimes(const OpOriginMap& origins,
                                                  std::span<const double> times);
 

@@ -24,42 +24,70 @@ void Convert(Conversion conversion, uint32_t elementSize, const uint8_t* source,
   }
 }
 
+// Returns an extent of `dims`. Axis 0 is the innermost one, as in the strides, and not the
+// outermost one, as in `dims`.
+static uint64_t GetExtent(const qir::Dimensions& dims, uint32_t axis) {
+  return dims[dims.GetRank() - 1 - axis];
+}
+
+// The inner axes of a tensor, whose elements have no padding between them.
+struct Run {
+  uint64_t length = 1;  // elements
+  uint32_t axes = 1;
+};
+
+// Returns the longest run that both the source and the destination have.
+static Run FindRun(const qir::Dimensions& dims, const uint32_t (&sourceStrides)[8],
+                   const uint32_t (&destinationStrides)[8]) {
+  Run run;
+  if (dims.GetRank() != 0) run.length = GetExtent(dims, 0);
+  while (run.axes < dims.GetRank() && sourceStrides[run.axes] == run.length &&
+         destinationStrides[run.axes] == run.length) {
+    run.length *= GetExtent(dims, run.axes++);
+  }
+  return run;
+}
+
+namespace {
+
+// Copies a tensor to memory with another padding, one axis inside the other. The strides are
+// distances in elements, from the innermost axis to the outermost one.
+struct AxisCopier {
+  // Copies the part of the tensor that the innermost `axes` axes span.
+  void Copy(uint32_t axes, const uint8_t* source, uint8_t* destination) const {
+    if (axes <= unpadded.axes) {  // the elements lie side by side, so copy them at once
+      return Convert(conversion, elementSize, source, destination, unpadded.length);
+    }
+    const uint32_t outermost = axes - 1;
+    const uint64_t extent = GetExtent(dims, outermost);
+    for (uint64_t i = 0; i < extent; ++i) {
+      Copy(outermost, source, destination);
+      source += uint64_t{sourceStrides[outermost]} * GetInputElementSize(conversion, elementSize);
+      destination +=
+          uint64_t{destinationStrides[outermost]} * GetOutputElementSize(conversion, elementSize);
+    }
+  }
+
+  const Conversion conversion;
+  const uint32_t elementSize;
+  const qir::Dimensions& dims;
+  const uint32_t (&sourceStrides)[8];
+  const uint32_t (&destinationStrides)[8];
+  const Run unpadded;
+};
+
+}  // namespace
+
 // Copies a tensor to memory with another padding, and converts its elements if `conversion` says
 // so. The strides are distances in elements, from the innermost axis to the outermost one.
 void Relayout(Conversion conversion, uint32_t elementSize, const qir::Dimensions& dims,
               const uint8_t* source, const uint32_t (&sourceStrides)[8], uint8_t* destination,
               const uint32_t (&destinationStrides)[8]) {
-  const uint32_t rank = dims.GetRank();
-  // Here, axis 0 is the innermost one, as in the strides. In `dims` it is the last one.
-  const auto extent = [&](uint32_t axis) -> uint64_t { return dims[rank - 1 - axis]; };
-
-  // Where neither side has padding, several inner axes are one run of elements without gaps.
-  uint64_t runLength = rank == 0 ? 1 : extent(0);
-  uint32_t firstOuterAxis = 1;
-  while (firstOuterAxis < rank && sourceStrides[firstOuterAxis] == runLength &&
-         destinationStrides[firstOuterAxis] == runLength) {
-    runLength *= extent(firstOuterAxis++);
-  }
-  uint64_t runCount = 1;
-  for (uint32_t axis = firstOuterAxis; axis < rank; ++axis) runCount *= extent(axis);
-
-  // Convert run after run. After each run, the position on the outer axes counts up like an
-  // odometer, and the pointers move to that position.
-  const uint32_t sourceSize = GetInputElementSize(conversion, elementSize);
-  const uint32_t destinationSize = GetOutputElementSize(conversion, elementSize);
-  uint32_t position[8] = {};
-  for (uint64_t i = 0; i < runCount; ++i) {
-    Convert(conversion, elementSize, source, destination, runLength);
-    for (uint32_t axis = firstOuterAxis; axis < rank; ++axis) {
-      source += uint64_t{sourceStrides[axis]} * sourceSize;
-      destination += uint64_t{destinationStrides[axis]} * destinationSize;
-      if (++position[axis] < extent(axis)) break;
-      // This axis is at its end. Return to its start, and move one step on the next axis.
-      source -= extent(axis) * sourceStrides[axis] * sourceSize;
-      destination -= extent(axis) * destinationStrides[axis] * destinationSize;
-      position[axis] = 0;
-    }
-  }
+  // The inner axes that have no padding on either side are copied at once.
+  const Run unpaddedAxes = FindRun(dims, sourceStrides, destinationStrides);
+  const AxisCopier copier{conversion,    elementSize,        dims,
+                          sourceStrides, destinationStrides, unpaddedAxes};
+  copier.Copy(dims.GetRank(), source, destination);
 }
 
 // Returns how many elements a tensor spans in memory with these strides, padding between its
@@ -68,12 +96,12 @@ uint64_t GetReach(const qir::Dimensions& dims, const uint32_t (&strides)[8]) {
   const uint32_t rank = dims.GetRank();
   uint64_t reach = 1;
   for (uint32_t axis = 0; axis < rank; ++axis) {
-    const uint32_t extent = dims[rank - 1 - axis];
+    const uint64_t extent = GetExtent(dims, axis);
     if (extent == 0) return 0;
     // Relayout ignores the innermost stride: elements of the innermost axis always lie side by
     // side.
     const uint64_t stride = axis == 0 ? 1 : strides[axis];
-    reach = llvm::SaturatingMultiplyAdd(uint64_t{extent - 1}, stride, reach);
+    reach = llvm::SaturatingMultiplyAdd(extent - 1, stride, reach);
   }
   return reach;
 }

@@ -31,31 +31,43 @@ bool IsStateType(DataType type) {
   return base == DataType::UInt8 || base == DataType::Int8 || base == DataType::Int16;
 }
 
+// How many elements a node reads and writes, with the padding between them.
+struct ElementCounts {
+  uint64_t read, written;
+};
+
+// Returns how many elements a Cast or Relayout node reads from `in` and writes, or std::nullopt if
+// the node is damaged.
+std::optional<ElementCounts> CountElements(const Node& node, const Operand& in) {
+  if (node.kind == NodeKind::kCast) {
+    const bool convertsNothing = static_cast<Conversion>(node.param) == Conversion::kNone;
+    if (convertsNothing) return std::nullopt;  // a Cast node always converts, so it is damaged
+    const uint64_t count = in.object->GetRuntimeType().GetNumElements64().value_or(~uint64_t{0});
+    return ElementCounts{count, count};
+  }
+  const auto& relayout = static_cast<const RelayoutNode&>(node);
+  const qir::Dimensions& dims = in.object->objRuntimeDimensions;
+  if (dims.IsDynamic() || dims.GetRank() > kMaxRelayoutRank) return std::nullopt;
+  const qir::Dimensions filledDims = in.GetRelayoutDims();  // `dims` with at least four axes
+  return ElementCounts{GetReach(filledDims, relayout.inputStrides),
+                       GetReach(filledDims, relayout.outputStrides)};
+}
+
+// Returns whether an operand has room for `count` elements of `size` bytes, and begins at a
+// multiple of their size.
+bool Holds(const Operand& operand, uint64_t count, uint32_t size) {
+  return operand.capacity / size >= count && operand.object->offsetInBuffer % size == 0;
+}
+
 // Returns whether the buffers of a Cast or Relayout node, which convert a tensor, have room for all
 // elements that the node reads from `in` and writes to `out`.
 bool HaveRoomToConvert(const Node& node, const Operand& in, const Operand& out) {
   const auto conversion = static_cast<Conversion>(node.param);
   const uint32_t elementSize = qir::GetDataTypeSize(in.object->objDataType);
   if (conversion > Conversion::kFloat16ToFloat32 || elementSize == 0) return false;
-
-  uint64_t read, written;  // how many elements the node reads and writes, with padding between them
-  if (node.kind == NodeKind::kRelayout) {
-    const auto& relayout = static_cast<const RelayoutNode&>(node);
-    const qir::Dimensions& dims = in.object->objRuntimeDimensions;
-    if (dims.IsDynamic() || dims.GetRank() > kMaxRelayoutRank) return false;
-    read = GetReach(in.GetRelayoutDims(), relayout.inputStrides);
-    written = GetReach(in.GetRelayoutDims(), relayout.outputStrides);
-  } else {
-    if (conversion == Conversion::kNone) return false;
-    read = written = in.object->GetRuntimeType().GetNumElements64().value_or(~uint64_t{0});
-  }
-
-  // The address of an element must be a multiple of its size, too.
-  const auto holds = [](const Operand& operand, uint64_t count, uint32_t size) {
-    return operand.capacity / size >= count && operand.object->offsetInBuffer % size == 0;
-  };
-  return holds(in, read, GetInputElementSize(conversion, elementSize)) &&
-         holds(out, written, GetOutputElementSize(conversion, elementSize));
+  const std::optional<ElementCounts> counts = CountElements(node, in);
+  return counts && Holds(in, counts->read, GetInputElementSize(conversion, elementSize)) &&
+         Holds(out, counts->written, GetOutputElementSize(conversion, elementSize));
 }
 
 }  // namespace

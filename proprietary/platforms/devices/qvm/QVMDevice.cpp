@@ -24,11 +24,8 @@ void Copy(uint8_t* destination, const uint8_t* source, uint64_t size) {
   if (size != 0 && destination != source) std::memmove(destination, source, size);
 }
 
-// Returns whether all bindings of the result are at the address fields of the program's operands.
-// Bindings are the places in the code where the runtime writes the addresses of tensors. In a
-// damaged file, they could lead to other parts of the program.
-bool CheckBindings(std::span<uint8_t> program, const dla::CompiledResult& result) {
-  // Mark the positions in the program where the address of an operand goes.
+// Returns, for each position in a program, whether the address of an operand goes there.
+std::vector<bool> FindAddresses(std::span<uint8_t> program) {
   const uint8_t* const start = program.data();
   std::vector<bool> takesAddress(program.size());
   while (Node* node = TakeNode(program)) {
@@ -38,13 +35,59 @@ bool CheckBindings(std::span<uint8_t> program, const dla::CompiledResult& result
       }
     }
   }
+  return takesAddress;
+}
 
-  // Each binding must write to a position where the address of an operand goes.
-  return std::ranges::all_of(result.mCodeInfoTable, [&](const dla::CodeInfo& code) {
-    return std::ranges::all_of(code.mBindings.mBindings, [&](const dla::Binding& binding) {
-      return binding.mOffset < takesAddress.size() && takesAddress[binding.mOffset];
-    });
-  });
+// Returns whether the runtime would only write addresses where the program has room for them. In a
+// damaged file, bindings could lead to other parts of the program.
+bool CheckBindings(std::span<uint8_t> program, const dla::CompiledResult& result) {
+  const std::vector<bool> takesAddress = FindAddresses(program);
+  for (const dla::CodeInfo& code : result.mCodeInfoTable) {
+    for (const dla::Binding& binding : code.mBindings.mBindings) {
+      if (binding.mOffset >= takesAddress.size() || !takesAddress[binding.mOffset]) return false;
+    }
+  }
+  return true;
+}
+
+// Returns a tensor that a command of a program names by its id, with its address in this inference.
+// Returns std::nullopt if there is no such tensor, or if the command may not use it.
+std::optional<Operand> FindTensor(const dla::MemoryMap& map, MemoryManager& manager, uint64_t id,
+                                  bool isWritten) {
+  const dla::MemoryObject* object = map.FindOperand(id, /*size=*/0, isWritten);
+  if (!object) return std::nullopt;  // for example, if the command would write into an input
+  const dla::BufferRecord& buffer = map.mBufferMap[object->bufferIdx];
+  uint8_t* data = nullptr;  // if the tensor has no buffer
+  if (buffer.handle != dla::kNoHandle) {
+    const uint64_t address = manager.GetDevBufferRef(buffer.handle);
+    data = reinterpret_cast<uint8_t*>(address) + object->offsetInBuffer;
+  }
+  return Operand{object, data, buffer.targetSize - object->offsetInBuffer};
+}
+
+// Returns whether an If or While node can run a graph with this number of outputs. `isCondition`
+// tells whether that is the graph of a While's condition.
+bool CanUseOutputs(const ControlFlowNode& node, const Operands& operands, bool isCondition,
+                   size_t outputs) {
+  if (isCondition) return outputs == 1;
+  if (node.kind == NodeKind::kIf) return outputs == operands.outputs.size();
+  // The outputs of a While's body are the first inputs of the next round.
+  return outputs >= operands.outputs.size() && outputs <= operands.inputs.size();
+}
+
+// Returns the graphs that the If and While nodes of a program run.
+std::vector<uint32_t> ListInnerGraphs(std::span<const uint8_t> stored) {
+  // A program can only be read at an aligned address.
+  std::vector<uint8_t> aligned(stored.begin(), stored.end());
+  std::span<uint8_t> program = aligned;
+  std::vector<uint32_t> graphs;
+  while (Node* node = TakeNode(program)) {
+    if (node->kind != NodeKind::kIf && node->kind != NodeKind::kWhile) continue;
+    const auto& control = static_cast<const ControlFlowNode&>(*node);
+    graphs.push_back(control.firstGraph);
+    graphs.push_back(control.secondGraph);
+  }
+  return graphs;
 }
 
 }  // namespace
@@ -58,40 +101,30 @@ util::ScopedTimer QVMDevice::TimeCopy(bool isInput) const {
 
 std::span<uint8_t> QVMDevice::GetProgram(const dla::CompiledResult& result) const {
   const uint64_t id = result.GetCodeObjectId(0);
-  // Before a result is loaded, its code is still with the network's other constants.
+  // For a network from a file, the code is here even before the result is loaded, when its buffer
+  // doesn't have it yet.
   if (const auto data = result.mStaticData.find(id); data != result.mStaticData.end()) {
     return {const_cast<uint8_t*>(data->second.data()), data->second.size()};
   }
   return GetCode(result);
 }
 
-// Returns the tensors that a node, a command of the program, reads and writes, with their addresses
-// in this inference. Returns std::nullopt if one of them doesn't exist, or if the node may not use
-// it.
+// Returns the tensors that a node, a command of the program, reads and writes. Returns std::nullopt
+// if one of them doesn't exist, or if the node may not use it.
 std::optional<Operands> QVMDevice::GetOperands(Node& node,
                                                const dla::CompiledResult& result) const {
   Operands operands;
-  const dla::MemoryMap& map = result.mMemoryMap;
-  // Adds the tensors that `slots` name to `found`. Returns false if one doesn't exist or lies in a
-  // buffer for code, or if the node would write to an input of the result.
-  const auto findTensors = [&](std::span<OperandSlot> slots, bool areWritten, auto& found) {
-    for (const OperandSlot& slot : slots) {
-      const dla::MemoryObject* object = map.FindOperand(slot.objectId, /*size=*/0, areWritten);
-      if (!object) return false;
-      const dla::BufferRecord& buffer = map.mBufferMap[object->bufferIdx];
-      // A tensor without a buffer has no address.
-      uint8_t* data = nullptr;
-      if (buffer.handle != dla::kNoHandle) {
-        const uint64_t address = GetMemoryManager().GetDevBufferRef(buffer.handle);
-        data = reinterpret_cast<uint8_t*>(address) + object->offsetInBuffer;
-      }
-      found.push_back({object, data, buffer.targetSize - object->offsetInBuffer});
-    }
-    return true;
-  };
-  if (!findTensors(GetInputs(node), /*areWritten=*/false, operands.inputs) ||
-      !findTensors(GetOutputs(node), /*areWritten=*/true, operands.outputs)) {
-    return std::nullopt;
+  for (const OperandSlot& slot : GetInputs(node)) {
+    const auto tensor =
+        FindTensor(result.mMemoryMap, GetMemoryManager(), slot.objectId, /*isWritten=*/false);
+    if (!tensor) return std::nullopt;
+    operands.inputs.push_back(*tensor);
+  }
+  for (const OperandSlot& slot : GetOutputs(node)) {
+    const auto tensor =
+        FindTensor(result.mMemoryMap, GetMemoryManager(), slot.objectId, /*isWritten=*/true);
+    if (!tensor) return std::nullopt;
+    operands.outputs.push_back(*tensor);
   }
   return operands;
 }
@@ -119,62 +152,55 @@ bool QVMDevice::CheckProgram(const dla::CompiledResult& result) const {
   return true;
 }
 
-// Returns whether the two graphs that an If or While node runs fit the node: an If has a graph for
-// each branch, and a While has one for its condition and one for its body. They must have suitable
-// numbers of inputs and outputs, and must not run themselves.
+// Returns whether an If or While node can run its two graphs: the branches of an If, or the
+// condition and the body of a While. They must not run themselves.
 bool QVMDevice::CheckGraphs(const ControlFlowNode& node, const Operands& operands) const {
   const auto& graphs = runtime_.GetCompiledNetwork()->mGraphs;
   std::vector<uint32_t> depths(graphs.size());
-  const bool isIf = node.kind == NodeKind::kIf;
-  const size_t nodeOutputs = operands.outputs.size();
   // The first operand of an If is its condition, which its graphs don't get.
+  const bool isIf = node.kind == NodeKind::kIf;
   const size_t givenInputs = isIf ? operands.inputs.size() - 1 : operands.inputs.size();
 
   for (const uint32_t graph : {node.firstGraph, node.secondGraph}) {
+    // GetDepth also returns such a large number if a graph doesn't exist, or runs itself.
     if (GetDepth(graph, /*level=*/1, depths) > kMaxNestedGraphs) return false;
-    const size_t inputs = graphs[graph]->mIOMap.mInputMap.mData.size();
-    const size_t outputs = graphs[graph]->mIOMap.mOutputMap.mData.size();
-    if (inputs > givenInputs) return false;
-
-    if (isIf) {
-      if (outputs != nodeOutputs) return false;
-    } else if (graph == node.firstGraph) {
-      // The condition of a While returns whether there is another round.
-      if (outputs != 1) return false;
-    } else {
-      // The outputs of a While's body are the first inputs of the next round. In the end, the first
-      // of them are the outputs of the node.
-      if (outputs < nodeOutputs || outputs > givenInputs) return false;
-    }
+    const auto& [inputs, outputs] = graphs[graph]->mIOMap;
+    const bool isCondition = !isIf && graph == node.firstGraph;
+    if (inputs.mData.size() > givenInputs) return false;
+    if (!CanUseOutputs(node, operands, isCondition, outputs.mData.size())) return false;
   }
   return true;
 }
 
 // Returns how many levels of graphs run inside each other if `graph` runs. A graph with If and
-// While nodes runs further graphs, which can have such nodes, too. Each level takes a piece of the
-// stack, so there is a limit, kMaxNestedGraphs. `level` is the level of `graph` itself, and
-// `depths` has the results of earlier calls, by graph.
+// While nodes runs further graphs. Returns more than kMaxNestedGraphs if one of them doesn't exist
+// or runs itself. `level` is the level of `graph`, and `depths` has earlier results, by graph.
 uint32_t QVMDevice::GetDepth(uint32_t graph, uint32_t level, std::vector<uint32_t>& depths) const {
-  if (graph >= depths.size() || level > kMaxNestedGraphs) return kMaxNestedGraphs + 1;
+  constexpr uint32_t kTooDeep = kMaxNestedGraphs + 1;
+  if (graph >= depths.size()) return kTooDeep;    // it doesn't exist
+  if (level > kMaxNestedGraphs) return kTooDeep;  // sooner or later, if it runs itself
   if (depths[graph] != 0) return depths[graph];
 
   uint32_t depth = 1;
   for (const auto& result : runtime_.GetCompiledNetwork()->mGraphs[graph]->mCompiledResults) {
     if (result->GetTargetKind() != compiler::TargetId::QVM) continue;
-    // A program can only be read at an aligned address. If its result isn't loaded yet, it can be
-    // at any address. So read an aligned copy.
-    const std::span<uint8_t> stored = GetProgram(*result);
-    std::vector<uint8_t> aligned(stored.begin(), stored.end());
-    std::span<uint8_t> program = aligned;
-    while (Node* node = TakeNode(program)) {
-      if (node->kind != NodeKind::kIf && node->kind != NodeKind::kWhile) continue;
-      const auto& control = static_cast<const ControlFlowNode&>(*node);
-      for (const uint32_t inner : {control.firstGraph, control.secondGraph}) {
-        depth = std::max(depth, 1 + GetDepth(inner, level + 1, depths));
-      }
+    for (const uint32_t inner : ListInnerGraphs(GetProgram(*result))) {
+      depth = std::max(depth, 1 + GetDepth(inner, level + 1, depths));
     }
   }
   return depths[graph] = depth;
+}
+
+// Enlarges a buffer if the tensor doesn't fit into it any more. Returns false if that fails.
+static bool MakeRoom(const dla::MemoryObject& object, dla::BufferRecord& buffer,
+                     MemoryManager& manager) {
+  const uint64_t end = object.offsetInBuffer + object.objSize;
+  if (end <= buffer.targetSize) return true;
+  if (buffer.handle != dla::kNoHandle && !manager.ReallocateBuffer(buffer.handle, end)) {
+    return false;
+  }
+  buffer.targetSize = end;
+  return true;
 }
 
 // Adapts a result to the dimensions that its inputs have in this inference: computes the sizes of
@@ -183,23 +209,15 @@ bool QVMDevice::FitDynamicShape(dla::CompiledResult& result) {
   if (!result.FitIOShapes()) return false;
   dla::MemoryMap& map = result.mMemoryMap;
   for (dla::MemoryObject& object : map.mObjectMap) {
-    if (!object.objGraphDimensions.IsDynamic()) continue;
-    dla::BufferRecord& buffer = map.mBufferMap[object.bufferIdx];
-    qir::Dimensions& dims = object.objRuntimeDimensions;
+    const qir::Dimensions& declared = object.objGraphDimensions;
+    if (!declared.IsDynamic()) continue;
     // Tensors with a dynamic batch lie in memory with four dimensions.
-    if (!object.objGraphDimensions.empty() && object.objGraphDimensions[0] == qir::kDynamic) {
-      if (const auto dims4D = qir::TryNormalizeTo4DDynamicBatch(dims)) dims = *dims4D;
+    if (!declared.empty() && declared[0] == qir::kDynamic) {
+      const auto dims4D = qir::TryNormalizeTo4DDynamicBatch(object.objRuntimeDimensions);
+      if (dims4D) object.objRuntimeDimensions = *dims4D;
     }
-
-    // Enlarge the buffer if the tensor doesn't fit any more.
     object.objSize = object.GetPaddedSize();
-    const uint64_t end = object.offsetInBuffer + object.objSize;
-    if (end <= buffer.targetSize) continue;
-    if (buffer.handle != dla::kNoHandle &&
-        !GetMemoryManager().ReallocateBuffer(buffer.handle, end)) {
-      return false;
-    }
-    buffer.targetSize = end;
+    if (!MakeRoom(object, map.mBufferMap[object.bufferIdx], GetMemoryManager())) return false;
   }
   return CheckProgram(result);
 }
@@ -282,58 +300,60 @@ bool QVMDevice::ExecuteIf(const ControlFlowNode& node, const Operands& operands,
   return RunGraph(condition ? node.firstGraph : node.secondGraph, options, inputs, outputs);
 }
 
-// Runs a While layer: as long as the graph of its condition returns true, the graph of its body
-// computes new values for the layer's first inputs. There are two sets of buffers: the body reads
-// its inputs from `current` and writes their new values to `next`, then the two are swapped. Inputs
-// that the body doesn't change are in both sets, and are never copied.
-bool QVMDevice::ExecuteWhile(const ControlFlowNode& node, const Operands& operands,
-                             const ExecutionOptions& options) {
-  using Clock = std::chrono::steady_clock;
-  const auto& graphs = runtime_.GetCompiledNetwork()->mGraphs;
-  // The number of inputs that get a new value in each round. They come first.
-  const size_t changedInputs = graphs[node.secondGraph]->mIOMap.mOutputMap.mData.size();
+uint8_t* QVMDevice::LoopInputs::Allocate(uint64_t size) {
+  memory.push_back(std::make_unique_for_overwrite<uint8_t[]>(size));
+  return memory.back().get();
+}
 
-  std::vector<std::unique_ptr<uint8_t[]>> memory;
-  const auto allocate = [&](uint64_t size) {
-    memory.push_back(std::make_unique_for_overwrite<uint8_t[]>(size));
-    return memory.back().get();
-  };
-  llvm::SmallVector<Value, 8> current, next;
+// Returns the buffers for a While layer whose body changes the first `changedInputs` inputs. The
+// outputs of the layer serve as buffers, too, so that results needn't be copied if they end there.
+QVMDevice::LoopInputs QVMDevice::MakeLoopInputs(const Operands& operands, size_t changedInputs) {
+  LoopInputs loop;
   for (size_t i = 0; i < operands.inputs.size(); ++i) {
     const uint64_t size = operands.inputs[i].object->objSize;
     const Value input{operands.inputs[i].data, size};
-    if (i >= std::max(changedInputs, operands.outputs.size())) {
-      current.push_back(input);
-    } else {
-      // Start in the node's own output, so that the result needn't be copied if it ends up there.
-      const bool isOutput = i < operands.outputs.size();
-      current.push_back({isOutput ? operands.outputs[i].data : allocate(size), size});
-      Copy(current.back().data, input.data, size);
+    const bool isChanged = i < changedInputs, isOutput = i < operands.outputs.size();
+    Value first = input;
+    if (isChanged || isOutput) {
+      first.data = isOutput ? operands.outputs[i].data : loop.Allocate(size);
+      Copy(first.data, input.data, size);
     }
-    next.push_back(i < changedInputs ? Value{allocate(size), size} : input);
+    loop.current.push_back(first);
+    loop.next.push_back(isChanged ? Value{loop.Allocate(size), size} : input);
   }
+  return loop;
+}
 
+// Returns whether a While layer that began at `start` has run for too long.
+static bool HasTimedOut(std::chrono::steady_clock::time_point start,
+                        const ExecutionOptions& options) {
+  const auto limit = std::chrono::milliseconds(options.loopTimeoutMs);
+  if (options.loopTimeoutMs == 0 || std::chrono::steady_clock::now() - start <= limit) return false;
+  LogError("A WHILE ran for more than {} ms", options.loopTimeoutMs);
+  options.Report(kStatusTimeout);
+  return true;
+}
+
+// Runs a While layer: as long as the graph of its condition returns true, the graph of its body
+// computes new values for the layer's first inputs.
+bool QVMDevice::ExecuteWhile(const ControlFlowNode& node, const Operands& operands,
+                             const ExecutionOptions& options) {
+  const auto& body = runtime_.GetCompiledNetwork()->mGraphs[node.secondGraph];
+  const size_t changedInputs = body->mIOMap.mOutputMap.mData.size();
+  LoopInputs loop = MakeLoopInputs(operands, changedInputs);
   uint8_t condition = 0;
   const Value conditionValue{&condition, sizeof(condition)};
-  const auto start = Clock::now();
+  const auto start = std::chrono::steady_clock::now();
   while (true) {
-    if (!RunGraph(node.firstGraph, options, current, conditionValue)) return false;
+    if (!RunGraph(node.firstGraph, options, loop.current, conditionValue)) return false;
     if (!condition) break;
-    if (!RunGraph(node.secondGraph, options, current,
-                  llvm::ArrayRef<Value>(next).take_front(changedInputs))) {
-      return false;
-    }
-    std::swap(current, next);
-    if (options.loopTimeoutMs != 0 &&
-        Clock::now() - start > std::chrono::milliseconds(options.loopTimeoutMs)) {
-      LogError("A WHILE ran for more than {} ms", options.loopTimeoutMs);
-      options.Report(kStatusTimeout);
-      return false;
-    }
+    const auto newValues = llvm::ArrayRef<Value>(loop.next).take_front(changedInputs);
+    if (!RunGraph(node.secondGraph, options, loop.current, newValues)) return false;
+    std::swap(loop.current, loop.next);
+    if (HasTimedOut(start, options)) return false;
   }
-
   for (size_t i = 0; i < operands.outputs.size(); ++i) {
-    Copy(operands.outputs[i].data, current[i].data, current[i].size);
+    Copy(operands.outputs[i].data, loop.current[i].data, loop.current[i].size);
   }
   return true;
 }

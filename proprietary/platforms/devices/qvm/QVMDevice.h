@@ -2,6 +2,7 @@
 
 #include <llvm/ADT/ArrayRef.h>
 
+#include <memory>
 #include <vector>
 
 #include "proprietary/platforms/devices/qvm/Operands.h"
@@ -39,6 +40,17 @@ class QVMDevice : public Device {
     uint8_t* data;
     uint64_t size;
   };
+
+  // The inputs of a While layer's body, in two sets of buffers: it reads `current`, and writes new
+  // values to `next`. Then the two sets are swapped.
+  struct LoopInputs {
+    llvm::SmallVector<Value, 8> current, next;
+    std::vector<std::unique_ptr<uint8_t[]>> memory;
+
+    uint8_t* Allocate(uint64_t size);
+  };
+  // Returns the buffers for a While layer whose body changes the first `changedInputs` inputs.
+  static LoopInputs MakeLoopInputs(const Operands& operands, size_t changedInputs);
 
   // Returns the tensors that the node reads and writes, or std::nullopt if the result lacks one of
   // them.

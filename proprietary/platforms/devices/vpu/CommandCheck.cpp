@@ -45,26 +45,44 @@ bool Refuse(const char* reason) {
   return false;
 }
 
-// Checks the bindings of `code`, the places where the runtime writes into the command records
-// before a run. A binding may only write one of the indexes by which a record names the buffers of
-// its inputs and outputs. `isWritten` has an element for each of these indexes, record after
-// record, and this sets the elements of those that a binding writes. `reference` returns the index
-// that stands for a buffer.
+// Returns whether a command record may name the buffer of this tensor. `getBufferIndex` returns the
+// index by which records name a buffer.
+bool CanName(const dla::MemoryMap& map, uint64_t tensor, bool isOutput,
+             dla::DeviceAddressFunction getBufferIndex) {
+  const dla::MemoryObject* object = map.FindOperand(tensor, /*size=*/0, isOutput);
+  const bool beginsBuffer = object && object->offsetInBuffer == 0;
+  return beginsBuffer && getBufferIndex(map.mBufferMap[object->bufferIdx].handle) < kUnsetIndex;
+}
+
+// Command records name their buffers by indexes, which the runtime writes before a run. Returns
+// whether it writes nothing else, and only names suitable buffers. Marks the indexes that it writes
+// in `isWritten`.
 bool CheckBindings(const dla::CodeInfo& code, const dla::MemoryMap& map,
-                   dla::DeviceAddressFunction reference, std::vector<bool>& isWritten) {
+                   dla::DeviceAddressFunction getBufferIndex, std::vector<bool>& isWritten) {
   for (const dla::Binding& binding : code.mBindings.mBindings) {
     const std::optional<size_t> index = FindIndex(binding);
     if (!index || *index >= isWritten.size()) return Refuse("has a relocation at a wrong place");
     isWritten[*index] = true;
-
-    // An index for an input must lead to an input buffer, and one for an output to an output
-    // buffer.
     const bool isOutput = *index % kIndexCount >= kSlots;  // a record has the inputs' indexes first
-    const dla::MemoryObject* object = map.FindOperand(binding.mObjId, /*size=*/0, isOutput);
-    // An index names a whole buffer, so the tensor must begin where its buffer begins.
-    if (!object || object->offsetInBuffer != 0 ||
-        reference(map.mBufferMap[object->bufferIdx].handle) >= kUnsetIndex) {
+    if (!CanName(map, binding.mObjId, isOutput, getBufferIndex)) {
       return Refuse("names a buffer that it can't");
+    }
+  }
+  return true;
+}
+
+// Returns whether a command record has the right format, and names no buffer by itself: the buffer
+// indexes that the runtime doesn't write must be unset. `firstIndex` is the number of the record's
+// first one, counted over all records.
+bool CheckRecord(const uint8_t* record, const std::vector<bool>& isWritten, size_t firstIndex) {
+  if (!HasExpectedSizes(*reinterpret_cast<const CommandRecord*>(record))) {
+    return Refuse("isn't a record of 456 bytes");
+  }
+  uint16_t indexes[kIndexCount];
+  std::memcpy(indexes, record + kFirstIndexOffset, sizeof(indexes));
+  for (size_t i = 0; i < kIndexCount; ++i) {
+    if (!isWritten[firstIndex + i] && indexes[i] != kUnsetIndex) {
+      return Refuse("names a buffer by itself");
     }
   }
   return true;
@@ -75,7 +93,8 @@ bool CheckBindings(const dla::CodeInfo& code, const dla::MemoryMap& map,
 // Returns whether the command records in `code` are whole, and only refer to buffers of `result`. A
 // damaged file could have others, with which the DSP would read or write somebody else's memory.
 bool CheckCommands(const dla::CompiledResult& result, const dla::CodeInfo& code,
-                   dla::HostAddressFunction hostAddress, dla::DeviceAddressFunction reference) {
+                   dla::HostAddressFunction hostAddress,
+                   dla::DeviceAddressFunction getBufferIndex) {
   const dla::MemoryMap& map = result.mMemoryMap;
   const dla::BufferRecord& buffer = map.GetBufferOfObject(code.mCodeObjId);
   const uint64_t count = buffer.targetSize / sizeof(CommandRecord);
@@ -83,25 +102,11 @@ bool CheckCommands(const dla::CompiledResult& result, const dla::CodeInfo& code,
     return Refuse("isn't a record of 456 bytes");
   }
 
-  // A record refers to its buffers by indexes. The runtime writes them before a run, at places that
-  // are called bindings.
-  std::vector<bool> isWritten(count * kIndexCount);  // by a binding, for each index of all records
-  if (!CheckBindings(code, map, reference, isWritten)) return false;
-
-  // Indexes that the runtime doesn't write must be unset: what the file has there could lead to any
-  // buffer.
-  const uint8_t* record = hostAddress(buffer.handle);
-  for (uint64_t i = 0; i < count; ++i, record += sizeof(CommandRecord)) {
-    if (!HasExpectedSizes(*reinterpret_cast<const CommandRecord*>(record))) {
-      return Refuse("isn't a record of 456 bytes");
-    }
-    uint16_t indexes[kIndexCount];
-    std::memcpy(indexes, record + kFirstIndexOffset, sizeof(indexes));
-    for (size_t k = 0; k < kIndexCount; ++k) {
-      if (!isWritten[i * kIndexCount + k] && indexes[k] != kUnsetIndex) {
-        return Refuse("names a buffer by itself");
-      }
-    }
+  std::vector<bool> isWritten(count * kIndexCount);  // for each buffer index: by the runtime
+  if (!CheckBindings(code, map, getBufferIndex, isWritten)) return false;
+  const uint8_t* records = hostAddress(buffer.handle);
+  for (uint64_t i = 0; i < count; ++i) {
+    if (!CheckRecord(records + i * sizeof(CommandRecord), isWritten, i * kIndexCount)) return false;
   }
   return true;
 }

@@ -11,9 +11,9 @@ namespace quiren::platforms::vpu {
 // which may only refer to buffers of the result. All buffers must have memory before this is
 // called.
 //
-// For the handle of a buffer, `hostAddress` returns where the CPU finds the buffer, and `reference`
-// returns the number by which command records refer to the buffer.
+// For the handle of a buffer, `hostAddress` returns where the CPU finds the buffer, and
+// `getBufferIndex` returns the number by which command records refer to the buffer.
 bool CheckCommands(const dla::CompiledResult& result, const dla::CodeInfo& code,
-                   dla::HostAddressFunction hostAddress, dla::DeviceAddressFunction reference);
+                   dla::HostAddressFunction hostAddress, dla::DeviceAddressFunction getBufferIndex);
 
 }  // namespace quiren::platforms::vpu

@@ -54,10 +54,16 @@ bool ForEachCommand(const dla::CompiledResult& result, Commands commands, std::s
   return true;
 }
 
-// Calls `function`(layer, command) for the layer of the result's graph that decides by its data how
-// many boxes it returns. Such a layer is called mutable. Returns false if `function` returns false,
-// if there are several mutable layers, which isn't supported, or if there aren't enough commands.
-// The log gets the name of the caller, `name`, and what it wants to do, `action`.
+void LogSecondMutableLayer(const dla::CompiledResult& result, std::string_view caller) {
+  std::ostringstream summary;
+  GetQirGraph(result).PrintSummary(summary);
+  LogError("Could not estimate qir graph: {}", summary.str());
+  LogError("{}: mutable layer should have a dedicated qir subgraph", caller);
+}
+
+// Calls `function`(layer, command) for the mutable layer of the result's graph, which decides by
+// its data how many boxes it returns. There may only be one. `name` is the name of the caller in
+// the log, and `action` what it wants to do.
 template <class Function>
 bool VisitMutableLayer(const dla::CompiledResult& result, Commands commands, std::string_view name,
                        std::string_view action, Function&& function) {
@@ -67,12 +73,8 @@ bool VisitMutableLayer(const dla::CompiledResult& result, Commands commands, std
       LogInfo("{}: Skip non-mutable layer", name);
       return true;
     }
-    // A second mutable layer isn't supported.
     if (std::exchange(hasMutableLayer, true)) {
-      std::ostringstream summary;
-      GetQirGraph(result).PrintSummary(summary);
-      LogError("Could not estimate qir graph: {}", summary.str());
-      LogError("{}: mutable layer should have a dedicated qir subgraph", name);
+      LogSecondMutableLayer(result, name);
       return false;
     }
     if (function(layer, command)) return true;
@@ -122,7 +124,7 @@ std::optional<uint64_t> EstimateResultCount(const dla::CompiledResult& result,
   const int32_t limit = layer.As<qir::GenerateProposalsLayer>()->postNMSTopN;
   if (limit >= 1) return limit;
 
-  // Without a limit, the layer can return one box less than an image has scores.
+  // Without a limit, the compiler sets one for the DSP: the number of an image's scores, minus 1.
   const auto dims = scores ? qir::TryNormalizeTo4D(*scores) : std::nullopt;
   if (!dims) return std::nullopt;
   const auto count = qir::Dimensions{(*dims)[1], (*dims)[2], (*dims)[3]}.GetNumElements64();

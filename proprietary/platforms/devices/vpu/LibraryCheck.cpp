@@ -49,12 +49,24 @@ bool AskLibraryInfo(const DspConnection& dsp, xrp::AlgorithmInfo& info) {
   return false;
 }
 
+// Returns whether the DSP has answered which versions its operations have. Logs an error if it
+// hasn't, or if it lacks some of the operations.
+bool CheckAnswer(const DspConnection& dsp, uint32_t status) {
+  constexpr uint32_t kSomeMissing = 21;
+  if (status == 0) return true;
+  if (status == kSomeMissing) {
+    LogError("DLA has op which is not defined in Vpu algo");
+    return true;
+  }
+  LogFailedQuestion(dsp, "op version");
+  LogError("Result = {}{}", status, dsp.driverStatusText);
+  LogError("Device Error: {}", DescribeDeviceError(status));
+  return false;
+}
+
 // Asks the DSP which version it has of each of these operations, and stores the versions in
 // `answers`. Returns false and logs an error if the DSP doesn't answer.
 bool AskOpVersions(const DspConnection& dsp, const VPUOpInfo& operations, VPUOpInfo& answers) {
-  constexpr uint32_t kSomeMissing = 21;  // the DSP's status if it lacks one of the operations
-
-  // Ask one question for each operation. The DSP writes its version into the question's parameters.
   std::vector<CommandRecord> questions;
   for (const auto& [type, version] : operations.versions) {
     questions.push_back(MakeQuestion(OpType::GET_DETAILED_OP_INFO, /*slots=*/0));
@@ -65,18 +77,9 @@ bool AskOpVersions(const DspConnection& dsp, const VPUOpInfo& operations, VPUOpI
     LogFailedQuestion(dsp, "op version");
     return false;
   }
+  if (!CheckAnswer(dsp, status)) return false;
 
-  // Even if some operations are missing, CheckVpuOpVersions still gets to know the others.
-  if (status == kSomeMissing) {
-    LogError("DLA has op which is not defined in Vpu algo");
-  } else if (status != 0) {
-    LogFailedQuestion(dsp, "op version");
-    LogError("Result = {}{}", status, dsp.success);
-    LogError("Device Error: {}", DescribeDeviceError(status));
-    return false;
-  }
-
-  // The answers are in the questions, which are in the order of the operations.
+  // The DSP has written each version into the parameters of its question.
   auto question = questions.begin();
   for (const auto& [type, version] : operations.versions) {
     answers.versions[type] = question++->Get<xrp::OperationInfo>().version;
@@ -93,112 +96,134 @@ std::string GetOperationName(uint16_t type) {
   return fmt::format("Unknown_{}", type);
 }
 
-bool CheckVpuLibraryInfo(const xrp::AlgorithmInfo& info, const VPUCompiledOptions& options) {
-  using Options = VPUCompiledOptions;
-  bool fits = true;
-  // Logs a difference because of which the result can't run.
-  const auto refuse = [&fits]<typename... Args>(fmt::format_string<Args...> text, Args&&... args) {
-    LogError(text, std::forward<Args>(args)...);
-    fits = false;
-  };
+// Logs an error with this text if `holds` is false. Returns `holds`.
+template <typename... Args>
+static bool Expect(bool holds, fmt::format_string<Args...> text, Args&&... args) {
+  if (!holds) LogError(text, std::forward<Args>(args)...);
+  return holds;
+}
+
+using Options = VPUCompiledOptions;
+
+// Returns whether the DSP can read the command records that the compiler has made.
+static bool CheckRecordFormat(const xrp::AlgorithmInfo& info, const Options& options) {
   const auto getLimit = [&options](Options::Limit limit) {
     return limit < options.recordLimits.size() ? options.recordLimits[limit] : 0;
   };
-
-  // Compare what the DSP's library can do with what the commands need.
-  if (options.Has(Options::kFpu) && !info.hasFpu) {
-    refuse("VPU library does not support FPU while the model is compiled with FPU");
-  }
-  if (info.operationSize < options.xtensaOperationSize) {
-    refuse("VPU library has smaller XtensaOperationSize than VPU backend");
-  }
-  if (info.inputCount < getLimit(Options::kInputCount)) {
-    refuse("VPU library has less input number than VPU backend");
-  }
-  if (info.outputCount < getLimit(Options::kOutputCount)) {
-    refuse("VPU library has less output number than VPU backend");
-  }
+  bool fits = Expect(info.operationSize >= options.xtensaOperationSize,
+                     "VPU library has smaller XtensaOperationSize than VPU backend");
+  fits &= Expect(info.inputCount >= getLimit(Options::kInputCount),
+                 "VPU library has less input number than VPU backend");
+  fits &= Expect(info.outputCount >= getLimit(Options::kOutputCount),
+                 "VPU library has less output number than VPU backend");
   if (info.parameterSize != getLimit(Options::kParameterSize)) {
     LogWarning("VPU library has param size = {} while VPU backend has param size = {}",
                info.parameterSize, getLimit(Options::kParameterSize));
   }
+  return fits;
+}
 
-  // The DSP's own memory consists of banks. There must be as many as the compiler has assumed, with
-  // enough free space in the first two.
-  if (options.Has(Options::kBankContiguous) && !info.banksAreContiguous) {
-    refuse(
-        "XtensaDriver: VPU library's bank contiguous = {} while VPU backend's bank contiguous = {}",
-        info.banksAreContiguous, 1);
-  }
+// Returns whether the DSP's own memory has as many banks as the compiler has assumed, with enough
+// free space in the first two.
+static bool CheckBanks(const xrp::AlgorithmInfo& info, const Options& options) {
+  bool fits = Expect(
+      !options.Has(Options::kBankContiguous) || info.banksAreContiguous,
+      "XtensaDriver: VPU library's bank contiguous = {} while VPU backend's bank contiguous = {}",
+      info.banksAreContiguous, 1);
   const std::vector<uint32_t>& needed = options.bankFreeSpace;
-  if (info.bankCount != needed.size()) {
-    refuse("XtensaDriver: VPU library's bank number = {} while VPU backend's bank number = {}",
-           info.bankCount, needed.size());
-  }
+  fits &=
+      Expect(info.bankCount == needed.size(),
+             "XtensaDriver: VPU library's bank number = {} while VPU backend's bank number = {}",
+             info.bankCount, needed.size());
   constexpr size_t kCheckedBanks = 2;
   for (size_t i = 0; i < std::min({kCheckedBanks, size_t{info.bankCount}, needed.size()}); ++i) {
-    if (info.freeBytes[i] >= needed[i]) continue;
-    refuse(
-        "XtensaDriver: DMEM{} freeSpace is {} smaller than the freespace defined in vpu options {}",
-        i, info.freeBytes[i], needed[i]);
-  }
-
-  const bool hasCustomLayer = options.Has(Options::kHasCustomLayer);
-  if (hasCustomLayer && info.runsCustomOperations == 0) {
-    refuse("VPU library customInfo is zero while options.HasCustomLayer() is true.");
-  } else {
-    LogInfo("options.HasCustomLayer() = {}, VPU library customInfo = {}", int{hasCustomLayer},
-            info.runsCustomOperations);
-  }
-
-  // Versions that don't fit each other are only logged.
-  if (options.optionsVersion != info.format) return fits;
-  if (options.quirenVpuVersion >= info.lowestCompilerVersion &&
-      info.version >= options.minVpuAlgoVersion) {
-    LogInfo("quirenVpuVersion {} is compatible with vpuAlgoVersion {}", options.quirenVpuVersion,
-            info.version);
-  } else {
-    LogWarning("quirenVpuVersion{} is NOT compatible with vpuAlgoVersion {}",
-               options.quirenVpuVersion, info.version);
-    LogWarning(
-        "Please change quirenVpuVersion to {}, or align vpuAlgoVersion to {} based on your "
-        "requirement",
-        info.lowestCompilerVersion, options.minVpuAlgoVersion);
+    fits &= Expect(info.freeBytes[i] >= needed[i],
+                   "XtensaDriver: DMEM{} freeSpace is {} smaller than the freespace defined in vpu "
+                   "options {}",
+                   i, info.freeBytes[i], needed[i]);
   }
   return fits;
 }
 
-// Returns whether the DSP's library has all operations that the network uses, with the same major
-// versions. Other differences of the versions are only logged. A caller's own operations aren't
-// checked, because they come from a plug-in.
-bool CheckVpuOpVersions(const VPUOpInfo& network, const VPUOpInfo& library) {
+// Returns whether the DSP can run a caller's own operations, if the network has any.
+static bool CheckCustomOperations(const xrp::AlgorithmInfo& info, const Options& options) {
+  const bool hasCustomLayer = options.Has(Options::kHasCustomLayer);
+  if (hasCustomLayer && info.runsCustomOperations == 0) {
+    LogError("VPU library customInfo is zero while options.HasCustomLayer() is true.");
+    return false;
+  }
+  LogInfo("options.HasCustomLayer() = {}, VPU library customInfo = {}", int{hasCustomLayer},
+          info.runsCustomOperations);
+  return true;
+}
+
+// Logs whether the versions of the compiler and of the DSP's library fit each other.
+static void LogVersions(const xrp::AlgorithmInfo& info, const Options& options) {
+  if (options.quirenVpuVersion >= info.lowestCompilerVersion &&
+      info.version >= options.minVpuAlgoVersion) {
+    return LogInfo("quirenVpuVersion {} is compatible with vpuAlgoVersion {}",
+                   options.quirenVpuVersion, info.version);
+  }
+  LogWarning("quirenVpuVersion{} is NOT compatible with vpuAlgoVersion {}",
+             options.quirenVpuVersion, info.version);
+  LogWarning(
+      "Please change quirenVpuVersion to {}, or align vpuAlgoVersion to {} based on your "
+      "requirement",
+      info.lowestCompilerVersion, options.minVpuAlgoVersion);
+}
+
+// Returns whether the DSP's library can run what was compiled with `options`. Logs what doesn't
+// fit.
+bool CheckVpuLibraryInfo(const xrp::AlgorithmInfo& info, const VPUCompiledOptions& options) {
+  bool fits = Expect(!options.Has(Options::kFpu) || info.hasFpu,
+                     "VPU library does not support FPU while the model is compiled with FPU");
+  fits &= CheckRecordFormat(info, options);
+  fits &= CheckBanks(info, options);
+  fits &= CheckCustomOperations(info, options);
+  if (options.optionsVersion == info.format) LogVersions(info, options);
+  return fits;
+}
+
+// Returns whether two versions of an operation have the same major number, which is the upper byte.
+// Other differences are only logged.
+static bool CheckVersion(const std::string& operation, uint16_t version, uint16_t libraryVersion) {
+  const int major = version >> 8, libraryMajor = libraryVersion >> 8;
+  const int minor = version & 0xFF, libraryMinor = libraryVersion & 0xFF;
+  if (major != libraryMajor) {
+    LogError("OP {} major version mismatch ({} != {}). ", operation, major, libraryMajor);
+  }
+  if (minor != libraryMinor) {
+    LogWarning("OP {} minor version mismatch ({} != {}). ", operation, minor, libraryMinor);
+  }
+  return major == libraryMajor;
+}
+
+// Returns whether the DSP's library can run an operation that the network has in this version.
+static bool CheckOperation(uint16_t type, uint16_t version, const VPUOpInfo& library) {
+  if (type == kCustomOperation) return true;  // the caller's own operation, from a plug-in
+  // From kFirstQuestion on, types are questions to the DSP, or undefined. Only kCvOperation and
+  // kCustomOperation compute something.
+  const bool isOperation = type < kFirstQuestion || type == kCvOperation;
+  if (!isOperation) {
+    LogError("DLA has invalid op enum = {}", type);
+    return false;
+  }
   constexpr uint16_t kFirstUndefined = 0xFF00;  // this and higher versions: no such operation
+  const std::string name = GetOperationName(type);
+  const auto found = library.versions.find(type);
+  if (found == library.versions.end() || found->second >= kFirstUndefined) {
+    LogError("DLA has op which is not defined in Vpu algo. OpName = {}", name);
+    return false;
+  }
+  return CheckVersion(name, version, found->second);
+}
+
+// Returns whether the DSP's library has all operations that the network uses, except the caller's
+// own ones, with the same major versions. Logs what doesn't fit.
+bool CheckVpuOpVersions(const VPUOpInfo& network, const VPUOpInfo& library) {
   bool fits = true;
   for (const auto& [type, version] : network.versions) {
-    if (type >= kFirstQuestion && type != kCustomOperation && type != kCvOperation) {
-      LogError("DLA has invalid op enum = {}", type);
-      fits = false;
-      continue;
-    }
-    if (type == kCustomOperation) continue;  // the caller's own operation, from a plug-in
-
-    const std::string name = GetOperationName(type);
-    const auto found = library.versions.find(type);
-    if (found == library.versions.end() || found->second >= kFirstUndefined) {
-      LogError("DLA has op which is not defined in Vpu algo. OpName = {}", name);
-      fits = false;
-      continue;
-    }
-    // The upper byte of a version is the major one.
-    const int major = version >> 8, libraryMajor = found->second >> 8;
-    const int minor = version & 0xFF, libraryMinor = found->second & 0xFF;
-    if (major != libraryMajor) {
-      LogError("OP {} major version mismatch ({} != {}). ", name, major, libraryMajor);
-      fits = false;
-    }
-    if (minor != libraryMinor) {
-      LogWarning("OP {} minor version mismatch ({} != {}). ", name, minor, libraryMinor);
-    }
+    if (!CheckOperation(type, version, library)) fits = false;
   }
   return fits;
 }

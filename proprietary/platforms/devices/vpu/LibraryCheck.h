@@ -31,7 +31,7 @@ struct DspConnection {
   std::string_view source;  // the beginning of log messages
   // Ends the log message with an error code of the DSP, to say that the driver itself has
   // succeeded.
-  std::string_view success;
+  std::string_view driverStatusText;
   // Runs `records` as one command. The DSP can change them, and it writes its answer to `answer`.
   // `name` is the name of the command in log messages. Returns false and logs an error if the
   // command can't run.

@@ -54,33 +54,37 @@ std::string GetLocation(const OpOriginMap& origins, size_t operation) {
   return fmt::format(" location{}: {}", ids, names);
 }
 
+// Returns how the report names command record number `operation`. `origins` can be nullptr.
+std::string GetName(const quiren::vpu::CommandRecord& command, size_t operation,
+                    const OpOriginMap* origins) {
+  if (origins) return GetLocation(*origins, operation);
+  return fmt::format(", cmdIdx#{}: {}", operation,
+                     GetOperationName(static_cast<uint16_t>(command.opType)));
+}
+
 }  // namespace
 
-// Tells the profiler how long each operation of a run took. The whole run took `milliseconds`,
-// which are divided in proportion to the cycles that the DSP has written into `status`, if it has
-// counted them.
+// Tells the profiler how long each operation of a run took. The run's time, `milliseconds`, is
+// divided in proportion to the cycles that the DSP has written into `status`, if it has counted
+// them.
 void ReportOperations(std::span<const uint8_t> status,
-                      std::span<const quiren::vpu::CommandRecord> commands, uint64_t command,
+                      std::span<const quiren::vpu::CommandRecord> operations, uint64_t commandId,
                       double milliseconds, const OpOriginMap* origins) {
   constexpr char kSubgraph[] = "VPU - subgraph#0";
   const uint8_t hasCycles = status.empty() ? 0 : status[offsetof(Outcome, hasCycles)];
   if (hasCycles > 1) return;  // neither true nor false: the status is damaged
   std::optional<std::vector<uint32_t>> cycles;
-  if (hasCycles) cycles = ReadCycles(status, commands.size());
-  if (!cycles) return ReportTime(milliseconds, /*operation=*/0, command, kSubgraph);
+  if (hasCycles) cycles = ReadCycles(status, operations.size());
+  if (!cycles) return ReportTime(milliseconds, /*operation=*/0, commandId, kSubgraph);
 
-  // Divide the time of the run in proportion to the cycles.
   const uint64_t total = std::accumulate(cycles->begin(), cycles->end(), uint64_t{0});
   if (total == 0) {
     LogError("VPU DumpPerOpProfile Failed. Did not get cycles from device.");
     return;
   }
-  for (size_t i = 0; i < commands.size(); ++i) {
-    const std::string name =
-        origins ? GetLocation(*origins, i)
-                : fmt::format(", cmdIdx#{}: {}", i,
-                              GetOperationName(static_cast<uint16_t>(commands[i].opType)));
-    ReportTime(milliseconds * (*cycles)[i] / total, i, command, kSubgraph + name);
+  for (size_t i = 0; i < operations.size(); ++i) {
+    const std::string label = kSubgraph + GetName(operations[i], i, origins);
+    ReportTime(milliseconds * (*cycles)[i] / total, i, commandId, label);
   }
 }
 

@@ -13,10 +13,10 @@ namespace quiren::platforms::vpu {
 // counted for each operation. If `status` has no cycles, only the whole run is reported.
 //
 // `status` is what the DSP has written in that run: an xrp::Outcome and the cycles. It is empty if
-// the CPU can't read them. `command` is the number of the driver's command. `origins` tells which
-// operations of the model each record in `commands` was made for, and can be nullptr.
+// the CPU can't read them. `commandId` is the number of the driver's command. `origins` tells which
+// operations of the model each record in `operations` was made for, and can be nullptr.
 void ReportOperations(std::span<const uint8_t> status,
-                      std::span<const quiren::vpu::CommandRecord> commands, uint64_t command,
+                      std::span<const quiren::vpu::CommandRecord> operations, uint64_t commandId,
                       double milliseconds, const OpOriginMap* origins);
 
 }  // namespace quiren::platforms::vpu

@@ -17,9 +17,20 @@ namespace quiren::platforms::vpu {
 
 using compiler::TargetId;
 
-// Returns a device for the VPU, the chip's vision DSP. Versions 2 and 3 of the VPU use their driver
-// library in different ways, so each has a class of its own. `patcher` adapts commands to dynamic
-// shapes.
+// Creates the device for version 3 of the VPU, which needs the second generation of Kolvex, the
+// driver system. `hasKolvex` tells whether there is a device for that.
+static std::unique_ptr<Device> CreateVersion3(Runtime& runtime, bool hasKolvex,
+                                              LayerPatcher patcher) {
+  if (!hasKolvex) {
+    LogError("VPU 3.0 must be enabled together with KOLVEX 2.0");
+    return nullptr;
+  }
+  auto& engine = static_cast<kolvex::V2_0::KolvexEngine&>(runtime.GetHostDevice());
+  return std::make_unique<V3_0::VPUDevice>(&runtime.GetSettings(), V3_0::XrpLibrary(),
+                                           engine.GetSession(), std::move(patcher));
+}
+
+// Returns a device for the VPU, the chip's vision DSP. `patcher` adapts commands to dynamic shapes.
 std::unique_ptr<Device> CreateVPUDevice(Runtime& runtime, LayerPatcher patcher) {
   constexpr char kDevice[] = "VPU";
   const RuntimeSettings* settings = &runtime.GetSettings();
@@ -28,21 +39,12 @@ std::unique_ptr<Device> CreateVPUDevice(Runtime& runtime, LayerPatcher patcher) 
   if (IsVpuVersionInHwConfig(kDevice, 2)) {
     return std::make_unique<V2_0::VPUDevice>(settings, V2_0::OpenXrpInstance(), std::move(patcher));
   }
-
-  // Version 3 needs the second generation of Kolvex, the driver system.
-  const bool hasEngine =
+  const bool hasKolvex =
       HwConfig::IsKolvexV2() && runtime.GetOrCreateDevice(TargetId::KOLVEX_2_0) != nullptr;
   if (IsVpuVersionInHwConfig(kDevice, 3)) {
-    if (!hasEngine) {
-      LogError("VPU 3.0 must be enabled together with KOLVEX 2.0");
-      return nullptr;
-    }
-    auto& engine = static_cast<kolvex::V2_0::KolvexEngine&>(runtime.GetHostDevice());
-    return std::make_unique<V3_0::VPUDevice>(settings, V3_0::XrpLibrary(), engine.GetSession(),
-                                             std::move(patcher));
+    return CreateVersion3(runtime, hasKolvex, std::move(patcher));
   }
 
-  // If the machine's configuration has neither version, assume version 2.
   LogWarning("CreateVPUDevice: device version undefined, use the default settings");
   return std::make_unique<V2_0::VPUDevice>(settings, V2_0::OpenXrpInstance(), std::move(patcher));
 }

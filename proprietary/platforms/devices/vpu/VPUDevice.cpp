@@ -97,32 +97,45 @@ bool VPUDeviceBase::PreprocessCompiledResult(dla::CompiledResult& result) {
     if (!isSound) return false;
   }
 
-  // An earlier result can have the same command number. IsPrepared then refuses to run it.
+  // An earlier result can have the same command number. It loses its command here, and IsPrepared
+  // returns false for it from now on.
   preparedCode_.erase(GetCommandId(result));
   if (!PrepareCommand(result)) return false;
   preparedCode_[GetCommandId(result)] = result.GetCodeBuffer(0).handle;
   return true;
 }
 
-// Prepares the result's commands for the next run. Buffers may have moved, so this updates the
-// references to them in the code. It also resets what the DSP has changed there in the last run.
+// Tells a BOXWITHNMS command for how many boxes there is room. The DSP replaces this number by that
+// of the boxes that it has returned.
+static void ResetBoxCount(CommandRecord& command, uint32_t boxes) {
+  auto params = command.Get<BoxNmsParams>();
+  params.outNumRois = boxes;
+  command.Set(params);
+}
+
+// A binding is a place in the commands where the reference to a buffer is written. Returns the
+// BOXWITHNMS command to whose first output, a score for each box, `binding` belongs. Returns
+// nullptr if it belongs to anything else.
+static CommandRecord* FindCommandWithScores(std::span<CommandRecord> commands,
+                                            const dla::Binding& binding) {
+  const bool isFirstOutput =
+      binding.mOffset % sizeof(CommandRecord) == offsetof(CommandRecord, outputIndexes);
+  if (!isFirstOutput) return nullptr;
+  CommandRecord& command = commands[binding.mOffset / sizeof(CommandRecord)];
+  return command.opType == OpType::BOXWITHNMS ? &command : nullptr;
+}
+
+// Prepares the result's commands for the next run: updates the references to buffers that have
+// moved, and resets what the DSP has changed in the last run.
 void VPUDeviceBase::MapDeviceMemory(dla::CompiledResult& result) {
   Device::MapDeviceMemory(result);
-
-  // BOXWITHNMS searches for objects, and returns a box for each. A field of its command tells the
-  // DSP how many boxes there is room for. The DSP replaces it by the number that it has found.
   const std::span<CommandRecord> commands = GetCommands(result);
   for (const dla::Binding& binding : result.mCodeInfoTable[0].mBindings.mBindings) {
-    // Find each command by the binding of its first output. For BOXWITHNMS, this output has the
-    // scores of the boxes.
-    if (binding.mOffset % sizeof(CommandRecord) != offsetof(CommandRecord, outputIndexes)) continue;
-    CommandRecord& command = commands[binding.mOffset / sizeof(CommandRecord)];
-    if (command.opType != OpType::BOXWITHNMS) continue;
+    CommandRecord* command = FindCommandWithScores(commands, binding);
+    if (!command) continue;
+    // There is a score for each box. FitDynamicShape handles scores with dynamic dimensions.
     const qir::Dimensions& scores = result.mMemoryMap.GetObject(binding.mObjId).objGraphDimensions;
-    if (scores.IsDynamic()) continue;  // FitDynamicShape sets the field
-    auto params = command.Get<BoxNmsParams>();
-    params.outNumRois = scores.GetNumElements();
-    command.Set(params);
+    if (!scores.IsDynamic()) ResetBoxCount(*command, scores.GetNumElements());
   }
 }
 
@@ -130,6 +143,30 @@ bool VPUDeviceBase::IsPrepared(const dla::CompiledResult& result) const {
   const auto found = preparedCode_.find(GetCommandId(result));
   if (found != preparedCode_.end() && found->second == result.GetCodeBuffer(0).handle) return true;
   LogError("The VPU has no command {} for this result", GetCommandId(result));
+  return false;
+}
+
+bool VPUDeviceBase::SyncOperands(const dla::CompiledResult& result) const {
+  const auto timer = StartTimer("PrepareToExecute", "Prepare To Execute");
+  return SyncBuffers(result, dla::BufferType::kInput) &&
+         SyncBuffers(result, dla::BufferType::kOutput);
+}
+
+// Returns how fast and how urgent the caller wants a run to be.
+static xrp::RunInfo MakeRunInfo(const QoSInfo& model, const SubCmdQoSInfo& subCommand) {
+  xrp::RunInfo run;
+  run.boost = subCommand.boostValue;
+  run.level = model.Priority;
+  run.boostHint = model.BoostValue;
+  return run;
+}
+
+// Gets the dimensions of outputs that depend on the data. Only the DSP knows how many objects it
+// has found.
+static bool ReadDynamicShapes(dla::CompiledResult& result, std::span<CommandRecord> commands) {
+  if (!result.HasDynamicShape() || !HasMutableLayer(result)) return true;
+  if (ShapeObtainer(result, commands)) return true;
+  LogError("Failed to patch output dimensions for mutable layer");
   return false;
 }
 
@@ -141,45 +178,24 @@ bool VPUDeviceBase::Execute(dla::CompiledResult& result, const ExecutionOptions&
     LogWarning("Skip execution due to zero input size");
     return true;
   }
-  if (!IsPrepared(result)) return false;
-  {
-    const auto timer = StartTimer("PrepareToExecute", "Prepare To Execute");
-    if (!SyncBuffers(result, dla::BufferType::kInput) ||
-        !SyncBuffers(result, dla::BufferType::kOutput)) {
-      return false;
-    }
-  }
+  if (!IsPrepared(result) || !SyncOperands(result)) return false;
 
-  // What the caller wants of the result's only sub-command, and then what was measured.
   xrp::RunInfo run;
   SubCmdQoSInfo* subCommand = qos && !qos->subCommands.empty() ? &qos->subCommands[0] : nullptr;
-  if (subCommand) {
-    const QoSInfo& model = GetSettings().runtime->GetQoSInfo();
-    run.boost = subCommand->boostValue;
-    run.level = model.Priority;
-    run.boostHint = model.BoostValue;
-  }
+  if (subCommand) run = MakeRunInfo(GetSettings().runtime->GetQoSInfo(), *subCommand);
   bool isDone;
   {
     const auto timer = StartTimer("Execute", "Execute On Device");
     isDone = RunCommand(result, run);
   }
-  if (!SyncBuffers(result, dla::BufferType::kOutput) || !isDone) {
-    return false;
-  }
+  if (!SyncBuffers(result, dla::BufferType::kOutput) || !isDone) return false;
+
   if (subCommand) {
     subCommand->executionTime = run.nanoseconds / kNanosecondsPerMicrosecond;
     subCommand->bandwidth = std::max(subCommand->bandwidth, run.bandwidth);
   }
   if (IsPerOpProfileEnabled()) ReportTimes(result, run.nanoseconds);
-
-  // Only the DSP knows how many objects it has found.
-  if (result.HasDynamicShape() && HasMutableLayer(result) &&
-      !ShapeObtainer(result, GetCommands(result))) {
-    LogError("Failed to patch output dimensions for mutable layer");
-    return false;
-  }
-  return true;
+  return ReadDynamicShapes(result, GetCommands(result));
 }
 
 void VPUDeviceBase::ReportTimes(const dla::CompiledResult& result, uint64_t nanoseconds) const {
@@ -213,6 +229,23 @@ bool VPUDeviceBase::CopyFromDevice(void* destination, uint64_t length,
   return length == 0;
 }
 
+// Adapts the commands of a result to the dimensions of this inference. `patcher` changes a single
+// command.
+static bool PatchCommands(dla::CompiledResult& result, std::span<CommandRecord> commands,
+                          const LayerPatcher& patcher) {
+  // A layer whose data decides how many boxes it returns gets room for as many as there can be.
+  if (HasMutableLayer(result) && !ShapeEstimator(result, commands)) {
+    LogError("Failed to estimate output dimensions for mutable compiledResult");
+    return false;
+  }
+  const auto& sections = static_cast<const VPULoadedSections&>(*result.mTargetData);
+  if (CodePatcher(result, commands, sections.mOptions.value_or(VPUCompiledOptions()), patcher)) {
+    return true;
+  }
+  LogError("Failed to patch command for dynamic/mutable compiledResult");
+  return false;
+}
+
 // Adapts a result to the dimensions that its inputs have in this inference: its commands, and the
 // sizes of its buffers.
 bool VPUDeviceBase::FitDynamicShape(dla::CompiledResult& result) {
@@ -225,20 +258,7 @@ bool VPUDeviceBase::FitDynamicShape(dla::CompiledResult& result) {
     LogWarning("Skip FitDynamicShape due to zero input size");
     return true;
   }
-
-  // A mutable layer decides by its data how many boxes it returns. That is only known after the
-  // run, so its outputs get room for as many as there can be.
-  const std::span<CommandRecord> commands = GetCommands(result);
-  if (HasMutableLayer(result) && !ShapeEstimator(result, commands)) {
-    LogError("Failed to estimate output dimensions for mutable compiledResult");
-    return false;
-  }
-  // Adapt the commands and the buffers to the dimensions of this inference.
-  const auto& sections = static_cast<const VPULoadedSections&>(*result.mTargetData);
-  if (!CodePatcher(result, commands, sections.mOptions.value_or(VPUCompiledOptions()), patcher_)) {
-    LogError("Failed to patch command for dynamic/mutable compiledResult");
-    return false;
-  }
+  if (!PatchCommands(result, GetCommands(result), patcher_)) return false;
   return EnlargeDynamicBuffers(result, GetMemoryManager(), [](const dla::MemoryObject& object) {
     return object.GetRuntimeType().GetByteSize64();
   });

@@ -77,6 +77,8 @@ class VPUDeviceBase : public Device, public kolvex::SubCommandSource {
   // not. Another result that was loaded later can have the same command number, and so have
   // replaced it.
   bool IsPrepared(const dla::CompiledResult& result) const;
+  // Prepares the result's inputs and outputs for a run.
+  bool SyncOperands(const dla::CompiledResult& result) const;
 
   const Texts texts_;
   const LayerPatcher patcher_;

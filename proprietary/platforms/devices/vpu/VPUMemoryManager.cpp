@@ -16,7 +16,7 @@ constexpr uint32_t kAlignment = 16;
 
 }  // namespace
 
-void VPUBuffer::IgnoreHint(const IoBufferDescriptor*) const {
+void VPUBuffer::LogIgnoredHint(const IoBufferDescriptor*) const {
   LogWarning("TODO: Keep the code buffer for patching in dynamic shape scenario.");
 }
 
@@ -49,10 +49,31 @@ uint64_t VPUMemoryManagerBase::Allocate(uint64_t size, dla::BufferType type, dla
   return handle;
 }
 
+// Returns whether the DSP can work in this memory of the caller, in place of the buffer's own.
+static bool CanWorkIn(const IoBufferDescriptor& memory, const VPUBuffer& buffer) {
+  return memory.IsFile() && memory.length >= buffer.GetSize() && memory.offset % kAlignment == 0;
+}
+
+// Makes an input or output use the caller's memory that `descriptor` describes. If the DSP can't
+// work there, the buffer uses its own memory, and the runtime copies the data.
+bool VPUMemoryManagerBase::UseCallerMemory(Entry& entry, uint8_t* host,
+                                           const IoBufferDescriptor* descriptor) {
+  VPUBuffer& buffer = *entry.buffer;
+  bool mustReturn = entry.isImported;  // whether the buffer has to go back to its own memory
+  if (descriptor && CanWorkIn(*descriptor, buffer)) {
+    if (buffer.Import(host, *descriptor)) {
+      entry.isImported = true;
+      return true;
+    }
+    mustReturn = true;  // after a failure, the driver could use either memory
+  }
+  if (mustReturn && !buffer.UseOwnMemory()) return false;
+  entry.isImported = false;
+  return true;
+}
+
 // Makes an input or output buffer use memory that somebody else has allocated, so that nothing has
-// to be copied: memory of the caller, or the buffer of another accelerator. If the DSP can't work
-// in the caller's memory, or if `descriptor` is nullptr, the buffer stops using memory of the
-// caller, and the runtime copies the data.
+// to be copied: memory of the caller, or the buffer of another accelerator.
 bool VPUMemoryManagerBase::HintFrontendBuffer(uint64_t handle, void* address,
                                               const IoBufferDescriptor* descriptor, uint64_t) {
   std::lock_guard lock(mutex_);
@@ -61,33 +82,15 @@ bool VPUMemoryManagerBase::HintFrontendBuffer(uint64_t handle, void* address,
     return false;
   }
   Entry& entry = entries_[handle];
-  VPUBuffer& buffer = *entry.buffer;
-  if (!buffer.IsOperand()) {
-    buffer.IgnoreHint(descriptor);
+  if (!entry.buffer->IsOperand()) {
+    entry.buffer->LogIgnoredHint(descriptor);
     return true;
   }
 
   auto* host = static_cast<uint8_t*>(address);
-  bool mustReturn = entry.isImported;  // whether the buffer has to go back to its own memory
-  if (descriptor) {
-    // The buffer of another accelerator.
-    if (const auto other = kolvex::KolvexTransit::Read(*descriptor)) {
-      if (!buffer.UseMemoryOf(host, *other)) return false;
-      entry.isImported = false;
-      return true;
-    }
-
-    // Memory of the caller, if the DSP can work there.
-    if (descriptor->IsFile() && descriptor->length >= buffer.GetSize() &&
-        descriptor->offset % kAlignment == 0) {
-      if (buffer.Import(host, *descriptor)) {
-        entry.isImported = true;
-        return true;
-      }
-      mustReturn = true;  // after a failure, the driver could use either memory
-    }
-  }
-  if (mustReturn && !buffer.UseOwnMemory()) return false;
+  const auto other = descriptor ? kolvex::KolvexTransit::Read(*descriptor) : std::nullopt;
+  if (!other) return UseCallerMemory(entry, host, descriptor);
+  if (!entry.buffer->UseMemoryOf(host, *other)) return false;
   entry.isImported = false;
   return true;
 }

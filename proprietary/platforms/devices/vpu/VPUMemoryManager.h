@@ -50,7 +50,7 @@ class VPUBuffer {
   // the buffer uses memory of the caller.
   virtual bool Sync(quiren::vpu::xrp::Direction direction) = 0;
   // Logs that the buffer can't use memory of the caller, because it is neither input nor output.
-  virtual void IgnoreHint(const IoBufferDescriptor* descriptor) const;
+  virtual void LogIgnoredHint(const IoBufferDescriptor* descriptor) const;
 
  protected:
   uint64_t GetHandle() const { return handle_; }
@@ -110,6 +110,9 @@ class VPUMemoryManagerBase : public IonMemoryManager {
   template <class Function>
   auto CallWithEntry(uint64_t handle, Function&& function);
   bool Sync(uint64_t handle, quiren::vpu::xrp::Direction direction);
+  // Makes an input or output use the caller's memory that `descriptor` describes, if the DSP can
+  // work there, and its own memory otherwise.
+  static bool UseCallerMemory(Entry& entry, uint8_t* host, const IoBufferDescriptor* descriptor);
 
   std::mutex mutex_;
   std::vector<Entry> entries_;  // by handle

@@ -42,9 +42,32 @@ PMUSettings GetPMUSettings(uint64_t commands) {
   return settings;
 }
 
-// Adds the performance counters that `text` lists. "CONV:conv_work_cyc,0x19:0x3" lists two: each
-// item is a module of ZUNA and an event that it counts, both by name or both by code. Items that
-// don't exist, and all after the first 14, are skipped with a warning.
+// Returns the performance counter that `text` names, such as "CONV:conv_work_cyc" or "0x19:0x3": a
+// module of ZUNA and an event that it counts, both by name or both by code. Returns std::nullopt
+// and logs a warning if there is no such counter.
+static std::optional<PMUCounterSetting> ParseCounter(const std::string& text) {
+  std::vector<std::string> fields = util::Split(text, ":");
+  fields.resize(std::max<size_t>(fields.size(), 2));
+  const std::string &moduleName = fields[0], &eventName = fields[1];
+  const std::optional<uint16_t> moduleCode = ParseCode(moduleName),
+                                eventCode = ParseCode(eventName);
+  if (moduleCode && eventCode) {
+    return PMUCounterSetting{moduleName, eventName, *moduleCode, *eventCode};
+  }
+
+  const std::optional<PMUModule> module = FindPMUModule(moduleName);
+  if (!module) {
+    LogWarning("Cannot find corresponding PMU module interface: {}", moduleName);
+    return std::nullopt;
+  }
+  const auto event = module->FindEvent(eventName);
+  if (event) return PMUCounterSetting{moduleName, eventName, module->code, *event};
+  LogWarning("Cannot find corresponding PMU counter setting: {}:{}", moduleName, eventName);
+  return std::nullopt;
+}
+
+// Adds the performance counters that `text` lists, separated by commas. Counters that don't exist,
+// and all after the first 14, are skipped with a warning.
 void ParsePMUCounterSettings(PMUSettings& settings, const std::string& text) {
   if (text.empty()) return;
   std::vector<std::string> items = util::Split(text, ",");
@@ -53,27 +76,8 @@ void ParsePMUCounterSettings(PMUSettings& settings, const std::string& text) {
     items.resize(PMUSettings::kMaxCounters);
   }
   for (const std::string& item : items) {
-    std::vector<std::string> fields = util::Split(item, ":");
-    fields.resize(std::max<size_t>(fields.size(), 2));
-    const std::string &moduleName = fields[0], &eventName = fields[1];
-
-    // Two codes are used as they are. Otherwise look up both names.
-    std::optional<uint16_t> moduleCode = ParseCode(moduleName), eventCode = ParseCode(eventName);
-    const bool areCodes = moduleCode && eventCode;
-    if (!areCodes) {
-      const std::optional<PMUModule> module = FindPMUModule(moduleName);
-      if (!module) {
-        LogWarning("Cannot find corresponding PMU module interface: {}", moduleName);
-        continue;
-      }
-      moduleCode = module->code;
-      eventCode = module->FindEvent(eventName);
-      if (!eventCode) {
-        LogWarning("Cannot find corresponding PMU counter setting: {}:{}", moduleName, eventName);
-        continue;
-      }
-    }
-    settings.counterSettings.push_back({moduleName, eventName, *moduleCode, *eventCode});
+    const std::optional<PMUCounterSetting> counter = ParseCounter(item);
+    if (counter) settings.counterSettings.push_back(*counter);
   }
 }
 

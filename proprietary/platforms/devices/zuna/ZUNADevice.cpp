@@ -42,8 +42,8 @@ std::optional<uint32_t> FindDynamicBatch(const dla::CompiledResult& result) {
   return batch.value_or(0);
 }
 
-// Returns how many batches of commands the code for ZUNA 3.0 has. For each of them, ZUNA writes a
-// record with the values of its performance counters.
+// Returns how many batches of commands the code for ZUNA 3.0 has. ZUNA's performance counters treat
+// each batch as one command, for which they write a record.
 uint32_t CountCommandBatches(std::span<const uint8_t> code) {
   zuna3::StreamReader reader(
       {reinterpret_cast<const uint32_t*>(code.data()), code.size() / sizeof(uint32_t)});
@@ -52,27 +52,30 @@ uint32_t CountCommandBatches(std::span<const uint8_t> code) {
   return count;
 }
 
-// Makes all commands in `code`, which is for ZUNA 1.5 to 2.1, work on `batch` images. The compiler
-// couldn't know this number. Returns false and logs an error if there are too many images.
-bool SetBatch(std::span<uint8_t> code, uint32_t batch) {
+// Makes a command for ZUNA 1.5 to 2.1 work on `batch` images. Returns false if these are too many.
+bool SetBatch(zuna1::CommandRecord& command, uint32_t batch) {
   using zuna1::Field;
-  constexpr uint64_t kMaxTiles = (1 << 24) - 1;  // the number of tiles has 24 bits of its word
-  for (size_t offset = 0; offset + sizeof(zuna1::CommandRecord) <= code.size();
-       offset += sizeof(zuna1::CommandRecord)) {
-    auto& command = reinterpret_cast<zuna1::CommandRecord&>(code[offset]);
-    // ZUNA cuts each image into tiles, and a command counts those of all images.
-    const uint64_t tiles = batch * command.Get(Field::tilesX) * command.Get(Field::tilesY) *
-                           command.Get(Field::tilesC);
-    if (tiles > kMaxTiles || !command.Set(Field::tilesN, batch)) {
-      LogError("ZUNA can't run a batch of {}", batch);
-      return false;
-    }
+  // ZUNA cuts each image into tiles. The lower 24 bits of a word are the number of all tiles.
+  constexpr uint32_t kTilesMask = (1 << 24) - 1;
+  const uint64_t tiles =
+      batch * command.Get(Field::tilesX) * command.Get(Field::tilesY) * command.Get(Field::tilesC);
+  if (tiles > kTilesMask || !command.Set(Field::tilesN, batch)) return false;
 
-    // The upper 8 bits of the word with the number of tiles stay as the compiler has set them.
-    uint32_t& tilesWord = command.words[zuna1::InfoOf(Field::tiles).word];
-    tilesWord = (tilesWord & ~kMaxTiles) | tiles;
-    command.SetLowBits(Field::inputBatches, batch);
-    command.SetLowBits(Field::outputBatches, batch);
+  // Set would change the whole word, but its upper 8 bits must stay as the compiler has set them.
+  uint32_t& tilesWord = command.words[zuna1::InfoOf(Field::tiles).word];
+  tilesWord = (tilesWord & ~kTilesMask) | static_cast<uint32_t>(tiles);
+  command.SetLowBits(Field::inputBatches, batch);
+  command.SetLowBits(Field::outputBatches, batch);
+  return true;
+}
+
+// Makes all commands in `code` work on `batch` images, a number that the compiler couldn't know.
+bool SetBatch(std::span<uint8_t> code, uint32_t batch) {
+  constexpr size_t kCommandSize = sizeof(zuna1::CommandRecord);
+  for (size_t offset = 0; offset + kCommandSize <= code.size(); offset += kCommandSize) {
+    if (SetBatch(reinterpret_cast<zuna1::CommandRecord&>(code[offset]), batch)) continue;
+    LogError("ZUNA can't run a batch of {}", batch);
+    return false;
   }
   return true;
 }
@@ -125,46 +128,51 @@ bool V1_X::ZUNADevice::FitDynamicShape(dla::CompiledResult& result) {
          FitObjects(result, kExtraRows);
 }
 
+// The positions of the buffers for performance counters among those of a sub-command.
+constexpr uint32_t kCounterConfig = 3, kCounterHeader = 4, kCounterOutput = 5;
+
+// Returns what the driver has to know about a sub-command.
+static quiren::kolvex::Zuna3Metadata MakeMetadata(const PMUSettings& counters) {
+  quiren::kolvex::Zuna3Metadata metadata;
+  if (!counters.enabled) return metadata;
+  metadata.counterConfig = kCounterConfig;
+  metadata.counterHeader = kCounterHeader;
+  metadata.counterOutput = kCounterOutput;
+  return metadata;
+}
+
+// Adds the buffers kCounterConfig, kCounterHeader and kCounterOutput to those of a sub-command.
+// After a run, GeneratePerformanceReport finds in `sections` what ZUNA has written there.
+static void AddCounterBuffers(const PMUSettings& counters, kolvex::KolvexSession& session,
+                              ZUNALoadedSections& sections,
+                              std::vector<kolvex::SubCommands::Buffer>& buffers) {
+  const auto& [header, output, size] = sections.mCounters.emplace_back(
+      session.MakeZeroed(kCounterHeaderSize), session.MakeZeroed(counters.outputBufferSize),
+      counters.outputBufferSize);
+  buffers.push_back({session.MakeRecord(PMUConfigBlock(counters)), Direction::kToDevice});
+  buffers.push_back({header, Direction::kFromDevice});
+  buffers.push_back({output, Direction::kFromDevice});
+}
+
 // Describes to Kolvex's kernel driver how to run a compiled result: by a sub-command for each ZUNA
-// core. A sub-command consists of buffers: metadata, room for ZUNA's answer, and the code. If
-// operations are profiled, there are three more, for the performance counters.
+// core, with its buffers. Returns std::nullopt if there isn't enough memory.
 std::optional<kolvex::SubCommands> V3_0::ZUNADevice::MakeSubCommands(
     dla::CompiledResult& result, kolvex::KolvexSession& session) {
   constexpr size_t kAnswerSize = 16;  // bytes that ZUNA writes after each run
-
-  // The positions of the three buffers for counters among those of a sub-command. The metadata
-  // tells the driver these positions.
-  constexpr uint32_t kCounterConfig = 3, kCounterHeader = 4, kCounterOutput = 5;
-
   auto& sections = static_cast<ZUNALoadedSections&>(*result.mTargetData);
   kolvex::SubCommands commands = StartSubCommands(result, DeviceType::kZuna);
   for (size_t i = 0; i < result.mCodeInfoTable.size(); ++i) {
-    const PMUSettings counters =
-        GetPMUSettings(IsPerOpProfileEnabled() ? CountCommandBatches(GetCode(result, i)) : 0);
-    quiren::kolvex::Zuna3Metadata metadata;
-    if (counters.enabled) {
-      metadata.counterConfig = kCounterConfig;
-      metadata.counterHeader = kCounterHeader;
-      metadata.counterOutput = kCounterOutput;
-    }
-
+    // If the profiler wants to know the time of each operation, ZUNA writes a record with its
+    // performance counters for each batch of commands. Otherwise the counters stay off.
+    const uint32_t recordCount =
+        IsPerOpProfileEnabled() ? CountCommandBatches(GetCode(result, i)) : 0;
+    const PMUSettings counters = GetPMUSettings(recordCount);
     auto& buffers = commands.buffers.emplace_back();
-    buffers = {{session.MakeRecord(metadata), Direction::kToDevice},
+    buffers = {{session.MakeRecord(MakeMetadata(counters)), Direction::kToDevice},
                {session.MakeZeroed(kAnswerSize), Direction::kFromDevice},
                UseCode(GetCode(result, i))};
-    if (counters.enabled) {
-      // GeneratePerformanceReport later reads what ZUNA has written to `header` and `output`.
-      const auto& [header, output, size] = sections.mCounters.emplace_back(
-          session.MakeZeroed(kCounterHeaderSize), session.MakeZeroed(counters.outputBufferSize),
-          counters.outputBufferSize);
-      // The next three buffers are at the positions kCounterConfig, kCounterHeader and
-      // kCounterOutput.
-      buffers.push_back({session.MakeRecord(PMUConfigBlock(counters)), Direction::kToDevice});
-      buffers.push_back({header, Direction::kFromDevice});
-      buffers.push_back({output, Direction::kFromDevice});
-    }
+    if (counters.enabled) AddCounterBuffers(counters, session, sections, buffers);
     for (const kolvex::SubCommands::Buffer& buffer : buffers) {
-      // A sub-command needs memory for each of its buffers.
       if (!buffer.memory) return std::nullopt;
     }
   }

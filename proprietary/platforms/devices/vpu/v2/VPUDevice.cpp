@@ -9,6 +9,8 @@
 
 namespace quiren::platforms::vpu::V2_0 {
 
+constexpr char kQuestionSource[] = "VPUAllocator";  // in the log, for commands that ask the DSP
+
 VPUDevice::VPUDevice(const RuntimeSettings* settings, XrpInstance instance, LayerPatcher patcher)
     : VPUDeviceBase(settings, std::make_unique<VPUMemoryManager>(settings, std::move(instance)),
                     {"PreprocessInputImpl", "PostprocessOutputImpl", "Output Preprocess"},
@@ -18,33 +20,32 @@ VPUMemoryManager& VPUDevice::GetManager() const {
   return static_cast<VPUMemoryManager&>(GetMemoryManager());
 }
 
+// Runs a command that has got its buffers, and waits for its end. `name` is for the log.
+static bool RunQuestion(xrp::v2::Device& device, uint64_t command, std::string_view name) {
+  // All questions run with these fixed values, whatever speed the caller has asked for.
+  xrp::RunInfo run = {.boost = 0, .level = 0, .boostHint = 1};
+  return CheckStatus(device.FinalizeCommand(command), kQuestionSource,
+                     fmt::format("Failed to finialized command for {}", name)) &&
+         CheckStatus(device.RunCommand(command, &run), kQuestionSource,
+                     fmt::format("Failed to run command for {}", name));
+}
+
 // Runs `records` as a command by which the DSP tells what its library of operations can do. The DSP
 // writes its answer to `answer`, or into the records. `name` is for the log.
 bool VPUDevice::Ask(std::string_view name, std::span<quiren::vpu::CommandRecord> records,
                     std::span<uint8_t> answer) {
   constexpr uint64_t kCommand = 0;  // a number that no result's command has
-  constexpr char kSource[] = "VPUAllocator";
   xrp::v2::Device* device = GetManager().GetInstance();
-  if (!device || !CheckStatus(device->CreateCommand(kCommand), kSource,
+  if (!device || !CheckStatus(device->CreateCommand(kCommand), kQuestionSource,
                               fmt::format("Failed to create internal command for {}", name))) {
     return false;
   }
 
-  // The command has a buffer for the records, and one for the answer.
   const xrp::v2::CommandBuffers buffers =
       device->GetCommandBuffers(records.size_bytes(), answer.size());
   if (!buffers.parameters.hostAddress || !buffers.output.hostAddress) return false;
   std::memcpy(buffers.parameters.hostAddress, records.data(), records.size_bytes());
-
-  xrp::RunInfo run = {.boost = 0, .level = 0, .boostHint = 1};
-  if (!CheckStatus(device->FinalizeCommand(kCommand), kSource,
-                   fmt::format("Failed to finialized command for {}", name)) ||
-      !CheckStatus(device->RunCommand(kCommand, &run), kSource,
-                   fmt::format("Failed to run command for {}", name))) {
-    return false;
-  }
-
-  // The DSP has written its answer to one of these two buffers.
+  if (!RunQuestion(*device, kCommand, name)) return false;
   std::memcpy(records.data(), buffers.parameters.hostAddress, records.size_bytes());
   std::memcpy(answer.data(), buffers.output.hostAddress, answer.size());
   return true;
@@ -72,21 +73,24 @@ bool VPUDevice::PrepareCommand(const dla::CompiledResult& result) {
     return false;
   }
 
-  // The result has code for each core that it uses.
+  // The result has code for each core that it uses. The command is the same for one and two cores,
+  // and only RunCommand chooses between them.
   const size_t cores = result.mCodeInfoTable.size();
   if (cores == 1 || cores == 2) return true;
   LogError("VPUMemoryManager::SetDualVPUInfo with error numReqs = {}", cores);
   return false;
 }
 
-// Runs the command that PrepareCommand has prepared. It uses two cores if the result has code for
-// them, unless the caller prefers a fast single answer.
+// Runs the command that PrepareCommand has prepared.
 bool VPUDevice::RunCommand(const dla::CompiledResult& result, xrp::RunInfo& run) {
-  constexpr uint8_t kFastSingleAnswer = 1;  // QUIREN_PREFER_FAST_SINGLE_ANSWER of the C interface
-  const uint64_t command = GetCommandId(result);
-  run.multiCore = result.mCodeInfoTable.size() == 2 &&
-                  GetSettings().runtime->GetQoSInfo().Preference != kFastSingleAnswer;
+  // QUIREN_PREFER_FAST_SINGLE_ANSWER of the C interface. Version 2 of the VPU takes it as the wish
+  // for a single core.
+  constexpr uint8_t kSingleCore = 1;
+  const bool hasCodeForTwoCores = result.mCodeInfoTable.size() == 2;
+  run.multiCore =
+      hasCodeForTwoCores && GetSettings().runtime->GetQoSInfo().Preference != kSingleCore;
 
+  const uint64_t command = GetCommandId(result);
   xrp::v2::Device& device = *GetManager().GetInstance();
   const xrp::Status status = device.RunCommand(command, &run);
   const uint32_t code = device.GetCommandResult(command);

@@ -24,10 +24,12 @@ XrpInstance OpenXrpInstance() {
   const auto deleteInstance = reinterpret_cast<decltype(&xrp::deleteXrpInstanceInternal)>(
       LoadXrpSymbol("deleteXrpInstanceInternal"));
   if (createInstance && deleteInstance) {
+    constexpr uint32_t kFixedArgument = 1;  // the driver library is always called with this number
     // The last owner of the instance deletes it.
-    const XrpInstance instance(createInstance(1), [deleteInstance](xrp::v2::Device* created) {
-      if (created) deleteInstance(created);
-    });
+    const XrpInstance instance(createInstance(kFixedArgument),
+                               [deleteInstance](xrp::v2::Device* created) {
+                                 if (created) deleteInstance(created);
+                               });
     if (instance && CheckStatus(instance->Open(), "VPUAllocator", "Failed to setup xrp device")) {
       return instance;
     }

@@ -64,33 +64,37 @@ bool VPUDevice::CheckLibrary(const quiren::vpu::VPUCompiledOptions* options,
       {"../proprietary/platforms/devices/vpu/linux/3.x/XrpDevice", " xrp status = success", ask});
 }
 
+// Returns how many bytes the DSP writes at the end of a command. If operations are profiled, these
+// include the cycles of each operation.
+static uint32_t GetOutputSize(uint32_t codeSize) {
+  const uint32_t operations = codeSize / sizeof(quiren::vpu::CommandRecord);
+  return sizeof(xrp::Outcome) + (IsPerOpProfileEnabled() ? operations * sizeof(uint32_t) : 0);
+}
+
 // Makes the driver library prepare a command that runs the code of `result`, on one or two cores.
 // The command needs an output buffer, where the DSP writes how it has ended.
 bool VPUDevice::PrepareCommand(const dla::CompiledResult& result) {
   const uint64_t command = GetCommandId(result);
   const dla::BufferRecord& code = result.GetCodeBuffer(0);
   const auto codeSize = static_cast<uint32_t>(code.targetSize);
-
-  // If there is room, the DSP also writes how many cycles each operation took.
-  uint32_t outputSize = sizeof(xrp::Outcome);
-  if (IsPerOpProfileEnabled()) {
-    outputSize += codeSize / sizeof(quiren::vpu::CommandRecord) * sizeof(uint32_t);
-  }
+  const uint32_t outputSize = GetOutputSize(codeSize);
   XrpMemory output = AllocateOutput(GetXrpDevice(), command, outputSize);
   if (!output) return false;
 
   const bool isPrepared = GetXrpDevice().PrepareCommand(
       command, {.id = GetManager().GetLibraryId(code.handle), .size = codeSize},
       {.id = output->id, .size = outputSize}, DescribeBuffers(result.mMemoryMap, GetManager()));
-  // If an earlier command had the same number, this frees the output buffer of that command.
-  outputs_[command] = std::move(output);
+  outputs_[command] = std::move(output);  // frees that of an earlier command with this number
   if (!isPrepared) return false;
 
   // The result has code for each core that it uses.
   const size_t cores = result.mCodeInfoTable.size();
-  if (cores <= 2) return cores == 1 || GetXrpDevice().HintMultiCore(command);
-  LogError("Invalid numReqs = {}", cores);
-  return false;
+  if (cores == 1) return true;
+  if (cores > 2) {
+    LogError("Invalid numReqs = {}", cores);
+    return false;
+  }
+  return GetXrpDevice().HintMultiCore(command);
 }
 
 // Runs the command that PrepareCommand has prepared. Returns false and logs an error if either the

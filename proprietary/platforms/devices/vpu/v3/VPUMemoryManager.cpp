@@ -84,8 +84,8 @@ class VPUMemoryManager::Buffer : public VPUBuffer {
     return false;
   }
 
-  void IgnoreHint(const IoBufferDescriptor* descriptor) const override {
-    if (!IsInPool()) return VPUBuffer::IgnoreHint(descriptor);
+  void LogIgnoredHint(const IoBufferDescriptor* descriptor) const override {
+    if (!IsInPool()) return VPUBuffer::LogIgnoredHint(descriptor);
     LogError("Invalid frontend buffer info {}", static_cast<const void*>(descriptor));
   }
 
@@ -138,26 +138,27 @@ std::unique_ptr<VPUBuffer> VPUMemoryManager::MakeBuffer(uint64_t handle, dla::Bu
   return buffer;
 }
 
+// Allocates memory that several buffers share. Returns nullptr and logs an error if that fails.
+static XrpMemory AllocatePool(const XrpDevice& device, uint64_t size, uint64_t number) {
+  XrpMemory pool;
+  if (std::in_range<uint32_t>(size)) pool = device.Allocate(size, number);
+  if (pool && pool->size >= size) return pool;
+  LogError("Failed to allocate static and temporary pool with size {}", size);
+  return nullptr;
+}
+
 // Allocates one pool for all buffers for constants and intermediate tensors that were requested
 // since the last call, and gives each of them a piece of the pool.
 bool VPUMemoryManager::FinalizeAllocation() {
   constexpr uint32_t kPage = 4096;
   const std::lock_guard lock(GetMutex());
   const std::vector<Buffer*> buffers = std::exchange(pending_, {});
-
-  // Each buffer takes whole pages of the pool.
   uint64_t total = 0;
   for (const Buffer* buffer : buffers) total += AlignTo(buffer->GetSize(), kPage);
   if (total == 0) return true;
+  XrpMemory pool = AllocatePool(*device_, total, pools_.size());
+  if (!pool) return false;
 
-  XrpMemory pool;
-  if (std::in_range<uint32_t>(total)) pool = device_->Allocate(total, pools_.size());
-  if (!pool || pool->size < total) {
-    LogError("Failed to allocate static and temporary pool with size {}", total);
-    return false;
-  }
-
-  // Give each buffer its piece of the pool.
   uint64_t offset = 0;
   for (Buffer* buffer : buffers) {
     buffer->SetAddress(static_cast<uint8_t*>(pool->hostAddress) + offset,

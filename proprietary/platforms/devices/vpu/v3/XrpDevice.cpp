@@ -91,6 +91,7 @@ bool XrpDevice::Ask(std::span<quiren::vpu::CommandRecord> records,
   if (!input || !output || !input->hostAddress || !output->hostAddress) return false;
   std::memcpy(input->hostAddress, records.data(), records.size_bytes());
 
+  // All questions run with these fixed values, whatever speed the caller has asked for.
   xrp::RunInfo run = {.boost = 0, .level = 0, .boostHint = 1};
   if (!PrepareCommand(kCommand, *input, *output, {}) ||
       Call<&XrpLibrary::XRP_RunCommand>(kCommand, &run) != 0) {
