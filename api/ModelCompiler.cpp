@@ -221,8 +221,8 @@ bool CompileModel(const ModelBuilder& model, const CompilerOptions& options, Run
   return false;
 }
 
-// Returns for each operation of the model whether a target can run it. Logs a report if some
-// operations can't run.
+// Returns for each operation of the model whether a target can run it. None can if the model can't
+// be converted to layers. If there are layers that no target can run, logs a report on them.
 std::vector<bool> QuerySupportedOperations(const ModelBuilder& model,
                                            const CompilerOptions& options) {
   SupportedOperations result = FindSupportedOperations(model, options);

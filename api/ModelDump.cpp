@@ -45,8 +45,8 @@ class GraphDumpWriter {
   std::ofstream file_;
 };
 
-// Returns the part of an operand's label that tells where its value comes from. For an input, that
-// is " = input[0]", for instance, and for a constant that the model has copied, ": COPY".
+// Returns the part of an operand's label that tells what the operand is. For an input, that is
+// " = input[0]", for instance, and for a constant that the model has copied, ": COPY".
 std::string DescribeLifetime(const SubgraphRecord& graph, uint32_t index) {
   const auto findPosition = [index](const std::vector<uint32_t>& indexes) {
     return std::ranges::find(indexes, index) - indexes.begin();

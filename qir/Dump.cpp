@@ -58,7 +58,7 @@ void PrintParameter(std::ostream& os, std::string_view name, const std::vector<T
 
 // Some layers have a constant operand that is like a parameter, such as the axes of a reduction. It
 // is their operand 1, and its values are printed with the parameters. Returns the name under which
-// they are printed, or nullptr for kinds without such an operand.
+// they are printed, or nullptr for kinds of which no operand is printed like that.
 const char* GetValueOperandName(LayerKind kind) {
   switch (kind) {
     case LayerKind::L2NormLayer:

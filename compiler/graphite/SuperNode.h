@@ -6,8 +6,8 @@
 
 namespace quiren::compiler::graphite {
 
-// A supernode is a run of layers that are computed together, tile by tile: a tile goes through all
-// of them before the next one begins.
+// A supernode is a run of layers that are computed together, tile by tile: each tile goes through
+// all of them by itself. Several cores can compute tiles at the same time.
 struct SuperNode {
   // A member that reads the result of another one.
   struct Reader {

@@ -81,7 +81,7 @@ void ExecuteBasic(const Words& words, Mover& mover) {
       Refuse(fmt::format("word 1 is {:#x}", words[1]));
   }
 
-  // The lowest byte tells how to convert.
+  // The lowest byte tells whether to copy, to fill or to convert.
   switch (words[1] & 0xFF) {
     case 0:
       return mover.Move(kCopy, {from}, {to});

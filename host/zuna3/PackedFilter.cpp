@@ -85,7 +85,8 @@ uint32_t CountOutputsOfGroup(Layout layout) {
 }
 
 // The order of the taps in a packed filter. A tap is a position in the filter's window. If the
-// stride is larger than the window, the packed filter also has room for taps that don't exist.
+// window moves by more than its own size each time, the packed filter also has room for taps that
+// don't exist.
 struct Window {
   uint32_t count = 0;  // of all taps in the packed filter
   // For each tap of the filter, row by row, its number in the packed filter.

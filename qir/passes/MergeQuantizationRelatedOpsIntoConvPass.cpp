@@ -5,7 +5,7 @@
 namespace quiren::qir {
 namespace {
 
-// Returns true if the layer does nothing but convert its operand to another type.
+// Returns true if the layer only quantises, dequantises or requantises its operand.
 bool OnlyConverts(const Layer& layer) {
   // The ZUNA backend adds convolutions with this annotation to convert a tensor.
   return layer.Is<DequantizeLayer, QuantizeLayer, RequantizeLayer>() ||

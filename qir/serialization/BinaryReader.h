@@ -13,8 +13,8 @@ namespace quiren {
 
 // Reads values that BlockStreamWriter wrote.
 //
-// The bytes may be damaged. If a value needs more bytes than are left, the reader stops before it
-// allocates memory for it. The values behind it keep their contents.
+// The bytes may be damaged. If a value needs more bytes than are left, the reader stops, and the
+// values behind it keep their contents. A damaged length can't make it allocate much memory.
 //
 // The lengths of blocks aren't used, since the type of a value tells what follows.
 class BinaryReader {
