@@ -171,12 +171,12 @@ class ConvTiler {
  private:
   float EstimateCyclesOfTile(ConvKernel kernel, const Dims3& tile) const;
 
-  // Estimates how many cycles the whole convolution takes if it is cut into such tiles. Only the
-  // estimate for tiles with two buffers for the weights includes the time to read the weights.
-  float EstimateCycles(ConvKernel kernel, const Dims3& tile, bool doublesWeights) const {
+  // Estimates how many cycles the whole convolution takes if it is cut into such tiles.
+  // `loadCycles` is the time to read the weights for the channels of a tile, or 0 if it doesn't
+  // count.
+  float EstimateCycles(ConvKernel kernel, const Dims3& tile, uint64_t loadCycles) const {
     constexpr float kOverheadOfTile = 1276.0f;  // cycles, whatever the size of the tile
     const TileCount count(shape_.output, tile);
-    const uint64_t loadCycles = doublesWeights ? EstimateLoadCycles(tile.d) : 0;
     return loadCycles * count.d +
            (EstimateCyclesOfTile(kernel, tile) + kOverheadOfTile) * count.GetAll();
   }
@@ -339,11 +339,14 @@ float ConvTiler::EstimateCyclesOfTile(ConvKernel kernel, const Dims3& tile) cons
 // tile that fits into the DSP's memory and needs fewer estimated cycles for the whole convolution.
 void ConvTiler::ImproveWithDepth(ConvKernel kernel, uint32_t depth, bool doublesWeights,
                                  std::optional<Choice>& best) const {
+  // Only the estimate for tiles with two buffers for the weights includes the time to read them.
+  const uint64_t loadCycles = doublesWeights ? EstimateLoadCycles(depth) : 0;
+
   // If even a tile with all rows and columns costs too much, its parts needn't be tried: together,
   // they cost more.
   const Dims3& whole = shape_.output;
   const Dims3 largestTile = {depth, whole.w, whole.h};
-  if (best && EstimateCycles(kernel, largestTile, doublesWeights) >= best->cost) return;
+  if (best && EstimateCycles(kernel, largestTile, loadCycles) >= best->cost) return;
 
   const auto exceeds = [&](const Dims3& tile) {
     return ExceedsMemory(kernel, tile, doublesWeights);
@@ -351,7 +354,7 @@ void ConvTiler::ImproveWithDepth(ConvKernel kernel, uint32_t depth, bool doubles
   for (const Dims3& tile : ListTilesOfDepth(whole, depth, exceeds)) {
     constexpr float kNoLimit = 1e31f;
     const float maxCost = best ? best->cost : kNoLimit;
-    const float cost = EstimateCycles(kernel, tile, doublesWeights);
+    const float cost = EstimateCycles(kernel, tile, loadCycles);
     if (cost >= maxCost) continue;
     if (const auto choice = TryTile(kernel, tile, doublesWeights)) {
       best = choice;

@@ -177,6 +177,11 @@ bool CostModel::Describe(const graphite::TiledLayer& tiled, LayerWork& work) con
 // memory on the chip until they are read are moved faster than others.
 uint64_t CostModel::GetLatency(std::span<const LayerWork> layers) {
   uint64_t total = 0;
+  if (!memory_.hasRoom) {  // then all data goes through ordinary memory
+    for (const LayerWork& work : layers) total += work.isolatedNanoseconds;
+    return total;
+  }
+
   memory_.Reset(layers.size());
   for (size_t i = 0; i < layers.size(); ++i) {
     const LayerWork& work = layers[i];

@@ -59,6 +59,7 @@ uint32_t FindLastGroup(const CommandStream& stream, const Core& core) {
 std::vector<CommandRecord> MakeCommands(const CommandStream& stream, const Core& core,
                                         uint32_t otherCore, const dla::MemoryMap& map) {
   std::vector<CommandRecord> commands;
+  commands.reserve(core.size());
   for (const uint32_t command : core.commands) commands.push_back(stream.commands[command]);
 
   // The fields for signals and waits have a bit for each core.

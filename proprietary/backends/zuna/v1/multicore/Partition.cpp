@@ -90,15 +90,21 @@ Partition Split(const CommandStream& stream, const Dependencies& dependencies,
 // Finds out for each command how many commands of the other core have certainly ended when it
 // starts. Only the signals between the cores make this certain.
 Progress::Progress(const Partition& partition) {
-  for (uint32_t core = 0; core < 2; ++core) ended_[core].assign(partition[core].size(), 0);
-
   for (uint32_t core = 0; core < 2; ++core) {
-    const llvm::BitVector& signals = partition[core].signals;
-    const llvm::BitVector& waits = partition[1 - core].waits;
-    // The first signal of a core ends the first wait of the other one, and so on. When a wait ends,
-    // the command that sends the signal and all before it have ended.
-    for (const auto [sender, receiver] : llvm::zip(signals.set_bits(), waits.set_bits())) {
-      AddSignal(core, sender, receiver);
+    const Core& own = partition[core];
+
+    // The first signal of the other core ends the first wait of this one, and so on.
+    const llvm::BitVector& signals = partition[1 - core].signals;
+    int nextSignal = signals.find_first();
+    uint32_t endedCommands = 0;  // of the other core
+
+    // With the signal, the command that sends it has ended, and all before it.
+    for (uint32_t place = 0; place < own.size(); ++place) {
+      if (own.waits.test(place) && nextSignal != -1) {
+        endedCommands = nextSignal + 1;
+        nextSignal = signals.find_next(nextSignal);
+      }
+      ended_[core].push_back(endedCommands);
     }
   }
 }

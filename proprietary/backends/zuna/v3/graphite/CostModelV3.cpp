@@ -228,9 +228,10 @@ CostModel::Transfers CostModel::CountTransfers(size_t position, const LayerWork&
     const bool isKeptOnChip = memory_.TryKeepResult(position, work);  // reserves room for it
     add(work.resultBytes, isKeptOnChip);
   }
+  const bool isFirstOfGroup = places_[position].isFirst;  // then no layer can pass on an operand
   for (uint32_t i = 0; i < work.operands.size(); ++i) {
     const LayerWork::Operand& operand = work.operands[i];
-    if (IsPassedOn(position, *work.layer->GetInput(i), operand)) continue;  // within the group
+    if (!isFirstOfGroup && IsPassedOn(position, *work.layer->GetInput(i), operand)) continue;
     const bool liesOnChip = memory_.TryReadOperand(position, operand);  // the last reader frees it
     add(operand.bytes, liesOnChip);
   }
@@ -262,18 +263,17 @@ bool CostModel::IsStored(size_t position, const LayerWork& work) const {
          });
 }
 
-// Returns whether a layer gets an operand from its group, without a transfer. `input` is the tensor
-// that `operand` describes.
+// Returns whether a layer behind the first one of its group gets an operand without a transfer.
+// `input` is the tensor that `operand` describes.
 bool CostModel::IsPassedOn(size_t position, const Tensor& input,
                            const LayerWork::Operand& operand) const {
-  const Place& place = places_[position];
-  if (place.isFirst) return false;
   const bool isConstant = input.GetProducer() == nullptr;  // and counts among the parameters
   if (isConstant || input.HasSingleUse()) return true;
 
   // The tensor is computed `distance` layers earlier. The number is 0 if it comes from elsewhere.
   const bool isComputedByLayers = operand.distance != 0 && operand.distance <= position;
-  return isComputedByLayers && places_[position - operand.distance].group == place.group;
+  return isComputedByLayers &&
+         places_[position - operand.distance].group == places_[position].group;
 }
 
 uint32_t CostModel::GetFusionLength(const Layer& first) const {
