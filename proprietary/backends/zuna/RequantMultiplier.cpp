@@ -77,8 +77,8 @@ constexpr int32_t kMaxShift = 31;
 int64_t RoundToInt64(double number) { return std::llround(std::min(number, 0x1p62)); }
 
 // Returns the multiplier and the shift by which a command expresses the factor: it stands for
-// multiplier * 2^(-31 - shift). The multiplier overflows if the mantissa is above 2. Callers reject
-// such factors.
+// multiplier * 2^(-31 - shift). With a mantissa of 2 or more, the multiplier is the largest one
+// that int32_t can hold. Callers reject factors with a mantissa above 2.
 std::pair<int32_t, int32_t> SplitToFixedPoint(const Fraction& factor) {
   if (factor.mantissa == 0) return {0, 0};
 
@@ -92,7 +92,10 @@ std::pair<int32_t, int32_t> SplitToFixedPoint(const Fraction& factor) {
   // With half the multiplier, the shift can be smaller by 1. That can bring either of them into its
   // range.
   const bool isTooLarge = multiplier >= kMultiplierEnd || shift > kMaxShift;
-  if (isTooLarge) return {static_cast<int32_t>(multiplier / 2), shift - 1};
+  if (isTooLarge) {
+    const int64_t half = std::min(multiplier / 2, kMultiplierEnd - 1);
+    return {static_cast<int32_t>(half), shift - 1};
+  }
   return {static_cast<int32_t>(multiplier), shift};
 }
 

@@ -34,7 +34,7 @@ TEST(RequantMultiplier, SplitsFactorsIntoMultiplierAndShift) {
       {TargetId::ZUNA_1_5, 0.75f, 3 << 29, 0, true},
       {TargetId::ZUNA_1_5, 0.125f, kHalf, 2, true},
       {TargetId::ZUNA_1_5, 0x1p-40f, 1 << 22, 31, true},
-      {TargetId::ZUNA_1_5, 4, 0, -1, false},  // ZUNA 1.5 takes only factors below 1
+      {TargetId::ZUNA_1_5, 4, std::numeric_limits<int32_t>::max(), -1, false},  // only below 1
       {TargetId::ZUNA_2_0, 4, kHalf, -3, true},
       {TargetId::ZUNA_2_0, 64, kHalf, -7, true},  // the largest power of 2 for 8-bit results
       {TargetId::ZUNA_2_0, 128, kHalf, -8, false},
@@ -94,6 +94,10 @@ TEST(RequantMultiplier, EncodesFactorsOfFloatResults) {
               ElementsAre(1 << 30, 151, 0));
   EXPECT_THAT(FloatRequantMultiplier(DataType::Float16, 0, 0x1p-64f, 1, 0x1p64f).GetEncoding(),
               ElementsAre(1 << 29, 276, 0));
+  // The largest factor, 2^128, needs a mantissa of 2, and becomes the largest one below that.
+  const FloatRequantMultiplier largest(DataType::Int8Symmetric, 0, 1, 0x1p2f, 0x1p-126f);
+  EXPECT_TRUE(largest.IsValid());
+  EXPECT_EQ(largest.GetMultiplier(), std::numeric_limits<int32_t>::max());
   EXPECT_FALSE(FloatRequantMultiplier(DataType::Float16, 0, 1, 1, 0).IsValid());
   // 0.5 = 2^-1 * 1 is the first step, 1 = 2^0 * 1 the second.
   const TwoStageRequantMultiplier twoStage(TargetId::ZUNA_1_5, 1, 0.25f, 1, false);
