@@ -81,14 +81,14 @@ namespace {
 
 constexpr uint32_t kUsualAccumulatorBits = 32, kMaxAccumulatorBits = 40;
 
-// Returns how many bits an accumulator should have for sums up to `largestSum`. Adds one spare bit
-// for sums that need exactly the usual 32 bits, and `reserve` bits for sums that need fewer.
+// Returns how many bits an accumulator should have for sums up to `largestSum`. Adds `reserve` bits
+// for sums that need fewer than the usual 32. If the accumulator would then have exactly 32 bits,
+// adds one spare bit.
 uint32_t CountAccumulatorBits(double largestSum, uint32_t reserve) {
   // A number from 2^n on has n + 1 bits, and the sign takes another one.
-  const uint32_t bits = SaturatingCast<uint32_t>(std::log2(largestSum) + 2);
-  if (bits < kUsualAccumulatorBits) return bits + reserve;
-  if (bits == kUsualAccumulatorBits) return bits + 1;
-  return bits;
+  uint32_t bits = SaturatingCast<uint32_t>(std::log2(largestSum) + 2);
+  if (bits < kUsualAccumulatorBits) bits += reserve;
+  return bits == kUsualAccumulatorBits ? bits + 1 : bits;
 }
 
 }  // namespace

@@ -145,6 +145,7 @@ TEST(OutputStage, TellsHowManyExtraBitsSumsOf16BitProductsNeed) {
   };
   constexpr auto kWide = DataType::Int16Symmetric;
   EXPECT_EQ(getBits(kWide, 0x1p14f), std::pair(false, 0u));  // 31 bits
+  EXPECT_EQ(getBits(kWide, 0x1p14f, 1), std::pair(false, 1u));
   EXPECT_EQ(getBits(kWide, 0x1p14f, 3), std::pair(false, 2u));
   EXPECT_EQ(getBits(kWide, 0x1p15f), std::pair(false, 1u));
   EXPECT_EQ(getBits(kWide, 0x1p23f), std::pair(false, 8u));
