@@ -478,9 +478,6 @@ std::optional<CBResult> PlaceConvolutions(llvm::ArrayRef<TileCtx> steps,
     const auto toTry = GetPlacementsToTry(placements, steps[rows[0].step], rows[0].weights);
     const auto fitting = PlaceInFirstFittingMode(steps, rows, toTry, places);
     if (fitting) return CBResult{*fitting, dropsLeadingChannels};
-    // A place that is too small for the filter ends the search, so there is no second attempt then.
-    const bool wasPlaceTooSmall = toTry.size() < placements.size();
-    if (wasPlaceTooSmall) break;
   }
   return std::nullopt;
 }

@@ -75,6 +75,19 @@ TEST(DoTile, PrefersRoomForTwoFiltersToRoomForTwoInputs) {
             "1x3x11 of 14x5x48, input 0-255, filter 256-1119 1120-1983, banks 0-15\n");
 }
 
+// The slice that this convolution reads begins with channel 1. If channel 0 were loaded, too, the
+// compressed filter would need weights for it, and would be too large for its place.
+TEST(DoTile, DropsLeadingChannelsIfTheCompressedFilterIsTooLargeWithThem) {
+  TileContext context;
+  Flows flows(context, {6, 6, 1616}, DataType::Int8Symmetric);
+  flows.Convolve(3, 1, 0, 16);
+  TileCtx& step = context.steps.back();
+  step.hasCompressedFilter = true;
+  step.parts[0].leading = 1;
+  ASSERT_TRUE(DoTile(context));
+  EXPECT_TRUE(context.cb.dropsLeadingChannels);
+}
+
 // Trying all sizes for such an image would take minutes.
 TEST(DoTile, LeavesOutSizesThatAreTooLarge) {
   TileContext context;
