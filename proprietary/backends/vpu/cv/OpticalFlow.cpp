@@ -84,6 +84,15 @@ void CheckOpticalFlowTensors(CvChecks& checks) {
     checks.Need(!list || GetDataTypeSize(list->type) == 4,
                 "Elements of points should have 4 bytes: {}. ", GetTypeName(list));
   }
+
+  // The second result has a byte for each point, which tells whether the DSP has found it. The DSP
+  // writes all of these bytes, so the tensor needs room for them.
+  if (const qir::Shape* foundPoints = layer.GetOutput(1)) {
+    const uint64_t size = foundPoints->GetByteSize64().value_or(0);
+    checks.Need(static_cast<int64_t>(size) >= checks["num_points"],
+                "output[1] should have a byte for each of the {} points: {}. ",
+                checks["num_points"], size);
+  }
 }
 
 // Checks the parameters of qcv_CalcOpticalFlowPyrLK, which finds out where points of one image are

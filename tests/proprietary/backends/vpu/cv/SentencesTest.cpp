@@ -253,7 +253,9 @@ TEST(CvSentencesTest, AllWrongTensorsAreNamed) {
                                        input(whole) + input(whole, 2) + input(points, 4) +
                                        output(points) + input(half, 1) + input(half, 3) +
                                        "Elements of points should have 4 bytes: Int8. "
-                                       "Elements of points should have 4 bytes: Int8. "},
+                                       "Elements of points should have 4 bytes: Int8. "
+                                       "output[1] should have a byte for each of the 100 points: "
+                                       "2. "},
       {"qcv_Absdiff", input(whole) + input(whole, 1) + output(whole)},
       {"qcv_ImageDiff", input(whole) + input(whole, 1) + output(whole)},
       {"qcv_ConnectedComponent",
@@ -385,6 +387,8 @@ TEST(CvSentencesTest, ASingleWrongTensorIsNamed) {
       {"qcv_CalcOpticalFlowPyrLK",
        image + " " + image + " u8a[1,1,1,200] " + image + " -> f32[1,1,1,200] u8a[1,1,1,100]",
        R"("num_pryLevels": 1)", "Elements of points should have 4 bytes: UInt8. "},
+      {"qcv_CalcOpticalFlowPyrLK", image + "x2 f32[1,1,1,200]x2 -> f32[1,1,1,200] u8a[1,1,1,99]",
+       R"("num_pryLevels": 1)", "output[1] should have a byte for each of the 100 points: 99. "},
   };
   for (const auto& test : kCases) {
     EXPECT_EQ(FindError(test.name, test.changes, test.tensors), test.error) << test.name;
