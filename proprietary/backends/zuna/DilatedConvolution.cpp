@@ -16,8 +16,9 @@ bool EachPhaseReadsPixels(const ConvolutionAxis& axis) {
   return true;
 }
 
-// Windows begin `stride` pixels apart. Returns whether some of them begin exactly `dilation` pixels
-// apart, so that a plain convolution can compute their outputs.
+// Returns whether the dilation is a multiple of the stride, and larger. Windows begin `stride`
+// pixels apart, so some of them then begin exactly `dilation` pixels apart, and a plain convolution
+// can compute their outputs.
 bool HasPhases(const ConvolutionAxis& axis) {
   return axis.stride != 0 && axis.stride < axis.dilation && axis.dilation % axis.stride == 0;
 }
@@ -54,7 +55,18 @@ struct Positions {
     const uint64_t before = end > start ? (end - start - 1) / step + 1 : 0;
     return std::min<uint64_t>(before, count);
   }
+  // Returns how many of the positions lie at `begin` or behind it.
+  uint32_t CountFrom(uint64_t begin) const { return count - CountBefore(begin); }
 };
+
+// Returns the rows (or columns) of the padded input that a phase reads. It computes `outputs`
+// outputs, of which `index` is the first. With a kernel of 3 and a dilation of 2, for example,
+// three outputs read the rows 0 2 4, 2 4 6 and 4 6 8: each further output needs one more row.
+Positions GetRowsOfPhase(const ConvolutionAxis& axis, uint32_t index, uint32_t outputs) {
+  return {.start = uint64_t{index} * axis.stride,
+          .step = axis.dilation,
+          .count = axis.kernel + (outputs - 1)};
+}
 
 }  // namespace
 
@@ -82,28 +94,29 @@ uint32_t ConvolutionAxis::GetPhaseCount() const {
   return std::min(output, DivOrZero(dilation, stride));
 }
 
-// Returns the plain convolution that computes output number `index` of a dilated one, and every
-// GetPhaseCount()-th output after it. It reads only every `dilation`-th row (or column). The
-// dilation must be a multiple of the stride.
+// Returns the plain convolution that computes one phase: output number `index` of the dilated
+// convolution, and every GetPhaseCount()-th output after it. With a dilation of 4 and a stride of
+// 2, for example, phase 0 has the outputs 0, 2, 4 and so on. The dilation must be a multiple of the
+// stride.
 ConvolutionAxis::Phase ConvolutionAxis::GetPhase(uint32_t index) const {
   const uint32_t outputs = DivideCeil(output - index, GetPhaseCount());
+  // The rows that these outputs read. They are counted with the padding in front of the input.
+  const Positions rows = GetRowsOfPhase(*this, index, outputs);
 
-  // The rows that the plain convolution reads, including padding. Each of its outputs reads
-  // `kernel` rows, and shares all but one of them with the next output.
-  const Positions rows{
-      .start = uint64_t{index} * stride, .step = dilation, .count = kernel + outputs - 1};
-
-  // The input lies between two strips of padding. Count the rows in each of the three parts.
+  // The padded input consists of padding, the input itself, and padding again. Count how many of
+  // the rows lie in each of these parts.
   const uint64_t inputBegin = before, inputEnd = inputBegin + input;
-  const uint32_t rowsBeforeInput = rows.CountBefore(inputBegin);
-  const uint32_t rowsInInput = rows.CountBefore(inputEnd) - rowsBeforeInput;
-  const uint32_t rowsAfterInput = rows.count - rowsBeforeInput - rowsInInput;
-  const uint64_t firstInputRow = rows.Get(rowsBeforeInput) - inputBegin;
+  const uint32_t paddingBefore = rows.CountBefore(inputBegin);
+  const uint32_t paddingAfter = rows.CountFrom(inputEnd);
+  const uint32_t inputRows = rows.count - paddingBefore - paddingAfter;
+
+  // The phase's first row behind the padding, now counted from the first row of the input.
+  const uint64_t firstInputRow = rows.Get(paddingBefore) - inputBegin;
   return {.outputs = outputs,
           .firstPixel = static_cast<uint32_t>(firstInputRow),
-          .pixels = rowsInInput,
-          .before = rowsBeforeInput,
-          .after = rowsAfterInput};
+          .pixels = inputRows,
+          .before = paddingBefore,
+          .after = paddingAfter};
 }
 
 bool IsSWDilatedConvSupported(const qir::Layer& layer, compiler::TargetId::Kind target) {

@@ -37,7 +37,7 @@ struct ConvolutionAxis {
 // Returns whether the layer can be computed phase by phase. It must be a Conv2DLayer or a
 // DepthwiseConv2DLayer with a constant filter. Along both axes, its dilation must be greater than
 // its stride and a multiple of it, and each phase must read at least one pixel. Some layers with
-// much padding are refused, too.
+// much padding, or with padding around a small input, are refused, too, and all layers on ZUNA 1.0.
 bool IsSWDilatedConvSupported(const qir::Layer& layer, compiler::TargetId::Kind target);
 
 }  // namespace quiren::zuna

@@ -19,7 +19,7 @@ inline bool Is8Bit(qir::DataType type) {
 }
 
 // The kinds of element types that commands distinguish. The values are the numbers that commands
-// store. kDLHalf stands for DLFloat16.
+// store. k16Bit also stands for Int32, and kHalf for Float32. kDLHalf stands for DLFloat16.
 enum class DataClass : uint8_t {
   kSymmetric8Bit = 0,
   k16Bit = 1,

@@ -26,8 +26,8 @@ static bool HaveSameHeightAndWidth(const Dimensions& a, const Dimensions& b) {
   return a[Dimensions::H] == b[Dimensions::H] && a[Dimensions::W] == b[Dimensions::W];
 }
 
-// Returns whether there are gaps between the pixels of an image in memory. Each pixel takes room
-// for a multiple of 16 channels there.
+// Returns whether there are gaps between the pixels of an image in memory. A pixel normally takes
+// room for a multiple of 16 channels there.
 static bool HasGapsBetweenPixels(const Dimensions& image) {
   constexpr uint32_t kChannelAlignment = 16;
   const uint32_t channels = image[Dimensions::C];
@@ -46,11 +46,12 @@ bool IsFullWindowConv(const qir::Conv2DBase& layer, uint32_t limit) {
   const auto numWeights = filter->GetNumElements64();
   if (!numWeights) return false;  // the filter is dynamic or far too large
 
-  // The window must cover the input, and the input must be a single image. A batch of several
-  // images has more elements than each output has weights.
+  // Each output must have a weight for every element of the input. Only a single image can have
+  // that, since all images of a batch use the same weights.
   const uint64_t weightsPerOutput = *numWeights / (*filter)[Dimensions::N];
-  if (!HaveSameHeightAndWidth(*input, *filter)) return false;
-  if (input->GetNumElements64() != weightsPerOutput) return false;
+  const bool coversImage = HaveSameHeightAndWidth(*input, *filter);
+  const bool hasWeightForEachElement = input->GetNumElements64() == weightsPerOutput;
+  if (!coversImage || !hasWeightForEachElement) return false;
 
   // A fully connected layer reads its input as one row of numbers, without gaps.
   return weightsPerOutput < limit && !HasGapsBetweenPixels(*input);

@@ -26,6 +26,7 @@ bool CanOnlyPoolWholeMap(const qir::Layer& pool) {
 }
 
 // Returns whether the last axis of the result is another one than the last axis of the operand.
+// Returns false if the order of the axes isn't constant.
 bool MovesLastAxis(const qir::TransposeLayer& transpose) {
   // Axis i of the result is axis order[i] of the operand.
   const auto order = qir::GetConstantValues<int32_t>(transpose.GetInput(1));

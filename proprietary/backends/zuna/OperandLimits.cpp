@@ -68,6 +68,7 @@ static uint64_t CountRows(const Dimensions& images) {
 }
 
 // Returns whether the extents of this reshape fit into its command, which has 16 bits for each.
+// `batchLimit` is the largest batch that can stay a batch of separate images.
 bool IsReshapeDimensionSupported(const qir::Layer& layer, uint32_t batchLimit) {
   const auto input = TryNormalizeTo4D(layer.GetInput(0)->shape);
   const auto output = TryNormalizeTo4D(layer.GetOutput()->shape);

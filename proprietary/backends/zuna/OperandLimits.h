@@ -13,7 +13,8 @@ bool IsReshapeDimensionSupported(const qir::Layer& layer, uint32_t batchLimit);
 
 // Returns whether the accelerator can divide by the second operand. It multiplies by reciprocals
 // instead, so a constant divisor can't contain 0. If it is quantised or in half precision, its own
-// type must also be able to hold the reciprocals. Divisors that are computed aren't checked.
+// type must also be able to hold the reciprocals. Divisors that are computed, or whose type isn't
+// supported, such as Int32, aren't checked.
 bool IsDivisorSupported(const qir::ElementWiseBase& layer);
 
 }  // namespace quiren::zuna

@@ -93,28 +93,30 @@ uint32_t CountAccumulatorBits(double largestSum, uint32_t reserve) {
 
 }  // namespace
 
-// Returns how many bits beyond 32 the accumulator needs, so that the sums of a convolution don't
-// overflow. Only sums of 16-bit products get any. `reserve` is a safety margin, in bits, for sums
-// that need fewer than 32.
+// Returns how many bits beyond its usual 32 the accumulator needs for the sums of a convolution.
+// Only convolutions of 16-bit integers get extra bits. `reserve` is 1 on ZUNA 3.0 if the user
+// asks for a large accumulator (option "prefer-large-acc"), and otherwise 0. With a reserve of 1,
+// sums that need 31 bits get an extra bit, too.
 AccumulatorBits ComputeAccumulatorExtraBits(const qir::Shape& input, const qir::Shape& filter,
                                             const qir::Shape& output, uint32_t reserve) {
   constexpr auto k16Bit = qir::DataType::Int16Symmetric;
   if (input.type != k16Bit || filter.type != k16Bit) return {};
 
-  // Get the range of the real numbers that the output can represent, not of the integers that it
-  // stores.
+  // The largest absolute value that the output can represent, as a real number.
   const auto [lowestResult, highestResult] = qir::GetRange(output);
   const double largestResult = std::max(-lowestResult, highestResult);
 
-  // The filter can have a scale for each channel. The channel that needs most bits decides.
+  // Each result is sum * input scale * filter scale. So the largest sum is the largest result,
+  // divided by both scales.
   uint32_t bits = kUsualAccumulatorBits;
-  for (float filterScale : filter.quant.GetScales()) {
-    // The result is this sum * input scale * filter scale.
+  for (float filterScale : filter.quant.GetScales()) {  // one scale, or one for each channel
     const double largestSum = largestResult / (input.GetScale() * filterScale);
     bits = std::max(bits, CountAccumulatorBits(largestSum, reserve));
   }
-  return {.overflows = bits > kMaxAccumulatorBits,
-          .extraBits = std::min(bits, kMaxAccumulatorBits) - kUsualAccumulatorBits};
+
+  const bool overflows = bits > kMaxAccumulatorBits;
+  const uint32_t availableBits = overflows ? kMaxAccumulatorBits : bits;
+  return {.overflows = overflows, .extraBits = availableBits - kUsualAccumulatorBits};
 }
 
 // Returns two functions for the pass that merges conversions into convolutions. They tell whether

@@ -26,7 +26,7 @@ QuantizedMultiplier QuantizeMultiplier(double factor, int32_t leastShift = 0);
 
 // Returns the multiplier and shift of `factor` for a command that multiplies two 8-bit operands.
 // That is `quantized`, the result of QuantizeMultiplier for `factor`, unless `factor` is 0.5 or
-// rounds to it. The command then holds INT32_MAX * 2^(-32) instead of 2^30 * 2^(-31).
+// rounds up to it. The command then holds INT32_MAX * 2^(-32) instead of 2^30 * 2^(-31).
 QuantizedMultiplier AdjustMultiplierForQuarterRange(double factor, QuantizedMultiplier quantized);
 
 }  // namespace quiren::zuna

@@ -15,7 +15,7 @@ using qir::DataType;
 
 // The number mantissa * 2^exponent. The mantissa usually lies between 0.5 and 1, but functions that
 // limit the exponent can change it.
-struct Fraction {
+struct FloatParts {
   double mantissa = 0;
   int32_t exponent = 0;
 
@@ -36,8 +36,8 @@ double GetFactor(float inputScale, float filterScale, float outputScale) {
 // ones.
 bool IsFiniteAndNotNegative(double factor) { return std::isfinite(factor) && factor >= 0; }
 
-Fraction Split(double value) {
-  Fraction result;
+FloatParts GetFloatParts(double value) {
+  FloatParts result;
   result.mantissa = std::frexp(value, &result.exponent);
   return result;
 }
@@ -45,8 +45,9 @@ Fraction Split(double value) {
 // The smallest and the largest exponent to which Saturate limits a factor, for ZUNA 2.0 and later.
 constexpr int32_t kMinWideExponent = -32, kMaxWideExponent = 15;
 
-// Returns the factor, or the nearest one that ZUNA 2.0 and later generations can hold.
-Fraction Saturate(const Fraction& factor) {
+// Returns the factor if its exponent is in the range of ZUNA 2.0 and later generations. Otherwise
+// returns the smallest or the largest factor with an exponent in this range.
+FloatParts Saturate(const FloatParts& factor) {
   constexpr double kSmallestMantissa = 0.5;
   const double largestMantissa = 2 - std::ldexp(1, -30);
   if (factor.exponent < kMinWideExponent) return {kSmallestMantissa, kMinWideExponent};
@@ -55,9 +56,10 @@ Fraction Saturate(const Fraction& factor) {
 }
 
 // Returns `factor` with an exponent that the target can hold, for integer inputs and outputs. Since
-// ZUNA 2.0, a factor that is out of range becomes the nearest one in range. On older targets, the
-// factor keeps its value, and if it is above 2, its mantissa is too large for a command.
-Fraction LimitExponent(TargetId::Kind target, Fraction factor) {
+// ZUNA 2.0, a factor that is out of range becomes the smallest or the largest one, see Saturate. On
+// older targets, the factor keeps its value, and if it is above 2, its mantissa is too large for a
+// command.
+FloatParts LimitExponent(TargetId::Kind target, FloatParts factor) {
   if (target >= TargetId::ZUNA_2_0) return Saturate(factor);
   factor.MoveExponentInto(-32, 0);
   return factor;
@@ -76,27 +78,27 @@ constexpr int32_t kMaxShift = 31;
 // huge numbers.
 int64_t RoundToInt64(double number) { return std::llround(std::min(number, 0x1p62)); }
 
-// Returns the multiplier and the shift by which a command expresses the factor: it stands for
-// multiplier * 2^(-31 - shift). With a mantissa of 2 or more, the multiplier is the largest one
-// that int32_t can hold. Callers reject factors with a mantissa above 2.
-std::pair<int32_t, int32_t> SplitToFixedPoint(const Fraction& factor) {
+// Returns a factor in the form that commands use: as a multiplier and a shift, which stand for
+// multiplier * 2^(-31 - shift). For example, 0.375 becomes 0.75 * 2^31 with a shift of 1.
+std::pair<int32_t, int32_t> SplitToFixedPoint(const FloatParts& factor) {
   if (factor.mantissa == 0) return {0, 0};
 
   const int64_t multiplier = RoundToInt64(std::ldexp(factor.mantissa, 31));
   const int32_t shift = -factor.exponent;
-  constexpr int64_t kMultiplierEnd = int64_t{1} << 31;  // the first one that int32_t can't hold
-  if (multiplier > kMultiplierEnd) {
-    LogInfo("Multiplier is out of range, may exist accuracy issue !");
-  }
+  constexpr int64_t kMultiplierEnd = int64_t{1} << 31;  // the first number that int32_t can't hold
+  const bool isMantissaAbove1 = multiplier > kMultiplierEnd;
+  if (isMantissaAbove1) LogInfo("Multiplier is out of range, may exist accuracy issue !");
 
-  // With half the multiplier, the shift can be smaller by 1. That can bring either of them into its
-  // range.
-  const bool isTooLarge = multiplier >= kMultiplierEnd || shift > kMaxShift;
-  if (isTooLarge) {
-    const int64_t half = std::min(multiplier / 2, kMultiplierEnd - 1);
-    return {static_cast<int32_t>(half), shift - 1};
-  }
-  return {static_cast<int32_t>(multiplier), shift};
+  const bool fits = multiplier < kMultiplierEnd && shift <= kMaxShift;
+  if (fits) return {static_cast<int32_t>(multiplier), shift};
+
+  // The multiplier or the shift is too large. Make both smaller: half the multiplier with a shift
+  // that is smaller by 1 stands for the same factor. For integers, the shift was at most 32, so it
+  // fits now. Commands for floats can hold larger ones.
+  int64_t halfMultiplier = multiplier / 2;
+  // Half of a multiplier from 2^32 on is still too large for int32_t, so take the largest number.
+  halfMultiplier = std::min(halfMultiplier, kMultiplierEnd - 1);
+  return {static_cast<int32_t>(halfMultiplier), shift - 1};
 }
 
 bool IsShiftValid(TargetId::Kind target, DataType output, int32_t shift) {
@@ -125,33 +127,42 @@ IntRequantMultiplier::IntRequantMultiplier(TargetId::Kind target, DataType outpu
   const double factor = GetFactor(inputScale, filterScale, outputScale);
   if (!IsFiniteAndNotNegative(factor)) return;  // isValid_ stays false
 
-  const Fraction fraction = LimitExponent(target, Split(factor));
-  std::tie(multiplier_, shift_) = SplitToFixedPoint(fraction);
+  // Bring the exponent of the factor into the range of the target. Then convert the factor to an
+  // integer multiplier and a shift to the right, which is what commands hold.
+  const FloatParts limitedFactor = LimitExponent(target, GetFloatParts(factor));
+  std::tie(multiplier_, shift_) = SplitToFixedPoint(limitedFactor);
 
   // If each channel has a factor of its own, the shifts are in a table, which can hold all of them.
   const bool isShiftValid = perChannel || IsShiftValid(target, output, shift_);
   isValid_ = IsSmallEnough(target, factor) && isShiftValid && IsZeroPointValid(output, zeroPoint);
 }
 
+// Returns whether the factor for these scales lies in the range of FloatRequantMultiplier: above
+// 2^-131, and at most 2^128.
+static bool IsInFloatRange(float inputScale, float filterScale, float outputScale) {
+  // GetFactor computes a product in single precision, which loses digits if it is tiny. So the
+  // lower limit needs a more precise factor.
+  const double preciseFactor = double{inputScale} * filterScale / outputScale;
+  return preciseFactor > 0x1p-131 && GetFactor(inputScale, filterScale, outputScale) <= 0x1p128;
+}
+
 // Computes the factor by which the accelerator brings results to the scale of the output, if input
-// or output aren't integers.
+// or output aren't integers: input scale * filter scale / output scale.
 FloatRequantMultiplier::FloatRequantMultiplier(DataType output, int32_t zeroPoint, float inputScale,
                                                float filterScale, float outputScale) {
   zeroPoint_ = zeroPoint;
   const double factor = GetFactor(inputScale, filterScale, outputScale);
-  if (!IsFiniteAndNotNegative(factor) || factor == 0) return;  // isValid_ stays false
+  if (!std::isfinite(factor) || factor <= 0) return;  // isValid_ stays false
 
-  constexpr int32_t kMaxExponent = 127;  // of a factor in a command
-  Fraction fraction = Split(factor);
-  fraction.MoveExponentInto(-kMaxExponent, kMaxExponent);
-  std::tie(multiplier_, shift_) = SplitToFixedPoint(fraction);
+  // Commands hold exponents from -127 to 127. The factor stays the same, since its mantissa changes
+  // with the exponent.
+  FloatParts parts = GetFloatParts(factor);
+  parts.MoveExponentInto(-127, 127);
+  // Write the factor as multiplier * 2^(-31 - shift).
+  std::tie(multiplier_, shift_) = SplitToFixedPoint(parts);
 
-  // GetFactor multiplies the scales in single precision, which has few digits for tiny products. So
-  // the lower limit is compared with a more precise factor.
-  constexpr double kMinFactor = 0x1p-131, kMaxFactor = 0x1p128;
-  const double preciseFactor = double{inputScale} * filterScale / outputScale;
-  const bool isInRange = preciseFactor > kMinFactor && factor <= kMaxFactor;
-  isValid_ = isInRange && IsZeroPointValid(output, zeroPoint);
+  isValid_ =
+      IsInFloatRange(inputScale, filterScale, outputScale) && IsZeroPointValid(output, zeroPoint);
 }
 
 std::array<int32_t, 3> FloatRequantMultiplier::GetEncoding() const {
@@ -180,6 +191,21 @@ static FactorPair GetFactorPair(float inputScale, float filterScale, float middl
   return {inputScale * filterScale / double{middleScale}, middleScale};
 }
 
+// A power of two, and the factor by which the accelerator multiplies after it.
+struct PowerAndFactor {
+  int32_t exponent;  // of the power of two
+  float second;
+};
+
+// Replaces the first factor by a power of two. The second factor makes up for the rest: 3 and 10,
+// for example, become 4 and 7.5. On ZUNA 2.0 and later, this also limits the first factor.
+static PowerAndFactor ReplaceFirstByPowerOfTwo(TargetId::Kind target, const FactorPair& factors) {
+  FloatParts first = GetFloatParts(factors.first);
+  if (target >= TargetId::ZUNA_2_0) first = Saturate(first);
+  return {.exponent = first.exponent,
+          .second = static_cast<float>(first.mantissa) * factors.second};
+}
+
 // Returns whether a command can hold the exponents of both factors.
 static bool AreExponentsValid(TargetId::Kind target, int32_t first, int32_t second) {
   const bool isOld = target < TargetId::ZUNA_2_0;
@@ -188,26 +214,27 @@ static bool AreExponentsValid(TargetId::Kind target, int32_t first, int32_t seco
   return first >= -31 && first <= maxFirst && second >= -110 && second <= maxSecond;
 }
 
-// Computes the two factors by which the accelerator multiplies the sums of a convolution for a
-// float output, one after the other. The first one can only be a power of two, so its mantissa
-// becomes part of the second one.
+// Computes the two factors by which the accelerator turns the sums of a convolution into floats. It
+// first multiplies the sums by 2^firstExponent_, and then by the second factor, which multiplier_
+// and shift_ hold. GetFactorPair explains `middleScale` and `isFilterScaleLast`.
 TwoStageRequantMultiplier::TwoStageRequantMultiplier(TargetId::Kind target, float inputScale,
                                                      float filterScale, float middleScale,
                                                      bool isFilterScaleLast) {
   const FactorPair factors = GetFactorPair(inputScale, filterScale, middleScale, isFilterScaleLast);
   if (!IsFiniteAndNotNegative(factors.first)) return;  // isValid_ stays false
 
-  Fraction first = Split(factors.first);
-  // Since ZUNA 2.0, the largest possible factor replaces larger ones. Before, these aren't valid.
-  if (target >= TargetId::ZUNA_2_0) first = Saturate(first);
+  // The first factor must be a power of two, and the second one makes up for the rest. The factors
+  // 3 and 10, for example, become 2^2 and 7.5.
+  const auto [firstExponent, secondFactor] = ReplaceFirstByPowerOfTwo(target, factors);
+  if (!std::isfinite(secondFactor) || secondFactor <= 0) return;
+  firstExponent_ = firstExponent;
 
-  const float secondFactor = static_cast<float>(first.mantissa) * factors.second;
-  if (!IsFiniteAndNotNegative(secondFactor) || secondFactor == 0) return;
-  Fraction second = Split(secondFactor);
-  second.exponent -= 1;  // a command counts it for mantissas from 1 to 2, not from 0.5 to 1
+  // Write the second factor as a multiplier and a shift.
+  FloatParts second = GetFloatParts(secondFactor);
+  second.exponent -= 1;  // commands count it for mantissas from 1 to 2, not from 0.5 to 1
   std::tie(multiplier_, shift_) = SplitToFixedPoint(second);
-  firstExponent_ = first.exponent;
-  isValid_ = AreExponentsValid(target, first.exponent, second.exponent);
+
+  isValid_ = AreExponentsValid(target, firstExponent, second.exponent);
 }
 
 std::array<int32_t, 3> TwoStageRequantMultiplier::GetEncoding() const {

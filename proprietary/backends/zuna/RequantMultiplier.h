@@ -11,8 +11,9 @@ namespace quiren::zuna {
 // The fixed-point factor by which the accelerator's output stage multiplies results, to bring them
 // to the scale of the output: multiplier * 2^(-31 - shift).
 //
-// It is made from the scales of a convolution, as input scale * filter scale / output scale. A
-// factor that is negative or not finite isn't valid, and its multiplier is 0.
+// It is made from the scales of a convolution, normally as input scale * filter scale / output
+// scale. TwoStageRequantMultiplier, which has two factors, explains its own formulas. A factor that
+// is negative or not finite isn't valid, and its multiplier is 0.
 class RequantMultiplier {
  public:
   // Returns whether the target can hold the factor and the output's zero point.
@@ -40,7 +41,8 @@ class IntRequantMultiplier : public RequantMultiplier {
   std::array<int32_t, 3> GetEncoding() const { return {multiplier_, shift_, zeroPoint_}; }
 };
 
-// The factor if the input or the output, or both, are floats.
+// The factor for a float input and an integer output. CanScaleSums() also checks the scale of float
+// outputs with it, but commands then hold a TwoStageRequantMultiplier.
 class FloatRequantMultiplier : public RequantMultiplier {
  public:
   FloatRequantMultiplier(qir::DataType output, int32_t zeroPoint, float inputScale,
@@ -49,10 +51,9 @@ class FloatRequantMultiplier : public RequantMultiplier {
   std::array<int32_t, 3> GetEncoding() const;
 };
 
-// The factor for a float output, if the input or only the filter is quantised. The hardware
-// multiplies in two steps: first by a power of two, then by a second factor. `middleScale` is the
-// scale between them, for which callers pass the input scale again. `isFilterScaleLast` decides how
-// the factors are computed:
+// The factor for a float output. The hardware multiplies in two steps: first by a power of two,
+// then by a second factor. `middleScale` is the scale between them, for which callers pass the
+// input scale again. `isFilterScaleLast` decides how the factors are computed:
 //   false: input scale * filter scale / middle scale = mantissa * 2^exponent. Multiplies by
 //     2^exponent, then by mantissa * middle scale.
 //   true, for float inputs: input scale / 256 / middle scale = mantissa * 2^exponent. Multiplies by

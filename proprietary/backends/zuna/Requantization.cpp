@@ -66,8 +66,8 @@ qir::Layer& ConvertResult(qir::Context& context, qir::Layer& layer, const Shape&
 }
 
 // Gives the operands and the result of a concatenation the same quantisation. Converts the operands
-// if they differ from each other, and otherwise only the result. Returns the layer that now
-// computes the result.
+// if they differ from each other, and otherwise only the result. Returns the RequantizeLayer that
+// converts the result, or `concat` itself if there is none.
 qir::Layer& AlignConcat(qir::Context& context, qir::Layer& concat) {
   const Shape& first = concat.GetInput(0)->shape;
   const bool areOperandsAlike =
@@ -123,8 +123,9 @@ void ReplaceOperand(qir::Layer& layer, const qir::Tensor* operand, qir::Tensor* 
 
 }  // namespace
 
-// Inserts a RequantizeLayer before each operand whose element type, scale or zero point differs
-// from the result's. Layers that only move or compare data need that, since they can't rescale it.
+// Inserts a RequantizeLayer before each quantised operand whose element type, scale or zero point
+// differs from the result's, if the result is quantised, too. Layers that only move or compare data
+// need that, since they can't rescale it.
 void RequantizeInputsToOutput(qir::Context& context, qir::Layer& layer) {
   const Shape& output = layer.GetOutput()->shape;
   auto builder = qir::GraphBuilder::Before(context, layer);
@@ -144,7 +145,7 @@ void RequantizeInputsToOutput(qir::Context& context, qir::Layer& layer) {
 
 // Lets the layer write its result with a scale and zero point that the accelerator can produce.
 // Inserts a RequantizeLayer behind it, which converts the result to the type that the model asks
-// for. Returns the layer that now computes the result.
+// for. Returns the RequantizeLayer, or `layer` itself if it is a concatenation that needs none.
 qir::Layer& RequantizeOutputAfter(qir::Context& context, qir::Layer& layer) {
   // For a concatenation, it can be better to convert the operands.
   if (layer.Is<qir::ConcatLayer>()) return AlignConcat(context, layer);
@@ -213,26 +214,35 @@ bool CanRescale(const qir::Layer& layer) {
   });
 }
 
+// Gives the input and the result of a load, slice, resize or pool the same scale and zero point, by
+// a RequantizeLayer before or behind it. Returns the RequantizeLayer if it is behind `layer`, and
+// otherwise `layer` itself.
+static qir::Layer& AlignMoveOrPool(qir::Context& context, qir::Layer& layer) {
+  // Some layers that compute averages stay as they are: CanonicalizeGraphPass replaces them later.
+  const bool isReplacedLater = AveragesBeyondInput(layer);
+  if (isReplacedLater) return layer;
+
+  // Usually, convert the input. But if that would cut numbers off before the layer averages them,
+  // convert the averages instead.
+  if (WouldConversionChangeAverages(layer)) return RequantizeOutputAfter(context, layer);
+  RequantizeInputsToOutput(context, layer);
+  return layer;
+}
+
 // The accelerator can't rescale data while it moves, joins, compares or pools it. Inserts a
 // RequantizeLayer before or behind such a layer where scales or zero points don't match. Returns
-// the layer that now computes the result, or nullptr for other kinds of layers.
+// the RequantizeLayer if it is behind `layer`, and otherwise `layer` itself. Returns nullptr for
+// other kinds of layers.
 qir::Layer* AlignQuantisation(qir::Context& context, qir::Layer& layer) {
   if (layer.Is<qir::ConcatLayer>()) return &AlignConcat(context, layer);
-  if (RequantizeMinMaxInputs(context, layer)) return &layer;
-  const bool movesOrPools =
-      layer.Is<qir::LoadLayer, qir::SliceFamilyBase, qir::ResizeBase, qir::Pool2DBase>();
-  if (!movesOrPools) return nullptr;
-
-  // If the type of the input can't hold the averages that the layer computes, CanonicalizeGraphPass
-  // replaces the layer by others.
-  const bool isReplacedLater = AveragesBeyondInput(layer);
-  if (isReplacedLater) return &layer;
-
-  // Usually, the input is converted first. Where that would cut off numbers that count for the
-  // averages, the averages are converted instead.
-  if (WouldConversionChangeAverages(layer)) return &RequantizeOutputAfter(context, layer);
-  RequantizeInputsToOutput(context, layer);
-  return &layer;
+  if (layer.Is<qir::ElementWiseMaxLayer, qir::ElementWiseMinLayer>()) {
+    RequantizeMinMaxInputs(context, layer);
+    return &layer;
+  }
+  if (layer.Is<qir::LoadLayer, qir::SliceFamilyBase, qir::ResizeBase, qir::Pool2DBase>()) {
+    return &AlignMoveOrPool(context, layer);
+  }
+  return nullptr;
 }
 
 }  // namespace quiren::zuna

@@ -9,7 +9,8 @@
 
 namespace quiren::zuna {
 
-// Converts every data operand to the element type and quantisation of the result.
+// Converts every quantised data operand to the element type and quantisation of the result. Does
+// nothing if the result isn't quantised.
 void RequantizeInputsToOutput(qir::Context& context, qir::Layer& layer);
 
 // Lets the layer write its result with a scale and zero point that it can produce, and inserts a
@@ -19,7 +20,7 @@ void RequantizeInputsToOutput(qir::Context& context, qir::Layer& layer);
 //
 // For a concatenation, converts the inputs instead if they differ from each other, as
 // RequantizeInputsToOutput does, and does nothing if all of them are like the result. Returns the
-// layer that now computes the result.
+// RequantizeLayer behind `layer`, or `layer` itself if there is none.
 qir::Layer& RequantizeOutputAfter(qir::Context& context, qir::Layer& layer);
 
 // Returns whether the layer computes averages that the type of its input can't hold, because its
@@ -40,8 +41,9 @@ bool CanRescale(const qir::Layer& layer);
 
 // For a concatenation, load, slice, resize or 2-D pool: gives its operands and its result the same
 // quantisation. Does nothing to layers for which AveragesBeyondInput is true. For a maximum or
-// minimum of two tensors, only gives the operands the same quantisation. Returns the layer that now
-// computes the result, or nullptr for all other kinds of layers.
+// minimum of two tensors, only gives the operands the same quantisation. Returns the
+// RequantizeLayer that this has inserted behind `layer`, or `layer` itself if there is none.
+// Returns nullptr for all other kinds of layers.
 qir::Layer* AlignQuantisation(qir::Context& context, qir::Layer& layer);
 
 // Gives both operands of an ElementWiseMaxLayer or ElementWiseMinLayer the quantisation of the

@@ -65,7 +65,7 @@ void TileGenerator::StepToNextWidth() {
     tile_.h = h_.last;
     return;
   }
-  SkipOtherHeights();
+  BeginNextWidth();
 }
 
 // Goes on from a tile that needs too much memory, and skips sizes that `mayFit` rejects. That is a
@@ -78,12 +78,14 @@ void TileGenerator::StepToFit(llvm::function_ref<bool(const TileSize&)> mayFit) 
   }
 }
 
-// Goes on from a tile that needs too much memory, in a search from small tiles to large ones. If
-// `mayFit` rejects the tile, this also skips larger tiles, except for the whole feature map.
+// Goes on from a tile that needs too much memory, in a search from small tiles to large ones.
+// `mayFit` is a rough test, and can accept this tile nevertheless. If it rejects the tile, this
+// also skips some larger tiles, but not the whole feature map.
 void TileGenerator::StepToFitGrowing(llvm::function_ref<bool(const TileSize&)> mayFit) {
-  if (mayFit(tile_)) return Step();
+  if (mayFit(tile_)) return Step();  // the test doesn't tell that larger tiles can be skipped
 
-  // If not even the first height fits this width, no wider tile fits, either.
+  // If not even the first height fits this width, no wider tile fits, either, except perhaps the
+  // whole feature map. So try that next.
   const bool isFirstHeight = tile_.h == h_.start, isLastWidth = tile_.w == w_.last;
   if (isFirstHeight && !isLastWidth) {
     tile_ = {w_.last, h_.last, tile_.c};  // the whole feature map
@@ -92,31 +94,35 @@ void TileGenerator::StepToFitGrowing(llvm::function_ref<bool(const TileSize&)> m
   StepToNextWidth();
 }
 
-// Goes on from a tile that needs too much memory to a lower one: the highest that may fit. If no
-// lower tile may fit, goes on to the next width, or to the next number of channels if narrower
-// tiles don't fit, either.
+// Goes on from a tile that needs too much memory, in a search from large tiles to small ones. Tries
+// a lower tile next, then another width, and then another number of channels. Skips many tiles that
+// `mayFit` rejects, since these certainly need too much memory.
 void TileGenerator::StepToFitShrinking(llvm::function_ref<bool(const TileSize&)> mayFit) {
   const uint32_t minHeight = h_.GetSmallest(), minWidth = w_.GetSmallest();
-  const TileSize lowest{tile_.w, minHeight, tile_.c};
-  const TileSize smallest{minWidth, minHeight, tile_.c};
 
+  // If `mayFit` accepts the lowest tile of this width, go on with the highest one that it accepts.
+  // Otherwise, it would reject all other heights, too.
+  const TileSize lowest{tile_.w, minHeight, tile_.c};
   if (minHeight < tile_.h && mayFit(lowest)) {
     tile_.h = FindLargestHeight(tile_, minHeight, h_.step, mayFit);
     return;
   }
+
+  // If `mayFit` rejects even the narrowest and lowest tile, no other width helps.
+  const TileSize smallest{minWidth, minHeight, tile_.c};
   const bool hasNarrowerTiles = minWidth < tile_.w;
   if (hasNarrowerTiles && !mayFit(smallest)) {
-    SkipOtherWidths();  // and goes on to the next number of channels
-  } else {
-    SkipOtherHeights();  // and goes on to the next width
+    BeginNextChannelCount();
+    return;
   }
+  BeginNextWidth();  // or the next number of channels, if this was the last width
 }
 
-void TileGenerator::SkipOtherHeights() {
+void TileGenerator::BeginNextWidth() {
   tile_.h = 0;  // as if all heights had been tried
   RestartFinishedAxes();
 }
-void TileGenerator::SkipOtherWidths() {
+void TileGenerator::BeginNextChannelCount() {
   tile_.w = tile_.h = 0;  // as if all widths and heights had been tried
   RestartFinishedAxes();
 }

@@ -78,10 +78,10 @@ class TileGenerator {
   void StepToFitGrowing(llvm::function_ref<bool(const TileSize&)> mayFit);
   void StepToFitShrinking(llvm::function_ref<bool(const TileSize&)> mayFit);
 
-  // Go on as if all heights had been tried with this width, or all widths and heights with this
-  // number of channels.
-  void SkipOtherHeights();
-  void SkipOtherWidths();
+  // Go on to the first tile with the next width, or with the next number of channels. If there is
+  // no further width, BeginNextWidth goes on to the next number of channels, too.
+  void BeginNextWidth();
+  void BeginNextChannelCount();
 
   // When all heights have been tried, begins again with the first height and the next width. When
   // all widths have been tried, begins again with the first width and the next number of channels.

@@ -21,23 +21,24 @@ Order ExtendToFourAxes(llvm::ArrayRef<int32_t> permutation) {
 
 }  // namespace
 
-// Returns which steps bring the axes into the order of `permutation`, as a combination of the bits
-// of TransposeStep. Returns std::nullopt if there are no axes or more than four, or if the batch
-// moves, since the accelerator can't do that.
+// Returns the steps by which the accelerator brings the axes into the order of `permutation`, as a
+// combination of the bits of TransposeStep. Returns std::nullopt if there are no axes or more than
+// four, or if the batch moves, since the accelerator can't do that.
 std::optional<uint8_t> GetPermutationCode(llvm::ArrayRef<int32_t> permutation) {
   if (permutation.empty() || permutation.size() > 4) return std::nullopt;
   const Order order = ExtendToFourAxes(permutation);
   if (order[N] != N) return std::nullopt;
 
-  // There are three steps, always in this order. Each exchanges two neighbours of the axes HWC.
-  constexpr uint8_t kSwapFirstTwo = kSwapsRowsFirst, kSwapLastTwo = kSwapsChannels,
-                    kSwapFirstTwoAgain = kSwapsRowsLast;
+  // The axes after the batch are HWC at first. There are three possible steps, in this order:
+  //   1. kSwapsRowsFirst exchanges the first two axes.
+  //   2. kSwapsChannels exchanges the last two.
+  //   3. kSwapsRowsLast exchanges the first two of the new order.
   if (order == Order{N, H, W, C}) return 0;
-  if (order == Order{N, W, H, C}) return kSwapFirstTwo;                      // HWC -> WHC
-  if (order == Order{N, H, C, W}) return kSwapLastTwo;                       // HWC -> HCW
-  if (order == Order{N, W, C, H}) return kSwapFirstTwo | kSwapLastTwo;       // HWC -> WHC -> WCH
-  if (order == Order{N, C, H, W}) return kSwapLastTwo | kSwapFirstTwoAgain;  // HWC -> HCW -> CHW
-  return kSwapFirstTwo | kSwapLastTwo | kSwapFirstTwoAgain;  // HWC -> WHC -> WCH -> CWH
+  if (order == Order{N, W, H, C}) return kSwapsRowsFirst;                   // HWC -> WHC
+  if (order == Order{N, H, C, W}) return kSwapsChannels;                    // HWC -> HCW
+  if (order == Order{N, W, C, H}) return kSwapsRowsFirst | kSwapsChannels;  // HWC -> WHC -> WCH
+  if (order == Order{N, C, H, W}) return kSwapsChannels | kSwapsRowsLast;   // HWC -> HCW -> CHW
+  return kSwapsRowsFirst | kSwapsChannels | kSwapsRowsLast;  // HWC -> WHC -> WCH -> CWH
 }
 
 std::optional<uint8_t> GetPermutationCode(const qir::TransposeLayer& layer) {

@@ -13,7 +13,8 @@
 namespace quiren::zuna {
 
 // The steps, each with its bit in a permutation code. The accelerator takes kSwapsRowsFirst first,
-// then kSwapsChannels, then kSwapsRowsLast.
+// then kSwapsChannels, then kSwapsRowsLast. Height, width and channels are those of the tensor
+// after the previous step, not those of the operand.
 enum TransposeStep : uint8_t {
   kSwapsRowsLast = 1,   // exchanges height and width
   kSwapsChannels = 2,   // exchanges width and channels
@@ -22,12 +23,13 @@ enum TransposeStep : uint8_t {
 
 // Returns the permutation code, or std::nullopt if the permutation has more than four axes, or
 // none, or moves the batch. A permutation of fewer than four axes counts from the channels: its
-// last axis is C, the one before W, and so on.
+// last axis is C, the one before W, and so on. A layer whose permutation isn't constant counts as
+// having none.
 std::optional<uint8_t> GetPermutationCode(llvm::ArrayRef<int32_t> permutation);
 std::optional<uint8_t> GetPermutationCode(const qir::TransposeLayer& layer);
 
-// Returns whether the layer has one to four axes. Permutations that move the batch are included:
-// rewrites turn them into reshapes and transposes that don't.
+// Returns whether the layer has a constant permutation of one to four axes. Permutations that move
+// the batch are included: rewrites turn them into reshapes and transposes that don't.
 bool IsAcceptedTransposePermutation(const qir::TransposeLayer& layer);
 
 }  // namespace quiren::zuna

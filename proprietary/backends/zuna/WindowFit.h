@@ -7,8 +7,10 @@
 
 namespace quiren::zuna {
 
-// Returns whether all windows lie inside the padded feature map. There is a window for each row or
-// column of the result that the model states. `axis` is Dimensions::H or Dimensions::W.
+// Return whether all windows lie inside the padded feature map, along `axis`, which is
+// Dimensions::H or Dimensions::W. There is a window for each row or column of the result that the
+// model states. A TransposeConv2DLayer has one for each row or column of its input instead, and
+// these must lie inside its padded result.
 bool ConvWindowFits(qir::Dimensions::Index axis, const qir::Conv2DBase& layer);
 bool PoolWindowFits(qir::Dimensions::Index axis, const qir::Pool2DBase& layer);
 
@@ -21,7 +23,7 @@ bool PoolWindowsMatch(qir::Dimensions::Index axis, const qir::Pool2DBase& layer)
 // The axes of a volume along which a 3-D pool moves its window. The values are their positions in
 // the five extents of a volume: batch, depth, height, width, channels.
 enum class VolumeAxis : uint8_t { kDepth = 1, kHeight, kWidth };
-// Returns whether all windows of the pool lie inside the padded volume.
+// Returns whether all windows of the 3-D pool lie inside the padded volume, along `axis`.
 bool Pool3DWindowFits(VolumeAxis axis, const qir::Pool3DBase& layer);
 
 }  // namespace quiren::zuna

@@ -82,7 +82,8 @@ uint64_t TileCosts::EstimateConvolutionWork() const {
   return outputPixels * outputChannels * productsOfSum;
 }
 
-// Returns how many nanoseconds it takes to move `bytes` with a bandwidth in MB/s.
+// Returns how many nanoseconds it takes to move `bytes` with a bandwidth in MB/s, where 1 MB is
+// 2^20 bytes.
 uint64_t GetTransferTime(uint64_t bytes, uint32_t bandwidth) {
   constexpr uint64_t kNanosecondsPerSecond = 1'000'000'000;
   const uint64_t bytesPerSecond = uint64_t{std::max(bandwidth, 1u)} << 20;

@@ -18,9 +18,9 @@ class TileCosts {
  public:
   explicit TileCosts(const graphite::TiledLayer& tiled);
 
-  // Returns how many bytes the tiles of a tensor take in memory. A tensor with fewer than four
-  // channels takes as much memory as one with four. If `inUnits` is true, more than four channels
-  // are rounded up to a multiple of 16.
+  // Returns how many bytes the tiles of a tensor take in memory, if its elements are as large as
+  // those of the layer's result. A tensor with fewer than four channels takes as much memory as one
+  // with four. If `inUnits` is true, more than four channels are rounded up to a multiple of 16.
   uint64_t GetBytes(const graphite::TileSums& tiles, const qir::Shape& shape, bool inUnits) const;
   // Returns how many bytes the largest tile of the result takes.
   uint64_t GetLargestTile(bool inUnits) const;
@@ -36,13 +36,13 @@ class TileCosts {
   const qir::Layer& layer;
   const graphite::TileSums& result;
   const uint64_t tiles;        // how many tiles the result has
-  const uint64_t elementSize;  // bytes
+  const uint64_t elementSize;  // of the result, in bytes
   const uint32_t channels;     // of the result
   const DataClass dataClass;
 };
 
-// Returns how many nanoseconds it takes to move `bytes` with a bandwidth in MB/s. 0 counts as 1
-// MB/s.
+// Returns how many nanoseconds it takes to move `bytes` with a bandwidth in MB/s, where 1 MB is
+// 2^20 bytes. 0 counts as 1 MB/s.
 uint64_t GetTransferTime(uint64_t bytes, uint32_t bandwidth);
 
 // Returns how long a layer takes if its tiles are shared among the cores. `nanoseconds` is the time

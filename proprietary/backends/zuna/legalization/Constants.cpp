@@ -101,15 +101,23 @@ static qir::QuantInfo GetWidenedQuantisation(qir::Context& context, const qir::S
   return {context.CopyArray<float>(scales), context.CopyArray<int32_t>(zeroPoints)};
 }
 
-// Returns the integer that stands for 0 in new elements of the filter's output number `output`.
-static int32_t GetStoredZero(const qir::Shape& type, uint32_t output) {
+// Returns the integer that stands for 0 in new elements at the end of row number `row`. A row is
+// the elements along the last axis: in the filter of a plain convolution, for example, the weights
+// of all input channels for one output and one pixel of the window.
+static int32_t GetStoredZero(const qir::Shape& type, uint32_t row) {
   if (!IsAsymmetric(type.type)) return 0;
   const auto zeroPoints = type.quant.GetZeroPoints();
   const size_t last = zeroPoints.size() - 1;
-  // If there is a single output, each element along the last axis can have its own zero point. New
-  // elements get the last one.
-  if (CountOutputs(type) == 1) return zeroPoints[last];
-  return zeroPoints[std::min<size_t>(output, last)];  // the only one, or that of the output
+  // With a single output, there is one zero point, or one for each element of a row, as in a bias.
+  // New elements get the last one.
+  const uint32_t outputs = CountOutputs(type);
+  if (outputs == 1) return zeroPoints[last];
+
+  // With several outputs, there is one zero point for all of them, or one for each. So find the
+  // output that the row belongs to. With a 3x3 filter, for example, each output has 9 rows.
+  const uint32_t rowsPerOutput = type.GetNumElements() / type.Back() / outputs;
+  const size_t output = row / rowsPerOutput;
+  return zeroPoints[std::min(output, last)];  // `last` is 0 if there is only one
 }
 
 // Returns a copy of the data of a filter or bias, with `zerosPerRow` zeros behind each row. A row
@@ -123,16 +131,11 @@ static char* AppendZerosToRows(qir::Context& context, const qir::Constant& sourc
 
   const auto* from = static_cast<const char*>(source.data);
   char* to = copy.data();
-  const uint32_t outputs = CountOutputs(source.shape);
-  for (uint32_t output = 0; output < outputs; ++output) {
-    // In a quantised filter, each output can have its own integer that stands for 0.
-    const int32_t storedZero = GetStoredZero(source.shape, output);
-    const uint32_t rowsOfOutput = rows / outputs;
-    for (uint32_t row = 0; row < rowsOfOutput; ++row) {
-      to = std::copy_n(from, rowBytes, to);
-      to = FillElements(storedZero, zerosPerRow, elementBytes, to);
-      from += rowBytes;
-    }
+  for (uint32_t row = 0; row < rows; ++row) {
+    to = std::copy_n(from, rowBytes, to);
+    from += rowBytes;
+    const int32_t storedZero = GetStoredZero(source.shape, row);  // a zero point, if there is one
+    to = FillElements(storedZero, zerosPerRow, elementBytes, to);
   }
   return copy.data();
 }

@@ -76,25 +76,24 @@ bool RemoveZeroPoints(Rewriter& rewriter, const T& layer) {
 uint32_t GetMaxInputChannels(DataType type) { return GetDataTypeSize(type) == 1 ? 8194 : 4095; }
 
 // Returns how many input channels a single command should read: all of them if possible, otherwise
-// the maximum for each part into which the convolution must be cut. Returns 0 if not even one
-// channel fits.
+// the most that each part gets when the convolution is cut. Returns 0 if not even one channel fits
+// the accelerator's buffers.
 uint32_t FindChannelsPerCommand(Rewriter& rewriter, const qir::Conv2DLayer& layer) {
   const Shape& input = layer.GetInput(kInput)->shape;
-  // Parts have a multiple of 16 channels, or of 32 if the network computes the filter. Both divide
-  // kMaxPartChannels, which is below the limit of every command.
+  const uint32_t allChannels = input[Dimensions::C];
+  // If possible, parts have a multiple of 16 channels, or of 32 if the network computes the filter.
   const uint32_t alignment = layer.HasDynamicWeight() ? 32 : 16;
-  constexpr uint32_t kMaxPartChannels = 4064;
+  constexpr uint32_t kMaxPartChannels = 4064;  // a multiple of both, which every command can read
 
-  // The convolution must be cut if the accelerator's buffers have no room for all channels.
-  const uint32_t fitting = FindInputChannels(rewriter, layer, alignment);
-  const bool doAllFit = fitting >= input[Dimensions::C];
-  if (!doAllFit) return std::min(fitting, kMaxPartChannels);
+  // Cut the convolution if the accelerator's buffers have no room for all channels.
+  const uint32_t channelsInBuffers = FindInputChannels(rewriter, layer, alignment);
+  if (channelsInBuffers < allChannels) return std::min(channelsInBuffers, kMaxPartChannels);
 
-  // It must also be cut if it has more channels than a command can process.
+  // Also cut the convolution if its input has more channels than a command can read.
   const uint32_t commandLimit = GetMaxInputChannels(input.type);
-  if (fitting <= commandLimit) return fitting;
-  LogWarning("The split IC size {} should be less than {}, legalized to {}", fitting, commandLimit,
-             kMaxPartChannels);
+  if (allChannels <= commandLimit) return allChannels;
+  LogWarning("The split IC size {} should be less than {}, legalized to {}", allChannels,
+             commandLimit, kMaxPartChannels);
   return kMaxPartChannels;
 }
 
@@ -133,21 +132,24 @@ NNSize GetMissingWeights(const Shape& filter, const NNSize& stride) {
           .height = height < stride.height ? stride.height - height : 0};
 }
 
-// Returns the padding that the input of a convolution needs after `missingWeights` have been added
-// to its filter. The larger windows can reach further beyond the input than before.
+// Returns the padding that a convolution needs after its filter has got `missingWeights`, which are
+// rows of zeros at the bottom and columns of zeros on the right. The larger windows end further
+// down and to the right, so only the padding there changes.
 NNPadding GetPaddingForLargerWindow(const qir::Conv2DLayer& layer, const NNSize& missingWeights) {
   const Shape &input = layer.GetInput(kInput)->shape, &result = layer.GetOutput()->shape;
-  const uint32_t rowsOfWindows = result[Dimensions::H], columnsOfWindows = result[Dimensions::W];
-  // Where weights were missing, the window has become exactly as large as the stride.
-  const NNSize& window = layer.stride;
   NNPadding padding = layer.padding;
+
+  // A filter that has got new rows is now as high as the stride, so each window begins where the
+  // one above it ends. With a stride of 4, for example, 3 windows read 12 rows. If the input has
+  // only 10 rows, it needs 2 rows of padding. The same holds for columns.
+  const NNSize& window = layer.stride;
   if (missingWeights.height != 0) {
     padding.bottom =
-        GetPaddingAtEnd(rowsOfWindows, window.height, padding.top, input[Dimensions::H]);
+        GetPaddingAtEnd(result[Dimensions::H], window.height, padding.top, input[Dimensions::H]);
   }
   if (missingWeights.width != 0) {
     padding.right =
-        GetPaddingAtEnd(columnsOfWindows, window.width, padding.left, input[Dimensions::W]);
+        GetPaddingAtEnd(result[Dimensions::W], window.width, padding.left, input[Dimensions::W]);
   }
   return padding;
 }
@@ -229,21 +231,30 @@ Tensor* CopyPartsToBatchOfTwo(GraphBuilder& builder, Tensor* pixel) {
   return Store(builder, WithDims(pixel->shape, {2, 1, *parts, length}), copies);
 }
 
-// Returns a batch of two images, each of which holds the whole input of a fully connected layer.
-// Returns nullptr if loads and stores can't make such a batch.
+// Returns a batch of two equal images, each of which holds all of `tensor`. If `tensor` is a batch
+// itself, its images are put one below the other for that. `dims` are the extents of `tensor`
+// (batch, height, width, channels).
+Tensor* CopyWholeToBatchOfTwo(GraphBuilder& builder, Tensor* tensor, const Dimensions& dims) {
+  const uint32_t height = dims[Dimensions::N] * dims[Dimensions::H], width = dims[Dimensions::W],
+                 channels = dims[Dimensions::C];
+  Tensor* image = Reshape(builder, tensor, {1, height, width, channels});
+  return Store(builder, WithDims(image->shape, {2, height, width, channels}),
+               {{image, {.n = 0}}, {image, {.n = 1}}});
+}
+
+// Copies the input of a fully connected layer to a batch of two equal images. From these, the layer
+// computes two equal rows of outputs, since that can take less memory for its weights than one row.
+// Returns nullptr if loads and stores can't copy the input.
 Tensor* CopyToBatchOfTwo(GraphBuilder& builder, Tensor* input) {
   const Dimensions dims = NormalizeTypeTo4D(input->shape);
-  const uint32_t channels = dims.Back();
-  if (channels > kMaxCopiedExtent) {
-    const bool isSinglePixel = channels == dims.GetNumElements();
-    return isSinglePixel ? CopyPartsToBatchOfTwo(builder, input) : nullptr;
-  }
+  const uint32_t channels = dims[Dimensions::C];
+  const bool canCopyAllChannels = channels <= kMaxCopiedExtent;
+  if (canCopyAllChannels) return CopyWholeToBatchOfTwo(builder, input, dims);
 
-  // If the input is a batch itself, put its images one below the other, so that it is one image.
-  const uint32_t height = dims[Dimensions::N] * dims[Dimensions::H], width = dims[Dimensions::W];
-  input = Reshape(builder, input, {1, height, width, channels});
-  return Store(builder, WithDims(input->shape, {2, height, width, channels}),
-               {{input, {.n = 0}}, {input, {.n = 1}}});
+  // The channels must be copied in parts. CopyPartsToBatchOfTwo can only do that for a single
+  // pixel.
+  const bool isSinglePixel = channels == dims.GetNumElements();
+  return isSinglePixel ? CopyPartsToBatchOfTwo(builder, input) : nullptr;
 }
 
 // Returns whether the accelerator's buffers have room for each layer that the current rewrite has
@@ -268,8 +279,8 @@ bool SavesMemoryWithTwoRows(compiler::TargetId::Kind target,
 }
 
 // Lets a fully connected layer compute its single row of outputs twice, if that saves much memory:
-// weights are stored with less padding for two rows than for one. Returns false, and does nothing,
-// for other layers.
+// weights are stored with less padding for two rows than for one. Returns false, and adds no
+// layers, if that saves too little or isn't possible.
 bool ComputeRowTwice(Rewriter& rewriter, const qir::FullyConnectedLayer& layer) {
   if (!SavesMemoryWithTwoRows(rewriter.target, layer)) return false;
   GraphBuilder builder = rewriter.Builder();
@@ -298,8 +309,9 @@ Tensor* LoadPhase(GraphBuilder& builder, const qir::Conv2DBase& layer,
               MakeStrides(layer.dilationRate.height, layer.dilationRate.width));
 }
 
-// Adds a plain convolution that computes a phase of a dilated one, see SplitDilated. `rows` and
-// `columns` say which pixels it reads, and how many outputs it has.
+// Adds a plain convolution that computes a phase of a dilated one. With dilation 2, for example,
+// one phase has all outputs whose windows read even rows and even columns. `rows` and `columns`
+// describe the plain convolution along both axes.
 Tensor* ConvolvePhase(GraphBuilder& builder, const qir::Conv2DBase& layer,
                       const ConvolutionAxis::Phase& rows, const ConvolutionAxis::Phase& columns) {
   Tensor* input = LoadPhase(builder, layer, rows, columns);
@@ -309,9 +321,10 @@ Tensor* ConvolvePhase(GraphBuilder& builder, const qir::Conv2DBase& layer,
   outputs[Dimensions::W] = columns.outputs;
   const NNPadding padding{
       .top = rows.before, .right = columns.after, .bottom = rows.after, .left = columns.before};
+  const NNSize stride = kOne, dilation = kOne;
   return layer.Is<qir::DepthwiseConv2DLayer>()
-             ? Add<qir::DepthwiseConv2DLayer>(builder, outputs, operands, kOne, padding, kOne)
-             : Add<qir::Conv2DLayer>(builder, outputs, operands, kOne, padding, kOne);
+             ? Add<qir::DepthwiseConv2DLayer>(builder, outputs, operands, stride, padding, dilation)
+             : Add<qir::Conv2DLayer>(builder, outputs, operands, stride, padding, dilation);
 }
 
 }  // namespace
@@ -432,7 +445,8 @@ static Constant* MakePlainFilter(qir::Context& context, const Constant& filter) 
 }
 
 // Replaces a depthwise convolution by a plain one, if it computes several outputs from a single
-// input channel. Both compute the same then. Returns false, and does nothing, for other layers.
+// input channel with a constant filter. Both compute the same then. Returns false, and does
+// nothing, for other layers.
 bool ReplaceByPlainConvolution(Rewriter& rewriter, const qir::DepthwiseConv2DLayer& layer) {
   const Constant* filter = AsConstant(layer.GetInput(kFilter));
   const bool hasSingleInput = layer.GetInput(kInput)->shape.Back() == 1;
@@ -529,7 +543,8 @@ static Tensor* ConvolveGroup(GraphBuilder& builder, const qir::GroupConv2DLayer&
 }
 
 // Replaces a convolution in groups, for which the accelerator has no command, by a convolution for
-// each group, and concatenates their results.
+// each group, and concatenates their results. Does nothing if the filter or the bias isn't
+// constant, unless the batch has to be cut.
 void RewriteGroupConv2D(Rewriter& rewriter, const qir::GroupConv2DLayer& layer) {
   if (SplitLargeBatch(rewriter, layer)) return;
   if (!AsConstant(layer.GetInput(kFilter)) || !AsConstant(layer.GetInput(kBias))) return;
@@ -555,9 +570,12 @@ static void ConvolveRows(Rewriter& rewriter, const qir::FullyConnectedLayer& lay
   weights = Reshape(builder, weights, {outputs, 1, 1, inputs});
   input = Reshape(builder, input, dims);
   dims[Dimensions::C] = outputs;
-  Tensor* convolved =
-      Add<qir::Conv2DLayer>(builder, WithDims(result, dims),
-                            {input, weights, layer.GetInput(kBias)}, kOne, NNPadding{}, kOne);
+  Tensor* convolved = Add<qir::Conv2DLayer>(builder, WithDims(result, dims),
+                                            {input, weights, layer.GetInput(kBias)},
+                                            /*stride=*/kOne, NNPadding{}, /*dilation=*/kOne);
+
+  // The result of the last layer that is added here replaces that of `layer`, so it must have the
+  // same extents.
   Reshape(builder, convolved, result);
 }
 

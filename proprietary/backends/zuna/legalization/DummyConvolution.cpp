@@ -19,8 +19,8 @@ namespace {
 // tensor with more than kFewChannels is therefore reshaped before it is converted, if possible. It
 // then has fewer channels and more columns, but at most kMaxExtent columns.
 constexpr uint32_t kFewChannels = 256, kMaxExtent = 65535;
-// The largest number of channels that is converted if the tensor can't be reshaped. The weights
-// then take some 30 MB.
+// The largest number of channels with which a plain convolution converts a tensor to another type.
+// The weights of this convolution can take some 30 MB.
 constexpr uint32_t kMaxChannels = 4095;
 
 // Returns a small divisor of `channels`, or `channels` if there is none. The divisor isn't below 5,
@@ -39,18 +39,18 @@ bool IsAboutOne(float factor) {
   return std::abs(factor - 1) < kTolerance;
 }
 
-// Adds a convolution of kind T that converts its input to the type of `result`, and multiplies it
-// by `weight`, which the caller has written to `filter`.
+// Adds a convolution of kind T that converts its input to the type of `result`. The weights in
+// `filter` multiply each element by `factor`, which is about 1 if the layer should only convert.
 template <typename T>
-Tensor* AddDummyConvolution(qir::GraphBuilder& builder, const Shape& result, Tensor* input,
-                            Constant* filter, const DummyWeight& weight) {
+Tensor* AddConvertingConvolution(qir::GraphBuilder& builder, const Shape& result, Tensor* input,
+                                 Constant* filter, float factor) {
   Tensor* bias = MakeBiasTensor(builder.context, result, input, filter, nullptr);
   qir::Layer* layer = builder.Create<T>(result, {input, filter, bias}, /*stride=*/kOne, NNPadding{},
                                         /*dilation=*/kOne);
 
   // Passes that merge conversions into convolutions recognise by this annotation that the layer
   // only converts.
-  const bool onlyConverts = IsAboutOne(weight.GetFactor(input->shape));
+  const bool onlyConverts = IsAboutOne(factor);
   if (onlyConverts) {
     layer->annotations.Set(builder.context.InternString("IsDummyConv"),
                            builder.context.CreateBoolAnnotation());
@@ -58,20 +58,21 @@ Tensor* AddDummyConvolution(qir::GraphBuilder& builder, const Shape& result, Ten
   return layer->GetOutput();
 }
 
-Shape MakeWeightType(const Tensor* input, const Dimensions& dims, const DummyWeight& weight) {
+Shape MakeWeightType(const Tensor* input, const Dimensions& dims, const UniformWeight& weight) {
   const Shape& type = input->shape;
   return {type.type, dims, type.IsQuantized() ? weight.scale : 1.0f};
 }
 
 // Returns a constant of which every element is the weight.
-Constant* FillWithWeight(qir::Context& context, const Shape& type, const DummyWeight& weight) {
+Constant* FillWithWeight(qir::Context& context, const Shape& type, const UniformWeight& weight) {
   return IsFloat(type.type)
              ? WriteNumbers(context, type, weight.value)
              : context.CreateFilledConstant(type, static_cast<int32_t>(weight.value));
 }
 
-// Returns whether a single command can convert a tensor of type `from` to type `result`. Leaves the
-// weights of the convolution uninitialised, since the answer doesn't depend on them.
+// Returns whether a single command can convert a tensor of type `from` to type `result`, by a
+// convolution. Leaves the weights of this convolution uninitialised, since the answer doesn't
+// depend on them.
 bool FitsBuffers(Rewriter& rewriter, const Shape& result, const Shape& from) {
   qir::Context& context = rewriter.context;
   const uint32_t channels = from.Back();
@@ -117,7 +118,8 @@ bool HasTooManyWeights(Rewriter& rewriter, const Shape& from, const Shape& resul
 }
 
 // Returns the extents that a tensor should get before a plain convolution converts it from type
-// `from` to type `result`. Reports a failure and returns std::nullopt if it has too many channels.
+// `from` to type `result`. `given` has its present extents: those of `from` and `result` aren't
+// used. Reports a failure and returns std::nullopt if the tensor has too many channels.
 std::optional<Dimensions> FindExtentsToConvert(Rewriter& rewriter, const Shape& from,
                                                const Shape& result, const Dimensions& given) {
   // The number of weights is the square of the number of channels, so reduce these if possible.
@@ -146,19 +148,19 @@ Tensor* ConvertConstant(qir::GraphBuilder& builder, const Constant& constant, co
 // Converts `input` by a depthwise convolution. `dims` are its extents (batch, height, width,
 // channels). See Convert for the other parameters.
 Tensor* ConvertByDepthwise(qir::GraphBuilder& builder, Tensor* input, const Dimensions& dims,
-                           const Shape& result, const DummyWeight& weight) {
+                           const Shape& result, const UniformWeight& weight) {
   input = Reshape(builder, input, dims);
   const Shape filterType = MakeWeightType(input, {1, 1, 1, dims[Dimensions::C]}, weight);
   Constant* filter = FillWithWeight(builder.context, filterType, weight);
-  Tensor* converted = AddDummyConvolution<qir::DepthwiseConv2DLayer>(
-      builder, WithDims(result, dims), input, filter, weight);
+  Tensor* converted = AddConvertingConvolution<qir::DepthwiseConv2DLayer>(
+      builder, WithDims(result, dims), input, filter, weight.GetFactor(input->shape));
   return Reshape(builder, converted, result);
 }
 
 // Converts `input` by a plain convolution, which has a weight from each channel to every channel.
 // Returns nullptr if these are too many.
 Tensor* ConvertByPlainConvolution(Rewriter& rewriter, Tensor* input, const Dimensions& dims,
-                                  const Shape& result, const DummyWeight& weight) {
+                                  const Shape& result, const UniformWeight& weight) {
   const auto newDims = FindExtentsToConvert(rewriter, input->shape, result, dims);
   if (!newDims) return nullptr;
   qir::GraphBuilder builder = rewriter.Builder();
@@ -174,14 +176,17 @@ bool CanConvertByDepthwise(const Rewriter& rewriter, const Shape& from, const Sh
          GetDataTypeSize(from.type) == GetDataTypeSize(result.type);
 }
 
-// Adds the layers that convert `input` to the type and the extents of `result`, and multiply it by
-// `weight`. 32-bit constants are only converted. Returns nullptr if the conversion isn't possible.
+// Converts `input` to the type and the extents of `result` by a convolution, which can write
+// another type than it reads. The convolution multiplies every element by `weight`. By default,
+// that is 1, or just below 1 for a quantised input, as UniformWeight explains. Returns nullptr if
+// the conversion isn't possible.
 Tensor* Convert(Rewriter& rewriter, Tensor* input, const Shape& result,
-                const DummyWeight& weight = {}) {
+                const UniformWeight& weight = {}) {
   const Shape& from = input->shape;
   qir::GraphBuilder builder = rewriter.Builder();
 
-  // The accelerator can't read 32-bit elements, so such constants are converted at compile time.
+  // Convert 32-bit constants at compile time, without `weight`: callers that need a factor multiply
+  // constants themselves.
   const Constant* constant = AsConstant(input);
   const bool has32Bits = GetDataTypeSize(from.type) == 4;
   if (constant && has32Bits) return ConvertConstant(builder, *constant, result);
@@ -190,7 +195,8 @@ Tensor* Convert(Rewriter& rewriter, Tensor* input, const Shape& result,
   const bool isMatrix = from.GetRank() == 2;
   const Dimensions dims = isMatrix ? Dimensions{from[0], 1, 1, from[1]} : NormalizeTo4D(from);
 
-  // Prefer a depthwise convolution, which only has one weight for each channel.
+  // Prefer a depthwise convolution. It has one weight for each channel, while a plain one has a
+  // weight from each channel to every channel.
   if (CanConvertByDepthwise(rewriter, from, result)) {
     return ConvertByDepthwise(builder, input, dims, result, weight);
   }
@@ -202,7 +208,7 @@ Tensor* Convert(Rewriter& rewriter, Tensor* input, const Shape& result,
 // Returns the filter of a convolution that multiplies each channel of its input by `weight`. It is
 // a square matrix with the weight on its diagonal, and 0 elsewhere.
 static Constant* MakeDiagonalFilter(qir::Context& context, const Tensor* input,
-                                    const DummyWeight& weight) {
+                                    const UniformWeight& weight) {
   const uint32_t channels = input->shape.Back();
   const Shape type = MakeWeightType(input, {channels, 1, 1, channels}, weight);
 
@@ -220,9 +226,10 @@ static Constant* MakeDiagonalFilter(qir::Context& context, const Tensor* input,
 }
 
 Tensor* CreateDummyConv2D(qir::GraphBuilder& builder, const Shape& result, Tensor* input,
-                          const DummyWeight& weight) {
+                          const UniformWeight& weight) {
   Constant* filter = MakeDiagonalFilter(builder.context, input, weight);
-  return AddDummyConvolution<qir::Conv2DLayer>(builder, result, input, filter, weight);
+  return AddConvertingConvolution<qir::Conv2DLayer>(builder, result, input, filter,
+                                                    weight.GetFactor(input->shape));
 }
 
 // Converts integers to floats by a convolution. ZUNA 1.5 and 1.7 only compute precise floats if its
@@ -230,7 +237,7 @@ Tensor* CreateDummyConv2D(qir::GraphBuilder& builder, const Shape& result, Tenso
 void RewriteDequantize(Rewriter& rewriter, const qir::DequantizeLayer& layer) {
   const bool isOld = rewriter.target < compiler::TargetId::ZUNA_2_0;
   Convert(rewriter, layer.GetInput(0), layer.GetOutput()->shape,
-          isOld ? DummyWeight{64, 1.0f / 64} : DummyWeight{});
+          isOld ? UniformWeight{64, 1.0f / 64} : UniformWeight{});
 }
 
 void RewriteQuantize(Rewriter& rewriter, const qir::QuantizeLayer& layer) {
@@ -267,10 +274,10 @@ void RewriteRequantize(Rewriter& rewriter, const qir::RequantizeLayer& layer) {
     return;
   }
 
-  // The rewriter also visits new layers. So if the batch is split, this function is called again
-  // for each part, and then adds 0 to it.
-  if (SplitRequantizedBatch(rewriter, layer)) return;
-  ConvertByAddingZero(rewriter, layer);
+  // A batch that is too large for a command is split into several new RequantizeLayers. The
+  // rewriter then calls this function for each of them.
+  const bool isSplit = SplitRequantizedBatch(rewriter, layer);
+  if (!isSplit) ConvertByAddingZero(rewriter, layer);
 }
 
 // Converts the layer's operand to the type of its result by adding 0 to it, since an addition can

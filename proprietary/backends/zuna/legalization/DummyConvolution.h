@@ -9,9 +9,9 @@
 
 namespace quiren::zuna {
 
-// The weight with which a dummy convolution multiplies. It is stored as `value`. For a quantised
-// input, it also has a scale.
-struct DummyWeight {
+// The weight by which a dummy convolution multiplies every channel. It is stored as `value`. For a
+// quantised input, it also has a scale.
+struct UniformWeight {
   // Returns the number by which the elements of `input` are multiplied.
   float GetFactor(const qir::Shape& input) const {
     return input.IsQuantized() ? value * scale : value;
@@ -23,15 +23,15 @@ struct DummyWeight {
 };
 
 // Returns a weight of exactly 1, for passes that insert dummy convolutions to move data.
-inline DummyWeight GetCopyingWeight(const qir::Shape& input) {
-  return input.IsQuantized() ? DummyWeight{64, 1.0f / 64} : DummyWeight{};
+inline UniformWeight GetCopyingWeight(const qir::Shape& input) {
+  return input.IsQuantized() ? UniformWeight{64, 1.0f / 64} : UniformWeight{};
 }
 
 // Adds a dummy convolution of `input`. `result` has the extents of `input`, and any type. If
 // `weight` is about 1, the layer gets the annotation "IsDummyConv", by which the passes that
 // merge conversions into convolutions recognise it.
 qir::Tensor* CreateDummyConv2D(qir::GraphBuilder& builder, const qir::Shape& result,
-                               qir::Tensor* input, const DummyWeight& weight = {});
+                               qir::Tensor* input, const UniformWeight& weight = {});
 
 void RewriteDequantize(Rewriter& rewriter, const qir::DequantizeLayer& layer);
 void RewriteQuantize(Rewriter& rewriter, const qir::QuantizeLayer& layer);
@@ -39,7 +39,9 @@ void RewriteRequantize(Rewriter& rewriter, const qir::RequantizeLayer& layer);
 
 // Convert `input` to the type of `result`, and multiply it by `factor` at the same time:
 // DequantizeTimes from integers to floats, QuantizeTimes from floats to integers. The product may
-// be too large for half precision, as long as `result` can hold it.
+// be too large for half precision, as long as `result` can hold it. A constant with 32-bit elements
+// is only converted, not multiplied. DequantizeTimes returns nullptr if the conversion isn't
+// possible.
 qir::Tensor* DequantizeTimes(Rewriter& rewriter, qir::Tensor* input, const qir::Shape& result,
                              float factor);
 void QuantizeTimes(Rewriter& rewriter, qir::Tensor* input, const qir::Shape& result, float factor);

@@ -109,27 +109,23 @@ std::optional<size_t> FindAxisToCut(const Dimensions& repeats) {
   return axis;
 }
 
-// Computes the operation T without repeating its smaller operand `b`: cuts `a` into pieces as small
-// as `b`, and combines each of them with `b`. Returns false, and does nothing, if `b` is a
-// constant, or if `a` would have to be cut along several axes or the last one, or into too many
-// pieces.
+// Computes the operation T without repeating its smaller operand `b`. Cuts `a` along `axis` into
+// pieces as small as `b`, combines each piece with `b`, and joins the results. For example, <5 x 8>
+// and <1 x 8> need five operations on <1 x 8>.
 template <typename T>
-bool CombinePieces(GraphBuilder& builder, Tensor* a, Tensor* b, const Shape& result,
-                   const Dimensions& repeats) {
-  const std::optional<size_t> axis = FindAxisToCut(repeats);
-  if (!axis || b->IsConstant()) return false;  // a constant is repeated at compile time
-
+void CombinePieces(GraphBuilder& builder, Tensor* a, Tensor* b, const Shape& result, size_t axis) {
   Shape operandPiece = a->shape, resultPiece = result;
-  operandPiece[*axis] = 1;
-  resultPiece[*axis] = 1;
-  std::vector<Tensor*> pieces;
-  for (uint32_t i = 0; i < repeats[*axis]; ++i) {
-    const NNTesseract begin = GetPositionOnAxis(*axis, repeats.size(), i);
+  operandPiece[axis] = 1;
+  resultPiece[axis] = 1;
+
+  const uint32_t count = a->shape[axis];
+  std::vector<Tensor*> results;
+  for (uint32_t i = 0; i < count; ++i) {
+    const NNTesseract begin = GetPositionOnAxis(axis, a->shape.GetRank(), i);
     Tensor* piece = Load(builder, operandPiece, a, begin);
-    pieces.push_back(Add<T>(builder, resultPiece, {piece, b}));
+    results.push_back(Add<T>(builder, resultPiece, {piece, b}));
   }
-  builder.Create<qir::ConcatLayer>(result, pieces, static_cast<uint32_t>(*axis));
-  return true;
+  builder.Create<qir::ConcatLayer>(result, results, static_cast<uint32_t>(axis));
 }
 
 // Replaces the subtraction of a constant from each channel by an addition of its negative, for
@@ -153,29 +149,44 @@ bool AddNegatedConstant(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
   return true;
 }
 
+// Returns whether a tensor with the extents `source` can be repeated to get the extents `target`,
+// or has them already.
+bool CanRepeatTo(const Dimensions& target, const Dimensions& source) {
+  return GetBroadcastMultiples(target, source).has_value();
+}
+
 // Reports a failure if neither operand can be repeated to get the extents of the other one.
 void FailIfIncompatible(Rewriter& rewriter, const Shape& a, const Shape& b) {
-  if (GetBroadcastMultiples(a, b) || GetBroadcastMultiples(b, a)) return;
+  if (CanRepeatTo(a, b) || CanRepeatTo(b, a)) return;
   rewriter.Fail(
       fmt::format("Dimensions are not compatible: input1{} input2{}", a.dims(), b.dims()));
 }
 
-// Repeats the second operand of an operation T to the extents of the first one. The layer stays as
-// it is if its operands have the same extents, or if the accelerator itself can repeat the operand.
+// Returns whether a command for the operation can repeat its second operand by itself.
+bool CanCommandRepeat(const Rewriter& rewriter, const Shape& first, const Shape& second) {
+  const auto& broadcasts = rewriter.questions.broadcasts;
+  return broadcasts && broadcasts(first, second);
+}
+
+// Rewrites an operation T whose second operand must be repeated to get the extents of the first
+// one. Reports a failure if the extents are incompatible. Leaves other operations as they are.
 template <typename T>
 void RepeatSecondOperand(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
   Tensor *a = layer.GetFirstInput(), *b = layer.GetSecondInput();
-  const std::optional<Dimensions> repeats = GetBroadcastMultiples(a->shape, b->shape);
-  // `repeats` is also missing if `b` has the same elements as `a`, but more axes. The layer then
-  // stays as it is.
+  const std::optional<Dimensions> repeats =
+      GetBroadcastMultiples(/*target=*/a->shape, /*source=*/b->shape);
+  // Without `repeats`, `b` may still have the same elements as `a`, but more axes. That is no
+  // failure.
   if (!repeats) return FailIfIncompatible(rewriter, a->shape, b->shape);
-  if (RepeatsNothing(*repeats)) return;
-  const auto& canRepeat = rewriter.questions.broadcasts;
-  if (canRepeat && canRepeat(a->shape, b->shape)) return;
+  if (RepeatsNothing(*repeats) || CanCommandRepeat(rewriter, a->shape, b->shape)) return;
 
+  // If possible, cut `a` into pieces as small as `b` instead of repeating `b`. Constants are always
+  // repeated, since that happens at compile time.
   const Shape& result = layer.GetOutput()->shape;
   GraphBuilder builder = rewriter.Builder();
-  if (CombinePieces<T>(builder, a, b, result, *repeats)) return;
+  const std::optional<size_t> axisToCut = FindAxisToCut(*repeats);
+  if (axisToCut && !b->IsConstant()) return CombinePieces<T>(builder, a, b, result, *axisToCut);
+
   Tensor* repeated = RepeatOperand(builder, b, *repeats, a->shape);
   if (!repeated) return rewriter.Fail("it repeats a constant along an unknown extent");
   builder.Create<T>(result, {a, repeated});
@@ -189,30 +200,50 @@ bool IsSmaller(const Tensor* a, const Tensor* b) {
   return isOnlySecondDynamic || (repeats && !RepeatsNothing(*repeats));
 }
 
-// Rewrites an operation T whose operands have different extents. `Swapped` computes the same from
-// exchanged operands, such as RSub for Sub. The second operand of `ChannelWise` has one value for
-// each channel, or a single one for all.
+// Replaces an operation T by a channel-wise one, if its second operand has one value for each
+// channel, or a single one for all. Returns false, and does nothing, if the operand has other
+// extents, or the accelerator has no such command.
+template <typename T, typename ChannelWise>
+bool UseChannelWiseCommand(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
+  // More versions of the accelerator can add a constant than subtract it.
+  constexpr bool kIsSubtraction = std::is_same_v<T, qir::ElementWiseSubLayer>;
+  if (kIsSubtraction && AddNegatedConstant(rewriter, layer)) return true;
+
+  Tensor *a = layer.GetFirstInput(), *b = layer.GetSecondInput();
+  if (!HasChannelWiseCommand(rewriter.target, layer, *b)) return false;
+  if (!IsChannelwise(a->shape, b->shape)) return false;
+  rewriter.Builder().Create<ChannelWise>(layer.GetOutput()->shape, {a, b});
+  return true;
+}
+
+// Returns whether the second operand should become the first one. ZUNA 3.0 can take the first
+// operand straight from a convolution. Only operands with the same extents are exchanged for that.
+bool ShouldSecondOperandBeFirst(const Rewriter& rewriter, const qir::ElementWiseBase& layer) {
+  return rewriter.target >= compiler::TargetId::ZUNA_3_0 && IsSecondOperandFromLaterConv(layer);
+}
+
+// Replaces an operation by `Swapped`, which computes the same from exchanged operands. For example,
+// a - b becomes RSub(b, a). The new layer is rewritten in turn.
+template <typename Swapped>
+void SwapOperands(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
+  rewriter.Builder().Create<Swapped>(layer.GetOutput()->shape,
+                                     {layer.GetSecondInput(), layer.GetFirstInput()});
+}
+
+// Rewrites an operation T whose operands can have different extents. `Swapped` is the operation for
+// exchanged operands, and `ChannelWise` the one whose second operand has a value for each channel.
 template <typename T, typename Swapped, typename ChannelWise>
 void RewriteBroadcast(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
-  Tensor *a = layer.GetFirstInput(), *b = layer.GetSecondInput();
-  const Shape& result = layer.GetOutput()->shape;
-  GraphBuilder builder = rewriter.Builder();
-  const auto swapOperands = [&] { builder.Create<Swapped>(result, {b, a}); };
-  // The smaller operand must be the second one, since the steps below only repeat that.
-  if (IsSmaller(a, b)) return swapOperands();
+  // The steps below need the smaller operand as the second one.
+  const bool isFirstSmaller = IsSmaller(layer.GetFirstInput(), layer.GetSecondInput());
+  if (isFirstSmaller) return SwapOperands<Swapped>(rewriter, layer);
 
-  constexpr bool kIsSubtraction = std::is_same_v<T, qir::ElementWiseSubLayer>;
-  if (kIsSubtraction && AddNegatedConstant(rewriter, layer)) return;
-  if (HasChannelWiseCommand(rewriter.target, layer, *b) && IsChannelwise(a->shape, b->shape)) {
-    builder.Create<ChannelWise>(result, {a, b});
-    return;
-  }
+  // A channel-wise command repeats a small second operand by itself.
+  if (UseChannelWiseCommand<T, ChannelWise>(rewriter, layer)) return;
 
-  // ZUNA 3.0 can take the first operand straight from a convolution. So swap the operands if a
-  // convolution computes `b`, and comes later than the layer that computes `a`. Both operands have
-  // the same extents in this case, so this can't undo the swap above.
-  const bool isZuna3 = rewriter.target >= compiler::TargetId::ZUNA_3_0;
-  if (isZuna3 && IsSecondOperandFromLaterConv(layer)) return swapOperands();
+  // ZUNA 3.0 can take the first operand straight from a convolution.
+  if (ShouldSecondOperandBeFirst(rewriter, layer)) return SwapOperands<Swapped>(rewriter, layer);
+
   RepeatSecondOperand<T>(rewriter, layer);
 }
 
@@ -319,29 +350,35 @@ void RewriteDivision(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
   GraphBuilder builder = rewriter.Builder();
   Tensor* reciprocal = Add<qir::RecipLayer>(builder, WithDims(result, b->shape), b);
 
-  // 1 / b is the reciprocal itself, unless b must be repeated to get the extents of a.
-  const bool mustRepeatB = !GetBroadcastMultiples(/*target=*/b->shape, /*source=*/a->shape);
-  const bool isReciprocal = IsConstantOne(a) && !mustRepeatB;
-  if (!isReciprocal) builder.Create<qir::ElementWiseMulLayer>(result, {a, reciprocal});
+  // If `a` is 1, and can be repeated to the extents of `b`, the reciprocal is the result already.
+  const bool isResult = IsConstantOne(a) && CanRepeatTo(/*target=*/b->shape, a->shape);
+  if (isResult) return;
+  builder.Create<qir::ElementWiseMulLayer>(result, {a, reciprocal});
 }
 
-// Returns the scale with which 16-bit integers hold the difference a - b most precisely, if it is
-// squared afterwards. `largestSquare` is the largest square that the result can hold.
-float ChooseDifferenceScale(const Shape& a, const Shape& b, double largestSquare) {
-  constexpr double kMaxInt16 = 32767;
-  constexpr double kMaxFactor = 2048;  // by which operands of a subtraction can be multiplied
+constexpr double kMaxInt16 = 32767;
 
-  // The 16-bit integers needn't hold differences that can't occur, or whose square is too large for
-  // the result.
+// Returns the largest absolute value that a - b can have.
+double GetLargestDifference(const Shape& a, const Shape& b) {
   const auto [lowestA, highestA] = qir::GetRange(a);
   const auto [lowestB, highestB] = qir::GetRange(b);
-  const double largestPossible = std::max(highestA - lowestB, highestB - lowestA);
-  const double largestUseful = std::sqrt(largestSquare);
-  const double scaleForRange = std::min(largestUseful, largestPossible) / kMaxInt16;
+  return std::max(highestA - lowestB, highestB - lowestA);
+}
 
-  // The subtraction multiplies its operands by operand scale / difference scale.
-  const double scaleForFactor = std::max(a.GetScale(), b.GetScale()) / kMaxFactor;
-  return std::max(scaleForRange, scaleForFactor);
+// Returns the scale of the 16-bit integers that hold the difference a - b before it is squared. A
+// small scale is precise, so this is about the smallest one that is possible. `largestSquare` is
+// the largest square that the result can hold.
+float ChooseDifferenceScale(const Shape& a, const Shape& b, double largestSquare) {
+  // The scale must be large enough for the largest difference. Differences whose square is too
+  // large for the result don't count.
+  const double largestDifference = std::min(std::sqrt(largestSquare), GetLargestDifference(a, b));
+  const double minScaleForRange = largestDifference / kMaxInt16;
+
+  // The subtraction multiplies each operand by operand scale / difference scale. The accelerator
+  // needs factors below 4096 for that, and this function only allows half as much.
+  constexpr double kMaxFactor = 2048;
+  const double minScaleForFactor = std::max(a.GetScale(), b.GetScale()) / kMaxFactor;
+  return std::max(minScaleForRange, minScaleForFactor);
 }
 
 // Returns whether operands and result are quantised, each with a single scale.
@@ -357,32 +394,50 @@ bool HasSingleScales(const qir::ElementWiseBase& layer) {
 // the same largest number.
 Shape MakeTypeOfSquare(const Shape& result) {
   constexpr auto kInt16 = qir::DataType::Int16Symmetric;
-  constexpr double kMaxInt16 = 32767;
   if (result.type == kInt16) return result;
   const double highest = qir::GetRange(result).second;
   return {kInt16, result, float(highest / kMaxInt16)};
 }
 
-// Replaces a squared difference by a subtraction and a square of 16-bit integers. In half
-// precision, the difference of two nearly equal numbers would have few correct digits. Returns
-// false, and does nothing, if 16-bit integers can't be used.
-bool SquareDifferenceIn16Bits(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
-  if (!HasSingleScales(layer)) return false;
-  Tensor *a = layer.GetFirstInput(), *b = layer.GetSecondInput();
+// The types of 16-bit integers in which the steps of (a - b)^2 are computed.
+struct SquaredDifferenceTypes {
+  Shape difference, square;
+};
+// Returns the types in which (a - b)^2 is computed: that of the difference, and that of its square.
+// Returns std::nullopt if 16-bit integers can't be used.
+std::optional<SquaredDifferenceTypes> ChooseTypesOfSteps(const qir::ElementWiseBase& layer) {
+  if (!HasSingleScales(layer)) return std::nullopt;
+  const Shape &a = layer.GetFirstInput()->shape, &b = layer.GetSecondInput()->shape;
   const Shape& result = layer.GetOutput()->shape;
-  const float scale = ChooseDifferenceScale(a->shape, b->shape, qir::GetRange(result).second);
-  const Shape difference(qir::DataType::Int16Symmetric, result, scale);
   const Shape square = MakeTypeOfSquare(result);
+  const double largestSquare = qir::GetRange(result).second;
+  const float differenceScale = ChooseDifferenceScale(a, b, largestSquare);
 
-  // The squares are multiplied by scale^2 / result scale. ZUNA 3.0 needs a factor below 1 for that.
-  if (scale * scale >= square.GetScale()) return false;
+  // Squares of integers with the scale s have the scale s^2. The accelerator converts them to the
+  // scale of `square`, which ZUNA 3.0 can only do if that is larger.
+  const bool isSquareScaleTooSmall = differenceScale * differenceScale >= square.GetScale();
+  if (isSquareScaleTooSmall) return std::nullopt;
+  return SquaredDifferenceTypes{{qir::DataType::Int16Symmetric, result, differenceScale}, square};
+}
+
+// Replaces (a - b)^2 by a subtraction and a square of 16-bit integers. In half precision, the
+// difference of two nearly equal numbers would have few correct digits. Returns false, and does
+// nothing, if 16-bit integers can't be used.
+bool SquareDifferenceIn16Bits(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
+  const std::optional<SquaredDifferenceTypes> types = ChooseTypesOfSteps(layer);
+  if (!types) return false;
 
   GraphBuilder builder = rewriter.Builder();
-  Tensor* x = ToInt16(builder, a, a->shape.GetScale());
-  Tensor* y = ToInt16(builder, b, b->shape.GetScale());
-  x = Add<qir::ElementWiseSubLayer>(builder, difference, {x, y});
-  x = Add<qir::SquareLayer>(builder, square, x);
-  if (result.type != square.type) builder.Create<qir::RequantizeLayer>(result, x);
+  Tensor *a = layer.GetFirstInput(), *b = layer.GetSecondInput();
+  a = ToInt16(builder, a, a->shape.GetScale());
+  b = ToInt16(builder, b, b->shape.GetScale());
+  Tensor* difference = Add<qir::ElementWiseSubLayer>(builder, types->difference, {a, b});
+  Tensor* square = Add<qir::SquareLayer>(builder, types->square, difference);
+
+  // The result of the last layer that is added here replaces that of `layer`, so it must have the
+  // same type.
+  const Shape& result = layer.GetOutput()->shape;
+  if (result.type != types->square.type) builder.Create<qir::RequantizeLayer>(result, square);
   return true;
 }
 
@@ -457,6 +512,8 @@ void RewriteClamp(Rewriter& rewriter, const qir::Layer& layer, float low, float 
 void RewriteElementWise(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
   using namespace qir;  // NOLINT: a table of its layers
   switch (layer.GetKind()) {
+    // Operations whose operands can be exchanged, each with its channel-wise form. The second
+    // operand of that form has one value for each channel, or a single one for all.
     case LayerKind::ElementWiseAddLayer:
       return RewriteCommutative<ElementWiseAddLayer, ChannelWiseAddLayer>(rewriter, layer);
     case LayerKind::ElementWiseMulLayer:
@@ -465,15 +522,18 @@ void RewriteElementWise(Rewriter& rewriter, const qir::ElementWiseBase& layer) {
       return RewriteCommutative<ElementWiseMaxLayer, ChannelWiseMaxLayer>(rewriter, layer);
     case LayerKind::ElementWiseMinLayer:
       return RewriteCommutative<ElementWiseMinLayer, ChannelWiseMinLayer>(rewriter, layer);
+
+    // Sub computes a - b, and RSub b - a. So each becomes the other one with exchanged operands.
     case LayerKind::ElementWiseSubLayer:
       return RewriteBroadcast<ElementWiseSubLayer, /*Swapped=*/ElementWiseRSubLayer,
                               ChannelWiseSubLayer>(rewriter, layer);
     case LayerKind::ElementWiseRSubLayer:
       return RewriteBroadcast<ElementWiseRSubLayer, /*Swapped=*/ElementWiseSubLayer,
                               ChannelWiseRSubLayer>(rewriter, layer);
+
     case LayerKind::ElementWiseDivLayer:
       return RewriteDivision(rewriter, layer);
-    default:
+    default:  // a SquaredDifferenceLayer, the only other kind
       return RewriteSquaredDifference(rewriter, layer);
   }
 }

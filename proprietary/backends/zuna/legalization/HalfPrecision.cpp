@@ -20,8 +20,9 @@ constexpr float kLargestHalf = 65504, kSmallestHalf = 0x1p-24f, kMiddleHalf = 12
 // How the result of a layer grows with its first operand: if that is multiplied by x, the result is
 // multiplied by x^degree. For example, the degree of a square is 2.
 struct Growth {
-  float degree = 0;  // 0 for layers that don't grow like this, such as a sigmoid
-  // Whether the second operand must be multiplied by x, too, as in a sum.
+  float degree = 0;  // 0 if it isn't known, or if there is none, as for a sigmoid
+  // Whether the result only grows like this if both operands are multiplied by the same number, as
+  // in a sum.
   bool needsBothOperands = false;
 };
 
@@ -59,20 +60,27 @@ float GetLargest(const Shape& type) {
   return static_cast<float>(std::max(-lowest, highest));
 }
 
+// Rounds a positive number down to a power of two.
+float RoundDownToPowerOfTwo(float number) { return std::exp2(std::floor(std::log2(number))); }
+
 // Limits the factor by which a tensor is multiplied when it is converted to half precision, and
 // rounds it down so that the multiplication loses no digits.
 float RoundFactor(const Rewriter& rewriter, const Shape& type, float factor) {
-  // Commands can only hold factors between these limits.
+  // Commands can only hold factors between these limits. The scale of a quantised tensor isn't part
+  // of such a factor: the accelerator multiplies by it in a second step.
   constexpr float kMinFactor = 0x1p-24f;
   const float maxFactor = rewriter.target >= compiler::TargetId::ZUNA_2_0 ? 0x1p20f : 0x1p5f;
   const float limitedFactor = std::clamp(factor, kMinFactor, maxFactor);
 
-  // The factor becomes a power of two. But an 8-bit element is an integer times a scale, so for
-  // these, factor * scale does: half precision then holds every product exactly.
+  // Multiplying by a power of two loses no digits.
   const bool is8Bit = GetDataTypeSize(type.type) == 1;
-  const float scale = is8Bit ? type.GetScale() : 1;
-  const float exponent = std::floor(std::log2(limitedFactor * scale));
-  return std::exp2(exponent) / scale;
+  if (!is8Bit) return RoundDownToPowerOfTwo(limitedFactor);
+
+  // An 8-bit element stands for integer * scale. The conversion multiplies the integer by
+  // scale * factor, so that must be the power of two.
+  const float scale = type.GetScale();
+  const float multiplier = RoundDownToPowerOfTwo(scale * limitedFactor);
+  return multiplier / scale;
 }
 
 // The factors by which the operands of a layer are multiplied before the layer is computed in half
@@ -112,11 +120,9 @@ bool FitsHalfPrecision(const Shape& result, float factor) {
          factor * GetLargest(result) <= kLargestHalf && 1 / factor <= kLargestHalf;
 }
 
-// Returns the factor for the second operand of a division, which brings the divisor into the middle
-// of half precision's range. Returns 1 for other layers, and if the divisor is a float.
-float GetDivisorFactor(const Rewriter& rewriter, const qir::Layer& layer) {
-  if (!layer.Is<qir::ElementWiseDivLayer>()) return 1;
-  const Shape& divisor = layer.GetInput(1)->shape;
+// Returns the factor that brings the divisor of a division into the middle of half precision's
+// range, or 1 if the divisor is a float.
+float ChooseDivisorFactor(const Rewriter& rewriter, const Shape& divisor) {
   if (!divisor.IsQuantized()) return 1;
   return RoundFactor(rewriter, divisor, kMiddleHalf / GetLargest(divisor));
 }
@@ -144,40 +150,66 @@ const Shape& GetTypeToScale(const qir::Layer& layer, bool hasCommonFactor) {
   return hasCommonFactor && GetLargest(last) > GetLargest(first) ? last : first;
 }
 
-// Returns factors for the operands of a layer that multiply its result by about `wantedFactor`, and
-// the exact factor that the result gets by them. `operandType` comes from GetTypeToScale.
-Factors FindFactorsForResult(const Rewriter& rewriter, const qir::Layer& layer,
-                             const Growth& growth, const Shape& operandType, float wantedFactor) {
-  // Multiplying a divisor by a factor divides the result by it. The factor of the dividend makes up
-  // for that.
-  const float divisorFactor = GetDivisorFactor(rewriter, layer);  // 1 if the layer doesn't divide
-  const float factor =
-      ChooseOperandFactor(rewriter, operandType, growth.degree, wantedFactor * divisorFactor);
-  return {.first = factor,
-          .second = growth.needsBothOperands ? factor : divisorFactor,
-          .result = std::pow(factor, growth.degree) / divisorFactor};
+// Returns the factors for a division that multiply its result by about `resultFactor`.
+Factors ChooseFactorsOfDivision(const Rewriter& rewriter, const qir::Layer& division,
+                                float resultFactor) {
+  const Shape &dividend = division.GetInput(0)->shape, &divisor = division.GetInput(1)->shape;
+  const float divisorFactor = ChooseDivisorFactor(rewriter, divisor);
+  // Multiplying the divisor by `divisorFactor` divides the result by it. To make up for that,
+  // multiply the dividend by `divisorFactor`, too.
+  const float dividendFactor =
+      ChooseOperandFactor(rewriter, dividend, /*degree=*/1, resultFactor * divisorFactor);
+  return {
+      .first = dividendFactor, .second = divisorFactor, .result = dividendFactor / divisorFactor};
 }
 
-// Returns factors by which the operands and the result of a layer are multiplied, so that they fit
-// half precision, which ends at 65504. Returns std::nullopt if the result doesn't fit even so.
+// Returns factors for the operands of a layer that bring its result into the range of half
+// precision, and the factor by which they multiply the result. For a square, for example, `growth`
+// has the degree 2: multiplying the operand by 1/8 multiplies the result by (1/8)^2 = 1/64.
+// `operandType` is the type of the operand for which the factor is chosen.
+Factors ChooseFactors(const Rewriter& rewriter, const qir::Layer& layer, const Growth& growth,
+                      const Shape& operandType) {
+  // Choose by how much the result should be multiplied, and then the factors that do this.
+  const float largestResult = GetLargest(layer.GetOutput()->shape);
+  const float resultFactor =
+      ChooseResultFactor(largestResult, growth.degree, /*isInteger=*/operandType.IsQuantized());
+  if (layer.Is<qir::ElementWiseDivLayer>()) {
+    return ChooseFactorsOfDivision(rewriter, layer, resultFactor);
+  }
+
+  // This factor is rounded, so it doesn't multiply the result by exactly `resultFactor`. The last
+  // line computes by how much it does.
+  const float factor = ChooseOperandFactor(rewriter, operandType, growth.degree, resultFactor);
+  // Both operands of a sum must be multiplied, for example, but only one of a product.
+  const float secondFactor = growth.needsBothOperands ? factor : 1;
+  return {.first = factor, .second = secondFactor, .result = std::pow(factor, growth.degree)};
+}
+
+// Returns factors by which the operands of a layer are multiplied, so that its result fits half
+// precision, which ends at 65504. For example, the square of 1000 is too large, but if the operand
+// is multiplied by 1/100, the result is only 100. Returns std::nullopt if the operands are
+// quantised, and the result doesn't fit even so.
 std::optional<Factors> FindFactors(const Rewriter& rewriter, const qir::Layer& layer) {
-  // If the first operand is multiplied by x (for sums and the like: both), the result is multiplied
-  // by x^growth.degree.
+  const Factors noFactors;  // all are 1
+  // Operands can only be multiplied if that multiplies the result by a known factor, too. This is
+  // so for a square, but not for a sigmoid.
   const Growth growth = GetGrowth(layer);
-  const bool growsWithOperands = growth.degree != 0;
+  const bool isGrowthKnown = growth.degree != 0;
+  if (!isGrowthKnown) return noFactors;
+
+  // The result must also have a single scale, which tells how large it can be.
   const Shape& result = layer.GetOutput()->shape;
-  const bool canScale =
-      growsWithOperands && result.IsQuantized() && !result.IsPerChannelQuantized();
-  if (!canScale) return Factors{};  // all factors are 1
+  const bool hasSingleScale = result.IsQuantized() && !result.IsPerChannelQuantized();
+  if (!hasSingleScale) return noFactors;
 
-  // Choose a factor for the result first, and then factors for the operands that lead to it.
+  // The factors depend on the type of one operand: the first one or, if both operands need the same
+  // factor, the one with the larger numbers.
   const Shape& operandType = GetTypeToScale(layer, growth.needsBothOperands);
-  const bool isInteger = operandType.IsQuantized();
-  const float wantedFactor = ChooseResultFactor(GetLargest(result), growth.degree, isInteger);
-  const Factors factors = FindFactorsForResult(rewriter, layer, growth, operandType, wantedFactor);
+  const Factors factors = ChooseFactors(rewriter, layer, growth, operandType);
 
-  // With float operands, the layer is computed even if some results don't fit.
-  if (isInteger && !FitsHalfPrecision(result, factors.result)) return std::nullopt;
+  // If the operands are floats, the layer is computed even if some results don't fit.
+  const bool mustFit = operandType.IsQuantized();
+  if (mustFit && !FitsHalfPrecision(result, factors.result)) return std::nullopt;
   return factors;
 }
 
@@ -254,8 +286,8 @@ std::pair<Tensor*, float> ToHalfPrecisionUpTo(Rewriter& rewriter, Tensor* tensor
 
 static bool IsQuantised(const Tensor* tensor) { return tensor && tensor->shape.IsQuantized(); }
 
-// Converts the operands of a layer to half precision, and multiplies them by their factors. Returns
-// false if one of them can't be converted.
+// Converts the quantised operands of a layer to half precision, and multiplies all operands by
+// their factors. Returns false if one of them can't be converted.
 static bool ConvertOperands(Rewriter& rewriter, qir::Layer& layer, const Factors& factors) {
   for (uint32_t i = 0; i < layer.GetNumInputs(); ++i) {
     const float factor = factors.GetForOperand(i);
@@ -280,11 +312,13 @@ static void ConvertScaledResult(Rewriter& rewriter, Tensor* scaled, const Shape&
 }
 
 // Replaces a layer of integers by one in half precision, and converts its operands and its result.
-// Returns false for a layer without integers, and true for all others, even if they can't be
-// converted: callers then try no other rewrite.
+// Returns false, and adds no layers, if the layer has no integers. Otherwise returns true, even if
+// the layer can't be replaced.
 bool ComputeInHalfPrecision(Rewriter& rewriter, const qir::Layer& layer) {
   const Shape& result = layer.GetOutput()->shape;
-  if (!result.IsQuantized() && llvm::none_of(layer.GetInputTensors(), IsQuantised)) return false;
+  const bool hasIntegers =
+      result.IsQuantized() || llvm::any_of(layer.GetInputTensors(), IsQuantised);
+  if (!hasIntegers) return false;
 
   // Half precision ends at 65504. These factors bring operands and result into its range.
   const auto factors = FindFactors(rewriter, layer);
@@ -293,9 +327,10 @@ bool ComputeInHalfPrecision(Rewriter& rewriter, const qir::Layer& layer) {
     return true;
   }
 
-  // The rewriter replaces `layer` by all layers that are added here: those that convert operands, a
-  // copy of `layer` in half precision, and those that convert its result.
+  // Add layers that convert the operands, a copy of `layer` in half precision, and layers that
+  // convert its result. The rewriter then replaces `layer` by all of these.
   qir::LayerPtr<> copy = rewriter.context.Clone(layer);
+  // If this fails, an operand has too many channels, which has already been reported.
   if (!ConvertOperands(rewriter, *copy, *factors)) return true;
   copy->GetOutput()->shape = Shape(DataType::Float16, result);
   Tensor* computed = rewriter.Builder().Insert(std::move(copy))->GetOutput();

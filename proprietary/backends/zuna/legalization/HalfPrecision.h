@@ -26,7 +26,8 @@ qir::Tensor* ToInt16(qir::GraphBuilder& builder, qir::Tensor* tensor, float step
 void FromHalfPrecision(qir::GraphBuilder& builder, qir::Tensor* tensor, const qir::Shape& result);
 
 // Computes the layer in half precision: converts its operands to Float16, and its result back.
-// Returns false, and does nothing, if neither operands nor result are quantised.
+// Returns false, and does nothing, if neither operands nor result are quantised. Otherwise returns
+// true, even if the layer can't be computed in half precision.
 bool ComputeInHalfPrecision(Rewriter& rewriter, const qir::Layer& layer);
 
 }  // namespace quiren::zuna

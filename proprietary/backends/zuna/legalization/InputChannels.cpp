@@ -33,7 +33,8 @@ static qir::LayerPtr<> MakeDepthwiseCandidate(qir::Context& context,
   result[Dimensions::C] = outputs;
   Tensor* input = MakeShorterOperand(context, layer.GetInput(kInput), channels);
   Tensor* filter = MakeShorterOperand(context, layer.GetInput(kFilter), outputs);
-  // Any numbers will do for the bias, but it must be a constant: ZUNA 3.0 supports no other.
+  // The layer is never computed, so its bias can have any numbers. But the bias must be a constant:
+  // ZUNA 3.0 supports no other.
   const qir::DataType biasType = layer.GetInput(kBias)->shape.type;
   Tensor* bias = context.CreateFilledConstant({biasType, {outputs}}, 0);
   return context.CreateLayer<qir::DepthwiseConv2DLayer>(result, {input, filter, bias}, layer.stride,
@@ -58,19 +59,22 @@ qir::LayerPtr<> MakeConvCandidate(qir::Context& context, const qir::Conv2DBase& 
 // fewer than `alignment` channels fit. A single channel must fit, and `tooMany` channels must not.
 static uint32_t SearchFittingChannels(uint32_t tooMany, uint32_t alignment,
                                       llvm::function_ref<bool(uint32_t)> fits) {
+  // A binary search: `fitting` channels fit, and `tooMany` don't.
   uint32_t fitting = 1;
-  uint32_t unit = 1;  // the result will be a multiple of it
-  // A binary search, which ends when `fitting` and `tooMany` are at most a unit apart.
-  while (fitting + unit < tooMany) {
+  const auto isPreciseEnough = [&] {
+    // From `alignment` on, the result is rounded down to a multiple of it, so `fitting` needn't be
+    // exact. With an alignment of 16, for example, the search can end when 40 channels fit and 50
+    // don't. The result is then 32, even if 48 would fit, too.
+    const uint32_t maxDistance = fitting < alignment ? 1 : alignment;
+    return tooMany <= fitting + maxDistance;
+  };
+  while (!isPreciseEnough()) {
     const uint32_t middle = (fitting + tooMany) / 2;
-    if (fits(middle)) {
-      fitting = middle;
-      if (fitting >= alignment) unit = alignment;
-    } else {
-      tooMany = middle;
-    }
+    (fits(middle) ? fitting : tooMany) = middle;
   }
-  return fitting - fitting % unit;
+
+  if (fitting < alignment) return fitting;
+  return fitting - fitting % alignment;
 }
 
 // Returns how many input channels of the convolution a command should process at once: all of them,
@@ -80,18 +84,20 @@ uint32_t FindInputChannels(Rewriter& rewriter, const qir::Conv2DBase& layer, uin
   const uint32_t allChannels = layer.GetInput(kInput)->shape.Back();
   if (fitsBuffers(layer)) return allChannels;
 
-  // Try copies of the layer with other numbers of channels.
-  const auto fits = [&](uint32_t channels) {
+  // Copies of the layer tell whether it would fit with another number of channels.
+  const auto doesCopyFit = [&](uint32_t channels) {
     return fitsBuffers(*MakeConvCandidate(rewriter.context, layer, channels));
   };
-  // `fitsBuffers` can also refuse the layer for another reason, such as a bias that isn't constant.
-  const bool hasTooManyChannels = !fits(allChannels);
-  if (!hasTooManyChannels) return allChannels;
-  if (!fits(1)) {
+  // If a copy with all channels fits, fewer channels wouldn't help: the layer was refused for
+  // another reason. For example, a depthwise convolution can have a bias that isn't constant, while
+  // its copies always have a constant one.
+  if (doesCopyFit(allChannels)) return allChannels;
+
+  if (!doesCopyFit(1)) {
     LogWarning("Cannot find any input channel setting for fitting ZUNA buffer.");
     return 0;
   }
-  return SearchFittingChannels(/*tooMany=*/allChannels, alignment, fits);
+  return SearchFittingChannels(/*tooMany=*/allChannels, alignment, doesCopyFit);
 }
 
 }  // namespace quiren::zuna

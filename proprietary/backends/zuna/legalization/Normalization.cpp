@@ -23,7 +23,8 @@ enum Operand : uint32_t { kInput, kScale, kOffset };
 // between an element and the mean can be twice as large, and is squared: (2 * 127)^2 = 64516.
 constexpr float kMaxElement = 127;
 
-// Adds layers that compute the channels of images in Float16, or in another 16-bit float type.
+// Adds layers that compute with images in Float16, or in another 16-bit float type. In each image,
+// a channel holds the elements that are normalised together.
 class HalfBuilder {
  public:
   HalfBuilder(Rewriter& rewriter, const Dimensions& imageDims,
@@ -73,7 +74,7 @@ class HalfBuilder {
     // The variance is now `factor` * `factor` times as large, so epsilon must be, too.
     Tensor* scaledEpsilon = epsilon ? MakeScalar(factor * factor * *epsilon) : nullptr;
     if (isInteger) return {difference, scaledEpsilon};
-    // Other types haven't been scaled yet.
+    // The conversion has only scaled integers, so scale the difference of floats now.
     return DivideByMeanSize(difference, scaledEpsilon);
   }
 
@@ -128,15 +129,16 @@ class RowBuilder : public HalfBuilder {
              DataType halfType = DataType::Float16)
       : HalfBuilder(rewriter, {1, 1, length, rows}, halfType), rows_(rows), length_(length) {}
 
-  Tensor* ReshapeToRows(Tensor* input) {
+  // Returns the elements of `input` in rows of `length` elements.
+  Tensor* CutIntoRows(Tensor* input) {
     return Reshape(graphBuilder, input, {1, 1, rows_, length_});
   }
   // Returns an image with a channel for each row of `input`, in half precision.
   Tensor* ToChannels(Tensor* input) override {
-    return SwapRowsAndChannels(ToHalfPrecision(graphBuilder, ReshapeToRows(input), type));
+    return SwapRowsAndChannels(ToHalfPrecision(graphBuilder, CutIntoRows(input), type));
   }
   // Returns a tensor with a row for each channel of the image.
-  Tensor* ToRows(Tensor* image) { return SwapRowsAndChannels(image); }
+  Tensor* TurnChannelsIntoRows(Tensor* image) { return SwapRowsAndChannels(image); }
 
   // The functions below return one element for each row.
 
@@ -193,7 +195,7 @@ void RewriteSoftMax(Rewriter& rewriter, const qir::SoftMaxLayer& layer) {
   if (layer.beta != 1) x = builder.Multiply(x, builder.MakeScalar(layer.beta));
   Tensor* exponentials = builder.Add<qir::ExpLayer>(x->shape, x);
   Tensor* softMax = builder.Multiply(exponentials, builder.GetReciprocalSum(exponentials));
-  builder.ConvertToResult(builder.ToRows(softMax), layer);
+  builder.ConvertToResult(builder.TurnChannelsIntoRows(softMax), layer);
 }
 
 // Returns how many rows the layer normalises. A row holds all elements along the axes from
@@ -226,18 +228,22 @@ static std::optional<float> FindEpsilon(const qir::LayerNormLayer& layer) {
 // nullptr if the accelerator can't convert `x` to half precision.
 static Tensor* NormalizeRows(Rewriter& rewriter, RowBuilder& builder, Tensor* x,
                              std::optional<float> epsilon) {
-  // The variance is a mean of squares, which can overflow half precision. So the builder multiplies
-  // x - mean and epsilon by factors that cancel out in the quotient.
+  // Compute x - mean. The accelerator can only compute the mean of a channel, so each row becomes a
+  // channel. The squares below could overflow half precision, so x - mean and epsilon are
+  // multiplied by factors that cancel out in the quotient.
+  Tensor* rows = builder.CutIntoRows(x);
   const auto [difference, scaledEpsilon] =
-      builder.SubtractMeanWithoutOverflow(rewriter, builder.ReshapeToRows(x), epsilon);
+      builder.SubtractMeanWithoutOverflow(rewriter, rows, epsilon);
   if (!difference) return nullptr;
 
-  // Add epsilon to each square. The mean of these sums is variance + epsilon.
+  // Compute 1 / sqrt(variance + epsilon). The variance is the mean of the squares, so epsilon can
+  // be added to each square.
   Tensor* squares = builder.Add<qir::SquareLayer>(builder.dims, difference);
   if (scaledEpsilon) squares = builder.Add(squares, scaledEpsilon);
   Tensor* reciprocalRoot = builder.GetReciprocalRootOfMean(squares);
-  Tensor* quotient = builder.Multiply(difference, reciprocalRoot);
-  return builder.ToRows(quotient);  // each row was a channel, so that pools could compute its mean
+
+  Tensor* normalized = builder.Multiply(difference, reciprocalRoot);
+  return builder.TurnChannelsIntoRows(normalized);
 }
 
 // Replaces a layer normalisation by layers that the accelerator has commands for. They compute
@@ -276,8 +282,8 @@ void RewriteInstanceNorm(Rewriter& rewriter, const qir::InstanceNormLayer& layer
 
   ImageBuilder builder(rewriter, NormalizeTo4D(input));
   Tensor* x = Reshape(builder.graphBuilder, layer.GetInput(kInput), builder.dims);
-  // The variance is a mean of squares, which can overflow half precision. So the builder multiplies
-  // x - mean and epsilon by factors that cancel out in the quotient.
+  // The squares of x - mean could overflow half precision. So `difference` is (x - mean) * f, and
+  // `epsilon` is that of the layer * f^2. The factor f cancels out in the quotient.
   const auto [difference, epsilon] =
       builder.SubtractMeanWithoutOverflow(rewriter, x, layer.epsilon);
   if (!difference) return;  // the accelerator can't convert x to half precision

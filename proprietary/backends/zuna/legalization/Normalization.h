@@ -3,7 +3,7 @@
 #include "proprietary/backends/zuna/legalization/Rewriter.h"
 
 // Rewrites of layers that normalise rows, or the channels of each image. Their steps are computed
-// in half precision.
+// in 16-bit floats.
 
 namespace quiren::zuna {
 

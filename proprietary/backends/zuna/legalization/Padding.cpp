@@ -50,8 +50,9 @@ void PadAxisByAxis(Rewriter& rewriter, const qir::PadBase& layer, F makeSide) {
 
 }  // namespace
 
-// Replaces a layer that pads with a constant value, or with zeros if it names no value. A layer
-// whose value is computed by the network stays as it is.
+// Replaces a layer that pads with a constant value, or with zeros if it names no value:
+// concatenations add constants to its input. A layer whose value is computed by the network stays
+// as it is.
 void RewritePad(Rewriter& rewriter, const qir::PadLayer& layer) {
   constexpr uint32_t kValue = 2;  // operand, which can be left out
   const Tensor* value = layer.GetInput(kValue);
@@ -60,8 +61,9 @@ void RewritePad(Rewriter& rewriter, const qir::PadLayer& layer) {
   const bool isComputed = !isLeftOut && !constant;
   if (isComputed) return;
 
-  const auto fillSide = [&](qir::GraphBuilder& builder, const Shape& side, Tensor* /*padded*/,
-                            uint32_t /*axis*/, bool /*isInFront*/) {
+  // PadAxisByAxis calls this for each side that it pads. Returns a constant of the shape `side`.
+  // The arguments behind it, such as the axis, only matter to RewriteMirrorPad.
+  const auto fillSide = [&](qir::GraphBuilder& builder, const Shape& side, auto...) {
     if (constant) return ExpandConstant(builder.context, side, *constant);
     // Types with a zero point store the number 0 as that.
     const int32_t storedZero = IsAsymmetric(side.type) ? side.GetZeroPoint() : 0;
@@ -86,14 +88,18 @@ static uint32_t FindMirrorStart(qir::MirrorPadMode mode, uint32_t extent, uint32
 // Replaces a layer that pads with a mirror image of the rows and columns at the edge. Loads make
 // this image, by reading rows or columns backwards.
 void RewriteMirrorPad(Rewriter& rewriter, const qir::MirrorPadLayer& layer) {
-  const auto mirrorSide = [&layer](qir::GraphBuilder& builder, const Shape& side, Tensor* tensor,
-                                   uint32_t axis, bool isInFront) -> Tensor* {
-    const uint32_t start = FindMirrorStart(layer.mode, tensor->shape[axis], side[axis], isInFront);
+  // Returns the mirror image to add to `tensor` on one side of `axis`. Its shape is `mirrorShape`.
+  const auto mirrorSide = [&layer](qir::GraphBuilder& builder, const Shape& mirrorShape,
+                                   Tensor* tensor, uint32_t axis, bool isInFront) -> Tensor* {
+    const uint32_t start =
+        FindMirrorStart(layer.mode, tensor->shape[axis], mirrorShape[axis], isInFront);
     switch (GetAxisIn4D(axis, tensor->shape.GetRank())) {
       case qir::Dimensions::H:
-        return Load(builder, side, tensor, {.h = start}, MakeStrides(/*rows=*/-1, /*columns=*/1));
+        return Load(builder, mirrorShape, tensor, {.h = start},
+                    MakeStrides(/*rows=*/-1, /*columns=*/1));
       case qir::Dimensions::W:
-        return Load(builder, side, tensor, {.w = start}, MakeStrides(/*rows=*/1, /*columns=*/-1));
+        return Load(builder, mirrorShape, tensor, {.w = start},
+                    MakeStrides(/*rows=*/1, /*columns=*/-1));
       default:
         return nullptr;  // loads can read neither the batch nor the channels backwards
     }

@@ -32,7 +32,7 @@ Tensor* LoadPooledPixels(Rewriter& rewriter, const qir::Pool2DBase& layer, const
 }
 
 // Replaces a pool with a window of one pixel by a load of the pixels that it would copy. Returns
-// false for other windows.
+// false for other windows, and if there is padding.
 bool ReplaceByLoad(Rewriter& rewriter, const qir::Pool2DBase& layer) {
   if (!HasSinglePixelWindow(layer)) return false;
   LoadPooledPixels(rewriter, layer, layer.GetOutput()->shape);
@@ -110,7 +110,7 @@ bool CanSplitLargeWindow(const qir::Pool2DBase& layer) {
       image[Dimensions::H] == qir::kDynamic || image[Dimensions::W] == qir::kDynamic;
   if (!isLarge || isDynamic || layer.stride != kOne) return false;
 
-  // A window that covers the whole image doesn't move, and may be larger.
+  // A window that covers the whole image doesn't move, and may be larger than kMaxWindow.
   const bool coversImage =
       !layer.padding.IsNonZero() && result[Dimensions::H] == 1 && result[Dimensions::W] == 1;
   return !coversImage;
@@ -211,25 +211,27 @@ void AverageInSteps(Rewriter& rewriter, const qir::AvgPool2DLayer& layer) {
   qir::GraphBuilder builder = rewriter.Builder();
   while (IsLargerThan(image->shape, maxExtent)) image = AverageWindows(builder, image, result);
 
-  // Average what is left in a single pool.
+  // Average what is left in a single pool. The last layer that is added here replaces `layer`, so
+  // it must compute a single pixel.
   const NNSize rest{image->shape[Dimensions::W], image->shape[Dimensions::H]};
   if (rest == kOne) return;
-  Add<qir::AvgPool2DLayer>(builder, result, image, rest, /*stride=*/rest, NNPadding{});
+  Add<qir::AvgPool2DLayer>(builder, result, image, /*window=*/rest, /*stride=*/rest, NNPadding{});
 }
 
-// Returns the stride of the depthwise convolution by which AverageByConvolution replaces a pool.
-// Before ZUNA 3.0, it can't be more than 4.
+// Returns the stride of the depthwise convolution by which AverageByConvolution replaces a pool:
+// normally the stride of the pool itself. Along each axis, that is 1 to 4, or 8, since
+// HasSmallWindow accepts no other pools.
 NNSize ChooseConvolutionStride(compiler::TargetId::Kind target, const qir::AvgPool2DLayer& layer) {
   if (target >= compiler::TargetId::ZUNA_3_0) return layer.stride;
 
-  // A window that covers the whole image doesn't move.
+  // A window that covers the whole image doesn't move, so any stride will do.
   const Dimensions& image = layer.GetInput(0)->shape;
   if (layer.filterShape == NNSize{image[Dimensions::W], image[Dimensions::H]}) return kOne;
 
-  // HasSmallWindow only accepts strides up to 4, and 8. Along an axis where the pool has a stride
-  // of 8, the convolution has a stride of 4, and the caller leaves out every second average.
-  constexpr uint32_t kMaxStride = 4;
-  return {std::min(layer.stride.width, kMaxStride), std::min(layer.stride.height, kMaxStride)};
+  // Before ZUNA 3.0, convolutions don't support a stride of 8. With a stride of 4, they compute
+  // further averages, and AverageByConvolution only takes every second one.
+  const auto replace8 = [](uint32_t stride) { return stride == 8 ? 4 : stride; };
+  return {.width = replace8(layer.stride.width), .height = replace8(layer.stride.height)};
 }
 
 // Adds a depthwise convolution that computes the averages of the pool. A convolution can't always
@@ -263,13 +265,13 @@ void AverageByConvolution(Rewriter& rewriter, const qir::AvgPool2DLayer& layer) 
   Tensor* averages = ConvolveAverages(builder, layer, stride);
   if (averages->shape.dims() == result.dims()) return;
 
-  // The pool has a larger stride, so take only some of the averages.
+  // The pool has a larger stride than the convolution, so take only some of the averages.
   Load(builder, result, averages, {},
        MakeStrides(layer.stride.height / stride.height, layer.stride.width / stride.width));
 }
 
 // Cuts a pool whose batch is too large for a command. Returns false, and does nothing, for other
-// pools.
+// pools, and if an extent of the input is dynamic.
 template <typename T>
 bool SplitLargeBatch(Rewriter& rewriter, const T& layer) {
   return SplitBatch(rewriter, layer.GetInput(0), layer.GetOutput()->shape,

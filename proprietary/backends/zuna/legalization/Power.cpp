@@ -78,19 +78,23 @@ void AddPower(qir::GraphBuilder& builder, const qir::Shape& result, Tensor* base
 }  // namespace
 
 // Replaces a power by multiplications, and by a reciprocal if the exponent is negative, since the
-// accelerator has no command for powers. Keeps a power whose exponent isn't a constant integer.
+// accelerator has no command for powers. Keeps the power if GetIntegerExponent finds no exponent,
+// or if its result has other extents than its base.
 void RewritePow(Rewriter& rewriter, const qir::PowLayer& layer) {
   enum Operand : uint32_t { kBase, kExponent };
   Tensor* base = layer.GetInput(kBase);
   const qir::Shape& result = layer.GetOutput()->shape;
   const std::optional<int32_t> exponent = GetIntegerExponent(layer.GetInput(kExponent));
-  const bool needsBroadcast = base->shape.dims() != result.dims();
-  if (!exponent || needsBroadcast) return;
+  const bool hasExtentsOfBase = result.dims() == base->shape.dims();
+  if (!exponent || !hasExtentsOfBase) return;
 
-  // If the power would be too imprecise in integers, it is converted to half precision, and
-  // rewritten after that. ComputeInHalfPrecision returns false if there are no integers to convert.
-  const bool isImprecise = IsImpreciseInIntegers(base->shape, *exponent);
-  if (isImprecise && ComputeInHalfPrecision(rewriter, layer)) return;
+  const bool hasIntegers = result.IsQuantized() || base->shape.IsQuantized() ||
+                           layer.GetInput(kExponent)->shape.IsQuantized();
+  if (hasIntegers && IsImpreciseInIntegers(base->shape, *exponent)) {
+    // Use a power of floats instead. The rewriter calls this function again to replace that one.
+    ComputeInHalfPrecision(rewriter, layer);
+    return;
+  }
 
   qir::GraphBuilder builder = rewriter.Builder();
   AddPower(builder, result, base, *exponent);

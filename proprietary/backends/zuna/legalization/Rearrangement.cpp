@@ -90,8 +90,8 @@ struct Interleaving {
   uint32_t top, left;  // how many rows and columns are cropped there
 };
 // Returns the size of the blocks, and how much is cropped at the top and on the left. The extents
-// of the result tell how much is cropped on the other sides. Returns std::nullopt if the operands
-// of the layer aren't constants, or a crop is negative.
+// of the result tell how much is cropped on the other sides. Returns std::nullopt if the size of
+// the blocks or the crops aren't constant, or a crop is negative.
 std::optional<Interleaving> GetInterleaving(const qir::BatchToSpaceLayer& layer) {
   enum Operand : uint32_t { kInput, kBlock, kCrops };
   const auto block = GetConstantValues<int32_t>(layer.GetInput(kBlock));  // height, width
@@ -117,34 +117,39 @@ NNTesseract FindInSmallImages(const Interleaving& interleaving, const NNTesserac
       .n = smallImage * largeImages + pixel.n, .h = row / blockHeight, .w = column / blockWidth};
 }
 
-// Returns the pixels from which LoadFromSmallImages should begin to load. The batch is cut into
-// groups of up to `maxBatch` images. For each group, there is one pixel for each position in a
-// block.
-std::vector<NNTesseract> GetFirstPixels(const Interleaving& interleaving, const Dimensions& result,
-                                        uint32_t maxBatch) {
-  std::vector<NNTesseract> pixels;
-  for (uint32_t n = 0; n < result[Dimensions::N]; n += maxBatch) {
-    for (uint32_t y = 0; y < std::min(interleaving.blockHeight, result[Dimensions::H]); ++y) {
-      for (uint32_t x = 0; x < std::min(interleaving.blockWidth, result[Dimensions::W]); ++x) {
-        pixels.push_back({.n = n, .h = y, .w = x});
+// Cuts a batch of images into parts, each of which has every `rowStep`-th row and every
+// `columnStep`-th column of up to `maxImages` images. Returns where each part begins. With steps of
+// 2, for example, the parts begin at the pixels (0, 0), (0, 1), (1, 0) and (1, 1).
+std::vector<NNTesseract> GetOffsetsOfParts(const Dimensions& images, uint32_t rowStep,
+                                           uint32_t columnStep, uint32_t maxImages) {
+  // An image can have fewer rows or columns than a step.
+  const uint32_t firstRows = std::min(rowStep, images[Dimensions::H]);
+  const uint32_t firstColumns = std::min(columnStep, images[Dimensions::W]);
+
+  std::vector<NNTesseract> offsets;
+  for (uint32_t image = 0; image < images[Dimensions::N]; image += maxImages) {
+    for (uint32_t row = 0; row < firstRows; ++row) {
+      for (uint32_t column = 0; column < firstColumns; ++column) {
+        offsets.push_back({.n = image, .h = row, .w = column});
       }
     }
   }
-  return pixels;
+  return offsets;
 }
 
-// Loads every `blockHeight`-th row and `blockWidth`-th column of the result, from the pixel `first`
-// on, for up to `maxBatch` images. In each image, all these pixels come from the same small image.
+// Loads the part of the result that begins at `offset`: every `blockHeight`-th row and every
+// `blockWidth`-th column, for up to `maxBatch` images. In each image, all these pixels come from
+// the same small image.
 Tensor* LoadFromSmallImages(GraphBuilder& builder, const qir::BatchToSpaceLayer& layer,
-                            const Interleaving& interleaving, const NNTesseract& first,
+                            const Interleaving& interleaving, const NNTesseract& offset,
                             uint32_t maxBatch) {
   const Shape& result = layer.GetOutput()->shape;
   Shape part = result;
-  part[Dimensions::N] = std::min(maxBatch, result[Dimensions::N] - first.n);
-  part[Dimensions::H] = CountPositions(result[Dimensions::H], first.h, interleaving.blockHeight);
-  part[Dimensions::W] = CountPositions(result[Dimensions::W], first.w, interleaving.blockWidth);
+  part[Dimensions::N] = std::min(maxBatch, result[Dimensions::N] - offset.n);
+  part[Dimensions::H] = CountPositions(result[Dimensions::H], offset.h, interleaving.blockHeight);
+  part[Dimensions::W] = CountPositions(result[Dimensions::W], offset.w, interleaving.blockWidth);
   return Load(builder, part, layer.GetInput(0),
-              FindInSmallImages(interleaving, first, result[Dimensions::N]));
+              FindInSmallImages(interleaving, offset, result[Dimensions::N]));
 }
 
 }  // namespace
@@ -156,15 +161,20 @@ void RewriteBatchToSpace(Rewriter& rewriter, const qir::BatchToSpaceLayer& layer
   const std::optional<Interleaving> interleaving = GetInterleaving(layer);
   const Shape& result = layer.GetOutput()->shape;
   if (!interleaving || result.IsDynamic()) return;
-  const uint32_t maxBatch = GetMaxBatch(rewriter.target);  // of a single command
+  const uint32_t rowStep = interleaving->blockHeight, columnStep = interleaving->blockWidth;
+  const uint32_t maxBatch = GetMaxBatch(rewriter.target);  // the most images that a load can copy
+
+  // Load what each small image contributes to the large one. `offset` is the place of its first
+  // pixel there.
   GraphBuilder builder = rewriter.Builder();
   std::vector<StoredPart> parts;
-  for (const NNTesseract& first : GetFirstPixels(*interleaving, result, maxBatch)) {
-    // Load the pixels that have the same position in their blocks as `first`. In each large image,
-    // they all come from the same small image.
-    parts.push_back({LoadFromSmallImages(builder, layer, *interleaving, first, maxBatch), first});
+  for (const NNTesseract& offset : GetOffsetsOfParts(result, rowStep, columnStep, maxBatch)) {
+    Tensor* part = LoadFromSmallImages(builder, layer, *interleaving, offset, maxBatch);
+    parts.push_back({part, offset});
   }
-  Store(builder, result, parts, MakeStrides(interleaving->blockHeight, interleaving->blockWidth));
+
+  // Interleave these parts in the large image.
+  Store(builder, result, parts, MakeStrides(rowStep, columnStep));
 }
 
 // Returns the image with rows and columns of zeros around it. `padding` says how many there are at
@@ -306,20 +316,25 @@ void RewriteUnpack(Rewriter& rewriter, const qir::UnpackLayer& layer) {
   LoadResults(rewriter, layer, layer.axis, /*keepsAxis=*/false);
 }
 
-// Replaces a TileLayer, which repeats a tensor along its axes, by concatenations.
+// Replaces a TileLayer, which repeats a tensor along its axes, by concatenations. The result of the
+// last layer that is added here replaces that of `layer`.
 void RewriteTile(Rewriter& rewriter, const qir::TileLayer& layer) {
-  constexpr uint32_t kMultiples = 1;  // operand: how often the tensor is repeated along each axis
+  enum Operand : uint32_t { kInput, kMultiples };
+  // How often to repeat the input along each axis.
   const auto multiples = GetConstantValues<int32_t>(layer.GetInput(kMultiples));
   if (multiples.empty() || layer.GetOutput()->shape.IsDynamic()) return;
+
+  Tensor* input = layer.GetInput(kInput);
+  Tensor* repeated = input;
   GraphBuilder builder = rewriter.Builder();
-  Tensor* tensor = layer.GetInput(0);
   for (uint32_t axis = 0; axis < multiples.size(); ++axis) {
-    tensor = TileAlongAxis(builder, tensor, axis, multiples[axis]);
+    repeated = TileAlongAxis(builder, repeated, axis, multiples[axis]);
   }
 
-  // A layer that repeats nothing becomes a copy. If it stayed as it is, there would be no command
-  // for it.
-  if (tensor == layer.GetInput(0)) builder.Create<qir::ReshapeLayer>(tensor->shape, tensor);
+  // If nothing is repeated, no layer has been added yet. Add one that only copies the input, since
+  // the accelerator has no command for a TileLayer.
+  const bool repeatsNothing = repeated == input;
+  if (repeatsNothing) builder.Create<qir::ReshapeLayer>(input->shape, input);
 }
 
 // Returns every `stride`-th channel of an image, `channels` in all. Loads can skip columns, but not
@@ -361,20 +376,22 @@ Slice MakeSlice(llvm::ArrayRef<int32_t> begin, llvm::ArrayRef<int32_t> strides) 
 
 }  // namespace
 
-// Returns the elements of a slice of `source`, which has the type `result`. Loads can skip rows and
-// columns, but not channels. So this first loads all channels from the first to the last one that
-// is needed. If it then leaves out channels, the returned tensor has other extents than `result`.
+// Returns a slice of `source` as a tensor with the type and the extents of `result`. A load can
+// leave out rows and columns, but not channels. So if the slice leaves out channels, this function
+// loads them as well, and removes them afterwards.
 static Tensor* LoadSlice(GraphBuilder& builder, const Shape& result, Tensor* source,
                          const Slice& slice) {
-  const uint32_t channels = result[Dimensions::C];
+  Shape part = NormalizeTypeTo4D(result);
+  const uint32_t channels = part[Dimensions::C];
   const int32_t channelStride = slice.strides[Dimensions::C];
   const bool skipsChannels = channels > 1 && channelStride != 1;
-  Shape part = result;
+  // To get 3 channels with a stride of 2, for example, load 5 channels.
   if (skipsChannels) part[Dimensions::C] = (channels - 1) * channelStride + 1;
 
   const auto [n, h, w, c] = slice.begin;
   Tensor* loaded = Load(builder, part, source, {n, h, w, c}, MakeLoadStrides(slice.strides));
-  return skipsChannels ? TakeEveryNthChannel(builder, loaded, channels, channelStride) : loaded;
+  if (skipsChannels) loaded = TakeEveryNthChannel(builder, loaded, channels, channelStride);
+  return Reshape(builder, loaded, result);
 }
 
 // Replaces a StridedSliceLayer, which copies a part of a tensor and can leave out elements, by
@@ -391,13 +408,12 @@ void RewriteStridedSlice(Rewriter& rewriter, const qir::StridedSliceLayer& layer
   GraphBuilder builder = rewriter.Builder();
   Tensor* source = layer.GetInput(kInput);
   source = Reshape(builder, source, NormalizeTo4D(source->shape));
-  const Shape result4D = NormalizeTypeTo4D(result);
 
   // Loads can read rows and columns backwards, but not channels.
   const bool isBackwards = slice.strides[Dimensions::C] < 1;
-  const bool takesSeveralChannels = result4D[Dimensions::C] > 1;
+  const bool takesSeveralChannels = NormalizeTo4D(result)[Dimensions::C] > 1;
   if (takesSeveralChannels && isBackwards) return rewriter.Fail("it takes channels backwards");
-  Reshape(builder, LoadSlice(builder, result4D, source, slice), result);
+  LoadSlice(builder, result, source, slice);
 }
 
 // A transpose that brings an axis of a tensor to the front, before the batch. The accelerator can't
@@ -441,22 +457,26 @@ static std::array<int32_t, 4> FindOrderBetween(const std::array<int32_t, 4>& fro
 }
 
 // Replaces a transpose that moves the batch, since the accelerator can only transpose height, width
-// and channels. A first transpose brings one axis to the front: the one that comes first in the
-// result. If the other axes aren't in order then, a second transpose sorts them. From NHWC to WHCN,
-// for example, the first transpose makes WNHC, and the second one WHCN.
+// and channels. The result of the last layer that is added here replaces that of `layer`.
 void RewriteTranspose(Rewriter& rewriter, const qir::TransposeLayer& layer) {
-  constexpr uint32_t kOrder = 1;  // operand: which axis of the source each axis of the result is
+  enum Operand : uint32_t { kInput, kOrder };
+  // Axis i of the result is axis order[i] of the input: {2, 1, 3, 0} from NHWC to WHCN.
   const auto order = GetConstantValues<int32_t>(layer.GetInput(kOrder));
-  Tensor* source = layer.GetInput(0);
-  if (order.size() < 4 || order[0] == 0 || source->shape.IsDynamic()) return;
+  Tensor* input = layer.GetInput(kInput);
+  const bool movesBatch = order.size() >= 4 && order[0] != 0;
+  if (!movesBatch || input->shape.IsDynamic()) return;
   if (order.size() > 4) return rewriter.Fail("Unexpected permutation in Transpose");
 
-  const TransposeToFront toFront = BringToFront(order[0], source->shape);
+  // Bring the first axis of the result to the front: from NHWC to WNHC.
+  const TransposeToFront toFront = BringToFront(order[0], input->shape);
   GraphBuilder builder = rewriter.Builder();
-  Tensor* moved = AddTransposeToFront(builder, source, toFront);
+  Tensor* moved = AddTransposeToFront(builder, input, toFront);
 
-  const std::array<int32_t, 4> secondOrder = FindOrderBetween(toFront.axes, order);
-  if (!llvm::is_sorted(secondOrder)) Transpose(builder, moved, secondOrder);
+  // Then bring the other axes into the order of the result, unless they have it already: from WNHC
+  // to WHCN.
+  const std::array<int32_t, 4> remainingOrder = FindOrderBetween(toFront.axes, order);
+  const bool isInOrder = llvm::is_sorted(remainingOrder);
+  if (!isInOrder) Transpose(builder, moved, remainingOrder);
 }
 
 }  // namespace quiren::zuna

@@ -29,10 +29,10 @@ constexpr uint32_t kGates = 4;
 constexpr float kGateScale = 0x1p-12f, kActivationScale = 0x1p-15f;
 
 // One fully connected layer computes all gates, in this order. The operands of a QLSTMLayer are in
-// another order, with the forget gate before the cell gate: kOperandOrder[gate] is the position of
-// a gate's operand.
+// another order, with the forget gate before the cell gate: kPositionInOperands[gate] is the
+// position of a gate's operand among the four.
 enum Gate : uint32_t { kInputGate, kCellGate, kForgetGate, kOutputGate };
-constexpr uint32_t kOperandOrder[kGates] = {0, 2, 1, 3};
+constexpr uint32_t kPositionInOperands[kGates] = {0, 2, 1, 3};
 
 // The extents of the operands of an LSTM cell.
 struct CellSizes {
@@ -49,17 +49,18 @@ CellSizes GetSizes(const qir::QLSTMLayer& layer) {
 // A constant operand of each gate, such as its biases.
 using ConstantOfGates = std::array<const Constant*, kGates>;
 
-// Returns an operand of each gate, such as its biases. That of the first gate is operand number
-// `first` of the layer. Returns std::nullopt unless all are constants with the extents `dims` and
-// the element type and quantisation of `type`: only then can they be joined to one constant.
-std::optional<ConstantOfGates> GetConstantOfGates(const qir::Layer& layer, uint32_t first,
-                                                  const Dimensions& dims, const Shape& type) {
+// Returns four operands of the layer, one for each gate, such as the biases of the gates. They
+// begin with operand number `firstOperand`. Returns std::nullopt unless all of them are constants
+// of the given shape: only then can they be joined to one constant.
+std::optional<ConstantOfGates> GetConstantOfGates(const qir::Layer& layer, uint32_t firstOperand,
+                                                  const Shape& shape) {
   ConstantOfGates constants = {};
   for (uint32_t gate = 0; gate < kGates; ++gate) {
-    const Constant* constant = AsConstant(layer.GetInput(first + kOperandOrder[gate]));
-    if (!constant || !constant->data || constant->shape != WithDims(type, dims)) {
-      return std::nullopt;
-    }
+    // The layer has its operands in another order than `constants`.
+    const uint32_t operand = firstOperand + kPositionInOperands[gate];
+    const Constant* constant = AsConstant(layer.GetInput(operand));
+    const bool canBeJoined = constant && constant->data && constant->shape == shape;
+    if (!canBeJoined) return std::nullopt;
     constants[gate] = constant;
   }
   return constants;
@@ -73,12 +74,15 @@ struct GateOperands {
 // or has another type or other extents than those of the other gates.
 std::optional<GateOperands> GetGateOperands(const qir::QLSTMLayer& layer, const CellSizes& sizes) {
   const uint32_t inputs = sizes.inputs, cells = sizes.cells;
+  // kInputWeights, kRecurrentWeights and kBiases are each the first of four operands, one for each
+  // gate.
   const Shape& weightType = layer.GetInput(kInputWeights)->shape;
   const Shape& biasType = layer.GetInput(kBiases)->shape;
-  const auto inputWeights = GetConstantOfGates(layer, kInputWeights, {cells, inputs}, weightType);
+  const auto inputWeights =
+      GetConstantOfGates(layer, kInputWeights, WithDims(weightType, {cells, inputs}));
   const auto recurrentWeights =
-      GetConstantOfGates(layer, kRecurrentWeights, {cells, cells}, weightType);
-  const auto biases = GetConstantOfGates(layer, kBiases, {cells}, biasType);
+      GetConstantOfGates(layer, kRecurrentWeights, WithDims(weightType, {cells, cells}));
+  const auto biases = GetConstantOfGates(layer, kBiases, WithDims(biasType, {cells}));
   if (!inputWeights || !recurrentWeights || !biases) return std::nullopt;
   return GateOperands{*inputWeights, *recurrentWeights, *biases};
 }
@@ -142,13 +146,13 @@ Tensor* ComputeGates(Rewriter& rewriter, const qir::QLSTMLayer& layer, const Cel
   Tensor* weights = JoinWeights(builder.context, operands, sizes, weightType);
   Tensor* bias = JoinBiases(builder.context, operands, sizes, biasType);
 
-  // On ZUNA 1.5 and 1.7, a fully connected layer can only write a larger scale than that of its
-  // bias. If kGateScale isn't larger, the layer writes another scale, and its result is converted.
-  const float writtenScale = ChooseScaleOfGates(rewriter.target, biasType.GetScale());
+  // The fully connected layer can't always write the scale kGateScale. If it has to write another
+  // one, convert its result.
+  const float possibleScale = ChooseScaleOfGates(rewriter.target, biasType.GetScale());
   const Dimensions dims{sizes.batch, sizes.outputs};
   Tensor* gates = Add<qir::FullyConnectedLayer>(
-      builder, {DataType::Int16Symmetric, dims, writtenScale}, {x, weights, bias});
-  if (writtenScale == kGateScale) return gates;
+      builder, {DataType::Int16Symmetric, dims, possibleScale}, {x, weights, bias});
+  if (possibleScale == kGateScale) return gates;
   return Add<qir::RequantizeLayer>(builder, {DataType::Int16Symmetric, dims, kGateScale}, gates);
 }
 
@@ -164,9 +168,9 @@ Tensor* ActivateGate(qir::GraphBuilder& builder, Tensor* gates, Gate gate, const
 //   input gate * candidate + forget gate * old state
 Tensor* ComputeState(qir::GraphBuilder& builder, Tensor* gates, Tensor* oldState,
                      const Shape& activationType, const Shape& stateType) {
-  // This product lies between -1 and 1, like the results of activations, and gets their type.
   Tensor* candidate = ActivateGate<qir::TanhLayer>(builder, gates, kCellGate, activationType);
   Tensor* inputGate = ActivateGate<qir::SigmoidLayer>(builder, gates, kInputGate, activationType);
+  // Both factors lie between -1 and 1, so their product does, too, and can have the same type.
   Tensor* newPart = Add<qir::ElementWiseMulLayer>(builder, activationType, {inputGate, candidate});
 
   Tensor* forgetGate = ActivateGate<qir::SigmoidLayer>(builder, gates, kForgetGate, activationType);

@@ -19,8 +19,9 @@ namespace {
 // Operands of a reduction.
 enum Operand : uint32_t { kInput, kAxes };
 
-// The largest height and width that a single pool averages in half precision. Over larger feature
-// maps, the sum would lose digits, so these are averaged in several steps, if possible.
+// The largest height and width that a single pool averages in half precision on ZUNA 1.5 to 2.1.
+// Over larger feature maps, the sum would lose digits, so these are averaged in several steps, if
+// possible.
 constexpr uint32_t kMaxExtent = 64;
 
 // Returns the largest window of up to 8 pixels that divides `extent`.
@@ -122,9 +123,8 @@ std::vector<ReducedAxis> GetReducedAxes(const qir::ReduceBase& layer) {
   return reduced;
 }
 
-// Replaces a maximum, minimum or mean over any axes by pools of kind T, one for each axis. For its
-// pool, an axis becomes the width of an image. Returns nullptr if the axes or the extents aren't
-// known.
+// Replaces a maximum, minimum or mean over any axes by pools of kind T, one for each axis. Returns
+// nullptr if the axes or the extents aren't known.
 template <typename T>
 Tensor* ReduceAxisByAxis(Rewriter& rewriter, const qir::ReduceBase& layer) {
   Tensor* tensor = layer.GetInput(kInput);
@@ -135,17 +135,34 @@ Tensor* ReduceAxisByAxis(Rewriter& rewriter, const qir::ReduceBase& layer) {
   qir::GraphBuilder builder = rewriter.Builder();
   const std::vector<ReducedAxis> axes = GetReducedAxes(layer);
   for (const ReducedAxis& axis : axes) {
-    // Only the last pool writes the type of the result. The other pools write the type of the
-    // input: their results can lie outside the range of the layer's result, but not outside that of
-    // the input.
+    // All pools but the last one keep the type of the input: it can hold every maximum, minimum or
+    // mean of its elements. The type of the result can have a smaller range.
     const bool isLast = &axis == &axes.back();
     const Shape& type = isLast ? result : input;
-    const NNSize window{axis.extent, 1};
+
+    // Make the axis the width of an image, and pool each row to a single pixel.
+    const NNSize window{.width = axis.extent, .height = 1};
     tensor = Reshape(builder, tensor, {axis.before, 1, axis.extent, axis.behind});
     tensor = Add<T>(builder, WithDims(type, {axis.before, 1, 1, axis.behind}), tensor, window,
                     /*stride=*/window, NNPadding{});
   }
   return Reshape(builder, tensor, result);
+}
+
+// The extents of a sum over whole axes, in NHWC. The example is the sum over height and width of a
+// tensor with the extents 1 x 4 x 6 x 8.
+struct SumExtents {
+  Dimensions sums;    // of the result: 1 x 1 x 1 x 8
+  Dimensions window;  // of the elements that are added up to one sum: 1 x 4 x 6 x 1
+};
+// Returns the extents of the sum over `axes` for a tensor with the extents `input`.
+SumExtents GetSumExtents(const Dimensions& input, llvm::ArrayRef<int32_t> axes) {
+  SumExtents extents{.sums = input, .window = {1, 1, 1, 1}};
+  for (int32_t axis : axes) {
+    extents.sums[axis] = 1;
+    extents.window[axis] = input[axis];
+  }
+  return extents;
 }
 
 // Returns whether the weights that add up elements with the extents `window` take little memory. If
@@ -172,10 +189,10 @@ bool CanRescaleSums(compiler::TargetId::Kind target, const Shape& input, const S
 }
 
 // Adds a convolution that computes sums of 16-bit integers, with weights of 1. Returns its result,
-// which has the type `sums`. Each sum adds up the pixels of a window, either for a single channel
-// or for all of them.
+// which has the shape `sums`. Each sum adds up the pixels of a window: those of all channels if
+// `sums` has a single channel, and otherwise those of one channel.
 Tensor* ConvolveWithOnes(qir::GraphBuilder& builder, Tensor* tensor, const Shape& sums,
-                         const NNSize& window, bool addsUpChannels) {
+                         const NNSize& window) {
   const Dimensions extents{1, window.height, window.width, tensor->shape[Dimensions::C]};
   const Shape filter(qir::DataType::Int16Symmetric, extents, /*scale=*/1.0f);
   Tensor* ones = builder.context.CreateFilledConstant(filter, /*value=*/1);
@@ -183,6 +200,7 @@ Tensor* ConvolveWithOnes(qir::GraphBuilder& builder, Tensor* tensor, const Shape
   const std::vector<Tensor*> operands{tensor, ones, zeros};
 
   // A plain convolution adds up all channels, and a depthwise one none.
+  const bool addsUpChannels = sums[Dimensions::C] == 1;
   const NNSize stride = kOne, dilation = kOne;
   const NNPadding noPadding;
   return addsUpChannels
@@ -197,25 +215,27 @@ bool Sums16BitIntegers(const qir::SumLayer& layer) {
   return input.type == kInt16 && result.type == kInt16 && input.GetRank() <= 4;
 }
 
-// Replaces the layer by a convolution whose result has the extents `sums`. `window` has the extents
-// of the elements that each sum adds up. Returns false, and does nothing, if the convolution
-// doesn't fit the accelerator's buffers.
-bool AddSummingConvolution(Rewriter& rewriter, const qir::SumLayer& layer, const Dimensions& sums,
-                           const Dimensions& window) {
+// Replaces the layer by a convolution with weights of 1, which adds up the elements in its window.
+// Returns false, and does nothing, if the convolution doesn't fit the accelerator's buffers.
+bool AddSummingConvolution(Rewriter& rewriter, const qir::SumLayer& layer,
+                           const SumExtents& extents) {
   const Shape& result = layer.GetOutput()->shape;
+  const NNSize window{.width = extents.window[Dimensions::W],
+                      .height = extents.window[Dimensions::H]};
   qir::GraphBuilder builder = rewriter.Builder();
-  Tensor* tensor = layer.GetInput(kInput);
-  tensor = Reshape(builder, tensor, NormalizeTo4D(tensor->shape));
-  // This is also true for an image with a single channel. A plain and a depthwise convolution
-  // compute the same for it.
-  const bool addsUpChannels = sums[Dimensions::C] == 1;
-  tensor = ConvolveWithOnes(builder, tensor, WithDims(result, sums),
-                            {window[Dimensions::W], window[Dimensions::H]}, addsUpChannels);
-  if (!rewriter.questions.fitsBuffers(*tensor->GetProducer())) {
+  Tensor* input = layer.GetInput(kInput);
+  input = Reshape(builder, input, NormalizeTo4D(input->shape));
+  Tensor* sums = ConvolveWithOnes(builder, input, WithDims(result, extents.sums), window);
+
+  const qir::Layer& convolution = *sums->GetProducer();
+  if (!rewriter.questions.fitsBuffers(convolution)) {
+    // Remove the layers that were added above, so that another rewrite can replace the sum.
     rewriter.expansion->layers.Clear();
     return false;
   }
-  Reshape(builder, tensor, result);
+  // The result of the last layer that is added here replaces that of `layer`, so it must have the
+  // same extents.
+  Reshape(builder, sums, result);
   return true;
 }
 
@@ -225,20 +245,17 @@ bool SumByConvolution(Rewriter& rewriter, const qir::SumLayer& layer) {
   const qir::Constant* axes = AsConstant(layer.GetInput(kAxes));
   const bool areAxesKnown = axes && axes->shape.GetNumElements() != 0;
   if (!areAxesKnown || !Sums16BitIntegers(layer)) return false;
+
+  // Convolutions need four axes.
   const Shape &input = layer.GetInput(kInput)->shape, &result = layer.GetOutput()->shape;
   const qir::Constant* axes4D = MakeAxesConstant4D(rewriter.context, *axes, input.GetRank());
+  const SumExtents extents = GetSumExtents(NormalizeTo4D(input), axes4D->GetValues<int32_t>());
 
-  // `window` covers all elements along the axes that are summed up, and one element along each
-  // other axis.
-  const Dimensions dims = NormalizeTo4D(input);
-  Dimensions sums = dims, window{1, 1, 1, 1};
-  for (int32_t axis : axes4D->GetValues<int32_t>()) {
-    window[axis] = dims[axis];
-    sums[axis] = 1;
-  }
-  return HasFewWeights(sums, window) && CanConvolve(window) &&
-         CanRescaleSums(rewriter.target, input, result) &&
-         AddSummingConvolution(rewriter, layer, sums, window);
+  const bool canConvolve = HasFewWeights(extents.sums, extents.window) &&
+                           CanConvolve(extents.window) &&
+                           CanRescaleSums(rewriter.target, input, result);
+  if (!canConvolve) return false;
+  return AddSummingConvolution(rewriter, layer, extents);
 }
 
 }  // namespace
@@ -268,24 +285,15 @@ static void AverageWholeImage(qir::GraphBuilder& builder, Tensor* image, const S
   Add<qir::AvgPool2DLayer>(builder, result, image, window, kOne, NNPadding{});
 }
 
-// Returns whether operand and result of the layer have four axes.
-static bool HasFourAxes(const qir::MeanLayer& layer) {
+// Returns whether operand and result of the layer have rank 4.
+static bool HasRank4(const qir::MeanLayer& layer) {
   return layer.GetInput(kInput)->shape.GetRank() == 4 && layer.GetOutput()->shape.GetRank() == 4;
 }
 
-// Replaces a mean over height and width by average pools, for ZUNA 1.5 to 2.1. From ZUNA 2.0 on,
-// also replaces one over the channels. Other means stay as they are.
-void RewriteMean(Rewriter& rewriter, const qir::MeanLayer& layer) {
+// Replaces a mean over height and width by average pools. Keeps the mean if the height or the width
+// is dynamic.
+static void AveragePixels(Rewriter& rewriter, const qir::MeanLayer& layer) {
   Tensor* image = layer.GetInput(kInput);
-  const qir::Constant* axes = AsConstant(layer.GetInput(kAxes));
-  if (!axes || image->shape.GetRank() > 4) return;
-  const Averaged averaged = GetAveragedAxes(rewriter, layer);
-  if (averaged == Averaged::kOther) return;
-
-  // RewriteMeanIn4D and RewriteMeanOfChannels add a new mean, which is rewritten in turn.
-  if (!HasFourAxes(layer)) return RewriteMeanIn4D(rewriter, layer, *axes);
-  if (averaged == Averaged::kChannels) return RewriteMeanOfChannels(rewriter, layer);
-
   const bool isSizeKnown =
       image->shape[Dimensions::H] != qir::kDynamic && image->shape[Dimensions::W] != qir::kDynamic;
   if (!isSizeKnown) return;
@@ -294,6 +302,25 @@ void RewriteMean(Rewriter& rewriter, const qir::MeanLayer& layer) {
   qir::GraphBuilder builder = rewriter.Builder();
   if (IsFloat(image->shape.type)) image = ShrinkByPools(builder, image);
   AverageWholeImage(builder, image, layer.GetOutput()->shape);
+}
+
+// Replaces a mean by average pools on ZUNA 1.5 to 2.1. ZUNA 3.0 uses RewriteMeanAsPools instead.
+// The mean must go over height and width or, from ZUNA 2.0 on, over the channels. Other means stay
+// as they are.
+void RewriteMean(Rewriter& rewriter, const qir::MeanLayer& layer) {
+  const qir::Constant* axes = AsConstant(layer.GetInput(kAxes));
+  const bool isRankSupported = layer.GetInput(kInput)->shape.GetRank() <= 4;
+  // Before ZUNA 2.0, this returns kOther for the channels.
+  const Averaged averaged = GetAveragedAxes(rewriter, layer);
+  if (!axes || !isRankSupported || averaged == Averaged::kOther) return;
+
+  if (!HasRank4(layer)) {
+    RewriteMeanIn4D(rewriter, layer, *axes);  // adds a mean of rank 4, which is rewritten next
+  } else if (averaged == Averaged::kChannels) {
+    RewriteMeanOfChannels(rewriter, layer);  // adds a mean over pixels, which is rewritten next
+  } else {
+    AveragePixels(rewriter, layer);
+  }
 }
 
 // Returns whether ZUNA 3.0 can average all pixels of the image by a single pool.
@@ -325,7 +352,7 @@ void RewriteMeanAsPools(Rewriter& rewriter, const qir::MeanLayer& layer) {
   const Averaged averaged = GetAveragedAxes(rewriter, layer);
 
   // RewriteMeanIn4D and RewriteMeanOfChannels add a new mean, which is rewritten in turn.
-  if (!HasFourAxes(layer)) return RewriteMeanIn4D(rewriter, layer, *axes);
+  if (!HasRank4(layer)) return RewriteMeanIn4D(rewriter, layer, *axes);
   if (averaged == Averaged::kChannels) return RewriteMeanOfChannels(rewriter, layer);
 
   if (averaged == Averaged::kPixels && CanAverageInSinglePool(rewriter, image->shape)) {

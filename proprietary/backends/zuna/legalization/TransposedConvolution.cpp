@@ -78,8 +78,8 @@ qir::Constant* MakePhaseFilter(qir::Context& context, const qir::TransposeConv2D
                      .strides = {output, -stride * row, -stride * column, channel}});
 }
 
-// Adds a plain convolution that computes a phase, a part of a transposed one. With a stride of 2,
-// for example, that is every second row and column of the result. They all use the same weights.
+// Adds a plain convolution that computes a phase, a part of the result of a transposed one. With a
+// stride of 2, for example, that is every second row and column.
 Tensor* ConvolvePhase(qir::GraphBuilder& builder, const qir::TransposeConv2DVariant& layer,
                       const Phase& rows, const Phase& columns) {
   // Cut out the pixels that this part depends on.
@@ -87,6 +87,8 @@ Tensor* ConvolvePhase(qir::GraphBuilder& builder, const qir::TransposeConv2DVari
   Tensor* pixels = Load(builder, WithSize(image->shape, rows.pixels, columns.pixels), image,
                         {.h = rows.firstPixel, .w = columns.firstPixel});
 
+  // With a stride of 2, for example, each part only needs every second row and column of the
+  // filter.
   qir::Constant* filter = MakePhaseFilter(builder.context, layer, rows, columns);
   const NNPadding padding{.top = rows.paddingBefore,
                           .right = columns.paddingAfter,

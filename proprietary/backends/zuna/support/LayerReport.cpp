@@ -22,8 +22,8 @@ bool AreExtentsCheckedElsewhere(const Layer& layer) {
       .Is<Conv3DLayer, FullyConnectedLayer, QLSTMLayer, ReshapeLayer, StoreLayer, TileLayer>();
 }
 
-// Returns the extents that the result of a convolution, pool or resize should have. Leaves the
-// height and the width as they are: they depend on windows or scales, which other rules check.
+// Returns the extents that the result of a convolution, pool or resize should have. Only replaces
+// the batch and the channels: the others depend on windows or scales, which other rules check.
 Dimensions GetExtentsBesidesWindows(const Layer& layer) {
   const Dimensions& input = layer.GetInput(0)->shape;
   Dimensions expected = layer.GetOutput()->shape;
@@ -70,7 +70,8 @@ bool AreEqualOrShorterSlice(const Layer& layer, const Dimensions& stated,
 }  // namespace
 
 // Returns whether the engines can address all elements of a tensor with this shape. They hold
-// offsets in 31 bits, and each pixel may have to begin at a multiple of 16 bytes.
+// offsets in 31 bits, and each pixel may have to begin at a multiple of 16 bytes. Returns false if
+// an extent is dynamic.
 bool IsAddressable(const Shape& shape) {
   const auto count = shape.GetNumElements64();
   if (!count || shape.empty()) return count.has_value();
@@ -102,6 +103,7 @@ void LayerReport::NeedSoundQuantisation() {
 // Rejects the layer if the extents that the model states for its results don't follow from the
 // operands.
 void LayerReport::NeedStatedExtents() {
+  // Reshapes and a few other kinds of layers have checks of their own for these extents.
   if (AreExtentsCheckedElsewhere(layer)) return;
   const auto expected = GetExpectedExtents(context_, layer);
   if (!Need(expected.has_value(), "the shape of the output does not follow from the inputs")) {
@@ -109,6 +111,8 @@ void LayerReport::NeedStatedExtents() {
   }
 
   for (uint32_t i = 0; i < expected->size(); ++i) {
+    // The extents must be equal. Only a strided slice may have smaller ones: no operand says where
+    // it ends, so `derived` assumes that it goes on to the end of its input.
     const Dimensions &stated = layer.GetOutput(i)->shape, &derived = (*expected)[i];
     Need(AreEqualOrShorterSlice(layer, stated, derived),
          "the shape of the output should be {}, but is {}", derived, stated);

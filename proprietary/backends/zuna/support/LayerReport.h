@@ -12,7 +12,8 @@ struct CompilerOptions;
 namespace quiren::zuna {
 
 // Returns whether the engines can address all elements of a tensor with this shape. They hold
-// offsets in 31 bits, and each pixel may have to begin at a multiple of 16 bytes.
+// offsets in 31 bits, and each pixel may have to begin at a multiple of 16 bytes. Returns false if
+// an extent is dynamic.
 bool IsAddressable(const qir::Shape& shape);
 
 // Collects the reasons why the accelerator can't run a layer. Each function named Need... checks a
@@ -31,6 +32,7 @@ class LayerReport : public SupportChecker::Report {
   void NeedRank();
   void NeedSoundQuantisation();
   // The extents that the model states for the results must be those that follow from the operands.
+  // Leaves out extents that other rules check, such as the height of a convolution's result.
   void NeedStatedExtents();
 
   // The first result must have as many bits per element as each operand.

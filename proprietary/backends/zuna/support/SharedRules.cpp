@@ -25,7 +25,7 @@ bool HasPixelsInWindows(uint32_t window, uint32_t before, uint32_t after) {
 
 // Rejects the pool if its padding and window don't fit the extents of its result, or if a window
 // would only see padding.
-void CheckWindowFits(const Pool2DBase& layer, LayerReport& report) {
+void CheckPadding(const Pool2DBase& layer, LayerReport& report) {
   const NNPadding& padding = layer.padding;
   const auto& [width, height] = layer.filterShape;
   report.Need(PoolWindowFits(Dimensions::H, layer) &&
@@ -39,10 +39,10 @@ void CheckWindowFits(const Pool2DBase& layer, LayerReport& report) {
 bool HasSinglePixelWindow(const Pool2DBase& layer) { return layer.filterShape == NNSize{1, 1}; }
 
 // Checks a pool with a window of one pixel, which only copies pixels.
-void CheckSinglePixel(const Pool2DBase& layer, LayerReport& report) {
+void CheckSinglePixelWindow(const Pool2DBase& layer, LayerReport& report) {
   const auto& [width, height] = layer.stride;
   if (report.Need(!layer.padding.IsNonZero(), "1x1 pooling should not have padding")) {
-    CheckWindowFits(layer, report);
+    CheckPadding(layer, report);
   }
   report.Need(height >= 1, "stride height cannot be smaller than 1 ({})", height);
   report.Need(width >= 1, "stride width cannot be smaller than 1 ({})", width);
@@ -65,7 +65,7 @@ std::array<VolumePoolAxis, 3> GetAxes(const Pool3DBase& layer) {
 
 // Rejects the 3-D pool if its padding and window don't fit the extents of its result, or if a
 // window would only see padding.
-void CheckWindowFits(const Pool3DBase& layer, LayerReport& report) {
+void CheckPadding(const Pool3DBase& layer, LayerReport& report) {
   for (const VolumePoolAxis& a : GetAxes(layer)) {
     report.Need(Pool3DWindowFits(a.axis, layer) && HasPixelsInWindows(a.window, a.before, a.after),
                 "invalid padding {}: {}", a.name, layer.padding);
@@ -77,7 +77,7 @@ bool HasSinglePixelWindow(const Pool3DBase& layer) {
 }
 
 // Checks a 3-D pool with a window of one pixel, which only copies pixels.
-void CheckSinglePixel(const Pool3DBase& layer, LayerReport& report) {
+void CheckSinglePixelWindow(const Pool3DBase& layer, LayerReport& report) {
   report.Need(layer.padding == NNPadding3D{}, "1x1x1 pooling should not have padding");
   for (const VolumePoolAxis& a : GetAxes(layer)) {
     report.Need(a.stride >= 1, "stride {} cannot be smaller than 1 ({})", a.name, a.stride);
@@ -123,54 +123,83 @@ void CheckCascade(const Pool2DBase& layer, LayerReport& report) {
 
 }  // namespace
 
-// Records in `report` why the accelerator can't run this average, maximum or minimum, if it can't.
-// Its pooling engine can move a small window over the image, or cover the whole image with a single
-// window.
+// Checks whether the accelerator can run this average, maximum or minimum. If not, records the
+// reasons in `report`. The pooling engine can slide a small window over the image, or cover the
+// whole image with a single window.
 void CheckWindow(const Pool2DBase& layer, LayerReport& report, const PoolingLimits& limits) {
-  if (HasSinglePixelWindow(layer)) return CheckSinglePixel(layer, report);
-  CheckWindowFits(layer, report);
-  const bool canMoveWindow = IsSupportedPool2DWindow(layer, limits);
-  if (canMoveWindow) return report.NeedSmallPadding(layer.padding);
+  // A window of one pixel only copies pixels. The limits for windows don't apply to it.
+  if (HasSinglePixelWindow(layer)) {
+    CheckSinglePixelWindow(layer, report);
+    return;
+  }
+
+  // All windows must lie inside the padded image, and each must contain a pixel of the image.
+  CheckPadding(layer, report);
+  const bool canSlideWindow = IsSupportedPool2DWindow(layer, limits);
+  if (canSlideWindow) {
+    // A command has four bits for the padding on each side.
+    report.NeedSmallPadding(layer.padding);
+    return;
+  }
   const bool canCoverImage = IsSupportedGlobalPool2D(layer, limits);
   if (canCoverImage) return;
 
   // Several pools with smaller windows may replace a maximum or minimum.
-  if (layer.Is<AvgPool2DLayer>()) return report.Reject(kInvalidWindow);
-  CheckCascade(layer, report);
+  if (layer.Is<AvgPool2DLayer>()) {
+    report.Reject(kInvalidWindow);
+  } else {
+    CheckCascade(layer, report);
+  }
 }
 
-// Records in `report` why the accelerator can't run an L2 pool, the root of a mean of squares, if
-// it can't. `limits` says which windows its pooling engine takes.
+// Checks whether the accelerator can run an L2 pool, the root of a mean of squares. If not, records
+// the reasons in `report`. `limits` says which windows the pooling engine takes.
 void CheckWindow(const L2Pool2DLayer& layer, LayerReport& report, const PoolingLimits& limits) {
-  if (HasSinglePixelWindow(layer)) return CheckSinglePixel(layer, report);
-  CheckWindowFits(layer, report);
-  CheckSquaredTypes(report);
-  if (IsSupportedPool2DWindow(layer, limits)) return report.NeedSmallPadding(layer.padding);
+  // A window of one pixel has simpler rules of its own.
+  if (HasSinglePixelWindow(layer)) {
+    CheckSinglePixelWindow(layer, report);
+    return;
+  }
 
-  // A window that is too large to be moved must cover the whole image.
-  report.Need(!layer.padding.IsNonZero(), kPaddedGlobalPool);
-  report.Need(IsSupportedGlobalPool2D(layer, limits), kInvalidWindow);
+  // All windows must lie inside the padded image, and each must contain a pixel of the image.
+  CheckPadding(layer, report);
+  CheckSquaredTypes(report);
+  const bool canSlideWindow = IsSupportedPool2DWindow(layer, limits);
+  if (canSlideWindow) {
+    // A command has four bits for the padding on each side.
+    report.NeedSmallPadding(layer.padding);
+  } else {  // the window must cover the whole image
+    report.Need(!layer.padding.IsNonZero(), kPaddedGlobalPool);
+    report.Need(IsSupportedGlobalPool2D(layer, limits), kInvalidWindow);
+  }
 }
 
-// Records in `report` why the accelerator can't pool a volume with this window, if it can't. If
-// `canCascade`, a large window is no problem: several pools with smaller ones can replace it.
+// Checks whether the accelerator can pool a volume with this window. If not, records the reasons in
+// `report`. If `canCascade`, the window can be large, since several smaller ones replace it.
 void CheckWindow(const Pool3DBase& layer, LayerReport& report, const PoolingLimits& limits,
                  bool canCascade) {
-  CheckWindowFits(layer, report);
-  if (HasSinglePixelWindow(layer)) return CheckSinglePixel(layer, report);
+  // All windows must lie inside the padded volume, and each must contain a pixel of the volume.
+  CheckPadding(layer, report);
+  // A window of one pixel has simpler rules of its own.
+  if (HasSinglePixelWindow(layer)) {
+    CheckSinglePixelWindow(layer, report);
+    return;
+  }
+
   if (layer.Is<L2Pool3DLayer>()) CheckSquaredTypes(report);
-
-  const bool isTooLarge = !canCascade && !IsSupportedPool3DWindow(layer, limits);
-  if (!isTooLarge) return NeedSmallPadding(layer.padding, report);
-
-  // A window that is too large to be moved must cover the whole volume.
-  report.Need(layer.padding == NNPadding3D{}, kPaddedGlobalPool);
-  report.Need(IsSupportedGlobalPool3D(layer, limits), kInvalidWindow);
+  const bool canUseSlidingWindows = canCascade || IsSupportedPool3DWindow(layer, limits);
+  if (canUseSlidingWindows) {
+    // A command has four bits for the padding on each side.
+    NeedSmallPadding(layer.padding, report);
+  } else {  // the window must cover the whole volume
+    report.Need(layer.padding == NNPadding3D{}, kPaddedGlobalPool);
+    report.Need(IsSupportedGlobalPool3D(layer, limits), kInvalidWindow);
+  }
 }
 
 // The padding on each side must be smaller than the filter.
-static void NeedPaddingBelowFilter(const NNPadding& padding, const Shape& filter,
-                                   LayerReport& report) {
+static void NeedPaddingSmallerThanFilter(const NNPadding& padding, const Shape& filter,
+                                         LayerReport& report) {
   const auto needLessThanFilter = [&](const char* side, uint32_t amount, const char* extentName,
                                       uint32_t extent) {
     report.Need(amount < extent, "The number of {} padding should be smaller than filter {}.", side,
@@ -182,45 +211,38 @@ static void NeedPaddingBelowFilter(const NNPadding& padding, const Shape& filter
   needLessThanFilter("right", padding.right, "width", filter[Dimensions::W]);
 }
 
-// The height or width of a transposed convolution's result: as the model states it, and as it is
-// derived from the input, the filter, the stride and the padding.
-struct ResultExtent {
-  uint32_t stated, derived;
-
-  // The model may state up to stride - 1 rows or columns more than are derived.
-  bool IsValid(uint32_t stride) const { return stated >= derived && stated - derived < stride; }
-};
-
 // The accelerator runs a transposed convolution as a plain one, over an image with zeros between
-// the pixels. Returns the padding of that convolution. To produce all rows and columns that the
-// model states, it has more padding at the bottom and on the right.
-static NNPadding GetPaddingOfPlainConvolution(const TransposeConv2DLayer& layer,
-                                              const ResultExtent& height,
-                                              const ResultExtent& width) {
+// the pixels. Returns the padding of that convolution. For each extra row and column of the result,
+// it has one more row of padding at the bottom, or one more column on the right.
+static NNPadding GetPaddingOfPlainConvolution(const TransposeConv2DLayer& layer, uint32_t extraRows,
+                                              uint32_t extraColumns) {
   NNPadding padding = GetComplementPadding(layer);  // filter extent - 1 - padding, on each side
-  padding.bottom += height.stated - height.derived;
-  padding.right += width.stated - width.derived;
+  padding.bottom += extraRows;
+  padding.right += extraColumns;
   return padding;
 }
 
-// Records in `report` why the accelerator can't run a transposed convolution with this padding or
-// with a result of this size, if it can't.
+// Checks whether the accelerator can run a transposed convolution with this padding and a result of
+// this size. If not, records the reasons in `report`.
 void CheckWindow(const TransposeConv2DLayer& layer, LayerReport& report) {
   constexpr uint32_t kFilter = 1;  // operand
-  NeedPaddingBelowFilter(layer.padding, layer.GetInput(kFilter)->shape, report);
+  NeedPaddingSmallerThanFilter(layer.padding, layer.GetInput(kFilter)->shape, report);
   if (!report.IsSupported()) return;
+  const auto derivedShapes = DeriveOutputShapes(layer);
+  if (!report.Need(derivedShapes.has_value(), "invalid padding height: {}", layer.padding)) return;
 
-  // The model may state a larger result than is derived here, but by less than the stride.
-  const auto shapes = DeriveOutputShapes(layer);
-  if (!report.Need(shapes.has_value(), "invalid padding height: {}", layer.padding)) return;
-  const Dimensions &stated = report.output, &derived = shapes->front();
-  const ResultExtent height{stated[Dimensions::H], derived[Dimensions::H]};
-  const ResultExtent width{stated[Dimensions::W], derived[Dimensions::W]};
-  report.Need(height.IsValid(layer.stride.height), "invalid padding height: {}", layer.padding);
-  report.Need(width.IsValid(layer.stride.width), "invalid padding width: {}", layer.padding);
+  // The model may ask for some more rows and columns than follow from the operands, but for fewer
+  // than the stride.
+  const Dimensions &derived = derivedShapes->front(), &output = report.output;
+  const int64_t extraRows = int64_t{output[Dimensions::H]} - derived[Dimensions::H];
+  const int64_t extraColumns = int64_t{output[Dimensions::W]} - derived[Dimensions::W];
+  report.Need(extraRows >= 0 && extraRows < layer.stride.height, "invalid padding height: {}",
+              layer.padding);
+  report.Need(extraColumns >= 0 && extraColumns < layer.stride.width, "invalid padding width: {}",
+              layer.padding);
 
   // The accelerator runs a plain convolution instead, whose padding must fit into its command.
-  report.NeedSmallPadding(GetPaddingOfPlainConvolution(layer, height, width));
+  report.NeedSmallPadding(GetPaddingOfPlainConvolution(layer, extraRows, extraColumns));
 }
 
 // Rejects a softmax that doesn't work on the last axis, has too many rows, changes the element type

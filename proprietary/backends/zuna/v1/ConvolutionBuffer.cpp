@@ -70,7 +70,8 @@ uint64_t CountRowsForAnyBlock(const CBCtx& context, uint32_t tileHeight) {
 
 // Returns how many rows of the convolution buffer one tile of a convolution's input takes.
 uint64_t GetConv2DActivationRows(const CBCtx& context) {
-  // Wide blocks are for results with few channels. The input is then stored in other patches.
+  // Wide blocks are for results with few channels. GetPatchOfWideBlocks tells in which patches of
+  // pixels the input is then stored.
   if (context.HasWideBlocks()) {
     return CountRowsOfPatches(context, context.tileHeight, GetPatchOfWideBlocks(context));
   }
@@ -144,8 +145,9 @@ std::optional<RunWithCost> MakeRun(uint32_t firstBank, uint32_t pages, uint32_t 
 }
 
 // Returns the best run of `pages` consecutive pages in the free banks of the convolution buffer, or
-// std::nullopt if there isn't enough room.
+// std::nullopt if there isn't enough room. `freeBanks` has a bit for each free bank.
 std::optional<Run> FindRun(uint32_t pages, uint32_t freeBanks) {
+  if (pages == 0) return Run();
   std::optional<RunWithCost> best;
   for (uint32_t firstBank = 0; firstBank < kBanks; ++firstBank) {
     const auto candidate = MakeRun(firstBank, pages, freeBanks);
@@ -162,9 +164,6 @@ struct Sizes {
 };
 
 uint64_t CountPages(uint64_t bytes) { return DivideCeil(bytes, kCBPageSize); }
-uint64_t CountPages(const Sizes& sizes) {
-  return CountPages(sizes.activations) + CountPages(sizes.weights);
-}
 
 // Returns whether the activations of the next image get room beside those of the current one. That
 // is so for a batch whose images are a single tile each, except for fully connected layers.
@@ -193,46 +192,35 @@ bool HasSharedWeightPages(const CBCtx& context) {
   return context.weightWorkMode > kTwoTiles;  // all modes behind the first one
 }
 
-// Returns the first pages of two pieces that lie one behind the other in `run`. The first piece has
-// `firstBytes` bytes. If `isShared`, both begin with the first page.
+// Returns the first pages of two tiles whose data lies one behind the other in `run`. That of the
+// first tile has `firstBytes` bytes. If `isShared`, both tiles begin with the first page.
 std::array<uint32_t, 2> GetFirstPages(const Run& run, uint64_t firstBytes, bool isShared) {
   const uint64_t second = isShared ? run.begin : (run.begin + CountPages(firstBytes)) % kPages;
   return {run.begin, static_cast<uint32_t>(second)};
 }
 
-// Where two pieces of data lie that share a run of pages.
-struct PairInRun {
-  std::array<uint32_t, 2> firstPages = {};
-  uint32_t endPage = 0;
-  uint32_t usedBanks = 0;   // a bit for each bank
-  uint64_t totalBytes = 0;  // in whole pages
-};
-
-// Returns a run of pages for two pieces of data, or std::nullopt if the free banks have none. If
-// `isShared`, both pieces begin with the same page. `freeBanks` has a bit for each free bank.
-std::optional<PairInRun> PlacePair(uint64_t firstBytes, uint64_t secondBytes, bool isShared,
-                                   uint32_t freeBanks) {
-  const uint64_t pages = CountPages(firstBytes) + CountPages(secondBytes);
-  if (pages == 0) return PairInRun();
-  const std::optional<Run> run = FindRun(pages, freeBanks);
-  if (!run) return std::nullopt;
-  return PairInRun{.firstPages = GetFirstPages(*run, firstBytes, isShared),
-                   .endPage = run->end,
-                   .usedBanks = run->banks,
-                   .totalBytes = pages * kCBPageSize};
-}
-
-// Returns where the data of two tiles with these `sizes` lies. The activations of both tiles share
-// one run of pages, and their weights share another one.
-CBPageAssignment MakeAssignment(const std::array<Sizes, 2>& sizes, const PairInRun& activations,
-                                const PairInRun& weights) {
+// Returns where the data of two tiles lies in the convolution buffer. `firstBytes` and
+// `secondBytes` say how many bytes each tile needs. PlaceTiles has found consecutive pages for
+// them: `activationRun` for the activations of both tiles, and `weightRun` for their weights.
+CBPageAssignment MakeAssignment(const CBCtx& context, const Sizes& firstBytes,
+                                const Sizes& secondBytes, const Run& activationRun,
+                                const Run& weightRun) {
   CBPageAssignment result;
-  for (uint32_t i : {0, 1}) result.weightBytes[i] = sizes[i].weights;
-  result.totalActivationBytes = activations.totalBytes;
-  result.totalWeightBytes = weights.totalBytes;
-  result.activationPages = activations.firstPages;
-  result.weightPages = weights.firstPages;
-  result.weightEndPage = weights.endPage;
+  result.weightBytes[0] = firstBytes.weights;
+  result.weightBytes[1] = secondBytes.weights;
+  // The totals of both tiles. The data of each tile takes whole pages.
+  result.totalActivationBytes =
+      (CountPages(firstBytes.activations) + CountPages(secondBytes.activations)) * kCBPageSize;
+  result.totalWeightBytes =
+      (CountPages(firstBytes.weights) + CountPages(secondBytes.weights)) * kCBPageSize;
+
+  // The first page of each tile. The second tile lies behind the first one or, if it has no room of
+  // its own, begins with the same page.
+  result.activationPages = GetFirstPages(activationRun, firstBytes.activations,
+                                         /*isShared=*/HasSharedActivationPages(context));
+  result.weightPages =
+      GetFirstPages(weightRun, firstBytes.weights, /*isShared=*/HasSharedWeightPages(context));
+  result.weightEndPage = weightRun.end;
   return result;
 }
 
@@ -240,22 +228,20 @@ CBPageAssignment MakeAssignment(const std::array<Sizes, 2>& sizes, const PairInR
 // one of each of two commands that run together. Returns std::nullopt if the buffer is too small.
 std::optional<CBPageAssignment> PlaceTiles(const CBCtx& context, const Sizes& first,
                                            const Sizes& second) {
-  if (CountPages(first) + CountPages(second) > kPages) return std::nullopt;
+  const uint64_t activationPages = CountPages(first.activations) + CountPages(second.activations);
+  const uint64_t weightPages = CountPages(first.weights) + CountPages(second.weights);
+  if (activationPages + weightPages > kPages) return std::nullopt;
 
-  // The activations of both tiles lie one behind the other or, if the second tile has no room of
-  // its own, begin with the same page.
+  // Find consecutive pages for the activations of both tiles.
   constexpr uint32_t kAllBanks = (1u << kBanks) - 1;  // a bit for each bank
-  const bool haveSameActivationPage = HasSharedActivationPages(context);
-  const auto activations =
-      PlacePair(first.activations, second.activations, haveSameActivationPage, kAllBanks);
+  const std::optional<Run> activations = FindRun(activationPages, kAllBanks);
   if (!activations) return std::nullopt;
 
-  // The same holds for the weights. They need other banks: none can have both kinds of data.
-  const uint32_t freeBanks = kAllBanks & ~activations->usedBanks;
-  const bool haveSameWeightPage = HasSharedWeightPages(context);
-  const auto weights = PlacePair(first.weights, second.weights, haveSameWeightPage, freeBanks);
+  // Then find pages for their weights. No bank can have both activations and weights.
+  const uint32_t freeBanks = kAllBanks & ~activations->banks;
+  const std::optional<Run> weights = FindRun(weightPages, freeBanks);
   if (!weights) return std::nullopt;
-  return MakeAssignment({first, second}, *activations, *weights);
+  return MakeAssignment(context, first, second, *activations, *weights);
 }
 
 // In most layouts of weights, a row of the buffer has 8 groups of 32 bytes.
@@ -344,8 +330,8 @@ uint64_t GetWeightCBSize(const CBCtx& context) {
     case ConvClass::DepthMultiplied:
       return kRowBytes * GetDepthMultipliedWeightRows(context, taps);
     case ConvClass::FullyConnected:
-      // By rule, these weights count as a single page. If the command runs alone, AllocateCB gives
-      // them all banks that the input leaves free.
+      // The weights of a fully connected layer need at least one page. If the command runs alone,
+      // AllocateCB gives them all banks that the activations leave free.
       return kCBPageSize;
   }
   return 0;
@@ -355,7 +341,7 @@ uint64_t GetWeightCBSize(const CBCtx& context) {
 // `tile` has the sizes of a single tile.
 static Sizes GetRoomForCurrentTile(const CBCtx& command, const Sizes& tile) {
   if (command.convClass == ConvClass::FullyConnected) {
-    return {tile.activations, GetBytesOfFreeBanks(tile.activations)};  // all that is left
+    return {tile.activations, GetBytesOfFreeBanks(tile.activations)};
   }
   // In this mode, the weights of all tiles along the channels stay in the buffer.
   const bool keepsAllWeights = command.weightWorkMode == kReusedTiles;

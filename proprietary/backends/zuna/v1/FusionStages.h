@@ -22,7 +22,7 @@ enum class FusionStage : uint8_t {
   kResize = 12,
 };
 
-// The stages of two to four layers that follow one another, first layer first. The rest is kNone.
+// The stages of up to four layers that follow one another, first layer first. The rest is kNone.
 using FusionPattern = std::array<FusionStage, 4>;
 
 inline FusionStage GetFusionStage(const qir::Layer& layer) {
@@ -56,7 +56,7 @@ FusionPattern GetChainStages(const qir::Layer& first);
 // Returns the patterns of layers that the target can run in one command. If several match, the
 // longest one is tried first.
 std::span<const FusionPattern> GetFusionPatterns(compiler::TargetId::Kind target);
-// Returns how many layers the pattern has.
+// Returns how many stages the pattern has, that is, how many layers it stands for.
 size_t CountStages(const FusionPattern& pattern);
 
 }  // namespace quiren::zuna::V1_X

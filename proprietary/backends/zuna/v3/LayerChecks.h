@@ -26,7 +26,8 @@ struct FixedPoint23 {
 FixedPoint23 EncodePoolRecip(double value);
 
 // Return whether the second operand of an element-wise operation has a single channel, or a single
-// image in its batch, which the engine must repeat to match the first operand.
+// image in its batch, which the engine must repeat to match the first operand. Both operands must
+// have the same height and width.
 bool IsChannelBroadcast(const qir::Dimensions& first, const qir::Dimensions& second);
 bool IsBatchBroadcast(const qir::Dimensions& first, const qir::Dimensions& second);
 

@@ -121,7 +121,9 @@ static bool PlaceGroup(const Group& group, llvm::ArrayRef<MemoryRequest> request
     const uint64_t bytes = GetRoundedSize(requests[i]);
     const Regions room = FindFirstFit(candidates, bytes, group.id);
     if (room.empty()) return false;
-    places[i] = TakeUnits(room, bytes, group.id);  // the next requests can't use them any more
+    // `room` refers to elements of `regions`. This marks its units as taken there, so that the next
+    // requests don't get them.
+    places[i] = TakeUnits(room, bytes, group.id);
   }
   return true;
 }

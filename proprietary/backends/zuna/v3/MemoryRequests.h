@@ -43,7 +43,7 @@ struct MemoryRegion {
 };
 
 // Returns a place for each of `requests`, or std::nullopt if one of them doesn't fit into
-// `regions`. The group that needs the most memory gets its places first.
+// `regions`. Begins with the requests of the group (see MemoryRequest) that needs the most memory.
 std::optional<llvm::SmallVector<UnitRange, 8>> AllocateRequests(
     llvm::ArrayRef<MemoryRegion> regions, llvm::ArrayRef<MemoryRequest> requests);
 

@@ -73,7 +73,8 @@ using EngineData =
     std::variant<std::monostate, AencData, ConvData, EweData, PoolData, ReszData, SteData>;
 
 struct SBCtx {
-  // Returns the parameters of the consumer that has the type `T`, or nullptr if there is none.
+  // Returns the parameters of the type `T`, such as PoolData, that a consumer has. Returns nullptr
+  // if no consumer has such parameters.
   template <typename T>
   const T* FindConsumerData() const {
     for (const EngineData& data : consumerData) {
@@ -98,8 +99,8 @@ struct SBCtx {
 
 // Returns false if the parameters contradict each other, or if the engine can't work with them.
 bool IsValidEngineData(const EngineData& data);
-// Returns false if the fields of `context` contradict each other. With `isComplete`, the layout
-// must already be chosen, so that `tile` and `block` mustn't be 0.
+// Returns false if the fields of `context` contradict each other, or if an engine can't work with
+// them. With `isComplete`, the layout must already be chosen: `tile` and `block` mustn't be 0.
 bool IsValidSBCtx(const SBCtx& context, bool isComplete);
 // Writes the parameters to `os`, for the log.
 void PrintEngineData(std::ostream& os, const EngineData& data);

@@ -77,22 +77,27 @@ uint32_t GetSecondInputOfWindows(const AxisTiles& output, const AxisParameters& 
   return static_cast<uint32_t>(std::max<int64_t>(start, 0));  // 0 if the tile begins with padding
 }
 
-// Returns the input tiles of a convolution or a pool along one axis, with their padding. Of the
-// rows (or columns) that a further tile needs, the first `keptRows` are kept from the tile before
-// it.
+// Returns how many rows (or columns) of its input a convolution or a pool reads for `outputRows`
+// rows of its output, without the `keptRows` rows that it has kept from the tile before.
+uint32_t CountRowsBehindKept(uint32_t outputRows, const AxisParameters& layer, bool isDilated,
+                             uint32_t keptRows) {
+  if (outputRows == 0) return 0;  // there is no such tile
+  const uint32_t neededRows = CountRowsOfWindows(outputRows, layer, isDilated);
+  return isDilated ? neededRows : neededRows - keptRows;  // dilated convolutions keep no rows
+}
+
+// Returns which rows (or columns) of its input a convolution or a pool reads for each tile of its
+// output. A 3x3 convolution, for example, needs 10 rows of its input for 8 rows of its output. If
+// it has kept 2 of them from the tile before (`keptRows`), it only reads the other 8.
 AxisTiles GetInputOfWindows(const AxisTiles& output, const AxisParameters& layer, bool isDilated,
                             uint32_t keptRows) {
   AxisTiles input;
+  // For the first tile, read all rows that are needed, with the padding before them.
   input.firstExtent = CountRowsOfWindows(output.firstExtent, layer, isDilated);
+  // For each further tile, begin behind the rows that were kept from the tile before.
+  input.nextExtent = CountRowsBehindKept(output.nextExtent, layer, isDilated, keptRows);
   input.secondStart = GetSecondInputOfWindows(output, layer, keptRows);
-  input.step = output.step * layer.stride;
-
-  const bool hasFurtherTiles = output.nextExtent != 0;
-  if (hasFurtherTiles) {
-    input.nextExtent = CountRowsOfWindows(output.nextExtent, layer, isDilated);
-    // By rule, the extent only includes the kept rows if the convolution is dilated.
-    if (!isDilated) input.nextExtent -= keptRows;
-  }
+  input.step = output.step * layer.stride;  // from each further tile to the next one
   return input;
 }
 
@@ -172,9 +177,10 @@ AxisTiles GetInputOfResize(const AxisTiles& output, const AxisParameters& layer,
                       : GetLoadedInputOfResize(output, layer.inputPerOutput);
 }
 
-// Returns which rows (or columns) of its input a layer needs for each tile of its output. `axis` is
-// the height or the width. The windows of a convolution or a pool can overlap, so each tile but the
-// first keeps `keptRows` rows from the tile before it.
+// Returns which part of its input a layer reads for each tile of its output, along one axis: rows
+// if `axis` is &TileSize::h, columns if it is &TileSize::w. Only convolutions and pools use
+// `keptRows`: it says how many rows (or columns) a tile needn't read, since the tile before has
+// read them.
 AxisTiles GetInputAlongAxis(const TileCtx& context, const TileSeries& output,
                             uint32_t TileSize::* axis, uint32_t keptRows) {
   const AxisTiles outputTiles = GetAxis(output, axis);
@@ -186,7 +192,7 @@ AxisTiles GetInputAlongAxis(const TileCtx& context, const TileSeries& output,
       return GetInputOfElementWise(outputTiles, layer);
     case Kind::TransposedConv:
       return GetInputOfTransposedConvolution(outputTiles, layer);
-    case Kind::Resize:
+    case Kind::Resize:  // without `readsExactly`, a tile can read more than it needs
       return GetInputOfResize(outputTiles, layer, context.readsExactly);
     case Kind::Transpose:  // has a function of its own, GetInputOfTranspose
     case Kind::Unset:      // not a layer
@@ -216,8 +222,9 @@ bool IsValidDilation(const TileCtx& context, const TileSeries& input) {
 }
 
 // Returns whether the transposer can read these input tiles. If there are several along the channel
-// axis, the channels of the first one must fill whole units of 16 bytes. Those of each further one
-// must do so, too, unless one or two output tiles have exactly all channels of the output.
+// axis, the channels of the first one must fill whole units of 16 bytes. The channels of each
+// further one must do so, too, unless the first two output tiles together have exactly all channels
+// of the output.
 bool IsValidTranspose(const TileCtx& context, const TileSeries& input, const TileSeries& output) {
   constexpr uint32_t kUnitBytes = 16;
   const auto fillsUnits = [&](uint32_t channels) {
@@ -300,13 +307,15 @@ bool IsValidResize(const TileCtx& context, const TileSeries& input, const TileSe
   return true;
 }
 
-// Returns how many tiles it takes along one axis to compute `whole` rows, columns or channels.
+// Returns how many tiles it takes along one axis to compute `whole` rows, columns or channels. The
+// second tile begins at `tiles.secondStart`, and each further one `tiles.step` later.
 uint32_t CountTiles(const AxisTiles& tiles, uint32_t whole) {
   if (tiles.nextExtent == 0) return 1;
   const uint32_t behindFirst = whole - tiles.secondStart;  // for the second tile and on
   if (behindFirst <= tiles.nextExtent) return 2;
 
-  // Without a step, there are only two tiles. They don't reach the end, so return a larger number.
+  // If `step` is 0, there are only two tiles, which don't cover the whole axis. Return 3 and not 2:
+  // along rows and columns, DeriveTileCfgs then refuses the tiles, since the next layer has two.
   if (tiles.step == 0) return 3;
   // Each tile from the third one on adds `step` rows, columns or channels.
   const uint32_t behindSecond = behindFirst - tiles.nextExtent;
@@ -358,20 +367,26 @@ static AxisTiles GetInputChannels(const TileCtx& layer, const TileSeries& output
   return {.firstExtent = first, .nextExtent = next, .secondStart = first, .step = step};
 }
 
-// Returns the parts of its input that a layer needs to compute the tiles `output`. The first one
-// has `firstInputChannels` channels, and each further one `nextInputChannels`. `history` is how
-// many rows and columns a tile gets from the tile before it.
+// Derives the input tiles of a layer from its output tiles: returns which part of its input the
+// layer reads for each tile of `output`. `history` says how many rows and columns of the input a
+// convolution or a pool keeps from one tile for the next, which then reads only the others.
 TileSeries RunTileCfgDerivation(const TileCtx& context, const TileSeries& output,
                                 uint32_t firstInputChannels, uint32_t nextInputChannels,
                                 const RBHistoryType& history) {
-  // The input channels of a transpose are the columns of its output.
+  // A transpose exchanges columns and channels, so its input tiles are computed in another way.
   if (context.kind == Kind::Transpose) return GetInputOfTranspose(context, output);
 
+  const AxisTiles rows = GetInputAlongAxis(context, output, &TileSize::h, history.h);
+  const AxisTiles columns = GetInputAlongAxis(context, output, &TileSize::w, history.w);
+  // The caller chooses the channels: `firstInputChannels` for the first tile along this axis, and
+  // `nextInputChannels` for each further one.
+  const AxisTiles channels =
+      GetInputChannels(context, output, firstInputChannels, nextInputChannels);
+
   TileSeries input;
-  SetAxis(input, &TileSize::h, GetInputAlongAxis(context, output, &TileSize::h, history.h));
-  SetAxis(input, &TileSize::w, GetInputAlongAxis(context, output, &TileSize::w, history.w));
-  SetAxis(input, &TileSize::c,
-          GetInputChannels(context, output, firstInputChannels, nextInputChannels));
+  SetAxis(input, &TileSize::h, rows);
+  SetAxis(input, &TileSize::w, columns);
+  SetAxis(input, &TileSize::c, channels);
   return input;
 }
 

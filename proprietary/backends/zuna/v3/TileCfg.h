@@ -73,7 +73,7 @@ struct TileCtx {
 
   // Only for resizes: input columns and rows for each column and row of the output.
   double scaleX = 1, scaleY = 1;
-  TileSize input = {};
+  TileSize input = {};  // of the whole layer, whatever its kind
   // Only for resizes: whether each tile reads just the columns and rows that it needs. Otherwise
   // all tiles read as many as one of them can need.
   bool readsExactly = false;
@@ -84,8 +84,8 @@ struct TileCtx {
   std::array<Channels, 2> parts = {};  // the second one for an input of two tensors
   uint32_t filterDepth = 1;            // of a 3-D filter
   bool hasComputedFilter = false;      // the network computes the filter
-  bool hasCompressedFilter = false;    // the filter lacks its most frequent value
-  bool hasPrunedFilter = false;        // the filter lacks its zeros
+  bool hasCompressedFilter = false;    // the filter lacks a value, normally the most frequent one
+  bool hasPrunedFilter = false;        // the filter is compressed, and the value is 0
   uint32_t filterBytes = 0;            // of the whole filter, as the engine reads it
   // How many lines of 16 bytes are loaded at once from each part of the filter, see WeightSize.
   uint32_t filterRows = 0;
@@ -137,7 +137,8 @@ struct TileCfg {
 // Returns the tiles of a layer if the first tile of its output has the size `first` and each
 // further one the size `next`, or std::nullopt if the layer can't be computed in such tiles. Along
 // the channel axis, the first input tile has `firstInputChannels` channels, and each further one
-// `nextInputChannels`.
+// `nextInputChannels`. For a convolution, the channels of `next` are rounded up to a multiple
+// of 16.
 std::optional<TileCfg> DeriveTileCfg(const TileCtx& context, const TileSize& first,
                                      const TileSize& next, uint32_t firstInputChannels,
                                      uint32_t nextInputChannels, const RBHistoryType& history);

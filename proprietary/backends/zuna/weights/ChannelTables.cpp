@@ -14,7 +14,8 @@ namespace {
 //
 // Returns the hidden shift for elements of a single operand.
 int32_t GetHiddenShift(qir::DataType type) { return qir::GetDataTypeSize(type) == 1 ? 11 : 19; }
-// Returns the hidden shift for products of two operands. It is larger, since these have more bits.
+// Returns the hidden shift for products of two operands. It is larger than that for a single
+// operand, since products have more bits.
 int32_t GetHiddenProductShift(qir::DataType type) {
   return qir::GetDataTypeSize(type) == 1 ? 19 : 31;
 }
@@ -80,8 +81,8 @@ AddendFactor GetAddendFactor(const qir::ChannelWiseBase& layer) {
   const AddendFactor factor{toResult.multiplier, toResult.shift - GetShiftOfSums(layer)};
   if (layer.Is<qir::ChannelWiseMulAddLayer>()) return factor;
 
-  // Write the same factor with a larger multiplier. The result only differs for products that need
-  // more than 64 bits, since these lose other bits then.
+  // Return the same factor with a larger multiplier. This only changes an addend if the product
+  // that Scale computes then needs more than 64 bits, since Scale drops the upper ones.
   const int32_t moreBits = 31 - GetHiddenShift(layer.GetInput(kInput)->shape.type);
   return {factor.multiplier << moreBits, factor.shift + moreBits};
 }
@@ -170,7 +171,8 @@ std::vector<float> GetSlopes(const qir::PReluLayer& layer) {
 }
 
 // Returns the factors for negative numbers in a PReLU with an integer result. Each is slope * input
-// scale / output scale, in fixed point: as a multiplier and a shift to the right.
+// scale / output scale, in fixed point: as a multiplier and a shift to the right, without the
+// hidden shift.
 SlopeTables MakeSlopeTables(const qir::Shape& input, const qir::Shape& output,
                             llvm::ArrayRef<float> slopes) {
   const float ratio = input.GetScale() / output.GetScale();

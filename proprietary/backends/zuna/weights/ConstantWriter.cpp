@@ -36,6 +36,12 @@ uint64_t GetElementSizeInConstant(const Elements& elements) {
   return IsFloat32(elements) ? sizeof(float) : GetElementByteSize(elements.type);
 }
 
+// Returns how many bytes an element has in the accelerator's memory. 32-bit floats become
+// half-precision ones there.
+uint64_t GetElementSizeInMemory(const Elements& elements) {
+  return GetElementByteSize(elements.type);
+}
+
 // Returns whether a constant with these extents has the data of all its elements.
 bool HasAllElements(const qir::Dimensions& extents, const Elements& elements) {
   const std::optional<uint64_t> count = extents.GetNumElements64();
@@ -50,7 +56,7 @@ void CopyElements(const Elements& elements, uint64_t first, uint64_t count, uint
     Float16::FromFloats(reinterpret_cast<const float*>(source), reinterpret_cast<uint16_t*>(target),
                         count);
   } else {
-    std::memcpy(target, source, count * GetElementByteSize(elements.type));
+    std::memcpy(target, source, count * GetElementSizeInMemory(elements));
   }
 }
 
@@ -61,7 +67,7 @@ void CopyRow(const Elements& elements, uint64_t first, uint64_t width, uint64_t 
   const bool hasGapsBetweenPixels = pixelPitch != channels;
   if (!hasGapsBetweenPixels) return CopyElements(elements, first, width * channels, target);
 
-  const uint64_t bytesToNextPixel = pixelPitch * GetElementByteSize(elements.type);
+  const uint64_t bytesToNextPixel = pixelPitch * GetElementSizeInMemory(elements);
   for (uint64_t i = 0; i < width; ++i) {
     CopyElements(elements, first + i * channels, channels, target + i * bytesToNextPixel);
   }
@@ -79,17 +85,22 @@ void WriteConstant(const qir::Dimensions& extents, const Elements& elements,
   const Dimensions dims = qir::NormalizeTo4D(extents);
   if (!HasAllElements(dims, elements)) return;
 
-  const uint64_t batch = dims[Dimensions::N], height = dims[Dimensions::H];
+  // In the accelerator's memory, there can be gaps between pixels, rows and images.
   const uint64_t width = dims[Dimensions::W], channels = dims[Dimensions::C];
-  const uint64_t elementSize = GetElementByteSize(elements.type);  // in the accelerator's memory
-  const uint64_t lastPixel = (width - 1) * pitches.pixel;          // where it begins in its row
-  const uint64_t rowSize = (lastPixel + channels) * elementSize;
-  for (uint64_t n = 0; n < batch; ++n) {
-    for (uint64_t h = 0; h < height; ++h) {
-      const uint64_t firstElement = (n * height + h) * width * channels;  // of the row
-      const uint64_t offset = (n * pitches.image + h * pitches.row) * elementSize;
-      if (offset + rowSize > size) return;  // there is no room for the row
-      CopyRow(elements, firstElement, width, channels, pitches.pixel, destination + offset);
+  const uint64_t elementSize = GetElementSizeInMemory(elements);
+  const uint64_t rowBytes = ((width - 1) * pitches.pixel + channels) * elementSize;
+  const uint64_t bytesToNextRow = pitches.row * elementSize;
+  const uint64_t bytesToNextImage = pitches.image * elementSize;
+
+  // In the constant, there are no gaps.
+  uint64_t firstElementOfRow = 0;
+  for (uint64_t n = 0; n < dims[Dimensions::N]; ++n) {
+    for (uint64_t h = 0; h < dims[Dimensions::H]; ++h) {
+      const uint64_t offset = n * bytesToNextImage + h * bytesToNextRow;
+      const bool hasRoom = offset + rowBytes <= size;
+      if (!hasRoom) return;
+      CopyRow(elements, firstElementOfRow, width, channels, pitches.pixel, destination + offset);
+      firstElementOfRow += width * channels;
     }
   }
 }

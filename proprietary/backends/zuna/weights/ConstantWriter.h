@@ -5,7 +5,8 @@
 
 namespace quiren::zuna {
 
-// Returns whether the accelerator can read a constant operand. If not, logs an error.
+// Returns whether WriteConstant can bring a constant operand into the accelerator's memory. If not,
+// logs an error.
 bool CanWriteConstant(const qir::Constant& constant);
 
 // The distance from one pixel, row or image to the next in the accelerator's memory, in elements.
@@ -16,8 +17,9 @@ struct ConstantPitches {
 };
 
 // Writes a constant in the accelerator's layout: with gaps between pixels, rows and images as
-// `pitches` says, and with 32-bit floats converted to half precision. Fills gaps with zeros. `size`
-// is the number of bytes at `destination`: rows that don't fit are left out.
+// `pitches` says, and with 32-bit floats converted to half precision. Fills gaps with zeros, and
+// everything if `elements` lacks data. `size` is the number of bytes at `destination`: rows that
+// don't fit are left out.
 void WriteConstant(const qir::Dimensions& extents, const Elements& elements,
                    const ConstantPitches& pitches, uint8_t* destination, uint64_t size);
 

@@ -18,20 +18,22 @@ const qir::Constant* GetConstantBias(const qir::ConvolutionBase& layer) {
 }
 
 // Returns the scale, zero point or bias for output number `i` of a filter. `values` has a single
-// entry for all outputs, or an entry for each channel of the result. The outputs of a 3-D filter go
-// through all channels once for each slice of its depth.
+// entry for all outputs, or an entry for each channel of the result. In a transposed convolution,
+// the outputs can go through all channels several times, once for each phase (see PhaseFilters.h).
 template <typename T>
 T GetEntry(llvm::ArrayRef<T> values, size_t i) {
   return values[i % values.size()];
 }
 
-// Adds the weights of a depthwise filter to the sums of their outputs, its innermost axis.
+// Adds each weight of a depthwise filter to the sum for its output channel. The output channels are
+// the last axis of such a filter.
 template <typename T>
 void AddDepthwiseWeights(llvm::ArrayRef<T> weights, std::vector<uint32_t>& sums) {
   for (size_t i = 0; i < weights.size(); ++i) sums[i % sums.size()] += ToInteger(weights[i]);
 }
 
-// Adds the weights of any other filter to the sums of their outputs, its outermost axis.
+// Adds each weight of a filter that isn't depthwise to the sum for its output channel. In such a
+// filter, the weights of an output channel follow each other.
 template <typename T>
 void AddWeights(llvm::ArrayRef<T> weights, std::vector<uint32_t>& sums) {
   const size_t weightsPerOutput = weights.size() / sums.size();
@@ -41,28 +43,27 @@ void AddWeights(llvm::ArrayRef<T> weights, std::vector<uint32_t>& sums) {
   }
 }
 
-// Returns the sum of the weights of each output. If the network computes the weights, they aren't
-// known yet, and the sums are 0.
+// Returns the sum of the weights of each output, or zeros if the network computes the weights,
+// since they aren't known yet then.
 std::vector<uint32_t> SumWeights(const ConvolutionOperands& operands, size_t outputs) {
   std::vector<uint32_t> sums(outputs);
-  const size_t weightsPerOutput = operands.filter.GetNumElements() / outputs;
-  const size_t count = weightsPerOutput * outputs;
-  WithElements(operands.weights, [&](auto weights) {
-    const bool areKnown = weights.size() >= count;
-    if (!areKnown) return;
+  const size_t numWeights = operands.filter.GetNumElements();
+  WithElements(operands.weights, [&](auto data) {
+    if (data.size() < numWeights) return;  // there is no data if the weights aren't known
+    const auto weights = data.take_front(numWeights);
     if (operands.isDepthwise) {
-      AddDepthwiseWeights(weights.take_front(count), sums);
+      AddDepthwiseWeights(weights, sums);
     } else {
-      AddWeights(weights.take_front(count), sums);
+      AddWeights(weights, sums);
     }
   });
   return sums;
 }
 
-// Adds to the bias of each output what makes up for the input's zero point. The accelerator adds up
-// input * (weight - filterZeroPoint), but the result needs (input - inputZeroPoint) * (weight -
-// filterZeroPoint). The difference for each weight is inputZeroPoint * (filterZeroPoint - weight).
-// The numbers may wrap around, like those of the accelerator.
+// Corrects `table`, which holds the bias of each output, for the input's zero point. The
+// accelerator doesn't subtract this zero point from the input before it multiplies. So for each
+// weight, this function adds inputZeroPoint * (filterZeroPoint - weight) to the bias. The numbers
+// may wrap around, like those of the accelerator.
 void AddZeroPointCorrection(const ConvolutionOperands& operands, std::vector<int32_t>& table) {
   const uint32_t inputZeroPoint = operands.input.GetZeroPoint();
   if (inputZeroPoint == 0 || table.empty()) return;
@@ -155,31 +156,47 @@ bool NeedsBiasTable(const qir::ConvolutionBase& layer) {
   return qir::IsAsymmetric(layer.GetInput(kInput)->shape.type) || HasNonZeroBias(layer);
 }
 
-// Returns how many output channels the result of the convolution has. The outputs are the last axis
-// of a depthwise filter, and the first one of any other. The filter of a 3-D convolution consists
-// of `filterDepth` slices, each of which has all outputs.
+// Returns how many entries a bias table has: one for each output of the filter. The outputs are the
+// last axis of a depthwise filter, and the first one of any other. In a 3-D filter, this axis has
+// `filterDepth` elements for each output.
 static uint32_t CountOutputChannels(const ConvolutionOperands& operands) {
   const qir::Shape& filter = operands.filter;
   return operands.isDepthwise ? filter.Back() : filter[0] / operands.filterDepth;
+}
+
+// Returns the bias of each output channel as the 32 bits of a float, or zeros if there is no bias.
+static std::vector<int32_t> MakeFloatBiases(const ConvolutionOperands& operands) {
+  std::vector<int32_t> table(CountOutputChannels(operands));
+  WithElements(operands.bias, [&](auto biases) {
+    if (biases.empty()) return;
+    for (size_t i = 0; i < table.size(); ++i) {
+      table[i] = EncodeFloatBias(static_cast<float>(GetEntry(biases, i)), operands.filter, i);
+    }
+  });
+  return table;
+}
+
+// Returns the bias of each output channel as an integer, or zeros if there is no bias. The
+// accelerator shifts sums to the right by `accumulatorShift` before it adds the bias, so the bias
+// is shifted, too.
+static std::vector<int32_t> MakeIntegerBiases(const ConvolutionOperands& operands,
+                                              uint8_t accumulatorShift) {
+  std::vector<int32_t> table(CountOutputChannels(operands));
+  const uint8_t shift = std::min<uint8_t>(accumulatorShift, 31);  // C++ allows no larger one
+  WithElements(operands.bias, [&](auto biases) {
+    if (biases.empty()) return;
+    for (size_t i = 0; i < table.size(); ++i) table[i] = ToInteger(GetEntry(biases, i)) >> shift;
+  });
+  return table;
 }
 
 // Returns what the accelerator adds to a convolution's sums, for each output channel: the bias, and
 // what makes up for the input's zero point. The entries are integers or, if the input is a float,
 // the bits of 32-bit floats.
 std::vector<int32_t> MakeBiasTable(const ConvolutionOperands& operands, uint8_t accumulatorShift) {
-  std::vector<int32_t> table(CountOutputChannels(operands));
   const bool hasFloatSums = qir::IsFloat(operands.input.type);
-  // The accelerator shifts integer sums by `accumulatorShift` before it adds the bias. So the bias
-  // is shifted, too.
-  const uint8_t biasShift = std::min<uint8_t>(accumulatorShift, 31);  // C++ allows no larger one
-  WithElements(operands.bias, [&](auto bias) {
-    if (bias.empty()) return;
-    for (size_t i = 0; i < table.size(); ++i) {
-      const auto value = GetEntry(bias, i);
-      table[i] = hasFloatSums ? EncodeFloatBias(static_cast<float>(value), operands.filter, i)
-                              : ToInteger(value) >> biasShift;
-    }
-  });
+  std::vector<int32_t> table =
+      hasFloatSums ? MakeFloatBiases(operands) : MakeIntegerBiases(operands, accumulatorShift);
   // Sums are only shifted if the input has 16 bits. Such inputs have no zero point, so the
   // correction for zero points needs no shift.
   if (qir::IsAsymmetric(operands.input.type)) AddZeroPointCorrection(operands, table);
@@ -204,19 +221,21 @@ std::vector<int32_t> MakeMultiplierTable(compiler::TargetId::Kind target,
   return table;
 }
 
-// Returns how far the accelerator must shift the sums of each output channel to the right, to bring
-// them to the scale of the result. It has already shifted them by `accumulatorShift`.
+// Returns by how many bits the accelerator must shift the sums of each output channel to the right,
+// to bring them to the scale of the result. It has already shifted them by `accumulatorShift`.
 std::vector<uint8_t> MakeShiftTable(compiler::TargetId::Kind target,
                                     const ConvolutionOperands& operands, uint32_t channels,
                                     uint8_t accumulatorShift) {
-  // The factor of a channel contains 2^(exponent - shift). But a command has only one exponent,
-  // that of channel 0. The shifts of the other channels make up for the difference.
+  // The accelerator also multiplies the sums by 2^exponent. A command has only one exponent for all
+  // channels, that of channel 0.
   const int32_t commonExponent = GetSumsFactor(target, operands, /*channel=*/0).exponent;
   std::vector<uint8_t> table(channels);
   for (uint32_t i = 0; i < channels; ++i) {
     const SumsFactor factor = GetSumsFactor(target, operands, i);
-    const int32_t difference = commonExponent - factor.exponent;
-    table[i] = factor.shift + difference - accumulatorShift;
+    // If the common exponent is too large by 2, for example, shift by 2 more bits. Don't repeat the
+    // shift by `accumulatorShift`, which the accelerator has already done.
+    const int32_t excess = commonExponent - factor.exponent;
+    table[i] = factor.shift + excess - accumulatorShift;
   }
   return table;
 }

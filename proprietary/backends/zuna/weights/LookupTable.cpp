@@ -42,7 +42,7 @@ Function GetFunction(qir::LayerKind kind) {
 struct Range {
   int32_t low, high;
 };
-// Returns the lowest and the highest value of an 8-bit or 16-bit integer type.
+// Returns the lowest and the highest value of Int8, UInt8 or Int16.
 Range GetRange(qir::DataType type) {
   switch (qir::BaseType(type)) {
     case qir::DataType::Int8:

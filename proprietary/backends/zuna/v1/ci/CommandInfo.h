@@ -60,8 +60,8 @@ struct TensorView {
   qir::DataType pitchType = qir::DataType::Invalid;  // the tensor's type when `pitch` was set
   // Step sizes over rows, batch and columns, in this order: {2, 1, 1} takes every second row.
   std::array<int32_t, 3> pitchMultiplier = {1, 1, 1};
-  // Reads begin at a multiple of 16 bytes. So the command also reads this many channels and columns
-  // that lie before the first element it needs.
+  // Reads should begin at a multiple of 16 bytes. So the command also reads this many channels and
+  // columns that lie before the first element it needs.
   uint8_t leadingChannels = 0;
   uint8_t leadingColumns = 0;
   bool isOnChip = false;  // whether BufferMappingDrill expects that the tensor lies on the chip

@@ -89,30 +89,33 @@ uint64_t CountLoadedBlocks(const MemberInfo& last, const TileSize& tile, const B
   return hasFewChannels ? DivideCeil(tile.w, block.w) : DivideCeil(tile.c, block.c);
 }
 
-// Returns how many input rows of a resize form a group.
-uint32_t GetRowsOfGroup(const Block& block, uint32_t elementBytes) {
-  return std::max((block.c == 4 ? 8 : 4) / elementBytes, 1u);
+// Returns how many rows a block of a resize's input has if the result has blocks like
+// `resultBlock`.
+uint32_t GetRowsOfInputBlock(const Block& resultBlock, uint32_t elementBytes) {
+  return std::max((resultBlock.c == 4 ? 8 : 4) / elementBytes, 1u);
 }
 
-// Returns how many groups of input rows a resize needs at a time, to compute a row of blocks of its
-// result. `inputRowsPerRow` is the number of input rows for each row of the result.
-uint64_t CountRowGroupsOfResize(float inputRowsPerRow, const Block& block, uint32_t elementBytes) {
+// Returns how many input blocks must lie one below the other so that a resize can compute a row of
+// blocks of its result. `inputRowsPerRow` is the number of input rows for each row of the result.
+uint64_t CountInputBlocksDown(float inputRowsPerRow, const Block& resultBlock,
+                              uint32_t elementBytes) {
   if (inputRowsPerRow <= 1) return 1;  // the image isn't shrunk
-  const uint32_t groupRows = GetRowsOfGroup(block, elementBytes);
-  const uint32_t resultRows = block.h + groupRows - 1;
+  const uint32_t rowsOfInputBlock = GetRowsOfInputBlock(resultBlock, elementBytes);
+  const uint32_t resultRows = resultBlock.h + rowsOfInputBlock - 1;
   const float inputRows = inputRowsPerRow * static_cast<float>(resultRows);
-  return DivideCeil(SaturatingCast<uint32_t>(inputRows) + 1, groupRows);
+  return DivideCeil(SaturatingCast<uint32_t>(inputRows) + 1, rowsOfInputBlock);
 }
 
-// Returns how many bytes the result of a convolution takes before it goes to memory. `buffering` is
-// 2 if there is room for the next result beside this one, and 1 otherwise.
+// Returns how many bytes the result of a convolution takes before it goes to memory.
+// `bufferedResults` is 2 if there is room for the next result beside this one, and 1 otherwise.
 uint64_t GetConvolutionResultBytes(const MemberInfo& convolution, const TileSize& tile,
-                                   const Block& block, uint64_t blockBytes, uint32_t buffering) {
+                                   const Block& block, uint64_t blockBytes,
+                                   uint32_t bufferedResults) {
   if (IsPlainDepthwise(&convolution)) return kUnitBytes * CountDepthwiseUnits(tile, block);
   const uint64_t blocksOfPixel = DivideCeil(tile.c, block.c);
   if (convolution.Is<qir::FullyConnectedLayer>()) return blockBytes * blocksOfPixel;
   const uint64_t blocks = block.IsWide() ? DivideCeil(tile.w, block.w) : blocksOfPixel;
-  return blockBytes * buffering * blocks;
+  return blockBytes * bufferedResults * blocks;
 }
 
 // Returns how many blocks of a command's result must lie side by side so that the next command can
@@ -120,6 +123,17 @@ uint64_t GetConvolutionResultBytes(const MemberInfo& convolution, const TileSize
 // block.
 uint64_t CountBlocksAcross(uint32_t columns, const Block& block) {
   return DivideCeil(columns, block.w) + 1;
+}
+
+// Returns how many bytes a block of a command's result takes if the next command reads it on the
+// chip. `producer` is the command's last engine that isn't element-wise, and `reader` the layer
+// that reads the block.
+uint64_t GetBlockBytesForNext(Engine producer, const MemberInfo& reader, uint32_t bufferedResults) {
+  // By rule of the accelerator, a block takes 512 bytes behind a pool, whatever its elements are.
+  if (producer == Engine::Pool) return kUnitBytes;
+  // Otherwise the room depends on the size of the elements that `reader` writes, although the block
+  // holds those that it reads.
+  return kBlockElements * GetOutputElementBytes(reader) * bufferedResults;
 }
 
 // Returns how many columns of its input a convolution reads to compute a block of its result.
@@ -193,15 +207,12 @@ ExecFlow::ExecFlow(const tile::TileLayerInfo& info, bool feedsNext) {
   }
   uses.push_back({feedsNext ? Engine::ConvBufferLoader : Engine::Store});
 
-  // An engine can run twice, as in Convolution, Activation, Function, Activation. Only its first
-  // run counts: otherwise, Activation and Function would each get their data from the other, and
-  // FindProducer would never find the Convolution.
-  std::array<bool, kEngines> isRecorded = {};
-  for (size_t i = 1; i < uses.size(); ++i) {
-    const auto engine = static_cast<size_t>(uses[i].engine);
-    if (isRecorded[engine]) continue;
-    isRecorded[engine] = true;
-    previous_[engine] = uses[i - 1];
+  // Go backwards, so that an engine that runs twice keeps what comes before its first run. In
+  // Convolution, Activation, Function, Activation, for example, Convolution comes before
+  // Activation. With Function instead, a search would go from Activation to Function and back
+  // forever.
+  for (size_t i = uses.size() - 1; i > 0; --i) {
+    previous_[static_cast<size_t>(uses[i].engine)] = uses[i - 1];
   }
 }
 
@@ -213,7 +224,7 @@ const ExecFlow::EngineUse& ExecFlow::FindProducer(Engine engine) const {
 
 // Returns the largest result of `getBytes` for any block of the command.
 template <typename F>
-uint64_t EngineSizes::GetLargestForBlocks(F getBytes) const {
+uint64_t EngineSizes::GetMaxForAnyBlock(F getBytes) const {
   const auto& blocks = config_.blocks;
   uint64_t largest = getBytes(blocks[0]);
   for (size_t i = 1; i < blocks.size(); ++i) {
@@ -237,113 +248,127 @@ static uint64_t CountBlocksAtATime(const tile::TileEncodeConfig& config, const B
 uint64_t EngineSizes::GetLoaderOutput(uint32_t tensors) const {
   const MemberInfo& member = info_.first();
   const uint64_t blocks =
-      GetLargestForBlocks([&](const Block& block) { return CountBlocksAtATime(config_, block); });
+      GetMaxForAnyBlock([&](const Block& block) { return CountBlocksAtATime(config_, block); });
   const uint64_t bytes = blocks * kLoadedBlockElements * GetOutputElementBytes(member) * tensors;
   // For a resize, the size of this buffer must be a power of two.
   return member.Is<qir::ResizeBase>() ? std::bit_ceil(bytes) : bytes;
 }
 
-// Returns how many bytes of the share buffer a command's result takes before it is written to
-// memory. The result consists of blocks of pixels and channels. How many of them need room depends
-// on the engine that writes them.
+// Returns how many bytes of the share buffer the store engine needs for its input, which it writes
+// to memory: the command's result.
 uint64_t EngineSizes::GetStoreInput() const {
+  // Tiles at the edges can have other blocks than the rest. There must be room for any of them.
+  return GetMaxForAnyBlock([&](const Block& block) { return GetStoreInputOf(block); });
+}
+
+// Returns how many bytes of the share buffer the store engine needs for its input, the result of
+// the command, if that is computed in blocks like `block`.
+uint64_t EngineSizes::GetStoreInputOf(const Block& block) const {
+  // The last engine of the command that isn't element-wise, and the layer that it runs.
   const auto& [producer, layer] = flow_.FindProducer(Engine::Store);
   const MemberInfo& last = info_.last();
   const TileSize& tile = config_.oTile;
   const uint64_t blockBytes = kBlockElements * GetOutputElementBytes(last);
 
-  // Tiles at the edges can have other blocks than the rest. There must be room for any of them.
-  return GetLargestForBlocks([&](const Block& block) -> uint64_t {
-    switch (producer) {
-      case Engine::Convolution:
-        return GetConvolutionResultBytes(*layer, tile, block, blockBytes, buffering_);
-      case Engine::Pool:
-        return GetPoolResultBytes(*layer, tile);
-      case Engine::Transpose:
-        return blockBytes * CountTransposedBlocks(tile, block);
-      case Engine::Loader:
-        return blockBytes * CountLoadedBlocks(last, tile, block);
-      case Engine::Resize:
-      default:  // FindProducer returns no other engine here
-        return blockBytes * DivideCeil(tile.c, block.c);  // enough for all channels of a pixel
-    }
-  });
+  // In general, there must be room for the blocks that have all channels of the first pixels. Their
+  // number depends on the engine: a pool or a transpose, for example, writes other blocks.
+  switch (producer) {
+    case Engine::Convolution:
+      return GetConvolutionResultBytes(*layer, tile, block, blockBytes, bufferedResults_);
+    case Engine::Pool:
+      return GetPoolResultBytes(*layer, tile);
+    case Engine::Transpose:
+      return blockBytes * CountTransposedBlocks(tile, block);
+    case Engine::Loader:
+      return blockBytes * CountLoadedBlocks(last, tile, block);
+    default:  // Engine::Resize, the only other one that can come before the store engine
+      return blockBytes * DivideCeil(tile.c, block.c);
+  }
 }
 
-// Returns how many bytes of the share buffer a command's result needs if the convolution of the
-// next command reads it on the chip. The convolution reads a few columns at a time, and there must
-// be room for all blocks of the result in which these columns lie.
+// Returns how many bytes of the share buffer a command's result needs if the next command, a
+// convolution, reads it on the chip. The convolution reads a few columns at a time. So there must
+// be room for at least a row of the result's blocks that has these columns.
 uint64_t EngineSizes::GetConvBufferLoaderInput(const tile::TileLayerInfo& next,
                                                const tile::TileEncodeConfig& nextConfig) const {
-  const auto& [producer, layer] = flow_.FindProducer(Engine::ConvBufferLoader);
   const uint32_t columns = CountColumnsReadAtATime(nextConfig);
-  const TileSize& readTile = nextConfig.iTile;
-  if (IsPlainDepthwise(layer)) {  // writes smaller blocks than other layers
-    return GetLargestForBlocks(
-        [&](const Block& block) { return GetDepthwiseBytesForNext(columns, readTile.h, block); });
+  const TileSize& tileToRead = nextConfig.iTile;  // by the convolution, for a tile of its result
+  // The last engine of this command that isn't element-wise, and the layer that it runs.
+  const auto& [producer, producerLayer] = flow_.FindProducer(Engine::ConvBufferLoader);
+
+  // A depthwise convolution with one result for each input channel writes smaller blocks.
+  if (IsPlainDepthwise(producerLayer)) {
+    return GetMaxForAnyBlock([&](const Block& resultBlock) {
+      return GetDepthwiseBytesForNext(columns, tileToRead.h, resultBlock);
+    });
   }
 
-  const uint64_t blocks = GetLargestForBlocks([&](const Block& block) {
-    return CountBlocksWithColumns(columns, readTile.c, block, config_.walkerMode);
+  // Otherwise, count the blocks that need room at a time, and multiply by the size of a block.
+  const uint64_t blocks = GetMaxForAnyBlock([&](const Block& resultBlock) {
+    return CountBlocksWithColumns(columns, tileToRead.c, resultBlock, config_.walkerMode);
   });
-  // By rule of the accelerator, a block takes 512 bytes behind a pool. Otherwise, its size depends
-  // on the elements that the next command's first layer writes, not on those that it reads.
-  if (producer == Engine::Pool) return blocks * kUnitBytes;
-  const uint64_t blockBytes = kBlockElements * GetOutputElementBytes(next.first());
-  return blocks * blockBytes * buffering_;
+  const MemberInfo& reader = next.first();
+  const uint64_t blockBytes = GetBlockBytesForNext(producer, reader, bufferedResults_);
+  return blocks * blockBytes;
 }
 
 // Returns how many bytes of the share buffer a resize needs for its input. There must be room for
-// all input rows from which it computes one row of blocks.
+// the part of the input from which it computes a row of blocks of its result.
 uint64_t EngineSizes::GetResizeInput(const MemberInfo& resize) const {
   const TileSize& input = config_.iTile;
   const uint32_t elementBytes = GetOutputElementBytes(resize);
-  const float inputRowsPerRow = static_cast<float>(config_.scaleY);
+  const float inputRowsPerResultRow = static_cast<float>(config_.scaleY);
 
-  // The input is stored in blocks of 16 channels. They are as wide as `block`, and have a few rows.
-  constexpr uint32_t kBlockChannels = 16;
-  const uint64_t blocksDeep = DivideCeil(input.c, kBlockChannels);
-  const uint64_t blocks = GetLargestForBlocks([&](const Block& block) {
-    const uint64_t blocksAcross = DivideCeil(input.w, block.w);
-    const uint64_t blocksDown = CountRowGroupsOfResize(inputRowsPerRow, block, elementBytes);
+  // The input has blocks of its own. They are as wide as those of the result, but always have 16
+  // channels, and can have another height. Count those that must be there at a time: all blocks
+  // across the tile and through its channels, and as many one below the other as the scale demands.
+  constexpr uint32_t kInputBlockChannels = 16;
+  const uint64_t inputBlocks = GetMaxForAnyBlock([&](const Block& resultBlock) {
+    const uint64_t blocksAcross = DivideCeil(input.w, resultBlock.w);
+    const uint64_t blocksDown =
+        CountInputBlocksDown(inputRowsPerResultRow, resultBlock, elementBytes);
+    const uint64_t blocksDeep = DivideCeil(input.c, kInputBlockChannels);
     return blocksAcross * blocksDown * blocksDeep;
   });
-  const uint64_t blockBytes = kLoadedBlockElements * elementBytes;
-  return std::bit_ceil(blocks * blockBytes);  // the size of this buffer must be a power of two
+  const uint64_t inputBlockBytes = kLoadedBlockElements * elementBytes;
+  // The size of this buffer must be a power of two.
+  return std::bit_ceil(inputBlocks * inputBlockBytes);
 }
 
 // Returns how many bytes of the share buffer the 16-bit side of an element-wise layer needs if the
 // layer converts between 8 and 16 bits, and follows a pool or a plain depthwise convolution.
 uint64_t EngineSizes::GetConvertedBytes(const TileSize& tile, bool followsPool) const {
-  return kUnitBytes * GetLargestForBlocks([&](const Block& block) {
+  return kUnitBytes * GetMaxForAnyBlock([&](const Block& block) {
            return followsPool ? CountConvertedBlocksBehindPool(tile, block, config_.walkerMode)
                               : CountConvertedBlocksBehindDepthwise(tile, block, feedsNext_);
          });
 }
 
 // Returns how many bytes of the share buffer an element-wise layer, such as an activation, needs
-// for one side: its input or its result. An element has `bytes` bytes on this side, and
-// `otherBytes` on the other one.
+// for its input or its result. An element has `bytes` bytes there, and `otherBytes` on the other
+// side. There is room for four blocks, except for some conversions between 8 and 16 bits.
 uint64_t EngineSizes::GetElementWiseBytes(const MemberInfo& member, const TileSize& tile,
                                           uint32_t bytes, uint32_t otherBytes) const {
-  constexpr uint64_t kBlocks = 4;  // by rule of the accelerator, except for some conversions
-  const uint64_t usualBytes = kBlocks * kBlockElements * bytes;
-
-  // Behind a pool or a plain depthwise convolution, a layer that converts between 8 and 16 bits
-  // needs another number of blocks on its 16-bit side.
-  const auto& [producer, layer] = flow_.FindProducer(*GetEngine(member));
+  constexpr uint64_t kBlocks = 4;
   const bool is16BitSideOfConversion = bytes != 1 && bytes != otherBytes;
-  if (producer == Engine::Pool) {
-    if (is16BitSideOfConversion) return GetConvertedBytes(tile, /*followsPool=*/true);
-    return kBlocks * kUnitBytes;  // by rule, a block has 512 bytes here, whatever its elements are
-  }
-  if (producer == Engine::Convolution && IsPlainDepthwise(layer)) {
-    return is16BitSideOfConversion ? GetConvertedBytes(tile, /*followsPool=*/false) : usualBytes;
-  }
+  // The last engine before this layer that isn't element-wise, and the layer that it runs.
+  const auto& [producer, layer] = flow_.FindProducer(*GetEngine(member));
+  const bool followsPool = producer == Engine::Pool;
+  const bool followsDepthwise = producer == Engine::Convolution && IsPlainDepthwise(layer);
 
-  // Behind other convolutions, there can be room for two results: one is written while the other is
-  // read.
-  return producer == Engine::Convolution ? buffering_ * usualBytes : usualBytes;
+  // Behind a pool or a plain depthwise convolution, the 16-bit side of a conversion has room for
+  // one block more than a row, a column or the whole tile has.
+  if (is16BitSideOfConversion && (followsPool || followsDepthwise)) {
+    return GetConvertedBytes(tile, followsPool);
+  }
+  // Behind a pool, a block counts as 512 bytes, whatever its elements are.
+  if (followsPool) return kBlocks * kUnitBytes;
+
+  const uint64_t bytesOfBlocks = kBlocks * kBlockElements * bytes;
+  // Behind other convolutions than plain depthwise ones, there can be room for two results: one is
+  // written while the other is read.
+  const bool followsOtherConvolution = producer == Engine::Convolution && !followsDepthwise;
+  return followsOtherConvolution ? bytesOfBlocks * bufferedResults_ : bytesOfBlocks;
 }
 
 // Returns how many bytes of the share buffer an element-wise layer needs for what it reads. Engines
@@ -367,9 +392,9 @@ uint64_t EngineSizes::GetElementWiseOutput(const MemberInfo& member) const {
 
 // Returns how many bytes of the share buffer a pool needs for its input.
 uint64_t EngineSizes::GetPoolInput(const MemberInfo& pool) const {
-  return GetLargestForBlocks([&](Block block) {
+  return GetMaxForAnyBlock([&](Block block) {
     // If there is room for two results, a block counts as twice as high.
-    block.h *= buffering_;
+    block.h *= bufferedResults_;
     return pool.isGlobalOnlyPool ? GetGlobalPoolInput(pool, block)
                                  : GetMovingPoolInput(pool, block);
   });
@@ -379,7 +404,7 @@ uint64_t EngineSizes::GetPoolInput(const MemberInfo& pool) const {
 // those of a single block or of the whole tile.
 uint64_t EngineSizes::GetGlobalPoolInput(const MemberInfo& pool, const Block& block) const {
   const TileSize& tile = config_.cTile;
-  const uint64_t blockBytes = kBlockElements * GetOutputElementBytes(pool) * buffering_;
+  const uint64_t blockBytes = kBlockElements * GetOutputElementBytes(pool) * bufferedResults_;
   const uint64_t channels = DivideCeil(tile.c, block.c);
 
   const bool isFeatureMapCut = config_.tileCount.w != 1 || config_.tileCount.h != 1;
@@ -395,30 +420,34 @@ static uint32_t CountTouchedRows(uint32_t windowHeight, const Block& block) {
   return 1 + DivideCeil(windowHeight - 1, block.h);
 }
 
-// Returns whether the pooling engine can take this number of a pixel's channels in one step.
-static bool FitInOneStep(const MemberInfo& pool, uint32_t channels) {
-  constexpr uint32_t kBytesOfStep = 16;
-  return GetOutputElementBytes(pool) * channels <= kBytesOfStep;
-}
-
 // Returns how many bytes of the share buffer a pool needs for its input if its window moves over
-// the feature map. Usually, these are the blocks in the rows that the window can touch.
+// the feature map. The input comes in blocks of pixels and channels, and their order decides how
+// many blocks need room at a time.
 uint64_t EngineSizes::GetMovingPoolInput(const MemberInfo& pool, const Block& block) const {
   const TileSize& tile = config_.cTile;
+  const uint32_t elementBytes = GetOutputElementBytes(pool);
+  const uint64_t blockBytes = kBlockElements * elementBytes * bufferedResults_;
   const uint64_t blocksAcross = DivideCeil(tile.w, block.w);
-  uint64_t blocksDown = CountTouchedRows(pool.window.height, block);
-  uint64_t blocksDeep = 1;
+  const uint64_t touchedRows = CountTouchedRows(pool.window.height, block);
 
-  // In a step, the engine takes up to 16 bytes of a pixel's channels. If there are more, it needs
-  // all channels of these rows or, if the channels are the outermost loop, all rows of the tile.
+  // The accelerator can do with fewer blocks if the channels take at most 16 bytes. Depending on
+  // the order, these are the channels of the tile or those of a block.
+  constexpr uint32_t kFewBytes = 16;
+
   const bool walksChannelsBeforeRows = config_.walkerMode == BlkWalkerMode::XCY;
   if (walksChannelsBeforeRows) {
-    if (!FitInOneStep(pool, tile.c)) blocksDeep = DivideCeil(tile.c, block.c);
-  } else {
-    if (!FitInOneStep(pool, block.c)) blocksDown = DivideCeil(tile.h, block.h);
+    // All channels of a row of blocks come before the next row. So the pool needs the rows that its
+    // window can touch, with all channels of the tile.
+    const bool hasTileFewChannels = elementBytes * tile.c <= kFewBytes;
+    const uint64_t blocksDeep = hasTileFewChannels ? 1 : DivideCeil(tile.c, block.c);
+    return blocksAcross * touchedRows * blocksDeep * blockBytes;
   }
-  const uint64_t blockBytes = kBlockElements * GetOutputElementBytes(pool);
-  return blocksAcross * blocksDown * blocksDeep * blockBytes * buffering_;
+
+  // All rows of the tile come before the next channels. So the pool needs all rows of the tile or,
+  // if a block has few channels, only those that its window can touch.
+  const bool hasBlockFewChannels = elementBytes * block.c <= kFewBytes;
+  const uint64_t rows = hasBlockFewChannels ? touchedRows : DivideCeil(tile.h, block.h);
+  return blocksAcross * rows * blockBytes;
 }
 
 // Returns how many bytes of the share buffer a pool needs for its result. If the window moves, that
@@ -426,7 +455,7 @@ uint64_t EngineSizes::GetMovingPoolInput(const MemberInfo& pool, const Block& bl
 uint64_t EngineSizes::GetPoolOutput(const MemberInfo& pool) const {
   if (pool.isGlobalOnlyPool) return kUnitBytes;
   const bool walksChannelsLast = config_.walkerMode == BlkWalkerMode::XYC;
-  return GetLargestForBlocks([&](const Block& block) {
+  return GetMaxForAnyBlock([&](const Block& block) {
     const uint32_t unitDepth = block.c / GetOutputElementBytes(pool);
     return kUnitBytes * DivideCeil(config_.oTile.w, block.w) *
            (walksChannelsLast ? 1 : DivideCeil(config_.oTile.c, unitDepth));
@@ -439,7 +468,7 @@ uint64_t EngineSizes::GetTransposeInput(const MemberInfo& transpose) const {
   const uint32_t bytes = GetOutputElementBytes(transpose);
   // How many columns the engine turns into channels at a time: 16 bytes of elements.
   const uint32_t columns = bytes == 2 ? 8 : 16;
-  return kBlockElements * bytes * GetLargestForBlocks([&](const Block& block) -> uint64_t {
+  return kBlockElements * bytes * GetMaxForAnyBlock([&](const Block& block) -> uint64_t {
            if (block.id == Block::W16H8C4) return 1;
            return columns / block.w * DivideCeil(config_.cTile.c, block.c);
          });
@@ -449,7 +478,7 @@ uint64_t EngineSizes::GetTransposeInput(const MemberInfo& transpose) const {
 // for its result. It writes other blocks than it reads.
 uint64_t EngineSizes::GetTransposeOutput(const MemberInfo& transpose) const {
   return kBlockElements * GetOutputElementBytes(transpose) *
-         GetLargestForBlocks([&](const Block& block) -> uint64_t {
+         GetMaxForAnyBlock([&](const Block& block) -> uint64_t {
            if (block.id == Block::W16H8C4) return 1;
            const auto [width, depth] = kTransposedBlocks[block.id];
            // The channels of cTile become the columns of the result, and its columns the channels.

@@ -61,11 +61,15 @@ class ExecFlow {
 // Tiles at the edges can have other blocks than the rest. Each size is large enough for all blocks.
 class EngineSizes {
  public:
-  // `buffering` is 2 if an engine can write its next result while the following engine still reads
-  // the last one, else 1.
+  // `bufferedResults` is how many results of an engine have room at a time: 2 if it can write its
+  // next result while the following engine still reads the last one, else 1.
   EngineSizes(const tile::TileLayerInfo& info, const tile::TileEncodeConfig& config,
-              const ExecFlow& flow, uint32_t buffering, bool feedsNext)
-      : info_(info), config_(config), flow_(flow), buffering_(buffering), feedsNext_(feedsNext) {}
+              const ExecFlow& flow, uint32_t bufferedResults, bool feedsNext)
+      : info_(info),
+        config_(config),
+        flow_(flow),
+        bufferedResults_(bufferedResults),
+        feedsNext_(feedsNext) {}
 
   static constexpr uint64_t kConvolutionOutput = 4096;
   static constexpr uint64_t kResizeOutput = 4096;
@@ -87,7 +91,9 @@ class EngineSizes {
  private:
   // Returns the largest result of `getBytes` for any block of the command.
   template <typename F>
-  uint64_t GetLargestForBlocks(F getBytes) const;
+  uint64_t GetMaxForAnyBlock(F getBytes) const;
+  // Returns the size of the store engine's input if the command has this `block`.
+  uint64_t GetStoreInputOf(const tile::Block& block) const;
   // Return the size of a pool's input if the command has this `block`. A global pool has a window
   // as large as the feature map. The window of a moving pool is smaller, and moves over the map.
   uint64_t GetGlobalPoolInput(const tile::MemberInfo& pool, const tile::Block& block) const;
@@ -101,7 +107,7 @@ class EngineSizes {
   const tile::TileLayerInfo& info_;
   const tile::TileEncodeConfig& config_;
   const ExecFlow& flow_;
-  const uint32_t buffering_;
+  const uint32_t bufferedResults_;
   const bool feedsNext_;
 };
 

@@ -100,7 +100,8 @@ class CommandBuffers {
 
  private:
   using Index = std::optional<uint32_t>;  // in buffers_
-  struct Port {
+  // What an engine reads and writes.
+  struct EngineBuffers {
     Index input, output;
   };
 
@@ -118,7 +119,7 @@ class CommandBuffers {
   }
   // Returns the buffers of an engine that reads the buffer that was added last, and writes to a new
   // one.
-  Port AddPort(uint64_t inputSize, uint64_t outputSize) {
+  EngineBuffers ConnectToLastBuffer(uint64_t inputSize, uint64_t outputSize) {
     const uint32_t input = EnlargeLastBuffer(inputSize);
     return {input, AddOutput(outputSize)};
   }
@@ -126,7 +127,7 @@ class CommandBuffers {
   ShrBufConfig::Banks GetBanks(Index index) const {
     return index ? buffers_[*index].banks : ShrBufConfig::Banks{};
   }
-  ShrBufConfig::Banks GetOperandBanks() const;
+  ShrBufConfig::Banks GetElementWiseInputBanks() const;
   ShrBufConfig::Banks GetLoadBanks() const;
 
   // Adds the buffers of the engine that runs the layer.
@@ -147,33 +148,32 @@ class CommandBuffers {
 
   llvm::SmallVector<Buffer, 16> buffers_;
   // The buffers of each engine. `elementWise_` is the element-wise unit. No command has both a pool
-  // and a resize, so these share a port.
-  Port convolution_, elementWise_, poolOrResize_, transpose_;
+  // and a resize, so these share a member.
+  EngineBuffers convolution_, elementWise_, poolOrResize_, transpose_;
   Index load_, secondInput_;
   uint32_t result_ = 0;
 };
 
-// Adds the buffers that the layer's engine needs. Most engines read the buffer that was added last,
-// and write to a new one. AddPort makes sure that both are large enough.
+// Adds the buffers of the engine that runs the layer. Usually, it reads the buffer to which the
+// engine before it writes, and gets a new buffer for its own result.
 void CommandBuffers::AddEngine(const MemberInfo& member) {
   const auto engine = GetEngine(member);
   if (!engine) return;  // a convolution, which has its buffer already, or a layer that needs none
-  switch (*engine) {
-    case Engine::Activation:
-    case Engine::Function:
-      return AddElementWise(member, *engine);
-    case Engine::Pool:
-      poolOrResize_ = AddPort(sizes_.GetPoolInput(member), sizes_.GetPoolOutput(member));
-      return;
-    case Engine::Resize:
-      poolOrResize_ = AddPort(sizes_.GetResizeInput(member), EngineSizes::kResizeOutput);
-      return;
-    case Engine::Transpose:
-      transpose_ = AddPort(sizes_.GetTransposeInput(member), sizes_.GetTransposeOutput(member));
-      return;
-    default:  // the loader, which transposes what it reads, and needs no further buffer
-      return;
+
+  if (IsElementWise(*engine)) {
+    AddElementWise(member, *engine);
+  } else if (*engine == Engine::Pool) {
+    poolOrResize_ = ConnectToLastBuffer(/*inputSize=*/sizes_.GetPoolInput(member),
+                                        /*outputSize=*/sizes_.GetPoolOutput(member));
+  } else if (*engine == Engine::Resize) {
+    // No command has both a pool and a resize, so they can share this member.
+    poolOrResize_ = ConnectToLastBuffer(/*inputSize=*/sizes_.GetResizeInput(member),
+                                        /*outputSize=*/EngineSizes::kResizeOutput);
+  } else if (*engine == Engine::Transpose) {
+    transpose_ = ConnectToLastBuffer(/*inputSize=*/sizes_.GetTransposeInput(member),
+                                     /*outputSize=*/sizes_.GetTransposeOutput(member));
   }
+  // Any other transpose is done by the loader while it reads, and needs no further buffer.
 }
 
 // Adds the buffers of an element-wise layer. An addition, for example, has two operands, and an
@@ -194,7 +194,7 @@ void CommandBuffers::AddFunctionOfOne(const MemberInfo& member, Engine engine) {
   } else if (flow_.FollowsElementWise(engine)) {
     Enlarge(*elementWise_.output, outputSize);
   } else {
-    elementWise_ = AddPort(sizes_.GetElementWiseInput(member), outputSize);
+    elementWise_ = ConnectToLastBuffer(sizes_.GetElementWiseInput(member), outputSize);
   }
 }
 
@@ -202,7 +202,8 @@ void CommandBuffers::AddFunctionOfOne(const MemberInfo& member, Engine engine) {
 void CommandBuffers::AddFunctionOfTwo(const MemberInfo& member, Engine engine) {
   const bool followsConvolution = flow_.FindProducer(engine).engine == Engine::Convolution;
   if (!followsConvolution) {
-    elementWise_ = AddPort(sizes_.GetElementWiseInput(member), sizes_.GetElementWiseOutput(member));
+    elementWise_ = ConnectToLastBuffer(sizes_.GetElementWiseInput(member),
+                                       sizes_.GetElementWiseOutput(member));
     return;
   }
   // The convolution computes one operand, and the loader reads the other.
@@ -231,8 +232,8 @@ void CommandBuffers::AddSecondOperand(const MemberInfo& member) {
   elementWise_.output = AddOutput(std::max(sizes_.GetElementWiseOutput(member), previousSize));
 }
 
-// Like AddSecondOperand, for a layer that overwrites the result of the convolution. The convolution
-// then writes to the new buffer for the result.
+// Like AddSecondOperand, for a layer that overwrites the result of the convolution: both write to
+// the buffer that this function adds last.
 void CommandBuffers::AddSecondOperandInPlace(const MemberInfo& member) {
   elementWise_.input = buffers_.size() - 1;
   AddLoadedOperand(member);
@@ -241,7 +242,7 @@ void CommandBuffers::AddSecondOperandInPlace(const MemberInfo& member) {
 }
 
 // Returns the banks from which the element-wise unit reads: one range for both operands.
-ShrBufConfig::Banks CommandBuffers::GetOperandBanks() const {
+ShrBufConfig::Banks CommandBuffers::GetElementWiseInputBanks() const {
   ShrBufConfig::Banks banks = GetBanks(elementWise_.input);
   if (secondInput_) banks.last = GetBanks(secondInput_).last;
   return banks;
@@ -249,28 +250,35 @@ ShrBufConfig::Banks CommandBuffers::GetOperandBanks() const {
 
 // Returns the banks to which the loader writes what it reads from memory.
 ShrBufConfig::Banks CommandBuffers::GetLoadBanks() const {
-  // Behind a convolution, the loader only reads the second operand of an element-wise layer. A
-  // command names the same banks for both operands.
+  // Behind a convolution, the loader only reads the second operand of an element-wise layer. The
+  // command has a single range of banks for both operands together.
   const bool loadsSecondOperand = convolution_.output && info_.traits.isElementWise;
-  return loadsSecondOperand ? GetOperandBanks() : GetBanks(load_);
+  return loadsSecondOperand ? GetElementWiseInputBanks() : GetBanks(load_);
 }
 
 // Returns the banks of the share buffer that each engine reads and writes.
 ShrBufConfig CommandBuffers::GetConfig() const {
   ShrBufConfig config;
-  // The result goes to memory, or to the convolution buffer if the next command reads it there.
-  ShrBufConfig::Banks& resultBanks = feedsNext_ ? config.convolutionLoad : config.store;
-  resultBanks = GetBanks(result_);
-
+  config.load = GetLoadBanks();  // for what the loader reads from memory
   config.convolution = GetBanks(convolution_.output);
-  config.load = GetLoadBanks();
-  config.functionInput = GetOperandBanks();
-  config.functionResult =
-      overwritesConvolution_ ? config.convolution : GetBanks(elementWise_.output);
   config.poolInput = GetBanks(poolOrResize_.input);
   config.poolResult = GetBanks(poolOrResize_.output);
+
+  // Commands call element-wise layers "function", and a transpose "swap".
+  config.functionInput = GetElementWiseInputBanks();
+  config.functionResult =
+      overwritesConvolution_ ? config.convolution : GetBanks(elementWise_.output);
   config.swapInput = GetBanks(transpose_.input);
   config.swapResult = GetBanks(transpose_.output);
+
+  // The last engine takes the command's result from these banks. It copies the result to the
+  // convolution buffer, another memory on the chip, if the next command reads it there. Otherwise
+  // it writes the result to memory.
+  if (feedsNext_) {
+    config.convolutionLoad = GetBanks(result_);
+  } else {
+    config.store = GetBanks(result_);
+  }
   config.singleBuffered = isSingleBuffered_;
   config.inPlace = overwritesConvolution_;
   return config;
@@ -292,7 +300,7 @@ llvm::SmallVector<Group, 32> SortBuffers(llvm::ArrayRef<CommandBuffers*> command
     if (first) groups.push_back({{first, second}, first->size + (second ? second->size : 0)});
   }
 
-  // All other buffers are a group of their own.
+  // Each buffer that isn't such an operand forms a group by itself, except for `result`.
   for (CommandBuffers* command : commands) {
     const std::array<Buffer*, 2> operands = command->GetOperands();
     for (Buffer& buffer : command->buffers()) {
@@ -338,7 +346,8 @@ uint64_t GetNextStart(uint64_t end) {
   return AlignTo(end, isBehindSingleBanks ? 2 * kBankBytes : kBankBytes);
 }
 
-// Places the buffers one after the other in the share buffer, which consists of banks of 4 KB.
+// Places the buffers one after the other in the share buffer, which consists of 16 banks. Each
+// buffer begins at the next free bank or, from bank 4 on, at the next free one with an even number.
 // Returns false if there isn't enough room.
 bool PlaceBuffers(llvm::ArrayRef<CommandBuffers*> commands) {
   uint64_t start = 0;  // in bytes
@@ -349,11 +358,11 @@ bool PlaceBuffers(llvm::ArrayRef<CommandBuffers*> commands) {
     buffer->banks.last = DivideCeil(end, kBankBytes) - 1;
     start = GetNextStart(end);
   }
-  // The result of the last command gets all banks that are left.
+  // The result of the last command was placed last, and gets all banks that are left.
   commands.back()->result().banks.last = kTotalBytes / kBankBytes - 1;
 
-  // From the fifth bank on, buffers begin at every second bank. That can leave a free bank between
-  // two operands.
+  // The two operands of an element-wise layer must be neighbours. Since some buffers begin at even
+  // banks, a free bank can lie between them.
   CloseGapsBetweenOperands(commands);
   return true;
 }
@@ -379,10 +388,13 @@ std::optional<std::pair<ShrBufConfig, ShrBufConfig>> PlanFusedPair(
 
   ShrBufConfig producerBanks = producerBuffers.GetConfig();
   ShrBufConfig consumerBanks = consumerBuffers.GetConfig();
-  // Each command must also name the banks with the result of the other one. The producer's result
-  // goes to the convolution buffer, where the consumer reads it, and the consumer's to memory.
-  consumerBanks.convolutionLoad = producerBanks.convolutionLoad;
-  producerBanks.store = consumerBanks.store;
+
+  // The pair has two results: the producer's, which goes to the convolution buffer, and the
+  // consumer's, which goes to memory. Both commands have to state the banks of both results.
+  for (ShrBufConfig* banks : {&producerBanks, &consumerBanks}) {
+    banks->convolutionLoad = producerBuffers.result().banks;
+    banks->store = consumerBuffers.result().banks;
+  }
   return std::pair(producerBanks, consumerBanks);
 }
 

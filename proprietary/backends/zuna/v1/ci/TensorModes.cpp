@@ -156,8 +156,8 @@ uint32_t ModeQuery::GetInputModesOfComposite(const qir::CompositeLayer& composit
   return Intersect(composite.layers, [this](const Layer& l) { return GetInputModes(l); });
 }
 
-// Returns whether a layer that has a choice of modes can read its input in a mode in which it can't
-// write its result. That is a rule of the accelerator.
+// Returns whether the layer can read its input even in modes in which it can't write its result.
+// Only call this for layers that have a choice of modes.
 bool CanChangeMode(const Layer& layer) {
   using namespace qir;  // NOLINT: six kinds
   return layer
@@ -182,10 +182,13 @@ uint32_t ModeQuery::GetInputModes(const Layer& layer) const {
   }
   if (const auto onlyMode = GetOnlyInputMode(layer)) return *onlyMode;
 
-  const uint32_t modes = CanReadK4C(layer) ? k4C | k16C : k16C;
-  if (CanChangeMode(layer)) return modes;
-  // The other layers can only read in a mode in which they can also write.
-  return modes & GetOutputModes(layer);
+  // Some layers, such as convolutions and copies, can write another mode than they read.
+  const uint32_t readableModes = CanReadK4C(layer) ? k4C | k16C : k16C;
+  if (CanChangeMode(layer)) return readableModes;
+
+  // All others, such as activations, can only read in a mode in which they can also write.
+  const uint32_t writableModes = GetOutputModes(layer);
+  return readableModes & writableModes;
 }
 
 }  // namespace

@@ -110,7 +110,7 @@ struct TileEncodeConfig {
   uint32_t always128 = 128;  // the command field of this name
   // For a plain or transposed convolution, `packWidth` is the width of its widest block, and
   // `packChannels` stands for the channels of its deepest block: 0, 1, 2 and 3 for 128, 64, 32 and
-  // 16. With wide blocks they are 8 and 0. WritePages has the values for other layers.
+  // 16. With wide blocks they are 8 and 0. WritePacking has the values for other layers.
   uint8_t packWidth = 0;
   uint8_t packChannels = 0;
 

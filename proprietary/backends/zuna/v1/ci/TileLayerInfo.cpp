@@ -61,7 +61,8 @@ bool CopyLayerParameters(const qir::Layer&, uint32_t /*box*/, MemberInfo&) { ret
 bool HasNonZeroStrides(const MemberInfo& convolution) {
   const auto& [strideX, strideY] = convolution.stride;
   const auto& [pixelDistanceX, pixelDistanceY] = convolution.GetTransposedStride();
-  // The largest number of zeros makes a distance wrap around to 0.
+  // A distance is the number of inserted zeros + 1. It wraps around to 0 if that number is
+  // UINT32_MAX.
   return strideX != 0 && strideY != 0 && pixelDistanceX != 0 && pixelDistanceY != 0;
 }
 
@@ -148,7 +149,8 @@ bool CopyLayerParameters(const qir::SpaceToBatchLayer& layer, uint32_t /*box*/,
 
 bool CopyLayerParameters(const qir::TransposeLayer& layer, uint32_t /*box*/, MemberInfo& member) {
   const auto code = GetPermutationCode(layer);
-  // There is no code for a permutation that moves the batch. It counts as one that moves nothing.
+  // Some permutations have no code, such as those that move the batch. They count as one that moves
+  // nothing.
   member.transposeCode = code.value_or(0);
   return true;
 }
@@ -188,13 +190,13 @@ bool CanHaveTiles(const qir::Layer& layer) {
                   StoreLayer, ReshapeLayer, CastLayer>();
 }
 
-// Adds a description of the layer to `info` or, if it is a CompositeLayer, of all its members.
-// Returns false if no command can run one of them.
-bool AddMembers(const qir::Layer& layer, uint32_t boxIndex, TileLayerInfo& info) {
+// Adds a description of the layer to `info.members`, or one for each layer of a CompositeLayer.
+// Returns false if no command can run one of these layers. If the command crops images to boxes,
+// `boxIndex` says which box it computes.
+bool AddLayers(const qir::Layer& layer, uint32_t boxIndex, TileLayerInfo& info) {
   if (const auto* composite = layer.As<qir::CompositeLayer>()) {
-    return llvm::all_of(composite->layers, [&](const qir::Layer& member) {
-      return AddMembers(member, boxIndex, info);
-    });
+    return llvm::all_of(composite->layers,
+                        [&](const qir::Layer& part) { return AddLayers(part, boxIndex, info); });
   }
   const auto inputs = InputMapper::GetInputs(layer);
   if (!CanHaveTiles(layer) || inputs.empty() || !inputs[0]) return false;
@@ -256,7 +258,7 @@ void CopyLeadingElements(const ci::CommandInfo& command, TileLayerInfo& info) {
 // the accelerator can't run its layers, or if it has extents that don't fit into a command.
 std::optional<TileLayerInfo> MakeTileLayerInfo(const ci::CommandInfo& command) {
   TileLayerInfo info;
-  const bool canRunLayers = AddMembers(*command.layer, command.boxIndex, info);
+  const bool canRunLayers = AddLayers(*command.layer, command.boxIndex, info);
   if (!canRunLayers || info.members.empty()) return std::nullopt;
 
   info.input = MakeTensorInfo(command.inputShape);

@@ -69,8 +69,8 @@ struct MemberInfo {
   bool operator==(const MemberInfo&) const = default;
 };
 
-// All that the tiles of a command depend on. The tile search reads only this, no graph, so that it
-// can remember its answers: equal values have equal tiles.
+// All that the tile search knows about a command. It reads no graph, so that it can remember its
+// answers: with equal TilingSettings, equal commands have equal tiles.
 struct TileLayerInfo {
   const MemberInfo& first() const { return members.front(); }
   const MemberInfo& last() const { return members.back(); }

@@ -74,7 +74,7 @@ void EncodeHalfPrecision(CommandWriter& writer, const qir::Layer& layer, const C
     return writer.Set(Field::negativeMultiplier, Float16::FromFloat(kAlpha));
   }
 
-  // A ReLU has no fields for bounds: it always cuts off at 0.
+  // A ReLU of floats needs no bounds: it always cuts off at 0.
   if (curve.activation == Activation::kReLU) return;
   writer.Set(Field::low, Float16::FromFloat(curve.low));
   writer.Set(Field::high, Float16::FromFloat(curve.high));

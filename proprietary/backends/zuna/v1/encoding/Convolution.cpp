@@ -62,17 +62,17 @@ void EncodeDepthMultiplier(CommandWriter& writer, uint32_t multiplier) {
   writer.Set(Field::depthMultiplier, is8Bit ? 2 * multiplier : multiplier);
 }
 
-// Writes how many bytes the filter takes in memory. Compression works on pieces of 512 bytes, so
-// the blocks of a compressed filter are padded to a multiple of that.
-void EncodeFilterBytes(CommandWriter& writer, const qir::Shape& filter, const FilterForm& form,
-                       bool isCompressed) {
-  const FilterSizes sizes = GetFilterSizes(filter, form, /*isCompressible=*/isCompressed);
+// Writes how many bytes each block of the filter takes in memory. Blocks are padded to a multiple
+// of 512 bytes if the filter is compressed, and of 256 bytes otherwise.
+void EncodeFilterBlockSize(CommandWriter& writer, const qir::Shape& filter, const FilterForm& form,
+                           bool isCompressed) {
+  const FilterSizes sizes = GetFilterSizes(filter, form, isCompressed);
   writer.Set(Field::filterBlockBytes, sizes.blockBytes);
+}
 
-  const bool isFullyConnected = filter.GetRank() == 2;
-  if (!isFullyConnected) return;
-  // By rule, this field has half the size that the filter takes when it is padded for compression,
-  // even if it isn't compressed.
+// Writes half the size of a fully connected layer's filter. For this field of the command, the
+// filter's blocks count with the padding of a compressed filter, even if it isn't compressed.
+void EncodeHalfFilterSize(CommandWriter& writer, const qir::Shape& filter, const FilterForm& form) {
   const FilterSizes paddedSizes = GetFilterSizes(filter, form, /*isCompressible=*/true);
   writer.Set(Field::halfBytes, paddedSizes.totalBytes / 2);
 }
@@ -94,8 +94,13 @@ void EncodeFilter(CommandWriter& writer, const qir::ConvolutionBase& layer,
   const FilterForm form = GetFilterForm(writer.command, layer);  // how the weights are arranged
   EncodeDepthMultiplier(writer, form.depthMultiplier);
 
+  // In memory, a filter consists of one or more blocks of the same size. The command holds this
+  // size and, for a fully connected layer, also half the size of the whole filter.
+  const qir::Shape& filter = layer.GetInput(kFilter)->shape;
   const bool isCompressed = packed && packed->filter.IsCompressed();
-  EncodeFilterBytes(writer, layer.GetInput(kFilter)->shape, form, isCompressed);
+  EncodeFilterBlockSize(writer, filter, form, isCompressed);
+  const bool isFullyConnected = filter.GetRank() == 2;
+  if (isFullyConnected) EncodeHalfFilterSize(writer, filter, form);
   EncodeCompression(writer, packed);
 }
 
@@ -144,12 +149,13 @@ void EncodeRescaling(CommandWriter& writer, const qir::ConvolutionBase& layer) {
 
 // Writes how far the window reaches beyond the input, and what it reads there: the zero point,
 // which stands for 0.
-void EncodePadding(CommandWriter& writer, const qir::Shape& input) {
+void EncodePadding(CommandWriter& writer, const qir::Conv2DBase& layer) {
   const NNPadding& padding = writer.tiles().convPadding;
   writer.Set(Field::padLeft, padding.left);
   writer.Set(Field::padRight, padding.right);
   writer.Set(Field::padTop, padding.top);
   writer.Set(Field::padBottom, padding.bottom);
+  const qir::Shape& input = layer.GetInput(kInput)->shape;
   if (qir::IsAsymmetric(input.type)) writer.SetZeroPoint(Field::padValue, input.GetZeroPoint());
 }
 
@@ -199,7 +205,7 @@ void EncodeConvolution(CommandWriter& writer, const qir::ConvolutionBase& layer,
 
   // A fully connected layer has neither padding nor a dilation.
   if (const auto* conv2D = layer.As<qir::Conv2DBase>()) {
-    EncodePadding(writer, layer.GetInput(kInput)->shape);
+    EncodePadding(writer, *conv2D);
     EncodeDilation(writer, *conv2D);
   }
   EncodeShiftBeforeBias(writer);

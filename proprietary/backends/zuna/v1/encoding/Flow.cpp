@@ -163,6 +163,14 @@ void EncodeDependencies(CommandWriter& writer, GroupPosition position) {
   writer.Set(Field::stores, endsGroup);
 }
 
+// Writes three fields whose values are known, but not what they mean.
+void EncodeUnknownFields(CommandWriter& writer, const Flow& flow) {
+  writer.Set(Field::always15, 15);
+  writer.Set(Field::always1, 1);
+  // This field is 1 on ZUNA 1.5 and 1.7, except for dilated convolutions.
+  writer.Set(Field::oldDataPath, writer.target < compiler::TargetId::ZUNA_2_0 && !flow.isDilated);
+}
+
 }  // namespace
 
 // Writes which stages of the accelerator the command runs through, the data types between them, and
@@ -175,13 +183,7 @@ void EncodeFlow(CommandWriter& writer, GroupPosition position) {
   EncodeOrderOfStages(writer, flow);
   writer.Set(Field::movesData, flow.movesData);
   EncodeDependencies(writer, position);
-
-  // What these two values mean is unknown.
-  writer.Set(Field::always15, 15);
-  writer.Set(Field::always1, 1);
-  // On ZUNA 1.5 and 1.7, all commands but dilated convolutions take the old data path.
-  const bool hasOldDataPath = writer.target < compiler::TargetId::ZUNA_2_0;
-  writer.Set(Field::oldDataPath, hasOldDataPath && !flow.isDilated);
+  EncodeUnknownFields(writer, flow);
 }
 
 }  // namespace quiren::zuna::V1_X

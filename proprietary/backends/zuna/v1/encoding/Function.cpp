@@ -111,9 +111,9 @@ class RescalingEncoder {
   }
 
   // Writes the factor of the first operand, to which the stage adds a constant for each channel.
-  // After the addition, the stage shifts the sum by the smaller of both operands' shifts.
-  // MakeAddends has prepared the table of constants for that. If the first operand needs a larger
-  // shift, its multiplier makes up for the difference, and loses bits.
+  // The stage then shifts the sum by the smaller of both operands' shifts. MakeAddends has prepared
+  // the table of constants for that. If the first operand needs a larger shift, its multiplier
+  // makes up for the difference, and loses bits.
   void EncodeAddTable() {
     const QuantizedMultiplier factor = GetFactor(first_);
     const int32_t addendShift = GetFactor(*second_).shift;

@@ -10,42 +10,44 @@ using Field = zuna1::Field;
 
 // The distances in memory, in elements, from one image, row or column that a command reads or
 // writes to the next one. They are negative if the command goes backwards.
-struct Distances {
+struct Pitches {
   int64_t batch, row, column;
 };
-// Returns how far the images, rows and columns of a tensor lie apart for a command that reads or
-// writes it. If `isTransposed`, rows and columns change places.
-Distances GetDistances(const ci::TensorView& view, bool isTransposed) {
+// Returns the pitches of a tensor for a command that reads or writes it. If `isTransposed`, rows
+// and columns change places.
+Pitches GetPitches(const ci::TensorView& view, bool isTransposed) {
   const ci::TensorPitch pitch = view.pitch.value_or(ci::TensorPitch());
   const int64_t columnPitch = pitch.c;
   const int64_t rowPitch = int64_t{pitch.w} * pitch.c;
   const int64_t batchPitch = int64_t{pitch.w} * pitch.h * pitch.c;
 
   // A command that only reads or writes every n-th row, image or column moves on by n pitches.
-  // `pitchMultiplier` has these numbers in another order than Distances.
+  // `pitchMultiplier` has these numbers in another order than Pitches.
   const auto [everyNthRow, everyNthImage, everyNthColumn] = view.pitchMultiplier;
-  Distances distances = {.batch = batchPitch * everyNthImage,
-                         .row = rowPitch * everyNthRow,
-                         .column = columnPitch * everyNthColumn};
-  if (isTransposed) std::swap(distances.row, distances.column);
-  return distances;
+  Pitches pitches = {.batch = batchPitch * everyNthImage,
+                     .row = rowPitch * everyNthRow,
+                     .column = columnPitch * everyNthColumn};
+  if (isTransposed) std::swap(pitches.row, pitches.column);
+  return pitches;
 }
 
-// Writes how the command has to rearrange pixels, if it does. Some layers move blocks of pixels
-// into the channels or into the batch, or channels back into pixels.
-void EncodeRearrangement(CommandWriter& writer) {
+// Some layers move blocks of pixels into the channels or into the batch, or channels back into
+// pixels. Writes which of these moves the command makes, if any.
+void EncodeBlockMove(CommandWriter& writer) {
   using zuna1::Rearrangement;
   const qir::Layer& layer = *writer.command.layer;
-  // If blocks move into the channels or into the batch, each row of a block has a command of its
-  // own. So the command itself only moves columns.
   if (qir::FindLayer<qir::SpaceToDepthLayer>(layer)) {
+    // There is a command for each row of a block, so a command only moves the columns of a row.
     writer.Set(Field::rearranges, Rearrangement::kColumnsIntoChannels);
   } else if (qir::FindLayer<qir::DepthToSpaceLayer>(layer)) {
     writer.Set(Field::rearranges, Rearrangement::kChannelsIntoPixels);
-  } else if (const auto* batches = qir::FindLayer<qir::SpaceToBatchLayer>(layer)) {
+  } else if (const auto* toBatch = qir::FindLayer<qir::SpaceToBatchLayer>(layer)) {
+    // Here, too, there is a command for each row of a block.
     writer.Set(Field::rearranges, Rearrangement::kColumnsIntoBatches);
-    const auto blockExtents = qir::GetConstantValues<int32_t>(batches->GetInput(1));
-    writer.Set(Field::rearrangedBlock, blockExtents[0]);  // there is no field for the other extent
+    // Only for SpaceToBatch layers, a further field says how many rows a block has.
+    const auto blockExtents = qir::GetConstantValues<int32_t>(toBatch->GetInput(1));
+    const int32_t blockRows = blockExtents[0];
+    writer.Set(Field::rearrangedBlock, blockRows);
   }
 }
 
@@ -72,11 +74,11 @@ void EncodeInputExtents(CommandWriter& writer) {
   writer.Set(Field::inputChannels, input.c);
 }
 
-// Writes how many bytes lie in memory between the start of an image and the start of the next one.
-// Only the lowest bits are written if the number doesn't fit into the field.
-void EncodeImageBytes(CommandWriter& writer, Field field, const Distances& distances,
-                      qir::DataType type) {
-  writer.record.SetLowBits(field, distances.batch * GetElementByteSize(type));
+// Writes the pitch from one image to the next in bytes, not in elements. Only the lowest bits are
+// written if the number doesn't fit into the field.
+void EncodeBatchPitchInBytes(CommandWriter& writer, Field field, const Pitches& pitches,
+                             qir::DataType type) {
+  writer.record.SetLowBits(field, pitches.batch * GetElementByteSize(type));
 }
 
 // Writes the extents of the command's input, and how it lies in memory.
@@ -86,18 +88,18 @@ void EncodeInput(CommandWriter& writer) {
   writer.Set(Field::inputSkipColumns, view.leadingColumns);
   writer.Set(Field::inputSkipChannels, view.leadingChannels);
 
-  const Distances distances = GetDistances(view, writer.command.readsTransposed);
-  writer.Set(Field::inputBatchPitch, distances.batch);
-  writer.Set(Field::inputRowPitch, distances.row);
-  writer.Set(Field::inputColumnPitch, distances.column);
-  EncodeImageBytes(writer, Field::inputBytes, distances, writer.command.inputShape.type);
+  const Pitches pitches = GetPitches(view, writer.command.readsTransposed);
+  writer.Set(Field::inputBatchPitch, pitches.batch);
+  writer.Set(Field::inputRowPitch, pitches.row);
+  writer.Set(Field::inputColumnPitch, pitches.column);
+  EncodeBatchPitchInBytes(writer, Field::inputBytes, pitches, writer.command.inputShape.type);
 }
 
 // Writes how far the images, rows and columns of the command's output lie apart in memory.
-void EncodeOutputPitches(CommandWriter& writer, const Distances& distances) {
-  writer.Set(Field::outputBatchPitch, distances.batch);
-  writer.Set(Field::outputRowPitch, distances.row);
-  writer.Set(Field::outputColumnPitch, distances.column);
+void EncodeOutputPitches(CommandWriter& writer, const Pitches& pitches) {
+  writer.Set(Field::outputBatchPitch, pitches.batch);
+  writer.Set(Field::outputRowPitch, pitches.row);
+  writer.Set(Field::outputColumnPitch, pitches.column);
 }
 
 // Writes the rows and columns of the shape in which the command writes its result.
@@ -128,31 +130,35 @@ void EncodeOutputExtents(CommandWriter& writer) {
   writer.Set(Field::outputChannels, output.c);
 }
 
-// Writes the extents of the command's output, how it lies in memory, and how the command rearranges
-// elements.
+// Writes the extents of the command's output, and where its elements go in memory.
 void EncodeOutput(CommandWriter& writer) {
   const ci::CommandInfo& command = writer.command;
   EncodeOutputExtents(writer);
-  const Distances distances = GetDistances(command.output(), command.writesTransposed);
-  EncodeImageBytes(writer, Field::outputBytes, distances, command.outputShape.type);
-  EncodeRearrangement(writer);
+  const Pitches pitches = GetPitches(command.output(), command.writesTransposed);
+  EncodeBatchPitchInBytes(writer, Field::outputBytes, pitches, command.outputShape.type);
+  EncodeBlockMove(writer);  // of pixels into channels, for example
 
-  // For a dense output, a code stands in the fields of the reshape and of the pitches.
-  if (command.writesDensely) return EncodeDenseOutput(writer);
+  // In a dense output, all elements lie side by side, whatever its shape. A code for that stands in
+  // the fields of the reshape and of the pitches.
+  if (command.writesDensely) {
+    EncodeDenseOutput(writer);
+    return;
+  }
+
   const bool isReshaped = command.reshapeShape.type != qir::DataType::Invalid;
   if (isReshaped) EncodeReshape(writer, command.reshapeShape.h, command.reshapeShape.w);
-  EncodeOutputPitches(writer, distances);
+  EncodeOutputPitches(writer, pitches);
 }
 
 // Writes the pitches of the command's second input.
 void EncodeSecondInput(CommandWriter& writer, const ci::TensorView& second) {
-  const Distances distances = GetDistances(second, /*isTransposed=*/false);
-  writer.Set(Field::secondBatchPitch, distances.batch);
-  writer.Set(Field::secondRowPitch, distances.row);
-  writer.Set(Field::secondColumnPitch, distances.column);
+  const Pitches pitches = GetPitches(second, /*isTransposed=*/false);
+  writer.Set(Field::secondBatchPitch, pitches.batch);
+  writer.Set(Field::secondRowPitch, pitches.row);
+  writer.Set(Field::secondColumnPitch, pitches.column);
   writer.Set(Field::secondSkipChannels, second.leadingChannels);
   writer.Set(Field::secondSkipColumns, second.leadingColumns);
-  EncodeImageBytes(writer, Field::secondBytes, distances, second.tensor->shape.type);
+  EncodeBatchPitchInBytes(writer, Field::secondBytes, pitches, second.tensor->shape.type);
 }
 
 // Writes how many tiles there are, and in which order they are computed.

@@ -13,7 +13,8 @@ namespace {
 using Field = zuna1::Field;
 using zuna1::PoolFunction;
 
-// The functions that custom layers can name.
+// The functions that the accelerator has for custom layers, by name. The compiler only accepts
+// Recip2DSum and RecipSqrtOf2DMean so far, see IsCustomPoolingLayer.
 constexpr std::pair<std::string_view, PoolFunction> kCustomFunctions[] = {
     {"Recip2DSum", PoolFunction::kReciprocalSum},
     {"Recip2DMean", PoolFunction::kReciprocalMean},
@@ -92,7 +93,8 @@ struct Position {
 // A box can begin within a row or column. Returns which fraction of this row or column lies before
 // the box. `begin` is 0 for the first row or column of the image, and 1 for the last.
 float GetFractionOfStart(float begin, uint32_t extent) {
-  // LowerQirToCommandInfoPass adds the same tiny step to find the row or column itself.
+  // The whole part of `position` is the row or column in which the box begins. GetFirstPixelOfBox
+  // calculates this part in the same way, with the same tiny step, so that both parts fit together.
   const auto position = static_cast<float>(begin * static_cast<float>(extent - 1) + kSmallestStep);
   return position - std::trunc(position);
 }
@@ -113,7 +115,8 @@ Position GetStart(const CommandWriter& writer, const qir::ResizeBase& layer) {
   if (const auto* crop = layer.As<qir::CropAndResizeLayer>()) {
     return GetStartOfBox(writer.command, *crop);
   }
-  // The accelerator starts a tiny part of a pixel behind 0.
+  // A whole image is resized from its first column and row on. The position isn't exactly 0, but a
+  // tiny part of a pixel behind it.
   const tile::TileEncodeConfig& tiles = writer.tiles();
   return {static_cast<float>(kSmallestStep * tiles.scaleX),
           static_cast<float>(kSmallestStep * tiles.scaleY)};

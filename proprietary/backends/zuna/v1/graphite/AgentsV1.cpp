@@ -90,20 +90,27 @@ std::unique_ptr<graphite::Agent> AgentV1::Create(std::string_view name,
   return nullptr;
 }
 
-// Finds out for each node of the graph, that is, for each layer and input, whether it can be
-// computed in tiles, and whether that can be worth it.
+// Returns whether tiles of the layer's result can begin at any row and column. Those of a resize,
+// for example, should only begin at every n-th one.
+static bool CanTilesBeginAnywhere(const Layer& layer) {
+  return Tiler::GetTileStep(layer, Dimensions::H) == 1 &&
+         Tiler::GetTileStep(layer, Dimensions::W) == 1;
+}
+
+// An agent chooses layers to compute together, tile by tile. The constructor notes for each layer
+// whether tiles can save time, and whether they can begin anywhere in its result. If they can't,
+// the layer can only be the last of those that are computed together.
 AgentV1::AgentV1(const Surroundings& surroundings)
     : Agent(surroundings), nodes(surroundings.graph) {
   constexpr uint32_t kSmall = 16;  // rows and columns that aren't worth cutting
   for (const TNode& node : nodes.nodes) {
+    // A node without a layer is an input of the graph.
     const bool canBeCut = node.layer && tiler.CanTile(*node.layer, Dimensions::H) &&
                           tiler.CanTile(*node.layer, Dimensions::W);
-    isWorthCutting_.push_back(canBeCut && std::max(node.result->shape[Dimensions::H],
-                                                   node.result->shape[Dimensions::W]) > kSmall);
-
-    // The tiles of some layers, such as a resize, can only begin at every n-th row or column.
-    canBeginAnywhere_.push_back(canBeCut && Tiler::GetTileStep(*node.layer, Dimensions::H) == 1 &&
-                                Tiler::GetTileStep(*node.layer, Dimensions::W) == 1);
+    const bool isWorthCutting = canBeCut && std::max(node.result->shape[Dimensions::H],
+                                                     node.result->shape[Dimensions::W]) > kSmall;
+    isWorthCutting_.push_back(isWorthCutting);
+    canBeginAnywhere_.push_back(canBeCut && CanTilesBeginAnywhere(*node.layer));
   }
 }
 
@@ -131,23 +138,28 @@ static BestTile FindBestTile(const Layer& lastLayer,
   return {best, best == whole ? 0 : float(wholeLatency - bestLatency) / wholeLatency};
 }
 
+// Estimates how long layers take if they are computed together, in tiles of these extents. Returns
+// kInfeasible, the longest time of all, if that is impossible.
+static uint64_t EstimateLatency(graphite::CostSurvey& survey, graphite::CostModel& model,
+                                const Grid& tile) {
+  // Find out what each layer has to do for such tiles.
+  const std::optional<std::vector<LayerWork>> workOfLayers = survey.Describe(tile);
+  return workOfLayers ? model.GetLatency(*workOfLayers) : graphite::kInfeasible;
+}
+
 // Finds the best tiles for the layers from node `first` to node `last`, which read the result of
-// node `head`. Each tile goes through all of them before the next one begins. Returns std::nullopt
-// if the layers can't be computed like that.
+// node `head`. The gain is the part of the time that these tiles save. Returns std::nullopt if
+// these layers can't form a supernode.
 std::optional<AgentV1::Candidate> AgentV1::EvaluateTiles(uint32_t head, uint32_t first,
                                                          uint32_t last) {
-  auto node = nodes.MakeSuperNode(head, first, last);
-  if (!node) return std::nullopt;
+  std::optional<SuperNode> layers = nodes.MakeSuperNode(head, first, last);
+  if (!layers) return std::nullopt;
 
-  // The survey cuts the last result into tiles of a given size, and finds out what each layer then
-  // has to do. It returns std::nullopt if the layers can't be computed in such tiles.
-  graphite::CostSurvey survey(tiler, *model, *node, CutToSize);
-  const auto getLatency = [&](const Grid& tile) {
-    const std::optional<std::vector<LayerWork>> workOfLayers = survey.Describe(tile);
-    return workOfLayers ? model->GetLatency(*workOfLayers) : graphite::kInfeasible;
-  };
-  const BestTile best = FindBestTile(*node->members.back().layer, getLatency);
-  return Candidate{std::move(*node), best.tile, best.gain};
+  graphite::CostSurvey survey(tiler, *model, *layers, CutToSize);
+  const Layer& lastLayer = *layers->members.back().layer;
+  const BestTile best = FindBestTile(
+      lastLayer, [&](const Grid& tile) { return EstimateLatency(survey, *model, tile); });
+  return Candidate{.node = std::move(*layers), .tile = best.tile, .gain = best.gain};
 }
 
 bool AgentV1::Plan(Candidate candidate) {
@@ -268,26 +280,30 @@ std::optional<AgentV1::Candidate> NDFAgentV1::EvaluateRun(const TLayer& first, c
   return EvaluateTiles(/*head=*/nodes.nodes[first.first].dominator, first.first, last.last);
 }
 
-// Looks for chains, in which each layer only reads the result of the one before, and plans tiles
-// for them. An element of `layers` is a layer, or a group of branches that meet again behind it.
+// Plans tiles for chains, in which each layer only reads the result of the one before, and for
+// branches. An element of `layers` is a layer, or a group of branches that meet again behind it.
 void LSAgentV1::PlanLayers(llvm::ArrayRef<TLayer> layers) {
-  for (size_t next = 0; next < layers.size();) {
-    if (layers[next].IsComposite()) {
+  for (size_t i = 0; i < layers.size();) {
+    if (layers[i].IsComposite()) {
       // The branches read the result of the layer before them.
-      if (next != 0) PlanBranches(/*head=*/layers[next - 1].last, layers[next]);
-      ++next;
-      continue;
+      if (i != 0) PlanBranches(/*head=*/layers[i - 1].last, layers[i]);
+      ++i;
+    } else {
+      i = PlanChainBehind(layers, /*source=*/i);
     }
-
-    // This layer isn't part of a chain, but can compute what a chain behind it reads.
-    const size_t source = next;
-    const size_t chainEnd = FindChainEnd(layers, source);  // the last layer of the chain
-    const size_t chainLength = chainEnd - source;
-    if (chainLength > 1) {
-      PlanIfFaster(/*head=*/layers[source].last, layers[source + 1].first, layers[chainEnd].last);
-    }
-    next = chainEnd + 1;
   }
+}
+
+// Plans tiles for the chain of two or more layers that reads the result of layer `source`, if there
+// is one. Returns the index of the layer with which to go on.
+size_t LSAgentV1::PlanChainBehind(llvm::ArrayRef<TLayer> layers, size_t source) {
+  const size_t chainEnd = FindChainEnd(layers, source);  // `source` itself if there is no chain
+  const size_t chainLength = chainEnd - source;
+  if (chainLength > 1) {
+    const TLayer &firstOfChain = layers[source + 1], &lastOfChain = layers[chainEnd];
+    PlanIfFaster(/*head=*/layers[source].last, firstOfChain.first, lastOfChain.last);
+  }
+  return chainEnd + 1;
 }
 
 // Returns the index of the last layer of the chain that begins behind layer `source`, or `source`
@@ -317,20 +333,33 @@ bool LSAgentV1::IsNextInChain(const TLayer& layer, const TLayer& previous) const
          AreWorthCutting(layer.first, layer.last);
 }
 
-// Plans to compute all branches behind node `head` in the same tiles, if that saves time. If they
-// can't be cut together, looks for chains of layers in them instead.
-void LSAgentV1::PlanBranches(uint32_t head, const TLayer& branches) {
-  const llvm::ArrayRef<TLayer> layers(branches.children);
+// Returns whether all of these layers can be computed in the same tiles.
+bool LSAgentV1::CanShareTiles(llvm::ArrayRef<TLayer> layers) const {
   for (const TLayer& layer : layers) {
+    if (layer.IsComposite() || !AreWorthCutting(layer.first, layer.last)) return false;
     // Tiles are chosen to suit the last layer, so only this one may restrict where they begin.
     const bool isLast = &layer == &layers.back();
-    const bool canBeCutWithOthers = !layer.IsComposite() &&
-                                    AreWorthCutting(layer.first, layer.last) &&
-                                    (isLast || CanBeginAnywhere(layer.first, layer.last));
-    // Look for chains of layers instead, in all layers of the branches but the last one.
-    if (!canBeCutWithOthers) return PlanLayers(layers.drop_back());
+    if (!isLast && !CanBeginAnywhere(layer.first, layer.last)) return false;
   }
-  PlanIfFaster(head, branches.first, branches.last);
+  return true;
+}
+
+// Plans to compute all layers of the branches behind node `head` in the same tiles, if that saves
+// time. If they can't share tiles, plans tiles for parts of the branches instead.
+void LSAgentV1::PlanBranches(uint32_t head, const TLayer& branches) {
+  const llvm::ArrayRef<TLayer> layers(branches.children);
+  if (CanShareTiles(layers)) {
+    PlanIfFaster(head, branches.first, branches.last);
+  } else {
+    PlanLayers(layers.drop_back());  // the last layer doesn't belong to any of these parts
+  }
+}
+
+// Returns whether a plan can begin with this node. It must be a layer with a result. All data that
+// a plan reads comes from a single earlier node, so the layer must have such a node, its dominator.
+static bool CanBeginPlan(const TNode& node) {
+  const bool hasResult = node.layer && node.layer->GetNumOutputs() != 0;
+  return hasResult && node.dominator != TNode::kNone;
 }
 
 // Gives each core of the accelerator something to do: plans a tile for each core, for one command
@@ -340,13 +369,12 @@ void SMPAgentV1::Run() {
   const uint32_t numNodes = nodes.nodes.size();
   for (uint32_t first = 0; first < numNodes;) {
     const TNode& node = nodes.nodes[first];
-    // Whether all paths from the inputs to this node lead through a single earlier node.
-    const bool hasSource = node.dominator != TNode::kNone;
-    if (!node.layer || node.layer->GetNumOutputs() == 0 || !hasSource) {
+    if (!CanBeginPlan(node)) {
       ++first;
       continue;
     }
 
+    // A command can compute several layers in a row.
     const uint32_t commandLength = std::max(model->GetFusionLength(*node.layer), 1u);
     const uint32_t last = std::min(first + commandLength, numNodes) - 1;
     PlanCommand(first, last);
@@ -367,18 +395,27 @@ static Ranges CutForCores(const SuperNode& command, Axis axis, uint32_t cores) {
 }
 
 // Plans a tile for each core, for the layers from node `first` to node `last`, which one command
-// computes. Cuts them along the channels or, if that is impossible, along the rows.
+// computes. Cuts their result along the channels or, if that is impossible, along the rows.
 void SMPAgentV1::PlanCommand(uint32_t first, uint32_t last) {
-  auto node = nodes.MakeSuperNode(nodes.nodes[first].dominator, first, last);
-  if (!node) return;
-  for (const Axis axis : {Dimensions::C, Dimensions::H}) {
-    if (!CanSplit(*node, axis)) continue;
-    const Ranges tiles = CutForCores(*node, axis, GetNumCores());
-    if (tiles.size() == 1) continue;
+  // A supernode is a run of layers that are cut together. Apart from constants and each other's
+  // results, they may only read the result of a single node before them. Only the dominator of the
+  // first layer can be this node, since all paths to the layer lead through it.
+  const uint32_t source = nodes.nodes[first].dominator;
+  std::optional<SuperNode> layers = nodes.MakeSuperNode(/*head=*/source, first, last);
+  if (!layers) return;
 
-    Agent::Plan(std::move(*node), [&](const Layer& layer, Axis other) {
-      return other == axis ? tiles : Ranges{{0, layer.GetOutput()->shape[other]}};
-    });
+  for (const Axis cutAxis : {Dimensions::C, Dimensions::H}) {
+    if (!CanSplit(*layers, cutAxis)) continue;
+    const Ranges tiles = CutForCores(*layers, cutAxis, GetNumCores());
+    if (tiles.size() == 1) continue;  // too small for several cores
+
+    // Agent::Plan asks for each axis how to cut the result of the last layer: into these tiles
+    // along `cutAxis`, and not at all along the others.
+    const auto cutResult = [&](const Layer& layer, Axis axis) {
+      const Ranges whole = {{0, layer.GetOutput()->shape[axis]}};
+      return axis == cutAxis ? tiles : whole;
+    };
+    Agent::Plan(std::move(*layers), cutResult);
     return;
   }
 }

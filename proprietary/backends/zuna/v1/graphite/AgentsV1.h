@@ -3,8 +3,9 @@
 #include "compiler/graphite/Agent.h"
 #include "proprietary/backends/zuna/v1/graphite/NodeGraph.h"
 
-// The agents that plan for ZUNA 1.5 to 2.0 which layers to compute together, in which tiles. They
-// have the names of the agents for ZUNA 3.0 in compiler/graphite/Agents.h, and similar aims.
+// The agents that plan for ZUNA 1.5 to 2.0 which layers to compute together, in which tiles. All
+// but LSAgentV1 have the names of agents for ZUNA 3.0 in compiler/graphite/Agents.h. Most of these
+// have similar aims.
 //
 // A plan is made for a supernode: a run of layers that reads the result of a single layer before
 // it, and of which only the last result is used behind it.
@@ -80,9 +81,15 @@ struct LSAgentV1 : AgentV1 {
 
  private:
   void PlanLayers(llvm::ArrayRef<TLayer> layers);
-  // Cuts all branches behind the node `head` together, if that saves time. If they can't be cut
-  // together, looks for chains in all layers of the branches but the last one.
+  // Plans tiles for the chain of two or more layers that reads the result of layer `source`, if
+  // there is one. Returns the index of the layer with which to go on.
+  size_t PlanChainBehind(llvm::ArrayRef<TLayer> layers, size_t source);
+  // Plans to compute all layers of `branches`, which begin behind the node `head`, in the same
+  // tiles if that saves time. If they can't share tiles, looks for chains among these layers
+  // instead. The last layer of `branches` is left out of this search.
   void PlanBranches(uint32_t head, const TLayer& branches);
+  // Returns whether all of these layers can be computed in the same tiles.
+  bool CanShareTiles(llvm::ArrayRef<TLayer> layers) const;
   // Returns the index of the last layer of the chain that begins behind layer `source`, or `source`
   // itself if there is no chain.
   size_t FindChainEnd(llvm::ArrayRef<TLayer> layers, size_t source) const;

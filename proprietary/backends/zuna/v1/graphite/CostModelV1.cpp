@@ -53,9 +53,9 @@ uint32_t GetBytesPerChannel(const TileCosts& costs) {
   return isHalf || costs.dataClass == DataClass::k16Bit ? 2 : 1;
 }
 
-// Estimates the size of the table that a command reads besides its operands and its filter, in
-// bytes. Many layers need none.
-uint64_t GetTableBytes(const TileCosts& costs) {
+// Estimates how many bytes of constants a command reads besides its filter: a lookup table, the
+// operand of a channel-wise layer, or biases. Many layers need none of these.
+uint64_t GetOtherConstantBytes(const TileCosts& costs) {
   constexpr uint32_t kLookupTableBytes = 1024, kBiasBytes = 4;
   const qir::Layer& layer = costs.layer;
 
@@ -65,18 +65,18 @@ uint64_t GetTableBytes(const TileCosts& costs) {
   }
   if (layer.Is<qir::ChannelWiseBase>()) return uint64_t{GetBytesPerChannel(costs)} * costs.channels;
   if (layer.Is<qir::ConvolutionBase>()) {
-    // The estimate leaves out the biases of other data.
+    // Only the biases of asymmetric 8-bit data are counted. The estimate leaves out all others.
     const bool countsBiases = costs.dataClass == DataClass::kAsymmetric8Bit;
     return countsBiases ? kBiasBytes * costs.channels : 0;
   }
   return 0;
 }
 
-// Returns how many bytes the accelerator reads for a layer besides its operands. Each tile has a
-// command of its own, which reads the filter and the table again.
+// Returns how many bytes of commands and constants the accelerator reads for a layer. Each tile has
+// a command of its own, which reads the filter and the other constants again.
 uint64_t GetParameterBytes(const TileCosts& costs) {
   constexpr uint32_t kCommandBytes = 448;
-  return costs.tiles * (kCommandBytes + GetFilterBytes(costs) + GetTableBytes(costs));
+  return costs.tiles * (kCommandBytes + GetFilterBytes(costs) + GetOtherConstantBytes(costs));
 }
 
 // Returns how many multiplications a core of the accelerator does in a microsecond.
@@ -131,18 +131,18 @@ static bool AreTilesLargeEnough(const graphite::TiledLayer& tiled) {
   return tiled.result[Dimensions::H].smallest >= 2 && tiled.result[Dimensions::W].smallest >= 2;
 }
 
-// Sets in `work` how many bytes the layer reads and writes, and how many its largest tile takes.
+// Sets in `work` how many bytes the layer reads and writes, for all of its tiles together, and how
+// many bytes the largest tile of its result takes. `costs` calculates sizes for these tiles.
 static void SetBytes(const graphite::TiledLayer& tiled, const TileCosts& costs, LayerWork& work) {
   // In memory, more than 4 channels are padded to a multiple of 16.
-  const auto getPaddedBytes = [&](const graphite::TileSums& tiles, const qir::Shape& shape) {
-    return costs.GetBytes(tiles, shape, /*inUnits=*/true);
-  };
-
+  constexpr bool kPadsChannels = true;
+  const qir::Layer& layer = tiled.layer;
   work.parameterBytes = GetParameterBytes(costs);
-  work.resultBytes = getPaddedBytes(tiled.result, tiled.layer.GetOutput()->shape);
-  work.largestTile = costs.GetLargestTile(/*inUnits=*/true);
+  work.resultBytes = costs.GetBytes(tiled.result, layer.GetOutput()->shape, kPadsChannels);
+  work.largestTile = costs.GetLargestTile(kPadsChannels);
   for (uint32_t i = 0; i < tiled.operands.size(); ++i) {
-    work.operands[i].bytes = getPaddedBytes(tiled.operands[i], tiled.layer.GetInput(i)->shape);
+    const qir::Shape& operand = layer.GetInput(i)->shape;
+    work.operands[i].bytes = costs.GetBytes(tiled.operands[i], operand, kPadsChannels);
   }
 }
 

@@ -50,9 +50,10 @@ void ReplaceByTiles(qir::Graph& graph, const Tiler& tiler,
                                            const qir::Graph& newLayers) {
     return CanComputeAll(newLayers, target, options);
   };
-  int64_t nextTileNumber = 0;  // planExecutor raises it for each tile
-  // LoadLayers cut the inputs for the tiles, since later passes can often remove them.
-  graphite::Graphian planExecutor(graph, tiler, canReplace, nextTileNumber, CutWithLoad);
+  // Graphian is the class that carries out plans. It asks `canReplace` before it replaces layers,
+  // and calls CutWithLoad to cut the inputs of the tiles.
+  int64_t nextTileNumber = 0;  // Graphian counts the tiles of all plans with it
+  graphite::Graphian planExecutor(graph, tiler, canReplace, nextTileNumber, /*cutter=*/CutWithLoad);
   planExecutor.Run(plans);
 }
 

@@ -152,7 +152,8 @@ void NodeGraph::FindDominators() {
   for (TNode& node : nodes) {
     if (node.layer) dominators.Insert(node, GetProducers(*node.layer));
   }
-  // From the end to the beginning, the same holds for the nodes that read its results.
+  // Post-dominators depend on the nodes that read a node's results. These lie behind the node, so
+  // go from the last node to the first.
   const DominatorTree postDominators{nodes, &TNode::postDominator, &TNode::postDepth};
   for (TNode& node : llvm::reverse(nodes)) postDominators.Insert(node, GetUsers(node));
 }
@@ -179,17 +180,20 @@ uint32_t NodeGraph::FindJoint(uint32_t fork) const {
 void NodeGraph::GroupBranches() {
   for (uint32_t i = 0; i < nodes.size(); ++i) topLevel.push_back({i, i});  // each node alone
 
-  // Inner forks come after the outer ones around them. Begin with the last fork, so that inner
-  // branches are grouped first.
-  uint32_t tooDeepFork = kNone;  // the last one found whose group would be nested too deeply
+  // Begin with the last fork, so that inner branches are grouped before the outer ones around them.
+  // The last fork found whose branches can't be grouped. It is enough to remember this one: outer
+  // branches that contain a fork found earlier also contain this fork, which lies before it.
+  std::optional<uint32_t> tooDeepFork;
   for (uint32_t fork = nodes.size(); fork-- > 0;) {
     const uint32_t joint = FindJoint(fork);
     if (joint == kNone) continue;  // there is nothing to group
 
-    // Where inner branches are nested too deeply, those around them stay ungrouped as well.
-    const bool containsTooDeepFork = tooDeepFork < joint;
+    // If inner branches can't be grouped, the outer ones around them can't be grouped either.
+    const bool containsTooDeepFork = tooDeepFork && fork < *tooDeepFork && *tooDeepFork < joint;
     if (containsTooDeepFork) continue;
-    if (!GroupNodesBetween(topLevel, fork, joint)) tooDeepFork = fork;
+
+    const bool isNestedTooDeeply = !GroupNodesBetween(topLevel, fork, joint);
+    if (isNestedTooDeeply) tooDeepFork = fork;
   }
 }
 
@@ -207,8 +211,9 @@ bool NodeGraph::ReadsOnlyFrom(const qir::Layer& layer, uint32_t head, uint32_t f
 }
 
 // Returns the layers from node `first` to node `last` as a supernode, which can be computed tile by
-// tile. They may only depend on the result of node `head`, and only the last result may be used
-// outside. Returns std::nullopt if that isn't so.
+// tile. Each must read the result of node `head` or of another one of these layers, and nothing
+// else but constants. Only the last result may be used outside. Returns std::nullopt if that isn't
+// so, or if an input or output of the graph is among these nodes.
 std::optional<graphite::SuperNode> NodeGraph::MakeSuperNode(uint32_t head, uint32_t first,
                                                             uint32_t last) const {
   if (head >= first || last >= nodes.size()) return std::nullopt;

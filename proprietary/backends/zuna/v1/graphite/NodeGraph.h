@@ -43,9 +43,10 @@ class NodeGraph {
  public:
   explicit NodeGraph(qir::Graph& graph);
 
-  // Returns the layers from node `first` to node `last`. From outside, they may only read constants
-  // and the result of node `head`, and only the result of `last` may be used outside. Returns
-  // std::nullopt if that isn't so.
+  // Returns the layers from node `first` to node `last`. Each must read the result of node `head`
+  // or of another one of these layers, and nothing else but constants. Only the result of `last`
+  // may be used outside. Returns std::nullopt if that isn't so, or if an input or output of the
+  // graph is among these nodes.
   std::optional<graphite::SuperNode> MakeSuperNode(uint32_t head, uint32_t first,
                                                    uint32_t last) const;
 
@@ -62,13 +63,14 @@ class NodeGraph {
   // branches, or if they aren't closed: other nodes lead into them or out of them.
   uint32_t FindJoint(uint32_t fork) const;
 
-  // Returns the index of the node that has the tensor as its result, or kNone for constants.
+  // Returns the index of the node that has the tensor as a result. Returns kNone if there is none,
+  // for example for a constant.
   uint32_t FindProducer(const qir::Tensor* tensor) const;
   // Returns the nodes whose results a layer reads, without constants.
   llvm::SmallVector<uint32_t, 4> GetProducers(const qir::Layer& layer) const;
   // Returns the nodes that read a result of this node. A user outside the graph is kNone.
   llvm::SmallVector<uint32_t, 4> GetUsers(const TNode& node) const;
-  // Returns how many operands of the layer aren't constants.
+  // Returns how many operands of the layer are inputs of the graph or results of its layers.
   uint32_t CountComputedInputs(const qir::Layer& layer) const;
   // Returns whether the layer reads the result of node `head` or of a node from `first` to `last`,
   // and nothing else but constants.

@@ -22,8 +22,8 @@ struct Scale {
   }
 
   bool grows;       // whether the result is larger than the input
-  bool isWhole;     // whether the larger extent is a multiple of the smaller one
-  uint32_t factor;  // the larger extent divided by the smaller one, rounded down
+  bool isWhole;     // whether `factor` is exact, and not rounded
+  uint32_t factor;  // by which the resize enlarges or reduces, rounded down
 };
 
 // Returns how many pixels a resize by `factor` makes of `pixels` along an axis. With aligned
@@ -41,9 +41,8 @@ uint32_t Reduce(uint32_t pixels, uint32_t factor, bool alignCorners) {
 bool CanCutTransposed(const Layer& layer, graphite::Axis axis) {
   const std::optional<Window> window = graphite::GetWindow(layer, axis);
   if (!window) return true;
-  // How many rows or columns the convolution cuts off at the end of its result. For a
-  // TransposeConv2DVariant, `window` has the padding of the input instead, from which this number
-  // follows.
+  // The layer's own padding at the end. For a TransposeConv2DVariant, GetWindow has converted it to
+  // that of a TransposeConv2DLayer, so convert it back.
   const uint32_t leftOut =
       layer.Is<qir::TransposeConv2DVariant>() ? window->reach - 1 - window->after : window->after;
   return window->stride > 1 && window->reach >= window->stride && leftOut < window->stride;

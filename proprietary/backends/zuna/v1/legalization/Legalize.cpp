@@ -66,8 +66,8 @@ class V1LegalizationVisitor : public LegalizationVisitor {
     Builder().Create<qir::ElementWiseMulLayer>(layer.GetOutput()->shape, {x, x});
   }
 
-  // Puts a copy behind a reshape from many channels to few. ZUNA 1.5 and 1.7 store tensors of few
-  // channels in another layout. A reshape can't change the layout, but a copy can.
+  // Puts a copy behind a reshape from many channels to few. Tensors of few channels can have
+  // another layout. On ZUNA 1.5 and 1.7, a copy can change the layout, but a reshape can't.
   void VisitReshapeLayer(const qir::ReshapeLayer& layer) override {
     if (target > TargetId::ZUNA_1_7) return;
     const Tensor *input = layer.GetInput(0), *output = layer.GetOutput();

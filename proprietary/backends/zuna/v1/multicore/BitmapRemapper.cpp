@@ -27,7 +27,7 @@ class L1Half {
     return begin_ + uint64_t{slot} * kSlotSize;
   }
 
-  // Takes back the memory of a tensor that lies in this half.
+  // Takes back the memory of a tensor that lies in this half of L1.
   void Free(const dla::MemoryObject& tensor) {
     slots_.ToggleRange((tensor.offsetInBuffer - begin_) / kSlotSize, CountSlots(tensor));
   }
@@ -89,7 +89,8 @@ class BitmapRemapper {
         wait = partition_[core].waits.find_prev(wait);
       }
 
-      // Neither this core nor the other one may still use the tensor.
+      // `core` can overwrite a tensor after its own last use of it. If the other core uses the
+      // tensor as well, `core` must also have waited for a signal that this use has ended.
       for (size_t object = 0; object < uses_.size(); ++object) {
         const uint32_t otherEnd = uses_[object][1 - core].end;
         releases_[object][core] =

@@ -103,7 +103,7 @@ void DistributeBindings(const dla::BindingList& bindings, const std::vector<Plac
     binding.mOffset = newPlace.position * sizeof(CommandRecord) + offsetInCommand;
     cores[newPlace.core].bindings.mBindings.push_back(binding);
   }
-  // The loader must still write all of these addresses.
+  // Mark all bindings as pending, so that the loader writes their addresses into the new code.
   for (CoreCode& core : cores) core.bindings.MakeAllPending();
 }
 

@@ -48,19 +48,21 @@ Dependencies FindDependencies(const CommandStream& stream) {
   return dependencies;
 }
 
-// Returns the commands with which branches of the network begin. If several commands read the
-// results of exactly the same commands, each of them begins a branch. So does each of several
-// commands that read no results, if others read theirs.
+// Returns the commands with which branches of the network begin. For example, if the commands 4 and
+// 7 both read the result of command 3, and no other results, a branch begins with each of them.
 static std::vector<uint32_t> FindBranches(const Dependencies& dependencies) {
+  // Group the commands by the producers whose results they read. The commands at the start of the
+  // network have no producers, and form a group as well.
   using Commands = std::vector<uint32_t>;
-  std::map<Commands, Commands> readersOf;  // by the commands whose results they read
+  std::map<Commands, Commands> readersOf;  // by their producers
   for (uint32_t i = 0; i < dependencies.size(); ++i) {
     const Commands& producers = dependencies.producers[i];
-    // A command that exchanges no results with others belongs to no branch.
-    const bool isConnected = !producers.empty() || !dependencies.consumers[i].empty();
-    if (isConnected) readersOf[producers].push_back(i);
+    const bool isIsolated = producers.empty() && dependencies.consumers[i].empty();
+    if (!isIsolated) readersOf[producers].push_back(i);
   }
 
+  // The commands of a group read the results of the same producers. If there are several, a branch
+  // begins with each of them.
   Commands branches;
   for (const auto& [producers, readers] : readersOf) {
     if (readers.size() > 1) llvm::append_range(branches, readers);

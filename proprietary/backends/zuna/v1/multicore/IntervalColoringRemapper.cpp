@@ -33,7 +33,8 @@ Signals AddCommands(OrderGraph& graph, const CommandStream& stream, const Core& 
   Signals signals;
   const uint32_t sequence = graph.AddSequence();  // for the commands of this core
   for (uint32_t i = 0; i < core.size(); ++i) {
-    // Of two commands that run together, only the first one is added. It stands for both.
+    // Of two commands that run together, only the first one is added. It stands for both, and only
+    // it can send a signal or wait for one.
     if (!stream.StartsGroup(core.commands[i])) continue;
 
     const Accesses& accesses = stream.GetGroupAccesses(core.commands[i]);
@@ -139,8 +140,8 @@ class IntervalColoringRemapper {
             Allocate(options, GetTrafficCost(options), /*hints=*/{}, /*placeRestInDram=*/false));
   }
 
-  // Places as many tensors as possible in a buffer in ordinary memory. The allocator fills the
-  // buffer as if it were L1.
+  // Places tensors in a buffer in ordinary memory. The allocator chooses them as if the buffer were
+  // L1.
   void FillOrdinaryBuffer(size_t buffer) {
     const uint64_t pages = CountPages(GetSize(buffer));
     const CompilerOptions options = MakeOptions(pages * kPageSize);

@@ -98,7 +98,8 @@ Progress::Progress(const Partition& partition) {
     int nextSignal = signals.find_first();
     uint32_t endedCommands = 0;  // of the other core
 
-    // With the signal, the command that sends it has ended, and all before it.
+    // When this core has waited for a signal, the command of the other core that sends it has
+    // ended, and so have all commands before that one.
     for (uint32_t place = 0; place < own.size(); ++place) {
       if (own.waits.test(place) && nextSignal != -1) {
         endedCommands = nextSignal + 1;

@@ -23,7 +23,8 @@ struct Core {
 };
 
 // Each core runs its commands in the order of the stream. Signals go from earlier commands of the
-// stream to later ones, so that the cores can't wait for each other for ever.
+// stream to later ones, so that the cores can't wait for each other for ever. Only the signals of
+// InsertRendezvous can go to earlier ones. There, each core sends its signal before it waits.
 using Partition = std::array<Core, 2>;
 
 // Returns whether a core has no commands.
@@ -37,9 +38,10 @@ inline bool HasIdleCore(const Partition& partition) {
 Partition Split(const CommandStream& stream, const Dependencies& dependencies,
                 std::span<const uint32_t> splitPoints);
 
-// At a meeting, the cores wait for each other. If both cores run more than 100 commands before the
-// first meeting, between two, or behind the last one, this function adds another meeting in the
-// middle. So the cores stay closer together, and tensors can share more memory.
+// At a meeting, the cores wait for each other. If both cores run more than 100 commands without
+// signals before the first meeting, between two, or behind the last one, this function adds another
+// meeting in the middle. So the cores stay closer together, and tensors can share more memory. If
+// the cores never meet, it adds nothing.
 void InsertRendezvous(const CommandStream& stream, Partition& partition);
 
 // Tells how many commands of each core have certainly ended when a group of the other core starts.

@@ -78,7 +78,7 @@ struct Stretch {
 
   uint32_t GetMiddle() const { return (begin.begin + end.begin) / 2; }
 };
-// Returns the long stretches between two meetings that follow one another.
+// Returns the long stretches between two meetings that have no other signals between them.
 std::vector<Stretch> FindLongStretches(const Events& events) {
   std::vector<Stretch> stretches;
   // A meeting takes two events, so the next one can begin two events later.
@@ -99,7 +99,7 @@ bool AreLong(uint32_t commands0, uint32_t commands1) {
 using Places = std::array<uint32_t, 2>;  // a place on each core
 
 // Each of these three functions looks for a part of the code in which both cores run many commands
-// without a meeting: before the first meeting, behind the last one, or between two. Returns its
+// without signals: before the first meeting, behind the last one, or between two. Returns its
 // middle, or std::nullopt if there is no such part.
 std::optional<Places> FindMiddleBeforeMeetings(const std::array<Events, 2>& events) {
   const auto first0 = GetFirstMeeting(events[0]), first1 = GetFirstMeeting(events[1]);
@@ -123,8 +123,9 @@ std::optional<Places> FindMiddleBetweenMeetings(const std::array<Events, 2>& eve
   return std::nullopt;
 }
 
-// Returns the middle of a long stretch of commands in which the cores don't meet, or std::nullopt
-// if there is none. At a meeting, each core waits until the other one has come as far.
+// Returns the middle of a long stretch of commands without signals that begins or ends with a
+// meeting, or std::nullopt if there is none. At a meeting, each core waits until the other one has
+// come as far.
 std::optional<Places> FindMiddleOfLongStretch(const Partition& partition) {
   const std::array<Events, 2> events = FindEvents(partition);
   if (events[0].size() < 2 || events[1].size() < 2) return std::nullopt;
@@ -147,9 +148,9 @@ void AddMeeting(const CommandStream& stream, Core& core, uint32_t place) {
 
 }  // namespace
 
-// Lets two cores wait for each other in the middle of each long stretch without a meeting, until
-// no such stretch has more than 100 commands on both cores. The closer together the cores stay, the
-// more tensors can share memory.
+// Lets two cores also meet in the middle of each long stretch without signals that begins or ends
+// with a meeting, until no such stretch has more than 100 commands on both cores. The closer
+// together the cores stay, the more tensors can share memory.
 void InsertRendezvous(const CommandStream& stream, Partition& partition) {
   while (const auto middle = FindMiddleOfLongStretch(partition)) {
     for (uint32_t core = 0; core < 2; ++core) AddMeeting(stream, partition[core], (*middle)[core]);

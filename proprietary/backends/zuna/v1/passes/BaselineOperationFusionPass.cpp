@@ -100,8 +100,8 @@ class Fusion {
     return TilingApiQuery(settings_.target, settings_.options, group, {.excludeWideBlocks = true});
   }
 
-  // Returns whether the group would compute the factors of its own channel-wise layer. That is
-  // impossible, since a command loads factors from memory before it starts.
+  // Returns whether the group would compute the second operand of its own channel-wise layer, such
+  // as its factors. That is impossible, since a command loads them from memory before it starts.
   static bool ComputesOwnFactors(const qir::CompositeLayer& group) {
     const auto* channelWise = qir::FindLayer<qir::ChannelWiseBase>(group);
     return channelWise && IsComputedIn(group.layers, channelWise->GetInput(1));

@@ -32,8 +32,10 @@ static bool ReplaceIfNeeded(qir::Graph& graph, qir::Layer& layer, const PassSett
 bool CanonicalizeGraphPass::Run(qir::Graph& graph) {
   for (auto position = graph.begin(); position != graph.end();) {
     qir::Layer& layer = *position++;
-    if (layer.Is<qir::TransposeConv2DVariant>()) continue;  // has a command
 
+    // The accelerator has no command for a TransposeConv2DLayer, but one for the equivalent
+    // TransposeConv2DVariant.
+    if (layer.Is<qir::TransposeConv2DVariant>()) continue;
     if (auto* transposed = layer.As<qir::TransposeConv2DLayer>()) {
       ReplaceByVariant(graph, *transposed);
     } else if (!ReplaceIfNeeded(graph, layer, settings)) {

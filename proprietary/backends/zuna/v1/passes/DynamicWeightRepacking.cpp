@@ -30,21 +30,25 @@ Tensor* Reorder(qir::GraphBuilder& builder, Tensor* filter, const Dimensions& ax
   return Transpose(builder, Reshape(builder, filter, axes), order);
 }
 
-// Brings the weights from the order (outputs, pixels of the window, units) into the order (blocks
-// of 16 outputs, units, pixels, outputs of the block). A unit is the weights of `unitSize`
-// neighbouring inputs, which stay together.
+// Brings the weights of a filter from the order (outputs, pixels, units) into the order (blocks of
+// 16 outputs, units, pixels, outputs of the block). A unit consists of `unitSize` weights, which
+// are for neighbouring inputs and stay together.
 Tensor* MakeBlocksOf16Outputs(qir::GraphBuilder& builder, Tensor* filter, uint32_t unitSize) {
   const Dimensions& dims = filter->shape;
   const uint32_t outputs = dims[Dimensions::N], units = dims[Dimensions::C] / unitSize;
-  const uint32_t pixels = dims[Dimensions::H] * dims[Dimensions::W];
-  // Put the weights of a unit beside the outputs, so that four axes are enough for the next step:
-  // (outputs, pixels, units, weights of a unit) -> (outputs, weights of a unit, pixels, units).
+  const uint32_t pixels = dims[Dimensions::H] * dims[Dimensions::W];  // of the window
+
+  // Move the weights of each unit next to their output:
+  // (outputs, pixels, units, weights of a unit) -> (outputs, weights of a unit, pixels, units)
   if (unitSize > 1) {
     filter = Reorder(builder, filter, {outputs, pixels, units, unitSize}, {0, 3, 1, 2});
   }
-  // (blocks, weights of the 16 outputs, pixels, units) -> (blocks, units, pixels, weights)
-  const uint32_t blocks = outputs / 16, weights = 16 * unitSize;
-  return Reorder(builder, filter, {blocks, weights, pixels, units}, {0, 3, 2, 1});
+
+  // Then form blocks of 16 outputs. The outputs of a block and the weights of a unit are
+  // neighbouring axes, so treat them as one axis, the weights of a block, and move it to the end:
+  // (blocks, weights of a block, pixels, units) -> (blocks, units, pixels, weights of a block)
+  const uint32_t blocks = outputs / 16, weightsPerBlock = 16 * unitSize;
+  return Reorder(builder, filter, {blocks, weightsPerBlock, pixels, units}, {0, 3, 2, 1});
 }
 
 // Moves the even units of each block before the odd ones. `filter` is in the order that

@@ -69,8 +69,9 @@ static qir::Layer* CreateWithNonZeroElement(qir::Context& context,
       layer.GetOutput()->shape, {longerInput, longerWeights, layer.GetInput(kBias)});
 }
 
-// Returns whether the layer's input needs an element that isn't 0. Only layers with a batch of 1
-// need it. The batch is the last axis but one of the output.
+// Returns whether an element that isn't 0 must be appended to the layer's input, so that the input
+// never consists of zeros only. Only layers with a batch of 1 need this. The batch is the last axis
+// but one of the output.
 static bool NeedsNonZeroElement(const qir::FullyConnectedLayer& layer) {
   if (!AsConstant(layer.GetInput(kWeights))) return false;  // ZUNA 1.5 needs constants
   const qir::Dimensions& output = layer.GetOutput()->shape;
@@ -78,8 +79,8 @@ static bool NeedsNonZeroElement(const qir::FullyConnectedLayer& layer) {
 }
 
 // ZUNA 1.5 skips the zeros in the input of a fully connected layer, but must not skip all of
-// it. So this appends an element that isn't 0 to the input. Its weights are 0, so that the results
-// stay the same.
+// it. So this appends an element that isn't 0 to the input if the batch is 1. The weights of this
+// element are 0, so that the results stay the same.
 bool FCActZeroSkippingWorkaroundPass::Run(qir::Graph& graph) {
   for (auto position = graph.begin(); position != graph.end();) {
     qir::Layer& layer = *position++;

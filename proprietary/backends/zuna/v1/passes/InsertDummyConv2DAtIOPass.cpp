@@ -51,9 +51,10 @@ bool NeedsCopyBefore(const Tensor& output) {
   return CanWriteWithoutGaps(output) && producer && NeedsGaps(*producer);
 }
 
-// Inserts a convolution that copies the image, by multiplying it by 1. The copy can have gaps
-// between its pixels where the image has none, and the other way round. Returns nullptr, and
-// inserts nothing, if the accelerator can't run the convolution.
+// Inserts a convolution that copies the image, by multiplying it by 1. Most layers need gaps
+// between pixels with few channels, but the network's inputs and outputs should have none. The copy
+// can add or remove these gaps. Returns nullptr, and inserts nothing, if the accelerator can't run
+// the convolution.
 qir::Layer* TryInsertCopy(DummyLayerPass& pass, qir::Graph& graph, Tensor& image,
                           qir::LayerList::iterator position) {
   const qir::Layer* producer = image.GetProducer();  // nullptr for an input of the network
@@ -72,8 +73,8 @@ qir::Layer* TryInsertCopy(DummyLayerPass& pass, qir::Graph& graph, Tensor& image
 }  // namespace
 
 // Lets images with few channels enter and leave the network without gaps between their pixels in
-// memory. Most layers need these gaps, but convolutions don't. So this inserts convolutions that
-// only copy, behind inputs of the network and before its outputs.
+// memory. Most layers need these gaps, but plain convolutions don't. So this inserts convolutions
+// that only copy, behind inputs of the network and before its outputs.
 bool InsertDummyConv2DAtIOPass::Run(qir::Graph& graph) {
   for (qir::Input* input : graph.GetInputs()) {
     if (!NeedsCopyBehind(*input)) continue;

@@ -53,8 +53,8 @@ struct DummyLayerPass : PassWithSettings {
   std::unordered_set<const qir::Layer*> dummies;
 };
 
-// Convolutions can read and write images of few channels without gaps between the pixels. Most
-// other layers can't. This pass inserts a dummy convolution behind inputs of the network, and
+// Plain convolutions can read and write images of few channels without gaps between the pixels.
+// Most other layers can't. This pass inserts a dummy convolution behind inputs of the network, and
 // before outputs, so that these inputs and outputs need no gaps.
 struct InsertDummyConv2DAtIOPass : DummyLayerPass {
   using DummyLayerPass::DummyLayerPass;
@@ -74,19 +74,20 @@ struct Conv2DDynamicWeightRepackPass : qir::Pass {
   bool Run(qir::Graph& graph) override;
 };
 
-// Replaces convolutions whose filter covers the whole image by fully connected layers.
+// Replaces convolutions by fully connected layers where it can. Their filter must cover the whole
+// image.
 struct FCLikeConv2DToFCPass : PassWithSettings {
   using PassWithSettings::PassWithSettings;
   bool Run(qir::Graph& graph) override;
 };
 
-// ZUNA 1.5 skips inputs of fully connected layers that are 0, but must not skip all of them. This
-// pass adds an input that isn't 0, with weights of 0.
+// ZUNA 1.5 skips inputs of fully connected layers that are 0, but must not skip all of them. To
+// layers with a batch of 1, this pass adds an input that isn't 0, with weights of 0.
 struct FCActZeroSkippingWorkaroundPass : qir::Pass {
   bool Run(qir::Graph& graph) override;
 };
 
-// Replaces transposed convolutions by several small plain ones.
+// Replaces transposed convolutions by several small plain ones where it can.
 struct TransposeConvPass : qir::Pass {
   bool Run(qir::Graph& graph) override;
 };
@@ -105,7 +106,7 @@ struct InsertPitchBridgingLayersPass : DummyLayerPass {
   bool Run(qir::Graph& graph) override;
 };
 
-// Replaces two copies in a row by one.
+// Replaces two copies in a row by one where it can.
 struct LoadFusionPass : qir::Pass {
   bool Run(qir::Graph& graph) override;
 };

@@ -20,8 +20,8 @@ bool CannotRescaleSums(compiler::TargetId::Kind target, const qir::Layer& layer)
 // itself. Returns the layer that computes this result from now on.
 qir::Layer& ConvertScales(qir::Context& context, compiler::TargetId::Kind target,
                           qir::Layer& layer) {
-  // AlignQuantisation inserts the conversions for layers that only move, join, compare or pool
-  // data.
+  // AlignQuantisation inserts the conversions for some kinds of layers, such as concatenations and
+  // pools. For all others, it returns nullptr.
   if (qir::Layer* last = AlignQuantisation(context, layer)) return *last;
   return CannotRescaleSums(target, layer) ? RequantizeOutputAfter(context, layer) : layer;
 }

@@ -48,25 +48,28 @@ bool HaveSameSign(DataType a, DataType b) {
          (IsUnsignedInteger(a) && IsUnsignedInteger(b));
 }
 
+// Returns whether the compiler can convert the filter to the type of the input. This is only
+// supported for a symmetric Int8 filter and a UInt8 input, and not if the layer's result has a
+// dynamic extent.
+bool CanConvertFilter(const LayerReport& report) {
+  return BaseType(report.input.type) == DataType::UInt8 &&
+         GetFilter(report).type == DataType::Int8Symmetric && !report.layer.HasDynamicOutput();
+}
+
 // Rejects the layer if the accelerator can't combine the element types of its input and its filter.
-// Equal types are possible. So is an asymmetric input with a quantised filter of the same size and
-// sign, and a UInt8 input with a symmetric Int8 filter.
 void CheckInputFilterTypes(LayerReport& report) {
   const DataType input = report.input.type, filter = GetFilter(report).type;
   if (input == filter) return;
 
+  // Only an asymmetric input can have a filter of another type. The filter must be quantised, too.
   constexpr const char* kMismatch = "data type mismatch for input and filter";
-  if (!report.Need(IsQuantized(filter) && IsAsymmetric(input), "{}", kMismatch)) return;
+  if (!report.Need(IsAsymmetric(input) && IsQuantized(filter), "{}", kMismatch)) return;
+
+  // Both types must have the same size. Both must also be signed, or both unsigned, unless the
+  // filter can be converted.
   report.Need(GetDataTypeSize(input) == GetDataTypeSize(filter),
               "data size mismatch for input and filter");
-
-  // If the input is UInt8, the compiler converts a symmetric Int8 filter to UInt8. By rule, the
-  // result of such a layer can't have a dynamic extent.
-  const bool needsConversion =
-      BaseType(input) == DataType::UInt8 && filter == DataType::Int8Symmetric;
-  const bool areCompatible =
-      needsConversion ? !report.layer.HasDynamicOutput() : HaveSameSign(input, filter);
-  report.Need(areCompatible, "{}", kMismatch);
+  report.Need(HaveSameSign(input, filter) || CanConvertFilter(report), "{}", kMismatch);
 }
 
 void CheckDynamicDepthwiseFilter(LayerReport& report, bool hasWholeRows) {
@@ -107,7 +110,7 @@ void CheckDynamicWeight(LayerReport& report) {
 
 // Returns whether a command can hold the factor that brings the sums of the first output channel to
 // the scale of the result. The smaller the factor, the further the accelerator has to shift.
-bool CanShiftFirstChannel(const LayerReport& report) {
+bool CanCommandHoldFirstFactor(const LayerReport& report) {
   constexpr int32_t kMaxShiftInCommand = 31;
   const Shape &input = report.input, &filter = GetFilter(report), &output = report.output;
   const int32_t hiddenShift = GetHiddenShift(output.type);  // no command has to state this part
@@ -117,27 +120,31 @@ bool CanShiftFirstChannel(const LayerReport& report) {
 
 // Returns whether the sums of some output channel must be multiplied by 1 or more to get the scale
 // of the result.
-bool HasFactorFromOne(const LayerReport& report) {
+bool HasFactorOfOneOrMore(const LayerReport& report) {
   const auto filterScales = GetFilter(report).quant.GetScales();
   const float largestSumScale =
       report.input.GetScale() * *std::max_element(filterScales.begin(), filterScales.end());
   return report.input.IsQuantized() && largestSumScale >= report.output.GetScale();
 }
 
-// The sums of each output channel are multiplied by a factor, which brings them to the scale of the
-// quantised result. Returns whether the accelerator supports these factors.
+// The sums of each output channel are multiplied by a factor, to bring them to the scale of the
+// quantised result: input scale * filter scale / result scale. Returns whether the accelerator
+// supports these factors.
 bool CanRescaleSums(const LayerReport& report) {
-  // By rule, if the factor of any channel is 1 or more, the factor of the first channel must not be
-  // too small.
-  if (HasFactorFromOne(report) && !CanShiftFirstChannel(report)) return false;
+  // On all versions: if any channel has a factor of 1 or more, the factor of the first channel must
+  // not be too small for a command. This rule doesn't test the other channels.
+  if (HasFactorOfOneOrMore(report) && !CanCommandHoldFirstFactor(report)) return false;
 
+  // ZUNA 1.5 and 1.7 can only multiply these sums by factors below 1. Later versions have no such
+  // limit.
   const Shape& filter = GetFilter(report);
   const bool canMultiplySums = AreConvShiftsInRange(
       report.target, report.input.GetScale(), filter.quant.GetScales(), report.output.GetScale());
   if (canMultiplySums) return true;
-  // If the accelerator can't multiply by these factors, the result can get another scale first,
-  // which a further command converts. For a filter with a scale for each channel, the option
-  // perChannelRequantConv must allow that.
+
+  // For factors of 1 or more, RequantizationPass then adds a layer that converts the result. If
+  // each channel of the filter has a scale of its own, the caller must have allowed this
+  // conversion.
   return !filter.IsPerChannelQuantized() || report.options.perChannelRequantConv;
 }
 
@@ -155,25 +162,32 @@ bool IsStrided1x1(const Conv2DBase& layer, const Shape& filter) {
          layer.stride != kOne && layer.dilationRate == kOne;
 }
 
-// Rejects the layer if a command can't have its padding, or if the padding doesn't fit the extents
-// of its result.
-void CheckPadding(const Conv2DBase& layer, LayerReport& report) {
-  const NNPadding& padding = layer.padding;
+// Rejects the layer if the rows and columns of its result don't follow from the input, the window
+// and the padding.
+void CheckRowsAndColumns(const Conv2DBase& layer, LayerReport& report) {
+  // If this is std::nullopt, no shape can be derived, and only ConvWindowFits decides.
   const auto derivedShapes = DeriveOutputShapes(layer);
+  // The result of a transposed convolution may have more rows and columns than the derived shape.
+  // CheckWindow checks how many more.
+  const bool mustBeEqual = derivedShapes && !layer.Is<TransposeConv2DLayer>();
+
   const auto isSound = [&](Dimensions::Index axis) {
     if (!ConvWindowFits(axis, layer)) return false;
-    // The result of a transposed convolution may be larger than the derived extents. CheckWindow
-    // has the rules for that.
-    if (!derivedShapes || layer.Is<TransposeConv2DLayer>()) return true;
-    return report.output[axis] == derivedShapes->front()[axis];
+    return !mustBeEqual || report.output[axis] == derivedShapes->front()[axis];
   };
-  report.Need(isSound(Dimensions::H), "invalid padding height: {}", padding);
-  report.Need(isSound(Dimensions::W), "invalid padding width: {}", padding);
+  // The messages only name the padding, but the extents of the result can also be wrong.
+  report.Need(isSound(Dimensions::H), "invalid padding height: {}", layer.padding);
+  report.Need(isSound(Dimensions::W), "invalid padding width: {}", layer.padding);
+}
 
-  const bool mayHavePadding = !IsStrided1x1(layer, GetFilter(report));
-  report.Need(mayHavePadding || !padding.IsNonZero(),
-              "strided point-wise conv2d should not have padding");
-  report.NeedSmallPadding(padding);
+// Rejects the layer if its padding doesn't fit the extents of its result, or if a command can't
+// have such a padding.
+void CheckPadding(const Conv2DBase& layer, LayerReport& report) {
+  CheckRowsAndColumns(layer, report);
+  if (IsStrided1x1(layer, GetFilter(report))) {
+    report.Need(!layer.padding.IsNonZero(), "strided point-wise conv2d should not have padding");
+  }
+  report.NeedSmallPadding(layer.padding);
 }
 
 // Rejects the layer if its stride isn't one of `allowed`, or is larger than `maxStride`.
@@ -303,6 +317,8 @@ void Check(const TransposeConv2DLayer& layer, LayerReport& report) {
   CheckWindow(layer, report);
   if (!report.IsSupported()) return;  // no further reasons then
 
+  // The accelerator spreads out the input: for a stride of 3, it inserts 2 rows and columns of
+  // zeros between two pixels. The stride must not be larger than the filter either.
   CheckInsertedZeros(layer, report);
   CheckStrides(layer, report, /*maxStride=*/GetFilterSize(report));
 }
@@ -319,8 +335,9 @@ void Check(const Conv3DLayer& layer, LayerReport& report) {
   report.Reject("Dilation depth = {}", print(layer.dilationRate));
 }
 
-// Returns whether a fully connected layer with this batch becomes a convolution, which needs more
-// than 4 channels. Before ZUNA 2.0, there are only commands for a batch of 1, 2, 4 and 8.
+// Returns whether a fully connected layer with this batch needs more than 4 channels. There are
+// only commands for a batch of 1, 2, 4 and 8. With any other batch, the layer becomes a
+// convolution, which needs that many channels before ZUNA 2.0.
 static bool NeedsManyChannels(const LayerReport& report, uint32_t batch) {
   return !Is1248(batch) && report.target < TargetId::ZUNA_2_0;
 }
@@ -371,6 +388,16 @@ static void CheckDynamicBatch(LayerReport& report, uint32_t filterChannels) {
               "pictures of an open batch should have {} elements", filterChannels);
 }
 
+// A command reads the input in pixels with as many channels as the filter. For example, it reads 4
+// pixels of 32 channels as one pixel of 128. Rejects the layer if its pixels can't be regrouped
+// like that, because there can be padding between them in memory.
+static void CheckPixelsCanBeRegrouped(LayerReport& report, const FullyConnectedSizes& sizes) {
+  const bool mustRegroup = sizes.inputChannels != sizes.filterChannels;
+  const bool mayHavePadding = sizes.inputChannels % 16 != 0;
+  report.Need(!mustRegroup || !mayHavePadding,
+              "FC input reshaping is not compatible with ZUNA channel enlarging");
+}
+
 // Records in `report` why the accelerator can't run a fully connected layer, if it can't.
 void Check(const FullyConnectedLayer& layer, LayerReport& report) {
   CheckBias(report);
@@ -385,13 +412,7 @@ void Check(const FullyConnectedLayer& layer, LayerReport& report) {
   constexpr uint32_t kMaxFieldValue = 0xFFFFF;  // of the command's field for input channels
   report.Need(sizes.filterChannels < kMaxFieldValue, "size of filter channel is not in the range");
   CheckDynamicBatch(report, sizes.filterChannels);
-
-  // If the pixels of the input have another number of channels than the filter, the command reads
-  // the input in another shape. Then there must be no padding between the pixels in memory. That is
-  // so if the number of channels is a multiple of 16.
-  const bool isReshaped = sizes.inputChannels != sizes.filterChannels;
-  report.Need(!isReshaped || sizes.inputChannels % 16 == 0,
-              "FC input reshaping is not compatible with ZUNA channel enlarging");
+  CheckPixelsCanBeRegrouped(report, sizes);
 }
 
 // Returns whether the operands of the layer from `first` to `last` (inclusive) are constants.
@@ -418,8 +439,9 @@ static void CheckChannelsOfGates(LayerReport& report) {
 // can't.
 void Check(const QLSTMLayer& layer, LayerReport& report) {
   enum Operand : uint32_t { kFirstWeights = 1, kLastWeights = 8, kFirstBias = 9, kLastBias = 12 };
-  report.NeedBatchBelow256(layer.GetInput(kInput));
-  // These two reasons have no text.
+  report.NeedBatchBelow256(layer.GetInput(0));
+
+  // Weights and biases must be constant. If they aren't, the log gets a reason without a text.
   report.Need(AreConstant(layer, kFirstWeights, kLastWeights), "");
   report.Need(AreConstant(layer, kFirstBias, kLastBias), "");
   CheckStates(layer, report);

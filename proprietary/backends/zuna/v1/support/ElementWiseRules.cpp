@@ -11,7 +11,8 @@
 #include "qir/LayerQueries.h"
 #include "qir/Numbers.h"
 
-// Rules for functions of one or two operands, and for conversions between types.
+// Checks whether the accelerator supports functions of one or two operands, and conversions between
+// types.
 
 namespace quiren::zuna::V1_X {
 

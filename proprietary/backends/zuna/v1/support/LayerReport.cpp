@@ -30,9 +30,9 @@ bool SupportsDynamicBatch(const Layer& layer) {
                   Pool2DBase, Pool3DBase, ResizeLayer>();
 }
 
-// Returns whether a command can hold the extents: they have fields of 16 bits, except for the
-// channels of operands. Larger tensors would be rejected by CheckFit as well, but legalising them
-// could take very long.
+// Returns whether a command can hold the extents and, unless the batch is dynamic, address the
+// whole tensor. Extents have fields of 16 bits, except for the channels of operands. Larger tensors
+// would be rejected by CheckFit as well, but legalising them could take very long.
 bool FitsCommand(const Shape& shape, bool isResult) {
   const auto dims = TryNormalizeTo4D(shape);  // batch, height, width, channels
   if (!dims) return false;
@@ -193,7 +193,8 @@ static bool IsBatchTooLargeForCopy(const Layer& layer) {
 }
 
 // Rejects reshapes of more than 255 images with few channels, and layers that need one. Before ZUNA
-// 2.0, such a reshape gets a convolution beside it, whose batch can't be larger.
+// 2.0, a reshape of few channels needs a convolution that changes how the tensor lies in memory.
+// The batch of this convolution can't be larger than 255.
 static void CheckReshapes(LayerReport& report, const LayerList& newLayers) {
   if (report.target >= compiler::TargetId::ZUNA_2_0) return;
   report.Need(
@@ -226,19 +227,22 @@ static std::vector<std::reference_wrapper<const Layer>> GetLayersToRun(const Lay
   return std::vector<std::reference_wrapper<const Layer>>(newLayers.begin(), newLayers.end());
 }
 
-// Rejects the layer if the accelerator has no command for it and no other layers can replace it, or
-// if one of the commands can't run.
+// Rejects the layer if the accelerator can't run it: neither as it is, nor by simpler layers that
+// replace it.
 void LayerReport::CheckFit() {
-  const auto& replacement = GetExpansion();
+  const std::optional<Expansion>& replacement = GetExpansion();
   if (!Need(replacement.has_value(), "cannot be made of the accelerator's operations")) return;
-  const LayerList& newLayers = replacement->layers;  // empty if the layer has a command itself
-  CheckNewLayers(newLayers);
-  CheckReshapes(*this, newLayers);
+  const LayerList& simplerLayers = replacement->layers;  // empty if the layer stays as it is
+  CheckNewLayers(simplerLayers);
+  CheckReshapes(*this, simplerLayers);
 
-  const auto layersToRun = GetLayersToRun(layer, newLayers);
+  // Each layer that the accelerator will run needs supported scales, and tiles that fit its
+  // buffers.
+  const auto layersToRun = GetLayersToRun(layer, simplerLayers);
+  const auto& hasFittingTiles = questions.fitsBuffers;  // a function that searches for tiles
   Need(llvm::all_of(layersToRun, HasSupportedScales),
        "Quantization scale settings violate ZUNA constraint.");
-  Need(llvm::all_of(layersToRun, questions.fitsBuffers), "cannot fit on internal buffers");
+  Need(llvm::all_of(layersToRun, hasFittingTiles), "cannot fit on internal buffers");
 }
 
 }  // namespace quiren::zuna::V1_X

@@ -42,8 +42,8 @@ class LayerReport final : public zuna::LayerReport {
   // IsReshapeDimensionSupported. `name` is the layer's name in the text of the reason.
   void NeedReshapes(std::string_view name, uint32_t batchLimit);
 
-  // The last rule for every layer: legalises it, and checks that all resulting commands fit the
-  // accelerator's buffers.
+  // The last rules for every layer: legalises it, and checks that the accelerator can run all
+  // resulting layers, for example that they fit its buffers.
   void CheckFit();
 
  private:

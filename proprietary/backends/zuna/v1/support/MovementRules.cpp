@@ -4,7 +4,7 @@
 #include "proprietary/backends/zuna/v1/support/Rules.h"
 #include "proprietary/backends/zuna/v1/tiling/TilingApi.h"
 
-// Rules for layers that move, split or join data.
+// Checks whether the accelerator supports layers that move, split or join data.
 
 namespace quiren::zuna::V1_X {
 
@@ -13,8 +13,8 @@ using compiler::TargetId;
 
 namespace {
 
-// Before ZUNA 2.0, tensors of up to four channels have a special layout in memory. Some layers that
-// move, split or join data can't read or write this layout.
+// Tensors of up to four channels can have a special layout in memory. Before ZUNA 2.0, some layers
+// that move, split or join data can't read or write this layout.
 constexpr uint32_t kFewChannels = 4;
 bool HasManyChannels(const Shape& shape) { return shape.Back() > kFewChannels; }
 
@@ -105,29 +105,62 @@ bool LeavesAccelerator(const Tensor& tensor) {
          (onlyReader->Is<RequantizeLayer>() && !IsSupportedRequantization(onlyReader));
 }
 
-// Returns whether a DepthToSpaceLayer can read this input even if it has 4 channels or fewer. By
-// rule, no other layer may read the input then, and the input must not come from a requantisation
-// on the accelerator.
+// Returns whether ZUNA 1.5 and 1.7 support a DepthToSpaceLayer with this input even if it has 4
+// channels or fewer. They do if no other layer reads the input, and if it doesn't come from a
+// requantisation on the accelerator.
 bool CanReadFewChannels(const Tensor& input) {
   return input.HasSingleUse() && !IsSupportedRequantization(input.GetProducer());
 }
 
-// Rejects the layer, which turns channels into pixels, if its input or its result has too few
-// channels. Before ZUNA 2.0, not every layer can read or write up to 4 channels.
+// Rejects the layer, which turns channels into pixels, if ZUNA 1.5 and 1.7 can't run it with the
+// numbers of channels that its input and its result have.
 void CheckRearrangedChannels(const DepthToSpaceLayer& layer, LayerReport& report) {
-  const Tensor &input = *layer.GetInput(0), &output = *layer.GetOutput();
-  // An input needs more than 4 channels, a result at least 4. Whether these limits hold depends on
-  // the layers around.
-  report.Need(CanReadFewChannels(input) || HasManyChannels(report.input),
-              "Input channel size should be larger than 4.");
-  report.Need(LeavesAccelerator(output) || report.output.Back() >= kFewChannels,
-              "Output channel size should be larger than or equal to 4.");
+  const uint32_t inputChannels = report.input.Back(), outputChannels = report.output.Back();
 
-  // A result with a single channel has rules of its own.
-  if (report.output.Back() != 1) return;
+  // The input may only have few channels if no other layer reads it, and if it doesn't come from a
+  // requantisation on the accelerator.
+  if (inputChannels <= 4) {
+    report.Need(CanReadFewChannels(*layer.GetInput(0)),
+                "Input channel size should be larger than 4.");
+  }
+  // The result may have fewer than 4 channels only if its single reader isn't on the accelerator.
+  if (outputChannels < 4) {
+    report.Need(LeavesAccelerator(*layer.GetOutput()),
+                "Output channel size should be larger than or equal to 4.");
+  }
+
+  // A result with a single channel is only possible if 4 channels become 2 x 2 pixels, and if the
+  // accelerator has a command for that. The text calls depth to space "D2S".
+  if (outputChannels != 1) return;
   report.Need(report.questions.supportsDepthToSpace(layer), "Software D2S can not support oc1.");
-  report.Need(report.input.Back() == kFewChannels,
-              "In oc1 case, input channel size should be equal to 4.");
+  report.Need(inputChannels == 4, "In oc1 case, input channel size should be equal to 4.");
+}
+
+// Rejects a reshape of a batch that is too large. If the number of images stays the same, there can
+// be up to 255 images. Otherwise, all images together can have up to 65,535 rows.
+void CheckReshapedBatch(const ReshapeLayer& layer, LayerReport& report) {
+  const Dimensions from = NormalizeTo4D(report.input), to = NormalizeTo4D(report.output);
+  const bool keepsNumberOfImages = from[Dimensions::N] == to[Dimensions::N];
+  if (keepsNumberOfImages) return report.NeedBatchBelow256(layer.GetInput(0));
+
+  // A command can't change the number of images. So it may have to treat them as a single one, with
+  // all of their rows. It counts rows in 16 bits.
+  for (const Dimensions& dims : {from, to}) {
+    const uint64_t rows = uint64_t{dims[Dimensions::N]} * dims[Dimensions::H];
+    report.Need(rows < kEndOfRows, "reshape op batch * height size ({})",
+                static_cast<uint32_t>(rows));
+  }
+}
+
+// Rejects the transposition if ZUNA 1.5 and 1.7 can't run it. They can only exchange the rows and
+// columns of an image, which has 3 axes, or of a batch of images, which has 4.
+void CheckOrderBeforeZuna20(const TransposeLayer& layer, LayerReport& report) {
+  const auto order = GetConstantValues<int32_t>(layer.GetInput(1));
+  const auto isOrder = [&](std::initializer_list<int32_t> axes) { return order.equals(axes); };
+  const bool changesNothing = isOrder({0});  // there is a single axis
+  // The text says "rank < 4", but 4 axes are possible as well.
+  report.Need(changesNothing || isOrder({1, 0, 2}) || isOrder({0, 2, 1, 3}),
+              "Only supports transpose between H and W, rank < 4");
 }
 
 }  // namespace
@@ -198,39 +231,21 @@ void Check(const DepthToSpaceLayer& layer, LayerReport& report) {
 // Records in `report` why the accelerator can't run a reshape, if it can't.
 void Check(const ReshapeLayer& layer, LayerReport& report) {
   if (report.target < TargetId::ZUNA_2_0) CheckReshapedChannels(report);
+  CheckReshapedBatch(layer, report);
 
-  // If the batch changes, a command counts the rows of all images together, in 16 bits.
-  const auto from = TryNormalizeTo4D(report.input), to = TryNormalizeTo4D(report.output);
-  if (from && to && (*from)[Dimensions::N] != (*to)[Dimensions::N]) {
-    for (const Dimensions& dims : {*from, *to}) {
-      const uint64_t rows = uint64_t{dims[Dimensions::N]} * dims[Dimensions::H];
-      report.Need(rows < kEndOfRows, "reshape op batch * height size ({})",
-                  static_cast<uint32_t>(rows));
-    }
-  } else {
-    report.NeedBatchBelow256(layer.GetInput(0));
-  }
-
-  // Each single extent must fit into 16 bits as well.
+  // Each extent of a reshape must fit into 16 bits.
   report.Need(IsReshapeDimensionSupported(layer, /*batchLimit=*/kMaxBatch),
               "Cannot support the Reshape of which dimension may exceed 65535");
 }
 
 // Records in `report` why the accelerator can't run a transposition, if it can't.
 void Check(const TransposeLayer& layer, LayerReport& report) {
-  if (report.target >= TargetId::ZUNA_2_0) {
-    report.Need(IsAcceptedTransposePermutation(layer), "unsupported");
-    CheckRowsOfReshape(layer, report);
-    // Some transpositions are replaced by reshapes, which the accelerator must support as well.
-    return report.NeedReshapes("Transpose", /*batchLimit=*/kMaxBatch);
-  }
+  if (report.target < TargetId::ZUNA_2_0) return CheckOrderBeforeZuna20(layer, report);
+  report.Need(IsAcceptedTransposePermutation(layer), "unsupported");
 
-  // Older versions can only exchange the rows and columns of an image (3 axes) or of a batch of
-  // images (4 axes). A transposition of a single axis changes nothing.
-  const auto order = GetConstantValues<int32_t>(layer.GetInput(1));
-  const auto isOrder = [&](std::initializer_list<int32_t> axes) { return order.equals(axes); };
-  report.Need(isOrder({0}) || isOrder({1, 0, 2}) || isOrder({0, 2, 1, 3}),
-              "Only supports transpose between H and W, rank < 4");
+  // Some transpositions are replaced by reshapes, which the accelerator must support as well.
+  CheckRowsOfReshape(layer, report);
+  report.NeedReshapes("Transpose", /*batchLimit=*/kMaxBatch);
 }
 
 // Records in `report` why the accelerator can't run a resize, if it can't.
@@ -246,9 +261,10 @@ void Check(const ResizeLayer& layer, LayerReport& report) {
   report.Need(width <= kMaxExtent, "input width cannot be greater than 8192 ({})", width);
   report.Need(height <= kMaxExtent, "input height cannot be greater than 8192 ({})", height);
 
-  // The reasons name the rule for both values of `alignCorners`. SF is the scale factor.
   if (HasTilesForResize(report)) return;
   report.Reject("Can't find a valid tile.");
+  // The tiles depend on the scale factor (SF). So also tell the caller the rule for this factor,
+  // for both values of `alignCorners`.
   report.Reject("[AlignCorner=True] (SF * (output-1)) must be equal or larger than (input-1).");
   report.Reject("[AlignCorner=false] (SF * output) must be equal or larger than input.");
 }
@@ -269,7 +285,7 @@ void Check(const CropAndResizeLayer& layer, LayerReport& report) {
 
   if (HasTilesForResize(report)) return;
   report.Reject("Can't find a valid tile.");
-  // SF is the scale factor.
+  // The tiles depend on the scale factor (SF), so also tell the caller the rule for this factor.
   report.Reject("SF * (outputSize-1) must be equal to Ceil((inputSize-1) * boxSize).");
 }
 

@@ -5,7 +5,7 @@
 #include "proprietary/backends/zuna/WindowFit.h"
 #include "proprietary/backends/zuna/v1/support/Rules.h"
 
-// Rules for pools, and for layers that reduce or normalise whole axes.
+// Checks whether the accelerator supports pools, and layers that reduce or normalise whole axes.
 
 namespace quiren::zuna::V1_X {
 

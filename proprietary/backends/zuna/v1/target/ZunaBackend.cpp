@@ -95,19 +95,25 @@ struct EncodedCommands {
   OrderGraph order;              // the groups of commands, with the tensors they read and write
 };
 
-// Encodes the commands, and lists their tensors. Returns std::nullopt if that is impossible.
+// Writes the commands as the accelerator reads them, and lists the tensors that need memory for
+// them. Returns std::nullopt if the accelerator can't run a command.
 std::optional<EncodedCommands> Encode(const ci::CommandInfoList& commands,
                                       const ci::PassContext& context) {
-  std::vector<zuna1::CommandRecord> encoded(commands.size());
-  if (!EncodeCommands(commands, context.filters, encoded)) {
+  // Write the commands. The addresses of their tensors aren't known yet.
+  std::vector<zuna1::CommandRecord> encodedCommands(commands.size());
+  if (!EncodeCommands(commands, context.filters, encodedCommands)) {
     LogError("Fail to emit commands");
     return std::nullopt;
   }
-  RecordedCommands recorded;
-  if (!RecordCommands(commands, context, recorded)) return std::nullopt;
-  return EncodedCommands{{std::move(encoded), std::move(recorded.bindings)},
-                         std::move(recorded.objects),
-                         std::move(recorded.order)};
+
+  // RecordCommands doesn't write commands. It lists their tensors, and the fields of the commands
+  // that will hold the addresses of these tensors.
+  RecordedCommands tensors;
+  if (!RecordCommands(commands, context, tensors)) return std::nullopt;
+  return EncodedCommands{
+      .code = {.commands = std::move(encodedCommands), .bindings = std::move(tensors.bindings)},
+      .objects = std::move(tensors.objects),
+      .order = std::move(tensors.order)};
 }
 
 // Adds to the result what is stored beside the code: the origins of the commands for debugging, the
@@ -146,8 +152,8 @@ compiler::SupportOverview ZunaBackend::GetSupportOverview() const {
 }
 
 // Compiles the graph, a part of a network, to code for the accelerator. It pauses where the
-// compiler driver must bring the parts of the network together. Returns nullptr if the accelerator
-// can't run the graph.
+// compiler driver must bring the parts of the network together. Returns nullptr if that fails, for
+// example because the accelerator can't run the graph.
 compiler::Task ZunaBackend::Compile(qir::Graph& graph, Device& device) {
   // Prepare the graph, and make commands of it.
   const qir::PassRunResult passes = RunQirPipeline(graph);

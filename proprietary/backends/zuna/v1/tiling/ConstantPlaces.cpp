@@ -25,8 +25,8 @@ extern "C" __attribute__((visibility("hidden"))) const unsigned char quirenCompr
 namespace quiren::zuna::V1_X::tile {
 namespace {
 
-// Says where constants lie on the chip, for one combination of layers that have constants. This is
-// the format of the file.
+// Says where constants lie on the chip, for one combination of layers that have constants. The file
+// bintemp.gz, once unpacked, consists of such entries.
 struct Entry {
   // The most channels that a tile can have, or 0 if the buffer has no places for the constants. For
   // two fused commands, this is about the tiles of the first one.
@@ -39,18 +39,21 @@ struct Entry {
   uint32_t low, high;
 };
 
+// The types of constants that the tables tell apart.
+enum TypeClass : uint32_t { k8Bit, k16Bit, kFloat, kNumTypeClasses };
+
 struct Tables {
   // For two fused commands. The indexes are:
   // - the channels of the second command's tiles, divided by 8 and rounded up, minus 1
   // - whether the first command has a convolution
   // - the channelWiseClass of the first command, and that of the second
   // - whether the first command has a PReLU, and whether the second has one
-  // - the type, as GetTypeClass returns it
-  Entry ofTwoCommands[128][2][4][4][2][2][3];
+  // - the type of the constants
+  Entry ofTwoCommands[128][2][4][4][2][2][kNumTypeClasses];
   // For one command. The first index is 1 if there is only one tile along the channels. The others
   // are: whether the command has a convolution, its channelWiseClass, whether it has a PReLU, and
-  // the type.
-  Entry ofOneCommand[2][2][4][2][3];
+  // the type of the constants.
+  Entry ofOneCommand[2][2][4][2][kNumTypeClasses];
 };
 
 // Unpacks the tables that say where the constants of a command lie on the chip. The library
@@ -102,6 +105,8 @@ struct Constants {
     }
   }
 
+  bool IsEmpty() const { return type == qir::DataType::Invalid; }
+
   void Add(qir::DataType added) {
     if (type == qir::DataType::Invalid) type = added;
     hasSeveralTypes |= type != added;
@@ -114,18 +119,18 @@ struct Constants {
   bool hasSeveralTypes = false;
 };
 
-// Returns the index of an element type in the tables, or std::nullopt if the tables don't have this
-// type. Where constants lie on the chip depends on their type.
-std::optional<uint32_t> GetTypeClass(qir::DataType type) {
+// Returns the class of an element type, which decides where constants of this type lie on the chip.
+// Returns std::nullopt if there are no places for such constants.
+std::optional<TypeClass> GetTypeClass(qir::DataType type) {
   switch (qir::BaseType(type)) {
     case qir::DataType::Int8:
     case qir::DataType::UInt8:
-      return 0;
+      return k8Bit;
     case qir::DataType::Int16:
-      return 1;
+      return k16Bit;
     case qir::DataType::Float16:
     case qir::DataType::Float32:
-      return 2;
+      return kFloat;
     default:
       return std::nullopt;
   }
@@ -148,70 +153,75 @@ std::optional<ConstantPlaces> GetPlacesForChannels(const Entry& entry, uint32_t 
   return entry.GetPlaces();
 }
 
-// Returns the entry for a single command. `type` is the result of GetTypeClass.
-const Entry& FindEntry(const Tables& tables, const Constants& constants, uint32_t type,
-                       bool hasSingleTile) {
-  const auto& entries = tables.ofOneCommand[hasSingleTile];
-  return entries[constants.convolves][constants.channelWise][constants.hasPRelu][type];
+// Returns the table's entry for a single command with these constants, or nullptr if there is none:
+// for example, if the constants have several types.
+const Entry* FindEntry(const Constants& constants, bool hasSingleTile) {
+  if (constants.hasSeveralTypes) return nullptr;
+  const std::optional<TypeClass> type = GetTypeClass(constants.type);
+  const Tables* tables = GetTables();
+  if (!type || !tables) return nullptr;
+  const auto& entries = tables->ofOneCommand[hasSingleTile];
+  return &entries[constants.convolves][constants.channelWise][constants.hasPRelu][*type];
 }
 
-// Returns the entry for two fused commands. `secondGroups` is the number of channels of the second
-// one's tiles, in groups of 8, and `type` the result of GetTypeClass. The second command always has
-// a convolution, so there is no index for that.
-const Entry& FindFusedEntry(const Tables& tables, const Constants& first, const Constants& second,
-                            uint32_t secondGroups, uint32_t type) {
-  const auto& ofGroups = tables.ofTwoCommands[secondGroups - 1];
-  const auto& ofChannelWise = ofGroups[first.convolves][first.channelWise][second.channelWise];
-  return ofChannelWise[first.hasPRelu][second.hasPRelu][type];
+// Returns the table's entry for two fused commands with these constants, or nullptr if there is
+// none: for example, if the constants have several types. The tiles of the second command have
+// `secondChannels` channels, from 1 to 1024.
+const Entry* FindFusedEntry(const Constants& first, const Constants& second,
+                            uint32_t secondChannels) {
+  const std::optional<qir::DataType> commonType = GetCommonType(first, second);
+  if (!commonType) return nullptr;
+  const std::optional<TypeClass> type = GetTypeClass(*commonType);
+  const Tables* tables = GetTables();
+  if (!type || !tables) return nullptr;
+
+  // There is an index for 1 to 8 channels, one for 9 to 16, and so on. There is none for the
+  // convolution of the second command, since this command always has one.
+  const auto& ofChannels = tables->ofTwoCommands[(secondChannels - 1) / 8];
+  const auto& ofConvolution = ofChannels[first.convolves];
+  const auto& ofChannelWise = ofConvolution[first.channelWise][second.channelWise];
+  const auto& ofPRelu = ofChannelWise[first.hasPRelu][second.hasPRelu];
+  return &ofPRelu[*type];
 }
 
 }  // namespace
 
 // Returns where the constants of a command, such as factors for each channel, lie in the
-// accelerator's buffer for them, or std::nullopt if the tables have no places for them. If `isCut`,
-// there are several tiles along the channels, and the buffer must hold the constants of two tiles
-// at a time.
+// accelerator's buffer for them, or std::nullopt if there are no places for them. If `isCut`, there
+// are several tiles along the channels, and the buffer must hold the constants of two tiles at a
+// time.
 std::optional<ConstantPlaces> LookupConfigBuffer(const TileLayerInfo& info, uint32_t channels,
                                                  bool isCut) {
   constexpr uint32_t kMaxChannels = 2048;
   if (channels > kMaxChannels) return std::nullopt;
   const Constants constants(info);
-  if (constants.hasSeveralTypes) return std::nullopt;  // the tables have no places for that
-  const bool hasConstants = constants.type != qir::DataType::Invalid;
-  if (!hasConstants) return ConstantPlaces();  // nothing needs a place
+  if (constants.IsEmpty()) return ConstantPlaces();  // nothing needs a place
 
-  const std::optional<uint32_t> type = GetTypeClass(constants.type);
-  const Tables* tables = GetTables();
-  if (!type || !tables) return std::nullopt;
-  const Entry& entry = FindEntry(*tables, constants, *type, /*hasSingleTile=*/!isCut);
-  return GetPlacesForChannels(entry, channels);
+  // The places were searched beforehand, for each combination of constants that a command can have.
+  // A table in the library holds the results.
+  const Entry* result = FindEntry(constants, /*hasSingleTile=*/!isCut);
+  return result ? GetPlacesForChannels(*result, channels) : std::nullopt;
 }
 
-// Returns where the constants of two fused commands lie in the accelerator's buffer for them, or
-// std::nullopt if the tables have no places for them. The numbers of channels are those of the
-// commands' tiles.
+// Returns where the constants of two fused commands lie in the configuration buffer, which the
+// commands share, or std::nullopt if there are no places for them. `firstChannels` and
+// `secondChannels` are the numbers of channels of the commands' tiles.
 std::optional<ConstantPlaces> LookupFusedCfgBufConfig(const TileLayerInfo& first,
                                                       uint32_t firstChannels,
                                                       const TileLayerInfo& second,
                                                       uint32_t secondChannels) {
-  // The tables are for up to 1024 channels, and count them in groups of 8.
-  constexpr uint32_t kMaxGroups = 1024 / 8;
-  const uint32_t firstGroups = (firstChannels + 7) / 8, secondGroups = (secondChannels + 7) / 8;
-  if (firstGroups > kMaxGroups || secondGroups > kMaxGroups) return std::nullopt;
-  if (secondGroups == 0) return std::nullopt;  // the tables begin with one group
+  constexpr uint32_t kMaxChannels = 1024;  // of the tiles of each command
+  if (firstChannels > kMaxChannels || secondChannels > kMaxChannels) return std::nullopt;
+  if (secondChannels == 0) return std::nullopt;
 
   const Constants ofFirst(first), ofSecond(second);
-  const std::optional<qir::DataType> commonType = GetCommonType(ofFirst, ofSecond);
-  if (!commonType) return std::nullopt;
-  const bool hasConstants = *commonType != qir::DataType::Invalid;
-  if (!hasConstants) return ConstantPlaces();  // nothing needs a place
+  if (ofFirst.IsEmpty() && ofSecond.IsEmpty()) return ConstantPlaces();  // nothing needs a place
 
-  const std::optional<uint32_t> type = GetTypeClass(*commonType);
-  const Tables* tables = GetTables();
-  if (!type || !tables) return std::nullopt;
-  // The entry depends on the channels of the second command, and says how many the first may have.
-  const Entry& entry = FindFusedEntry(*tables, ofFirst, ofSecond, secondGroups, *type);
-  return GetPlacesForChannels(entry, /*channels=*/firstGroups * 8);
+  // The places were searched beforehand, and a table in the library holds the results. Each result
+  // is for a range of channels of the second command, such as 9 to 16, and says how many the first
+  // one can have.
+  const Entry* result = FindFusedEntry(ofFirst, ofSecond, secondChannels);
+  return result ? GetPlacesForChannels(*result, firstChannels) : std::nullopt;
 }
 
 }  // namespace quiren::zuna::V1_X::tile

@@ -25,10 +25,11 @@ uint8_t GetChannelCode(uint32_t channels) {
 }
 
 // Sets the fields that say in which blocks of pixels and channels the input of a plain or
-// transposed convolution is packed: blocks that are as wide and as deep as those of its result.
+// transposed convolution is packed: blocks that are as wide and as deep as those of its result,
+// unless these are wide blocks.
 void WriteConvolutionPacking(const CBCtx& context, TileEncodeConfig& config) {
   if (context.HasWideBlocks()) {
-    config.packWidth = 8;  // by rule, although wide blocks have 16 or 32 columns
+    config.packWidth = 8;  // not the width of the blocks, which have 16 or 32 columns
   } else {
     config.packWidth = context.GetWidestBlock();
     config.packChannels = GetChannelCode(context.GetDeepestBlock());
@@ -138,18 +139,20 @@ bool AllocateConvolutionBuffer(TargetId::Kind target, const TileLayerInfo& info,
 
 }  // namespace
 
-// Copies to `context` how much a tile reads of the input and of the filter.
+// Copies to `context` how much a tile reads of the command's input and of its filter.
 static void SetTileExtents(const TileLayerInfo& info, const TileEncodeConfig& config,
                            CBCtx& context) {
-  // `window` has the extents with the zeros that a transposed convolution inserts into its input.
-  const TileSize& read = info.Find<qir::TransposeConv2DVariant>() ? config.window : config.iTile;
-  context.tileWidth = read.w;
-  context.tileHeight = read.h;
-  context.tileChannels = read.c;
-  context.weightInputs = config.iTile.c;
-  context.weightOutputs = config.cTile.c;
-  context.channelTiles = config.tileCount.c;
-  context.hasOddResultWidth = config.oTile.w % 2 != 0;
+  // A transposed convolution inserts zeros into its input. Only `window` includes them.
+  const bool insertsZeros = info.Find<qir::TransposeConv2DVariant>() != nullptr;
+  const TileSize& input = insertsZeros ? config.window : config.iTile;
+  context.tileWidth = input.w;
+  context.tileHeight = input.h;
+  context.tileChannels = input.c;
+
+  // A tile needs the weights for the channels that it reads, and for those that it computes.
+  const TileSize &read = config.iTile, &computed = config.cTile;
+  context.weightInputs = read.c;
+  context.weightOutputs = computed.c;
 }
 
 // Copies the size of the filter, the stride and the depth multiplier to `context`.
@@ -164,11 +167,11 @@ static void SetConvolution(const MemberInfo& convolution, CBCtx& context) {
 // Returns the size of the batch. If it is above 1, the convolution buffer can have room for the
 // input of the next image, beside that of the current one.
 static uint32_t GetBatch(const TileLayerInfo& info, ConvClass convClass) {
-  // Fully connected layers never get room for the next image. For them, a dynamic batch counts as
-  // 1.
+  // Fully connected layers never get room for the next image. Use the extents of the command, in
+  // which MakeCIShape has replaced a dynamic batch by 1.
   if (convClass == ConvClass::FullyConnected) return info.output.n;
-  // For other layers, a dynamic batch is the very large number kDynamic, so that the next image can
-  // get room.
+  // For all other layers, use the extents of the layer's result. There, a dynamic batch is the very
+  // large number kDynamic. This is above 1, so the next image can get room.
   return info.last().output.n;
 }
 
@@ -185,6 +188,8 @@ CBCtx MakeCBCtx(const TileLayerInfo& info, const TileEncodeConfig& config) {
 
   if (convolution) SetConvolution(*convolution, context);
   SetTileExtents(info, config, context);
+  context.channelTiles = config.tileCount.c;
+  context.hasOddResultWidth = config.oTile.w % 2 != 0;
   for (size_t i = 0; i < config.blocks.size(); ++i) {
     const Block& block = config.blocks[i];
     context.blocks[i] = {uint16_t(block.w), uint16_t(block.h), uint16_t(block.c)};
@@ -206,21 +211,26 @@ bool AllocateBuffers(TargetId::Kind target, const TileLayerInfo& info, TileEncod
   return places.has_value();
 }
 
-// Places the inputs and filters of two fused commands in the buffer from which convolutions read.
-// Returns false if there isn't enough room.
+// How the tiles of fused commands share the convolution buffer: there is always room for the next
+// tile, so that it can be loaded while the current one is computed.
+static constexpr WorkMode kFusedWorkMode = kNextTileBeside;
+
+// Places the inputs and filters of two fused commands in the convolution buffer, from which
+// convolutions read. Returns false if there isn't enough room.
 static bool AllocateFusedConvolutionBuffer(TargetId::Kind target, const TileLayerInfo& producer,
                                            TileEncodeConfig& producerConfig,
                                            const TileLayerInfo& consumer,
                                            TileEncodeConfig& consumerConfig) {
-  for (TileEncodeConfig* config : {&producerConfig, &consumerConfig}) {
-    config->actWorkMode = config->wgtWorkMode = kNextTileBeside;
-  }
-  const CBCtx first = MakeCBCtx(producer, producerConfig);
-  const CBCtx second = MakeCBCtx(consumer, consumerConfig);
-  const auto pages = AllocateCB(first, second);
+  producerConfig.actWorkMode = producerConfig.wgtWorkMode = kFusedWorkMode;
+  consumerConfig.actWorkMode = consumerConfig.wgtWorkMode = kFusedWorkMode;
+
+  // Describe what each command puts into the buffer, and then find pages for all of it.
+  const CBCtx ofProducer = MakeCBCtx(producer, producerConfig);
+  const CBCtx ofConsumer = MakeCBCtx(consumer, consumerConfig);
+  const std::optional<CBPageAssignment> pages = AllocateCB(ofProducer, ofConsumer);
   if (!pages) return false;
-  WritePages(target, first, *pages, producerConfig);
-  WritePages(target, second, *pages, consumerConfig);
+  WritePages(target, ofProducer, *pages, producerConfig);
+  WritePages(target, ofConsumer, *pages, consumerConfig);
   return true;
 }
 
@@ -229,53 +239,57 @@ static bool AllocateFusedConvolutionBuffer(TargetId::Kind target, const TileLaye
 bool AllocateFusedBuffers(TargetId::Kind target, const TileLayerInfo& producer,
                           TileEncodeConfig& producerConfig, const TileLayerInfo& consumer,
                           TileEncodeConfig& consumerConfig) {
+  // The convolution buffer holds the inputs and the filters.
   if (!AllocateFusedConvolutionBuffer(target, producer, producerConfig, consumer, consumerConfig)) {
     return false;
   }
 
+  // The share buffer holds what the engines of the commands hand on to each other.
   const auto banks =
       shrbuf::PlanFusedPair(target, producer, producerConfig, consumer, consumerConfig);
   if (!banks) return false;
-  std::tie(producerConfig.shrBufConfig, consumerConfig.shrBufConfig) = *banks;
+  producerConfig.shrBufConfig = banks->first;
+  consumerConfig.shrBufConfig = banks->second;
 
+  // The configuration buffer holds the constants for each channel. The producer's configuration
+  // says where those of both commands lie.
   const auto places =
       LookupFusedCfgBufConfig(producer, producerConfig.cTile.c, consumer, consumerConfig.cTile.c);
   if (!places) return false;
-  producerConfig.constantPlaces = *places;  // of both commands
+  producerConfig.constantPlaces = *places;
   consumerConfig.constantPlaces = {};
   return true;
 }
 
-// Does what MakeCBCtx does, but with the given work modes, and without the extra rows that a tile
-// of an odd width needs in the buffer. A tile that is one column wider doesn't need these rows.
-static CBCtx MakeCBCtxWithoutExtraRows(const TileLayerInfo& info, const TileEncodeConfig& config,
-                                       uint8_t activationMode, uint8_t weightMode) {
+// Describes the least that tiles of this size, or larger ones, put into the convolution buffer. The
+// work modes say how the tiles of the input and of the filter share it.
+static CBCtx MakeLeastDemand(const TileLayerInfo& info, const TileEncodeConfig& config,
+                             uint8_t inputMode, uint8_t filterMode) {
   CBCtx context = MakeCBCtx(info, config);
-  context.hasOddResultWidth = false;  // only tiles of an odd width get extra rows
-  context.activationWorkMode = activationMode;
-  context.weightWorkMode = weightMode;
+  context.activationWorkMode = inputMode;
+  context.weightWorkMode = filterMode;
+  // A tile with an odd width needs extra rows in the buffer, but a tile that is one column wider
+  // doesn't. So the extra rows aren't part of what all larger tiles need, and don't count here.
+  context.hasOddResultWidth = false;
   return context;
 }
 
-// Returns false if the tiles of one command, or of two fused ones, certainly don't fit the buffer
-// from which convolutions read. Larger tiles that cut the result along the same axes don't fit then
-// either. Returns true if the tiles may fit.
+// A quick test for the tiles of one command, or of two fused ones. Returns false if neither these
+// tiles nor larger ones that cut the same axes can fit the convolution buffer. So it only counts
+// the room that all of them need, and leaves out what only tiles with an odd width need.
 bool MayFitConvolutionBuffer(TargetId::Kind target, llvm::ArrayRef<TileLayerInfo> commands,
                              llvm::ArrayRef<TileEncodeConfig> configs) {
-  // Tiles of an odd width need extra rows of the buffer. They don't count here, since larger tiles
-  // of an even width can fit without them.
   if (commands.size() == 2) {
-    const auto makeContext = [&](size_t i) {
-      return MakeCBCtxWithoutExtraRows(commands[i], configs[i], kNextTileBeside, kNextTileBeside);
-    };
-    return AllocateCB(makeContext(0), makeContext(1)).has_value();
+    const CBCtx first = MakeLeastDemand(commands[0], configs[0], kFusedWorkMode, kFusedWorkMode);
+    const CBCtx second = MakeLeastDemand(commands[1], configs[1], kFusedWorkMode, kFusedWorkMode);
+    return AllocateCB(first, second).has_value();
   }
 
-  // The last work modes need the least room.
+  // A single command can choose between work modes. The last ones need the least room.
   const WorkModes modes(target, commands[0], configs[0]);
-  const CBCtx context = MakeCBCtxWithoutExtraRows(commands[0], configs[0], modes.activation.back(),
-                                                  modes.weight.back());
-  return AllocateCB(context).has_value();
+  const CBCtx command =
+      MakeLeastDemand(commands[0], configs[0], modes.activation.back(), modes.weight.back());
+  return AllocateCB(command).has_value();
 }
 
 // Returns whether the constants of one command, or of two fused ones, have places in the

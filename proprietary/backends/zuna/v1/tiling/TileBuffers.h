@@ -16,8 +16,8 @@ namespace quiren::zuna::V1_X::tile {
 CBCtx MakeCBCtx(const TileLayerInfo& info, const TileEncodeConfig& config);
 
 // Places the data of a command, and sets its places and work modes in `config`. All other members
-// of `config` must already be set. Returns false if one of the buffers is too small. `config` is
-// unusable then.
+// of `config` must already be set. Returns false if some of the data has no place in its buffer.
+// `config` is unusable then.
 bool AllocateBuffers(compiler::TargetId::Kind target, const TileLayerInfo& info,
                      TileEncodeConfig& config);
 // Places the data of two fused commands, and sets the places and work modes in both configurations.
@@ -26,9 +26,8 @@ bool AllocateFusedBuffers(compiler::TargetId::Kind target, const TileLayerInfo& 
                           TileEncodeConfig& producerConfig, const TileLayerInfo& consumer,
                           TileEncodeConfig& consumerConfig);
 
-// Quick tests for one command, or for two fused ones. If they return false, the buffer is too small
-// for these tiles. It is also too small for all larger tiles that cut the result along the same
-// axes.
+// Quick tests for one command, or for two fused ones. If they return false, these tiles don't fit
+// the buffer, and neither do larger ones that cut the result along the same axes.
 bool MayFitConvolutionBuffer(compiler::TargetId::Kind target,
                              llvm::ArrayRef<TileLayerInfo> commands,
                              llvm::ArrayRef<TileEncodeConfig> configs);

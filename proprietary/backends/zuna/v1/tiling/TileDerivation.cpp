@@ -53,7 +53,7 @@ struct ResizedExtents {
 double GetScaleOfImage(TargetId::Kind target, bool alignsCorners, const ResizedExtents& extents) {
   const auto& [input, layerOutput, commandOutput] = extents;
   const double exactScale = GetRatio(input, layerOutput, alignsCorners);
-  if (!alignsCorners && input == 1) return exactScale;  // no pixel can be missed
+  if (!alignsCorners && input == 1) return exactScale;  // any scale reaches the only pixel
   if (IsImpossibleScale(target, exactScale)) return exactScale + kEpsilon;
   const uint32_t corner = alignsCorners ? 1 : 0;
   return GrowBeyond(static_cast<float>(input - corner), commandOutput - corner, exactScale);
@@ -101,14 +101,6 @@ struct EdgeTiles {
   NNPadding padding;     // as much of it as they read
 };
 
-// The tiles of a feature map.
-struct TileGrid {
-  const TileSize& size;        // of most tiles
-  const NNPadding& smallerBy;  // how much smaller the first and the last tiles are
-  const TileSize& counts;
-  const TileSize& inputStep;  // from what a tile reads to what the next one reads
-};
-
 // The feature map that a layer reads.
 struct PaddedInput {
   const NNPadding& padding;
@@ -120,7 +112,7 @@ PaddedInput GetPaddedInput(const MemberInfo& member) {
 }
 
 // Returns the size of the tile in the last row and column.
-TileSize GetLastTile(const TileGrid& tiles) {
+TileSize GetLastTile(const Tiles& tiles) {
   TileSize size = tiles.size;
   size.w -= tiles.smallerBy.right;
   size.h -= tiles.smallerBy.bottom;
@@ -135,13 +127,15 @@ uint32_t GetOverhang(uint32_t endOfTile, uint32_t endOfInput) {
   return static_cast<uint32_t>(std::max(0, static_cast<int32_t>(endOfTile - endOfInput)));
 }
 
-// Returns how much of the padding around a feature map its tiles read. The last ones needn't reach
-// the end of the padding. `getWindow` returns the area that a tile of a given size reads.
+// Returns how much of the padding around a layer's input it reads to compute `results`. The last
+// tiles needn't reach the end of the padding. `getArea` returns the area that the layer reads for
+// a tile of a given size, and `inputStep` is the distance from one such area to the next.
 template <typename F>
-NNPadding GetPaddingRead(F&& getWindow, const TileGrid& tiles, const PaddedInput& input) {
-  const TileSize lastWindow = getWindow(GetLastTile(tiles));
-  const uint32_t endX = (tiles.counts.w - 1) * tiles.inputStep.w + lastWindow.w;
-  const uint32_t endY = (tiles.counts.h - 1) * tiles.inputStep.h + lastWindow.h;
+NNPadding GetPaddingRead(F&& getArea, const Tiles& results, const TileSize& inputStep,
+                         const PaddedInput& input) {
+  const TileSize lastArea = getArea(GetLastTile(results));
+  const uint32_t endX = (results.counts.w - 1) * inputStep.w + lastArea.w;
+  const uint32_t endY = (results.counts.h - 1) * inputStep.h + lastArea.h;
   const NNPadding& padding = input.padding;
   return {.top = padding.top,
           .right = GetOverhang(endX, padding.left + input.width),
@@ -149,16 +143,37 @@ NNPadding GetPaddingRead(F&& getWindow, const TileGrid& tiles, const PaddedInput
           .left = padding.left};
 }
 
-// Returns what the first and the last tiles along the rows and columns of a feature map read.
-// `getWindow` returns the area that a tile of a given size reads.
+// Returns what a layer reads to compute the first and the last tiles of `results` along the rows
+// and columns. GetPaddingRead explains `getArea` and `inputStep`.
 template <typename F>
-EdgeTiles GetTilesAtEdges(F&& getWindow, const TileGrid& tiles, const PaddedInput& input) {
+EdgeTiles GetTilesAtEdges(F&& getArea, const Tiles& results, const TileSize& inputStep,
+                          const PaddedInput& input) {
   // A command describes each edge on its own, even if a single tile lies at two opposite ones.
-  const TileSize& size = tiles.size;
-  const NNPadding& smallerBy = tiles.smallerBy;
-  return {.first = getWindow({size.w - smallerBy.left, size.h - smallerBy.top, size.c}),
-          .last = getWindow({size.w - smallerBy.right, size.h - smallerBy.bottom, size.c}),
-          .padding = GetPaddingRead(getWindow, tiles, input)};
+  const TileSize& size = results.size;
+  const NNPadding& smallerBy = results.smallerBy;
+  return {.first = getArea({size.w - smallerBy.left, size.h - smallerBy.top, size.c}),
+          .last = getArea({size.w - smallerBy.right, size.h - smallerBy.bottom, size.c}),
+          .padding = GetPaddingRead(getArea, results, inputStep, input)};
+}
+
+// The tiles of its input that a layer reads, and how much of the padding around the input is read.
+struct TilesWithPadding {
+  Tiles tiles;
+  NNPadding padding;
+};
+
+// Returns which tiles of its input a layer reads to compute the tiles `results`. GetPaddingRead
+// explains `getArea` and `inputStep`.
+template <typename F>
+TilesWithPadding GetInputTiles(F&& getArea, const Tiles& results, const TileSize& inputStep,
+                               const PaddedInput& input) {
+  const TileSize size = getArea(results.size);
+  const EdgeTiles atEdges = GetTilesAtEdges(getArea, results, inputStep, input);
+  return {.tiles = {.size = size,
+                    .step = inputStep,
+                    .smallerBy = atEdges.GetModifier(size),
+                    .counts = results.counts},
+          .padding = atEdges.padding};
 }
 
 // Returns the extent that a window covers if it takes `count` positions, each `step` pixels
@@ -167,26 +182,40 @@ uint32_t Slide(uint32_t window, uint32_t step, uint32_t count) {
   return window + (count - 1) * step;
 }
 
-// Returns the extents that a pool or a convolution reads to compute the given numbers of columns
-// and rows.
-TileSize GetSlidingWindow(const MemberInfo& member, uint32_t columns, uint32_t rows,
-                          uint32_t channels) {
-  return {Slide(member.window.width, member.stride.width, columns),
-          Slide(member.window.height, member.stride.height, rows), channels};
+// Returns the extents that a pool or a convolution reads to compute a tile.
+TileSize GetSlidingArea(const MemberInfo& member, const TileSize& tile, uint32_t channels) {
+  return {Slide(member.window.width, member.stride.width, tile.w),
+          Slide(member.window.height, member.stride.height, tile.h), channels};
+}
+
+// Returns the step from one tile to the next in the input of a pool or a convolution. `step` is the
+// step between the tiles of its result. For each column and row of it, the window moves on by the
+// stride.
+TileSize GetSlidingStep(const MemberInfo& member, const TileSize& step) {
+  return {member.stride.width * step.w, member.stride.height * step.h, step.c};
 }
 
 // Returns the extents that a dilated convolution reads to compute a tile. The pixels of its window
 // lie `dilation` pixels apart, and its stride is always 1.
-TileSize GetDilatedWindow(const MemberInfo& member, const TileSize& tile, uint32_t channels) {
+TileSize GetDilatedArea(const MemberInfo& member, const TileSize& tile, uint32_t channels) {
   const uint32_t windowWidth = (member.window.width - 1) * member.dilation.width + 1;
   const uint32_t windowHeight = (member.window.height - 1) * member.dilation.height + 1;
   return {Slide(windowWidth, /*step=*/1, tile.w), Slide(windowHeight, /*step=*/1, tile.h),
           channels};
 }
 
+// Returns the extents that a convolution reads to compute a tile. `channels` is the number of its
+// input channels.
+TileSize GetConvolutionArea(const MemberInfo& convolution, const TileSize& tile,
+                            uint32_t channels) {
+  const bool isDilated = convolution.dilation != NNSize{1, 1};
+  return isDilated ? GetDilatedArea(convolution, tile, channels)
+                   : GetSlidingArea(convolution, tile, channels);
+}
+
 // Returns the extents that a layer reads to compute `tile`, if the layer moves blocks of pixels
 // into channels or into the batch, or back.
-TileSize GetRearrangedWindow(const MemberInfo& member, const TileSize& tile, uint32_t channels) {
+TileSize GetRearrangedArea(const MemberInfo& member, const TileSize& tile, uint32_t channels) {
   const NNSize& block = member.block;
   if (member.Is<qir::DepthToSpaceLayer>()) {
     return {tile.w / block.width, tile.h / block.height, channels};
@@ -196,67 +225,62 @@ TileSize GetRearrangedWindow(const MemberInfo& member, const TileSize& tile, uin
   return {tile.w * block.width, tile.h, channels};
 }
 
-// A gatherer is a pool, or a layer that moves pixels into channels or the batch, or back. Returns
-// the step from one tile of its input to the next, if the tiles of its result have the step
-// `oStep`.
-TileSize GetGathererStep(const MemberInfo& gatherer, const TileSize& oStep) {
-  const NNSize &stride = gatherer.stride, &block = gatherer.block;
-  if (gatherer.IsPool()) return {stride.width * oStep.w, stride.height * oStep.h, oStep.c};
-  if (gatherer.Is<qir::DepthToSpaceLayer>()) {
-    return {oStep.w / block.width, oStep.h / block.height, 0};
+// Returns the step from one tile to the next in the input of a layer that moves blocks of pixels.
+// `step` is the step between the tiles of its result.
+TileSize GetRearrangedStep(const MemberInfo& member, const TileSize& step) {
+  const NNSize& block = member.block;
+  if (member.Is<qir::DepthToSpaceLayer>()) {
+    return {step.w / block.width, step.h / block.height, 0};
   }
-  // By rule, the columns are multiplied by the height of the block, even if its width differs.
-  return {oStep.w * block.height, oStep.h, 0};
+  // The columns are multiplied by the height of the block, not by its width. This only matters for
+  // blocks that aren't square.
+  return {step.w * block.height, step.h, 0};
 }
 
 bool IsEmpty(const TileSize& tile) { return tile == TileSize{}; }
 
 }  // namespace
 
-// Finds the layers that decide what a tile of the command's result reads: a convolution or a resize
-// (`reader_`), a pool or a layer that moves blocks of pixels (`gatherer_`), and a transpose.
+// Finds the layers that decide which part of the command's input a tile of its result needs.
 TileDerivation::TileDerivation(TargetId::Kind target, const TileLayerInfo& info) : info_(info) {
   for (const MemberInfo& member : info.members) {
+    const bool rearrangesBlocks = member.block != NNSize{};  // DepthToSpace, for example
     if (member.Is<qir::ConvolutionBase, qir::ResizeBase>()) {
-      reader_ = &member;
-    } else if (member.IsPool() || member.block != NNSize{}) {
-      gatherer_ = &member;
-    } else if (member.transposeCode != 0) {
+      convolutionOrResize_ = &member;
+    } else if (member.IsPool() || rearrangesBlocks) {
+      poolOrRearranger_ = &member;
+    } else if (member.transposeCode != 0) {  // the layer exchanges axes, and the code says which
       SetTranspose(member.transposeCode);
     }
   }
-  if (reader_ && reader_->Is<qir::ResizeBase>()) {
-    // The scale follows from the extents of the layer's result. It can grow slightly, so that the
-    // pixels that the command writes reach the end of the input.
-    const TensorInfo &input = info.input, &layerOutput = reader_->output;
-    const TensorInfo& commandOutput = info.output;
-    scaleX_ =
-        GetScale(target, *reader_, reader_->boxWidth, {input.w, layerOutput.w, commandOutput.w});
-    scaleY_ =
-        GetScale(target, *reader_, reader_->boxHeight, {input.h, layerOutput.h, commandOutput.h});
+  // The scales of a resize decide how many columns and rows of its input it reads for a tile.
+  if (convolutionOrResize_ && convolutionOrResize_->Is<qir::ResizeBase>()) {
+    SetScales(target, *convolutionOrResize_);
   }
+}
+
+// Calculates how many columns and rows of its input a resize moves on for each one of its result.
+void TileDerivation::SetScales(TargetId::Kind target, const MemberInfo& resize) {
+  const ResizedExtents columns = {
+      .input = info_.input.w, .layerOutput = resize.output.w, .commandOutput = info_.output.w};
+  const ResizedExtents rows = {
+      .input = info_.input.h, .layerOutput = resize.output.h, .commandOutput = info_.output.h};
+  scaleX_ = GetScale(target, resize, resize.boxWidth, columns);
+  scaleY_ = GetScale(target, resize, resize.boxHeight, rows);
 }
 
 // Notes which axes a transpose exchanges. Its step kSwapsRowsFirst doesn't matter here, since it
 // takes place while the command reads its input. The constructor goes over the layers in the order
-// in which they run. So if `gatherer_` is known already, that layer runs before the transpose.
+// in which they run. So if `poolOrRearranger_` is known already, that layer runs before the
+// transpose.
 void TileDerivation::SetTranspose(uint8_t transposeCode) {
   swapsChannels_ = transposeCode & kSwapsChannels;  // columns with channels
   swapsRows_ = transposeCode & kSwapsRowsLast;      // columns with rows
-  hasGathererBeforeSwap_ = swapsChannels_ && gatherer_ != nullptr;
-}
-
-// Returns how many columns, rows and channels the layer reads to compute a tile of its result.
-TileSize TileDerivation::GetWindow(const MemberInfo& member, const TileSize& tile) const {
-  if (member.IsPool()) return GetSlidingWindow(member, tile.w, tile.h, tile.c);
-  const uint32_t channels = info_.input.c;  // all other layers read all channels
-  if (member.block != NNSize{}) return GetRearrangedWindow(member, tile, channels);
-  if (member.dilation != NNSize{1, 1}) return GetDilatedWindow(member, tile, channels);
-  return GetSlidingWindow(member, tile.w, tile.h, channels);
+  swapsAfterPool_ = swapsChannels_ && poolOrRearranger_ != nullptr;
 }
 
 // Sets `config` to tiles whose results have the size `oTile`: how many there are, and what they
-// read. Returns false if such a tile reads nothing.
+// read. Returns false if no input tiles can be derived for them.
 bool TileDerivation::Derive(const TileSize& oTile, TileEncodeConfig& config) const {
   config = {};
   config.oTile = config.oStep = oTile;
@@ -270,7 +294,7 @@ bool TileDerivation::Derive(const TileSize& oTile, TileEncodeConfig& config) con
 }
 
 // Sets `config` to the tiles of the first of two fused commands. They compute what the tiles of the
-// second one, `consumer`, read. Returns false if such a tile reads nothing.
+// second one, `consumer`, read. Returns false if no input tiles can be derived for them.
 bool TileDerivation::DeriveProducer(const TileEncodeConfig& consumer,
                                     TileEncodeConfig& config) const {
   if (consumer.iTile.w == 0 || consumer.iTile.h == 0 || consumer.iTile.c == 0) return false;
@@ -282,11 +306,27 @@ bool TileDerivation::DeriveProducer(const TileEncodeConfig& consumer,
   return DeriveInputs(config);
 }
 
-// Goes back from the tiles of the result (oTile) to what the convolution must compute for them
-// (cTile), and to what it reads for that (iTile). Returns false if a tile reads nothing.
+// A tile has three stages: what the command reads of its input (iTile), what its convolution or
+// resize computes from that (cTile), and a part of the result (oTile). Goes back from oTile, which
+// `config` has already, to cTile and iTile. Returns false if a tile reads nothing, or if a command
+// can't describe what the tiles read.
 bool TileDerivation::DeriveInputs(TileEncodeConfig& config) const {
+  // If a transpose exchanges axes, begin to exchange them back. GetComputedTiles goes on with that.
   ExchangeAxesBack(config);
-  return DeriveComputedTiles(config) && DeriveReadTiles(config);
+  const Tiles results = {config.oTile, config.oStep, config.oModifier, config.tileCount};
+  const Tiles computed = GetComputedTiles(results, config);
+  if (IsEmpty(computed.size)) return false;
+  const Tiles read = GetReadTiles(computed, config);
+  if (IsEmpty(read.size)) return false;
+
+  // A modifier says how much smaller the tiles at the edges are.
+  config.cTile = computed.size;
+  config.cStep = computed.step;
+  config.cModifier = computed.smallerBy;
+  config.iTile = read.size;
+  config.iStep = read.step;
+  config.iModifier = read.smallerBy;
+  return true;
 }
 
 // Exchanges the columns and the rows of a command's tiles.
@@ -297,8 +337,8 @@ static void ExchangeColumnsAndRows(TileEncodeConfig& config) {
   std::swap(config.oModifier.right, config.oModifier.bottom);
 }
 
-// Exchanges two numbers of tiles: along the columns, and along the channels. DeriveComputedTiles
-// later exchanges the extents of the tiles. `channels` is the number of channels of the result.
+// Exchanges two numbers of tiles: along the columns, and along the channels. GetComputedTiles later
+// exchanges the extents of the tiles. `channels` is the number of channels of the result.
 static void ExchangeColumnAndChannelCounts(uint32_t channels, TileEncodeConfig& config) {
   // `oModifier.right` says how much smaller the last tile is than the others. It was calculated for
   // the columns of the result, but now it must say this for the channels.
@@ -313,100 +353,94 @@ void TileDerivation::ExchangeAxesBack(TileEncodeConfig& config) const {
   if (swapsChannels_) ExchangeColumnAndChannelCounts(info_.output.c, config);
 }
 
-// Calculates which tiles the convolution or the resize must compute (cTile) for the tiles of the
-// result (oTile). Returns false if these tiles are empty.
-bool TileDerivation::DeriveComputedTiles(TileEncodeConfig& config) const {
-  config.cTile = config.oTile;
-  config.cStep = config.oStep;
-  config.cModifier = config.oModifier;
-  if (gatherer_) DeriveGathererInput(config);
-  if (IsEmpty(config.cTile)) return false;
-
-  // If a pool runs before the transpose, DeriveGathererInput has already exchanged columns and
-  // channels.
-  if (swapsChannels_ && !hasGathererBeforeSwap_) {
-    std::swap(config.cTile.w, config.cTile.c);
-    std::swap(config.cStep.w, config.cStep.c);
-  }
-  return true;
+// Returns `size` with its columns and channels exchanged.
+static TileSize ExchangeColumnsAndChannels(const TileSize& size) {
+  return {size.c, size.h, size.w};
 }
 
-// Calculates which tiles of its input the command reads (iTile) to compute the tiles cTile. Returns
-// false if the tiles of the input are empty, or if a transposed convolution reads more values in
-// tiles at the edges than in others.
-bool TileDerivation::DeriveReadTiles(TileEncodeConfig& config) const {
-  config.iTile = config.cTile;
-  config.iStep = config.cStep;
-  config.iModifier = config.cModifier;
-  if (!reader_) return true;
-  if (reader_->Is<qir::TransposeConv2DVariant>()) return DeriveTransposedInput(config);
-
-  if (reader_->Is<qir::FullyConnectedLayer>()) {
-    config.iTile.c = reader_->filter.c;
-    config.iModifier = {};
-  } else if (reader_->Is<qir::ResizeBase>()) {
-    DeriveResizeInput(config);
-  } else {
-    DeriveConvolutionInput(config);
-  }
-  return !IsEmpty(config.iTile);
+// Returns which tiles of its input a pool reads to compute `results`, the tiles of the command's
+// result. With `isTransposed`, a transpose behind the pool exchanges columns and channels. This
+// function then exchanges them back.
+static TilesWithPadding GetPoolInput(const MemberInfo& pool, bool isTransposed,
+                                     const Tiles& results) {
+  const auto getArea = [&](const TileSize& tile) {
+    const TileSize pooled = isTransposed ? ExchangeColumnsAndChannels(tile) : tile;
+    return GetSlidingArea(pool, pooled, /*channels=*/pooled.c);
+  };
+  const TileSize pooledStep =
+      isTransposed ? ExchangeColumnsAndChannels(results.step) : results.step;
+  const TileSize inputStep = GetSlidingStep(pool, pooledStep);
+  return GetInputTiles(getArea, results, inputStep, GetPaddedInput(pool));
 }
 
-// Calculates how many columns and rows a resize reads (iTile) to compute a tile of its result
-// (cTile).
-void TileDerivation::DeriveResizeInput(TileEncodeConfig& config) const {
+// Returns which tiles of its input a layer reads to compute the tiles `results`, if the layer moves
+// blocks of pixels into channels or into the batch, or back.
+static Tiles GetRearrangerInput(const MemberInfo& layer, uint32_t inputChannels,
+                                const Tiles& results) {
+  const auto getArea = [&](const TileSize& tile) {
+    return GetRearrangedArea(layer, tile, inputChannels);
+  };
+  const TileSize step = GetRearrangedStep(layer, results.step);
+  return GetInputTiles(getArea, results, step, GetPaddedInput(layer)).tiles;
+}
+
+// Returns the tiles that the command's convolution or resize must compute, so that the layers
+// behind it can compute `results`, the tiles of the command's result. If one of these layers is a
+// pool, also sets `config.poolPadding`.
+Tiles TileDerivation::GetComputedTiles(const Tiles& results, TileEncodeConfig& config) const {
+  Tiles tiles = results;
+  if (poolOrRearranger_ && poolOrRearranger_->IsPool()) {
+    // This goes back from the last layer to the first. So if a transpose of columns and channels
+    // runs after the pool, GetPoolInput first exchanges these two axes back.
+    const TilesWithPadding poolInput =
+        GetPoolInput(*poolOrRearranger_, /*isTransposed=*/swapsAfterPool_, results);
+    tiles = poolInput.tiles;
+    config.poolPadding = poolInput.padding;
+  } else if (poolOrRearranger_) {
+    tiles = GetRearrangerInput(*poolOrRearranger_, info_.input.c, results);
+  }
+
+  // If a transpose of columns and channels runs before the pool or the rearranging layer, or if the
+  // command has no such layer, exchange the two axes back only now.
+  const bool swapsFirst = swapsChannels_ && !swapsAfterPool_;
+  if (swapsFirst) {
+    tiles.size = ExchangeColumnsAndChannels(tiles.size);
+    tiles.step = ExchangeColumnsAndChannels(tiles.step);
+  }
+  return tiles;
+}
+
+// Returns which tiles of its input a resize reads to compute the tiles `results`. The scales say
+// how many columns and rows of the input it moves on for each one of the result.
+static Tiles GetResizeInput(double scaleX, double scaleY, const Tiles& results) {
   const auto getInputExtent = [](double scale, uint32_t extent) {
-    // By rule, three more than the distance between the positions of the first and the last pixel.
+    // `scale * (extent - 1)` is the distance in the input between the positions of the tile's first
+    // and last pixel. The tile gets three rows or columns of the input more than that.
     return SaturatingCast<uint32_t>(std::floor(scale * (extent - 1)) + 3);
   };
-  config.iTile.w = getInputExtent(scaleX_, config.cTile.w);
-  config.iTile.h = getInputExtent(scaleY_, config.cTile.h);
-  config.scaleX = scaleX_;
-  config.scaleY = scaleY_;
+  Tiles tiles = results;
+  tiles.size.w = getInputExtent(scaleX, results.size.w);
+  tiles.size.h = getInputExtent(scaleY, results.size.h);
+  return tiles;
 }
 
-// Calculates which tiles (cTile) a pool, or a layer that moves blocks of pixels, reads to compute
-// tiles of the command's result (oTile).
-void TileDerivation::DeriveGathererInput(TileEncodeConfig& config) const {
-  const MemberInfo& member = *gatherer_;
-  // If a transpose behind a pool exchanges columns with channels, the columns of the pool's own
-  // tiles are the channels of oTile, and the other way round.
-  const bool isExchanged = member.IsPool() && hasGathererBeforeSwap_;
-  const auto toAxesOfLayer = [isExchanged](const TileSize& size) {
-    return isExchanged ? TileSize{size.c, size.h, size.w} : size;
+// Returns which tiles of its input a convolution reads to compute the tiles `results`. Also writes
+// to `config` how much of the padding they read, and the stride.
+static Tiles GetConvolutionInput(const MemberInfo& convolution, uint32_t inputChannels,
+                                 const Tiles& results, TileEncodeConfig& config) {
+  // Returns the extents that the convolution reads for a tile. With a filter of 3 columns and a
+  // stride of 1, for example, it reads 10 columns for a tile of 8.
+  const auto getArea = [&](const TileSize& tile) {
+    return GetConvolutionArea(convolution, tile, inputChannels);
   };
-  const auto getWindow = [&](const TileSize& tile) {
-    return GetWindow(member, toAxesOfLayer(tile));
-  };
-  config.cTile = getWindow(config.oTile);
-  config.cStep = GetGathererStep(member, toAxesOfLayer(config.oStep));
+  const TileSize inputStep = GetSlidingStep(convolution, results.step);
+  const TilesWithPadding input =
+      GetInputTiles(getArea, results, inputStep, GetPaddedInput(convolution));
 
-  const TileGrid tiles = {.size = config.oTile,
-                          .smallerBy = config.oModifier,
-                          .counts = config.tileCount,
-                          .inputStep = config.cStep};
-  const EdgeTiles atEdges = GetTilesAtEdges(getWindow, tiles, GetPaddedInput(member));
-  config.cModifier = atEdges.GetModifier(config.cTile);  // how much less they read than cTile
-  if (member.IsPool()) config.poolPadding = atEdges.padding;
-}
-
-// Calculates which tiles of its input (iTile) a convolution reads to compute tiles of its result
-// (cTile).
-void TileDerivation::DeriveConvolutionInput(TileEncodeConfig& config) const {
-  const MemberInfo& member = *reader_;
-  const auto getWindow = [&](const TileSize& tile) { return GetWindow(member, tile); };
-  config.iTile = getWindow(config.cTile);
-  config.iStep = {member.stride.width * config.cStep.w, member.stride.height * config.cStep.h,
-                  config.cStep.c};
-
-  const TileGrid tiles = {.size = config.cTile,
-                          .smallerBy = config.cModifier,
-                          .counts = config.tileCount,
-                          .inputStep = config.iStep};
-  const EdgeTiles atEdges = GetTilesAtEdges(getWindow, tiles, GetPaddedInput(member));
-  config.iModifier = atEdges.GetModifier(config.iTile);  // how much less they read than iTile
-  config.convPadding = atEdges.padding;
-  config.blockFactor = member.stride;  // SetBlockFactor enlarges it for wide blocks
+  config.convPadding = input.padding;
+  // The command gets this as its stride. For wide blocks, SetBlockFactor later enlarges it.
+  config.blockFactor = convolution.stride;
+  return input.tiles;
 }
 
 // A transposed convolution reads its input with zeros inserted between the values, so that there is
@@ -456,23 +490,26 @@ static bool HasNegativeSide(const NNPadding& sides) {
          isNegative(sides.left);
 }
 
-// Sets how many values of the input a tile of a transposed convolution reads. The tile covers the
-// area `window`, which consists of values and of zeros between them. For example, the row 0 v 0 v 0
-// has two values, and a gap of one zero on each side.
-static void SetValuesInWindow(const NNPadding& padding, uint32_t rateX, uint32_t rateY,
-                              TileEncodeConfig& config) {
-  // A command describes only one tile. By rule, this is the second tile along each axis, which
-  // begins one step behind the first one. `iModifier` says how much less the tiles at the edges
-  // read.
-  const TileSize &window = config.window, &begin = config.windowStep;
-  const ValuesInTile columns = FindValues(padding.left, rateX, begin.w, begin.w + window.w);
-  const ValuesInTile rows = FindValues(padding.top, rateY, begin.h, begin.h + window.h);
-  config.iTile = {columns.count, rows.count, window.c};
-  config.iStep = {begin.w / rateX, begin.h / rateY, begin.c};
-  config.windowGaps = {.top = rows.gapBefore,
-                       .right = columns.gapBehind,
-                       .bottom = rows.gapBehind,
-                       .left = columns.gapBefore};
+// The values of the input that a tile of a transposed convolution reads along both axes.
+struct ValuesInArea {
+  ValuesInTile columns, rows;
+};
+
+// Returns which values of its input a transposed convolution reads for a tile that doesn't lie at
+// an edge. The tile covers `area`, with zeros between the values. The next tile begins one `step`
+// further.
+static ValuesInArea FindValuesInArea(const MemberInfo& convolution, const TileSize& area,
+                                     const TileSize& step) {
+  // Positions count from the start of the padding, where the first tile begins. That tile can cover
+  // padding, so look at the second one along each axis.
+  const uint32_t beginX = step.w, beginY = step.h;
+
+  // The first value lies right behind the padding: with 2 columns of padding, in column 2. Then
+  // there is one every `rateX` columns and `rateY` rows.
+  const NNPadding& padding = convolution.padding;
+  const auto [rateX, rateY] = convolution.GetTransposedStride();
+  return {.columns = FindValues(/*first=*/padding.left, rateX, beginX, /*end=*/beginX + area.w),
+          .rows = FindValues(/*first=*/padding.top, rateY, beginY, /*end=*/beginY + area.h)};
 }
 
 // Returns how many fewer values the tiles at the edges read than the other tiles, which read
@@ -492,30 +529,68 @@ static PaddedInput GetInputWithZeros(const MemberInfo& member, uint32_t rateX, u
           GetExtentWithZeros(member.input.h, rateY)};
 }
 
-// Calculates what a transposed convolution reads (iTile) to compute tiles of its result (cTile).
-// Its window moves over the input with zeros between the values, and only the values are read.
-// Returns false if a tile reads nothing, or if one at an edge would read more than the others.
-bool TileDerivation::DeriveTransposedInput(TileEncodeConfig& config) const {
-  const MemberInfo& member = *reader_;
-  // With the zeros, there is a value every `rateX` columns and `rateY` rows.
-  const auto [rateX, rateY] = member.GetTransposedStride();
-  const auto getWindow = [&](const TileSize& tile) { return GetWindow(member, tile); };
-  config.window = getWindow(config.cTile);
-  config.windowStep = config.cStep;
-  SetValuesInWindow(member.padding, rateX, rateY, config);
+// Returns how many zeros lie between the edges of an area and the nearest values: one on each side
+// if it has the columns 0 v 0 v 0, for example.
+static NNPadding GetGaps(const ValuesInArea& values) {
+  return {.top = values.rows.gapBefore,
+          .right = values.columns.gapBehind,
+          .bottom = values.rows.gapBehind,
+          .left = values.columns.gapBefore};
+}
 
-  const TileGrid tiles = {.size = config.cTile,
-                          .smallerBy = config.cModifier,
-                          .counts = config.tileCount,
-                          .inputStep = config.windowStep};
-  const EdgeTiles atEdges =
-      GetTilesAtEdges(getWindow, tiles, GetInputWithZeros(member, rateX, rateY));
-  config.convPadding = atEdges.padding;
+// Returns which tiles of its input a transposed convolution reads to compute the tiles `results`,
+// or empty tiles if a command can't describe them. The window moves over the input with zeros
+// between its values, such as v 0 v 0 v, but only the values are read. Also sets in `config` which
+// areas the tiles cover, with the zeros.
+static Tiles GetTransposedInput(const MemberInfo& convolution, uint32_t inputChannels,
+                                const Tiles& results, TileEncodeConfig& config) {
+  // First find the areas that the tiles cover, with the zeros: `area` for most tiles, and
+  // `areasAtEdges` for the first and the last ones along each axis. There is a value every `rateX`
+  // columns and `rateY` rows.
+  const auto [rateX, rateY] = convolution.GetTransposedStride();
+  const auto getArea = [&](const TileSize& tile) {
+    return GetConvolutionArea(convolution, tile, inputChannels);
+  };
+  const TileSize area = getArea(results.size), step = results.step;
+  const EdgeTiles areasAtEdges =
+      GetTilesAtEdges(getArea, results, step, GetInputWithZeros(convolution, rateX, rateY));
 
-  // A command can say that tiles at the edges read fewer values than the others, but not more.
-  config.iModifier = GetDifferenceToEdgeTiles(config.iTile, atEdges, rateX, rateY);
-  const bool readMoreAtEdges = HasNegativeSide(config.iModifier);
-  return !IsEmpty(config.iTile) && !readMoreAtEdges;
+  // Then count the values of the input in these areas, without the zeros between them.
+  const ValuesInArea values = FindValuesInArea(convolution, area, step);
+  const TileSize size = {values.columns.count, values.rows.count, area.c};
+  const NNPadding smallerBy = GetDifferenceToEdgeTiles(size, areasAtEdges, rateX, rateY);
+
+  config.window = area;
+  config.windowStep = step;
+  config.windowGaps = GetGaps(values);
+  config.convPadding = areasAtEdges.padding;
+  if (HasNegativeSide(smallerBy)) return {};  // tiles at the edges can't read more than others
+  const TileSize stepInValues = {step.w / rateX, step.h / rateY, step.c};
+  return {.size = size, .step = stepInValues, .smallerBy = smallerBy, .counts = results.counts};
+}
+
+// Returns which tiles of its input the command reads, so that its convolution or resize can compute
+// the tiles `computed`. Returns empty tiles if that is impossible. Also writes to `config` what
+// else the command must know of this layer: the scales of a resize here, and the padding of a
+// convolution, for example, in GetConvolutionInput or GetTransposedInput.
+Tiles TileDerivation::GetReadTiles(const Tiles& computed, TileEncodeConfig& config) const {
+  if (!convolutionOrResize_) return computed;  // then the input has the same tiles
+
+  const MemberInfo& layer = *convolutionOrResize_;
+  if (layer.Is<qir::ResizeBase>()) {
+    config.scaleX = scaleX_;
+    config.scaleY = scaleY_;
+    return GetResizeInput(scaleX_, scaleY_, computed);
+  }
+  if (layer.Is<qir::FullyConnectedLayer>()) {
+    // Each tile reads all input channels.
+    const TileSize size = {computed.size.w, computed.size.h, layer.filter.c};
+    return {.size = size, .step = computed.step, .smallerBy = {}, .counts = computed.counts};
+  }
+  if (layer.Is<qir::TransposeConv2DVariant>()) {
+    return GetTransposedInput(layer, info_.input.c, computed, config);
+  }
+  return GetConvolutionInput(layer, info_.input.c, computed, config);
 }
 
 }  // namespace quiren::zuna::V1_X::tile

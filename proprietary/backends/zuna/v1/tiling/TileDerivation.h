@@ -5,6 +5,14 @@
 
 namespace quiren::zuna::V1_X::tile {
 
+// The tiles into which a feature map is cut.
+struct Tiles {
+  TileSize size;        // of most tiles
+  TileSize step;        // from the start of a tile to the start of the next one
+  NNPadding smallerBy;  // how many rows or columns the tiles at each edge have less
+  TileSize counts;
+};
+
 // Calculates which part of its input a command reads for a tile of its result. See TileEncodeConfig
 // for the three stages of a tile: this goes from the last, oTile, to cTile and then to iTile.
 //
@@ -13,43 +21,37 @@ class TileDerivation {
  public:
   TileDerivation(compiler::TargetId::Kind target, const TileLayerInfo& info);
 
-  // Overwrites `config` with tiles whose results have the size `oTile`. Returns false if such a
-  // tile reads nothing.
+  // Overwrites `config` with tiles whose results have the size `oTile`. Returns false if no input
+  // tiles can be derived for them.
   bool Derive(const TileSize& oTile, TileEncodeConfig& config) const;
   // Overwrites `config` with tiles of the first of two fused commands. They compute what the tiles
-  // of the second one, `consumer`, read. Returns false if such a tile reads nothing.
+  // of the second one, `consumer`, read. Returns false if no input tiles can be derived for them.
   bool DeriveProducer(const TileEncodeConfig& consumer, TileEncodeConfig& config) const;
 
  private:
   // Notes which axes a transpose exchanges. `transposeCode` is a sum of TransposeStep.
   void SetTranspose(uint8_t transposeCode);
+  void SetScales(compiler::TargetId::Kind target, const MemberInfo& resize);
   // Sets cTile and iTile, with their steps and modifiers, from oTile. Returns false if a tile reads
-  // nothing.
+  // nothing, or if a command can't describe what the tiles read.
   bool DeriveInputs(TileEncodeConfig& config) const;
   // The steps of DeriveInputs, in this order.
   void ExchangeAxesBack(TileEncodeConfig& config) const;
-  bool DeriveComputedTiles(TileEncodeConfig& config) const;
-  bool DeriveReadTiles(TileEncodeConfig& config) const;
-  // Sets cTile for a command with a pool, or with a layer that moves blocks of pixels.
-  void DeriveGathererInput(TileEncodeConfig& config) const;
-  // Set iTile from cTile, for a resize, for a convolution and for a transposed one.
-  void DeriveResizeInput(TileEncodeConfig& config) const;
-  void DeriveConvolutionInput(TileEncodeConfig& config) const;
-  bool DeriveTransposedInput(TileEncodeConfig& config) const;
-  // Returns the extents that a layer of the command reads to compute a tile of its result.
-  TileSize GetWindow(const MemberInfo& member, const TileSize& tile) const;
+  Tiles GetComputedTiles(const Tiles& results, TileEncodeConfig& config) const;
+  Tiles GetReadTiles(const Tiles& computed, TileEncodeConfig& config) const;
 
   const TileLayerInfo& info_;
-  // The layer that reads the command's input if it is a convolution or a resize, else nullptr.
-  const MemberInfo* reader_ = nullptr;
-  // The pool, or the layer that moves pixels into channels or the batch or back; else nullptr.
-  const MemberInfo* gatherer_ = nullptr;
+  // The convolution or the resize of the command, or nullptr. It reads the command's input.
+  const MemberInfo* convolutionOrResize_ = nullptr;
+  // The pool, or the layer that moves blocks of pixels into channels or the batch, or back. It is
+  // nullptr if the command has none.
+  const MemberInfo* poolOrRearranger_ = nullptr;
   bool swapsChannels_ = false;  // whether a transpose exchanges columns with channels
   bool swapsRows_ = false;      // whether it then exchanges columns with rows, as its last step
-  // Whether a transpose exchanges columns with channels, and the gatherer runs before it.
-  bool hasGathererBeforeSwap_ = false;
-  double scaleX_ = 0,
-         scaleY_ = 0;  // of a resize: input columns and rows for each one of the result
+  // Whether a transpose exchanges columns with channels, and `poolOrRearranger_` runs before it.
+  bool swapsAfterPool_ = false;
+  // For a resize: how many columns and rows of the input it moves on for each one of the result.
+  double scaleX_ = 0, scaleY_ = 0;
 };
 
 }  // namespace quiren::zuna::V1_X::tile

@@ -51,11 +51,13 @@ void TileGeneratorFactory::SetChannels(const TileLayerInfo& info, bool isFused) 
 }
 
 // Prepares a search for tiles of the command's result: sets which widths (w_), heights (h_) and
-// numbers of channels (c_) a tile can have. `mode` says how long the search may take.
+// numbers of channels (c_) a tile can have. `mode` is that of TilingSettings, from 1 to 3. Below 3,
+// the search is faster, since it skips large tiles.
 TileGeneratorFactory::TileGeneratorFactory(const TileLayerInfo& info, bool isFused, uint32_t mode)
-    : skipsLargeTiles_(mode < kSlowestMode) {  // faster searches skip large tiles
+    : skipsLargeTiles_(mode < kSlowestMode) {
   if (const MemberInfo* layer = info.Find<qir::FullyConnectedLayer>()) {
-    c_.min = c_.max = GetFullyConnectedChannels(*layer);  // the width and the height stay 1
+    // Its tiles only have one row and one column, so `w_` and `h_` keep their default of 1.
+    c_.min = c_.max = GetFullyConnectedChannels(*layer);
     return;
   }
 
@@ -69,8 +71,9 @@ TileGeneratorFactory::TileGeneratorFactory(const TileLayerInfo& info, bool isFus
 
   if (const MemberInfo* convolution = info.FindConvolution()) {
     isConvolution_ = true;
-    // The width and height of a transposed convolution's tiles must be multiples of its stride. So
-    // the search begins with such multiples. For other convolutions, this stride is 1.
+    // The width and height of a transposed convolution's tiles must be multiples of its stride.
+    // `firstSizeMultiple` only rounds up the first size that is tried, and CheckTileRules refuses
+    // later ones that aren't multiples. For other convolutions, this stride is 1.
     const NNSize stride = convolution->GetTransposedStride();
     w_.firstSizeMultiple = stride.width;
     h_.firstSizeMultiple = stride.height;

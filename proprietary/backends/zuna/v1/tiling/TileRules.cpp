@@ -19,7 +19,8 @@ uint32_t GetShallowestBlock(const TileEncodeConfig& config) {
   return depth;
 }
 
-// Checks all rules even after one has failed, so that the verdict has every axis at fault.
+// Checks whether tiles comply with the accelerator's rules. Goes on when a rule is broken, so that
+// the verdict names every axis along which the tiles need another size.
 class Checker {
  public:
   Checker(TargetId::Kind target, const TileLayerInfo& info, const TileEncodeConfig& config)
@@ -176,8 +177,8 @@ class Checker {
               reachesLast(config_.scaleX, output.w, resize.widestBox, input.w));
     }
 
-    // The result can't be cut along its rows if it is enlarged or the input has a single row, nor
-    // along its columns if the input has a single column.
+    // The result can't be cut along its rows if both axes are enlarged or the input has a single
+    // row, nor along its columns if the input has a single column.
     const bool enlarges = config_.scaleX < 1 && config_.scaleY < 1;
     RequireH((!enlarges && input.h != 1) || tile.h == output.h);
     RequireW(input.w != 1 || tile.w == output.w);

@@ -7,7 +7,7 @@
 
 namespace quiren::zuna::V1_X::tile {
 
-// Returns whether the command can have these tiles. If not, the verdict names the axes along which
+// Returns whether the command can have these tiles. If not, the verdict can name axes along which
 // the tiles should get another size.
 TileVerdict CheckTileRules(compiler::TargetId::Kind target, const TileLayerInfo& info,
                            const TileEncodeConfig& config);

@@ -36,57 +36,89 @@ bool WalksChannelsFirst(const TileEncodeConfig& config) {
   return walk != TileWalkMode::Unset && hasAllPixelsInOneTile;
 }
 
-// The axes along which a tile is the last one. TileEncodeConfig::blocks has a block for each
-// combination of them: the index is their sum. Block 0 is for tiles that aren't the last along any
-// axis.
-constexpr uint32_t kLastX = 1, kLastY = 2, kLastC = 4;
+// The axes along which a tile is the last one.
+struct LastAxes {
+  bool x = false, y = false, c = false;
+};
 
-// Returns the shape of the blocks for tiles that are the last ones along some axes. `index` is the
-// sum of kLastX, kLastY and kLastC for these axes. `blocks` has the shapes for all smaller indices.
-// `rest` has the extents of the last tiles, or 0 along axes where they are as large as the others.
-Block ChooseBlock(uint32_t index, llvm::ArrayRef<Block> blocks, const Blocks& valid,
-                  const TileSize& tile, const TileSize& rest) {
-  const bool isLastX = index & kLastX, isLastY = index & kLastY, isLastC = index & kLastC;
-  // If the last tiles along an axis are as large as the others, they need no blocks of their own.
-  // Along the channels, they get the blocks of the tiles before them. Along columns and rows, they
-  // get the blocks of tiles that aren't the last ones along the channels.
-  if (isLastC && rest.c == 0) return blocks[index - kLastC];
-  if (isLastX && rest.w == 0) return blocks[isLastY ? kLastY : 0];
-  if (isLastY && rest.h == 0) return blocks[isLastX ? kLastX : 0];
-  return GetCoveringBlock(
-      valid, {isLastX ? rest.w : tile.w, isLastY ? rest.h : tile.h, isLastC ? rest.c : tile.c});
+// Returns which of TileEncodeConfig::blocks is for the tiles that are the last ones along exactly
+// these axes.
+uint32_t GetBlockIndex(const LastAxes& last) { return last.x + 2 * last.y + 4 * last.c; }
+
+// Returns the best block for the tiles that are the last ones along the axes `last`. `valid` has
+// the blocks that the command can use. `rest` has the extents of the last tiles, or 0 along axes
+// where they are as large as the others.
+Block ChooseBlock(const LastAxes& last, const TileSize& rest, const Blocks& valid,
+                  const TileEncodeConfig& config) {
+  // If the last tiles along an axis are as large as the tiles before them, they get the same block.
+  // For columns and rows, this is the block of tiles that aren't the last ones along the channels,
+  // even if `last.c` is true.
+  const auto getBlockOf = [&](const LastAxes& axes) { return config.blocks[GetBlockIndex(axes)]; };
+  if (last.c && rest.c == 0) return getBlockOf({.x = last.x, .y = last.y, .c = false});
+  if (last.x && rest.w == 0) return getBlockOf({.x = false, .y = last.y, .c = false});
+  if (last.y && rest.h == 0) return getBlockOf({.x = last.x, .y = false, .c = false});
+
+  // Smaller tiles get the block that suits their size.
+  const TileSize& usual = config.oTile;
+  const TileSize tile = {last.x ? rest.w : usual.w, last.y ? rest.h : usual.h,
+                         last.c ? rest.c : usual.c};
+  return GetCoveringBlock(valid, tile);
+}
+
+// Gives the last tiles along the channels the same blocks as the other tiles.
+void UseSameBlocksAlongChannels(TileEncodeConfig& config) {
+  for (const bool isLastX : {false, true}) {
+    for (const bool isLastY : {false, true}) {
+      const uint32_t others = GetBlockIndex({.x = isLastX, .y = isLastY, .c = false});
+      const uint32_t last = GetBlockIndex({.x = isLastX, .y = isLastY, .c = true});
+      config.blocks[last] = config.blocks[others];
+    }
+  }
 }
 
 // Changes the blocks of some tiles, since the accelerator doesn't support all combinations of
 // blocks in a command.
 void ReplaceIncompatibleBlocks(TileEncodeConfig& config) {
   // If a tile has a wide block, all tiles get it.
-  auto& blocks = config.blocks;
-  const auto wide = llvm::find_if(blocks, [](const Block& block) { return block.IsWide(); });
-  if (wide != blocks.end()) blocks.fill(Block(*wide));
+  const auto wide = llvm::find_if(config.blocks, [](const Block& block) { return block.IsWide(); });
+  if (wide != config.blocks.end()) {
+    const Block wideBlock = *wide;
+    config.blocks.fill(wideBlock);
+  }
 
   // If the command goes over all channels before the next rows or columns, the last tiles along the
   // channels need the same blocks as the others.
-  if (WalksChannelsFirst(config) && config.tileCount.c != 1) {
-    std::copy_n(blocks.begin(), kLastC, blocks.begin() + kLastC);
-  }
+  const bool hasSeveralAlongChannels = config.tileCount.c != 1;
+  if (WalksChannelsFirst(config) && hasSeveralAlongChannels) UseSameBlocksAlongChannels(config);
 }
 
-// Gives the last tiles along each axis, which can be smaller than the others, the blocks that suit
-// them best. `valid` has the blocks that the command can use.
+// All tiles have the same block so far. Gives the last tiles along each axis, which can be smaller
+// than the others, the blocks that suit them best. `valid` has the blocks that the command can use.
 void ChooseBlocksForLastTiles(const TileLayerInfo& info, const Blocks& valid,
                               TileEncodeConfig& config) {
+  // A depthwise convolution must have the same block for all tiles.
+  if (info.traits.isDepthwise) return;
+
   const TensorInfo& output = info.last().output;
   const TileSize& tile = config.oTile;
+  // The extents of the last tiles, or 0 along axes where they are as large as the others.
   const TileSize rest = {output.w % tile.w, output.h % tile.h, output.c % tile.c};
-  if (info.traits.isDepthwise || rest == TileSize{}) return;
+  const bool hasSmallerTiles = rest != TileSize{};
+  if (!hasSmallerTiles) return;
 
-  // Block 0, for tiles that aren't the last along any axis, is known already. The other indices are
-  // sums of kLastX, kLastY and kLastC.
-  for (uint32_t lastAxes = 1; lastAxes < config.blocks.size(); ++lastAxes) {
-    config.blocks[lastAxes] = ChooseBlock(lastAxes, config.blocks, valid, tile, rest);
+  // Begin with the tiles that are the last ones along a single axis. Those in corners come later,
+  // since ChooseBlock can give them the block of an edge.
+  constexpr LastAxes kLastTiles[] = {{.x = true},
+                                     {.y = true},
+                                     {.c = true},
+                                     {.x = true, .y = true},
+                                     {.x = true, .c = true},
+                                     {.y = true, .c = true},
+                                     {.x = true, .y = true, .c = true}};
+  for (const LastAxes& last : kLastTiles) {
+    config.blocks[GetBlockIndex(last)] = ChooseBlock(last, rest, valid, config);
   }
-  // Not all blocks can be combined. If one tile has a wide block, for example, all must have it.
+  // A command can't have all combinations of blocks, so this replaces some blocks if need be.
   ReplaceIncompatibleBlocks(config);
 }
 
@@ -148,7 +180,8 @@ class TileSearch {
     }
   }
 
-  // Returns false if not even the smallest tiles fit, so that there is nothing to search for.
+  // Returns false if a search is certainly in vain: if a command has no valid blocks or, unless the
+  // search is thorough, if a quick test shows that not even the smallest tiles fit the buffers.
   bool CanSucceed() const {
     return llvm::none_of(blocks_, [](const Blocks& blocks) { return blocks.empty(); }) &&
            (isThorough_ || llvm::any_of(factory_.GetSmallestTiles(), [this](const TileSize& tile) {
@@ -373,47 +406,50 @@ class TileSearch {
   BlockChoice blocks_;
 };
 
-// How many bytes commands read if the loop over the tiles along the channels is the outer or the
-// inner one.
+// How many bytes commands read if they go over the tiles of all rows and columns first, or over
+// those of all channels first.
 struct ReadBytes {
-  uint64_t outer = 0, inner = 0;
+  uint64_t pixelsFirst = 0, channelsFirst = 0;
 };
-ReadBytes CountReadBytes(const CommandGroup& commands, const Candidate& candidate) {
+ReadBytes CountReadBytes(llvm::ArrayRef<TileLayerInfo> commands, const Candidate& candidate) {
   ReadBytes bytes;
   for (size_t i = 0; i < commands.size(); ++i) {
     const auto sizes = ScaleSizesByTileOverlap(commands[i], candidate[i]);
-    bytes.outer += uint64_t{sizes.outerInput} + sizes.outerWeight;
-    bytes.inner += uint64_t{sizes.innerInput} + sizes.innerWeight;
+    bytes.pixelsFirst += uint64_t{sizes.outerInput} + sizes.outerWeight;
+    bytes.channelsFirst += uint64_t{sizes.innerInput} + sizes.innerWeight;
   }
   return bytes;
 }
 
-// Returns the index of the candidate that reads the fewest bytes, with either order of the loops.
-uint32_t FindLeastTraffic(const CommandGroup& commands, llvm::ArrayRef<Candidate> candidates) {
+// Returns the index of the candidate that reads the fewest bytes. There are two orders of its
+// tiles: all rows and columns first (pixelsFirst), or all channels first. The better one counts.
+uint32_t FindLeastTraffic(llvm::ArrayRef<TileLayerInfo> commands,
+                          llvm::ArrayRef<Candidate> candidates) {
   ReadBytes fewest = {UINT64_MAX, UINT64_MAX};
-  uint32_t bestOuter = 0, bestInner = 0;
+  uint32_t bestPixelsFirst = 0, bestChannelsFirst = 0;
   for (uint32_t i = 0; i < candidates.size(); ++i) {
     const ReadBytes bytes = CountReadBytes(commands, candidates[i]);
-    if (bytes.outer < fewest.outer) {
-      fewest.outer = bytes.outer;
-      bestOuter = i;
+    if (bytes.pixelsFirst < fewest.pixelsFirst) {
+      fewest.pixelsFirst = bytes.pixelsFirst;
+      bestPixelsFirst = i;
     }
-    if (bytes.inner < fewest.inner) {
-      fewest.inner = bytes.inner;
-      bestInner = i;
+    if (bytes.channelsFirst < fewest.channelsFirst) {
+      fewest.channelsFirst = bytes.channelsFirst;
+      bestChannelsFirst = i;
     }
   }
-  return fewest.outer > fewest.inner ? bestInner : bestOuter;
+  return fewest.channelsFirst < fewest.pixelsFirst ? bestChannelsFirst : bestPixelsFirst;
 }
 
-// Returns the index of the candidate with which the command takes the fewest cycles, by an
+// Returns the index of the candidate with which a single command takes the fewest cycles, by an
 // estimate. `placement` says whether its input and its output lie in memory on the chip.
 uint32_t FindFewestCycles(const TilingSettings& settings, const TileLayerInfo& command,
                           llvm::ArrayRef<Candidate> candidates, Placement placement) {
   uint32_t best = 0, fewestCycles = UINT32_MAX;
   for (uint32_t i = 0; i < candidates.size(); ++i) {
-    const uint32_t cycles =
-        EstimateTilingCycles(command, candidates[i][0], placement, settings.rates);
+    // A candidate has an element for each command, and here there is only one command.
+    const TileEncodeConfig& tiles = candidates[i][0];
+    const uint32_t cycles = EstimateTilingCycles(command, tiles, placement, settings.rates);
     if (cycles >= fewestCycles) continue;
     fewestCycles = cycles;
     best = i;
@@ -431,8 +467,8 @@ bool CutsOnlyRows(const Candidate& candidate) {
 }
 
 // Returns whether the tiles of a single command are chosen by the time that they take, and not by
-// the bytes that they read. That is so for convolutions, but not for those with a window of 1 x 1
-// and few input channels.
+// the bytes that they read. That is so for plain convolutions, but not for those with a window of
+// 1 x 1 and few input channels.
 bool IsChosenByTime(const TileLayerInfo& command) {
   constexpr uint32_t kFewInputChannels = 64;
   const auto* convolution = command.Find<qir::Conv2DLayer>();
@@ -450,8 +486,8 @@ std::array<uint32_t, 4> ChooseByTime(const TilingSettings& settings, const TileL
   return {find(false, false), find(false, true), find(true, false), find(true, true)};
 }
 
-// Returns the index of the first candidate whose tiles have whole rows, or `otherwise` if there is
-// none.
+// Returns the index of the first candidate that is cut into several tiles of whole rows, or
+// `otherwise` if there is none.
 uint32_t FindWholeRows(llvm::ArrayRef<Candidate> candidates, uint32_t otherwise) {
   for (uint32_t i = 0; i < candidates.size(); ++i) {
     if (CutsOnlyRows(candidates[i])) return i;
@@ -459,26 +495,48 @@ uint32_t FindWholeRows(llvm::ArrayRef<Candidate> candidates, uint32_t otherwise)
   return otherwise;
 }
 
-// Returns the indices of the best candidates for four cases: the command's input and its output can
-// each lie in memory on the chip or elsewhere, which is decided later.
+// Returns the index of the best candidate for a single command, for each of four cases: its input
+// and its output can each lie in memory on the chip or elsewhere, which is decided later.
 std::array<uint32_t, 4> ChooseCandidates(const TilingSettings& settings,
-                                         const CommandGroup& commands,
+                                         const TileLayerInfo& command,
                                          llvm::ArrayRef<Candidate> candidates) {
-  const bool isSingle = commands.size() == 1;
+  // The time depends on where the input and the output lie. It isn't compared if there are wide
+  // blocks, since EstimateTilingCycles doesn't support the widest of them, W32H16C1.
   const bool hasWideBlocks = llvm::any_of(candidates, HasWideBlocks);
-  // EstimateTilingCycles doesn't support all wide blocks, so it is only used if there are none.
-  if (isSingle && !hasWideBlocks && IsChosenByTime(commands[0])) {
-    return ChooseByTime(settings, commands[0], candidates);
+  if (!hasWideBlocks && IsChosenByTime(command)) {
+    return ChooseByTime(settings, command, candidates);
   }
 
-  uint32_t best = FindLeastTraffic(commands, candidates);
-  // With wide blocks, prefer whole rows. This is a rule of thumb, and only matters for the speed.
-  if (isSingle && hasWideBlocks) best = FindWholeRows(candidates, /*otherwise=*/best);
+  // Otherwise, choose the same candidate wherever the input and the output lie: the one that reads
+  // the fewest bytes or, by a rule of thumb for wide blocks, the first one with whole rows.
+  uint32_t best = FindLeastTraffic(command, candidates);
+  if (hasWideBlocks) best = FindWholeRows(candidates, /*otherwise=*/best);
   return {best, best, best, best};
 }
 
-// Returns whether the commands can have common tiles. Two fused commands can't if the second one
-// has a convolution or a pool with padding at the top or on the left.
+// Returns all candidates for a single command, and which of them are the best.
+std::vector<TilingResult> GetResultForSingle(const TilingSettings& settings,
+                                             const TileLayerInfo& command,
+                                             llvm::ArrayRef<Candidate> candidates) {
+  std::vector<TilingResult> results(1);
+  results[0].indices = ChooseCandidates(settings, command, candidates);
+  for (const Candidate& candidate : candidates) results[0].candidates.push_back(candidate[0]);
+  return results;
+}
+
+// Returns a result for each of two fused commands, with the best tiles for both together.
+std::vector<TilingResult> GetResultsForPair(const CommandGroup& commands,
+                                            llvm::ArrayRef<Candidate> candidates) {
+  const Candidate& best = candidates[FindLeastTraffic(commands, candidates)];
+  std::vector<TilingResult> results(2);
+  results[0].candidates = {best[0]};
+  results[1].candidates = {best[1]};
+  return results;
+}
+
+// Returns whether the commands can have common tiles. Two fused commands can't if the convolution
+// of the second one has padding at the top or on the left. Without a convolution, the padding of
+// its pool counts.
 bool CanShareTiles(const CommandGroup& commands) {
   if (commands.size() == 1) return true;
   const TileLayerInfo& consumer = commands[1];
@@ -496,30 +554,22 @@ bool HasTiles(const TilingSettings& settings, const CommandGroup& commands,
   return search.CanSucceed() && search.FindAny();
 }
 
-// Returns the best ways to cut a command, or two fused ones, into tiles whose data fits the
-// accelerator's buffers: a result for each command. Returns an empty vector if there are none.
+// Returns how a command, or each of two fused ones, is best cut into tiles whose data fits the
+// accelerator's buffers. Returns an empty vector if there are no such tiles.
 std::vector<TilingResult> SearchTiles(const TilingSettings& settings, const CommandGroup& commands,
                                       SearchStyle style) {
-  if (!CanShareTiles(commands)) return {};
+  if (!CanShareTiles(commands)) return {};  // only two fused commands can fail this test
+  // The pitches of the tensors, which say how far apart pixels lie in memory, are known now. So
+  // don't skip the test whether blocks suit them.
   const TilingQuery query = {.skipPitches = false};
   const TileSearch search(settings, commands, query, style);
   if (!search.CanSucceed()) return {};
-  auto candidates = search.FindGood();
+
+  const std::vector<Candidate> candidates = search.FindGood();
   if (candidates.empty()) return {};
-
-  const auto indices = ChooseCandidates(settings, commands, candidates);
-  std::vector<TilingResult> results(commands.size());
-  if (commands.size() == 1) {
-    // A later pass chooses among the candidates.
-    for (Candidate& candidate : candidates) results[0].candidates.push_back(candidate[0]);
-    results[0].indices = indices;
-    return results;
-  }
-
-  // For two fused commands, all indices are the same. The candidate has the tiles of both.
-  const Candidate& best = candidates[indices[0]];
-  for (size_t i = 0; i < results.size(); ++i) results[i].candidates = {best[i]};
-  return results;
+  const bool isFused = commands.size() == 2;
+  return isFused ? GetResultsForPair(commands, candidates)
+                 : GetResultForSingle(settings, commands[0], candidates);
 }
 
 }  // namespace quiren::zuna::V1_X::tile

@@ -30,7 +30,7 @@ enum class SearchStyle {
 // Returns whether the commands can be cut into tiles whose data fits the accelerator's buffers.
 bool HasTiles(const TilingSettings& settings, const CommandGroup& commands,
               const TilingQuery& query, SearchStyle style = SearchStyle::Quick);
-// Returns the best tiles of each command, or an empty vector if none fit the buffers.
+// Returns the best tiles of each command, or an empty vector if there are none.
 std::vector<TilingResult> SearchTiles(const TilingSettings& settings, const CommandGroup& commands,
                                       SearchStyle style = SearchStyle::Quick);
 

@@ -300,50 +300,54 @@ static double EstimateFilterReads(const TensorInfo& filter, const TileEncodeConf
   return hasSeveralChannelTiles ? reads * (tiles.w * tiles.h) : reads;
 }
 
-// Estimates how many bytes of its input and of its filter the command reads, to compare tiles. The
-// result has numbers for both orders of tiles: the outermost loop goes along the channels
-// (`outerInput`, `outerWeight`), or an inner one does (`innerInput`, `innerWeight`).
+// Returns how many bytes of input and of filter a tile reads. For a convolution, bytes that other
+// tiles read again count several times. Which ones these are depends on the order of the tiles: if
+// the outermost loop goes along the channels (`outer...`), those of the input, and if an inner loop
+// does (`inner...`), those of the filter.
 WalkTransferSizes ScaleSizesByTileOverlap(const TileLayerInfo& info,
                                           const TileEncodeConfig& config) {
-  double inputReads = 1, filterReads = 1;
+  const auto [inputBytes, filterBytes] = ComputeTileTransferBytes(info, config);  // of one tile
+  uint32_t inputWithRepeats = inputBytes, filterWithRepeats = filterBytes;
   const MemberInfo* convolution = info.FindConvolution();
   if (convolution && !info.Find<qir::FullyConnectedLayer>()) {
-    inputReads = EstimateInputReads(convolution->filter, config);
-    filterReads = EstimateFilterReads(convolution->filter, config);
+    const TensorInfo& filter = convolution->filter;
+    inputWithRepeats = SaturatingCast<uint32_t>(EstimateInputReads(filter, config) * inputBytes);
+    filterWithRepeats = SaturatingCast<uint32_t>(EstimateFilterReads(filter, config) * filterBytes);
   }
 
-  // An outer loop over the channels can read input more than once, and an inner one the filter.
-  const TileTransferBytes ofTile = ComputeTileTransferBytes(info, config);
-  return {.outerInput = SaturatingCast<uint32_t>(inputReads * ofTile.input),
-          .outerWeight = ofTile.weight,
-          .innerInput = ofTile.input,
-          .innerWeight = SaturatingCast<uint32_t>(filterReads * ofTile.weight)};
+  return {.outerInput = inputWithRepeats,
+          .outerWeight = filterBytes,
+          .innerInput = inputBytes,
+          .innerWeight = filterWithRepeats};
 }
 
-// Returns whether EstimateTilingCycles knows this block. It doesn't know W32H16C1, the last one in
-// the list, nor blocks that have no extents because no shape was chosen.
-static bool IsKnownBlock(const Block& block) { return block.id < Block::W32H16C1 && block.w != 0; }
+// Returns whether EstimateTilingCycles supports blocks of this shape. It doesn't support W32H16C1,
+// the last one in the list, nor blocks that have no extents because no shape was chosen.
+static bool IsSupportedBlock(const Block& block) {
+  return block.id < Block::W32H16C1 && block.w != 0;
+}
 
 // Returns whether it is known how many tiles there are and, if there are several along the rows or
 // columns, in which order they come.
-static bool HasKnownCountAndOrder(const TileEncodeConfig& config) {
+static bool HasCountAndOrder(const TileEncodeConfig& config) {
   const TileSize& count = config.tileCount;
   if (count.w == 0 || count.h == 0 || count.c == 0) return false;
   const bool isSingle = count.w == 1 && count.h == 1;
   return isSingle || config.tileWalkMode != TileWalkMode::Unset;
 }
 
-// Returns whether EstimateTilingCycles can estimate the time for these tiles. For that, it must
-// know their number, their order, and the blocks in which they are computed. If not, logs an error.
-static bool HasKnownTiles(const TileEncodeConfig& config) {
-  if (!HasKnownCountAndOrder(config)) {
+// Returns whether EstimateTilingCycles can estimate the time for these tiles, and logs an error if
+// it can't. It must know the number and the order of the tiles, and the shapes of the blocks in
+// which they are computed. It doesn't support the shape W32H16C1.
+static bool CanEstimateCycles(const TileEncodeConfig& config) {
+  if (!HasCountAndOrder(config)) {
     LogError(
         "Oops! this case ({}) is not considered, mreg_cmd_tile_cnt_x= {}, mreg_cmd_tile_cnt_y = {}",
         static_cast<uint32_t>(config.tileWalkMode), config.tileCount.w, config.tileCount.h);
     return false;
   }
   for (const Block& block : config.blocks) {
-    if (IsKnownBlock(block)) continue;
+    if (IsSupportedBlock(block)) continue;
     LogError("Unsupported output block shape {}", block.id);
     return false;
   }
@@ -351,7 +355,7 @@ static bool HasKnownTiles(const TileEncodeConfig& config) {
 }
 
 // Estimates how many cycles a convolution takes with the tiles of `config`. Returns kNever, the
-// largest number, for commands and tiles that the estimate doesn't know.
+// largest number, for commands and tiles that the estimate doesn't support.
 uint32_t EstimateTilingCycles(const TileLayerInfo& info, const TileEncodeConfig& config,
                               Placement placement, ClockRates rates) {
   const MemberInfo* convolution = info.FindConvolution();
@@ -360,7 +364,7 @@ uint32_t EstimateTilingCycles(const TileLayerInfo& info, const TileEncodeConfig&
     LogError("Unrecognized dataType:{}", info.last().output.type);
     return kNever;
   }
-  if (!HasKnownTiles(config)) return kNever;
+  if (!CanEstimateCycles(config)) return kNever;
   return Pipeline(*convolution, config, *dataClass, placement, rates).GetCycles();
 }
 

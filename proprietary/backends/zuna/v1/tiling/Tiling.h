@@ -12,7 +12,7 @@ TilingSettings GetTilingSettings(compiler::TargetId::Kind target, const Compiler
 // Returns whether the commands can be cut into tiles whose data fits the accelerator's buffers.
 bool CanTile(const TilingSettings& settings, const CommandGroup& commands,
              const TilingQuery& query = {.skipPitches = false});
-// Returns the best tiles of each command, or an empty vector if none fit the buffers.
+// Returns the best tiles of each command, or an empty vector if there are none.
 std::vector<TilingResult> FindTiles(const TilingSettings& settings, const CommandGroup& commands);
 
 }  // namespace quiren::zuna::V1_X::tile

@@ -75,8 +75,8 @@ bool TilingApiQuery(compiler::TargetId::Kind target, const CompilerOptions& opti
   return true;
 }
 
-// Returns whether the layer can be computed in blocks of this shape, with tiles that fit the
-// accelerator's buffers.
+// Returns whether ZUNA 1.5 can compute the layer in blocks of this shape, with tiles that fit its
+// buffers.
 static bool HasTilesOfBlocks(tile::Block::Id block, const CompilerOptions& options,
                              const qir::Layer& layer) {
   return TilingApiQuery(compiler::TargetId::ZUNA_1_5, options, layer, {.block = block});

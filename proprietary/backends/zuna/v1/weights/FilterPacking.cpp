@@ -13,8 +13,10 @@
 namespace quiren::zuna::V1_X {
 namespace {
 
-// Compression divides a filter into pieces of this size, and moves units only within a piece. A
-// unit has 16 bits: it is one weight, or two 8-bit ones.
+// A packed filter consists of units of 16 bits. A unit is one weight, or two 8-bit ones.
+constexpr uint64_t kUnitBytes = 2;
+
+// Compression divides a filter into pieces of this size, and moves units only within a piece.
 constexpr uint32_t kCompressedPieceUnits = 256;
 
 struct Extents {
@@ -39,9 +41,9 @@ struct Extents {
 
 // The memory for a packed filter. For layouts that can be compressed, it is also noted which units
 // are used, which means that the accelerator reads them.
-class UnitWriter {
+class PackedUnits {
  public:
-  explicit UnitWriter(llvm::MutableArrayRef<uint8_t> bytes)
+  explicit PackedUnits(llvm::MutableArrayRef<uint8_t> bytes)
       : units(reinterpret_cast<uint16_t*>(bytes.data()), bytes.size() / 2),
         isUsed_(DivideCeil(bytes.size() / 2, 64)) {}
 
@@ -151,8 +153,8 @@ class OutputPacker {
  public:
   // `blockUnits` is the size of a block, see FilterSizes.
   OutputPacker(const Source& source, const Extents& extents, const FilterForm& form,
-               uint64_t blockUnits, UnitWriter& writer)
-      : source_(source), extents_(extents), form_(form), blockUnits_(blockUnits), writer_(writer) {}
+               uint64_t blockUnits, PackedUnits& packed)
+      : source_(source), extents_(extents), form_(form), blockUnits_(blockUnits), packed_(packed) {}
 
   void Pack() {
     if (form_.layout == FilterLayout::kStripes) PackStripes();
@@ -173,8 +175,8 @@ class OutputPacker {
     const uint64_t sourceX = form_.isReversed ? extents_.width - 1 - x : x;
     for (uint64_t u = 0; u < extents_.inputUnits; ++u) {
       const uint64_t place = getPlace(u);
-      source_.Gather(first, count, sourceY, sourceX, u, &writer_.units[place]);
-      writer_.MarkUsed(place, count);
+      source_.Gather(first, count, sourceY, sourceX, u, &packed_.units[place]);
+      packed_.MarkUsed(place, count);
     }
   }
 
@@ -204,7 +206,7 @@ class OutputPacker {
         };
         PackOutputs(/*first=*/0, 8, y, x, getPlace);
         // The accelerator always reads 8 outputs. Those that the filter doesn't have are 0.
-        for (uint64_t u = 0; u < extents_.inputUnits; ++u) writer_.MarkUsed(getPlace(u), 8);
+        for (uint64_t u = 0; u < extents_.inputUnits; ++u) packed_.MarkUsed(getPlace(u), 8);
       }
     }
   }
@@ -221,8 +223,9 @@ class OutputPacker {
   }
 
   // The outputs are divided into groups of 64. Each 8 groups have two blocks: one for groups 0, 2,
-  // 4 and 6, and one for groups 1, 3, 5 and 7. A row of a block holds the same unit for its four
-  // groups. All blocks with even groups lie before all blocks with odd groups.
+  // 4 and 6, and one for groups 1, 3, 5 and 7. All blocks with even groups lie before all blocks
+  // with odd groups. The first row of a block has the first unit of 16 bits of each output in its
+  // groups, the second row has the second unit of each, and so on.
   void PackOneRow() {
     const uint64_t numFirstBlocks = DivideCeil(extents_.outputs, 512);
     for (uint64_t first = 0; first < extents_.outputs; first += 64) {
@@ -239,7 +242,7 @@ class OutputPacker {
   const Extents& extents_;
   const FilterForm& form_;
   const uint64_t blockUnits_;
-  UnitWriter& writer_;
+  PackedUnits& packed_;
 };
 
 // Returns the number of pixels in a filter's window.
@@ -256,50 +259,52 @@ uint64_t GetDepthwisePlace(const Extents& extents, uint64_t groupChannels, uint6
 
 // Packs the 16-bit weights of a depthwise filter in groups of 16 channels.
 void PackDepthwise(const WideSource& source, const Extents& extents, const FilterForm& form,
-                   UnitWriter& writer) {
+                   PackedUnits& packed) {
   for (uint64_t i = 0; i < extents.inputs; ++i) {
     const uint64_t channel = i + form.leadingChannels;
     for (uint64_t tap = 0; tap < CountTaps(extents); ++tap) {
       const uint64_t place = GetDepthwisePlace(extents, /*groupChannels=*/16, channel, tap);
-      source.Copy(tap * extents.inputs + i, /*count=*/1, &writer.units[place]);
+      source.Copy(tap * extents.inputs + i, /*count=*/1, &packed.units[place]);
     }
   }
 }
 
-// Packs the 8-bit weights of a depthwise filter in groups of 32 channels. Channels that the filter
-// doesn't have get its zero point, which adds nothing to the result.
+// Packs the 8-bit weights of a depthwise filter in groups of 32 channels. Some channels before and
+// behind those of the filter get its zero point, which adds nothing to the result.
 void PackDepthwise(const NarrowSource& source, const Extents& extents, const FilterForm& form,
-                   UnitWriter& writer) {
+                   PackedUnits& packed) {
   constexpr uint64_t kGroupChannels = 32;
-  const uint64_t begin = form.leadingChannels, end = begin + extents.inputs;
-  // By rule, if the filter has an odd number of channels, a channel of zero points follows, unless
-  // the last group is full.
-  const bool isLastGroupFull = end % kGroupChannels == 0;
-  const bool addsChannel = extents.inputs % 2 != 0 && !isLastGroupFull;
+  const uint64_t taps = CountTaps(extents);
+  auto* bytes = reinterpret_cast<uint8_t*>(packed.units.data());
+  const auto fillWithZeroPoint = [&](uint64_t channel) {
+    for (uint64_t tap = 0; tap < taps; ++tap) {
+      bytes[GetDepthwisePlace(extents, kGroupChannels, channel, tap)] = source.GetZeroPoint(0);
+    }
+  };
 
-  auto* bytes = reinterpret_cast<uint8_t*>(writer.units.data());
-  for (uint64_t channel = 0; channel < end + addsChannel; ++channel) {
-    const bool hasWeights = begin <= channel && channel < end;
-    for (uint64_t tap = 0; tap < CountTaps(extents); ++tap) {
-      bytes[GetDepthwisePlace(extents, kGroupChannels, channel, tap)] =
-          hasWeights ? source[tap * extents.inputs + channel - begin] : source.GetZeroPoint(0);
+  // A command can also read channels before the first one that the filter has.
+  const uint64_t begin = form.leadingChannels, end = begin + extents.inputs;
+  for (uint64_t channel = 0; channel < begin; ++channel) fillWithZeroPoint(channel);
+
+  for (uint64_t i = 0; i < extents.inputs; ++i) {
+    for (uint64_t tap = 0; tap < taps; ++tap) {
+      bytes[GetDepthwisePlace(extents, kGroupChannels, begin + i, tap)] =
+          source[tap * extents.inputs + i];
     }
   }
+
+  // 8-bit channels come in pairs. So if the filter has an odd number of channels, also fill the
+  // channel behind its last one, unless the last group has no place for it. The leading channels
+  // don't count for the odd number.
+  const bool hasOddNumber = extents.inputs % 2 != 0;
+  const bool isLastGroupFull = end % kGroupChannels == 0;
+  if (hasOddNumber && !isLastGroupFull) fillWithZeroPoint(end);
 }
 
-// Goes over the weights of an input channel, by pixels of the window and by groups of 16 outputs.
-// Calls put(to, from) for each group: `to` is its first unit in the packed filter, and `from` its
-// first weight in the original one. The channel's weights are packed from the unit `begin` on.
-template <class Put>
-void ForEachSixteenOutputs(const Extents& extents, uint32_t multiplier, uint64_t channel,
-                           uint64_t begin, Put put) {
-  const uint64_t taps = CountTaps(extents);
-  for (uint64_t block = 0; block < multiplier / 16; ++block) {
-    for (uint64_t tap = 0; tap < taps; ++tap) {
-      put(begin + (block * taps + tap) * 16,
-          tap * extents.inputs + channel * multiplier + block * 16);
-    }
-  }
+// Returns how many input channels a depthwise filter has. Its last axis has `multiplier` outputs
+// for each of them.
+uint64_t CountInputChannels(const Extents& extents, uint32_t multiplier) {
+  return extents.inputs / multiplier;
 }
 
 // Returns how many units a region of the packed filter has. A region holds all outputs of one
@@ -309,54 +314,77 @@ uint64_t GetRegionUnits(const Extents& extents, uint32_t multiplier) {
   return AlignTo(32 * extents.height * extents.width * channels * (multiplier / 16), 256) / 2;
 }
 
-// Packs the 16-bit weights of a depthwise filter with `multiplier` outputs for each input channel.
-// Each channel has a region for all of its outputs.
-void PackDepthMultiplied(const WideSource& source, const Extents& extents, uint32_t multiplier,
-                         UnitWriter& writer) {
-  const uint64_t region = GetRegionUnits(extents, multiplier);
-  for (uint64_t channel = 0; channel < extents.inputs / multiplier; ++channel) {
-    ForEachSixteenOutputs(extents, multiplier, channel, /*begin=*/channel * region,
-                          [&](uint64_t to, uint64_t from) {
-                            source.Copy(from, 16, &writer.units[to]);
-                            writer.MarkUsed(to, 16);
-                          });
+// Returns the first unit of an input channel in the packed filter. Each 16-bit channel has a region
+// of its own. Two 8-bit channels share one:
+//
+//   | all outputs of channel 0 | all outputs of channel 1 | unused |
+uint64_t GetStartOfChannel(const Extents& extents, uint32_t multiplier, uint64_t channel) {
+  const uint64_t regionUnits = GetRegionUnits(extents, multiplier);
+  if (extents.elementBytes == 2) return channel * regionUnits;
+  const uint64_t packedOutputs = multiplier / 16 * 16;  // only whole groups of 16
+  const uint64_t channelUnits = CountTaps(extents) * packedOutputs;
+  return channel / 2 * regionUnits + channel % 2 * channelUnits;
+}
+
+// Copy the weights of an input channel for 16 outputs, beginning with the weight at index `from`.
+// Each weight takes a unit of 16 bits. An 8-bit weight lies in the lower byte of its unit if the
+// number of the channel is even, otherwise in the upper byte.
+void CopySixteenOutputs(const WideSource& source, uint64_t from, uint64_t /*channel*/,
+                        uint16_t* to) {
+  source.Copy(from, 16, to);
+}
+void CopySixteenOutputs(const NarrowSource& source, uint64_t from, uint64_t channel, uint16_t* to) {
+  const uint32_t shift = channel % 2 == 0 ? 0 : 8;
+  for (uint32_t i = 0; i < 16; ++i) to[i] = source[from + i] << shift;
+}
+
+// Packs the weights of an input channel in groups of 16 outputs. A group has the weights for all
+// pixels of the window, one pixel after the other. Outputs behind the last whole group are left
+// out.
+template <class Source>
+void PackInputChannel(const Source& source, const Extents& extents, uint32_t multiplier,
+                      uint64_t channel, PackedUnits& packed) {
+  const uint64_t taps = CountTaps(extents);  // the pixels of the window
+  uint64_t to = GetStartOfChannel(extents, multiplier, channel);
+  for (uint64_t group = 0; group < multiplier / 16; ++group) {
+    // The source has the weights of all outputs for the first tap, then those for the next one, and
+    // so on. `extents.inputs` is the number of all outputs, `multiplier` for each input channel.
+    const uint64_t firstOutput = channel * multiplier + group * 16;
+    for (uint64_t tap = 0; tap < taps; ++tap) {
+      const uint64_t from = tap * extents.inputs + firstOutput;
+      CopySixteenOutputs(source, from, channel, &packed.units[to]);
+      packed.MarkUsed(to, 16);
+      to += 16;
+    }
   }
 }
 
-// Packs the 8-bit weights of a depthwise filter with `multiplier` outputs for each input channel.
-// Each weight takes a unit of 16 bits, and two input channels share a region:
-//
-//   | channel 0, in the lower bytes | channel 1, in the upper bytes | unused |
-void PackDepthMultiplied(const NarrowSource& source, const Extents& extents, uint32_t multiplier,
-                         UnitWriter& writer) {
-  const uint64_t regionUnits = GetRegionUnits(extents, multiplier);
-  const uint64_t packedOutputs = multiplier / 16 * 16;  // the layout has no place for further ones
-  const uint64_t channelUnits = CountTaps(extents) * packedOutputs;
-  for (uint64_t channel = 0; channel < extents.inputs / multiplier; ++channel) {
-    const uint64_t region = channel / 2, channelInRegion = channel % 2;
-    const uint64_t begin = region * regionUnits + channelInRegion * channelUnits;
-    const uint32_t shift = channelInRegion == 0 ? 0 : 8;  // to the lower or the upper byte
-    ForEachSixteenOutputs(extents, multiplier, channel, begin, [&](uint64_t to, uint64_t from) {
-      for (uint32_t i = 0; i < 16; ++i) writer.units[to + i] = source[from + i] << shift;
-      writer.MarkUsed(to, 16);
-    });
+// Packs the weights of a depthwise filter that computes `multiplier` outputs from each input
+// channel.
+template <class Source>
+void PackDepthMultiplied(const Source& source, const Extents& extents, uint32_t multiplier,
+                         PackedUnits& packed) {
+  const uint64_t inputChannels = CountInputChannels(extents, multiplier);
+  for (uint64_t channel = 0; channel < inputChannels; ++channel) {
+    PackInputChannel(source, extents, multiplier, channel, packed);
   }
 }
 
 // Writes the weights of a filter to `bytes`, in the order in which the accelerator reads them:
-// `form` names one of several such layouts.
+// `form` names one of several such layouts. Returns the packed filter as units of 16 bits.
 template <class Source>
-UnitWriter Pack(const Source& source, const Extents& extents, const FilterForm& form,
-                const FilterSizes& sizes, llvm::MutableArrayRef<uint8_t> bytes) {
-  UnitWriter writer(bytes);
+PackedUnits Pack(const Source& source, const Extents& extents, const FilterForm& form,
+                 const FilterSizes& sizes, llvm::MutableArrayRef<uint8_t> bytes) {
+  PackedUnits packed(bytes);
   if (form.layout == FilterLayout::kDepthwise) {
-    PackDepthwise(source, extents, form, writer);
+    PackDepthwise(source, extents, form, packed);
   } else if (form.layout == FilterLayout::kDepthMultiplied) {
-    PackDepthMultiplied(source, extents, form.depthMultiplier, writer);
+    PackDepthMultiplied(source, extents, form.depthMultiplier, packed);
   } else {
-    OutputPacker(source, extents, form, sizes.blockBytes / 2, writer).Pack();
+    const uint64_t blockUnits = sizes.blockBytes / kUnitBytes;
+    OutputPacker(source, extents, form, blockUnits, packed).Pack();
   }
-  return writer;
+  return packed;
 }
 
 // A unit of 16 bits, and how often a filter has it.
@@ -366,7 +394,7 @@ struct CountedUnit {
 };
 // Returns the most frequent of the units that are used. If several are equally frequent, returns
 // the one whose last occurrence comes first.
-CountedUnit FindMostFrequentUnit(const UnitWriter& packed) {
+CountedUnit FindMostFrequentUnit(const PackedUnits& packed) {
   CountedUnit best;
   std::vector<uint32_t> counts(1 << 16);  // by unit
   for (size_t i = 0; i < packed.units.size(); ++i) {
@@ -378,23 +406,24 @@ CountedUnit FindMostFrequentUnit(const UnitWriter& packed) {
   return best;
 }
 
-// Removes the most frequent unit, and all units that the accelerator doesn't read. The filter is
-// divided into pieces. In each piece, the remaining units move to the start, and `result.bitmap`
-// has a 1 where they were.
-void RemoveCommonUnit(UnitWriter& packed, PackedFilter& result) {
+// A packed filter consists of units of 16 bits. Removes those that are equal to `commonUnit`, and
+// those that the accelerator doesn't read. In each piece of the filter, the other units move to the
+// start. Returns a bitmap that has a 1 where they were before.
+std::vector<uint8_t> RemoveCommonUnit(PackedUnits& packed, uint16_t commonUnit) {
   const size_t size = packed.units.size();
-  result.bitmap.resize(size / 8);
+  std::vector<uint8_t> bitmap(size / 8);
   for (size_t begin = 0; begin < size; begin += kCompressedPieceUnits) {
     const auto piece = packed.units.slice(begin, kCompressedPieceUnits);
     size_t numKept = 0;
     for (size_t i = 0; i < kCompressedPieceUnits; ++i) {
-      if (piece[i] == result.commonUnit || !packed.IsUsed(begin + i)) continue;
-      result.bitmap[(begin + i) / 8] |= 1 << i % 8;
+      if (piece[i] == commonUnit || !packed.IsUsed(begin + i)) continue;
+      bitmap[(begin + i) / 8] |= 1 << i % 8;
       piece[numKept] = piece[i];
       ++numKept;
     }
     std::fill(piece.begin() + numKept, piece.end(), 0);
   }
+  return bitmap;
 }
 
 // Returns whether a filter gets smaller if `removed` of its units are left out, and a bitmap with a
@@ -405,14 +434,15 @@ bool IsWorthCompressing(size_t units, uint32_t usedUnits, uint32_t removed) {
   return savedBits > bitmapBits;
 }
 
-// Leaves out the most frequent unit of a filter. Returns false, and leaves the filter as it is, if
-// that saves no memory.
-bool Compress(UnitWriter& packed, PackedFilter& result) {
+// Leaves out the most frequent unit of a filter. A unit has 16 bits: one weight, or two 8-bit ones.
+// Returns false, and leaves the filter as it is, if that saves no memory.
+bool Compress(PackedUnits& packed, PackedFilter& result) {
   const size_t size = packed.units.size();
   const uint32_t used = packed.CountUsed();
 
-  // First take an upper bound, since it is faster to count: no unit is more frequent than the most
-  // frequent lower byte. The units that aren't used are 0, and must not be counted.
+  // Counting units is slow, so first count only their lower bytes. Equal units have equal lower
+  // bytes, so no unit is more frequent than the most frequent lower byte. The units that aren't
+  // used are 0, and must not be counted.
   const uint32_t upperBound =
       CountMostFrequentLowByte(packed.units.data(), size, /*paddingZeros=*/size - used);
   if (!IsWorthCompressing(size, used, upperBound)) return false;
@@ -420,7 +450,7 @@ bool Compress(UnitWriter& packed, PackedFilter& result) {
   const CountedUnit common = FindMostFrequentUnit(packed);
   if (!IsWorthCompressing(size, used, common.count)) return false;
   result.commonUnit = common.unit;
-  RemoveCommonUnit(packed, result);
+  result.bitmap = RemoveCommonUnit(packed, common.unit);
   return true;
 }
 
@@ -439,18 +469,21 @@ void CloseGaps(llvm::MutableArrayRef<uint8_t> data, uint64_t distance, const Fil
 template <class Source>
 PackedFilter PackAs(const qir::Constant& filter, const FilterForm& form, bool mayCompress,
                     llvm::MutableArrayRef<uint8_t> memory) {
-  // Compression works on pieces of 512 bytes. If it is allowed, each block begins with a new piece,
-  // so that there can be gaps between the blocks.
+  // A packed filter consists of blocks. Compression works on pieces of 512 bytes, so if it is
+  // allowed, each block is first filled up to whole pieces.
+  const FilterSizes filledUp = GetFilterSizes(filter.shape, form, /*isCompressible=*/mayCompress);
   const Extents extents(filter.shape, form);
-  const FilterSizes sizesWithGaps = GetFilterSizes(filter.shape, form, mayCompress);
+  // Write the packed filter to `memory`. `packed` refers to these bytes, so Compress changes them.
+  PackedUnits packed = Pack(Source(filter, extents), extents, form, filledUp, memory);
+
   PackedFilter result;
   result.data = memory;
-  UnitWriter packed = Pack(Source(filter, extents), extents, form, sizesWithGaps, result.data);
   if (mayCompress && Compress(packed, result)) return result;
 
-  // A filter that isn't compressed has no gaps.
+  // The filter stays uncompressed. Its blocks needn't be filled up to whole pieces then, so move
+  // them closer together in `memory`.
   const FilterSizes sizes = GetFilterSizes(filter.shape, form, /*isCompressible=*/false);
-  CloseGaps(result.data, /*distance=*/sizesWithGaps.blockBytes, sizes);
+  CloseGaps(memory, /*distance=*/filledUp.blockBytes, sizes);
   result.data = memory.take_front(sizes.totalBytes);
   return result;
 }
@@ -466,8 +499,6 @@ static uint64_t CountBlocks(const Extents& extents, FilterLayout layout) {
   return 1;
 }
 
-constexpr uint64_t kUnitBytes = 2;  // a unit is one 16-bit weight, or two 8-bit ones
-
 // Returns how many bytes a packed depthwise filter takes. It consists of groups of channels, which
 // take 32 bytes for each tap.
 static uint64_t GetDepthwiseBytes(const Extents& extents, uint64_t leadingChannels) {
@@ -480,28 +511,31 @@ static uint64_t GetDepthwiseBytes(const Extents& extents, uint64_t leadingChanne
 // input channel. The filter has a region for each 16-bit input channel, or for each pair of 8-bit
 // ones.
 static uint64_t GetDepthMultipliedBytes(const Extents& extents, uint32_t multiplier) {
-  const uint64_t channels = extents.inputs / multiplier;
+  const uint64_t channels = CountInputChannels(extents, multiplier);
   const uint64_t regions = DivideCeil(channels * extents.elementBytes, 2);
   return regions * GetRegionUnits(extents, multiplier) * kUnitBytes;
 }
 
-// Returns how many bytes the weights in a block of a packed filter take. A depthwise filter is a
-// single block. In other filters, a block has the weights for up to 8, 16, 64 or 256 outputs. With
-// kStripes and kSeveralRows, a block only has the even or only the odd units of the input channels.
+// Returns how many bytes the weights in a block of a packed filter take. They are packed in units
+// of 16 bits: the weight of one input channel, or the 8-bit weights of two.
 static uint64_t GetBytesOfBlock(const Extents& extents, const FilterForm& form) {
-  constexpr uint64_t kRowBytes = 256 * kUnitBytes;
-  const uint64_t units = extents.inputUnits, evenUnits = DivideCeil(units, 2);
   const uint64_t taps = CountTaps(extents);
+  const uint64_t units = extents.inputUnits;  // for one output and one tap
+  // Some layouts have the even units in one block, and the odd ones in another.
+  const uint64_t halfOfUnits = DivideCeil(units, 2);
   switch (form.layout) {
     case FilterLayout::kStripes:
-      return evenUnits * taps * 16 * kUnitBytes;
+      return /*outputs=*/16 * taps * halfOfUnits * kUnitBytes;
     case FilterLayout::kFewOutputs:
-      return units * taps * 8 * kUnitBytes;
-    // The next two are for fully connected layers, whose filters have a single tap.
-    case FilterLayout::kSeveralRows:  // a row holds 4 units for 64 outputs
-      return DivideCeil(evenUnits, 4) * kRowBytes;
-    case FilterLayout::kOneRow:  // a row holds 1 unit for 256 outputs
-      return units * kRowBytes;
+      return /*outputs=*/8 * taps * units * kUnitBytes;
+
+    // These two are for fully connected layers, whose filters have a single tap.
+    case FilterLayout::kSeveralRows:  // a block consists of rows with 4 units for each output
+      return /*outputs=*/64 * AlignTo(halfOfUnits, 4) * kUnitBytes;
+    case FilterLayout::kOneRow:
+      return /*outputs=*/256 * units * kUnitBytes;
+
+    // A depthwise filter is a single block.
     case FilterLayout::kDepthwise:
       return GetDepthwiseBytes(extents, form.leadingChannels);
     case FilterLayout::kDepthMultiplied:

@@ -114,9 +114,9 @@ static uint8_t GetLeadingChannels(const ci::CommandInfo& command, FilterLayout l
   const uint8_t leading = command.input().leadingChannels;
   if (layout == FilterLayout::kDepthwise) return leading;
 
-  // In the other layouts, the filter only covers leading channels that share a unit of 16 bits with
-  // a needed channel. An 8-bit unit holds a pair of channels. So if the number of leading channels
-  // is odd, the last one shares its unit with the first needed channel.
+  // In all layouts but kDepthwise, the filter only covers a leading channel that shares a unit of
+  // 16 bits with a needed channel. With 8-bit weights, a unit holds two channels. So if the number
+  // of leading channels is odd, the last one shares its unit with the first needed channel.
   const bool is8Bit = qir::GetDataTypeSize(filterType) == 1;
   return is8Bit ? leading % 2 : 0;
 }
@@ -158,18 +158,24 @@ FilterForm GetFilterForm(const ci::CommandInfo& command, const qir::ConvolutionB
 // Brings the filters of all commands into the layouts in which the accelerator reads them. Returns
 // false if it can't read a filter, or if there isn't enough memory.
 bool PackedFilters::Pack(qir::Context& context, const ci::CommandInfoList& commands) {
+  // List the filters to pack. Commands with equal filters in the same layout share an entry.
   std::vector<Job> jobs;
-  std::map<FilterContent, Entry*> known;  // equal filters are only packed once for each layout
+  std::map<FilterContent, Entry*> entryOfFilter;
   for (const ci::CommandInfo& command : commands) {
     const auto* layer = qir::FindLayer<qir::ConvolutionBase>(*command.layer);
     const qir::Constant* constant = layer ? AsConstant(layer->GetInput(kFilter)) : nullptr;
-    if (!constant) continue;
+    if (!constant) continue;  // nothing to pack
     const FilterForm form = GetFilterForm(command, *layer);
-    Entry*& entry = known[GetContent(*constant, form)];
-    if (!entry) {
+    // Refers to the pointer in the map, which is nullptr if no equal filter came before. Setting
+    // `entry` below also sets it in the map.
+    Entry*& entry = entryOfFilter[GetContent(*constant, form)];
+    const bool isNew = entry == nullptr;
+    if (isNew) {
       if (!CanPackFilter(constant->shape, form)) return false;
-      entry = entries_.emplace_back(std::make_unique<Entry>()).get();
-      jobs.push_back({constant, form, MayCompress(commands.target, form.layout), entry});
+      entries_.push_back(std::make_unique<Entry>());  // PackAll and MakeTensors fill it
+      entry = entries_.back().get();
+      const bool mayCompress = MayCompress(commands.target, form.layout);
+      jobs.push_back({constant, form, mayCompress, entry});
     }
     byLayer_[layer] = entry;
   }

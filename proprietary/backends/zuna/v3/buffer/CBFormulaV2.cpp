@@ -29,16 +29,17 @@ constexpr uint32_t kLanes = 16;  // of the convolution engine, which compute sid
 // The tensors of which the input of a convolution can consist.
 constexpr uint32_t kFirstTensor = 0, kSecondTensor = 1;
 
-// Returns how many output channels each of the convolution engine's 16 lanes computes at once. A
-// lane computes a single pixel at a time, even if the whole engine computes several.
+// Returns how many output channels each of the convolution engine's 16 lanes computes at once. With
+// 16 channels of 2 pixels, for example, the engine computes 32 numbers at once. So each lane
+// computes 2 of them, which are channels of the same pixel.
 uint32_t GetOutputsPerLane(Mode mode) {
   switch (mode) {
     case k16ChannelsOfPixel:
     case k4ChannelsOf4Pixels:
-      return 1;
+      return 1;  // 16 numbers for 16 lanes
     case k32ChannelsOfPixel:
     case k16ChannelsOf2Pixels:
-      return 2;
+      return 2;  // 32 numbers for 16 lanes
     case k64ChannelsOfPixel:
     default:  // fully connected layers count in the same way, and other modes don't use this number
       return 4;
@@ -114,20 +115,22 @@ uint64_t CBFormulaV2::CountPacks(uint32_t tensor, uint32_t channelsPerPack) cons
   return DivideCeil(channels.count + leading, channelsPerPack);
 }
 
-// The channels of a pixel are stored in packs of a few bytes. Returns how many packs each pixel of
-// the input has.
+// Returns how many packs of channels each pixel of the input has. A pack has 4 bytes, or 16 bytes
+// for a fully connected layer. Six channels of one byte, for example, take two packs of 4 bytes.
 uint32_t CBFormulaV2::CountInputPacks() const {
   // If the input consists of two tensors, both get room for the larger number of channels.
   uint64_t channels = 0;
   for (const TileCtx::Channels& tensor : step.parts) {
-    // Memory is read in pieces of 16 bytes, which can begin with channels that aren't needed.
+    // Memory is read in pieces of 16 bytes. If the first channel lies inside of a piece, the
+    // channels before it are loaded as well. These leading channels aren't needed, but take room.
     const uint32_t leading = hasLeadingChannels ? tensor.leading : 0;
     channels = std::max(channels, uint64_t{tensor.count} + leading);
   }
 
   const uint32_t packBytes = step.kind == Kind::FullyConnected ? 16 : 4;
   const uint32_t channelBytes = Are8Bit() ? 1 : 2;
-  return DivideCeil(channels, packBytes / channelBytes);
+  const uint32_t channelsPerPack = packBytes / channelBytes;
+  return DivideCeil(channels, channelsPerPack);
 }
 
 // Returns how many packs the weights of one output take at each tap of the filter. A pack has the
@@ -176,7 +179,7 @@ static uint32_t GetHeaderBitsPerWeight(const TileCtx& step) {
   return hasBitPerByte ? 2 : 1;
 }
 
-// A compressed filter leaves out its most frequent value. It has a header of bits that tell which
+// A compressed filter leaves out a value, normally the most frequent one. Its header tells which
 // weights are there. Returns how many rows of the convolution buffer the header takes for a set of
 // outputs, that is, the output channels that the engine computes at once.
 uint64_t CBFormulaV2::GetHeaderRowsPerSet() const {

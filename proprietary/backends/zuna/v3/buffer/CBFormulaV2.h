@@ -26,10 +26,10 @@ inline constexpr ConvWeightMode k4ChannelsOf4Pixels = ConvWeightMode::WgtOC4,
                                 k32ChannelsOfPixel = ConvWeightMode::Wgt2OC,
                                 k64ChannelsOfPixel = ConvWeightMode::Wgt4OC;
 
-// Return whether a step can run in the weight mode WgtOC4 (the first function) or WgtOC8 (the
-// second one). These modes compute several neighbouring pixels at once, for outputs with few
-// channels: WgtOC4 computes 2 x 2 pixels if there are at most 4 channels, WgtOC8 computes 2 pixels
-// of a row if there are 8, 24, 40 or 56.
+// Return whether a step with a constant filter can run in the weight mode WgtOC4 (the first
+// function) or WgtOC8 (the second one). These modes compute several neighbouring pixels at once,
+// for outputs with few channels: WgtOC4 computes 2 x 2 pixels if there are at most 4 channels,
+// WgtOC8 computes 2 pixels of a row if there are 8, 24, 40 or 56.
 bool MatchCBCtxPattern(const TileCtx& step);
 bool MatchCBCtxPattern2(const TileCtx& step);
 inline bool CanUseWgtOC4(const TileCtx& step) { return MatchCBCtxPattern(step); }

@@ -215,13 +215,13 @@ uint8_t FindBlockWithLeastCount(BlockSet blocks, const TileSize& tile) {
 
 // Returns the order in which the engines should go through the blocks of a tile, or std::nullopt if
 // `allowed` is empty.
-std::optional<BlkWalkerMode> SelectWalkerMode(const SBCtx& sb, WalkerSet allowed) {
-  if (allowed & kWalkOfFullyConnected) return BlkWalkerMode::CXY;
+std::optional<BlkWalkerMode> SelectWalkerMode(const SBCtx& sb, OrderSet allowed) {
+  if (allowed & kOrderOfFullyConnected) return BlkWalkerMode::CXY;
   const bool prefersXYC = sb.consumers & (kConv | kHsfl) || sb.producer == kPool;
-  if (prefersXYC && allowed & kWalksXYC) return BlkWalkerMode::XYC;
-  if (allowed & kWalksCXY) return BlkWalkerMode::CXY;
-  if (allowed & kWalksXYC) return BlkWalkerMode::XYC;
-  if (allowed & kWalksXCY) return BlkWalkerMode::XCY;
+  if (prefersXYC && allowed & kOrderXYC) return BlkWalkerMode::XYC;
+  if (allowed & kOrderCXY) return BlkWalkerMode::CXY;
+  if (allowed & kOrderXYC) return BlkWalkerMode::XYC;
+  if (allowed & kOrderXCY) return BlkWalkerMode::XCY;
   return std::nullopt;
 }
 
@@ -229,7 +229,7 @@ std::optional<BlkWalkerMode> SelectWalkerMode(const SBCtx& sb, WalkerSet allowed
 // Returns the shapes of blocks that suit what this connection requires.
 BlockSet GetBlocksForFilledChannels(const EngLinkCtx& connection) {
   constexpr BlockSet kFilledUpTo4 = kBlockOf4Channels | BlockMask(kTnpsBlk2);
-  const BlockSet blocks = connection.blocks;
+  const BlockSet blocks = connection.blockShapes;
   if (connection.blockCModeRequirement == 16) return blocks & ~kFilledUpTo4;
   if (connection.blockCModeRequirement == 4 && blocks & kBlockOf4Channels) return kFilledUpTo4;
   return blocks;
@@ -286,51 +286,81 @@ BlockChoice FindSmallestBlock(const SBCtx& sb, BlockSet blocks, const TileSize& 
   return best;
 }
 
-// Chooses the shape of `blocks` with which a tile needs the least room in the share buffer, and
-// records it in the connection `sb`. Returns false if the tile doesn't fit.
-bool ChooseBlock(SBCtx& sb, BlockSet blocks, const TileSize& tile) {
-  const BlockSet blocksForOtherWidth =
-      sb.is16Bit ? BlockRange(kPool8Blk0, kPool8Blk3) : BlockRange(kPool16Blk0, kPool16Blk3);
-  const BlockChoice best = FindSmallestBlock(sb, blocks & ~blocksForOtherWidth, tile);
+// Returns `shapes` without the shapes that are for pools with the other type of data: 8-bit data if
+// `is16Bit` is set, else 16-bit data.
+BlockSet RemovePoolShapesOfOtherType(BlockSet shapes, bool is16Bit) {
+  constexpr BlockSet kFor8Bit = BlockRange(kPool8Blk0, kPool8Blk3),
+                     kFor16Bit = BlockRange(kPool16Blk0, kPool16Blk3);
+  return shapes & ~(is16Bit ? kFor8Bit : kFor16Bit);
+}
+
+// A tile lies in the share buffer in blocks, such as 4 rows of 8 pixels with 16 channels. Chooses
+// the shape of the blocks from `shapes`, so that the tile needs the least room. Records the choice
+// in `connection`, or returns false if the tile doesn't fit with any of them.
+bool ChooseBlock(SBCtx& connection, BlockSet shapes, const TileSize& tile) {
+  // Some shapes are only for pools with 8-bit data, or only for pools with 16-bit data.
+  const BlockSet possible = RemovePoolShapesOfOtherType(shapes, connection.is16Bit);
+  const BlockChoice best = FindSmallestBlock(connection, possible, tile);
   if (best.block == kNoBlock) return false;
 
-  constexpr uint64_t kSizeUnit = 4096;  // of `cachedSize`
-  sb.tile = tile;
-  sb.block = best.block;
-  sb.cachedSize = best.bytes / kSizeUnit;
+  connection.tile = tile;
+  connection.block = best.block;
+  constexpr uint64_t kSizeUnit = 4096;
+  connection.cachedSize = best.bytes / kSizeUnit;
   return true;
 }
 
-// Returns the orders in which a pool can go through the blocks of a tile. `isTiledGlobalPool` tells
-// whether it pools the whole image, but gets it in several tiles.
-WalkerSet GetWalkersOfPool(bool isTiledGlobalPool) {
-  return isTiledGlobalPool ? WalkerSet{kWalksXYC} : WalkerSet{kWalksXYC | kWalksXCY};
+// Returns whether a global pool writes or reads the connection, while the image is cut into tiles.
+bool HasTiledGlobalPool(const EngLinkCtx& connection) {
+  const SBCtx& sb = connection.sb;
+  const bool hasPool = sb.producer == kPool || sb.consumers & kPool;
+  return hasPool && FindPool(sb)->isGlobal && !MayHaveOneTile(*connection.cfg);
 }
 
-// Returns the orders in which the producer can write the blocks of a tile, if it can get its own
-// input in the orders `incoming`. The first letter of an order changes fastest: XCY goes along a
-// row of blocks (X), does so for all channels (C), and then goes on to the next row (Y). Fully
-// connected layers have an order of their own.
-WalkerSet GetWritableWalkers(const SBCtx& sb, WalkerSet incoming, bool hasTiledGlobalPool) {
+// Returns the orders in which a pool that writes or reads the connection can go through the blocks
+// of a tile.
+OrderSet GetOrdersOfPool(const EngLinkCtx& connection) {
+  if (HasTiledGlobalPool(connection)) return kOrderXYC;
+  return kOrderXYC | kOrderXCY;
+}
+
+// Returns the orders in which the convolution engine can write the blocks of its result. Returns an
+// empty set if its input can only have the order of fully connected layers, which it can't read.
+OrderSet GetOrdersOfConvolution(const ConvData& convolution, OrderSet inputOrders) {
+  if (inputOrders == kOrderOfFullyConnected) return 0;
+  return convolution.isFullyConnected ? kOrderOfFullyConnected : kNormalOrders;
+}
+
+// Returns the orders that `orders` become if columns (X) and channels (C) change places. Leaves out
+// all but CXY and XCY.
+OrderSet SwapColumnsAndChannels(OrderSet orders) {
+  OrderSet swapped = 0;
+  if (orders & kOrderXCY) swapped |= kOrderCXY;
+  if (orders & kOrderCXY) swapped |= kOrderXCY;
+  return swapped;
+}
+
+// Returns the orders in which the engine that writes the connection can go through the blocks of a
+// tile. They can depend on the orders that are possible for its own input, `inputOrders`. CXY, for
+// example, goes over all channels (C), then to the next column (X), and at last to the next row.
+OrderSet GetWritableOrders(const EngLinkCtx& connection, OrderSet inputOrders) {
+  const SBCtx& sb = connection.sb;
   switch (sb.producer) {
     case 0:  // no engine
       return 0;
     case kAdec:
     case kSbl:  // both bring data from memory
-      return kWalksCXY | kWalksXCY;
+      return kOrderCXY | kOrderXCY;
     case kConv:
-      // The convolution engine can't read what a fully connected layer has written.
-      if (incoming == kWalkOfFullyConnected) return 0;
-      return std::get<ConvData>(sb.producerData).isFullyConnected ? kWalkOfFullyConnected
-                                                                  : kNormalWalks;
+      return GetOrdersOfConvolution(std::get<ConvData>(sb.producerData), inputOrders);
     case kPool:
-      return incoming & GetWalkersOfPool(hasTiledGlobalPool);
-    case kTnps:  // the transposer exchanges columns and channels
-      return (incoming & kWalksXCY ? kWalksCXY : 0) | (incoming & kWalksCXY ? kWalksXCY : 0);
-    case kResz:  // the resize
-      return incoming & (kWalksCXY | kWalksXCY);
-    default:
-      return incoming;
+      return inputOrders & GetOrdersOfPool(connection);
+    case kTnps:  // the transposer
+      return SwapColumnsAndChannels(inputOrders);
+    case kResz:  // the resize writes in the order in which it reads, but doesn't support XYC
+      return inputOrders & (kOrderCXY | kOrderXCY);
+    default:  // the element-wise engine writes in the order in which it reads
+      return inputOrders;
   }
 }
 
@@ -341,22 +371,24 @@ bool IsChannelRepeated(const SBCtx& sb) {
   return ewe && ewe->broadcastsChannel;
 }
 
-// Returns the orders in which `engine`, a consumer of the connection `sb`, can read the blocks of a
-// tile. The first letter of an order changes fastest: CXY begins with all channels (C). The normal
-// orders are CXY, XYC and XCY. Fully connected layers write in one of their own.
-WalkerSet GetReadableWalkers(const SBCtx& sb, uint8_t engine, bool hasTiledGlobalPool) {
+// Returns the orders in which `engine` can read the blocks of a tile from the connection. CXY, for
+// example, goes over all channels (C), then to the next column (X), and at last to the next row.
+OrderSet GetReadableOrders(const EngLinkCtx& connection, uint8_t engine) {
   switch (engine) {
     case kConv:
     case kHsfl:  // the shuffler, which keeps data for later
-      return kNormalWalks;
-    case kEwe:  // the element-wise engine can only repeat a single channel in the order CXY
-      return IsChannelRepeated(sb) ? kWalksCXY : kNormalWalks | kWalkOfFullyConnected;
+      return kOrderCXY | kOrderXYC | kOrderXCY;
+    case kEwe:  // the element-wise engine
+      // If the engine repeats a single channel for all channels of the other operand, it can only
+      // read the order CXY.
+      if (IsChannelRepeated(connection.sb)) return kOrderCXY;
+      return kOrderCXY | kOrderXYC | kOrderXCY | kOrderOfFullyConnected;
     case kPool:
-      return GetWalkersOfPool(hasTiledGlobalPool);
+      return GetOrdersOfPool(connection);
     case kSte:  // the store engine, which writes to memory
-      return kWalksCXY | kWalksXCY | kWalkOfFullyConnected;
-    default:
-      return kWalksCXY | kWalksXCY;
+      return kOrderCXY | kOrderXCY | kOrderOfFullyConnected;
+    default:  // the transposer, the resize, and the encoder
+      return kOrderCXY | kOrderXCY;
   }
 }
 
@@ -374,11 +406,11 @@ void SetEffectiveStride(SBCtx& sb, uint8_t resultBlock) {
 
 // Returns the orders of blocks in which the producer of `sb` can read its own input, if it writes
 // in the order that was chosen for `sb`.
-WalkerSet GetSourceWalkers(const SBCtx& sb) {
+OrderSet GetSourceOrders(const SBCtx& sb) {
   const bool isCXY = sb.walkerMode == BlkWalkerMode::CXY;
-  if (sb.producer == kConv) return kNormalWalks;
-  if (sb.producer == kTnps) return isCXY ? kWalksXCY : kWalksCXY;
-  return isCXY ? kWalksCXY | kWalkOfFullyConnected : 1u << static_cast<uint8_t>(sb.walkerMode);
+  if (sb.producer == kConv) return kNormalOrders;
+  if (sb.producer == kTnps) return isCXY ? kOrderXCY : kOrderCXY;
+  return isCXY ? kOrderCXY | kOrderOfFullyConnected : 1u << static_cast<uint8_t>(sb.walkerMode);
 }
 
 // Returns whether the element-wise engine can take the data from the convolution without the share
@@ -415,7 +447,7 @@ BlockSet GetBlocksForReaders(const EngLinkCtx& connection) {
   // The store engine supports fewer shapes in the order XCY if it isn't the only reader.
   const bool isAlsoStored = sb.consumers & kSte;
   const bool hasFewerShapes = isAlsoStored && sb.walkerMode == BlkWalkerMode::XCY;
-  const BlockSet blocks = connection.blocksForReaders;
+  const BlockSet blocks = connection.remainingShapes;
   return hasFewerShapes ? blocks & kSteReadsXCYWithOthers : blocks;
 }
 
@@ -433,7 +465,7 @@ BlockSet GetSuitableBlocks(const EngLinkCtx& connection, const TileSize& tile) {
 // Returns false if nothing is left to choose from, or if the tile doesn't fit.
 bool SelectLayout(EngLinkCtx& connection) {
   SBCtx& sb = connection.sb;
-  const auto blockOrder = SelectWalkerMode(sb, connection.walkersForReaders);
+  const auto blockOrder = SelectWalkerMode(sb, connection.remainingOrders);
   if (!blockOrder) return false;
   sb.walkerMode = *blockOrder;
 
@@ -475,83 +507,101 @@ BlockSet BlockCandidates(const EngLinkCtx& connection, BlockSet incoming) {
   return CanUseBlockOf4Channels(connection) ? blocks : blocks & ~kBlockOf4Channels;
 }
 
-// Returns whether a global pool writes or reads the connection, while the image is cut into tiles.
-static bool HasTiledGlobalPool(const EngLinkCtx& connection) {
-  const SBCtx& sb = connection.sb;
-  const bool hasPool = sb.producer == kPool || sb.consumers & kPool;
-  return hasPool && FindPool(sb)->isGlobal && !MayHaveOneTile(*connection.cfg);
-}
-
 // Returns the orders in which all engines of the connection can go through the blocks of a tile, if
 // the producer can get its own input in the orders `incoming`.
-WalkerSet AllowedWalkerModes(const EngLinkCtx& connection, WalkerSet incoming) {
-  const SBCtx& sb = connection.sb;
-  const bool hasTiledGlobalPool = HasTiledGlobalPool(connection);
-  WalkerSet walkers = GetWritableWalkers(sb, incoming, hasTiledGlobalPool);
+OrderSet AllowedWalkerModes(const EngLinkCtx& connection, OrderSet incoming) {
+  OrderSet orders = GetWritableOrders(connection, incoming);
   for (uint32_t bit = 0; bit < 8; ++bit) {
     const uint8_t engine = 1u << bit;
-    if (sb.consumers & engine) walkers &= GetReadableWalkers(sb, engine, hasTiledGlobalPool);
+    if (connection.sb.consumers & engine) orders &= GetReadableOrders(connection, engine);
   }
-  return walkers;
+  return orders;
 }
 
 // Returns the blocks from which an engine can make the block `written`, or an empty set if there
 // are none. `changes` tells which blocks the engine converts into which.
-static BlockSet GetBlocksChangedTo(uint8_t written, llvm::ArrayRef<BlockChange> changes) {
+static BlockSet GetBlocksThatBecome(uint8_t written, llvm::ArrayRef<BlockChange> changes) {
   for (const BlockChange& change : changes) {
     if (change.written == written) return change.read;
   }
   return 0;
 }
 
-// Returns the shapes of blocks from which the engine that writes the connection can make the shape
-// that was chosen for it.
+// Returns the blocks that the element-wise engine can read if it must write the block `written`. It
+// writes most blocks as it reads them, and changes a few.
+static BlockSet GetSourcesOfElementWise(uint8_t written) {
+  const BlockSet unchanged = BlockMask(written) & kEweKeeps;
+  return unchanged | GetBlocksThatBecome(written, kElementWiseChanges);
+}
+
+// The producer, the engine that writes the connection, must write blocks of the shape `sb.block`.
+// Returns the shapes of blocks from which it can compute these.
 BlockSet GetSourceBlocks(const EngLinkCtx& connection) {
-  const uint8_t written = connection.sb.block;
-  switch (connection.sb.producer) {
+  const SBCtx& sb = connection.sb;
+  switch (sb.producer) {
+    // A convolution or a pool can read any shape that it supports, whatever it must write.
     case kConv:
       return kConvReads;
-    case kEwe:  // the element-wise engine writes most blocks as it reads them, and changes a few
-      return (BlockMask(written) & kEweKeeps) | GetBlocksChangedTo(written, kElementWiseChanges);
     case kPool:
-      return GetPoolBlocks(connection.sb, std::get<PoolData>(connection.sb.producerData)).read;
+      return GetPoolBlocks(sb, std::get<PoolData>(sb.producerData)).read;
+
+    // The other engines can only write a certain shape if they read one that suits it.
+    case kEwe:  // the element-wise engine
+      return GetSourcesOfElementWise(sb.block);
     case kTnps:  // the transposer
-      return GetBlocksChangedTo(written, kTransposes);
+      return GetBlocksThatBecome(sb.block, kTransposes);
     case kResz:  // the resize
-      return GetBlocksChangedTo(written, kResizes);
-    default:
-      return BlockMask(written);
+      return GetBlocksThatBecome(sb.block, kResizes);
+    default:  // not used: the loader and the decoder read from memory, and not in blocks
+      return BlockMask(sb.block);
   }
 }
 
-// Sets the shapes and the orders of blocks that all engines of the connection support. What the
-// producer can write depends on the shapes and orders in which it can get its own input.
-static void SetSupportedLayouts(EngLinkCtx& connection) {
-  BlockSet inputBlocks = kAllBlocks;
-  // The producer can only get data in the order of fully connected layers from another connection.
-  WalkerSet inputWalkers = kNormalWalks;
-  if (!connection.inputs.empty()) inputWalkers |= kWalkOfFullyConnected;
+// Returns the shapes of blocks that are possible for all inputs of the engine that writes the
+// connection.
+static BlockSet GetShapesOfInputs(const EngLinkCtx& connection) {
+  BlockSet shapes = kAllBlocks;
   for (const EngLinkCtx* input : connection.inputs) {
-    inputBlocks &= NormalizeInputBlocks(input->blocks);
-    inputWalkers &= input->walkers;
+    shapes &= NormalizeInputBlocks(input->blockShapes);
   }
-  connection.blocks = BlockCandidates(connection, inputBlocks);
-  connection.walkers = AllowedWalkerModes(connection, inputWalkers);
+  return shapes;
 }
 
-// Finds out in which layouts the engines of each connection can pass on its data. Returns false if
-// there is none for one of the connections, or if its description isn't valid.
+// Returns the orders of blocks that are possible for all inputs of the engine that writes the
+// connection.
+static OrderSet GetOrdersOfInputs(const EngLinkCtx& connection) {
+  const bool readsMemory = connection.inputs.empty();
+  if (readsMemory) return kNormalOrders;
+  OrderSet orders = kNormalOrders | kOrderOfFullyConnected;
+  for (const EngLinkCtx* input : connection.inputs) orders &= input->blockOrders;
+  return orders;
+}
+
+// Finds out which shapes of blocks all engines of the connection support, and in which orders they
+// can go through the blocks (the walker modes). What an engine can write can depend on its inputs,
+// so these must be set up before.
+static void SetSupportedLayouts(EngLinkCtx& connection) {
+  connection.blockShapes = BlockCandidates(connection, GetShapesOfInputs(connection));
+  connection.blockOrders = AllowedWalkerModes(connection, GetOrdersOfInputs(connection));
+}
+
+// A connection passes data from one engine to others, in blocks. Finds out which shapes and orders
+// of blocks are possible for each connection. Returns false if there are none for one of them, or
+// if its description isn't valid.
 bool SetUpConnections(ConnectionList& connections) {
+  // Begin with the first connection, since what an engine can write depends on what it reads.
   for (EngLinkCtx& connection : connections) {
+    // The element-wise engine can get some results of convolutions without the share buffer.
     if (connection.mayBeDirect) connection.sb.isDirectLink = CanBeDirect(connection);
+    // There is no layout yet, so the description isn't complete.
     if (!IsValidSBCtx(connection.sb, /*isComplete=*/false)) return false;
 
-    // In memory, each pixel is filled up to a multiple of 4 channels, or to whole lines of 16
-    // bytes. If a tensor requires one of these, the tensors computed from it usually require it,
-    // too.
+    // If an input needs a multiple of 16 channels in memory, for example, this normally holds for
+    // the result, too. Then it can't have blocks of 4 channels.
     for (const EngLinkCtx* input : connection.inputs) InheritChannelMultiple(connection, *input);
+
     SetSupportedLayouts(connection);
-    if (connection.blocks == 0 || connection.walkers == 0) return false;
+    if (connection.blockShapes == 0 || connection.blockOrders == 0) return false;
   }
   return true;
 }
@@ -598,22 +648,24 @@ static void RestrictInputs(const EngLinkCtx& connection) {
   const SBCtx& sb = connection.sb;
   for (EngLinkCtx* input : connection.inputs) {
     input->feedsAnotherConnection = true;
-    input->blocksForReaders &= GetSourceBlocks(connection);
-    input->walkersForReaders &= GetSourceWalkers(sb);
+    input->remainingShapes &= GetSourceBlocks(connection);
+    input->remainingOrders &= GetSourceOrders(sb);
     if (sb.producer == kConv) SetEffectiveStride(input->sb, sb.block);
   }
 }
 
-// Chooses the shape of the blocks and their order for each connection. Returns false if there is no
-// possible choice for one of them.
+// A connection passes data from one engine to others, in blocks. Chooses the shape and the order of
+// the blocks for each connection. Returns false if there is no possible choice for one of them.
 bool SelectLayouts(ConnectionList& connections) {
+  // At first, there is a choice of everything that the engines support.
   for (EngLinkCtx& connection : connections) {
-    connection.blocksForReaders = connection.blocks;
-    connection.walkersForReaders = connection.walkers;
-    connection.feedsAnotherConnection = false;
+    connection.remainingShapes = connection.blockShapes;
+    connection.remainingOrders = connection.blockOrders;
+    connection.feedsAnotherConnection = false;  // until RestrictInputs finds one
   }
 
-  // Each choice restricts earlier connections, so begin with the last one.
+  // Begin with the last connection. What an engine must write can restrict what it can read, so
+  // each choice can leave fewer layouts for earlier connections.
   for (auto connection = connections.rbegin(); connection != connections.rend(); ++connection) {
     if (!SelectLayout(*connection)) return false;
     RestrictInputs(*connection);

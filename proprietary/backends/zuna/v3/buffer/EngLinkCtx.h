@@ -16,16 +16,16 @@
 
 namespace quiren::zuna::V3_0 {
 
-// A set of walkers, with a bit for each BlkWalkerMode. kWalkOfFullyConnected is an extra one for
-// the results of fully connected layers, which only the element-wise engine and the store engine
-// can read. Commands hold CXY in its place.
-using WalkerSet = uint8_t;
-enum : WalkerSet {
-  kWalksCXY = 1,
-  kWalksXYC = 2,
-  kWalksXCY = 4,
-  kNormalWalks = kWalksCXY | kWalksXYC | kWalksXCY,
-  kWalkOfFullyConnected = 8
+// A set of orders in which engines go through the blocks of a tile, with a bit for each
+// BlkWalkerMode. kOrderOfFullyConnected is an extra one for the results of fully connected layers,
+// which only the element-wise engine and the store engine can read. Commands hold CXY in its place.
+using OrderSet = uint8_t;
+enum : OrderSet {
+  kOrderCXY = 1,
+  kOrderXYC = 2,
+  kOrderXCY = 4,
+  kNormalOrders = kOrderCXY | kOrderXYC | kOrderXCY,
+  kOrderOfFullyConnected = 8
 };
 
 // A tensor that the shuffler engine keeps, because a later step reads it again. That step reads the
@@ -37,8 +37,8 @@ struct KeptTensor {
 
 // A connection, with what is known about the engines at its ends.
 struct EngLinkCtx {
-  // The channel mode that the data needs if it goes to memory: the channels of a pixel are filled
-  // up to a multiple of 4 or 16. It is 0 if both are possible.
+  // The channel mode that the data needs if it goes to memory, 4 or 16 (see BufferPitch.h). It is 0
+  // if both are possible.
   uint32_t blockCModeRequirement = 0;
   // Whether the element-wise engine may take the data from the convolution directly, without the
   // share buffer.
@@ -56,15 +56,15 @@ struct EngLinkCtx {
 
   SBCtx sb;
 
-  // The blocks and walkers that all engines of the connection support.
-  BlockSet blocks = 0;
-  WalkerSet walkers = 0;
-  // The part of `blocks` and `walkers` that suits the choices of SelectLayouts for later
-  // connections.
-  BlockSet blocksForReaders = 0;
-  WalkerSet walkersForReaders = 0;
-  // Whether the engine that writes another connection reads this one, so that it is among the
-  // `inputs` of the other one.
+  // The shapes and orders of blocks that all engines of the connection support.
+  BlockSet blockShapes = 0;
+  OrderSet blockOrders = 0;
+  // The ones of `blockShapes` and `blockOrders` that also suit the layouts which SelectLayouts has
+  // chosen for later connections.
+  BlockSet remainingShapes = 0;
+  OrderSet remainingOrders = 0;
+  // Whether an engine reads this connection to write another one, which has it among its `inputs`.
+  // Only SelectLayouts sets this.
   bool feedsAnotherConnection = false;
 };
 
@@ -76,22 +76,22 @@ using ConnectionList = std::list<EngLinkCtx>;
 // or writes the connection and shrinks the height to less than 2/5.
 void SetBlockCModeRequirement(EngLinkCtx& connection, uint32_t value);
 
-// Return the blocks, or walkers, that all engines of the connection support. `incoming` are those
-// that are possible for the data that the writing engine reads.
+// Return the shapes, or orders, of blocks that all engines of the connection support. `incoming`
+// are those that are possible for the data that the writing engine reads.
 BlockSet BlockCandidates(const EngLinkCtx& connection, BlockSet incoming);
-WalkerSet AllowedWalkerModes(const EngLinkCtx& connection, WalkerSet incoming);
-// Returns the blocks from which the writing engine can read its input if it writes the block that
-// was chosen for `connection`.
+OrderSet AllowedWalkerModes(const EngLinkCtx& connection, OrderSet incoming);
+// Returns the shapes of blocks that the writing engine can read if it must write the shape that was
+// chosen for `connection`.
 BlockSet GetSourceBlocks(const EngLinkCtx& connection);
 
-// Sets the possible blocks and walkers of each connection. Returns false if there are none for one
-// of the connections, or if its description contradicts itself.
+// Sets the possible shapes and orders of blocks for each connection. Returns false if there are
+// none for one of the connections, or if its description contradicts itself.
 bool SetUpConnections(ConnectionList& connections);
 // Returns whether each tile of a kept tensor contains the part that the later step reads for its
 // own tile with the same number.
 bool HoldsKeptTensor(const EngLinkCtx& connection);
-// Chooses a block and a walker for each connection, so that its data takes little room. Returns
-// false if nothing is left to choose from for one of the connections.
+// Chooses the shape and the order of blocks for each connection, so that its data takes little
+// room. Returns false if nothing is left to choose from for one of the connections.
 bool SelectLayouts(ConnectionList& connections);
 
 }  // namespace quiren::zuna::V3_0

@@ -23,17 +23,18 @@ constexpr auto MakeRegions(uint32_t unitSize, Counts... counts) {
   return regions;
 }
 const auto kCBRegions = MakeRegions(kCBRowBytes, 256u, 512u, 256u, 512u, 512u);
-// Slopes and second operands each have a buffer of this size.
-const auto kTableRegion = MakeRegions(/*unitSize=*/16, 64u);
-const auto kConvolutionTableRegion = MakeRegions(/*unitSize=*/16, 128u);
+// The buffers for tables. Slopes and second operands each have one of the size `kTableBuffer`.
+const MemoryRegion kTableBuffer = MakeRegions(/*unitSize=*/16, 64u)[0];
+const MemoryRegion kConvolutionTableBuffer = MakeRegions(/*unitSize=*/16, 128u)[0];
 const auto kSBRegions = MakeRegions(/*unitSize=*/4096, 2u, 2u, 2u, 2u, 4u, 4u);
 
-// The rows of the convolution buffer that a step needs for its largest tile.
-struct RowsOfStep {
-  uint32_t step;  // index
-  uint64_t activations, weights;
+// A step that uses the convolution buffer, and the rows of the buffer that its largest tile needs.
+struct BufferedStep {
+  const TileCtx* layer;
+  uint32_t index;  // of the step, among all steps
+  uint64_t inputRows, filterRows;
 };
-using RowsOfSteps = llvm::SmallVector<RowsOfStep, 8>;
+using BufferedSteps = llvm::SmallVector<BufferedStep, 8>;
 
 // Returns how many rows of the convolution buffer the input of the largest tile takes. This
 // includes the rows and columns of the image that a tile takes over from the previous one.
@@ -50,20 +51,22 @@ uint64_t GetFilterRows(const CBFormulaV2& formula, const TileCfg& cfg) {
   return CountSlices(formula.step) * formula.GetRowCbWgt(outputs);
 }
 
-// Returns how many rows of the convolution buffer each step takes that uses this buffer. With
-// `hasLeadingChannels`, the rows also hold channels that are only loaded because memory is read in
-// pieces of 16 bytes.
-RowsOfSteps GetRowsOfSteps(llvm::ArrayRef<TileCtx> steps, llvm::ArrayRef<TileCfg> cfgs,
-                           llvm::ArrayRef<ConvWeightMode> modes, bool hasLeadingChannels) {
-  RowsOfSteps rows;
+// Returns the steps that use the convolution buffer, with the rows that they need there. `cfgs` has
+// the tiles of each step, and `modes` the layout of its filter. With `hasLeadingChannels`, the rows
+// also have room for channels that lie before the input and aren't needed. They are loaded with it
+// because memory is read in pieces of 16 bytes.
+BufferedSteps GetBufferedSteps(llvm::ArrayRef<TileCtx> steps, llvm::ArrayRef<TileCfg> cfgs,
+                               llvm::ArrayRef<ConvWeightMode> modes, bool hasLeadingChannels) {
+  BufferedSteps buffered;
   for (uint32_t i = 0; i < steps.size(); ++i) {
     if (!steps[i].UsesConvolutionBuffer()) continue;
     const CBFormulaV2 formula{steps[i], modes[i], hasLeadingChannels};
-    rows.push_back({.step = i,
-                    .activations = GetInputRows(formula, cfgs[i]),
-                    .weights = GetFilterRows(formula, cfgs[i])});
+    buffered.push_back({.layer = &steps[i],
+                        .index = i,
+                        .inputRows = GetInputRows(formula, cfgs[i]),
+                        .filterRows = GetFilterRows(formula, cfgs[i])});
   }
-  return rows;
+  return buffered;
 }
 
 // Groups of requests. Inputs and filters lie in different regions.
@@ -80,14 +83,14 @@ bool AddRequest(MemoryRequests& requests, uint64_t rows, Group group, uint32_t c
 
 // Adds requests for two places in the convolution buffer, which the inputs of several steps take in
 // turn. Returns false if a place would be larger than the buffer.
-bool AddSharedPlacesForInputs(const RowsOfSteps& rows, MemoryRequests& requests) {
+bool AddSharedPlacesForInputs(const BufferedSteps& steps, MemoryRequests& requests) {
   std::array<uint64_t, 2> largest = {};
-  for (uint32_t i = 0; i < rows.size(); ++i) {
-    largest[i % 2] = std::max(largest[i % 2], rows[i].activations);
+  for (uint32_t i = 0; i < steps.size(); ++i) {
+    largest[i % 2] = std::max(largest[i % 2], steps[i].inputRows);
   }
   // If the number of steps is odd, the tiles of each step alternate between both places, so these
   // must have the same size.
-  if (rows.size() % 2) largest.fill(std::max(largest[0], largest[1]));
+  if (steps.size() % 2) largest.fill(std::max(largest[0], largest[1]));
   return AddRequest(requests, largest[0], kActivations) &&
          AddRequest(requests, largest[1], kActivations);
 }
@@ -98,31 +101,35 @@ uint32_t CountInputPlaces(const TileCtx& step, CBMode mode) {
   return mode == CBMode::Ping || IsConv3D(step.kind) ? 1 : 2;
 }
 
+// Adds requests for the places that the inputs of all steps need in the convolution buffer. Returns
+// false if one place would be larger than the buffer.
+bool AddPlacesForInputs(const BufferedSteps& steps, CBMode mode, MemoryRequests& requests) {
+  if (mode == CBMode::CrossLayerPingPong) return AddSharedPlacesForInputs(steps, requests);
+  // All other modes are for a single step.
+  const BufferedStep& step = steps.front();
+  return AddRequest(requests, step.inputRows, kActivations, CountInputPlaces(*step.layer, mode));
+}
+
 // Adds requests for the places that the filters of all steps need in the convolution buffer.
 // Returns false if one place would be larger than the buffer.
-bool AddPlacesForFilters(const RowsOfSteps& rows, CBMode mode, MemoryRequests& requests) {
+bool AddPlacesForFilters(const BufferedSteps& steps, CBMode mode, MemoryRequests& requests) {
   // With WeightNoReload, the filters of all steps stay in the buffer.
   if (mode == CBMode::WeightNoReload) {
-    return llvm::all_of(
-        rows, [&](const RowsOfStep& step) { return AddRequest(requests, step.weights, kWeights); });
+    return llvm::all_of(steps, [&](const BufferedStep& step) {
+      return AddRequest(requests, step.filterRows, kWeights);
+    });
   }
   // All other modes are for a single step.
-  return AddRequest(requests, rows.front().weights, kWeights, GetNumOfMemoryRequests(mode));
+  return AddRequest(requests, steps.front().filterRows, kWeights, GetNumOfMemoryRequests(mode));
 }
 
 // Replaces `requests` by one for each place that the steps need in the convolution buffer: first
-// the places for inputs, then those for filters. Returns false if one is larger than the buffer.
-bool MakeRequests(llvm::ArrayRef<TileCtx> steps, const RowsOfSteps& rows, ActAndWgtPlacements modes,
-                  MemoryRequests& requests) {
+// the places for their inputs, then those for their filters. `modes` tell how many places these
+// need. Returns false if one place would be larger than the buffer.
+bool MakeRequests(const BufferedSteps& steps, ActAndWgtPlacements modes, MemoryRequests& requests) {
   requests.clear();
-  if (modes.activations == CBMode::CrossLayerPingPong) {
-    if (!AddSharedPlacesForInputs(rows, requests)) return false;
-  } else {  // all other modes are for a single step
-    const RowsOfStep& onlyStep = rows.front();
-    const uint32_t places = CountInputPlaces(steps[onlyStep.step], modes.activations);
-    if (!AddRequest(requests, onlyStep.activations, kActivations, places)) return false;
-  }
-  return AddPlacesForFilters(rows, modes.weights, requests);
+  return AddPlacesForInputs(steps, modes.activations, requests) &&
+         AddPlacesForFilters(steps, modes.weights, requests);
 }
 
 CBPlace::Halves GetRing(UnitRange range) { return {range, {range.end - 1, range.end}}; }
@@ -169,34 +176,42 @@ CBPlace GetPlace(const TileCtx& step, size_t index, size_t count, ActAndWgtPlace
 }
 
 // If the input or the filter of a step consists of several parts, the engine must know how many
-// rows of the buffer each part takes. Writes these numbers to `place`. `rows` has the sums of all
+// rows of the buffer each part takes. Writes these numbers to `place`. `step` has the sums of all
 // parts.
-void SetRowsOfParts(const TileCtx& step, const RowsOfStep& rows, CBPlace& place) {
+void SetRowsOfParts(const BufferedStep& step, CBPlace& place) {
   // An input can consist of several images, or of two tensors.
-  const uint32_t images = CountImagesInBuffer(step);
-  if (images != 1) place.rowsPerImage = rows.activations / images;
+  const uint32_t images = CountImagesInBuffer(*step.layer);
+  if (images != 1) place.rowsPerImage = step.inputRows / images;
   // A transposed convolution computes several output pixels for each input pixel, and has a filter,
   // called a slice, for each of them.
-  if (step.kind == Kind::TransposedConv) place.sliceRows = rows.weights / CountSlices(step);
+  if (step.layer->kind == Kind::TransposedConv) {
+    place.sliceRows = step.filterRows / CountSlices(*step.layer);
+  }
 }
 
-// Finds the first of the modes `placements` in which all steps fit into the convolution buffer, and
-// writes their places to `places`. Returns this mode, or std::nullopt if the steps fit in none.
+// Writes to `places` where the steps have their data in the convolution buffer. `ranges` are the
+// parts of the buffer that they have got, and `modes` tell how they use them.
+void WritePlaces(const BufferedSteps& steps, ActAndWgtPlacements modes,
+                 llvm::ArrayRef<UnitRange> ranges, llvm::MutableArrayRef<CBPlace> places) {
+  for (size_t i = 0; i < steps.size(); ++i) {
+    CBPlace& place = places[steps[i].index];
+    place = GetPlace(*steps[i].layer, i, steps.size(), modes, ranges);
+    SetRowsOfParts(steps[i], place);
+  }
+}
+
+// Finds places for the inputs and filters of all steps in the convolution buffer, and writes them
+// to `places`. Tries `modesToTry` in their order, and returns the first one in which everything
+// fits, or std::nullopt if there is none.
 std::optional<ActAndWgtPlacements> PlaceInFirstFittingMode(
-    llvm::ArrayRef<TileCtx> steps, const RowsOfSteps& rows,
-    llvm::ArrayRef<ActAndWgtPlacements> placements, llvm::MutableArrayRef<CBPlace> places) {
+    const BufferedSteps& steps, llvm::ArrayRef<ActAndWgtPlacements> modesToTry,
+    llvm::MutableArrayRef<CBPlace> places) {
   MemoryRequests requests;
-  for (const ActAndWgtPlacements& modes : placements) {
-    if (!MakeRequests(steps, rows, modes, requests)) continue;
+  for (const ActAndWgtPlacements& modes : modesToTry) {
+    if (!MakeRequests(steps, modes, requests)) continue;
     const auto ranges = AllocateRequests(kCBRegions, requests);
     if (!ranges) continue;
-
-    for (size_t i = 0; i < rows.size(); ++i) {
-      const TileCtx& step = steps[rows[i].step];
-      CBPlace& place = places[rows[i].step];
-      place = GetPlace(step, i, rows.size(), modes, *ranges);
-      SetRowsOfParts(step, rows[i], place);
-    }
+    WritePlaces(steps, modes, *ranges, places);
     return modes;
   }
   return std::nullopt;
@@ -240,20 +255,20 @@ std::optional<llvm::SmallVector<UnitRange, 8>> AllocateTables(llvm::ArrayRef<Tab
   return AllocateRequests(buffer, requests);
 }
 
-// Returns the place of the table at `index`. Normally, this is a range of its own, which counts as
-// both the first and the second place. With `isPingPong`, all tables share the ranges 0 and 1. The
-// ranges begin at `firstAddress`.
-TablePlace GetTablePlace(llvm::ArrayRef<UnitRange> ranges, size_t index, bool isPingPong,
-                         uint32_t firstAddress) {
-  const auto getAddress = [&](size_t range) {
-    return static_cast<uint8_t>(firstAddress + ranges[range].begin);
-  };
-  if (isPingPong) return {getAddress(0), getAddress(1), isPingPong};
-  return {getAddress(index), getAddress(index), isPingPong};
+// Returns the buffer on the chip for tables of this kind.
+const MemoryRegion& GetTableBuffer(TableKind kind) {
+  return kind == TableKind::Convolution ? kConvolutionTableBuffer : kTableBuffer;
 }
 
-// Finds places for all tables of a kind, and writes them to `places`. With `isPingPong`, the tables
-// share two places, and each tile loads its own part of them. Returns false if they don't fit.
+// Returns the address at which the buffer for tables of this kind begins, in units of 16 bytes.
+uint32_t GetStartOfTableBuffer(TableKind kind) {
+  // The addresses of slopes begin behind those of second operands.
+  return kind == TableKind::Slopes ? kTableBuffer.units : 0;
+}
+
+// Finds places for all tables of a kind, such as the slopes of PReLU, in the buffer for this kind.
+// With `isPingPong`, each tile loads only its own part of the tables, into two places in turn.
+// Returns false if they don't fit.
 bool PlaceTablesOfKind(TableKind kind, bool isPingPong, const TableRequests& requests,
                        TablePlaces& places) {
   const auto& tables = requests[static_cast<uint32_t>(kind)];
@@ -261,15 +276,17 @@ bool PlaceTablesOfKind(TableKind kind, bool isPingPong, const TableRequests& req
   placesOfKind.clear();
   if (tables.empty()) return true;
 
-  const auto& buffer = kind == TableKind::Convolution ? kConvolutionTableRegion : kTableRegion;
-  const auto ranges = AllocateTables(tables, isPingPong, buffer[0]);
+  const auto ranges = AllocateTables(tables, isPingPong, GetTableBuffer(kind));
   if (!ranges) return false;
-
-  // Slopes and operands each have a buffer of the same size. The addresses of the buffer for slopes
-  // begin behind those of the buffer for operands.
-  const uint32_t firstAddress = kind == TableKind::Slopes ? kTableRegion[0].units : 0;
+  const uint32_t startOfBuffer = GetStartOfTableBuffer(kind);
+  const auto getAddress = [&](size_t range) {
+    return static_cast<uint8_t>(startOfBuffer + (*ranges)[range].begin);
+  };
   for (size_t i = 0; i < tables.size(); ++i) {
-    placesOfKind.push_back(GetTablePlace(*ranges, i, isPingPong, firstAddress));
+    // Each table gets two addresses. With `isPingPong`, these are the two ranges that all tables
+    // share. Otherwise, both are the same: the table's own range.
+    const size_t first = isPingPong ? 0 : i, second = isPingPong ? 1 : i;
+    placesOfKind.push_back({getAddress(first), getAddress(second), isPingPong});
   }
   return true;
 }
@@ -359,9 +376,12 @@ void RoundUpToRegions(Slots& slots) {
   }
 }
 
-// Returns a place in the share buffer for each slot that is used, or std::nullopt if they don't
-// fit.
+// Each engine that writes to the share buffer has a part of it for its results, called a slot. The
+// loader can have two. Returns a place for each slot that is used, or std::nullopt if they don't
+// fit. `slots` has their sizes.
 std::optional<std::array<UnitRange, kSlots>> PlaceSlots(const Slots& slots) {
+  // Different engines can't write to the same region of the buffer. So the requests of each engine
+  // are a group, and groups get separate regions.
   MemoryRequests requests;
   for (uint32_t i = 0; i < kSlots; ++i) {
     if (!slots[i]) continue;
@@ -406,14 +426,16 @@ void GiveUnusedBytes(const ConnectionList& connections, uint64_t unusedBytes, Sl
 
 }  // namespace
 
-// Returns the modes in which a step can use the convolution buffer alone. Those in which its tiles
-// take turns in two places (PingPong) come before those with a single place (Ping).
+// Returns the modes in which a single step can use the convolution buffer, in the order in which
+// they should be tried. Each is a mode for the input and one for the filter.
 static llvm::SmallVector<ActAndWgtPlacements, 4> GetPlacementsOfSingleStep(const TileCtx& step) {
-  llvm::SmallVector<CBMode, 2> inputModes = {CBMode::PingPong};
-  // Don't try a single place for an input of several images or tensors.
-  const bool isOneImage = CountImagesInBuffer(step) == 1;
-  if (isOneImage) inputModes.push_back(CBMode::Ping);
+  // Normally, tiles can take turns in two places (PingPong), or all use the same place (Ping).
+  llvm::SmallVector<CBMode, 2> inputModes = {CBMode::PingPong, CBMode::Ping};
   llvm::SmallVector<CBMode, 2> filterModes = {CBMode::PingPong, CBMode::Ping};
+  // The mode Ping isn't available for an input that consists of several images or tensors.
+  const bool isOneImage = CountImagesInBuffer(step) == 1;
+  if (!isOneImage) inputModes = {CBMode::PingPong};
+  // All weights of a fully connected layer pass through a ring, where they replace older ones.
   if (step.kind == Kind::FullyConnected) filterModes = {CBMode::Ring};
 
   llvm::SmallVector<ActAndWgtPlacements, 4> placements;
@@ -437,21 +459,18 @@ uint32_t GetNumOfMemoryRequests(CBMode mode) {
   return mode == CBMode::PingPong || mode == CBMode::CrossLayerPingPong ? 2 : 1;
 }
 
-// Returns whether a filter of `filterRows` rows is too large for a single place in the convolution
-// buffer. Only compressed filters have such a limit.
-static bool NeedsTwoPlaces(const TileCtx& step, uint64_t filterRows) {
-  constexpr uint32_t kMaxCompressedBytes = 0x3FFFF;  // in a single place
-  return step.hasCompressedFilter && IsConvolution(step.kind) &&
-         filterRows * kCBRowBytes > kMaxCompressedBytes;
+// Returns whether all tiles of the filter use the same place in the convolution buffer.
+static bool HasSinglePlaceForFilter(const ActAndWgtPlacements& modes) {
+  return modes.weights == CBMode::Ping;
 }
 
-// Returns the modes that come before the first one in which the filter is too large for its place.
-// The search for places ends at such a mode, and doesn't try later ones.
-static llvm::ArrayRef<ActAndWgtPlacements> GetPlacementsToTry(
-    llvm::ArrayRef<ActAndWgtPlacements> placements, const TileCtx& step, uint64_t filterRows) {
-  if (!NeedsTwoPlaces(step, filterRows)) return placements;
-  return placements.take_until(
-      [](const ActAndWgtPlacements& modes) { return modes.weights == CBMode::Ping; });
+// Returns whether a compressed filter is too large for the convolution buffer. If one of `modes`
+// has a single place for the filter, the filter must have less than 256 KB. A larger one doesn't
+// fit in a mode with two places either: two places of 256 KB would take the whole buffer.
+static bool IsFilterTooLarge(const BufferedStep& step, llvm::ArrayRef<ActAndWgtPlacements> modes) {
+  constexpr uint32_t kLimit = 256 * 1024;
+  return step.layer->hasCompressedFilter && IsConvolution(step.layer->kind) &&
+         step.filterRows * kCBRowBytes >= kLimit && llvm::any_of(modes, HasSinglePlaceForFilter);
 }
 
 static bool HaveLeadingChannels(llvm::ArrayRef<TileCtx> steps) {
@@ -459,25 +478,31 @@ static bool HaveLeadingChannels(llvm::ArrayRef<TileCtx> steps) {
       steps, [](const TileCtx& step) { return step.parts[0].leading || step.parts[1].leading; });
 }
 
-// Finds places in the convolution buffer for the inputs and filters of all steps. Returns how they
-// share the buffer, or std::nullopt if they don't fit.
+// Finds places in the convolution buffer for the inputs and filters of all steps. `cfgs` has the
+// tiles of each step, `weightModes` the layout of its filter, and `places` gets its places.
+// `placements` are the ways to share the buffer that may be tried. If it is empty, all are tried.
+// Returns the first way in which everything fits, or std::nullopt if there is none.
 std::optional<CBResult> PlaceConvolutions(llvm::ArrayRef<TileCtx> steps,
                                           llvm::ArrayRef<TileCfg> cfgs,
                                           llvm::ArrayRef<ConvWeightMode> weightModes,
                                           llvm::ArrayRef<ActAndWgtPlacements> placements,
                                           llvm::MutableArrayRef<CBPlace> places) {
   llvm::SmallVector<ActAndWgtPlacements, 4> allPlacements;
-  if (placements.empty()) placements = allPlacements = GetPlacements(steps);
+  if (placements.empty()) {
+    allPlacements = GetPlacements(steps);
+    placements = allPlacements;
+  }
 
-  // The second attempt leaves out channels that are only loaded to begin with whole 16 bytes.
-  for (const bool dropsLeadingChannels : {false, true}) {
-    if (dropsLeadingChannels && !HaveLeadingChannels(steps)) break;
-    const RowsOfSteps rows = GetRowsOfSteps(steps, cfgs, weightModes, !dropsLeadingChannels);
-    if (rows.empty()) return CBResult{};  // no step uses the buffer
-
-    const auto toTry = GetPlacementsToTry(placements, steps[rows[0].step], rows[0].weights);
-    const auto fitting = PlaceInFirstFittingMode(steps, rows, toTry, places);
-    if (fitting) return CBResult{*fitting, dropsLeadingChannels};
+  // Memory is read in pieces of 16 bytes, so a tile can begin with channels that it doesn't need.
+  // First try all `placements` with these leading channels. If none fits, try all without them.
+  for (const bool hasLeadingChannels : {true, false}) {
+    const BufferedSteps buffered = GetBufferedSteps(steps, cfgs, weightModes, hasLeadingChannels);
+    if (buffered.empty()) return CBResult{};  // no step uses the buffer
+    if (!IsFilterTooLarge(buffered.front(), placements)) {
+      const auto fittingMode = PlaceInFirstFittingMode(buffered, placements, places);
+      if (fittingMode) return CBResult{*fittingMode, /*dropsLeadingChannels=*/!hasLeadingChannels};
+    }
+    if (!HaveLeadingChannels(steps)) break;  // the second attempt would be the same
   }
   return std::nullopt;
 }
@@ -498,7 +523,8 @@ static bool PlaceTablesOfKinds(std::initializer_list<TableKind> kinds,
 // Finds places on the chip for all tables, such as the slopes of PReLU. Returns false if they don't
 // fit.
 bool PlaceTables(const TableRequests& requests, TablePlaces& places) {
-  // Slopes and operands must be loaded in the same way.
+  // Either both the slopes and the operands are loaded as whole tables, or each tile loads its part
+  // of both. So find places for both kinds together.
   return PlaceTablesOfKinds({TableKind::Slopes, TableKind::Operands}, requests, places) &&
          PlaceTablesOfKinds({TableKind::Convolution}, requests, places);
 }

@@ -34,7 +34,8 @@ struct ActAndWgtPlacements {
 // Returns all modes in which these steps can use the convolution buffer, in the order in which they
 // should be tried. Returns none if no step uses it.
 llvm::SmallVector<ActAndWgtPlacements, 4> GetPlacements(llvm::ArrayRef<TileCtx> steps);
-// Returns how many places an input or a filter needs in this mode.
+// Returns how many places an input or a filter needs in this mode. The input of a 3-D convolution
+// only needs one, even with PingPong.
 uint32_t GetNumOfMemoryRequests(CBMode mode);
 
 // Where a step has its data in the convolution buffer, in rows.
@@ -47,9 +48,10 @@ struct CBPlace {
     UnitRange first, second;
   };
   Halves activations, weights;
-  // The rows for each image of a 3-D convolution, or for each tensor of a concatenated input.
+  // How many rows of the buffer each image of a 3-D convolution takes, or each tensor of a
+  // concatenated input.
   uint32_t rowsPerImage = 0;
-  uint32_t sliceRows = 0;  // for each filter of a transposed convolution
+  uint32_t sliceRows = 0;  // of the buffer, for each filter of a transposed convolution
 };
 // How the search for places in the convolution buffer ended.
 struct CBResult {

@@ -76,7 +76,8 @@ class SizeRule {
     const uint64_t written = GetWritten();
     uint64_t read = 0;
     for (uint32_t bit = 0; bit < 8; ++bit) {
-      if (context_.consumers >> bit & 1) read = std::max(read, GetRead(1u << bit, written));
+      const bool isConsumer = context_.consumers >> bit & 1;
+      if (isConsumer) read = std::max(read, GetNeedOfConsumer(1u << bit, written));
     }
 
     // If the transposer (kTnps) writes the data, its need depends on that of the readers.
@@ -85,13 +86,13 @@ class SizeRule {
   }
 
  private:
-  // Returns the parameters of the consumer that has the type `T`.
+  // Returns the parameters of the type `T`, such as PoolData. One of the consumers must have them.
   template <typename T>
   const T& GetConsumer() const {
     return *context_.FindConsumerData<T>();
   }
-  // Returns the bytes of a block. The blocks of pools always have 512 bytes, since they have half
-  // as many elements if the data has 16 bits.
+  // Returns the bytes of a block. The blocks with names like Pool8Blk0 and Pool16Blk0 always have
+  // 512 bytes, since those for 16-bit data have half as many elements.
   uint64_t GetBytesOfBlock() const {
     return IsPoolBlock(layout_.block) ? kBlockBytes : blockBytes_;
   }
@@ -107,14 +108,17 @@ class SizeRule {
   // first columns.
   uint64_t CountBlocksToLastChannels() const { return blocksW_ * (blocksC_ - 1) + 1; }
 
-  // Returns how many bytes the producer needs.
+  // Returns how many bytes of the share buffer the producer needs for what it writes.
   uint64_t GetWritten() const;
   uint64_t GetWrittenByConvolution() const;
   uint64_t GetWrittenByDecoder() const;
+  uint64_t CountBlocksOfDecodedRow() const;
+  uint64_t CountBlocksOfDecodedColumns() const;
   uint64_t GetWrittenByLoader() const;
   uint64_t GetWrittenByPool() const;
-  // Returns how many bytes the consumer `engine` needs. The producer needs `written` bytes.
-  uint64_t GetRead(uint8_t engine, uint64_t written) const;
+  // Returns how many bytes of the share buffer the consumer `engine` needs for what it reads. The
+  // producer needs `written` bytes.
+  uint64_t GetNeedOfConsumer(uint8_t engine, uint64_t written) const;
 
   // Returns how many bytes the transposer needs if the engine on the other side of the connection
   // needs `other` bytes.
@@ -124,15 +128,17 @@ class SizeRule {
   uint64_t GetReadByConvolution() const;
   uint64_t GetReadByElementWise() const;
   uint64_t GetReadByPool() const;
-  uint64_t CountRowsOfBlocksForPool(uint64_t touchedRows) const;
   uint64_t GetReadByGlobalPool(bool hasNoXyTiling) const;
   uint64_t GetReadByResize() const;
   uint64_t CountRowGroupsOfResize(float scale) const;
   uint64_t GetReadByShuffler() const;
   uint64_t GetReadByEncoder() const;
+  uint64_t CountBlocksToBeginWithRow() const;
+  uint64_t CountBlocksToBeginWithChannels() const;
   uint64_t GetReadByStore() const;
   uint64_t GetStored(uint8_t writer, const EngineData& writerData) const;
   uint64_t GetStoredFromConvolution(const ConvData& convolution) const;
+  uint64_t GetStoredFromPool() const;
   uint64_t GetStoredFromOthers(uint8_t writer) const;
   // Returns whether the store engine takes whole rows of blocks from most engines. It does so for
   // blocks of 4 channels, and if it moves channels to neighbouring pixels.
@@ -154,7 +160,7 @@ class SizeRule {
 // Returns how many bytes the producer, the engine that writes a tensor, needs in the share buffer.
 uint64_t SizeRule::GetWritten() const {
   switch (producer_) {
-    case kAdec:  // decodes data from memory
+    case kAdec:  // the decoder, which brings data from memory
       return GetWrittenByDecoder();
     case kConv:
       return GetWrittenByConvolution();
@@ -162,11 +168,11 @@ uint64_t SizeRule::GetWritten() const {
       return GetShareBufferSize(*std::get<EweData>(producerData_).firstInput, layout_);
     case kPool:
       return GetWrittenByPool();
-    case kTnps:  // what the transposer needs depends on the readers, so GetTotal adds it later
+    case kTnps:  // what the transposer needs depends on the readers, so GetTotal computes it later
       return 0;
-    case kResz:  // the resize
+    case kResz:  // the resize needs a single block
       return blockBytes_;
-    case kSbl:  // loads data from memory
+    case kSbl:  // the loader, which also brings data from memory
       return GetWrittenByLoader();
     default:
       return kNoSize;
@@ -200,27 +206,37 @@ uint64_t SizeRule::GetWrittenByLoader() const {
   return LogNoSize("Unknown status in Sbl for SB size calculation");
 }
 
-// Returns the bytes that ADEC, which decodes data from memory, needs for what it writes.
+// Returns how many blocks a row of blocks has if only those channels count that fit into a line of
+// 16 bytes.
+uint64_t SizeRule::CountBlocksOfDecodedRow() const {
+  const uint64_t channels = std::min(uint64_t{layout_.tile.c}, kLineBytes / elementBytes_);
+  return blocksW_ * DivideCeil(channels, block_.c);
+}
+
+// Returns how many blocks up to 16 columns of a tile can touch, with all of their channels.
+uint64_t SizeRule::CountBlocksOfDecodedColumns() const {
+  constexpr uint32_t kMaxColumns = 16;
+  const uint32_t columns = std::min(layout_.tile.w, kMaxColumns);
+  // The columns can begin in the middle of a block, and then touch one more.
+  const uint64_t touchedBlocks = DivideCeil(columns, block_.w) + 1;
+  return touchedBlocks * blocksC_;
+}
+
+// Returns the bytes that the decoder (ADEC), which brings data from memory, needs for what it
+// writes. Depending on the order of the blocks, it needs room for a row of them, or for some
+// columns.
 uint64_t SizeRule::GetWrittenByDecoder() const {
   if (walker_ == kPlaneByPlane) {
     return LogNoSize("Unsupported block walker mode XYC in Adec as producer");
   }
-  if (walker_ == kRowByRow) {
-    // ADEC needs room for a row of blocks, with the channels that fit into 16 bytes.
-    const uint64_t channels = std::min(uint64_t{layout_.tile.c}, kLineBytes / elementBytes_);
-    return DivideCeil(channels, block_.c) * blocksW_ * blockBytes_;
-  }
-  // The remaining order is kPositionByPosition: ADEC needs room for all channels of up to 16
-  // columns, which can begin in the middle of a block.
-  constexpr uint32_t kMaxColumns = 16;
-  const uint32_t columns = std::min(layout_.tile.w, kMaxColumns);
-  const uint64_t touchedBlocks = DivideCeil(columns, block_.w) + 1;
-  return touchedBlocks * blocksC_ * blockBytes_;
+  const uint64_t blocks =
+      walker_ == kRowByRow ? CountBlocksOfDecodedRow() : CountBlocksOfDecodedColumns();
+  return blocks * blockBytes_;
 }
 
-// Returns how many bytes `engine`, which reads a tensor, needs in the share buffer. The engine that
-// writes the tensor needs `written` bytes.
-uint64_t SizeRule::GetRead(uint8_t engine, uint64_t written) const {
+// Returns how many bytes the consumer `engine`, which reads a tensor, needs in the share buffer.
+// The engine that writes the tensor needs `written` bytes.
+uint64_t SizeRule::GetNeedOfConsumer(uint8_t engine, uint64_t written) const {
   switch (engine) {
     case kAenc:  // encodes data for memory
       return GetReadByEncoder();
@@ -230,7 +246,7 @@ uint64_t SizeRule::GetRead(uint8_t engine, uint64_t written) const {
       return GetReadByElementWise();
     case kPool:
       return GetReadByPool();
-    case kTnps:  // the transposer
+    case kTnps:  // the transposer: its need can depend on that of the writing engine
       return GetTransposed(written);
     case kResz:  // the resize
       return GetReadByResize();
@@ -293,30 +309,49 @@ uint64_t SizeRule::CountBlocksUpTo(uint64_t rows, uint64_t columns) const {
   return positionsBefore * blocksC_ + 1;
 }
 
-// Returns how many rows (or columns) behind the start of a block a convolution begins to read. This
-// is 0 unless there is padding, or a tile takes over `history` rows from the tile before it.
-uint32_t GetStartInBlock(uint32_t padding, uint32_t history, uint32_t stride) {
-  const uint32_t twoStrides = 2 * stride;
-  return std::max(padding % twoStrides, history % twoStrides);
+// The parameters of a convolution along one axis, which is either the height or the width.
+struct ConvolutionAxis {
+  uint32_t stride;   // from the rows (or columns) that are computed at once to the next ones
+  uint32_t padding;  // before the input
+  uint32_t history;  // rows (or columns) that a tile takes over from the one before it
+};
+ConvolutionAxis GetHeight(const ConvData& convolution) {
+  const uint32_t rowsAtOnce = convolution.effY ? 2 : 1;
+  return {convolution.strideY * rowsAtOnce, convolution.paddingY, convolution.histY};
+}
+ConvolutionAxis GetWidth(const ConvData& convolution) {
+  const uint32_t columnsAtOnce = convolution.effX ? 2 : 1;
+  return {convolution.strideX * columnsAtOnce, convolution.paddingX, convolution.histX};
 }
 
-// Returns the bytes that a convolution needs for what it reads. The share buffer must hold all
-// blocks up to the last one that the convolution touches in two strides along the height and four
-// along the width.
-uint64_t SizeRule::GetReadByConvolution() const {
-  constexpr uint32_t kStridesY = 2, kStridesX = 4;
-  const auto& convolution = GetConsumer<ConvData>();
-  // A stride counts twice if two rows (`effY`) or columns (`effX`) are computed at once.
-  const uint32_t strideY = convolution.strideY * (convolution.effY ? 2 : 1);
-  const uint32_t strideX = convolution.strideX * (convolution.effX ? 2 : 1);
+// Returns for how many blocks along one axis the share buffer needs room if a convolution reads
+// `strides` strides at a time. A block has `blockExtent` rows (or columns).
+uint64_t CountBlocksOfStrides(uint32_t strides, const ConvolutionAxis& axis, uint32_t blockExtent) {
+  // The first read begins at the start of a block, unless there is padding or a history.
+  const uint32_t twoStrides = 2 * axis.stride;
+  const uint32_t startInBlock = std::max(axis.padding % twoStrides, axis.history % twoStrides);
+  return CountTouchedBlocks(strides * axis.stride, blockExtent, startInBlock);
+}
 
-  const uint32_t firstRow = GetStartInBlock(convolution.paddingY, convolution.histY, strideY);
-  const uint32_t firstColumn = GetStartInBlock(convolution.paddingX, convolution.histX, strideX);
-  const uint64_t rowsOfBlocks = CountTouchedBlocks(kStridesY * strideY, block_.h, firstRow);
-  const uint64_t columnsOfBlocks = CountTouchedBlocks(kStridesX * strideX, block_.w, firstColumn);
+// Return how many rows, or columns, of blocks must be in the share buffer for a convolution. At a
+// time, it reads the rows by which its window moves in two steps, and the columns of four steps.
+uint64_t CountRowsOfBlocks(const ConvData& convolution, const BlockInfo& block) {
+  return CountBlocksOfStrides(/*strides=*/2, GetHeight(convolution), block.h);
+}
+uint64_t CountColumnsOfBlocks(const ConvData& convolution, const BlockInfo& block) {
+  return CountBlocksOfStrides(/*strides=*/4, GetWidth(convolution), block.w);
+}
+
+// Returns the bytes that a convolution needs for what it reads. At a time, it reads some rows and
+// columns of blocks. The share buffer must have room for all blocks from the first one of the
+// tile to the last one of these.
+uint64_t SizeRule::GetReadByConvolution() const {
+  const auto& convolution = GetConsumer<ConvData>();
+  const uint64_t rowsOfBlocks = CountRowsOfBlocks(convolution, block_);
+  const uint64_t columnsOfBlocks = CountColumnsOfBlocks(convolution, block_);
   const uint64_t bytes = CountBlocksUpTo(rowsOfBlocks, columnsOfBlocks) * blockBytes_;
 
-  // The loader of the convolution has several modes. Mode 1 needs room for the blocks twice.
+  // The convolution can read its input in several modes. Mode 1 needs twice as much room.
   const bool needsDoubleRoom = convolution.actMode == 1;
   return needsDoubleRoom ? 2 * bytes : bytes;
 }
@@ -330,32 +365,31 @@ uint64_t SizeRule::GetReadByGlobalPool(bool hasNoXyTiling) const {
   return (isOnlyConsumer ? 1 : blocksW_ * blocksH_) * blockBytes_;
 }
 
-// Returns how many rows of blocks a pool needs for what it reads. All blocks of a row have the same
-// channels. Usually, the rows that the pool's window touches are enough. More can be necessary if
-// the channels of a pixel take more than a line of 16 bytes.
-uint64_t SizeRule::CountRowsOfBlocksForPool(uint64_t touchedRows) const {
-  // If the blocks lie plane by plane, all rows with the channels of one block come first.
-  if (walker_ == kPlaneByPlane) {
-    const bool exceedsLine = elementBytes_ * block_.c > kLineBytes;
-    return exceedsLine ? blocksH_ : touchedRows;
-  }
-  // If the blocks lie row by row, all channels of the same pixels come first.
-  const bool exceedsLine = elementBytes_ * layout_.tile.c > kLineBytes;
-  return exceedsLine ? blocksC_ * touchedRows : touchedRows;
-}
-
-// Returns the bytes that a pool needs for what it reads.
+// Returns the bytes that a pool needs for what it reads: usually, for the rows of blocks that its
+// window touches. The channels that must be there depend on the order of the blocks.
 uint64_t SizeRule::GetReadByPool() const {
   const auto& pool = GetConsumer<PoolData>();
   if (pool.isGlobal) return GetReadByGlobalPool(pool.hasNoXyTiling);
-  if (walker_ == kPositionByPosition) {
-    return LogNoSize("Unknown status in Pool (consumer) for SB size calculation");
-  }
 
-  // The window touches the most blocks if its first row is the last one of a block.
+  // The window touches the most blocks if its first row is the last one of a block. A window of 3
+  // rows, for example, can touch two blocks of 4 rows.
   const uint64_t touchedRows = 1 + DivideCeil(pool.filterHeight - 1, block_.h);
   const uint64_t rowBytes = blocksW_ * blockBytes_;  // of blocks with the same channels
-  return CountRowsOfBlocksForPool(touchedRows) * rowBytes;
+  if (walker_ == kRowByRow) {
+    // The pool needs all channels of the rows that its window touches. If all channels of a pixel
+    // fit into a line of 16 bytes, they count as those of a single block.
+    const bool doesPixelFitLine = elementBytes_ * layout_.tile.c <= kLineBytes;
+    const uint64_t channelBlocks = doesPixelFitLine ? 1 : blocksC_;
+    return touchedRows * channelBlocks * rowBytes;
+  }
+  if (walker_ == kPlaneByPlane) {
+    // The pool only needs the first channels of the rows that its window touches. But if a block
+    // has more channels than fit into a line of 16 bytes, all rows of the tile count.
+    const bool doesBlockFitLine = elementBytes_ * block_.c <= kLineBytes;
+    const uint64_t neededRows = doesBlockFitLine ? touchedRows : blocksH_;
+    return neededRows * rowBytes;
+  }
+  return LogNoSize("Unknown status in Pool (consumer) for SB size calculation");
 }
 
 // A resize that shrinks the image reads its input in groups of rows. Returns how many groups must
@@ -381,8 +415,22 @@ uint64_t SizeRule::GetReadByResize() const {
   return RoundForResize(blocksW_ * blocksC_ * rowGroups * kBlocksPerGroup * blockBytes_);
 }
 
-// Returns the bytes that AENC, which encodes data for memory, needs for what it reads: all blocks
-// up to the last one without which it can't begin.
+// Returns how many blocks must be in the share buffer before AENC, the encoder, can begin, if it
+// encodes a whole row first. It needs the first channels of all columns.
+uint64_t SizeRule::CountBlocksToBeginWithRow() const {
+  return CountBlocksUpToPosition(/*column=*/blocksW_ - 1, /*channels=*/0);
+}
+
+// Returns how many blocks must be in the share buffer before AENC, the encoder, can begin, if it
+// encodes all channels of some columns first. It needs all channels of the first columns, up to the
+// block with column 16.
+uint64_t SizeRule::CountBlocksToBeginWithChannels() const {
+  constexpr uint32_t kLastColumn = 16;
+  return CountBlocksUpToPosition(/*column=*/kLastColumn / block_.w, /*channels=*/blocksC_ - 1);
+}
+
+// Returns the bytes that AENC, which encodes data for memory, needs for what it reads. How much it
+// needs before it can begin depends on the order in which it goes through the data.
 uint64_t SizeRule::GetReadByEncoder() const {
   constexpr uint8_t kBeginsWithChannels = 0, kBeginsWithRow = 2;
   const uint8_t order = GetConsumer<AencData>().dramBlkMode;
@@ -390,17 +438,9 @@ uint64_t SizeRule::GetReadByEncoder() const {
   if (!isOrderSupported || walker_ == kPlaneByPlane) {
     return LogNoSize("Unknown status in Aenc for SB size calculation");
   }
-
-  // To begin with a row, AENC needs the first channels of all columns.
-  if (order == kBeginsWithRow) {
-    const uint64_t lastBlockInRow = blocksW_ - 1;
-    return CountBlocksUpToPosition(lastBlockInRow, /*channels=*/0) * GetBytesOfBlock();
-  }
-  // To begin with the channels, AENC needs all channels of the first columns, up to the block with
-  // column 16.
-  constexpr uint32_t kLastColumn = 16;
-  const uint64_t lastBlockInRow = kLastColumn / block_.w, lastChannels = blocksC_ - 1;
-  return CountBlocksUpToPosition(lastBlockInRow, lastChannels) * GetBytesOfBlock();
+  const uint64_t blocks =
+      order == kBeginsWithRow ? CountBlocksToBeginWithRow() : CountBlocksToBeginWithChannels();
+  return blocks * GetBytesOfBlock();
 }
 
 // Returns the bytes that the store engine needs for the result of a convolution or of a fully
@@ -426,23 +466,28 @@ uint64_t SizeRule::GetStoredFromOthers(uint8_t writer) const {
   return LogNoSize("Unsupported block walker mode XYC in Tnps as consumer");
 }
 
-// Returns the bytes that the store engine, which writes to memory, needs for data that the engine
-// `writer` has written to the share buffer. An element-wise operation writes its result in the same
-// way as its first operand was written. For such a result, `writer` is the engine that wrote the
-// first operand.
+// Returns the bytes that the store engine needs for the result of a pool: all blocks up to the one
+// with the last channels of the first columns.
+uint64_t SizeRule::GetStoredFromPool() const {
+  return CountBlocksToLastChannels() * GetBytesOfBlock();
+}
+
+// Returns how many bytes of the share buffer the store engine, which copies tensors to memory,
+// needs for a result of the engine `writer`. `writerData` are the parameters of this engine. For
+// a result of the element-wise engine, `writer` is the engine that wrote its first operand.
 uint64_t SizeRule::GetStored(uint8_t writer, const EngineData& writerData) const {
   switch (writer) {
+    case kConv:
+      return GetStoredFromConvolution(std::get<ConvData>(writerData));
+    case kPool:
+      return GetStoredFromPool();
+    case kEwe:  // the first operand came from an element-wise operation, too
+      return blockBytes_;
     case kAdec:  // decodes data from memory
     case kTnps:  // the transposer
     case kResz:  // the resize
     case kSbl:   // loads data from memory
       return GetStoredFromOthers(writer);
-    case kConv:
-      return GetStoredFromConvolution(std::get<ConvData>(writerData));
-    case kEwe:  // the operand came from an element-wise operation, too: a fixed size of one block
-      return blockBytes_;
-    case kPool:
-      return CountBlocksToLastChannels() * GetBytesOfBlock();
     default:
       return LogNoSize("Unknown producer type");
   }
@@ -451,7 +496,7 @@ uint64_t SizeRule::GetStored(uint8_t writer, const EngineData& writerData) const
 // Returns the bytes that the store engine, which writes to memory, needs for what it reads.
 uint64_t SizeRule::GetReadByStore() const {
   if (producer_ != kEwe) return GetStored(producer_, producerData_);
-  // The element-wise engine writes data in the same way as the engine that it reads from.
+  // The element-wise engine writes its result in the same way as its first operand was written.
   const SBCtx& firstOperand = *std::get<EweData>(producerData_).firstInput;
   return GetStored(firstOperand.producer, firstOperand.producerData);
 }

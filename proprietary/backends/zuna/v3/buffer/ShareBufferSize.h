@@ -23,7 +23,7 @@ struct BlockLayout {
 // connection must be valid.
 uint64_t GetShareBufferSize(const SBCtx& context, const BlockLayout& layout);
 // Returns how many bytes of the share buffer a connection needs with the layout that was chosen for
-// it. If the connection is invalid, logs its description and returns kNoSize.
+// it. If the connection is invalid, logs its description and returns kNoSize, too.
 uint64_t GetShareBufferSize(const SBCtx& context);
 // Returns how many bytes of the share buffer a connection would need if `producer` wrote its data.
 // The connection must be valid.

@@ -21,7 +21,7 @@ class OpBuilderBase {
   // Returns the fields where addresses and numbers of signals must be filled in when the compiled
   // network is loaded. `mOffset` counts bytes from the start of the command.
   const std::vector<dla::Binding>& Bindings() const { return bindings_; }
-  // Returns false if a value was too large for its field, or if an address was too far from the
+  // Returns false if a field couldn't hold its value, or if an address was too far from the
   // beginning of its buffer.
   bool IsSound() const { return isSound_; }
 
@@ -50,7 +50,7 @@ class OpBuilder final : public OpBuilderBase {
 
   OpBuilder() : OpBuilderBase(CommandOf(Field{})) {}
 
-  // Sets the field. If the value is too large for it, logs an error, and IsSound returns false.
+  // Sets the field. If it can't hold the value, logs an error, and IsSound returns false.
   template <typename Value>
   OpBuilder& Set(Field field, Value value) {
     static_assert(std::is_integral_v<Value> || std::is_enum_v<Value>);

@@ -3,7 +3,7 @@
 #include "qir/Float16.h"
 
 // Converts activation functions. The element-wise engine computes some of them from bounds or
-// slopes. For integers, it looks up most others in a table.
+// slopes. For integers, it looks up the others in a table.
 
 namespace quiren::zuna::V3_0 {
 namespace {
@@ -87,25 +87,36 @@ ActivationTables LoadTables(LoweringContext& context, const Activation& activati
   return {};
 }
 
-// Replaces the layer by a flow that computes this activation. `params` are annotations for the
-// element-wise engine, such as bounds or factors.
+// Creates the operations by which the element-wise engine applies an activation to `loadedInput`,
+// and returns its result. `tables` are the tables that the activation needs.
+Value ApplyActivation(LoweringContext& context, ActiMode mode, Value loadedInput,
+                      const ActivationTables& tables, const EngineParams& params) {
+  const qir::Shape& input = GetValueShape(context.operands[kTensor]);
+  const qir::Shape& result = context.GetResultType().getShape();
+  const auto inputType = mlir::TypeAttr::get(context.GetDataType(input));
+  const auto resultType = mlir::TypeAttr::get(context.GetDataType(result));
+
+  // The element-wise engine (EWE) reads its input from the share buffer (SB), the memory between
+  // the engines, and writes its result there.
+  auto engineInput = context.Create<SbToEweAct1Op>(loadedInput);
+  auto activation = context.Create<EweActiOp>(engineInput, tables.lookup, tables.slopes,
+                                              ActiModeAttr::get(context.GetContext(), mode),
+                                              resultType, inputType);
+  AddAttributes(activation, params.get());
+  return context.Create<EweToSbOp>(activation);
+}
+
+// Replaces the layer by operations that load its input, apply the activation to it, and store the
+// result. `params` are parameters of the element-wise engine, such as bounds or factors.
 LogicalResult LowerToActivation(LoweringContext& context, const Activation& activation,
                                 const EngineParams& params) {
-  const ShapeType result = context.GetResultType();
-  const Value input = context.operands[kTensor];
-  context.StartLayerBlock();  // begins the flow, which context.Store ends
-  const ActivationTables tables = LoadTables(context, activation, result);
-  auto loadedInput = context.Create<SbToEweAct1Op>(context.Load(input));
-
-  // The engine keeps its result inside until EweToSbOp passes it on.
-  const auto internalType = context.GetNode(NodeKind::EweInternalResult);
-  const auto resultData = mlir::TypeAttr::get(context.GetDataType(result.getShape()));
-  const auto inputData = mlir::TypeAttr::get(context.GetDataType(GetValueShape(input)));
-  auto engine = context.Create<EweActiOp>(internalType, loadedInput, tables.lookup, tables.slopes,
-                                          activation.mode, resultData, inputData);
-  AddAttributes(engine, params.get());
-  auto engineResult = context.Create<EweToSbOp>(engine);
-  return context.Replace(context.Store(result, engineResult)->getResults());
+  const ShapeType resultType = context.GetResultType();
+  context.StartLayerBlock();  // the operations from here to context.Store run together
+  const ActivationTables tables = LoadTables(context, activation, resultType);
+  const Value input = context.Load(context.operands[kTensor]);
+  const Value result = ApplyActivation(context, activation.mode, input, tables, params);
+  SteOp stored = context.Store(resultType, result);
+  return context.Replace(stored->getResults());
 }
 
 // Returns a lowering, which converts a layer, for an activation function without parameters.
@@ -116,7 +127,8 @@ Lowering LowerFunction(ActiMode mode, ActLutMode table) {
 }
 
 // Replaces the layer, such as a ReLU6, by operations that limit its input to the range from `min`
-// to `max`. These are real numbers, even if the tensors have quantized integers.
+// to `max`. These are real numbers, even if the tensors have quantized integers. `mode` is the
+// engine's function for that. With ActiMode::Relu, floats have no upper bound, whatever `max` is.
 LogicalResult LowerToClamp(LoweringContext& context, ActiMode mode, float min, float max) {
   const qir::Shape& result = GetValueShape(context.source->getResult(0));
   const qir::Shape& input = GetValueShape(context.operands[kTensor]);
@@ -124,9 +136,10 @@ LogicalResult LowerToClamp(LoweringContext& context, ActiMode mode, float min, f
   params.Add(annotations::realMax, max).Add(annotations::realMin, min);
 
   if (IsInteger(result.type)) {
-    // The input and the result can have different scales. Let the engine convert the numbers.
+    // Let the engine convert numbers from the scale of the input to that of the result.
     params.AddRequant(result, input).Add(annotations::EnableActRqu);
-    // The bounds are compared with the input, so they will be converted to integers of its scale.
+    // The engine compares the bounds with the input. So the encoder of the command will convert
+    // them to integers with the scale of the input, not of the result.
     params.Add(annotations::input1Scale, input.GetScale());
   }
   return LowerToActivation(context, {mode}, params);
@@ -170,10 +183,18 @@ void AddSlope(EngineParams& params, float slope, const qir::Shape& input,
   }
 }
 
+// Returns the only slope of a PReLU that has the same slope for all channels. Returns std::nullopt
+// if the type of the constant isn't supported.
+std::optional<float> ReadSingleSlope(const ConstantOperand& constant) {
+  const std::vector<float> slopes = GetSlopes(constant.shape, constant.data.getBytes());
+  if (slopes.empty()) return std::nullopt;
+  return slopes[0];
+}
+
 // Converts a PReLU, which multiplies negative numbers by a slope. There can be one slope for all
 // channels, which becomes a parameter of the engine, or one for each, which it reads from a table.
 LogicalResult LowerPRelu(LoweringContext& context) {
-  const auto slopes = context.GetConstant(kSlopes);
+  const std::optional<ConstantOperand> slopes = context.GetConstant(kSlopes);
   if (!slopes) return mlir::failure();
   const qir::Shape& result = GetValueShape(context.source->getResult(0));
   const qir::Shape& input = GetValueShape(context.operands[kTensor]);
@@ -182,14 +203,14 @@ LogicalResult LowerPRelu(LoweringContext& context) {
 
   const bool isSameForAllChannels = HasSingleElement(slopes->shape);
   if (isSameForAllChannels) {
-    const std::vector<float> slope = GetSlopes(slopes->shape, slopes->data.getBytes());
-    if (slope.empty()) return mlir::failure();  // the type of the constant isn't supported
-    AddSlope(params, slope[0], input, result);
+    const std::optional<float> singleSlope = ReadSingleSlope(*slopes);
+    if (!singleSlope) return mlir::failure();
+    AddSlope(params, *singleSlope, input, result);
     return LowerToActivation(context, {ActiMode::Prelu}, params);
   }
 
-  const uint32_t channels = input.Back();
-  if (slopes->shape.GetNumElements() != channels) return mlir::failure();
+  const uint32_t numChannels = input.Back();
+  if (slopes->shape.GetNumElements() != numChannels) return mlir::failure();
   return LowerToActivation(context, {ActiMode::Prelu, /*table=*/std::nullopt, slopes}, params);
 }
 

@@ -99,7 +99,7 @@ ConvolutionTypes GetTypes(LoweringContext& context, const Convolution& convoluti
 }
 
 // Creates a constant with the numbers that the engine adds to the sums of a convolution, one for
-// each output. Returns null if there is no bias and the input has no zero point.
+// each output. Returns null if the bias is 0 and the type of the input has no zero point.
 Value MakeAddends(LoweringContext& context, const Convolution& convolution) {
   if (!NeedsAddends(convolution)) return nullptr;
   const bool isFloat = IsFloat(GetValueShape(convolution.input).type);
@@ -186,7 +186,7 @@ uint32_t GetFcBatch(uint32_t rows) {
 }
 
 // Returns a convolution with the operands and the result of the layer, but without its other
-// parameters, such as the stride. Returns std::nullopt if the bias isn't constant.
+// parameters, such as the stride. Returns std::nullopt if GetConstant finds no bias.
 std::optional<Convolution> ReadOperands(const LoweringContext& context) {
   const auto bias = context.GetConstant(kBias);
   if (!bias) return std::nullopt;
@@ -275,56 +275,59 @@ Value GetFullyConnectedFilter(LoweringContext& context, const Convolution& convo
   return Reshape(context, type, convolution.filter);
 }
 
+// Returns the type of `tensor` with other extents.
+ShapeType ReplaceExtents(LoweringContext& context, Shape tensor, const qir::Dimensions& extents) {
+  tensor.SetDimensions(extents);
+  return context.GetType(tensor);
+}
+
+// Reshapes the tensors of a fully connected layer, so that a convolution can compute it. Each of
+// the input's `rows` becomes an image with a single pixel, and so does each row of the result.
+// Returns false if the store engine can't reshape the input or the filter.
+bool TurnRowsIntoImages(LoweringContext& context, uint32_t rows, Convolution& convolution) {
+  const Shape& filter = GetValueShape(context.source->getOperand(kFilter));
+  const uint32_t outputs = filter[0], inputs = filter[1];
+
+  // The filter gets the extents {outputs, 1, 1, inputs}.
+  convolution.filterType = context.GetType(filter).ToFullyConnected4D();
+  convolution.filter = GetFullyConnectedFilter(context, convolution);
+  if (!convolution.filter) return false;
+
+  const ShapeType inputType =
+      ReplaceExtents(context, GetValueShape(convolution.input), {rows, 1, 1, inputs});
+  convolution.input = Reshape(context, inputType, convolution.input);
+  if (!convolution.input) return false;
+
+  convolution.result =
+      ReplaceExtents(context, convolution.result.getShape(), {rows, 1, 1, outputs});
+  return true;
+}
+
 // Returns how many rows the input of a fully connected layer has. Returns 0 if the extents of its
 // operands and its result don't match.
-uint32_t CountRows(const Shape& input, const Shape& filter, const Shape& result) {
+uint32_t CountRows(const LoweringContext& context, const Convolution& layer) {
+  const Shape &input = GetValueShape(layer.input), &result = layer.result.getShape(),
+              &filter = GetValueShape(context.source->getOperand(kFilter));
   if (filter.GetRank() != 2 || filter[0] != result[kChannels]) return 0;
   const uint32_t outputs = filter[0], inputs = filter[1];
   const uint32_t rows = result.GetNumElements() / outputs;
   return uint64_t{rows} * inputs == input.GetNumElements64() ? rows : 0;
 }
 
-// Returns the type that `tensor` has as a batch of images with a single pixel each.
-ShapeType GetTypeOfPixels(LoweringContext& context, Shape tensor, uint32_t images,
-                          uint32_t channels) {
-  tensor.SetDimensions({images, 1, 1, channels});
-  return context.GetType(tensor);
-}
-
-// Reshapes the filter and the input of a fully connected layer, so that a convolution can read
-// them: each of the input's `rows` becomes an image with a single pixel. Returns false if the store
-// engine can't reshape them.
-bool ReshapeOperands(LoweringContext& context, uint32_t rows, Convolution& convolution) {
-  convolution.filter = GetFullyConnectedFilter(context, convolution);
-  if (!convolution.filter) return false;
-  const uint32_t channels = convolution.filterType.getShape()[kInputs];
-  const ShapeType pixels =
-      GetTypeOfPixels(context, GetValueShape(convolution.input), /*images=*/rows, channels);
-  convolution.input = Reshape(context, pixels, convolution.input);
-  return bool(convolution.input);
-}
-
-// Converts a fully connected layer into a convolution. To the engine, each row of its input is an
-// image with a single pixel.
+// Converts a fully connected layer into a convolution. To the engine, each row of the layer's input
+// is an image with a single pixel, and so is each row of its result.
 LogicalResult LowerFullyConnected(LoweringContext& context) {
   auto convolution = ReadOperands(context);
   if (!convolution) return mlir::failure();
-  const ShapeType result = convolution->result;
-  const Shape &filter = GetValueShape(context.source->getOperand(kFilter)),
-              &input = GetValueShape(convolution->input);
-  const uint32_t rows = CountRows(input, filter, result.getShape());
+  const uint32_t rows = CountRows(context, *convolution);
   if (rows == 0) return mlir::failure();
 
+  const ShapeType layerResult = convolution->result;
+  if (!TurnRowsIntoImages(context, rows, *convolution)) return mlir::failure();
   convolution->mode = ConvMode::Fc;
-  convolution->weightMode = ConvWeightMode::WgtFCBatch1248;
-  convolution->filterType = context.GetType(filter).ToFullyConnected4D();
-  if (!ReshapeOperands(context, rows, *convolution)) return mlir::failure();
-
-  // Like its input, the convolution's result has a pixel for each row. Give it the layer's shape.
-  const uint32_t outputs = filter[0];
-  convolution->result = GetTypeOfPixels(context, result.getShape(), /*images=*/rows, outputs);
-  const Value pixels = LowerConvolution(context, *convolution);
-  return context.Replace(Reshape(context, result, pixels));
+  convolution->weightMode = ConvWeightMode::WgtFCBatch1248;  // for 1, 2, 4 or 8 rows at once
+  const Value images = LowerConvolution(context, *convolution);
+  return context.Replace(Reshape(context, layerResult, images));  // turns the images into rows
 }
 
 // A transposed or dilated convolution computes its result in several parts, and the store engine
@@ -336,17 +339,20 @@ std::optional<NNSize> GetPixelDistance(const Convolution& convolution) {
   return convolution.dilationRate;
 }
 
-// Returns the parameters of the convolution engine that its operation has as annotations. `input`
-// is the shape of the convolution's input.
+// Returns those parameters of the convolution engine that depend on the convolution's kind and on
+// its tensors. `input` is the shape of its input.
 EngineParams MakeConvolutionParams(LoweringContext& context, const Convolution& convolution,
                                    const Shape& input) {
   const Shape &filter = convolution.filterType.getShape(), &result = convolution.result.getShape();
-  // Sums of 16-bit products can need more than 32 bits, and the engine has up to 40 for them. Then
-  // it shifts them to the right by `extraBits`, so that they fit into 32.
-  const AccumulatorBits accumulator =
-      ComputeAccumulatorExtraBits(input, filter, result, context.options.preferLargeAcc);
   EngineParams params(context);
-  params.Add(annotations::Acc40BitShiftLength, accumulator.extraBits);
+
+  // If the sums can need 35 bits, for example, the engine shifts them to the right by 3 bits, so
+  // that they fit into 32.
+  const AccumulatorBits accumulator = ComputeAccumulatorExtraBits(
+      input, filter, result, /*reserve=*/context.options.preferLargeAcc);
+  const uint32_t bitsBeyond32 = accumulator.extraBits;
+  params.Add(annotations::Acc40BitShiftLength, bitsBeyond32);
+
   if (convolution.mode == ConvMode::Fc) {
     params.Add(annotations::FcBatch, GetFcBatch(result[kBatch]));
   } else if (convolution.mode == ConvMode::Dw) {
@@ -391,36 +397,40 @@ ConvOp ComputeConvolution(LoweringContext& context, const Convolution& convoluti
   return engine;
 }
 
-// Lets the convolution read two tensors as if they were one, with the channels of both.
-void ReadBothTensors(LoweringContext& context, const std::pair<Value, Value>& tensors,
-                     Convolution& convolution) {
-  convolution.input = context.rewriter.create<FusedConcatOp>(
-      context.source->getOperand(kInput).getLoc(), convolution.input.getType(), tensors.first,
-      tensors.second);
+// Returns an input of the type `type` for a convolution that reads two tensors as if they were one,
+// with the channels of both.
+Value CombineTensors(LoweringContext& context, mlir::Type type,
+                     const std::pair<Value, Value>& tensors) {
+  return context.rewriter.create<FusedConcatOp>(context.source->getOperand(kInput).getLoc(), type,
+                                                tensors.first, tensors.second);
 }
 
-// Lets `store` write neighbouring pixels `distance` apart, so that the other parts of the result
-// fit in between. Returns the whole result.
-Value StorePixelsApart(LoweringContext& context, ShapeType result, SteOp store, NNSize distance) {
+// Lets `store` write neighbouring pixels of a part of the result `distance` apart, so that the
+// pixels of the other parts fit in between. Returns the whole result.
+Value InterleaveParts(LoweringContext& context, ShapeType result, SteOp store, NNSize distance) {
   // The store engine can only write pixels apart from each other if each fills whole lines of
   // memory.
   RequireBufferCMode(store, kDefaultCMode);
   return context.Create<TnpsConvInterleaveOp>(result, store, distance);
 }
 
-// Creates a flow that computes a convolution, and returns the result.
+// Creates a flow, the operations that load the operands of a convolution, compute it and store its
+// result. Returns the result.
 Value CreateConvolutionFlow(LoweringContext& context, Convolution convolution) {
-  // If the input only concatenates two tensors, the convolution may be able to read these instead.
-  const auto concatenated = FindFusableConcat(context, convolution);
+  // If the input is a concatenation, the convolution may be able to read its two tensors instead.
+  const auto twoTensors = FindFusableConcat(context, convolution);
   context.StartLayerBlock();  // begins the flow, which context.Store ends
-  if (concatenated) ReadBothTensors(context, *concatenated, convolution);
+  if (twoTensors) {
+    convolution.input = CombineTensors(context, convolution.input.getType(), *twoTensors);
+  }
   ConvOp engine = ComputeConvolution(context, convolution);
-  auto store = context.Store(convolution.result, context.Create<ConvToSbOp>(engine));
+  SteOp store = context.Store(convolution.result, context.Create<ConvToSbOp>(engine));
 
-  // A transposed or dilated convolution computes its result in several parts.
-  const auto distance = GetPixelDistance(convolution);
-  if (!distance) return store;
-  return StorePixelsApart(context, convolution.result, store, *distance);
+  // A transposed or dilated convolution computes its result in several parts. The store engine must
+  // write the pixels of each part between those of the others.
+  const std::optional<NNSize> pixelDistance = GetPixelDistance(convolution);
+  if (!pixelDistance) return store;
+  return InterleaveParts(context, convolution.result, store, *pixelDistance);
 }
 
 }  // namespace
@@ -432,24 +442,31 @@ static void RemoveUselessDilation(Convolution& convolution) {
   if (filter[kFilterRows] < 2) convolution.dilationRate.height = 1;
 }
 
-// Creates a flow that computes a convolution, or a flow for each image of the batch. Returns null
-// if the engine doesn't support the convolution.
+// Creates a flow for each image of the convolution's batch, and returns the results as one tensor.
+static Value LowerEachImage(LoweringContext& context, const Convolution& convolution) {
+  return LowerImages(context, convolution.result, convolution.input,
+                     [&](ShapeType result, Value image) {
+                       Convolution convolutionOfImage = convolution;
+                       convolutionOfImage.result = result;
+                       convolutionOfImage.input = image;
+                       return CreateConvolutionFlow(context, std::move(convolutionOfImage));
+                     });
+}
+
+// Creates the operations that compute a convolution, and returns its result. Returns null if the
+// engine doesn't support the convolution.
 Value LowerConvolution(LoweringContext& context, Convolution convolution) {
   RemoveUselessDilation(convolution);
   const bool isDilated = convolution.dilationRate != NNSize{1, 1};
   const bool hasStride = convolution.stride != NNSize{1, 1};
   if (isDilated && hasStride) return nullptr;  // the command has the same field for both
 
-  // The store engine can only write pixels apart from each other for one image at a time.
-  const bool storesPixelsApart = GetPixelDistance(convolution).has_value();
-  if (!storesPixelsApart) return CreateConvolutionFlow(context, convolution);
+  // A transposed or dilated convolution computes its result in several parts. The store engine can
+  // only put them together for one image at a time.
+  const bool hasSeveralParts = isDilated || convolution.mode == ConvMode::TnpsConv;
+  if (!hasSeveralParts) return CreateConvolutionFlow(context, convolution);
   if (convolution.mode == ConvMode::Conv3D) return nullptr;  // its images belong together
-  return LowerImages(context, convolution.result, convolution.input,
-                     [&](ShapeType result, Value image) {
-                       convolution.result = result;
-                       convolution.input = image;
-                       return CreateConvolutionFlow(context, convolution);
-                     });
+  return LowerEachImage(context, convolution);
 }
 
 void AddConvolutionLowerings(LoweringTable& table) {

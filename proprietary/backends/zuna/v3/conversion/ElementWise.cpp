@@ -37,14 +37,16 @@ float GetFactor(const LoweringContext& context, Scaling scaling) {
 EngineParams MakeRequantParams(const LoweringContext& context, Scaling scaling) {
   const qir::Shape& result = GetValueShape(context.source->getResult(0));
   EngineParams params(context);
-  params.AddRequant(result, GetValueShape(context.operands[0]), GetFactor(context, scaling));
+  // This factor is for the first operand, or for the whole product or square.
+  const float factor = GetFactor(context, scaling);
+  params.AddRequant(result, GetValueShape(context.operands[0]), factor);
 
-  // Each operand of a sum has a factor of its own. A product has a single one, see GetFactor.
+  // Only a sum has another factor, for its second operand.
   if (scaling == Scaling::kSum) {
     const float secondScale = GetValueShape(context.operands[1]).GetScale();
     params.Add(annotations::realMultiplier2, secondScale / result.GetScale());
   }
-  // In both, each operand has a zero point of its own.
+  // In sums and products, the second operand has a zero point of its own.
   if (scaling == Scaling::kSum || scaling == Scaling::kProduct) {
     params.Add(annotations::input2Offset, GetValueShape(context.operands[1]).GetZeroPoint());
   }
@@ -124,7 +126,8 @@ LoadedOperands LoadTensors(LoweringContext& context) {
   if (context.operands.size() < 2) return {.first = firstInEngine};
 
   SbldAct2Op second = LoadSecond(context, first);  // with the configuration of the first one
-  const bool repeatsChannel = second.getEnableCBroadcastAttr() != nullptr;  // set by LoadSecond
+  // LoadSecond has set this attribute if the engine must repeat the second operand's only channel.
+  const bool repeatsChannel = second.getEnableCBroadcastAttr() != nullptr;
   return {.first = firstInEngine,
           .second = context.Create<SbToEweAct2Op>(second),
           .secondType = context.GetDataType(GetValueShape(context.operands[1])),
@@ -147,23 +150,35 @@ EweElwOp CreateComputation(LoweringContext& context, ElwMode mode, const LoadedO
                                   operands.second, operands.secondType);
 }
 
+// Annotates a computation with what the engine must know: how it brings quantized numbers to the
+// scale of the result, and whether it repeats the second operand's channel.
+void AddEngineParams(LoweringContext& context, EweElwOp computation, Scaling scaling,
+                     bool repeatsChannel) {
+  EngineParams params =
+      MustRescale(context) ? MakeRequantParams(context, scaling) : EngineParams(context);
+  if (repeatsChannel) params.Add(annotations::enableCBroadcast);
+  AddAttributes(computation, params.get());
+}
+
+// Creates the operations that bring the result from the engine to memory. This ends the flow.
+Value StoreResult(LoweringContext& context, EweElwOp computation) {
+  auto result = context.Create<EweToSbOp>(computation);
+  return context.Store(context.GetResultType(), result);
+}
+
 // Replaces an element-wise layer, such as a sum of two tensors, by a flow: operations that load the
 // operands, compute the result and store it. With `isChannelWise`, the second operand has one value
 // for each channel, or one for all.
 LogicalResult LowerToArithmetic(LoweringContext& context, const Arithmetic& arithmetic,
                                 bool isChannelWise) {
   if (!DoExtentsMatch(context, isChannelWise)) return mlir::failure();
-  EngineParams params =
-      MustRescale(context) ? MakeRequantParams(context, arithmetic.scaling) : EngineParams(context);
 
-  context.StartLayerBlock();  // begins the flow, which context.Store ends
+  context.StartLayerBlock();  // begins the flow, which StoreResult ends
   const LoadedOperands operands =
       isChannelWise ? LoadTensorAndChannelValues(context) : LoadTensors(context);
-  if (operands.repeatsChannel) params.Add(annotations::enableCBroadcast);
   EweElwOp computation = CreateComputation(context, arithmetic.mode, operands);
-  AddAttributes(computation, params.get());
-  auto result = context.Create<EweToSbOp>(computation);
-  return context.Replace(context.Store(context.GetResultType(), result)->getResults());
+  AddEngineParams(context, computation, arithmetic.scaling, operands.repeatsChannel);
+  return context.Replace(StoreResult(context, computation));
 }
 
 // Return a lowering, which converts a layer, for operations on whole tensors (the first function)

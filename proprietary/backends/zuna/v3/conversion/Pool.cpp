@@ -20,7 +20,8 @@ struct Pool {
 };
 
 // Returns 1 / `pixels`, by which the engine multiplies a sum to get the mean. The engine needs it
-// in units of 2^-36, as an integer of 36 bits. For 8-bit data, its lowest 8 bits must be 0.
+// in units of 2^-36, as an integer of 36 bits. For 8-bit data, its lowest 8 bits are 0, unless
+// there is a single pixel.
 uint64_t ComputePoolRecip(uint64_t pixels, uint32_t elementSize) {
   constexpr uint32_t kBits = 36;
   constexpr uint64_t kMax = (uint64_t{1} << kBits) - 1;

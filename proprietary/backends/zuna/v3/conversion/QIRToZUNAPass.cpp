@@ -106,28 +106,31 @@ static void SplitBlockBehind(mlir::Operation* terminator) {
   terminator->setSuccessor(next, terminator->getNumSuccessors() - 1);
 }
 
+// Removes each BranchOp that stands directly behind a flow. Its purpose is to end the block before
+// the next flow, but there the FlowIndicatorOp of the previous flow already does that.
+static void RemoveNeedlessBranches(mlir::Block& block) {
+  for (mlir::Operation& operation : llvm::make_early_inc_range(llvm::reverse(block))) {
+    const bool isBehindFlow = mlir::isa_and_nonnull<FlowIndicatorOp>(operation.getPrevNode());
+    if (mlir::isa<BranchOp>(operation) && isBehindFlow) operation.erase();
+  }
+}
+
 // Gives each flow, which is what the engines do for a layer, a block of its own. So far, the
 // function has a single block, with a BranchOp before each flow and a FlowIndicatorOp behind it.
-// Both are terminators, so the block is split behind them:
+// Both must be the last operation of a block, so the block is split behind each of them:
 //   constants, BranchOp | flow, FlowIndicatorOp | flow, FlowIndicatorOp | views, ...
 void SplitIntoFlows(mlir::func::FuncOp function) {
   if (function.isExternal()) return;  // has no block
+  // Between two flows, the FlowIndicatorOp of the first one is enough to end the block.
+  RemoveNeedlessBranches(function.front());
+
   llvm::SmallVector<mlir::Operation*> terminators;
   for (mlir::Operation& operation : function.front().without_terminator()) {
     if (mlir::isa<BranchOp, FlowIndicatorOp>(operation)) terminators.push_back(&operation);
   }
 
   // Begin with the last one, so that no operation is moved twice.
-  for (mlir::Operation* terminator : llvm::reverse(terminators)) {
-    // Directly behind a flow, a BranchOp would be alone in its block, so it isn't needed.
-    const bool isNeedless = mlir::isa<BranchOp>(terminator) &&
-                            mlir::isa_and_nonnull<FlowIndicatorOp>(terminator->getPrevNode());
-    if (isNeedless) {
-      terminator->erase();
-    } else {
-      SplitBlockBehind(terminator);
-    }
-  }
+  for (mlir::Operation* terminator : llvm::reverse(terminators)) SplitBlockBehind(terminator);
 }
 
 // Converts all layers, that is, all operations of the `qir` dialect. Fails if one of them can't be

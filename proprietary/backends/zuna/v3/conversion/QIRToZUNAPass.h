@@ -17,7 +17,7 @@ namespace quiren::zuna::V3_0 {
 
 struct ConversionOptions {
   // Whether to reserve one more bit for sums of 16-bit products that need fewer than 32 bits. This
-  // has no effect, because the engine has at least 32 bits for each sum anyway.
+  // only changes sums that need 31 bits: they get 33. Smaller ones get 32 bits anyway.
   bool preferLargeAcc = false;
 
   // Whether a convolution can read both parts of a concatenated input, so that they needn't be

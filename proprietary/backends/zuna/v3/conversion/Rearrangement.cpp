@@ -30,7 +30,7 @@ ShapeType SwapWithNextAxis(LoweringContext& context, Value tensor, uint32_t axis
 //
 // The caller can add a store view, which tells how the store engine rearranges the elements. The
 // engine then writes them in groups, and `result` is the shape of one group.
-Value StoreReshaped(LoweringContext& context, ShapeType result, Value tensor) {
+Value ReshapeByCopy(LoweringContext& context, ShapeType result, Value tensor) {
   context.StartLayerBlock();
   auto store = context.Create<SteReshapeOp>(
       result, context.Load(tensor), mlir::cast<ShapeType>(tensor.getType()).NormalizeTo4D());
@@ -69,14 +69,14 @@ LogicalResult LowerReshape(LoweringContext& context) {
 }
 
 // Creates a flow that makes one pixel of each block of `block` x `block` pixels. The store engine
-// takes the pixels in groups (see StoreReshaped). Here, a group is a row of blocks.
+// takes the pixels in groups (see ReshapeByCopy). Here, a group is a row of blocks.
 Value StoreBlocksAsPixels(LoweringContext& context, ShapeType type, Value image, uint32_t block) {
   // A pixel of the result consists of a piece of each row of its block.
   const uint32_t pieceElements = block * GetValueShape(image)[kChannels];
   const uint32_t blocksPerRow = type.getShape()[kColumns];
   const ShapeType group = ReplaceExtents(
       context, type.getShape(), {/*images=*/1, /*rows=*/block, blocksPerRow, pieceElements});
-  return context.Create<S2dStoreViewOp>(type, StoreReshaped(context, group, image),
+  return context.Create<S2dStoreViewOp>(type, ReshapeByCopy(context, group, image),
                                         context.GetUI32Attr(pieceElements));
 }
 
@@ -107,25 +107,25 @@ std::optional<uint32_t> GetDepthToSpaceCMode(mlir::Operation* layer, const Shape
 }
 
 // Creates one flow that does depth to space for a whole image. The store engine takes the pixels in
-// groups (see StoreReshaped). Here, a group is a row of the input, which becomes `block` rows of
+// groups (see ReshapeByCopy). Here, a group is a row of the input, which becomes `block` rows of
 // the result.
 Value StoreBlockRows(LoweringContext& context, ShapeType type, Value image, uint32_t block) {
   const Shape &from = GetValueShape(image), &result = type.getShape();
   const ShapeType group =
       ReplaceExtents(context, result, {1, from[kColumns], block, from[kChannels] / block});
   return context.Create<D2sSingleReshapeStoreViewOp>(
-      type, StoreReshaped(context, group, image), context.GetUI32Attr(block),
+      type, ReshapeByCopy(context, group, image), context.GetUI32Attr(block),
       context.GetUI32Attr(result[kChannels]),
       context.GetUI32Attr(result[kColumns] * result[kChannels]), context.rewriter.getUnitAttr());
 }
 
 // Creates a flow that makes a block of `block` x `block` pixels of each pixel in a row. The store
-// engine takes the pixels in groups (see StoreReshaped). Here, a group is one block.
+// engine takes the pixels in groups (see ReshapeByCopy). Here, a group is one block.
 Value StoreRowOfBlocks(LoweringContext& context, const Shape& result, Value row, uint32_t block) {
   const ShapeType group = ReplaceExtents(context, result, {1, block, block, result[kChannels]});
   const ShapeType rowOfBlocks =
       ReplaceExtents(context, result, {1, block, result[kColumns], result[kChannels]});
-  const Value blocks = StoreReshaped(context, group, row);
+  const Value blocks = ReshapeByCopy(context, group, row);
   return context.Create<D2sMultipleReshapeStoreViewOp>(rowOfBlocks, blocks,
                                                        context.GetUI32Attr(block));
 }
@@ -215,43 +215,46 @@ static ShapeType DivideRows(LoweringContext& context, const Shape& batch, uint32
   return ReplaceExtents(context, batch, {images, rows / images, batch[kColumns], batch[kChannels]});
 }
 
-// Divides the rows of a batch among `images` images by a view, and then copies them to `result`.
-static Value DivideThenCopy(LoweringContext& context, const Shape& batch, uint32_t images,
-                            ShapeType result, Value tensor) {
+// Makes `images` images of a batch by a view, which divides all rows among them. Then copies these
+// images to `result`.
+static Value ViewThenCopy(LoweringContext& context, const Shape& batch, uint32_t images,
+                          ShapeType result, Value tensor) {
   const Value divided = ReshapeByView(context, DivideRows(context, batch, images), tensor);
-  return StoreReshaped(context, result, divided);
+  return ReshapeByCopy(context, result, divided);
 }
 
-// Copies a tensor to a batch of `images` images, and then divides their rows by a view, so that the
-// batch becomes `result`.
-static Value CopyThenDivide(LoweringContext& context, uint32_t images, ShapeType result,
-                            Value tensor) {
+// Copies a tensor to a batch of `images` images. Then makes `result` of this batch by a view, which
+// divides all rows among the images of `result`.
+static Value CopyThenView(LoweringContext& context, uint32_t images, ShapeType result,
+                          Value tensor) {
   const ShapeType batch = DivideRows(context, result.getShape(), images);
-  return ReshapeByView(context, result, StoreReshaped(context, batch, tensor));
+  return ReshapeByView(context, result, ReshapeByCopy(context, batch, tensor));
 }
 
-// Copies a batch of images to one with another number of images. The store engine can't change this
-// number while it copies. So a view changes it before or after the copy, by dividing all rows among
-// more or fewer images. Returns nullptr if the rows can't be divided like that.
+// Reshapes a batch to one with another number of images. The store engine can't change this number
+// while it copies, but a view can: for example, it turns 2 images of 6 rows into 3 images of 4
+// rows. So this takes a view and a copy. Returns nullptr if there are too many rows for that.
 static Value ReshapeBatch(LoweringContext& context, const Shape& from, ShapeType result,
                           Value tensor) {
   const Shape& to = result.getShape();
   const uint32_t oldImages = from[kBatch], newImages = to[kBatch];
+  // First choice: view the rows of `tensor` as `newImages` images. Then copy these to the result.
   if (CanDivideRows(from, newImages)) {
-    return DivideThenCopy(context, from, newImages, result, tensor);
+    return ViewThenCopy(context, from, newImages, result, tensor);
   }
-  if (CanDivideRows(to, oldImages)) return CopyThenDivide(context, oldImages, result, tensor);
-
-  // Otherwise, join all rows in a single image, which the engine can copy to any number of images.
+  // Second choice: copy `tensor` to `oldImages` images. Then view their rows as `newImages` images.
+  if (CanDivideRows(to, oldImages)) return CopyThenView(context, oldImages, result, tensor);
+  // Third choice: view the rows of `tensor` as one image. Then copy it to the result, since the
+  // store engine can copy a single image to any number of images.
   if (CanDivideRows(from, /*images=*/1)) {
-    return DivideThenCopy(context, from, /*images=*/1, result, tensor);
+    return ViewThenCopy(context, from, /*images=*/1, result, tensor);
   }
   return nullptr;
 }
 
 // Reshapes a tensor to a single pixel that has more channels than the store engine supports. Stores
 // many pixels with 16 channels each instead, and makes one pixel of them by a view. Returns nullptr
-// if `result` is no such pixel.
+// if `result` is no such pixel, or if its number of channels isn't a multiple of 16.
 static Value ReshapeToLongPixel(LoweringContext& context, ShapeType result, Value tensor) {
   constexpr uint32_t kFewerChannels = 16;
   const Shape& to = result.getShape();
@@ -264,21 +267,21 @@ static Value ReshapeToLongPixel(LoweringContext& context, ShapeType result, Valu
   return ReshapeByView(context, result, Reshape(context, pixels, tensor));
 }
 
-// Gives a tensor other extents, while its elements keep their order. If they also stay where they
-// are in memory, a view is enough. Otherwise the store engine copies the tensor, or this function
-// returns nullptr if it can't do that.
+// Gives a tensor other extents, while its elements keep their order. Returns nullptr if the engines
+// can't do that.
 Value Reshape(LoweringContext& context, ShapeType result, Value tensor) {
   if (tensor.getType() == result) return tensor;
   const Shape from = NormalizeTypeTo4D(GetValueShape(tensor)), &to = result.getShape();
+  // If the elements also stay where they are in memory, nothing needs to be copied.
   if (HasSameLayout(from, to)) return ReshapeByView(context, result, tensor);
 
+  // The store engine can copy the tensor, but not to pixels with too many channels, and not from a
+  // batch to one with another number of images. These cases need more steps.
   constexpr uint32_t kMaxChannels = UINT16_MAX;
   if (to[kChannels] > kMaxChannels) return ReshapeToLongPixel(context, result, tensor);
-
-  // The engine can only reshape one image, or turn a batch into a batch of the same size.
-  const bool canStoreAtOnce = from[kBatch] == 1 || from[kBatch] == to[kBatch];
-  return canStoreAtOnce ? StoreReshaped(context, result, tensor)
-                        : ReshapeBatch(context, from, result, tensor);
+  const bool changesBatch = from[kBatch] != 1 && from[kBatch] != to[kBatch];
+  if (changesBatch) return ReshapeBatch(context, from, result, tensor);
+  return ReshapeByCopy(context, result, tensor);
 }
 
 void AddRearrangementLowerings(LoweringTable& table) {

@@ -47,7 +47,7 @@ struct Positions {
   Axis x, y;
   PositionFields fields = EncodePositions(x, y);
   // Whether the layer aligns the corners of the image and of the result. `x` and `y` already
-  // account for that, so the operation only records it.
+  // account for that, so the operation only records it. Stays false for constant boxes.
   bool alignCorners = false;
   // The commands that compute starts and scales when the network runs, or null. If they are there,
   // `x` and `y` are only estimates, and `fields` holds the registers for the results.
@@ -62,15 +62,16 @@ SbldBlOp CreateResizePositions(LoweringContext& context, Value configuration,
   const NNSize inputSize{from[kColumns], from[kRows]}, resultSize{to[kColumns], to[kRows]};
   // Later passes need the scales as real numbers, for example to cut the resize into tiles.
   const llvm::APFloat realScaleX(positions.x.scale), realScaleY(positions.y.scale);
-  // The loader's command needs scales and starts in fixed point. If other commands compute them
-  // when the network runs, it needs the registers to which these write them.
-  const PositionFields& fields = positions.fields;
-  const bool areFieldsRegisters = positions.commandX != nullptr;
-  return context.Create<SbldBlOp>(context.GetNode(NodeKind::SbldBLResult), configuration,
-                                  realScaleX, realScaleY, fields.startX.low, fields.startX.high,
-                                  fields.startY.low, fields.startY.high, fields.scaleX,
-                                  fields.scaleY, inputSize, resultSize, positions.alignCorners,
-                                  areFieldsRegisters, positions.commandX, positions.commandY);
+  // Normally, these fields hold the starts and scales in fixed point. With `areInRegisters`,
+  // commands compute the starts and scales when the network runs. Then the fields hold the numbers
+  // of the registers for the results.
+  const auto& [startX, startY, scaleX, scaleY] = positions.fields;
+  const bool areInRegisters = positions.commandX != nullptr;
+
+  return context.Create<SbldBlOp>(
+      context.GetNode(NodeKind::SbldBLResult), configuration, realScaleX, realScaleY, startX.low,
+      startX.high, startY.low, startY.high, scaleX, scaleY, inputSize, resultSize,
+      positions.alignCorners, areInRegisters, positions.commandX, positions.commandY);
 }
 
 // Returns whether the image shrinks to less than about 2/5 of its height. Returns false if that
@@ -192,8 +193,9 @@ Axis GetAxisOfBox(uint32_t from, uint32_t to, float begin, float end) {
           .start = begin * float(from - 1)};
 }
 
-// Cuts constant boxes out of images and resizes them, with a flow for each box. `boxes` has the
-// edges of all boxes, and `images` the index of the image for each box.
+// Cuts constant boxes out of images and resizes them. Each box gets a flow, which is a group of
+// operations that run together. `boxes` has the edges of all boxes, and `images` the index of the
+// image for each box.
 LogicalResult CropConstantBoxes(LoweringContext& context, const Crop& crop, ArrayRef<float> boxes,
                                 ArrayRef<int32_t> images) {
   const Dimensions &from = crop.image.getShape(), &to = crop.result.getShape();
@@ -206,7 +208,7 @@ LogicalResult CropConstantBoxes(LoweringContext& context, const Crop& crop, Arra
     if (!IsEncodable(x) || !IsEncodable(y)) return mlir::failure();  // too large for the command
 
     const Value image = GetImage(context, crop, images[i]);
-    context.StartLayerBlock();  // begins the flow, which Resize ends
+    context.StartLayerBlock();  // begins the flow, which Resize ends when it stores the box
     const Positions positions{.x = x, .y = y};
     parts.push_back(Resize(context, crop.result, image, crop.mode, positions));
   }
@@ -232,27 +234,32 @@ Value ComputeAxisOfBox(LoweringContext& context, const AxisRegisters& registers,
                                  registers.startLow, registers.startHigh, edges, from, to);
 }
 
-// Creates two commands that compute, when the network runs, which columns and rows a resize reads
-// for a box. `edgesX` begins with the box's first edge along the width, x1, and `edgesY` with y1.
-Positions ComputePositions(LoweringContext& context, const Crop& crop, Value edgesX, Value edgesY) {
-  // The registers to which the commands write the scales and the starts.
-  constexpr AxisRegisters kX{.scale = 0, .startLow = 2, .startHigh = 3};
-  constexpr AxisRegisters kY{.scale = 1, .startLow = 4, .startHigh = 5};
-  const Dimensions &from = crop.image.getShape(), &to = crop.result.getShape();
-  const Value commandX = ComputeAxisOfBox(context, kX, edgesX, from[kColumns], to[kColumns]);
-  const Value commandY = ComputeAxisOfBox(context, kY, edgesY, from[kRows], to[kRows]);
+// The registers for the starts and scales that commands compute when the network runs.
+constexpr AxisRegisters kRegistersX{.scale = 0, .startLow = 2, .startHigh = 3};
+constexpr AxisRegisters kRegistersY{.scale = 1, .startLow = 4, .startHigh = 5};
+// The fields by which the loader finds these registers.
+constexpr PositionFields kRegisterFields{.startX = {kRegistersX.startLow, kRegistersX.startHigh},
+                                         .startY = {kRegistersY.startLow, kRegistersY.startHigh},
+                                         .scaleX = kRegistersX.scale,
+                                         .scaleY = kRegistersY.scale};
 
-  // The box isn't known yet, but the compiler needs scales to cut the resize into tiles. So `x` and
-  // `y` are those of the whole image.
-  return {.x = GetAxisOfImage(from[kColumns], to[kColumns]),
-          .y = GetAxisOfImage(from[kRows], to[kRows]),
-          .fields = {.startX = {kX.startLow, kX.startHigh},
-                     .startY = {kY.startLow, kY.startHigh},
-                     .scaleX = kX.scale,
-                     .scaleY = kY.scale},
-          .alignCorners = true,
-          .commandX = commandX,
-          .commandY = commandY};
+// Returns the starts and scales for a box that the network computes. They are only known when the
+// network runs, so this creates commands that compute them then: one for the columns, from the left
+// and right edge of the box (`edgesX`), and one for the rows, from the other edges (`edgesY`).
+Positions ComputePositions(LoweringContext& context, const Crop& crop, Value edgesX, Value edgesY) {
+  const Dimensions &from = crop.image.getShape(), &to = crop.result.getShape();
+  Positions positions;
+  positions.commandX = ComputeAxisOfBox(context, kRegistersX, edgesX, from[kColumns], to[kColumns]);
+  positions.commandY = ComputeAxisOfBox(context, kRegistersY, edgesY, from[kRows], to[kRows]);
+  // The commands write their results to registers. These fields tell the loader which ones.
+  positions.fields = kRegisterFields;
+
+  // The compiler already needs scales, to cut the resize into tiles. It doesn't know the box yet,
+  // so give it the scales for the whole image.
+  positions.x = GetAxisOfImage(from[kColumns], to[kColumns]);
+  positions.y = GetAxisOfImage(from[kRows], to[kRows]);
+  positions.alignCorners = true;  // the corners of the box become those of the result
+  return positions;
 }
 
 // Cuts a box that the network computes out of an image, and resizes it.
@@ -289,17 +296,20 @@ bool HasBoxes(mlir::qir::CropAndResizeLayerOp layer, uint32_t count) {
 // Converts a layer that cuts boxes out of images and resizes them. The boxes can be constant. If
 // the network computes them, there can only be one.
 LogicalResult LowerCropAndResize(mlir::qir::CropAndResizeLayerOp layer, LoweringContext& context) {
-  qir::Shape image = NormalizeTypeTo4D(GetValueShape(context.operands[kImages]));
-  qir::Shape result = context.GetResultType().getShape();
-  const uint32_t numImages = image[kBatch], numBoxes = result[kBatch];
+  const qir::Shape images = NormalizeTypeTo4D(GetValueShape(context.operands[kImages]));
+  const qir::Shape& resizedBoxes = context.GetResultType().getShape();
+  const uint32_t numImages = images[kBatch], numBoxes = resizedBoxes[kBatch];
   const ArrayRef<int32_t> imageOfBox = GetImageIndexes(context, numBoxes, numImages);
   if (imageOfBox.empty() || !HasBoxes(layer, numBoxes)) return mlir::failure();
 
   // Each box is cut out of one image, and becomes one image of the result.
-  image[kBatch] = result[kBatch] = 1;
+  qir::Shape oneImage = images, oneResizedBox = resizedBoxes;
+  oneImage[kBatch] = oneResizedBox[kBatch] = 1;
   const bool isBilinear = layer.getMode() == uint32_t(ResizeMode::kBilinear);
-  const Crop crop{context.GetType(result), context.GetType(image),
-                  isBilinear ? PoolMode::Bilinear : PoolMode::Nearest};
+  const Crop crop{.result = context.GetType(oneResizedBox),
+                  .image = context.GetType(oneImage),
+                  .mode = isBilinear ? PoolMode::Bilinear : PoolMode::Nearest};
+
   if (const auto constant = context.GetConstant(kBoxes)) {
     const auto boxes = constant->GetValues<float>();
     return boxes.empty() ? mlir::failure() : CropConstantBoxes(context, crop, boxes, imageOfBox);

@@ -15,42 +15,66 @@ namespace {
 using qir::Dimensions;
 using qir::Shape;
 
-// A transposed convolution is replaced by a plain one, which can write more rows than the layer's
-// result has, or fewer. Tells which rows it writes, and where the result lies in them. The same
-// applies to columns.
-struct WrittenRange {
-  // `input`, `output` and `window` are the extents of the layer's input, result and filter.
-  // `before` is the padding before the input, as the layer counts it: in pixels of an input that
-  // has got stride - 1 zeros between its pixels.
-  //
-  // For example, a layer turns 4 rows into 8, with a window of 3 rows, a stride of 2 and a padding
-  // of 1. The plain convolution then has a window of 2 rows, which fits into the input at 3
-  // positions. It computes 2 rows at each position, which makes 6 rows, but the result has 8. So
-  // there must be a row of padding behind the input.
-  WrittenRange(uint32_t input, uint32_t output, uint32_t window, uint32_t stride, uint32_t before)
-      : padBefore(before / stride), begin(stride - 1 - before % stride) {
-    // At each position of its window, the plain convolution computes `stride` pixels.
-    const int64_t plainWindow = DivideCeil(window, stride);
-    const int64_t positions = int64_t{input} + padBefore - plainWindow + 1;
-    const int64_t neededPositions = DivideCeil(uint64_t{output} + begin, stride);
-
-    // Each pixel of padding behind the input allows one more position of the window. With more than
-    // `maxPadding` pixels, the last windows would only see padding.
-    const int64_t maxPadding = plainWindow - 1;
-    padAfter = std::max<int64_t>(std::min(maxPadding, neededPositions - positions), 0);
-    extent = (positions + padAfter) * stride;
-    missing = std::max<int64_t>(int64_t{output} + begin - extent, 0);
-  }
-
-  uint32_t padBefore, padAfter = 0;  // the padding of the plain convolution
-  // How many pixels the plain convolution writes. It is 0 or less if the convolution can't be
-  // computed.
-  int64_t extent = 0;
-  uint32_t begin;  // the first of these pixels that belongs to the layer's result
-  // How many pixels of the layer's result lie behind those that the plain convolution writes. They
-  // depend on no input.
-  uint32_t missing = 0;
+// The rows of a transposed convolution, or its columns.
+struct LayerAxis {
+  uint32_t input, output;  // how many there are in the layer's input and in its result
+  uint32_t window;         // of the filter
+  uint32_t stride;
+  // The padding before the input, as the layer counts it: in pixels of an input that has got
+  // stride - 1 zeros between its pixels.
+  uint32_t padBefore;
 };
+
+// The rows that the plain convolution computes, or the columns. It can compute more of them than
+// the layer's result has, or fewer.
+struct ComputedRange {
+  uint32_t padBefore, padAfter;  // the padding of the plain convolution
+  // How many rows the plain convolution computes. If this is 0 or less, it can't be used.
+  int64_t extent;
+  uint32_t begin;  // the first of these rows that belongs to the layer's result
+  // How many rows of the layer's result lie behind those that are computed. They depend on no
+  // input.
+  uint32_t missing;
+};
+
+// At the first position of its window, the plain convolution computes `stride` rows. Returns how
+// many of them lie before the first row of the layer's result, and must be cut off.
+uint32_t CountRowsBeforeResult(const LayerAxis& layer) {
+  // Without padding, only the last one of the `stride` rows belongs to the result. Each row of the
+  // layer's padding adds the row before it. But every `stride` rows of this padding become a row of
+  // padding for the plain convolution, so only the remainder counts here.
+  const uint32_t rowsOfResult = 1 + layer.padBefore % layer.stride;
+  return layer.stride - rowsOfResult;
+}
+
+// A plain convolution takes the place of `layer`, a transposed one. Returns which rows it computes,
+// and the padding that it needs for them.
+//
+// For example, a layer turns 4 rows into 8, with a window of 3 rows, a stride of 2 and a padding of
+// 1. The plain convolution has a window of 2 rows, which fits into the input at 3 positions. Each
+// position yields 2 rows, which makes only 6. A row of padding behind the input allows a fourth
+// position, for the last 2 rows.
+ComputedRange GetComputedRange(const LayerAxis& layer) {
+  // The numbers on the right are those of the example.
+  ComputedRange computed;
+  computed.padBefore = layer.padBefore / layer.stride;  // 0
+  computed.begin = CountRowsBeforeResult(layer);        // 0
+
+  // At each position of its window, the plain convolution computes `stride` rows.
+  const int64_t plainWindow = DivideCeil(layer.window, layer.stride);     // 2
+  const int64_t paddedInput = int64_t{layer.input} + computed.padBefore;  // 4
+  const int64_t positions = paddedInput - plainWindow + 1;                // 3
+  const int64_t neededRows = int64_t{layer.output} + computed.begin;      // 8
+  const int64_t neededPositions = DivideCeil(neededRows, layer.stride);   // 4
+
+  // Each row of padding behind the input allows one more position of the window. With more than
+  // `maxPadding` rows, the last windows would only see padding.
+  const int64_t maxPadding = plainWindow - 1;
+  computed.padAfter = std::max<int64_t>(std::min(maxPadding, neededPositions - positions), 0);
+  computed.extent = (positions + computed.padAfter) * layer.stride;       // 8
+  computed.missing = std::max<int64_t>(neededRows - computed.extent, 0);  // 0
+  return computed;
+}
 
 // Returns the bias as floats, or std::nullopt if it can't be converted.
 std::optional<std::vector<float>> ReadBias(const ConstantOperand& bias) {
@@ -119,7 +143,7 @@ mlir::qir::DataAttr GetPhaseWeights(mlir::qir::TransposeConv2DVariantOp layer,
 
 // Appends `count` rows, or columns, that depend on no input to `tensor`, which has the shape
 // `shape`. All of their pixels equal the bias. Updates both arguments. Returns false if the bias
-// can't be converted to the tensor's type.
+// doesn't suit the tensor.
 bool AppendBiasPixels(LoweringContext& context, const ConstantOperand& bias, Dimensions::Index axis,
                       uint32_t count, Value& tensor, Shape& shape) {
   if (count == 0) return true;
@@ -132,9 +156,8 @@ bool AppendBiasPixels(LoweringContext& context, const ConstantOperand& bias, Dim
   return true;
 }
 
-// The rows and columns that the plain convolution writes, and where the layer's result lies in
-// them.
-struct WrittenArea {
+// The rows and columns that the plain convolution computes.
+struct ComputedArea {
   // Returns the padding that the plain convolution needs.
   NNPadding GetPadding() const {
     return {.top = rows.padBefore,
@@ -143,57 +166,81 @@ struct WrittenArea {
             .left = columns.padBefore};
   }
 
-  WrittenRange rows, columns;
+  ComputedRange rows, columns;
 };
-// A transposed convolution is replaced by a plain one. With a stride of 2, for example, that one
-// always writes an even number of rows, even if the layer's result has an odd number. Returns which
-// rows and columns it writes, and where the result lies in them, or std::nullopt if there are none.
-std::optional<WrittenArea> GetWrittenArea(mlir::qir::TransposeConv2DVariantOp layer,
-                                          const LoweringContext& context, const Shape& filter) {
+// The plain convolution that replaces `layer` can compute more rows and columns than the layer's
+// result has, or fewer. With a stride of 2, for example, it always computes an even number of rows.
+// Returns which rows and columns it computes, or std::nullopt if there are none.
+std::optional<ComputedArea> GetComputedArea(mlir::qir::TransposeConv2DVariantOp layer,
+                                            const LoweringContext& context, const Shape& filter) {
   const Dimensions input = NormalizeTo4D(GetValueShape(context.operands[kInput]));
   const Dimensions& result = context.GetResultType().getShape();
-  const NNSize stride = layer.getStride();
-  const NNPadding padding = layer.getPadding();
-  const WrittenRange rows(input[kRows], result[kRows], filter[kFilterRows], stride.height,
-                          padding.top);
-  const WrittenRange columns(input[kColumns], result[kColumns], filter[kFilterColumns],
-                             stride.width, padding.left);
-  if (rows.extent <= 0 || columns.extent <= 0) return std::nullopt;
-  return WrittenArea{.rows = rows, .columns = columns};
+  const LayerAxis rows = {.input = input[kRows],
+                          .output = result[kRows],
+                          .window = filter[kFilterRows],
+                          .stride = layer.getStride().height,
+                          .padBefore = layer.getPadding().top};
+  const LayerAxis columns = {.input = input[kColumns],
+                             .output = result[kColumns],
+                             .window = filter[kFilterColumns],
+                             .stride = layer.getStride().width,
+                             .padBefore = layer.getPadding().left};
+
+  const ComputedArea area = {.rows = GetComputedRange(rows), .columns = GetComputedRange(columns)};
+  const bool isEmpty = area.rows.extent <= 0 || area.columns.extent <= 0;
+  if (isEmpty) return std::nullopt;
+  return area;
 }
 
-// Returns the plain convolution that replaces a transposed one. `weights` is its filter, and `area`
-// tells which rows and columns it writes. With a stride of 2 x 2, for example, it has four outputs
-// for each of the layer's, and computes 2 x 2 pixels at each position of its window.
-Convolution MakePlainConvolution(LoweringContext& context, const WrittenArea& area,
-                                 ShapeType filterType, const mlir::qir::DataAttr& weights,
-                                 const ConstantOperand& bias, NNSize stride) {
-  // The convolution can write more rows and columns than the layer's result has, or fewer. The
-  // caller then corrects that.
-  Shape written = context.GetResultType().getShape();
-  written[kRows] = area.rows.extent;
-  written[kColumns] = area.columns.extent;
-
-  Convolution convolution;
-  convolution.mode = ConvMode::TnpsConv;  // stores these outputs as neighbouring pixels
-  convolution.result = context.GetType(written);
-  convolution.input = context.operands[kInput];
-  convolution.filter = context.Create<ConstTensorOp>(filterType, weights);
-  convolution.filterType = filterType;
+// Sets the filter of the plain convolution that replaces `layer`. For each phase, it has as many
+// outputs as `filter`, the filter of the layer.
+void SetPhaseFilter(Convolution& convolution, mlir::qir::TransposeConv2DVariantOp layer,
+                    LoweringContext& context, const ConstantOperand& filter,
+                    PhaseFilterCache& filterCache) {
+  const mlir::qir::DataAttr weights = GetPhaseWeights(layer, context, filter, filterCache);
   convolution.weights = weights;
-  convolution.bias = bias;
-  convolution.stride = stride;
+  convolution.filterType = context.GetType(GetPhaseFilterShape(filter.shape, layer.getStride()));
+  convolution.filter = context.Create<ConstTensorOp>(convolution.filterType, weights);
+}
+
+// Returns the type of the image that consists of all rows and columns of `area`.
+ShapeType GetTypeOfImage(LoweringContext& context, const ComputedArea& area) {
+  Shape image = context.GetResultType().getShape();
+  image[kRows] = area.rows.extent;
+  image[kColumns] = area.columns.extent;
+  return context.GetType(image);
+}
+
+// Returns the plain convolution that replaces `layer`, a transposed one. `area` tells which rows
+// and columns it computes.
+//
+// With a stride of 2 x 2, for example, the layer computes a square of 2 x 2 pixels for each pixel
+// of its input. The plain convolution has a set of outputs for each of these four pixels, and the
+// store engine writes them to their places in the square.
+Convolution MakePlainConvolution(mlir::qir::TransposeConv2DVariantOp layer,
+                                 LoweringContext& context, const ComputedArea& area,
+                                 const ConstantOperand& filter, const ConstantOperand& bias,
+                                 PhaseFilterCache& filterCache) {
+  Convolution convolution;
+  // In spite of its name, TnpsConv is a mode of plain convolutions. It makes the store engine write
+  // the sets of outputs as squares of pixels.
+  convolution.mode = ConvMode::TnpsConv;
+  convolution.stride = layer.getStride();  // the size of a square
+  convolution.input = context.operands[kInput];
   convolution.padding = area.GetPadding();
+  SetPhaseFilter(convolution, layer, context, filter, filterCache);
+  convolution.bias = bias;
+  convolution.result = GetTypeOfImage(context, area);  // as the store engine writes it
   return convolution;
 }
 
-// The layer's result can have rows and columns behind the end of `written`, the tensor that the
-// convolution writes. Appends these rows and columns. They depend on no input, so their pixels
-// equal the bias. Returns null if the bias can't be converted to the tensor's type.
+// The layer's result can have rows and columns behind the end of `computed`, the tensor that the
+// plain convolution computes. Appends these rows and columns. They depend on no input, so their
+// pixels equal the bias. Returns null if the bias doesn't suit the tensor.
 Value AppendMissingPixels(LoweringContext& context, const ConstantOperand& bias,
-                          const WrittenArea& area, Value written) {
-  Value tensor = written;
-  Shape shape = GetValueShape(written);
+                          const ComputedArea& area, Value computed) {
+  Value tensor = computed;
+  Shape shape = GetValueShape(computed);
   const bool isComplete =
       AppendBiasPixels(context, bias, Dimensions::H, area.rows.missing, tensor, shape) &&
       AppendBiasPixels(context, bias, Dimensions::W, area.columns.missing, tensor, shape);
@@ -201,7 +248,7 @@ Value AppendMissingPixels(LoweringContext& context, const ConstantOperand& bias,
 }
 
 // Returns the layer's result, which is a part of `tensor` or the whole tensor.
-Value ExtractResult(LoweringContext& context, const WrittenArea& area, Value tensor) {
+Value CutOutResult(LoweringContext& context, const ComputedArea& area, Value tensor) {
   const ShapeType result = context.GetResultType();
   if (GetValueShape(tensor).dims() == result.getShape().dims()) return tensor;
   return LoadView(context, result, tensor, {0, area.rows.begin, area.columns.begin, 0});
@@ -213,27 +260,26 @@ bool IsSupported(mlir::qir::TransposeConv2DVariantOp layer, const Shape& filter)
          layer.getDilationRate() == NNSize{1, 1};
 }
 
-// Replaces a transposed convolution, which computes several pixels for each pixel of its input, by
-// a plain convolution that has outputs for all of these pixels (see PhaseFilters.h). The layer's
-// result is normally a part of what this convolution writes.
+// Replaces a transposed convolution by a plain one, which the engine can compute. The image that
+// the plain convolution computes can be larger or smaller than the layer's result. Then this
+// function also cuts or extends the image.
 LogicalResult LowerTransposedConvolution(mlir::qir::TransposeConv2DVariantOp layer,
                                          LoweringContext& context, PhaseFilterCache& filterCache) {
   const auto filter = context.GetConstant(kFilter), bias = context.GetConstant(kBias);
   if (!filter || !bias || !IsSupported(layer, filter->shape)) return mlir::failure();
-  const std::optional<WrittenArea> area = GetWrittenArea(layer, context, filter->shape);
+
+  // Compute the image by a plain convolution.
+  const std::optional<ComputedArea> area = GetComputedArea(layer, context, filter->shape);
   if (!area) return mlir::failure();
+  const Value image = LowerConvolution(
+      context, MakePlainConvolution(layer, context, *area, *filter, *bias, filterCache));
+  if (!image) return mlir::failure();
 
-  // Create the plain convolution. Several layers can share its filter, which `filterCache` keeps.
-  const NNSize stride = layer.getStride();
-  const mlir::qir::DataAttr weights = GetPhaseWeights(layer, context, *filter, filterCache);
-  const ShapeType filterType = context.GetType(GetPhaseFilterShape(filter->shape, stride));
-  const Value written = LowerConvolution(
-      context, MakePlainConvolution(context, *area, filterType, weights, *bias, stride));
-  if (!written) return mlir::failure();
-
-  // Append the pixels that the plain convolution lacks, if any, and cut out the layer's result.
-  const Value complete = AppendMissingPixels(context, *bias, *area, written);
-  return complete ? context.Replace(ExtractResult(context, *area, complete)) : mlir::failure();
+  // Append the rows and columns that the image lacks. Then cut off those that don't belong to the
+  // layer's result.
+  const Value extendedImage = AppendMissingPixels(context, *bias, *area, image);
+  if (!extendedImage) return mlir::failure();
+  return context.Replace(CutOutResult(context, *area, extendedImage));
 }
 
 }  // namespace

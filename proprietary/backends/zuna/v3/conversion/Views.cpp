@@ -39,14 +39,20 @@ NNMultiplier MakeSteps(int32_t images, int32_t rows, int32_t columns) {
   return {.width = rows, .height = images, .channel = columns};
 }
 
+enum SliceOperand : uint32_t { kTensor, kBegin, kStrides };
+
+// Returns the strides of a slice along the four axes, or std::nullopt if they aren't constant.
+std::optional<std::array<int32_t, 4>> GetSliceStrides(const LoweringContext& context) {
+  const bool hasStrides = mlir::isa<mlir::qir::StridedSliceLayerOp>(context.source);
+  if (!hasStrides) return std::array<int32_t, 4>{1, 1, 1, 1};
+  return GetNumbers(context, kStrides, /*missing=*/1);
+}
+
 // Converts a slice, which takes a part of a tensor, to a view: it tells where in the memory of the
 // tensor this part lies, so that nothing is copied.
 LogicalResult LowerSlice(LoweringContext& context) {
-  enum Operand : uint32_t { kTensor, kBegin, kStrides };
   const auto begin = GetNumbers(context, kBegin, /*missing=*/0);
-  const auto strides = mlir::isa<mlir::qir::StridedSliceLayerOp>(context.source)
-                           ? GetNumbers(context, kStrides, /*missing=*/1)
-                           : std::array<int32_t, 4>{1, 1, 1, 1};
+  const auto strides = GetSliceStrides(context);
   // A view can't skip channels, because the channels of a pixel always lie side by side.
   if (!begin || !strides || (*strides)[kChannels] != 1) return mlir::failure();
 
@@ -109,9 +115,9 @@ LogicalResult LowerConcat(mlir::qir::ConcatLayerOp layer, LoweringContext& conte
                                      static_cast<Dimensions::Index>(axis)));
 }
 
-// Converts a layer that writes several tensors into one, each with its own offset and, if the layer
-// says so, with gaps between its pixels, rows or images. `multipliers` says how large the gaps are:
-// with a factor of 2 for columns, for example, a tensor only fills every second column.
+// Converts a layer that writes several tensors into one. `offsets` says where in the result each
+// tensor begins. `multipliers` says how large the gaps between its pixels, rows and images are:
+// with a factor of 2 for columns, for example, the tensor only fills every second column.
 LogicalResult LowerStore(mlir::qir::StoreLayerOp layer, LoweringContext& context) {
   const ShapeType result = context.GetResultType();
   const mlir::ArrayAttr offsets = layer.getOffsetsAttr(),
@@ -120,7 +126,8 @@ LogicalResult LowerStore(mlir::qir::StoreLayerOp layer, LoweringContext& context
     return mlir::failure();
   }
 
-  // Create a view for each tensor, which says where it lies in the result, and merge them.
+  // For each tensor, create a view with its multiplier and its offset, which say where the tensor
+  // lies in the result. Then merge the views.
   llvm::SmallVector<Value, 4> parts;
   for (const auto& [part, multiplier, offset] :
        llvm::zip_first(context.operands, multipliers, offsets)) {

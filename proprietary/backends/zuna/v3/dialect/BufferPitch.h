@@ -13,7 +13,7 @@ inline constexpr int kLineBytes = 16;
 // The channel mode (`cMode`) of a buffer tells how much memory a pixel takes there: its number of
 // channels is rounded up to a multiple of the mode. In mode 4, for example, a pixel with 3 channels
 // takes as much as one with 4. Rows are rounded up to whole lines. These two modes are special:
-inline constexpr uint32_t kDefaultCMode = 16;    // pixels are rounded up to whole lines, too
+inline constexpr uint32_t kDefaultCMode = 16;    // pixels are rounded up to whole lines of 16 bytes
 inline constexpr uint32_t kDenseCMode = 0x8000;  // neither pixels nor rows are rounded up
 
 // Tells where in its buffer each element of a tensor lies. Element (n, h, w, c) is number
@@ -35,12 +35,13 @@ struct BufferPitch {
   int64_t pitchW = 0;
   int64_t pitchH = 0;
   int64_t pitchN = 0;
-  int64_t pitchNCopy = 0;  // equals pitchN, but is a fourth pitch when `interleaved` is set
+  // Equals pitchN, but ScalePitch doesn't change it. Is a fourth pitch when `interleaved` is set.
+  int64_t pitchNCopy = 0;
   uint8_t elemBytes = 0;
   bool dense = false;  // the buffer has kDenseCMode
 };
 
-// Describes a buffer that holds `value` and nothing else. `pitch.kind` must be set before.
+// Describes a buffer that holds `value` and nothing else. Doesn't change `pitch.kind`.
 void InitPitch(BufferPitch& pitch, Value value, uint32_t cMode);
 // Describes a table of `size` bytes, which has no rows and columns.
 void InitTablePitch(BufferPitch& pitch, Value table, uint64_t size);

@@ -4,7 +4,7 @@
 
 // Tells where tensors lie in memory. These are the methods of operations that own a buffer, by the
 // DramBufferInterface, and of views, by the TensorViewInterface. A view is an operation whose
-// result lies in the same memory as its input, or the other way round.
+// result lies in the buffer of its input, or whose input lies in the buffer of its result.
 
 namespace mlir::zuna::V3_0 {
 namespace {
@@ -26,24 +26,26 @@ uint32_t GetChannelAlignment(uint32_t channelMode, uint32_t lineElements) {
   return channelMode == kDefaultCMode ? lineElements : channelMode;
 }
 
-// Sets `pitch` to the distances, in elements, between neighbouring pixels, rows and images of a
-// tensor that has a buffer of its own. `channelMode` says how pixels are filled up in this buffer:
-// not at all (kDenseCMode), to whole lines of memory (kDefaultCMode), or to a multiple of
-// `channelMode` channels, such as 4.
+// Sets `pitch` to the distances between neighbouring pixels, rows and images of a tensor that has a
+// buffer of its own. `channelMode` says how much room a pixel takes there (see BufferPitch.h). In
+// mode 4, for example, a pixel with 3 channels takes as much as one with 4.
 void InitPitch(BufferPitch& pitch, const quiren::qir::Shape& shape, uint32_t channelMode) {
   const Dimensions dims = quiren::qir::NormalizeTo4D(shape.dims());
   pitch.base = 0;
   pitch.elemBytes = quiren::qir::GetDataTypeSize(shape.type);
   pitch.dense = channelMode == kDenseCMode;
-  pitch.pitchW = dims[Dimensions::C];
-  if (pitch.dense) {  // there are no gaps
-    pitch.pitchH = pitch.pitchW * dims[Dimensions::W];
-  } else {
-    // Fill up each pixel, and then each row to whole lines.
+
+  // How many elements a pixel and a row take in the buffer.
+  int64_t pixelElements = dims[Dimensions::C];
+  int64_t rowElements = pixelElements * dims[Dimensions::W];
+  if (!pitch.dense) {
+    // Add the gap behind each pixel, and then fill up each row to whole lines of memory.
     const uint32_t lineElements = kLineBytes / pitch.elemBytes;
-    pitch.pitchW = quiren::AlignTo(pitch.pitchW, GetChannelAlignment(channelMode, lineElements));
-    pitch.pitchH = quiren::AlignTo(pitch.pitchW * dims[Dimensions::W], lineElements);
+    pixelElements = quiren::AlignTo(pixelElements, GetChannelAlignment(channelMode, lineElements));
+    rowElements = quiren::AlignTo(pixelElements * dims[Dimensions::W], lineElements);
   }
+  pitch.pitchW = pixelElements;
+  pitch.pitchH = rowElements;
   SetImagePitch(pitch, dims[Dimensions::H]);
 }
 
@@ -148,13 +150,14 @@ Value TensorLoadViewOp::getSource() { return getInput(); }
 void TensorLoadViewOp::applyViewTransform(BufferPitch& pitch) { ApplyWindow(*this, pitch); }
 
 // The result of a reshape lies in the same memory as its input. With the attribute
-// `DelegateActualTensor`, the reshape also owns the buffer of its input.
+// `DelegateActualTensor`, the reshape also owns the buffer of its input. If the input is a window
+// of a larger tensor, it may have to be copied before, see NeedsCopy in Canonicalization.cpp.
 Value ReshapeLoadViewOp::getSource() { return getInput(); }
 bool ReshapeLoadViewOp::isViewOf(Value value) {
   return value == getResult() || (getDelegateActualTensor() && value == getInput());
 }
 // Returns whether the rows of the result are those of the input, neither cut nor joined.
-static bool KeepsRows(ReshapeLoadViewOp reshape) {
+static bool KeepsWidthAndChannels(ReshapeLoadViewOp reshape) {
   const Dimensions from = quiren::qir::NormalizeTo4D(qir::GetValueShape(reshape.getInput()).dims());
   const Dimensions to = quiren::qir::NormalizeTo4D(qir::GetValueShape(reshape.getResult()).dims());
   return from[Dimensions::W] == to[Dimensions::W] && from[Dimensions::C] == to[Dimensions::C];
@@ -165,22 +168,22 @@ static uint32_t GetChannelModeOfBuffer(Value tensor) {
   return WalkToInterfaceOp(tensor).getBufferCMode();
 }
 
-// Changes `pitch` from where the pixels of the input lie in memory to where those of the result do.
-// Both tensors share this memory, but their rows can have different lengths.
+// A reshape copies nothing: its result lies in the same memory as its input. `pitch` tells where
+// the input's elements lie. Changes it to tell where the result's elements lie.
 void ReshapeLoadViewOp::applyViewTransform(BufferPitch& pitch) {
-  const BufferPitch input = pitch;
   const quiren::qir::Shape& result = qir::GetValueShape(getResult());
-  // Describe the result as if it had a buffer of its own, but let it begin where the input does.
-  InitPitch(pitch, result, GetChannelModeOfBuffer(getInput()));
-  pitch.base = input.base;
-
-  // If the input is a window of a larger tensor, its rows can lie further apart. Only a reshape
-  // that keeps the rows can use a window. For other reshapes, the window is copied beforehand.
-  if (KeepsRows(*this)) {
-    pitch.pitchW = input.pitchW;
-    pitch.pitchH = input.pitchH;
+  if (KeepsWidthAndChannels(*this)) {
+    // Pixels and rows lie where they did. But an image can have another number of rows now, and
+    // this changes the distance between images.
     SetImagePitch(pitch, quiren::qir::NormalizeTo4D(result.dims())[Dimensions::H]);
+    return;
   }
+  // Otherwise, the same memory is divided into new pixels and rows, as for a new tensor. Only the
+  // place of the first element stays.
+  const int64_t firstElement = pitch.base;
+  const uint32_t channelMode = GetChannelModeOfBuffer(getInput());  // how pixels are filled up
+  InitPitch(pitch, result, channelMode);
+  pitch.base = firstElement;
 }
 
 //===-- Store views: the input becomes a part of the result, or is written in another order --===//

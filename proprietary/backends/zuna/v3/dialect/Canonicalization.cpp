@@ -16,7 +16,8 @@ using quiren::qir::Dimensions;
 
 constexpr quiren::NNMultiplier kNoScaling = {1, 1, 1};
 
-// Returns whether the view selects all elements of its input, not only a window of them.
+// Returns whether the view begins with the first element of its input and skips none, such as every
+// second row. The view can still end before its input does.
 template <typename View>
 bool SelectsAll(View view) {
   return view.getMultiplier() == kNoScaling && view.getOffsets() == NNTesseract();
@@ -98,7 +99,8 @@ void MergeReshapes(ReshapeLoadViewOp first, ReshapeLoadViewOp second, PatternRew
 // Returns whether several operations own the tensor, that is, hold it in their buffers.
 bool HasSeveralOwners(Value tensor) { return CountTensorHolders(tensor, /*most=*/2) == 2; }
 
-// Makes sure that a reshape doesn't own its input when another operation does.
+// If a reshape isn't the only owner of its input and needs no copy of it, makes it give up the
+// input.
 LogicalResult ReleaseInput(ReshapeLoadViewOp view, PatternRewriter& rewriter) {
   const bool ownsInput = view.getDelegateActualTensor().has_value();
   if (!ownsInput || !HasSeveralOwners(view.getInput())) return failure();

@@ -9,8 +9,8 @@ namespace {
 bool StandsBefore(Operation* a, Operation* b) {
   if (a->getBlock() == b->getBlock()) return a->isBeforeInBlock(b);
 
-  // Search for each block behind the other one. Do both searches at once, since the blocks are
-  // mostly close to each other.
+  // Go on from both blocks at the same time, until one search finds the other block. This is fast
+  // if the blocks are close to each other, whichever comes first.
   Block *behindA = a->getBlock(), *behindB = b->getBlock();
   while (behindA && behindB) {
     if (behindA == b->getBlock()) return true;
@@ -18,8 +18,10 @@ bool StandsBefore(Operation* a, Operation* b) {
     behindA = behindA->getNextNode();
     behindB = behindB->getNextNode();
   }
-  // The search that began at the later block has reached the end of the region first.
-  const bool isBLater = !behindB;
+  // One search has reached the end of the region, where the next block is null. The search from the
+  // earlier block can't do so without finding the later block. So this search began at the later
+  // block.
+  const bool isBLater = behindB == nullptr;
   return isBLater;
 }
 
@@ -204,9 +206,10 @@ BufferPitch GetHistoryPitch(Operation* shuffler) {
   return pitch;
 }
 
-// Engines read memory in whole lines of 16 bytes. Returns how many channels and how many pixels lie
-// before a tensor in its first line. Pixels are only counted in buffers with channel mode 4, where
-// a line holds several of them. In other buffers, the first number counts all channels.
+// Engines read memory in whole lines of 16 bytes, and a tensor may begin inside of a line. Returns
+// how many channels and how many pixels lie before the tensor in this line. Pixels are only counted
+// in buffers with channel mode 4, where a line holds several of them. In other buffers, the first
+// number counts all channels.
 std::pair<uint32_t, uint32_t> SplitLineOffset(const BufferPitch& pitch) {
   constexpr uint32_t kNarrowCMode = 4;  // pixels take the room of 4 channels
   const uint32_t offset = static_cast<uint64_t>(pitch.base) % (kLineBytes / pitch.elemBytes);
@@ -224,8 +227,8 @@ uint32_t CountTensorHolders(Value value, uint32_t most) {
 
 //===-- Convolutions --===//
 
-// Returns the convolution that uses `op`, which is a constant, a table or a loader, or null if
-// there is none. Other operations can stand between the two.
+// Returns the first convolution that uses `op`, which is a constant, a table or a loader, or null
+// if there is none. Other operations can stand between the two.
 ConvOp GetConvolution(Operation* op) {
   while ((op = GetFirstUser(op))) {
     if (auto convolution = dyn_cast<ConvOp>(op)) return convolution;
@@ -298,6 +301,10 @@ uint16_t SparseValue(CbldWtOp loader) {
 }
 
 //===-- Element-wise operations --===//
+
+SbldBlOp FindPositions(ResizeOp resize) {
+  return resize.getBilinear() ? resize.getBilinear().getDefiningOp<SbldBlOp>() : SbldBlOp();
+}
 
 bool IsMultiplyingElwMode(ElwMode mode) {
   return mode == ElwMode::BN_Mul || mode == ElwMode::BN_Mul_Add || mode == ElwMode::ELW_Mul ||

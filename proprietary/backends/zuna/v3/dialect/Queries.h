@@ -20,7 +20,8 @@ namespace mlir::zuna::V3_0 {
 // together. Returns the operation that ends the block if it is a flow, or null for any other block.
 FlowIndicatorOp GetFlow(Block& block);
 // Returns the core that executes the operation. All operations of a flow run on the same core.
-// Operations outside of flows have an attribute for their core.
+// Outside of flows, only operations with the CtrlOpEncodingInterface have a core: don't call this
+// for others.
 uint8_t GetCoreId(Operation* op);
 
 // Returns the id of the layer that the operation was made for, and sets `name` to the layer's name.
@@ -71,8 +72,8 @@ uint32_t CountTensorHolders(Value value, uint32_t most);
 
 //===-- Convolutions --===//
 
-// Returns the convolution that uses `op`, which is a loader, a filter or a table. Returns null if
-// there is none.
+// Returns the first convolution that uses `op`, which is a loader, a filter or a table. Returns
+// null if there is none.
 ConvOp GetConvolution(Operation* op);
 // Returns the stride of the convolution that uses `op`. Returns 1 for a transposed convolution,
 // because the layout of its filter accounts for the stride.
@@ -86,11 +87,12 @@ bool IsDilated(ConvOp convolution);
 ConvWeightMode GetProducerWeightMode(ConvOp convolution);
 // Returns whether the convolution reads two tensors as if they were concatenated.
 bool IsActFromFusion(ConvOp convolution);
-// Returns how many channels lie before the input in its first 16 bytes of memory. Returns 0 for an
+// The convolution's input may begin inside of a line of 16 bytes in memory. Returns how many
+// channels lie before the input in this line, as SplitLineOffset counts them. Returns 0 for an
 // input that is concatenated or comes from the share buffer.
 uint32_t GetActAlignment(ConvOp convolution);
 
-// Returns whether the network computes the filter.
+// Returns whether the filter isn't a constant: the network computes it, or has it as an input.
 bool IsWeightNonConstant(CbldWtOp loader);
 // Returns whether filters can be compressed for this kind of convolution.
 bool HasCompressibleWeightMode(CbldWtOp loader);
@@ -102,6 +104,12 @@ bool HasSparseWeight(CbldWtOp loader);
 // Returns the value that a compressed filter leaves out. If it has 8 bits, both bytes of the
 // returned number are this value.
 uint16_t SparseValue(CbldWtOp loader);
+
+//===-- Resizes --===//
+
+// Returns the operand that tells which pixels of its input a resize reads, and by which scale they
+// lie apart. Returns null if the resize has no such operand.
+SbldBlOp FindPositions(ResizeOp resize);
 
 //===-- Element-wise operations --===//
 

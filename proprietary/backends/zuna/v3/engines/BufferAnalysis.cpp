@@ -100,7 +100,8 @@ bool SbldAct2Op::handleBufferCModeRequirement(BufferAnalysis& analysis) {
   return !getEnableCBroadcast() && DeclareTensor(*this, GetSlicePitch(*this), analysis);
 }
 bool CfldBnOp::handleBufferCModeRequirement(BufferAnalysis& analysis) {
-  // Tables must begin at a multiple of 128 bytes.
+  // Tables must begin at a multiple of 128 bytes. If this one doesn't, declare the bytes before it
+  // as channels.
   constexpr int64_t kTableLineBytes = 128;
   const BufferPitch pitch = GetInputPitch(*this);
   const uint8_t begin = pitch.base * pitch.elemBytes % kTableLineBytes;

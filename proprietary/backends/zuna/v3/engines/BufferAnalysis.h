@@ -21,13 +21,13 @@ class BufferAnalysis {
  public:
   enum Mode : uint32_t {
     kAsNeeded = 1,  // copies a tensor only if an engine needs it
-    kAlways = 2     // copies every tensor that doesn't begin a line
+    kAlways = 2     // copies every declared tensor that doesn't begin a line
   };
-  // What lies before a tensor in its first line of 16 bytes.
+  // What lies before a tensor in the line of 16 bytes in which the tensor begins.
   enum Position : uint8_t { kChannel = 1, kPixel = 2, kAny = kChannel | kPixel };
 
   // A tensor that a loader reads from memory, with its position: the number of channels and of
-  // pixels that lie before it in its first line.
+  // pixels that lie before the tensor in the line in which it begins.
   struct LoadedTensor {
     OpOperand* operand = nullptr;  // of the loader
     uint8_t channel = 0, pixel = 0;
@@ -49,37 +49,39 @@ class BufferAnalysis {
   // Returns whether the value may begin inside of a line.
   bool IsShifted(Value value) const;
 
-  // The functions below are for operations. Those that return a bool return whether they asked for
-  // a copy.
+  // Operations call the functions below to tell the analysis where their tensors begin, and which
+  // tensors must be copied. Functions with a bool return whether they have asked for a copy.
 
   // Declares `result`, a tensor that a loader reads as `operand`. `channel` channels and `pixel`
-  // pixels lie before it in its first line.
+  // pixels lie before the tensor in the line of memory in which it begins.
   bool DeclareLoaded(Value result, OpOperand& operand, uint8_t channel, uint8_t pixel);
   // Declares a result that begins a line.
   void DeclareAligned(Value result);
-  // Declares a result that has the same position as the inputs. With `movesPixels`, the engine
-  // gives pixels new places, so that only the channels before the inputs still matter.
+  // Declares that `result` begins at the same position in a line as `inputs`, behind as many
+  // channels and pixels. With `movesPixels`, the engine gives pixels new places. Then only the
+  // number of channels is the same, and pixels don't count.
   void InheritPosition(ValueRange inputs, Value result, bool movesPixels = false);
-  // Asks for copies of the values that have channels (kChannel), pixels (kPixel) or either of them
-  // (kAny) before them in their first line.
+  // Asks for copies of those `values` that begin inside of a line of memory, behind channels
+  // (kChannel), pixels (kPixel) or either of them (kAny).
   bool RequireAligned(ValueRange values, Position position);
-  // Asks for copies unless all values have the same position.
+  // Asks for copies unless all `values` begin at the same position in a line of memory.
   bool RequireSamePosition(ValueRange values);
 
  private:
   // A loaded tensor from which a value was computed.
   struct Origin {
-    // Returns how many channels, or pixels, still lie before the value in its first line.
-    // `position` must be kChannel or kPixel, and says which of them to count.
+    // Returns how many channels (kChannel) or pixels (kPixel) lie before the value in the line in
+    // which it begins. Returns 0 if they don't matter, or if the tensor will be copied because of
+    // them.
     uint32_t CountBefore(Position position) const;
 
     LoadedTensor* tensor;
-    uint8_t ignored;  // Positions that don't matter any more for this value
+    uint8_t ignored;  // a set of Positions that don't matter for this value
   };
   // Returns the loaded tensors from which these values were computed.
   SmallVector<Origin> GetOrigins(ValueRange values) const;
-  // Asks for copies of the tensors that have channels or pixels before them, as `positions` says.
-  // Returns whether it has asked for any.
+  // Asks for copies of the tensors that begin inside of a line, behind channels or pixels, as
+  // `positions` says. Returns whether it has asked for any.
   static bool RequestCopies(ArrayRef<Origin> origins, uint8_t positions);
 
   const Mode mode_;

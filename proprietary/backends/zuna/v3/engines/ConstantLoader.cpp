@@ -41,17 +41,29 @@ void AddLookupTable(EngineCmdGroup& group, CommandBuilder<CFLD_CFG>& cfg, CfldAc
   SetTable(command, CFLD_ACT_LUT::lut_addr, loader.getInput());
 }
 
+// Adds the signals between `loader`, which loads factors or slopes, and the element-wise engine:
+// the engine waits for the new table, and CFLD waits until earlier ones have been read. Both kinds
+// of tables share these fields, so a loader without a signal must leave them as they are.
+void AddSignalsForFactorsOrSlopes(CommandBuilder<CFLD_CFG>& cfg, Operation* loader) {
+  const bool waits = HasAnySignal(loader, {annotations::ewe_cfld_const.wait});
+  const bool wakesEngine = HasAnySignal(loader, {annotations::cfld_ewe_const.wakeup});
+  if (waits) cfg.Set(CFLD_CFG::wait_ewe_cfld_const, 1);
+  if (wakesEngine) cfg.Set(CFLD_CFG::wakeup_cfld_ewe_const, 1);
+}
+
 // Adds the command that loads the second operand of an element-wise operation, if it has one value
-// for each channel.
+// for each channel or one for all.
 void AddFactors(EngineCmdGroup& group, CommandBuilder<CFLD_CFG>& cfg, CfldBnOp loader) {
   cfg.Set(CFLD_CFG::bn_mul_upd, 1).Set(CFLD_CFG::ewe_xy_broadcasting_en, 1);
   cfg.Set(CFLD_CFG::bn_1ch_en, qir::GetValueShape(loader.getInput()).GetNumElements() == 1);
+  AddSignalsForFactorsOrSlopes(cfg, loader);
   SetTable(AddLoadCommand<CFLD_BN>(group, loader), CFLD_BN::mul_addr, loader.getInput());
 }
 
 // Adds the command that loads the slopes of a PReLU. Integers also need a table of shifts.
 void AddSlopes(EngineCmdGroup& group, CommandBuilder<CFLD_CFG>& cfg, CfldPreluOp loader) {
   cfg.Set(CFLD_CFG::prelu_mul_upd, 1).Set(CFLD_CFG::prelu_shift_upd, bool(loader.getShift()));
+  AddSignalsForFactorsOrSlopes(cfg, loader);
   auto& command = AddLoadCommand<CFLD_PRELU>(group, loader);
   SetTable(command, CFLD_PRELU::mul_addr, loader.getMul());
   SetTable(command, CFLD_PRELU::shift_addr, loader.getShift());
@@ -65,7 +77,7 @@ void AddAddendTable(CommandBuilder<CFLD_CFG>& cfg, CommandBuilder<CFLD_CONV>& co
 }
 
 // Loads the filter's zero points, and the multipliers and shifts that rescale the sums of a
-// convolution. `command` loads its other tables.
+// convolution. `command` loads the zero points, and a further command the other two tables.
 void AddRescalingTables(EngineCmdGroup& group, CommandBuilder<CFLD_CFG>& cfg,
                         CommandBuilder<CFLD_CONV>& command, CfldConvTablesOp loader) {
   // Announce the three tables.
@@ -76,8 +88,9 @@ void AddRescalingTables(EngineCmdGroup& group, CommandBuilder<CFLD_CFG>& cfg,
   SetTable(rescaling, CFLD_RQU::shift_const_addr, loader.getRquShift());
 }
 
-// Adds the commands that load the tables of a convolution: what it adds to its sums, such as the
-// bias, and how it rescales them. A convolution may need only some of these tables.
+// Adds the commands for `loader`, which loads the tables of a convolution: what it adds to its
+// sums, such as the bias, and how it rescales them. A convolution may need only some of these
+// tables. `cfg` is the command before them. It announces the tables, and has the signals.
 void AddConvolutionTables(EngineCmdGroup& group, CommandBuilder<CFLD_CFG>& cfg,
                           CfldConvTablesOp loader) {
   auto& command = AddLoadCommand<CFLD_CONV>(group, loader);
@@ -86,15 +99,16 @@ void AddConvolutionTables(EngineCmdGroup& group, CommandBuilder<CFLD_CFG>& cfg,
   const bool hasScaleForEachChannel = bool(loader.getMul());
   if (hasScaleForEachChannel) AddRescalingTables(group, cfg, command, loader);
 
-  // The convolution engine waits until the tables have been loaded, and the loader waits until the
-  // engine has read earlier ones.
+  // Set the signals between CFLD and the convolution engine. CFLD wakes the engine when the tables
+  // have been loaded, and waits until the engine has read earlier ones.
   SetFromAttrs(cfg, loader,
                {{CFLD_CFG::wakeup_cfld_conv, annotations::cfld_conv.wakeup},
                 {CFLD_CFG::wait_conv_cfld, annotations::conv_cfld.wait}});
 }
 
-// Adds the commands of `loader`, which loads tables with the configuration `cfg`. Reports an error
-// if there is no command for it.
+// Adds the commands of `loader`, which loads tables with the configuration `cfg`. Also sets the
+// fields of `cfg` that announce these tables, and those for their signals. Reports an error if
+// there is no command for `loader`.
 LogicalResult AddTables(EngineCmdGroup& group, CommandBuilder<CFLD_CFG>& cfg, Operation* loader) {
   if (auto table = dyn_cast<CfldActLutOp>(loader)) {
     AddLookupTable(group, cfg, table);
@@ -134,31 +148,21 @@ void SetLoadingOrder(CommandBuilder<CFLD_CFG>& cfg, CfldCfgOp configuration) {
 
 }  // namespace
 
-// Sets the signals between the loader and the element-wise engine. Tables of factors and of slopes
-// share one signal in each direction.
-static void SetElementWiseSignals(CommandBuilder<CFLD_CFG>& cfg, ArrayRef<Operation*> loaders) {
-  const auto haveSignal = [&](const IntegerAnnotation& signal) {
-    return llvm::any_of(loaders, [&](Operation* loader) { return HasAnySignal(loader, {signal}); });
-  };
-  cfg.Set(CFLD_CFG::wait_ewe_cfld_const, haveSignal(annotations::ewe_cfld_const.wait));
-  cfg.Set(CFLD_CFG::wakeup_cfld_ewe_const, haveSignal(annotations::cfld_ewe_const.wakeup));
-}
-
-// Writes the commands for CFLD, the engine that loads tables for other engines. The first command
-// is the configuration, `cfg`. Then come those of the operations that load tables with it.
+// Encodes a configuration of CFLD, the engine that loads tables of constants for other engines.
+// Also encodes the operations that use this configuration, which load the tables.
 LogicalResult CfldCfgOp::encode(CmdStreamAssembler& assembler) {
   EngineCmdGroup group = assembler.NewGroup(Engine::CFLD);
   auto& cfg = group.Add<CFLD_CFG>();
   SetLoadingOrder(cfg, *this);
-  cfg.Set(CFLD_CFG::oc, getOc());  // normally the number of channels
-  SetElementTypes(cfg, *this);     // if the tables are for the element-wise engine
+  cfg.Set(CFLD_CFG::oc, getOc());  // the length of the tables, normally the number of channels
+  SetElementTypes(cfg, *this);
 
-  const SmallVector<Operation*, 4> loaders = detail::GetCfgConsumers(*this);
+  // Add the commands that load the tables. This also sets the fields of `cfg` that depend on the
+  // kinds of tables.
   LogicalResult result = success();
-  for (Operation* loader : loaders) {
+  for (Operation* loader : detail::GetCfgConsumers(*this)) {
     if (failed(AddTables(group, cfg, loader))) result = failure();
   }
-  SetElementWiseSignals(cfg, loaders);  // which several loaders can share
   group.Emit();
   return result;
 }

@@ -279,7 +279,8 @@ class ConvolutionEncoder {
   void SetResultBanks(ConvToSbOp mover) {
     Operation* writer = mover;
     if (mover->hasAttr(annotations::IsDirectLink)) {
-      // The element-wise engine takes the result directly, and writes to these banks.
+      // The element-wise engine takes the result directly. So set the banks to which this engine
+      // writes its own result.
       Set(CONV_CFG::rqu_direct2ewe, 1);
       while (!isa<EweToSbOp>(writer)) writer = GetFirstUser(writer);
     }

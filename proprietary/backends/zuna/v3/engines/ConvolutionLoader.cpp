@@ -229,7 +229,8 @@ class ConvolutionLoaderEncoder {
     Set(CBLD_CFG::ae_src, isFromMemory ? 1 : 2 * keptColumns_ + keptRows_);
     if (isFromMemory) return;
 
-    // The loader may have to wait until the shuffler engine has written the edges to memory.
+    // The loader may have to wait until the shuffler engine has written the edges of earlier tiles
+    // to memory.
     Set(CBLD_CFG::wait_hsfl_cbld,
         HasAnySignal(op_, {annotations::hsfl_r_cbld.wait, annotations::hsfl_b_cbld.wait}));
     if (historyPitch_ && !readsMemory_) Set(CBLD_CFG::pitch_c, *historyPitch_);

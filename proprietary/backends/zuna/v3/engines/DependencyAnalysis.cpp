@@ -15,8 +15,8 @@ constexpr size_t kMaxWakes = 12;
 
 // Some channels tell an engine that a place has been read, so that it can be filled again. Returns
 // how many places of a flow can have a signal of their own on such a channel. There is no limit for
-// constants: they usually stay in their places until the flow ends, and then a single signal is
-// enough for all.
+// tables other than lookup tables: they usually stay in their places until the flow ends, and then
+// a single signal is enough for all.
 size_t GetMaxReleases(const Channel& channel) {
   if (channel == annotations::conv_cfld || channel == annotations::ewe_cfld_const) return SIZE_MAX;
   return channel.name.starts_with("sbld_hsfl_") ? 7 : kMaxSignals;
@@ -40,25 +40,25 @@ SmallVector<TensorViewInterface> GetEnclosingViews(Value value) {
   return views;
 }
 
-// Returns the `producers` for which `consumer` can wait. Other operations have already waited for
-// the first `numAwaited`.
-ArrayRef<Operation*> GetWaitable(ArrayRef<Operation*> producers, size_t numAwaited,
-                                 Operation* consumer, const Channel& channel) {
+// Returns for how many of the first `producers` the operation `consumer` can wait. Other operations
+// have already waited for the first `numAwaited`.
+size_t CountWaitable(ArrayRef<Operation*> producers, size_t numAwaited, Operation* consumer,
+                     const Channel& channel) {
   const bool areStores = channel.name.starts_with("ste_");
-  if (!areStores) return producers;
+  if (!areStores) return producers.size();
   // A loader can't wait for a store of its own flow, because it loads the flow's next tiles before
   // that store has written the first one.
   while (producers.size() > numAwaited && producers.back()->getBlock() == consumer->getBlock()) {
     producers = producers.drop_back();
   }
-  return producers;
+  return producers.size();
 }
 
 // For each tensor, the positions of the producers that write it, in ascending order.
 using Writers = DenseMap<Value, SmallVector<size_t, 1>>;
 
 // Returns how many of the first `limit` producers must have finished before `value` can be read.
-size_t CountNeeded(const Writers& writers, Value value, size_t limit) {
+size_t CountNeededForValue(const Writers& writers, Value value, size_t limit) {
   const auto found = writers.find(GetStoredTensor(value));
   if (found == writers.end()) return 0;
   size_t needed = 0;
@@ -68,14 +68,14 @@ size_t CountNeeded(const Writers& writers, Value value, size_t limit) {
   return needed;
 }
 
-// Returns the `producers` up to the last one that writes one of the `values`.
-ArrayRef<Operation*> GetNeeded(ArrayRef<Operation*> producers, const Writers& writers,
-                               ValueRange values) {
+// Returns how many of the first `limit` producers must have finished before all `values` can be
+// read.
+size_t CountNeeded(const Writers& writers, ValueRange values, size_t limit) {
   size_t needed = 0;
   for (Value value : values) {
-    needed = std::max(needed, CountNeeded(writers, value, /*limit=*/producers.size()));
+    needed = std::max(needed, CountNeededForValue(writers, value, limit));
   }
-  return producers.take_front(needed);
+  return needed;
 }
 
 // Lets `producer` give a signal, for which `consumer` waits.
@@ -107,24 +107,28 @@ void DependencyAnalysis::AddPendingProducer(Operation* producer, Value result,
   }
 }
 
-// Lets `consumer` wait until another engine has written `values`. The operations of that engine,
-// the producers, finish in their order, so it is enough to wait for the last one that is needed.
+// Lets `consumer` wait until another engine has written `values`. That engine runs its operations,
+// the producers, in order. So a signal from the fifth producer, for example, says that the first
+// five have finished.
 void DependencyAnalysis::WaitForProducers(Operation* consumer, ValueRange values,
                                           const Channel& channel) {
   Producers& producers = GetProducers(channel, consumer);
-  // A loader can't wait for stores of its own flow, since it runs ahead of them.
-  const ArrayRef<Operation*> waitable =
-      GetWaitable(producers.operations, producers.numAwaited, consumer, channel);
-  const ArrayRef<Operation*> needed = GetNeeded(waitable, producers.ofValue, values);
-  const bool hasEarlierConsumerWaited = needed.size() <= producers.numAwaited;
-  if (hasEarlierConsumerWaited) return;
+  // Each number counts producers from the first one on. `consumer` can wait for `numWaitable`, and
+  // needs `numNeeded`. Earlier operations have already waited for `producers.numAwaited`.
+  const size_t numWaitable =
+      CountWaitable(producers.operations, producers.numAwaited, consumer, channel);
+  const size_t numNeeded = CountNeeded(producers.ofValue, values, /*limit=*/numWaitable);
+  const bool haveOthersWaited = numNeeded <= producers.numAwaited;
+  if (haveOthersWaited) return;
 
-  // If many producers are pending, also wait for those that aren't needed yet. Otherwise they might
-  // have to give more signals later than the channel can hold.
-  const bool areManyPending = producers.CountPending() > kMaxPending;
-  const ArrayRef<Operation*> awaited = areManyPending ? waitable : needed;
-  AddEventPair(/*producer=*/awaited.back(), consumer, channel);
-  producers.numAwaited = awaited.size();
+  // Producers are pending if no operation has waited for them yet. Later operations may need a
+  // signal from each. If these could be more signals than the channel can hold, wait for as many
+  // producers as possible now.
+  const bool mayOverflow = producers.CountPending() > kMaxPending;
+  const size_t numAwaited = mayOverflow ? numWaitable : numNeeded;
+  Operation* const lastAwaited = producers.operations[numAwaited - 1];
+  AddEventPair(/*producer=*/lastAwaited, consumer, channel);
+  producers.numAwaited = numAwaited;
 }
 
 //===-- Waiting with every tile of a flow --===//
@@ -139,8 +143,8 @@ void DependencyAnalysis::OpenWakeChannel(Operation* waker, Value value, const Ch
   wakes_[channel].push_back({waker, nullptr, value});
 }
 
-// Lets `waiter` wait until `value` has been written, by the operation that has called
-// OpenWakeChannel with it.
+// Lets `waiter` wait until `value` has been written. The operation that writes it is the `waker`
+// that was passed to OpenWakeChannel with the same `value`.
 void DependencyAnalysis::CloseWakeChannel(Operation* waiter, Value value, const Channel& channel) {
   SmallVector<Pair, 4>& pairs = wakes_[channel];
   Pair* const found = FindPair(pairs, value);
@@ -178,7 +182,8 @@ void DependencyAnalysis::DropNeedlessPairs(SmallVectorImpl<Pair>& pairs, Pair* l
 void DependencyAnalysis::CloseReleaseChannel(Operation* waker, Value value,
                                              const Channel& channel) {
   ReleaseChannel& releases = releases_[channel];
-  // If all places share a signal, there is only one pair. Its waker is the last one that reads.
+  // If all places share one signal, there is only one pair. Each operation that reads a place
+  // becomes its waker, so that the last one of them gives the signal.
   Pair* const pair =
       releases.hasSharedSignal ? releases.pairs.begin() : FindPair(releases.pairs, value);
   if (pair == releases.pairs.end()) return;
@@ -199,23 +204,28 @@ void DependencyAnalysis::AnnotateCount(ArrayRef<Pair> pairs, size_t numSignals,
   for (const Pair& pair : pairs) SetAnnotations(pair.waiter, {{channel.count, count}});
 }
 
-// Lets an operation that fills a place (`waiter`) wait until another one (`waker`) has read what
-// the place still holds. A place is room for a table, or for a part of a tile that is kept.
+// In each pair, `waiter` is the writer of a buffer, such as that of a table, and `waker` is its
+// reader. Lets writers wait for signals from readers, so that they don't overwrite what is still
+// needed.
 void DependencyAnalysis::MarkReleases(const Channel& channel, SmallVectorImpl<Pair>& pairs,
                                       bool refillsForEachTile) {
-  // Nobody can wait for places whose readers give no signal.
-  llvm::erase_if(pairs, [](const Pair& pair) { return !pair.waker; });
+  const auto hasNoWaker = [](const Pair& pair) { return pair.waker == nullptr; };
+  llvm::erase_if(pairs, hasNoWaker);  // nothing would give the signal
   if (pairs.empty()) return;
 
   if (refillsForEachTile) {
+    // Each writer waits for the reader in its own pair.
     for (const Pair& pair : pairs) AddRelease(pair.waker, pair.waiter, channel);
+    AnnotateCount(pairs, /*numSignals=*/pairs.size(), channel);
   } else {
-    // Places that are filled only once in a flow can share a signal: the last operation that reads
-    // gives it to the first one that fills.
-    AddRelease(pairs.back().waker, pairs.front().waiter, channel);
+    // Here, each buffer is filled only once in a flow, so one signal is enough for all pairs. The
+    // last reader gives it, when all buffers have been read. The first writer waits for it, and the
+    // other writers come after this one.
+    Operation* const lastReader = pairs.back().waker;
+    Operation* const firstWriter = pairs.front().waiter;
+    AddRelease(lastReader, firstWriter, channel);
+    AnnotateCount(pairs, /*numSignals=*/1, channel);
   }
-  const size_t numSignals = refillsForEachTile ? pairs.size() : 1;
-  AnnotateCount(pairs, numSignals, channel);
 }
 
 // Writes the annotations by which loaders wait for what the shuffler keeps of earlier tiles.
@@ -233,8 +243,8 @@ void DependencyAnalysis::MarkWakes(const Channel& channel, SmallVectorImpl<Pair>
 // Turns the pairs of operations that were collected in this flow into annotations.
 void DependencyAnalysis::EndFlow(FlowIndicatorOp flow) {
   for (auto& [channel, releases] : releases_) {
-    // Constants usually stay on the chip for all tiles, and their places are released after the
-    // last one.
+    // Tables other than lookup tables usually stay on the chip for all tiles, and their places are
+    // released after the last one.
     const bool stays = channel == annotations::conv_cfld || channel == annotations::ewe_cfld_const;
     MarkReleases(channel, releases.pairs, !stays || flow->hasAttr(annotations::UseConstReload));
   }

@@ -60,6 +60,8 @@ class DependencyAnalysis {
     // Returns for how many operations no consumer has waited yet.
     size_t CountPending() const { return operations.size() - numAwaited; }
   };
+  // Two operations of a flow: `waiter` waits for a signal from `waker`. One of them is null until
+  // the channel is closed.
   struct Pair {
     Operation* waker = nullptr;
     Operation* waiter = nullptr;
@@ -74,8 +76,9 @@ class DependencyAnalysis {
 
   // Returns the pair with this value, or the end of `pairs` if there is none.
   static Pair* FindPair(SmallVectorImpl<Pair>& pairs, Value value);
-  // Drops the pairs behind `latest` whose place has already been read. They need no signal of their
-  // own, because the signal of `latest` comes later.
+  // Each pair stands for a place that `waiter` fills after `waker` has read it. The place of the
+  // pair `latest` has just been read. Drops the pairs that follow it in the list and whose places
+  // were read earlier: the signal for `latest` is enough for them, too.
   static void DropNeedlessPairs(SmallVectorImpl<Pair>& pairs, Pair* latest);
   // Returns the producers on this channel, on the core of `op`.
   Producers& GetProducers(const Channel& channel, Operation* op);

@@ -21,8 +21,9 @@ using quiren::zuna::V3_0::GetElwMultiplierAndShifts;
 
 namespace {
 
-// Returns the zero points of an operation: those of its one or two operands, and then that of its
-// result. Returns an empty vector for floats, or if `op` is null.
+// Returns the zero points with which `op` is annotated: those of its operands, and then that of its
+// result. A maximum or minimum only has that of its first operand. Returns an empty vector if there
+// are none, which is normal for floats, or if `op` is null.
 SmallVector<int64_t, 3> GetOffsets(Operation* op) {
   SmallVector<int64_t, 3> offsets;
   for (const IntegerAnnotation& annotation :
@@ -357,7 +358,7 @@ class ElementWiseEncoder {
   SbToEweAct1Op source_;  // the beginning of the pass
   bool activatesFirst_ = false;
   bool isExchanged_ = false;  // whether the engine gets the second operand as its first one
-  // Whether each table takes only half of its place on the chip. std::nullopt if there are none.
+  // Whether each tile loads its own part of the tables. std::nullopt if there are no tables.
   std::optional<bool> isPingPong_;
   QuantizedMultiplier first_, second_;  // the factors of the operands, in the engine's order
 };

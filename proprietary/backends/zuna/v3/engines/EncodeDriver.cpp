@@ -64,22 +64,33 @@ void SetPaddingAndType(CommandBuilder<CFG_FLOW>& command, FlowIndicatorOp flow) 
                 {CFG_FLOW::data_tc_en, annotations::DataTcEn}});
 }
 
+// Sets whether tables, such as biases and lookup tables, are loaded again for each tile.
+void SetReloadOfTables(CommandBuilder<CFG_FLOW>& command, FlowIndicatorOp flow) {
+  command.Set(CFG_FLOW::dlf_const_reload, flow->hasAttr(annotations::UseConstReload));
+  command.Set(CFG_FLOW::dlf_lut_reload, flow->hasAttr(annotations::UseLutReload));
+}
+
+// Sets whether the flow must wait until an engine is done with the previous flow, and which engine.
+void SetWaitForPreviousFlow(CommandBuilder<CFG_FLOW>& command, FlowIndicatorOp flow) {
+  const bool mustWait = flow->hasAttr(annotations::WaitPrevFlowDone);
+  const int64_t awaitedEngine = GetIntAttr(flow, annotations::WaitPrevFlowEngineId);
+  command.Set(CFG_FLOW::wait_prev_flow_done, mustWait);
+  command.Set(CFG_FLOW::wait_prev_flow_engine_id, awaitedEngine);
+}
+
 // Adds the commands with which a flow begins. They tell all engines of the core which tiles to
 // compute.
 void EncodeFlowConfig(FlowIndicatorOp flow, CmdStreamAssembler& assembler) {
   EngineCmdGroup group = assembler.NewGroup(Engine::CFG);
   auto& command = group.Add<CFG_FLOW>();
-  command.Set(CFG_FLOW::flow_id, assembler.NumBatches());
+  const uint32_t numEarlierFlows = assembler.NumBatches();  // each has become a batch of commands
+  command.Set(CFG_FLOW::flow_id, numEarlierFlows);
   SetTileExtents(command, flow);
   SetTileOrder(command, flow);
   SetPaddingAndType(command, flow);
+  SetReloadOfTables(command, flow);
+  SetWaitForPreviousFlow(command, flow);
 
-  // Tell whether to wait for the previous flow, and whether each tile loads its tables again.
-  SetFromAttrs(command, flow,
-               {{CFG_FLOW::wait_prev_flow_engine_id, annotations::WaitPrevFlowEngineId}});
-  command.Set(CFG_FLOW::dlf_const_reload, flow->hasAttr(annotations::UseConstReload));
-  command.Set(CFG_FLOW::dlf_lut_reload, flow->hasAttr(annotations::UseLutReload));
-  command.Set(CFG_FLOW::wait_prev_flow_done, flow->hasAttr(annotations::WaitPrevFlowDone));
   group.Add<CFG_VER>().Set(CFG_VER::major_ver, kMajorVersion);
   group.Emit();
 }
@@ -153,6 +164,11 @@ void AssignBufferId(Value tensor, ObjectIdFunction getId) {
   SetAnnotations(definingOp, {{annotations::objectId, getId(buffer.owner)}});
 }
 
+// Returns the id that AssignBufferId has chosen for the buffer.
+uint64_t GetBufferId(const TensorBuffer& buffer) {
+  return GetObjectId(buffer.root.getDefiningOp());
+}
+
 // Returns the type, the size and the use of a buffer.
 quiren::dla::ObjectDecl DescribeBuffer(TensorBuffer buffer) {
   const quiren::qir::Shape& shape = qir::GetValueShape(buffer.root);
@@ -170,8 +186,8 @@ quiren::dla::ObjectDecl DescribeBuffer(TensorBuffer buffer) {
 
 }  // namespace
 
-// Numbers the buffers, and the signals to other cores or accelerators. Commands refer to them by
-// these numbers until the compiled network is loaded.
+// Numbers the buffers, and the signals between cores. Commands refer to them by these numbers until
+// the compiled network is loaded.
 void AssignObjectIds(ModuleOp module, ObjectIdFunction getId) {
   uint64_t numSignals = 0;
   module.walk([&](Operation* op) {
@@ -201,22 +217,20 @@ LogicalResult EncodeModule(ModuleOp module, MutableArrayRef<CmdStreamAssembler> 
   return success(isSound);
 }
 
-// Declares the buffer in which a tensor lies, so that it gets memory. Returns the buffer's id, or
-// std::nullopt if it is for a constant of an unsupported type.
+// Declares the buffer in which the tensor `value` lies, so that it gets memory. Returns the
+// buffer's id, or std::nullopt if the tensor is a constant of an unsupported type.
 std::optional<uint64_t> RegisterBuffer(Value value, quiren::dla::ObjectDeclTable& objects) {
-  // A buffer has a root, the tensor that takes all of it, and an owner, the operation that knows
-  // its size and use. AssignBufferId has left the id at the operation that computes the root.
   TensorBuffer buffer = FindBuffer(value);
-  const uint64_t id = GetObjectId(buffer.root.getDefiningOp());
-  const bool isDeclared = objects.Find(id);  // another tensor in the same buffer came before
+  const uint64_t id = GetBufferId(buffer);
+  const bool isDeclared = objects.Find(id);  // for another tensor that lies in the same buffer
   if (isDeclared) return id;
 
   quiren::dla::ObjectDecl object = DescribeBuffer(buffer);
-  if (object.kind == MemoryKind::kConstant) {
-    object.fill = buffer.owner.getConstantData();  // a function that writes the constant
+  if (object.kind == MemoryKind::kInput || object.kind == MemoryKind::kOutput) {
+    object.pitch = buffer.owner.getIOPitches();  // tells the network's caller where elements lie
+  } else if (object.kind == MemoryKind::kConstant) {
+    object.fill = buffer.owner.getConstantData();  // a function that will write the constant
     if (!object.fill) return std::nullopt;
-  } else if (object.kind != MemoryKind::kTemporary) {
-    object.pitch = buffer.owner.getIOPitches();
   }
   objects.Insert(id, std::move(object));
   return id;

@@ -80,15 +80,18 @@ void SetResultFormat(CommandBuilder<POOL_CFG>& cfg, PoolOp pool) {
   cfg.Set(POOL_CFG::xy_broadcasting_en, pool->hasAttr(annotations::enableXYBroadcast));
 }
 
-// Adds the command with the scale of a resize, by which the engine finds the pixels of the input.
+// Adds the command by which the engine finds the input's pixels for each pixel of a resized image.
 void AddScale(EngineCmdGroup& group, ResizeOp resize) {
   auto& command = group.Add<POOL_FUSE_BL>();
+  // With a scale of 0.5, for example, the engine moves on by half a pixel of the input for each
+  // pixel of the result.
   const auto scaleX = resize->getAttrOfType<FloatAttr>(annotations::scaleFactorX);
   const auto scaleY = resize->getAttrOfType<FloatAttr>(annotations::scaleFactorY);
   command.Set(POOL_FUSE_BL::sfx_tile_31_0, EncodeScale(scaleX));
   command.Set(POOL_FUSE_BL::sfy_tile_31_0, EncodeScale(scaleY));
-  // Also tell how many columns of the result lie at the input's last column or behind it, and how
-  // many rows at the input's last row or behind it.
+
+  // At the end of the result, columns can be computed from the input's last column alone. Tell how
+  // many these are, and the same for rows.
   SetFromAttrs(command, resize,
                {{POOL_FUSE_BL::output_layer_extend_w, annotations::outputExtendW},
                 {POOL_FUSE_BL::output_layer_extend_h, annotations::outputExtendH}});

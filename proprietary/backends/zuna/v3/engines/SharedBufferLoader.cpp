@@ -35,31 +35,39 @@ CommandBuilder<Command>& AddStrip(EngineCmdGroup& group, Shuffler shuffler) {
       .Set(Command::fifo_size, shuffler.getFifoSize());
 }
 
-// Tells whether the positions of a resize are in the command itself, or in registers, because the
-// network computes them. The command then has the numbers of these registers.
-void SetSourceOfPositions(CommandBuilder<SBLD_BL>& command, bool isInRegisters) {
-  for (const auto field :
-       {SBLD_BL::sfx_layer_start_sign_35_32_idf, SBLD_BL::sfy_layer_start_sign_35_32_idf,
-        SBLD_BL::sfx_layer_start_31_0_idf, SBLD_BL::sfy_layer_start_31_0_idf,
-        SBLD_BL::sfx_tile_31_0_idf, SBLD_BL::sfy_tile_31_0_idf}) {
-    command.Set(field, isInRegisters);
-  }
-}
-
-// Adds the command that tells which pixels to load for a resize: where to begin in the input
-// (`…_start…`), and how far to go for each pixel of the result (`…_tile…`). If the network computes
-// these positions, the fields hold the numbers of the registers in which they will be.
-void AddResizePositions(EngineCmdGroup& group, CommandBuilder<SBLD_CFG>& cfg, SbldBlOp op) {
-  cfg.Set(SBLD_CFG::sbld_bl_en, 1);
-  auto& command = group.Add<SBLD_BL>();
-  const bool areFieldsRegisters = op.getScaleFactorIDF();
-  SetSourceOfPositions(command, areFieldsRegisters);
+// Sets where the first pixel of a resized image lies in the input (the start), and how far
+// neighbouring pixels lie apart there (the scale).
+void SetStartAndScale(CommandBuilder<SBLD_BL>& command, SbldBlOp op) {
+  // Each coordinate of the start takes two fields.
   command.Set(SBLD_BL::sfx_layer_start_sign_35_32, op.getScaleLayerStartXHigh());
   command.Set(SBLD_BL::sfy_layer_start_sign_35_32, op.getScaleLayerStartYHigh());
   command.Set(SBLD_BL::sfx_layer_start_31_0, op.getScaleLayerStartXLow());
   command.Set(SBLD_BL::sfy_layer_start_31_0, op.getScaleLayerStartYLow());
   command.Set(SBLD_BL::sfx_tile_31_0, op.getScaleFactorXInt());
   command.Set(SBLD_BL::sfy_tile_31_0, op.getScaleFactorYInt());
+}
+
+// Tells that the fields for the start and the scale don't hold these numbers themselves, but the
+// numbers of the registers where they will be.
+void ReadStartAndScaleFromRegisters(CommandBuilder<SBLD_BL>& command) {
+  for (const auto field :
+       {SBLD_BL::sfx_layer_start_sign_35_32_idf, SBLD_BL::sfy_layer_start_sign_35_32_idf,
+        SBLD_BL::sfx_layer_start_31_0_idf, SBLD_BL::sfy_layer_start_31_0_idf,
+        SBLD_BL::sfx_tile_31_0_idf, SBLD_BL::sfy_tile_31_0_idf}) {
+    command.Set(field, 1);
+  }
+}
+
+// Adds the command that tells which pixels of the input to load for a resize. Column 5 of the
+// result, for example, is computed from the position start + 5 * scale in the input.
+void AddResizePositions(EngineCmdGroup& group, CommandBuilder<SBLD_CFG>& cfg, SbldBlOp op) {
+  cfg.Set(SBLD_CFG::sbld_bl_en, 1);  // announces the command
+  auto& command = group.Add<SBLD_BL>();
+  SetStartAndScale(command, op);
+  // If the network computes start and scale, `op` has the numbers of registers where they will be.
+  const bool areInRegisters = op.getScaleFactorIDF();
+  if (areInRegisters) ReadStartAndScaleFromRegisters(command);
+
   command.Set(SBLD_BL::input_act_h, op.getInputHW().height);
   command.Set(SBLD_BL::input_act_w, op.getInputHW().width);
 }
@@ -181,13 +189,15 @@ void SetSignalsOfOtherEngines(CommandBuilder<SBLD_CFG>& cfg, Operation* op) {
 }  // namespace
 
 // Encodes a configuration of SBLD, the engine that loads tensors from memory into the share buffer.
-// Each operation that uses the configuration gets a command of its own.
+// This yields a group of commands: first SBLD_CFG (`cfg`), with what concerns the whole group, and
+// then a command for each operation that uses the configuration (`loaders`).
 LogicalResult SbldCfgOp::encode(CmdStreamAssembler& assembler) {
   EngineCmdGroup group = assembler.NewGroup(Engine::SBLD);
   auto& cfg = group.Add<SBLD_CFG>();
   SetBanks(cfg, *this);
   SetSignalsOfOtherEngines(cfg, *this);
 
+  // Add the command of each loader. This also sets the fields of `cfg` that announce some of them.
   const SmallVector<Operation*, 4> loaders = detail::GetCfgConsumers(*this);
   LogicalResult result = success();
   for (Operation* loader : loaders) {

@@ -49,26 +49,11 @@ LogicalResult AddPart(EngineCmdGroup& group, CommandBuilder<HSFL_CFG>& cfg, Oper
   } else {
     return ReportNoEncoder(op);
   }
-  // A pixel takes the same room in all parts that share a configuration.
+  // Set how many elements a pixel takes in the memory where the part is kept. All parts of the
+  // configuration share this field, and have the same number.
   const int64_t elementsOfPixel = GetHistoryPitch(op).pitchW;
   cfg.Set(HSFL_CFG::pitch_c, elementsOfPixel);
   return success();
-}
-
-// Sets the signals between the shuffler (HSFL) and the loaders SBLD and CBLD, which read the parts
-// that it keeps: right edges (r), bottom edges (b) and middle parts (m, mid).
-void SetSignalsOfLoaders(CommandBuilder<HSFL_CFG>& cfg, Operation* op) {
-  // Before the shuffler writes, it waits until SBLD has read older parts in the same memory.
-  cfg.Set(HSFL_CFG::wait_sbld_hsfl_mid, HasAnySignal(op, {annotations::sbld_hsfl_mid.wait}));
-  cfg.Set(HSFL_CFG::wait_sbld_hsfl_rb,
-          HasAnySignal(op, {annotations::sbld_hsfl_r.wait, annotations::sbld_hsfl_b.wait}));
-
-  // When it has written new parts, it wakes the loaders that wait for them.
-  cfg.Set(HSFL_CFG::wakeup_hsfl_m_sbld, HasAnySignal(op, {annotations::hsfl_m_sbld.wakeup}));
-  cfg.Set(HSFL_CFG::wakeup_hsfl_rb_sbld,
-          HasAnySignal(op, {annotations::hsfl_r_sbld.wakeup, annotations::hsfl_b_sbld.wakeup}));
-  cfg.Set(HSFL_CFG::wakeup_hsfl_cbld,
-          HasAnySignal(op, {annotations::hsfl_r_cbld.wakeup, annotations::hsfl_b_cbld.wakeup}));
 }
 
 // Returns how many signals the shuffler gets from SBLD for edges. Only one kind of edges has
@@ -82,25 +67,53 @@ int64_t CountEdgeSignals(Operation* op) {
 // Returns a number of signals in the form that the command demands.
 int64_t EncodeCount(int64_t count) { return count ? 2 * count - 1 : 0; }
 
-// The loader SBLD gives a signal when it has read a kept part, whose memory is free again then.
-// Tells the shuffler how many of these signals there are for edges, and how many for middle parts.
-void SetSignalCounts(CommandBuilder<HSFL_CFG>& cfg, Operation* op) {
-  const int64_t edgeSignals = CountEdgeSignals(op);
-  const int64_t middleSignals = GetIntAttr(op, annotations::sbld_hsfl_mid.count);
-  cfg.Set(HSFL_CFG::hist_rb_cnt_dist, EncodeCount(edgeSignals));
-  cfg.Set(HSFL_CFG::hist_m_cnt_dist, EncodeCount(middleSignals));
+// The shuffler keeps the right or the bottom edge of each tile in memory, for a later tile. Lets it
+// wait until the loader SBLD has read older edges, and wake the loaders that read the new one:
+// SBLD, or CBLD, which loads the inputs of convolutions.
+void SetSignalsForEdges(CommandBuilder<HSFL_CFG>& cfg, Operation* op) {
+  // The name of a signal begins with the engine that gives it: `sbld_hsfl_r` goes from SBLD to the
+  // shuffler (HSFL), and `hsfl_r_sbld` goes back. `r` stands for right edges, `b` for bottom edges,
+  // and `rb` for both.
+  const bool waitsForSbld =
+      HasAnySignal(op, {annotations::sbld_hsfl_r.wait, annotations::sbld_hsfl_b.wait});
+  const bool wakesSbld =
+      HasAnySignal(op, {annotations::hsfl_r_sbld.wakeup, annotations::hsfl_b_sbld.wakeup});
+  const bool wakesCbld =
+      HasAnySignal(op, {annotations::hsfl_r_cbld.wakeup, annotations::hsfl_b_cbld.wakeup});
+  cfg.Set(HSFL_CFG::wait_sbld_hsfl_rb, waitsForSbld);
+  cfg.Set(HSFL_CFG::wakeup_hsfl_rb_sbld, wakesSbld);
+  cfg.Set(HSFL_CFG::wakeup_hsfl_cbld, wakesCbld);
+
+  // Also tell how many signals for edges the shuffler gets from SBLD.
+  const int64_t numAwaitedSignals = CountEdgeSignals(op);
+  cfg.Set(HSFL_CFG::hist_rb_cnt_dist, EncodeCount(numAwaitedSignals));
+}
+
+// The shuffler can keep the middle part of a tensor in memory, for a later operation. Lets it wait
+// until the loader SBLD has read older parts there, and wake SBLD when the new part can be read.
+void SetSignalsForMiddleParts(CommandBuilder<HSFL_CFG>& cfg, Operation* op) {
+  const bool waitsForSbld = HasAnySignal(op, {annotations::sbld_hsfl_mid.wait});
+  const bool wakesSbld = HasAnySignal(op, {annotations::hsfl_m_sbld.wakeup});
+  cfg.Set(HSFL_CFG::wait_sbld_hsfl_mid, waitsForSbld);
+  cfg.Set(HSFL_CFG::wakeup_hsfl_m_sbld, wakesSbld);
+
+  const int64_t numAwaitedSignals = GetIntAttr(op, annotations::sbld_hsfl_mid.count);
+  cfg.Set(HSFL_CFG::hist_m_cnt_dist, EncodeCount(numAwaitedSignals));
 }
 
 }  // namespace
 
-// Encodes a configuration of the shuffler, the engine that keeps parts of tiles in memory for later
-// tiles or operations. Each operation that uses the configuration keeps one part.
+// Encodes a configuration of the shuffler. This engine keeps parts of each tile in memory: the
+// right or the bottom edge for later tiles, or a middle part for a later operation. Each operation
+// that uses the configuration keeps one part.
 LogicalResult HsflCfgOp::encode(CmdStreamAssembler& assembler) {
   EngineCmdGroup group = assembler.NewGroup(Engine::HSFL);
   auto& cfg = group.Add<HSFL_CFG>();
   SetReadBanks(cfg, *this);
-  SetSignalsOfLoaders(cfg, *this);
-  SetSignalCounts(cfg, *this);
+  // The shuffler waits until older parts in the same memory have been read. When it has written the
+  // new parts, it wakes the loaders that read them.
+  SetSignalsForEdges(cfg, *this);
+  SetSignalsForMiddleParts(cfg, *this);
 
   LogicalResult result = success();
   for (Operation* part : detail::GetCfgConsumers(*this)) {

@@ -53,7 +53,8 @@ void AddReshape(EngineCmdGroup& group, const quiren::qir::Shape& input,
 // Returns the value of the field `act_pitch_h`: normally, the distance between images in lines of
 // 16 bytes.
 int64_t GetActPitchH(const BufferPitch& pitch, ConvOp convolution) {
-  // For a transposed convolution that computes four pixels at once, the distance is in bytes.
+  // For a transposed convolution that computes four pixels at once, the field has `pitchN` in bytes
+  // instead of lines.
   constexpr int64_t kBlockOfFourPixels = 9;
   const bool computesFourPixels = convolution && convolution.getMode() == ConvMode::TnpsConv &&
                                   GetIntAttr(convolution, annotations::Blk0) == kBlockOfFourPixels;
@@ -98,14 +99,16 @@ void SetDestination(EngineCmdGroup& group, CommandBuilder<STE_CFG>& cfg, Operati
   const Value result = store->getResult(0);
   BufferPitch pitch;
   GetPitch(result, pitch);
-  // A reshape also leaves out gaps between pixels. Some tensors need it only for that.
+  // A reshape also leaves out gaps between pixels. Some tensors keep their shape, and need a
+  // reshape only for that.
   const bool isReshape = oldShape || MustPackPixels(store, pitch);
   SetAddressAndPitches(cfg, store, pitch, isReshape);
 
   if (isReshape) {
     const quiren::qir::Shape& newShape = qir::GetValueShape(result);
+    const quiren::qir::Shape& inputShape = oldShape ? *oldShape : newShape;
     cfg.Set(STE_CFG::reshape_en, 1);
-    AddReshape(group, /*input=*/oldShape ? *oldShape : newShape, /*output=*/newShape);
+    AddReshape(group, /*input=*/inputShape, /*output=*/newShape);
   }
 }
 

@@ -35,9 +35,11 @@ ArrayRef<uint8_t> GetBytes(Attribute data) { return cast<qir::BytesAttr>(data).g
 // Returns whether the accelerator can compute with elements of this type.
 bool IsSupported(DataType type) { return GetDataClass(type).has_value(); }
 
+void LogUnsupported(DataType type) { quiren::LogError("Unsupported data type: {}", type); }
+
 // Logs that there is no constant for this type, and returns an empty filler.
 ObjectFiller LogAndReturnEmptyFiller(DataType type) {
-  quiren::LogError("Unsupported data type: {}", type);
+  LogUnsupported(type);
   return {};
 }
 
@@ -46,30 +48,33 @@ ObjectFiller LogAndReturnEmptyFiller(DataType type) {
 // have a row for each of these filters. Then each row is filled up to a multiple of 16 values.
 struct TableLayout {
   TableLayout(Value table, const Shape& filter, bool isTransposed)
-      : outputs(qir::GetValueShape(table).GetNumElements()), columns(outputs) {
-    if (!isTransposed || outputs == 0) return;
-    columns = quiren::AlignTo(outputs, 16);
-    count = filter.empty() ? 0 : filter[0] / outputs;
+      : valuesPerRow(qir::GetValueShape(table).GetNumElements()), entriesPerRow(valuesPerRow) {
+    if (!isTransposed || valuesPerRow == 0) return;
+    entriesPerRow = quiren::AlignTo(valuesPerRow, 16);
+    numRows = filter.empty() ? 0 : filter[0] / valuesPerRow;
   }
-  uint64_t GetNumEntries() const { return columns * count; }
+  uint64_t GetNumEntries() const { return entriesPerRow * numRows; }
 
-  uint64_t outputs;
-  uint64_t columns;  // of a row: one for each output, and the rest
-  uint64_t count = 1;
+  uint64_t valuesPerRow;   // one for each output
+  uint64_t entriesPerRow;  // these values, and the free entries behind them
+  uint64_t numRows = 1;
 };
 
-// Writes a table row by row. A row for which `values` has no values gets those of the first row.
+// Copies `values` to a table, row by row. If there are only values for the first row, each row gets
+// these. Doesn't write the free entries at the end of a row.
 template <typename Values>
-void WriteRows(const TableLayout& layout, const Values& values, uint8_t* destination,
-               uint64_t size) {
+void WriteRows(const TableLayout& layout, const Values& values, uint8_t* table,
+               uint64_t tableBytes) {
   const uint64_t valueBytes = sizeof values[0];
-  const uint64_t filledBytes = layout.outputs * valueBytes;  // of each row
-  for (uint64_t row = 0; row < layout.count; ++row) {
-    const uint64_t rowStart = row * layout.columns * valueBytes;
-    if (rowStart + filledBytes > size) return;  // some tables only have room for the first row
-    const bool hasOwnValues = values.size() >= (row + 1) * layout.outputs;
-    const auto* rowValues = values.data() + (hasOwnValues ? row * layout.outputs : 0);
-    std::memcpy(destination + rowStart, rowValues, filledBytes);
+  const uint64_t copiedBytes = layout.valuesPerRow * valueBytes;
+  const uint64_t rowBytes = layout.entriesPerRow * valueBytes;
+  for (uint64_t row = 0; row < layout.numRows; ++row) {
+    const uint64_t rowStart = row * rowBytes;
+    if (rowStart + copiedBytes > tableBytes) return;  // some tables only have room for one row
+    const uint64_t firstValue = row * layout.valuesPerRow;
+    const bool hasOwnValues = firstValue + layout.valuesPerRow <= values.size();
+    const auto* rowValues = values.data() + (hasOwnValues ? firstValue : 0);
+    std::memcpy(table + rowStart, rowValues, copiedBytes);
   }
 }
 
@@ -80,7 +85,7 @@ ObjectFiller MakeTableFiller(const TableLayout& layout, ComputeValues computeVal
   return [layout, computeValues](uint8_t* destination, uint64_t size) {
     std::memset(destination, 0, size);
     const auto values = computeValues();
-    const bool hasFullRow = values.size() >= layout.outputs;
+    const bool hasFullRow = values.size() >= layout.valuesPerRow;
     if (hasFullRow) WriteRows(layout, values, destination, size);
   };
 }
@@ -102,11 +107,11 @@ uint8_t GetAccumulatorShift(ConvOp convolution) {
   return convolution ? GetIntAttr(convolution, annotations::Acc40BitShiftLength) : 0;
 }
 
-//===-- Addends: the bias, and what makes up for the input's zero point --===//
+//===-- Bias tables: the bias, and what makes up for the input's zero point --===//
 
-// Returns the layout of a table of addends.
+// Returns the layout of a bias table.
 template <typename Op>
-TableLayout GetAddendLayout(Op op) {
+TableLayout GetBiasLayout(Op op) {
   const bool isTransposed =
       op.getMode() == ConvMode::TnpsConv && IsAsym8Bit(op.getConvInputType().getShape().type);
   return {op.getResult(), op.getWeightType().getShape(), isTransposed};
@@ -119,42 +124,44 @@ Elements GetBias(ArrayRef<uint8_t> bytes, uint64_t outputs, const Shape& input) 
   return {bytes.size() == 2 * outputs ? DataType::Float16 : DataType::Float32, bytes};
 }
 
-// Returns whether the addends of a convolution can be computed for these types of its input and its
-// filter. If the input has a zero point, the addends also depend on the kind of the convolution,
+// Returns whether the bias table of a convolution can be computed for these types of its input and
+// its filter. If the input has a zero point, the table also depends on the kind of the convolution,
 // such as a depthwise one. Then `mode` must be this kind, and not `Nop`.
-bool CanComputeAddends(DataType input, DataType filter, ConvMode mode) {
+bool CanComputeBiasTable(DataType input, DataType filter, ConvMode mode) {
   if (!IsSupported(input) || !IsSupported(filter)) return false;
   return !IsAsym8Bit(input) || mode != ConvMode::Nop;
 }
 
-// Returns the convolution to which a table of addends belongs. `weights` is empty if the network
-// computes the filter.
+// Returns the numbers and types from which the bias table of a convolution is computed, such as the
+// bias itself. `weights` is empty if the network computes the filter.
 template <typename Op>
 ConvolutionOperands DescribeConvolution(Op op, ArrayRef<uint8_t> weights) {
   const Shape &input = op.getConvInputType().getShape(), &filter = op.getWeightType().getShape();
   ConvolutionOperands operands(input, filter, op.getConvOutputType().getShape());
   operands.weights = {filter.type, weights};
-  operands.bias = GetBias(GetBytes(op.getBiasAttr()), GetAddendLayout(op).outputs, input);
+  operands.bias = GetBias(GetBytes(op.getBiasAttr()), GetBiasLayout(op).valuesPerRow, input);
   operands.isDepthwise = op.getMode() == ConvMode::Dw;
   ConvOp user = GetConvolution(op);  // null if no convolution uses the table
   if (user) operands.filterDepth = GetFilterDepth(user);
   return operands;
 }
 
-// Returns a function that fills a table of addends, the numbers that a convolution adds to its
-// sums: the bias, and what makes up for the zero point of the input.
+// Returns a function that writes the bias table of a convolution. The convolution adds the numbers
+// of this table to its sums: the bias, and what makes up for the zero point of the input.
 template <typename Op>
-ObjectFiller MakeAddendFiller(Op op, ArrayRef<uint8_t> weights) {
+ObjectFiller MakeBiasFiller(Op op, ArrayRef<uint8_t> weights) {
   const DataType input = op.getConvInputType().getShape().type;
   const DataType filter = op.getWeightType().getShape().type;
-  if (!CanComputeAddends(input, filter, op.getMode())) return LogAndReturnEmptyFiller(input);
+  if (!CanComputeBiasTable(input, filter, op.getMode())) return LogAndReturnEmptyFiller(input);
 
-  // Sums of 16-bit products are shifted to fit into 32 bits, and so are the addends for them.
+  // A convolution with a 16-bit input shifts its sums to the right, so that they fit into 32 bits.
+  // The bias must be shifted by as many bits.
   const bool has16BitInput = BaseType(input) == DataType::Int16;
   const uint8_t shift = has16BitInput ? GetAccumulatorShift(GetConvolution(op)) : 0;
-  return MakeTableFiller(GetAddendLayout(op), [operands = DescribeConvolution(op, weights), shift] {
-    return MakeBiasTable(operands, shift);
-  });
+  // The returned function runs when `op` no longer exists. So collect now what it needs.
+  const ConvolutionOperands operands = DescribeConvolution(op, weights);
+  return MakeTableFiller(GetBiasLayout(op),
+                         [operands, shift] { return MakeBiasTable(operands, shift); });
 }
 
 //===-- Factors: multipliers and shifts that bring sums to the scale of the result --===//
@@ -167,21 +174,19 @@ TableLayout GetFactorLayout(Op op) {
           convolution && convolution.getMode() == ConvMode::TnpsConv};
 }
 
-// Returns a function that fills a table with the values that `computeTable` returns. These are
-// either the multipliers or the shifts with which a convolution brings its sums to the scale of the
-// result.
-template <typename Op, typename ComputeTable>
-ObjectFiller MakeFactorFiller(Op op, ComputeTable computeTable) {
-  const ConvolutionOperands operands(op.getConvInputType().getShape(),
-                                     op.getWeightType().getShape(),
-                                     op.getConvOutputType().getShape());
-  for (const Shape* shape : {&operands.input, &operands.filter, &operands.output}) {
-    if (!IsSupported(shape->type)) return LogAndReturnEmptyFiller(shape->type);
+// Returns the types from which a table of factors is computed: those of the convolution's input,
+// filter and result. Logs an error and returns std::nullopt if one of them isn't supported.
+template <typename Op>
+std::optional<ConvolutionOperands> GetSupportedOperands(Op op) {
+  const Shape &input = op.getConvInputType().getShape(), &filter = op.getWeightType().getShape(),
+              &output = op.getConvOutputType().getShape();
+  for (const DataType type : {input.type, filter.type, output.type}) {
+    if (!IsSupported(type)) {
+      LogUnsupported(type);
+      return std::nullopt;
+    }
   }
-  const TableLayout layout = GetFactorLayout(op);
-  const auto numOutputs = static_cast<uint32_t>(layout.outputs);
-  return MakeTableFiller(
-      layout, [operands, computeTable, numOutputs] { return computeTable(operands, numOutputs); });
+  return ConvolutionOperands(input, filter, output);
 }
 
 //===-- Slopes of a PReLU --===//
@@ -258,14 +263,14 @@ std::vector<int32_t> MakeActivationTable(ActLutMode function, const Shape& input
 //===-- The methods of each constant --===//
 
 // ConvAddOp is for filters that the network computes, ConvAddConstOp for constant filters.
-uint64_t ConvAddOp::getBufferSize() { return sizeof(int32_t) * GetAddendLayout(*this).outputs; }
-ObjectFiller ConvAddOp::getConstantData() { return MakeAddendFiller(*this, /*weights=*/{}); }
+uint64_t ConvAddOp::getBufferSize() { return sizeof(int32_t) * GetBiasLayout(*this).valuesPerRow; }
+ObjectFiller ConvAddOp::getConstantData() { return MakeBiasFiller(*this, /*weights=*/{}); }
 
 uint64_t ConvAddConstOp::getBufferSize() {
-  return sizeof(int32_t) * GetAddendLayout(*this).GetNumEntries();
+  return sizeof(int32_t) * GetBiasLayout(*this).GetNumEntries();
 }
 ObjectFiller ConvAddConstOp::getConstantData() {
-  return MakeAddendFiller(*this, GetBytes(getWeightAttr()));
+  return MakeBiasFiller(*this, GetBytes(getWeightAttr()));
 }
 
 static TableLayout GetZeroPointLayout(ConvMulConstOp op) {
@@ -277,7 +282,7 @@ ObjectFiller ConvMulConstOp::getConstantData() {
   const Shape& filter = getWeightType().getShape();
   if (!IsSupported(filter.type)) return LogAndReturnEmptyFiller(filter.type);
   const TableLayout layout = GetZeroPointLayout(*this);
-  return MakeTableFiller(layout, [&filter, outputs = static_cast<uint32_t>(layout.outputs)] {
+  return MakeTableFiller(layout, [&filter, outputs = static_cast<uint32_t>(layout.valuesPerRow)] {
     return MakeFilterZeroPoints(ConvolutionOperands(filter, filter, filter), outputs);
   });
 }
@@ -286,16 +291,24 @@ uint64_t ConvRquMulConstOp::getBufferSize() {
   return sizeof(int32_t) * GetFactorLayout(*this).GetNumEntries();
 }
 ObjectFiller ConvRquMulConstOp::getConstantData() {
-  return MakeFactorFiller(*this, [](const ConvolutionOperands& operands, uint32_t outputs) {
-    return MakeMultiplierTable(kTarget, operands, outputs);
+  const std::optional<ConvolutionOperands> operands = GetSupportedOperands(*this);
+  if (!operands) return {};
+  const TableLayout layout = GetFactorLayout(*this);
+  const auto numOutputs = static_cast<uint32_t>(layout.valuesPerRow);
+  return MakeTableFiller(layout, [operands = *operands, numOutputs] {
+    return MakeMultiplierTable(kTarget, operands, numOutputs);
   });
 }
 
 uint64_t ConvRquShiftConstOp::getBufferSize() { return GetFactorLayout(*this).GetNumEntries(); }
 ObjectFiller ConvRquShiftConstOp::getConstantData() {
-  const uint8_t shift = GetAccumulatorShift(GetConvolution(*this));
-  return MakeFactorFiller(*this, [shift](const ConvolutionOperands& operands, uint32_t outputs) {
-    return MakeShiftTable(kTarget, operands, outputs, shift);
+  const std::optional<ConvolutionOperands> operands = GetSupportedOperands(*this);
+  if (!operands) return {};
+  const TableLayout layout = GetFactorLayout(*this);
+  const auto numOutputs = static_cast<uint32_t>(layout.valuesPerRow);
+  const uint8_t accumulatorShift = GetAccumulatorShift(GetConvolution(*this));
+  return MakeTableFiller(layout, [operands = *operands, numOutputs, accumulatorShift] {
+    return MakeShiftTable(kTarget, operands, numOutputs, accumulatorShift);
   });
 }
 

@@ -3,7 +3,7 @@
 #include "proprietary/backends/zuna/v3/dialect/Ops.h"
 #include "proprietary/backends/zuna/v3/weight/FilterShaper.h"
 
-// Computes how much room a filter takes in memory and in the convolution buffer.
+// Computes how much room a filter takes in memory, and how much of it is loaded at once.
 
 namespace mlir::zuna::V3_0 {
 
@@ -13,10 +13,11 @@ quiren::zuna::V3_0::FilterForm GetFilterForm(CbldWtOp loader);
 
 // The size of a filter in lines of 16 bytes. The convolution engine consists of 16 lanes, and a
 // constant filter has a part for each of them. If the network computes the filter, it isn't
-// divided, and is a single part.
+// divided, and is a single part. Then `linesPerPart` doesn't count the gaps behind pixels, but
+// `linesPerLoad` does.
 struct WeightSize {
   // The lines from the beginning of one part to that of the next, or 0 if the engine has no layout
-  // for the filter.
+  // for a constant filter.
   uint32_t linesPerPart = 0;
   uint32_t linesPerLoad = 0;  // the lines of a part that are loaded together
   uint32_t numParts = 16;

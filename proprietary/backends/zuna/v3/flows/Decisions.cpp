@@ -7,6 +7,7 @@
 
 namespace mlir::zuna::V3_0 {
 
+using quiren::zuna::TileSize;
 using quiren::zuna::V3_0::CBMode;
 using quiren::zuna::V3_0::CBPlace;
 using quiren::zuna::V3_0::SBCtx;
@@ -56,11 +57,11 @@ const TileCfg::Traffic& SelectReload(const TileCfg& cfg) {
   if (lessTraffic.total() < ownTraffic.total()) {
     quiren::LogWarning("The reload size is not matched with TileWalkerMode");
   }
-  return lessTraffic;
+  return lessTraffic;  // by a rule, even if `cfg` has the other order
 }
 
 // Annotates a loader with the bytes that it reads for all tiles together.
-void WriteReload(Operation* loader, uint64_t bytes) {
+void AnnotateReload(Operation* loader, uint64_t bytes) {
   if (bytes != 0) SetAnnotations(loader, {{annotations::Reload, bytes}});
 }
 
@@ -68,7 +69,7 @@ void WriteReload(Operation* loader, uint64_t bytes) {
 
 // Annotates where the second tile of the input begins, and the distance from each further tile to
 // the next one.
-void WriteSteps(Operation* op, const TileCfg& cfg) {
+void AnnotateSteps(Operation* op, const TileCfg& cfg) {
   SetAnnotations(op, {{annotations::StepX, cfg.input.step.w},
                       {annotations::StepY, cfg.input.step.h},
                       {annotations::FirstStepX, cfg.input.secondStart.w},
@@ -96,7 +97,7 @@ WorkModes GetWorkModes(const TileContext& context, size_t step) {
                                : weights == CBMode::Ping ? kOneTile
                                                          : kInTurns)};
 }
-void WriteWorkModes(Operation* op, const TileContext& context, size_t step) {
+void AnnotateWorkModes(Operation* op, const TileContext& context, size_t step) {
   const WorkModes modes = GetWorkModes(context, step);
   SetAnnotations(op, {{annotations::ActWorkMode, modes.activations},
                       {annotations::WgtWorkMode, modes.weights}});
@@ -104,7 +105,7 @@ void WriteWorkModes(Operation* op, const TileContext& context, size_t step) {
 
 // Annotates a convolution with the places of its input (`Act…`) and its filter (`Wt…`) in the
 // convolution buffer. Successive tiles can take turns in two places.
-void WriteConvolutionPlaces(ConvOp convolution, const CBPlace& place) {
+void AnnotateConvolutionPlaces(ConvOp convolution, const CBPlace& place) {
   SetAnnotations(convolution, {{annotations::Act0Start, place.activations.first.begin},
                                {annotations::Act1Start, place.activations.second.begin},
                                {annotations::ActCbShift, place.rowsPerImage},
@@ -114,7 +115,8 @@ void WriteConvolutionPlaces(ConvOp convolution, const CBPlace& place) {
 }
 
 // Annotates a convolution with the numbers of channels that a tile has in its input and its result.
-void WriteConvolutionChannels(ConvOp convolution, const TileCtx& step, const TileSeries& output) {
+void AnnotateConvolutionChannels(ConvOp convolution, const TileCtx& step,
+                                 const TileSeries& output) {
   // If the input consists of two tensors, they can have different numbers of channels.
   const uint32_t channels = step.parts[0].count;
   const uint32_t secondChannels = step.IsConcatenated() ? step.parts[1].count : channels;
@@ -125,10 +127,10 @@ void WriteConvolutionChannels(ConvOp convolution, const TileCtx& step, const Til
 
 // Annotates a convolution with what the search for tiles has decided. `index` is the position of
 // its flow among those that are computed together.
-void WriteConvolution(ConvOp convolution, const TileContext& context, size_t index) {
-  WriteWorkModes(convolution, context, index);
-  WriteConvolutionPlaces(convolution, context.cbPlaces[index]);
-  WriteConvolutionChannels(convolution, context.steps[index], context.cfgs[index].output);
+void AnnotateConvolution(ConvOp convolution, const TileContext& context, size_t index) {
+  AnnotateWorkModes(convolution, context, index);
+  AnnotateConvolutionPlaces(convolution, context.cbPlaces[index]);
+  AnnotateConvolutionChannels(convolution, context.steps[index], context.cfgs[index].output);
   // Memory is read in lines of 16 bytes, so channels that lie before the input in its first line
   // are loaded, too. If the convolution buffer has no room for them, the input must begin a line.
   if (context.cb.dropsLeadingChannels) SetFlag(convolution, annotations::CannotHaveInvalidC);
@@ -136,8 +138,8 @@ void WriteConvolution(ConvOp convolution, const TileContext& context, size_t ind
 
 // Annotates the loader of a convolution's input with the bytes that it reads for all tiles
 // together, and with the channel mode that the input needs in memory, if `mode` demands one.
-void WriteConvolutionInput(Operation* loader, const TileCfg& cfg, ConvWeightMode mode) {
-  WriteReload(loader, SelectReload(cfg).activations);
+void AnnotateConvolutionInput(Operation* loader, const TileCfg& cfg, ConvWeightMode mode) {
+  AnnotateReload(loader, SelectReload(cfg).activations);
   if (mode == ConvWeightMode::WgtFCBatch1248) {
     SetAnnotations(loader, {{annotations::BufferCModeRequirement, kDefaultCMode}});
   }
@@ -145,24 +147,24 @@ void WriteConvolutionInput(Operation* loader, const TileCfg& cfg, ConvWeightMode
 
 // Annotates the loader of a filter with the filter's layout, and with the output channels of each
 // tile. Also annotates the loader of the input, which shares its configuration.
-void WriteFilterAndInput(CbldWtOp loader, const TileContext& context, size_t index) {
+void AnnotateFilterAndInput(CbldWtOp loader, const TileContext& context, size_t index) {
   const TileCfg& cfg = context.cfgs[index];
   const ConvWeightMode mode = context.weightModes[index];
   loader.setWeightModeAttr(ConvWeightModeAttr::get(loader.getContext(), mode));
   SetAnnotations(loader, {{annotations::TileC, cfg.output.next.c},
                           {annotations::FirstTileC, cfg.output.first.c}});
-  WriteReload(loader, SelectReload(cfg).weights);
+  AnnotateReload(loader, SelectReload(cfg).weights);
   for (Operation* user : loader.getCfg().getUsers()) {
-    if (isa<CbldActOp>(user)) WriteConvolutionInput(user, cfg, mode);
+    if (isa<CbldActOp>(user)) AnnotateConvolutionInput(user, cfg, mode);
   }
 }
 
 // Annotates a configuration of the loader for the share buffer with the places of the tiles, and
 // the operations that use it with the bytes that they read.
-void WriteLoader(SbldCfgOp op, const TileCfg& cfg) {
-  WriteSteps(op, cfg);
+void AnnotateLoader(SbldCfgOp op, const TileCfg& cfg) {
+  AnnotateSteps(op, cfg);
   for (Operation* user : op->getUsers()) {
-    if (isa<SbldAct1Op, SbldAct2Op>(user)) WriteReload(user, SelectReload(cfg).activations);
+    if (isa<SbldAct1Op, SbldAct2Op>(user)) AnnotateReload(user, SelectReload(cfg).activations);
   }
 }
 
@@ -178,40 +180,40 @@ uint64_t CountPixelsAtEnd(double scale, uint32_t input, uint32_t output) {
   return output - columnsBefore;
 }
 
-// Annotates a resize that reads its input on the chip with what the pooling engine must know to
-// find the pixels. A resize that reads its input from memory doesn't need this, since its loader
-// knows which pixels to read.
-void WriteResize(ResizeOp resize) {
-  auto positions =
-      resize.getBilinear() ? resize.getBilinear().getDefiningOp<SbldBlOp>() : SbldBlOp();
+// Annotates a resize whose input an earlier layer has left on the chip. Normally, a loader brings
+// the pixels that a resize needs. There is no such loader here, so the engine must find the pixels
+// itself. The annotations tell it how.
+void AnnotateResizeOnChip(ResizeOp resize) {
+  SbldBlOp positions = FindPositions(resize);
   if (!positions) return;
   const FloatAttr scaleX = positions.getScaleFactorXFPAttr();
   const FloatAttr scaleY = positions.getScaleFactorYFPAttr();
   resize->setAttr(annotations::scaleFactorX, scaleX);
   resize->setAttr(annotations::scaleFactorY, scaleY);
 
-  // The command also tells how many columns of the result lie at the input's last column, or behind
-  // it, and how many rows at the input's last row.
+  // The engine must also know how many columns of the result are computed from the last column of
+  // the input alone, and how many rows from its last row.
   const quiren::NNSize input = positions.getInputHW(), output = positions.getOutputHW();
-  const uint64_t columns = CountPixelsAtEnd(scaleX.getValueAsDouble(), input.width, output.width);
-  const uint64_t rows = CountPixelsAtEnd(scaleY.getValueAsDouble(), input.height, output.height);
-  SetAnnotations(resize,
-                 {{annotations::outputExtendW, columns}, {annotations::outputExtendH, rows}});
+  const uint64_t lastColumns =
+      CountPixelsAtEnd(scaleX.getValueAsDouble(), input.width, output.width);
+  const uint64_t lastRows =
+      CountPixelsAtEnd(scaleY.getValueAsDouble(), input.height, output.height);
+  SetAnnotations(
+      resize, {{annotations::outputExtendW, lastColumns}, {annotations::outputExtendH, lastRows}});
 }
 
 // Annotates the loader of a table with the table's place on the chip.
-void WriteTable(Operation* loader, const quiren::zuna::V3_0::TablePlace& place) {
+void AnnotateTable(Operation* loader, const quiren::zuna::V3_0::TablePlace& place) {
   SetAnnotations(loader,
                  {{annotations::SramPtr0, place.first}, {annotations::SramPtr1, place.second}});
   // Each tile can load its own part of the table, into one of two places in turn.
   Operation* const configuration = loader->getOperand(0).getDefiningOp();
   if (place.isPingPong) SetFlag(configuration, annotations::PingPongMode);
 }
-void WriteTables(const TileContext& context, const Delegation& delegation) {
-  for (size_t kind = 0; kind < delegation.tables.size(); ++kind) {
-    for (const auto& [loader, place] :
-         llvm::zip(delegation.tables[kind], context.tablePlaces[kind])) {
-      WriteTable(loader, place);
+void AnnotateTables(const TileContext& context, const FlowPlan& plan) {
+  for (size_t kind = 0; kind < plan.tables.size(); ++kind) {
+    for (const auto& [loader, place] : llvm::zip(plan.tables[kind], context.tablePlaces[kind])) {
+      AnnotateTable(loader, place);
     }
   }
 }
@@ -225,7 +227,7 @@ struct Banks {
 
 // Annotates the kind of blocks in which the connection's data lies, and their order. The command
 // has 18 fields for blocks, which all get the same value.
-void WriteBlocks(Operation* holder, const SBCtx& sb) {
+void AnnotateBlocks(Operation* holder, const SBCtx& sb) {
   SmallVector<AnnotationValue, 19> values;
   for (const IntegerAnnotation& block : annotations::kBlocks)
     values.push_back({block, GetBlockCode(sb.block)});
@@ -242,44 +244,55 @@ uint32_t GetChannelModeOfLoader(Operation* loader, uint8_t block) {
   return hasSingleChannel ? 1 : GetChannelMode(block);
 }
 
-// Tells the loader of a tensor to which banks of the share buffer to write it, and which engines
-// read it there.
-void WriteTensorLoader(Operation* loader, const SBCtx& sb, const Banks& banks) {
-  SetAnnotations(loader,
-                 {{annotations::BufferCModeRequirement, GetChannelModeOfLoader(loader, sb.block)}});
+// Annotates the loader of a tensor with how the tensor must lie in memory. Annotates the loader's
+// configuration with how the tensor will lie in the share buffer, and which engines read it there.
+void AnnotateTensorLoader(Operation* loader, const SBCtx& sb, const Banks& banks) {
+  // The channel mode says how pixels are filled up in memory (see BufferPitch.h).
+  const uint32_t channelMode = GetChannelModeOfLoader(loader, sb.block);
+  SetAnnotations(loader, {{annotations::BufferCModeRequirement, channelMode}});
 
-  // The loaders of an operation's first and second operand share one configuration.
+  // The loaders of an operation's first and second operand share one configuration, which has
+  // annotations for each of them.
   Operation* const configuration = loader->getOperand(0).getDefiningOp();
-  const uint32_t consumers = GetConsumerCode(sb.consumers);
-  if (isa<SbldAct2Op>(loader)) {
+  const uint32_t readers = GetConsumerCode(sb.consumers);
+  const bool isSecondOperand = isa<SbldAct2Op>(loader);
+  if (isSecondOperand) {
     SetAnnotations(configuration, {{annotations::WSBufStartAddr2, banks.first},
                                    {annotations::WSBufEndAddr2, banks.last},
-                                   {annotations::WSBufConsumers2, consumers}});
+                                   {annotations::WSBufConsumers2, readers}});
   } else {
     SetAnnotations(configuration, {{annotations::WSBufStartAddr1, banks.first},
                                    {annotations::WSBufEndAddr1, banks.last},
-                                   {annotations::WSBufConsumers1, consumers}});
+                                   {annotations::WSBufConsumers1, readers}});
   }
-  WriteBlocks(configuration, sb);
+  AnnotateBlocks(configuration, sb);  // into which the tensor is divided in the share buffer
 }
 
-// Tells an operation to which banks of the share buffer to write its result, and which engines read
-// it there. Convolutions and pools must also know the blocks in which the result lies.
-void WriteEngineResult(Operation* writer, const SBCtx& sb, const Banks& banks) {
+// `writer` writes the result of a convolution to the share buffer. Annotates the convolution with
+// the blocks into which its result is divided there, since its command has fields for them.
+void AnnotateConvolutionResult(ConvToSbOp writer, const SBCtx& sb) {
+  Operation* const convolution = writer->getOperand(0).getDefiningOp();
+  AnnotateBlocks(convolution, sb);
+  // The element-wise engine can also take the result directly, without the share buffer.
+  if (sb.isDirectLink) SetFlag(writer, annotations::IsDirectLink);
+}
+
+// Annotates an operation that writes its result to the share buffer. The annotations tell in which
+// banks of this buffer the result will lie, and which engines read it there. For convolutions and
+// pools, they also tell into which blocks the result is divided.
+void AnnotateEngineResult(Operation* writer, const SBCtx& sb, const Banks& banks) {
   SetAnnotations(writer, {{annotations::WSBufStartAddr, banks.first},
                           {annotations::WSBufEndAddr, banks.last},
                           {annotations::WSBufConsumers, GetConsumerCode(sb.consumers)}});
   if (isa<PoolOp>(writer)) {
     SetAnnotations(writer, {{annotations::PoolOutBlock, GetBlockCode(sb.block)}});
-  } else if (isa<ConvToSbOp>(writer)) {
-    Operation* const convolution = writer->getOperand(0).getDefiningOp();
-    WriteBlocks(convolution, sb);
-    if (sb.isDirectLink) SetFlag(writer, annotations::IsDirectLink);
+  } else if (auto convolutionResult = dyn_cast<ConvToSbOp>(writer)) {
+    AnnotateConvolutionResult(convolutionResult, sb);
   }
 }
 
 // Annotates an operation that reads the share buffer with the banks where its data lies.
-void WriteReader(Operation* reader, const SBCtx& sb, const Banks& banks) {
+void AnnotateReader(Operation* reader, const SBCtx& sb, const Banks& banks) {
   SetAnnotations(reader, {{annotations::RSBufStartAddr, banks.first},
                           {annotations::RSBufEndAddr, banks.last},
                           {annotations::BlkWalkerMode, static_cast<uint64_t>(sb.walkerMode)}});
@@ -301,17 +314,17 @@ llvm::DenseMap<const EngLinkCtx*, Banks> GetBanks(const TileContext& context) {
 }
 
 // Tells the operations that write or read the share buffer in which banks their data lies.
-void WriteConnections(const TileContext& context, const Delegation& delegation) {
+void AnnotateConnections(const TileContext& context, const FlowPlan& plan) {
   const llvm::DenseMap<const EngLinkCtx*, Banks> banks = GetBanks(context);
-  for (const auto& [writer, connection] : delegation.writers) {
+  for (const auto& [writer, connection] : plan.writers) {
     if (isa<SbldAct1Op, SbldAct2Op>(writer)) {
-      WriteTensorLoader(writer, connection->sb, banks.lookup(connection));
+      AnnotateTensorLoader(writer, connection->sb, banks.lookup(connection));
     } else {
-      WriteEngineResult(writer, connection->sb, banks.lookup(connection));
+      AnnotateEngineResult(writer, connection->sb, banks.lookup(connection));
     }
   }
-  for (const auto& [reader, connection] : delegation.readers) {
-    WriteReader(reader, connection->sb, banks.lookup(connection));
+  for (const auto& [reader, connection] : plan.readers) {
+    AnnotateReader(reader, connection->sb, banks.lookup(connection));
   }
 }
 
@@ -324,32 +337,31 @@ struct WindowAxis {
   uint32_t padding;  // on both sides together
 };
 
-// Returns how many rows `numWindows` windows cover if each begins `distance` rows after the one
-// before.
-uint32_t CountCoveredRows(uint32_t windowRows, uint32_t numWindows, uint32_t distance) {
-  return windowRows + (numWindows - 1) * distance;
-}
-
 // Returns how many rows (or columns) of its input a layer of this kind reads, without padding. If
 // the stride is greater than 1, the windows may not reach the last ones.
 uint32_t CountReadRows(Kind kind, const WindowAxis& axis) {
+  uint32_t windowRows = axis.kernel, numWindows = axis.output, distance = axis.stride;
   switch (kind) {
     case Kind::Conv:
     case Kind::Depthwise:
     case Kind::Pool:
-      return CountCoveredRows(axis.kernel, axis.output, axis.stride) - axis.padding;
-    case Kind::DilatedConv: {
-      const uint32_t windowRows = (axis.kernel - 1) * axis.dilation + 1;
-      // The engine can't compute a dilated convolution with a stride, so its windows lie 1 apart.
-      return CountCoveredRows(windowRows, axis.output, /*distance=*/1) - axis.padding;
-    }
-    case Kind::TransposedConv: {
-      const uint32_t numWindows = axis.output / axis.stride;  // each yields `stride` rows
-      return CountCoveredRows(axis.kernel, numWindows, /*distance=*/1) - axis.padding;
-    }
+      break;
+    case Kind::DilatedConv:
+      windowRows = (axis.kernel - 1) * axis.dilation + 1;
+      distance = 1;  // the engine can't compute a dilated convolution with a stride
+      break;
+    case Kind::TransposedConv:
+      // The engine computes a transposed convolution as a plain one, whose window has `kernel`
+      // rows. Each position of the window yields `stride` rows.
+      numWindows = axis.output / axis.stride;
+      distance = 1;
+      break;
     default:
-      return axis.input;
+      return axis.input;  // for all other kinds, the whole input counts
   }
+  // The windows also cover the padding on both sides of the input, which isn't read.
+  const uint32_t coveredRows = windowRows + (numWindows - 1) * distance;
+  return coveredRows - axis.padding;
 }
 
 struct ImageSize {
@@ -380,17 +392,21 @@ struct FlowTensors {
   bool isResize = false;
 };
 
-// Returns which tensors a flow reads and writes in memory.
+// Returns which tensors a flow reads and writes in memory, and whether it computes a convolution or
+// a resize.
 FlowTensors FindFlowTensors(Block& flow) {
   constexpr unsigned kTensor = 1;  // operand 0 of a loader is its configuration
   FlowTensors tensors;
   for (Operation& op : flow) {
-    if (isa<CbldActOp, SbldAct1Op>(op)) {
+    const bool loadsInput = isa<CbldActOp, SbldAct1Op>(op);
+    const bool selectsPixelsOfResize = isa<SbldBlOp>(op);
+    const bool storesResult = isa<SteOp, SteReshapeOp>(op);
+    if (loadsInput) {
       tensors.input = op.getOperand(kTensor);
       tensors.convolution = GetConvolution(&op);  // null if another operation reads the input
-    } else if (isa<SbldBlOp>(op)) {
+    } else if (selectsPixelsOfResize) {
       tensors.isResize = true;
-    } else if (isa<SteOp, SteReshapeOp>(op)) {
+    } else if (storesResult) {
       tensors.stored = op.getResult(0);
     }
   }
@@ -404,30 +420,26 @@ struct TiledExtents {
   uint32_t channels;
   const TileSeries &imageTiles, &channelTiles;
 };
-// Returns the extents that the layer of a flow cuts into tiles: normally, those of its input.
+// Returns the extents that the layer of a flow cuts into tiles: normally those of its input, but
+// for a resize those of its result. For a convolution, only the channels are those of the result:
+// each tile has all channels of the input, but may have only some channels of the result.
 TiledExtents GetTiledExtents(const TileCtx& step, const TileCfg& cfg, const FlowTensors& tensors) {
-  if (tensors.isResize) {
-    const uint32_t channels = qir::GetValueShape(tensors.stored).Back();
-    return {.size = {step.output.h, step.output.w},
-            .channels = channels,
-            .imageTiles = cfg.output,
-            .channelTiles = cfg.output};
-  }
-  const ImageSize size = GetReadSize(step);
-  if (tensors.convolution) {
-    // Each tile has all channels of the input, but may have only some channels of the result.
-    const uint32_t channels = qir::GetValueShape(tensors.stored).Back();
-    return {
-        .size = size, .channels = channels, .imageTiles = cfg.input, .channelTiles = cfg.output};
-  }
+  const bool cutsResult = tensors.isResize;
+  const bool cutsChannelsOfResult = tensors.isResize || tensors.convolution;
+  const ImageSize resultSize = {step.output.h, step.output.w};
   return {
-      .size = size, .channels = step.input.c, .imageTiles = cfg.input, .channelTiles = cfg.input};
+      .size = cutsResult ? resultSize : GetReadSize(step),
+      .channels = cutsChannelsOfResult ? qir::GetValueShape(tensors.stored).Back() : step.input.c,
+      .imageTiles = cutsResult ? cfg.output : cfg.input,
+      .channelTiles = cutsChannelsOfResult ? cfg.output : cfg.input};
 }
 
-// Annotates a flow with the extents that are cut into tiles (`Act…`), the first tile (`First…`) and
-// the next ones. `Step…` is the distance from tile to tile.
-void WriteTiles(Operation* flow, const TiledExtents& extents) {
+// Annotates a flow with the extents that are cut into tiles (`Act…`), with the sizes of the tiles
+// (`Tile…`), and with the distances from one tile to the next (`Step…`). The first tile has a size
+// and a distance of its own (`First…`).
+void AnnotateTiles(Operation* flow, const TiledExtents& extents) {
   const TileSeries &tiles = extents.imageTiles, &channels = extents.channelTiles;
+  const TileSize& firstStep = tiles.secondStart;  // since the first tile begins at 0
   SetAnnotations(flow, {{annotations::ActH, extents.size.h},
                         {annotations::ActW, extents.size.w},
                         {annotations::ActC, extents.channels},
@@ -439,12 +451,12 @@ void WriteTiles(Operation* flow, const TiledExtents& extents) {
                         {annotations::FirstTileC, channels.first.c},
                         {annotations::StepX, tiles.step.w},
                         {annotations::StepY, tiles.step.h},
-                        {annotations::FirstStepX, tiles.secondStart.w},
-                        {annotations::FirstStepY, tiles.secondStart.h}});
+                        {annotations::FirstStepX, firstStep.w},
+                        {annotations::FirstStepY, firstStep.h}});
 }
 
 // Annotates a flow with its number of images, and with how many of them a tile has.
-void WriteImages(Operation* flow, const TileCtx& step, const FlowTensors& tensors) {
+void AnnotateBatch(Operation* flow, const TileCtx& step, const FlowTensors& tensors) {
   // `GetImageShape` counts each layer of a 3-D input as an image.
   const uint32_t layers = GetImageShape(tensors.input)[quiren::qir::Dimensions::N];
   const uint32_t depth = tensors.convolution ? GetInputDepth(tensors.convolution) : 1;
@@ -453,14 +465,14 @@ void WriteImages(Operation* flow, const TileCtx& step, const FlowTensors& tensor
                         {annotations::TileN, isFullyConnected ? step.batch : 1}});
 }
 
-void WritePadding(Operation* flow, const quiren::NNPadding& padding) {
+void AnnotatePadding(Operation* flow, const quiren::NNPadding& padding) {
   SetAnnotations(flow, {{annotations::PadLeft, padding.left},
                         {annotations::PadRight, padding.right},
                         {annotations::PadTop, padding.top},
                         {annotations::PadBottom, padding.bottom}});
 }
 
-void WriteType(Operation* flow, quiren::qir::DataType type) {
+void AnnotateType(Operation* flow, quiren::qir::DataType type) {
   const auto dataClass = quiren::zuna::GetDataClass(type);
   SetAnnotations(flow, {{annotations::DataType, dataClass ? static_cast<uint64_t>(*dataClass) : 0},
                         {annotations::DataTcEn, !quiren::qir::IsUnsignedInteger(type)}});
@@ -468,7 +480,7 @@ void WriteType(Operation* flow, quiren::qir::DataType type) {
 
 // Annotates a flow with the order in which engines go through its tiles, and with the order in
 // which they go through the blocks of each tile.
-void WriteOrders(Operation* flow, const TileContext& context) {
+void AnnotateOrderOfTiles(Operation* flow, const TileContext& context) {
   const auto tileOrder = static_cast<uint64_t>(context.cfgs[0].mode);
   // Each connection has its own order of blocks. The flow gets that of the first one.
   const auto blockOrder = static_cast<uint64_t>(context.connections.front().sb.walkerMode);
@@ -477,33 +489,40 @@ void WriteOrders(Operation* flow, const TileContext& context) {
   SetAnnotations(flow, {{kBlockOrder, blockOrder}, {annotations::TileWalkerMode, tileOrder}});
 }
 
-// Annotates the joined flow, that is, the `zuna.flow_indicator` at its end, with what all engines
-// must know about it. Most of this depends only on the first one of the flows that are joined.
-void WriteFlow(const TileContext& context, const Delegation& delegation) {
-  const TileCtx& step = context.steps[0];
-  Block* const block = delegation.flows[0];
-  Operation* const flow = block->getTerminator();
-  const FlowTensors tensors = FindFlowTensors(*block);
-  WriteTiles(flow, GetTiledExtents(step, context.cfgs[0], tensors));
-  WriteImages(flow, step, tensors);
-  WritePadding(flow, step.padding);
-  WriteType(flow, GetImageShape(tensors.input).type);
-  WriteOrders(flow, context);
-  if (context.ReloadsTables()) SetFlag(flow, annotations::UseConstReload);
+// A flow has the operations of a layer. Flows that are computed together will become one flow.
+// Annotates this joined flow with what all engines must know, such as its tiles. Most of this
+// describes the first layer, with which the joined flow begins.
+void AnnotateJoinedFlow(const TileContext& context, const FlowPlan& plan) {
+  const TileCtx& firstLayer = context.steps[0];
+  const TileCfg& tilesOfFirstLayer = context.cfgs[0];
+  Block* const firstFlow = plan.flows[0];
+  const FlowTensors tensors = FindFlowTensors(*firstFlow);
+
+  // The annotations of a flow are on its terminator. JoinFlows keeps only that of the first flow.
+  Operation* const terminator = firstFlow->getTerminator();
+  AnnotateTiles(terminator, GetTiledExtents(firstLayer, tilesOfFirstLayer, tensors));
+  AnnotateBatch(terminator, firstLayer, tensors);
+  AnnotatePadding(terminator, firstLayer.padding);
+  AnnotateType(terminator, GetImageShape(tensors.input).type);
+  AnnotateOrderOfTiles(terminator, context);
+  if (context.ReloadsTables()) SetFlag(terminator, annotations::UseConstReload);
 }
 
-// Annotates an operation with what the search has decided about its step, the one at `index`.
-void WriteOperation(Operation& op, const TileContext& context, size_t index) {
-  if (auto loader = dyn_cast<SbldCfgOp>(op)) {
-    WriteLoader(loader, context.cfgs[index]);
-  } else if (isa<CbldCfgOp>(op)) {
-    WriteWorkModes(&op, context, index);
-  } else if (auto filter = dyn_cast<CbldWtOp>(op)) {
-    WriteFilterAndInput(filter, context, index);
+// Annotates an operation of a layer with what the search for tiles has decided about this layer,
+// the one at `index`.
+void AnnotateOperation(Operation& op, const TileContext& context, size_t index) {
+  if (auto tensorLoader = dyn_cast<SbldCfgOp>(op)) {
+    AnnotateLoader(tensorLoader, context.cfgs[index]);
+  } else if (isa<CbldCfgOp>(op)) {  // configures the loader of a convolution
+    AnnotateWorkModes(&op, context, index);
+  } else if (auto filterLoader = dyn_cast<CbldWtOp>(op)) {
+    AnnotateFilterAndInput(filterLoader, context, index);
   } else if (auto convolution = dyn_cast<ConvOp>(op)) {
-    WriteConvolution(convolution, context, index);
-  } else if (auto resize = dyn_cast<ResizeOp>(op); resize && index > 0) {
-    WriteResize(resize);  // the first step has a loader instead, which knows what to read
+    AnnotateConvolution(convolution, context, index);
+  } else if (auto resize = dyn_cast<ResizeOp>(op)) {
+    // The first layer loads its input from memory. Later ones find theirs on the chip.
+    const bool readsFromChip = index > 0;
+    if (readsFromChip) AnnotateResizeOnChip(resize);
   }
 }
 
@@ -511,13 +530,13 @@ void WriteOperation(Operation& op, const TileContext& context, size_t index) {
 
 // Writes what the search for tiles has decided to the operations, as annotations for later passes.
 // The operations of a layer form a flow, which the search calls a step.
-void WriteDecisions(const TileContext& context, const Delegation& delegation) {
-  for (size_t step = 0; step < delegation.flows.size(); ++step) {
-    for (Operation& op : *delegation.flows[step]) WriteOperation(op, context, step);
+void WriteDecisions(const TileContext& context, const FlowPlan& plan) {
+  for (size_t step = 0; step < plan.flows.size(); ++step) {
+    for (Operation& op : *plan.flows[step]) AnnotateOperation(op, context, step);
   }
-  WriteTables(context, delegation);
-  WriteConnections(context, delegation);
-  WriteFlow(context, delegation);
+  AnnotateTables(context, plan);
+  AnnotateConnections(context, plan);
+  AnnotateJoinedFlow(context, plan);
 }
 
 }  // namespace mlir::zuna::V3_0

@@ -11,7 +11,7 @@ namespace quiren::zuna::V3_0 {
 StepStatus PushStep(FlowTiles& tiles, mlir::Block& flow) {
   const StepStatus status = tiles.context.AddStep();
   if (status != StepStatus::Joined) return status;
-  tiles.delegation.flows.push_back(&flow);
+  tiles.plan.flows.push_back(&flow);
   for (mlir::Operation& op : flow) {
     auto step = mlir::dyn_cast<mlir::zuna::V3_0::TileStepInterface>(op);
     if (step && failed(step.pushTileStep(tiles))) return StepStatus::Refused;
@@ -20,8 +20,8 @@ StepStatus PushStep(FlowTiles& tiles, mlir::Block& flow) {
 }
 
 void CommitTiles(const FlowTiles& tiles) {
-  WriteDecisions(tiles.context, tiles.delegation);
-  JoinFlows(tiles.context, tiles.delegation);
+  WriteDecisions(tiles.context, tiles.plan);
+  JoinFlows(tiles.context, tiles.plan);
 }
 
 }  // namespace quiren::zuna::V3_0

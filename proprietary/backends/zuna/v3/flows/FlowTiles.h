@@ -1,6 +1,6 @@
 #pragma once
 
-#include "proprietary/backends/zuna/v3/flows/Delegation.h"
+#include "proprietary/backends/zuna/v3/flows/FlowPlan.h"
 #include "proprietary/backends/zuna/v3/tiling/TileSearch.h"
 
 // Finds tiles in which several flows are computed together, and applies them to the module. A flow
@@ -15,11 +15,11 @@ struct FlowTiles {
   explicit FlowTiles(const TileOptions& options = {}) : context(options) {}
   void Reset() {
     context.Reset();
-    delegation = mlir::zuna::V3_0::Delegation();
+    plan = mlir::zuna::V3_0::FlowPlan();
   }
 
-  TileContext context;                      // describes the flows for the search
-  mlir::zuna::V3_0::Delegation delegation;  // knows the operations that `context` describes
+  TileContext context;              // describes the flows for the search
+  mlir::zuna::V3_0::FlowPlan plan;  // what to change in the operations if tiles are found
 };
 
 // Adds a flow to those that are computed together. Returns StepStatus::Joined, or why that is

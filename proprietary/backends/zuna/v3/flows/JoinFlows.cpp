@@ -138,19 +138,19 @@ Value LoadPart(CbldActOp wholeLoader, Value part) {
   return loader;
 }
 
-// Returns the input of a convolution that reads a concatenation of two tensors: one from the share
-// buffer, by `chipLoader`, and the other one from memory. `oldLoader` has loaded both from memory.
+// Returns the input of a convolution that reads a concatenation of two tensors. `chipLoader` reads
+// one of them from the share buffer: the first one if `isFirstOnChip` is set, or else the second.
+// The other one is still loaded from memory, as `oldLoader` has loaded both until now.
 Value LoadConcatenation(FusedConcatOp concat, CbldActOp oldLoader, CbldFuseOp chipLoader,
-                        Value sharedBuffer) {
+                        bool isFirstOnChip) {
   SetFlag(chipLoader, annotations::FuseConcatEn);
   const Value fromChip = chipLoader;
-  OpBuilder builder(oldLoader);
-  if (IsInShareBuffer(concat.getFirst(), sharedBuffer)) {
-    const Value second = LoadPart(oldLoader, concat.getSecond());
-    return builder.create<FusedCbActOp>(oldLoader.getLoc(), fromChip, second);
-  }
-  const Value first = LoadPart(oldLoader, concat.getFirst());
-  return builder.create<FusedCbActOp>(oldLoader.getLoc(), first, fromChip);
+  const Value fromMemory =
+      LoadPart(oldLoader, isFirstOnChip ? concat.getSecond() : concat.getFirst());
+
+  const Value first = isFirstOnChip ? fromChip : fromMemory;
+  const Value second = isFirstOnChip ? fromMemory : fromChip;
+  return OpBuilder(oldLoader).create<FusedCbActOp>(oldLoader.getLoc(), first, second);
 }
 
 // Creates the operations that keep the edges of tiles for later tiles, if a convolution needs them.
@@ -160,19 +160,31 @@ SmallVector<Value, 2> KeepEdgesOfTiles(OpBuilder& builder, CbldActOp loader, Val
   return History(builder, loader, sharedBuffer, cfg).loaders;
 }
 
-// Lets a convolution read its input from the share buffer instead of from memory. If the input is
-// the concatenation of two tensors, only one of them is there, and the other one is still loaded.
-void ReplaceConvolutionInput(CbldActOp loader, Value sharedBuffer, const TileCfg& cfg) {
-  OpBuilder builder(loader);
-  const SmallVector<Value, 2> edges = KeepEdgesOfTiles(builder, loader, sharedBuffer, cfg);
-  auto chipLoader = builder.create<CbldFuseOp>(loader.getLoc(), loader.getCfg(), sharedBuffer,
-                                               edges, loader.getPaddingValue());
-  CopyAnnotations(loader, chipLoader);
+// Creates the operation by which a convolution reads `sharedBuffer`, a tensor in the share buffer.
+// `oldLoader` has loaded this tensor from memory until now.
+CbldFuseOp CreateChipLoader(CbldActOp oldLoader, Value sharedBuffer, const TileCfg& cfg) {
+  OpBuilder builder(oldLoader);
+  // The windows of the convolution can reach into earlier tiles, so the edges of these are kept.
+  const SmallVector<Value, 2> edges = KeepEdgesOfTiles(builder, oldLoader, sharedBuffer, cfg);
+  auto chipLoader = builder.create<CbldFuseOp>(oldLoader.getLoc(), oldLoader.getCfg(), sharedBuffer,
+                                               edges, oldLoader.getPaddingValue());
+  CopyAnnotations(/*from=*/oldLoader, /*to=*/chipLoader);
+  return chipLoader;
+}
 
-  auto concat = loader.getInput().getDefiningOp<FusedConcatOp>();
-  const Value replacement =
-      concat ? LoadConcatenation(concat, loader, chipLoader, sharedBuffer) : Value(chipLoader);
-  loader.getResult().replaceAllUsesWith(replacement);
+// Lets a convolution read its input from `sharedBuffer`, a tensor that an earlier layer has left on
+// the chip. Until now, `oldLoader` has loaded the input from memory.
+void ReplaceConvolutionInput(CbldActOp oldLoader, Value sharedBuffer, const TileCfg& cfg) {
+  CbldFuseOp chipLoader = CreateChipLoader(oldLoader, sharedBuffer, cfg);
+  Value input = chipLoader;
+
+  // If the input is the concatenation of two tensors, only one of them is on the chip. Load the
+  // other one from memory.
+  if (auto concat = oldLoader.getInput().getDefiningOp<FusedConcatOp>()) {
+    const bool isFirstOnChip = IsInShareBuffer(concat.getFirst(), sharedBuffer);
+    input = LoadConcatenation(concat, oldLoader, chipLoader, isFirstOnChip);
+  }
+  oldLoader.getResult().replaceAllUsesWith(input);
 }
 
 // The rows, or columns, from `begin` to the one before `end`.
@@ -180,9 +192,9 @@ struct Range {
   uint32_t begin, end;
 };
 
-// Which part of each written tile a later operation reads.
+// Which rows, or columns, of each written tile a later operation reads.
 struct KeptRanges {
-  Range first, next;  // of the first tile, and of each other one
+  Range inFirstTile, inOtherTiles;
 };
 
 // Returns which rows, or columns, of a tensor's tiles the shuffler engine must keep for a later
@@ -199,7 +211,8 @@ KeptRanges GetKeptRanges(const TileSeries& written, const TileCfg& reader,
 }
 
 // Returns the shape of the buffer in which the shuffler engine keeps a tensor for `reader`. If
-// there are several tiles, it has room for two: while one is read, the next one is written.
+// there are several tiles, it has room for at least two: while one is read, the next one is
+// written.
 quiren::qir::Shape GetShapeOfKeptTensor(Value tensor, const TileCfg& reader, uint32_t tileRows) {
   quiren::qir::Shape shape = qir::GetValueShape(tensor);
   const bool hasSeveralTiles = reader.counts.h * reader.counts.w > 1;
@@ -209,34 +222,52 @@ quiren::qir::Shape GetShapeOfKeptTensor(Value tensor, const TileCfg& reader, uin
   return shape;
 }
 
-// Creates the operation by which the shuffler engine keeps these columns and rows of each tile that
-// `store` would write to memory. `shape` is that of the buffer. Returns the kept tensor.
-Value CreateKeptTensor(Operation* store, const quiren::qir::Shape& shape, const KeptRanges& columns,
-                       const KeptRanges& rows) {
-  OpBuilder builder(store);
-  auto cfg = builder.create<HsflCfgOp>(store->getLoc(), store->getOperand(0));
-  CopyAnnotations(store, cfg);
-  return builder.create<HsflMOp>(
-      store->getLoc(), qir::ShapeType::get(store->getContext(), shape), cfg,
-      /*firstTileStartW=*/columns.first.begin, /*firstTileStartH=*/rows.first.begin,
-      /*firstTileEndW=*/columns.first.end, /*firstTileEndH=*/rows.first.end,
-      /*startW=*/columns.next.begin, /*startH=*/rows.next.begin,  // of each other tile
-      /*endW=*/columns.next.end, /*endH=*/rows.next.end);
+// Lets the shuffler engine read the tiles that `store` reads from the share buffer. Returns the
+// operation that configures the engine for that, which stands before `store`.
+HsflCfgOp ConfigureShuffler(Operation* store) {
+  const Value tiles = store->getOperand(0);
+  auto configuration = OpBuilder(store).create<HsflCfgOp>(store->getLoc(), tiles);
+  CopyAnnotations(/*from=*/store, /*to=*/configuration);  // such as where the tiles lie
+  return configuration;
 }
 
-// Lets the shuffler engine keep a tensor until a later operation reads it. `store` would write the
-// tensor to memory, and `connection` is its way through the share buffer. Returns the kept tensor.
+// Lets the shuffler engine copy a part of each tile to a new buffer in memory, which has the shape
+// `bufferShape`. `columns` and `rows` tell which part. They have separate ranges for the first
+// tile, since its size can differ from that of the others. Returns the tensor in this buffer.
+Value CopyPartOfTiles(HsflCfgOp shuffler, const quiren::qir::Shape& bufferShape,
+                      const KeptRanges& columns, const KeptRanges& rows) {
+  OpBuilder builder(shuffler);
+  builder.setInsertionPointAfter(shuffler);
+  const Range &firstColumns = columns.inFirstTile, &otherColumns = columns.inOtherTiles;
+  const Range &firstRows = rows.inFirstTile, &otherRows = rows.inOtherTiles;
+  return builder.create<HsflMOp>(
+      shuffler.getLoc(), qir::ShapeType::get(shuffler.getContext(), bufferShape), shuffler,
+      /*firstTileStartW=*/firstColumns.begin, /*firstTileStartH=*/firstRows.begin,
+      /*firstTileEndW=*/firstColumns.end, /*firstTileEndH=*/firstRows.end,
+      /*startW=*/otherColumns.begin, /*startH=*/otherRows.begin,
+      /*endW=*/otherColumns.end, /*endH=*/otherRows.end);
+}
+
+// Lets the shuffler engine keep a tensor for a later layer of the joined flow. The shuffler writes
+// to memory, as `store` does. But a loader can't wait for a store of its own flow, while it can
+// wait for the shuffler. `connection` describes the tensor's tiles. Returns the kept tensor.
 Value KeepTensor(Operation* store, const EngLinkCtx& connection) {
+  using quiren::zuna::TileSize;
   const quiren::zuna::V3_0::KeptTensor& kept = *connection.kept;
-  const TileSeries& written = connection.cfg->output;
-  const TileCfg& reader = *kept.reader;
+  const TileSeries& writtenTiles = connection.cfg->output;
+  const TileCfg& readTiles = *kept.reader;  // in which the later layer reads the tensor
+
+  // Keep only the part of each tile that the later layer reads. It can leave out the first columns
+  // and rows of the tensor.
   const KeptRanges columns =
-      GetKeptRanges(written, reader, &quiren::zuna::TileSize::w, /*offset=*/kept.left);
-  const KeptRanges rows =
-      GetKeptRanges(written, reader, &quiren::zuna::TileSize::h, /*offset=*/kept.top);
-  const quiren::qir::Shape shape =
-      GetShapeOfKeptTensor(store->getResult(0), reader, connection.sb.tile.h);
-  return CreateKeptTensor(store, shape, columns, rows);
+      GetKeptRanges(writtenTiles, readTiles, &TileSize::w, /*offset=*/kept.left);
+  const KeptRanges rows = GetKeptRanges(writtenTiles, readTiles, &TileSize::h, /*offset=*/kept.top);
+
+  // Let the shuffler copy this part to a buffer in memory.
+  const quiren::qir::Shape bufferShape =
+      GetShapeOfKeptTensor(store->getResult(0), readTiles, /*tileRows=*/connection.sb.tile.h);
+  HsflCfgOp shuffler = ConfigureShuffler(store);
+  return CopyPartOfTiles(shuffler, bufferShape, columns, rows);
 }
 
 // Lets an element-wise operation read its second operand, which an earlier flow computes, from what
@@ -287,8 +318,8 @@ void ShareLoaderConfiguration(SbToEweAct1Op start, EweToSbOp earlier) {
   secondCfg->getResult(0).replaceAllUsesWith(firstLoader.getCfg());
 }
 
-// Removes the operations that tell resizes which pixels to read. They aren't needed if WriteResize
-// has annotated the resize with its scale.
+// Removes the operations that tell resizes which pixels to read. They aren't needed if
+// AnnotateResizeOnChip has annotated the resize with its scale.
 void RemoveUnneededResizePositions(Block* block) {
   for (auto resize : block->getOps<ResizeOp>()) {
     if (!resize->hasAttr(annotations::scaleFactorX)) continue;
@@ -303,15 +334,17 @@ void RemoveUnneededResizePositions(Block* block) {
 void ChoosePlacesOfLookupTables(Block* block) {
   constexpr size_t kNumPlaces = 2;
   const auto tables = llvm::to_vector<4>(block->getOps<CfldActLutOp>());
-  // A command has two fields for the place of a table. It is a rule for these fields that they name
-  // the same place if the number of tables is even, and different places if it is odd.
-  const bool fieldsDiffer = tables.size() % 2 != 0;
-  for (size_t i = 0; i < tables.size(); ++i) {
-    const bool place = i % kNumPlaces;  // the tables take turns
-    SetAnnotations(tables[i], {{annotations::LutSel0, place},
-                               {annotations::LutSel1, fieldsDiffer ? !place : place}});
+  const size_t numTables = tables.size();
+  // Commands have two fields for the place of a table, LutSel0 and LutSel1. Both alternate from one
+  // table to the next, and LutSel1 begins with the place that follows the last LutSel0. For three
+  // tables, for example, LutSel0 is 0, 1, 0, and LutSel1 is 1, 0, 1.
+  for (size_t i = 0; i < numTables; ++i) {
+    const size_t placeInFirstRound = i % kNumPlaces;
+    const size_t placeInSecondRound = (numTables + i) % kNumPlaces;
+    SetAnnotations(tables[i], {{annotations::LutSel0, placeInFirstRound},
+                               {annotations::LutSel1, placeInSecondRound}});
   }
-  if (tables.size() > kNumPlaces) SetFlag(block->getTerminator(), annotations::UseLutReload);
+  if (numTables > kNumPlaces) SetFlag(block->getTerminator(), annotations::UseLutReload);
 }
 
 // Returns the number of a branch of the graph, which decides on which core a flow runs. This is the
@@ -358,10 +391,10 @@ struct ReplacedLoader {
 };
 
 SmallVector<ReplacedLoader, 4> FindReplacedLoaders(const TileContext& context,
-                                                   const Delegation& delegation) {
+                                                   const FlowPlan& plan) {
   SmallVector<ReplacedLoader, 4> replaced;
-  for (const auto& [loader, sharedBuffer] : delegation.replacedLoaders) {
-    const auto step = llvm::find(delegation.flows, loader->getBlock()) - delegation.flows.begin();
+  for (const auto& [loader, sharedBuffer] : plan.replacedLoaders) {
+    const auto step = llvm::find(plan.flows, loader->getBlock()) - plan.flows.begin();
     replaced.push_back({loader, sharedBuffer, &context.cfgs[step]});
   }
   return replaced;
@@ -380,48 +413,51 @@ void ReplaceByShareBuffer(const ReplacedLoader& replaced) {
 
 // Lets element-wise operations read their second operands from what the shuffler engine keeps, not
 // from memory.
-void ReplaceByKeptTensors(const Delegation& delegation) {
-  for (const auto& [loader, store] : delegation.keptTensors) {
+void ReplaceByKeptTensors(const FlowPlan& plan) {
+  for (const auto& [loader, store] : plan.keptTensors) {
     Operation* const writer = store->getOperand(0).getDefiningOp();
-    ReplaceSecondOperand(loader, store, *delegation.connections.lookup(writer));
+    ReplaceSecondOperand(loader, store, *plan.connections.lookup(writer));
   }
 }
 
 // Removes the operations that nothing uses any more.
-void RemoveReplacedOperations(const Delegation& delegation) {
+void RemoveReplacedOperations(const FlowPlan& plan) {
   // Where two flows share a pass of the element-wise engine, the later one reads what the earlier
   // one has just computed, without a way through the share buffer.
-  for (const auto& [start, earlier] : delegation.continuedPasses) {
+  for (const auto& [start, earlier] : plan.continuedPasses) {
     start->getResult(0).replaceAllUsesWith(earlier->getOperand(0));
     EraseUnused(start);
   }
-  for (const auto& [loader, sharedBuffer] : delegation.replacedLoaders) EraseUnused(loader);
-  for (const auto& [loader, store] : delegation.keptTensors) EraseUnused(loader);
+  for (const auto& [loader, sharedBuffer] : plan.replacedLoaders) EraseUnused(loader);
+  for (const auto& [loader, store] : plan.keptTensors) EraseUnused(loader);
+}
+
+// Lets the joined flow do without `loaders`, since their tensors are already in the share buffer.
+// Also replaces the loaders of tensors that the shuffler engine keeps.
+void ReplaceLoaders(ArrayRef<ReplacedLoader> loaders, const FlowPlan& plan) {
+  // ShareLoaderConfiguration finds a loader through the operation that uses it. So call it before
+  // any loader is replaced.
+  for (const auto& [start, earlier] : plan.continuedPasses) {
+    ShareLoaderConfiguration(cast<SbToEweAct1Op>(start), cast<EweToSbOp>(earlier));
+  }
+  for (const ReplacedLoader& replaced : loaders) ReplaceByShareBuffer(replaced);
+  ReplaceByKeptTensors(plan);
+  RemoveReplacedOperations(plan);
 }
 
 }  // namespace
 
-// Makes one flow of several flows that are computed together, tile by tile. Operations that have
-// loaded the result of an earlier flow from memory get it from the share buffer or from the
-// shuffler engine instead.
-void JoinFlows(const TileContext& context, const Delegation& delegation) {
-  // Find the loaders before joining the blocks: only the block of a loader tells to which flow it
-  // belongs.
-  const auto replacedLoaders = FindReplacedLoaders(context, delegation);
-  JoinBlocks(delegation.flows);
+// Makes one flow of several flows that are computed together, tile by tile. Then a later flow
+// needn't load the result of an earlier one. It finds this result in the share buffer, or the
+// shuffler engine has kept it.
+void JoinFlows(const TileContext& context, const FlowPlan& plan) {
+  // Find the loaders that aren't needed. Do this before joining the blocks, because only the block
+  // of a loader tells to which flow it belongs.
+  const SmallVector<ReplacedLoader, 4> loaders = FindReplacedLoaders(context, plan);
+  JoinBlocks(plan.flows);
+  ReplaceLoaders(loaders, plan);
 
-  // ShareLoaderConfiguration finds a loader through the operation that uses it. So call it before
-  // any loader is replaced.
-  for (const auto& [start, earlier] : delegation.continuedPasses) {
-    ShareLoaderConfiguration(cast<SbToEweAct1Op>(start), cast<EweToSbOp>(earlier));
-  }
-
-  // Do without loaders whose tensors are in the share buffer, or are kept by the shuffler engine.
-  for (const ReplacedLoader& replaced : replacedLoaders) ReplaceByShareBuffer(replaced);
-  ReplaceByKeptTensors(delegation);
-  RemoveReplacedOperations(delegation);
-
-  Block* const joinedFlow = delegation.flows.front();
+  Block* const joinedFlow = plan.flows.front();
   RemoveUnneededResizePositions(joinedFlow);
   ChoosePlacesOfLookupTables(joinedFlow);
 }

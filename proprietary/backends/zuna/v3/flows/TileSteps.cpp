@@ -11,7 +11,7 @@
 // operations of ZUNA's engines for a layer.
 //
 // The operations have a method `pushTileStep` for that. It fails if the operation's flow can't be
-// computed together with the flows before it.
+// computed like that.
 
 namespace mlir::zuna::V3_0 {
 
@@ -32,8 +32,8 @@ namespace {
 // cycles if their flow is the first one of those that are computed together.
 constexpr uint32_t kFlowCycles = 456;
 constexpr uint32_t kFirstOperandCycles = 404;  // loads it into the share buffer
-constexpr uint32_t kSecondOperandCyclesInFirstFlow = 143, kSecondOperandCycles = 439;
-constexpr uint32_t kConvolutionLoaderCyclesInFirstFlow = 671, kConvolutionLoaderCycles = 717;
+constexpr uint32_t kSecondOperandCyclesInFirstLayer = 143, kSecondOperandCycles = 439;
+constexpr uint32_t kConvolutionLoaderCyclesInFirstLayer = 671, kConvolutionLoaderCycles = 717;
 constexpr uint32_t kConvolutionInputCycles = 603;  // none for a concatenation
 constexpr uint32_t kTableLoaderCycles = 315;
 constexpr uint32_t kPoolCycles = 305;  // also for a resize, which the same engine computes
@@ -41,9 +41,9 @@ constexpr uint32_t kTransposeCycles = 258;
 constexpr uint32_t kElementWiseCycles = 369;
 constexpr uint32_t kStoreCycles = 324;
 
-// Returns whether the flow that is being added is the first one. It reads all its operands from
-// memory, while later flows find some of them on the chip.
-bool IsFirstFlow(const TileContext& context) { return context.steps.size() == 1; }
+// Returns whether the layer that is being added is the first one. It reads all its operands from
+// memory, while later layers find some of them on the chip.
+bool IsFirstLayer(const TileContext& context) { return context.steps.size() == 1; }
 
 TileSize GetTileSize(const quiren::qir::Shape& shape) {
   return {shape[Dimensions::W], shape[Dimensions::H], shape[Dimensions::C]};
@@ -61,18 +61,17 @@ void SetInput(TileCtx& step, Value tensor) {
 // single value if `isScalar` is set.
 LogicalResult AddTable(FlowTiles& tiles, TableKind kind, Operation* loader, uint32_t rows,
                        bool isScalar) {
-  auto& [context, delegation] = tiles;
+  auto& [context, plan] = tiles;
   const auto index = static_cast<uint32_t>(kind);
   context.tables[index].push_back({&context.cfgs.back(), rows, isScalar});
-  delegation.tables[index].push_back(loader);
+  plan.tables[index].push_back(loader);
   return success();
 }
 
 // Returns the loader of `image` if a pool has computed the data of `connection` from this image.
 // Returns nullptr otherwise.
-SbldAct1Op FindPoolSiblingInput(const Delegation& delegation, const EngLinkCtx* connection,
-                                Value image) {
-  for (const auto& [writer, written] : delegation.writers) {
+SbldAct1Op FindPoolSiblingInput(const FlowPlan& plan, const EngLinkCtx* connection, Value image) {
+  for (const auto& [writer, written] : plan.writers) {
     auto pool = dyn_cast<PoolOp>(writer);
     if (written != connection || !pool) continue;
     auto loader = pool.getInput().getDefiningOp<SbldAct1Op>();
@@ -81,38 +80,50 @@ SbldAct1Op FindPoolSiblingInput(const Delegation& delegation, const EngLinkCtx* 
   return {};
 }
 
-// Returns whether `flow` loads a value for each channel, and the previous flow has stored these
-// values.
-bool LoadsValuesOfPreviousFlow(const Delegation& delegation, Block* flow) {
+// Returns whether `flow`, which has the operations of a layer, loads a value for each channel, and
+// the previous layer has computed these values.
+bool LoadsValuesOfPreviousLayer(const FlowPlan& plan, Block* flow) {
   return llvm::any_of(flow->getOps<CfldBnOp>(), [&](CfldBnOp values) {
-    return values.getInput().getDefiningOp() == delegation.stores.back().op;
+    return values.getInput().getDefiningOp() == plan.stores.back().op;
   });
 }
 
-// Lets `loader` find its image on the chip if its flow multiplies the image by values that the
-// previous flow, a pool, has computed from the same image. Fails if the flow isn't of this kind.
-LogicalResult ReadImageOfPool(Delegation& delegation, SbldAct1Op loader) {
-  if (!LoadsValuesOfPreviousFlow(delegation, loader->getBlock())) return failure();
-  const EngLinkCtx* values = delegation.stores.back().connection;  // their place on the chip
-  SbldAct1Op loaderOfPool = FindPoolSiblingInput(delegation, values, loader.getInput());
-  if (!loaderOfPool) return failure();
+// A layer can multiply an image by values that the previous layer, a pool, has computed from the
+// same image. Then the image is still on the chip. Lets the layer read it there, so that `loader`
+// needn't load it again. Fails for any other layer.
+LogicalResult ReadImageOfPool(FlowPlan& plan, SbldAct1Op loader) {
+  if (!LoadsValuesOfPreviousLayer(plan, loader->getBlock())) return failure();
+  const Value image = loader.getInput();
+  const EngLinkCtx* pooledValues = plan.stores.back().connection;
+  SbldAct1Op loaderOfPool = FindPoolSiblingInput(plan, pooledValues, image);
+  if (!loaderOfPool) return failure();  // the values don't come from a pool of this image
 
-  // An earlier flow may have computed the image. Otherwise the pool's flow has loaded it.
-  if (Delegation::Store* store = delegation.FindStore(loader.getInput())) {
-    delegation.ReplaceLoader(loader, *store);
+  FlowPlan::Store* storeOfImage = plan.FindStore(image);
+  const bool isComputedOnChip = storeOfImage != nullptr;  // by a layer before the pool
+  if (isComputedOnChip) {
+    plan.ReplaceLoaderByResult(loader, *storeOfImage);
   } else {
-    delegation.ReplaceByLoader(loader, loaderOfPool);
+    plan.ReplaceLoaderByOther(loader, loaderOfPool);  // which has loaded the image from memory
   }
   return success();
 }
 
-// Tells the search that the first flow loads its first operand into the share buffer.
-void AddFirstLoader(FlowTiles& tiles, SbldAct1Op loader) {
-  TileContext& context = tiles.context;
-  context.flowCost += kFirstOperandCycles;
-  EngLinkCtx& connection = tiles.delegation.AddWriter(context, loader, kSbl, {}, {});
-  connection.sb.is16Bit = context.steps.back().elementSize == 2;
-  SetBlockCModeRequirement(connection, GetIntAttr(loader, annotations::BlockCModeRequirement));
+// Returns the channel mode, 4 or 16, that the tensor of `loader` requires for its blocks in the
+// share buffer (see BufferPitch.h). Returns 0 if neither is required.
+uint32_t GetRequiredMultiple(Operation* loader) {
+  // A second operand can have a single channel, which serves all channels of the first one. Then
+  // its pixels needn't be filled up.
+  auto second = dyn_cast<SbldAct2Op>(loader);
+  const bool hasSingleChannel = second && second.getEnableCBroadcast();
+  return hasSingleChannel ? 0 : GetIntAttr(loader, annotations::BlockCModeRequirement);
+}
+
+// Tells the search for tiles that `loader` brings a tensor from memory into the share buffer.
+void AddLoadedTensor(FlowTiles& tiles, Operation* loader, bool is16Bit) {
+  EngLinkCtx& tensor =
+      tiles.plan.AddWriter(tiles.context, loader, kSbl, /*data=*/{}, /*inputs=*/{});
+  tensor.sb.is16Bit = is16Bit;
+  SetBlockCModeRequirement(tensor, GetRequiredMultiple(loader));
 }
 
 }  // namespace
@@ -121,22 +132,29 @@ void AddFirstLoader(FlowTiles& tiles, SbldAct1Op loader) {
 
 LogicalResult SbldCfgOp::pushTileStep(FlowTiles&) { return success(); }
 
-// Tells the search for tiles where a flow's first operand comes from. Only the first one of the
-// flows that are computed together loads this operand from memory. Fails if a later flow can't find
-// it on the chip.
+// Adds this loader of a layer's first operand to `tiles`, which describes layers that are to be
+// computed together, tile by tile. Only the first one of them loads this operand from memory. Fails
+// if a later one can't find it on the chip.
 LogicalResult SbldAct1Op::pushTileStep(FlowTiles& tiles) {
-  auto& [context, delegation] = tiles;
-  SetInput(context.steps.back(), getInput());
-  if (IsFirstFlow(context)) {
-    AddFirstLoader(tiles, *this);
+  auto& [context, plan] = tiles;
+  TileCtx& layer = context.steps.back();  // the layer of this loader
+  SetInput(layer, getInput());
+  if (IsFirstLayer(context)) {
+    context.flowCost += kFirstOperandCycles;
+    AddLoadedTensor(tiles, *this, /*is16Bit=*/layer.elementSize == 2);
     return success();
   }
-  // Normally, a later flow reads what the previous one has computed.
-  if (getInput().getDefiningOp() == delegation.stores.back().op) {
-    delegation.ReplaceLoader(*this, delegation.stores.back());
+
+  // Normally, a later layer reads what the previous one has computed, which is still on the chip.
+  FlowPlan::Store& previousResult = plan.stores.back();
+  const bool readsPreviousResult = getInput().getDefiningOp() == previousResult.op;
+  if (readsPreviousResult) {
+    plan.ReplaceLoaderByResult(*this, previousResult);
     return success();
   }
-  return ReadImageOfPool(delegation, *this);
+  // The only other input that a later layer can find on the chip is the image that the previous
+  // layer has read, if that layer is a pool.
+  return ReadImageOfPool(plan, *this);
 }
 
 namespace {
@@ -148,8 +166,9 @@ quiren::NNTesseract GetMargin(SbldAct2Op loader, const Annotation& annotation) {
   return margin ? margin.getRecord() : quiren::NNTesseract();
 }
 
-// Returns whether the tensor of `loader`, the second operand of an element-wise operation, is at
-// least as large as the first one. The engine would have to repeat a smaller one.
+// Returns whether the tensor of `loader`, the second operand of an element-wise operation, has at
+// least as many rows and columns as the first one, and equally many channels. The engine would have
+// to repeat a smaller one.
 bool CoversFirstOperand(SbldAct2Op loader, const TileSize& first) {
   const TileSize tensor = GetTileSize(GetImageShape(loader.getInput()));
   return tensor.h >= first.h && tensor.w >= first.w && tensor.c == first.c;
@@ -158,60 +177,61 @@ bool CoversFirstOperand(SbldAct2Op loader, const TileSize& first) {
 // Returns whether the shuffler engine can keep the tensor that `store` would write to memory. The
 // engine can keep a tensor for only one operation. Apart from that operation, at most one other may
 // read the tensor.
-bool CanBeKept(const Delegation::Store& store) {
+bool CanBeKept(const FlowPlan::Store& store) {
   constexpr unsigned kMaxUses = 2;
   const bool isKeptForOtherOperation = store.connection->kept.has_value();
   return !isKeptForOtherOperation &&
          !llvm::hasNItemsOrMore(store.op->getResult(0).getUses(), kMaxUses + 1);
 }
 
-// Returns which part of a tensor the shuffler engine must keep until an element-wise operation
-// reads it as its second operand, or std::nullopt if it can't keep it. `store` would write the
-// tensor to memory, and `loader` would load it.
+// An earlier layer computes the second operand of an element-wise operation. Normally, `store`
+// writes this tensor to memory, and `loader` reads it there. Returns which part of it the shuffler
+// engine must keep instead, or std::nullopt if it can't.
 std::optional<KeptTensor> GetKeptTensor(const TileContext& context, SbldAct2Op loader,
-                                        const Delegation::Store& store) {
+                                        const FlowPlan::Store& store) {
+  // The operation belongs to the layer that was added last.
+  const TileSize& firstOperand = context.steps.back().input;
+  const TileCfg& tilesOfOperation = context.cfgs.back();
+
   if (!context.options.reusesInputs || !CanBeKept(store)) return std::nullopt;
   // A tensor that is smaller than the first operand would have to be repeated, and is never kept.
-  const TileSize& firstOperand = context.steps.back().input;
   if (!CoversFirstOperand(loader, firstOperand)) return std::nullopt;
 
   // The operation may leave out rows and columns of the tensor, but no images or channels.
   const quiren::NNTesseract begin = GetMargin(loader, annotations::SliceBeginSizes);
   const quiren::NNTesseract end = GetMargin(loader, annotations::SliceEndSizes);
   if (begin.n || begin.c || end.n || end.c) return std::nullopt;
-  return KeptTensor{&context.cfgs.back(), begin.h, begin.w};
+  return KeptTensor{.reader = &tilesOfOperation, .top = begin.h, .left = begin.w};
 }
 
 // Lets the shuffler engine keep the tensor of `loader` if an earlier one of the flows that are
 // computed together writes it. Fails if that is impossible.
 LogicalResult KeepOperandIfComputed(FlowTiles& tiles, SbldAct2Op loader) {
-  auto& [context, delegation] = tiles;
-  Delegation::Store* store = delegation.FindStore(loader.getInput());
+  auto& [context, plan] = tiles;
+  FlowPlan::Store* store = plan.FindStore(loader.getInput());
   // If no flow stores exactly this tensor, but one writes to its buffer, the tensor can't be kept.
   // It can be a part of a stored tensor, for instance.
-  if (!store) return failure(delegation.WritesBufferOf(loader.getInput()));
+  if (!store) return failure(plan.WritesBufferOf(loader.getInput()));
   const std::optional<KeptTensor> tensor = GetKeptTensor(context, loader, *store);
   if (!tensor) return failure();
-  delegation.KeepForSecondOperand(loader, *store, *tensor);
+  plan.KeepForSecondOperand(loader, *store, *tensor);
   return success();
 }
 
 }  // namespace
 
-// Describes the loader of an element-wise operation's second operand to the search for tiles. It
-// brings the operand to the share buffer, from memory or from where the shuffler engine keeps it.
+// Adds this loader of an element-wise operation's second operand to `tiles`, which describes layers
+// that are to be computed together, tile by tile. If one of these layers computes the operand, it
+// can't be loaded from memory. Then the shuffler engine must keep it. Fails if that is impossible.
 LogicalResult SbldAct2Op::pushTileStep(FlowTiles& tiles) {
-  auto& [context, delegation] = tiles;
-  context.flowCost += IsFirstFlow(context) ? kSecondOperandCyclesInFirstFlow : kSecondOperandCycles;
-  // If one of the flows that are computed together writes this operand, it can't be loaded from
-  // memory. The shuffler engine must keep it instead.
+  TileContext& context = tiles.context;
+  context.flowCost +=
+      IsFirstLayer(context) ? kSecondOperandCyclesInFirstLayer : kSecondOperandCycles;
   if (failed(KeepOperandIfComputed(tiles, *this))) return failure();
 
-  EngLinkCtx& connection = delegation.AddWriter(context, *this, kSbl, {}, {});
-  connection.sb.is16Bit = GetElementByteSize(qir::GetValueShape(getInput()).type) == 2;
-  if (!getEnableCBroadcast()) {
-    SetBlockCModeRequirement(connection, GetIntAttr(*this, annotations::BlockCModeRequirement));
-  }
+  const quiren::qir::DataType type = qir::GetValueShape(getInput()).type;
+  // The loader brings the operand into the share buffer, also if the shuffler engine has kept it.
+  AddLoadedTensor(tiles, *this, /*is16Bit=*/GetElementByteSize(type) == 2);
   return success();
 }
 
@@ -219,12 +239,12 @@ LogicalResult SbldAct2Op::pushTileStep(FlowTiles& tiles) {
 
 LogicalResult CbldCfgOp::pushTileStep(FlowTiles& tiles) {
   tiles.context.flowCost +=
-      IsFirstFlow(tiles.context) ? kConvolutionLoaderCyclesInFirstFlow : kConvolutionLoaderCycles;
+      IsFirstLayer(tiles.context) ? kConvolutionLoaderCyclesInFirstLayer : kConvolutionLoaderCycles;
   return success();
 }
 
 LogicalResult CbldWtOp::pushTileStep(FlowTiles& tiles) {
-  return failure(tiles.delegation.WritesBufferOf(getInput()));
+  return failure(tiles.plan.WritesBufferOf(getInput()));
 }
 
 namespace {
@@ -301,9 +321,7 @@ ConvData GetConvData(ConvOp convolution) {
   const quiren::NNPadding& padding = convolution.getPadding();
   const ConvMode mode = convolution.getMode();
   ConvData data;
-  // The way in which convolutions normally read the share buffer. ReadPreviousResult changes it for
-  // depthwise ones, which need half the room.
-  data.actMode = kNeedsDoubleRoom;
+  data.actMode = kNeedsDoubleRoom;  // ReadPreviousResult changes this for depthwise convolutions
   data.strideX = stride.width;
   data.strideY = stride.height;
   data.paddingY = padding.top;
@@ -333,18 +351,29 @@ SmallVector<Value, 2> GetParts(CbldActOp loader) {
 
 // Returns the one of `parts` that the convolution can read from the share buffer, or nullptr. This
 // can only be the tensor that the previous flow has computed.
-Value FindPartOnChip(const Delegation& delegation, const TileCtx& step, ArrayRef<Value> parts) {
+Value FindPartOnChip(const FlowPlan& plan, const TileCtx& step, ArrayRef<Value> parts) {
   if (step.kind == Kind::FullyConnected || IsConv3D(step.kind)) return {};
   const auto* onChip = llvm::find_if(
-      parts, [&](Value part) { return part.getDefiningOp() == delegation.stores.back().op; });
+      parts, [&](Value part) { return part.getDefiningOp() == plan.stores.back().op; });
   return onChip == parts.end() ? Value() : *onChip;
 }
 
-// A convolution reads two tensors together. It loads `inMemory` from memory, and also the edges of
-// earlier tiles of `onChip`. Returns whether pixels lie equally far apart in both, since the loader
-// has a single field for this distance.
+// Tells the search how many channels a convolution reads from each part of its input. All parts but
+// `onChip`, which can be null, come from memory.
+void SetChannelsOfParts(TileCtx& step, ArrayRef<Value> parts, Value onChip) {
+  for (size_t i = 0; i < parts.size(); ++i) {
+    step.parts[i].count = GetImageShape(parts[i])[Dimensions::C];
+    const bool isInMemory = parts[i] != onChip;
+    if (isInMemory) step.parts[i].leading = GetLeadingChannels(parts[i]);
+  }
+}
+
+// A convolution loads `inMemory` from memory, and also the edges of earlier tiles of `onChip`.
+// Returns whether pixels lie equally far apart in both. This is necessary, since the loader has a
+// single field for this distance.
 bool HaveSamePitchInMemory(Value onChip, Value inMemory, uint32_t elementSize) {
-  // The engine that keeps the edges fills up each pixel to whole lines of 16 bytes.
+  // The shuffler engine has kept the edges of earlier tiles in memory, and has filled up each pixel
+  // there to whole lines of 16 bytes.
   const uint32_t channels = GetImageShape(onChip)[Dimensions::C];
   const int64_t pitchOfEdges = quiren::AlignTo(channels, kLineBytes / elementSize);
   BufferPitch pitch;
@@ -352,71 +381,79 @@ bool HaveSamePitchInMemory(Value onChip, Value inMemory, uint32_t elementSize) {
   return pitch.pitchW == pitchOfEdges;
 }
 
-// Tells the search which channels a convolution reads from each part of its input. All parts but
-// `onChip`, which can be null, come from memory. Fails if a flow of this group writes to the memory
-// of such a part.
-LogicalResult DescribeParts(TileCtx& step, Delegation& delegation, ArrayRef<Value> parts,
-                            Value onChip) {
-  for (size_t i = 0; i < parts.size(); ++i) {
-    step.parts[i].count = GetImageShape(parts[i])[Dimensions::C];
-    if (parts[i] == onChip) continue;
-    if (delegation.WritesBufferOf(parts[i])) return failure();
-    step.parts[i].leading = GetLeadingChannels(parts[i]);
-  }
-  return success();
+// The input of a convolution is the concatenation of two tensors, and the convolution reads one of
+// them, `onChip`, from the share buffer. Returns whether it can load `other` from memory.
+bool CanLoadOtherPart(FlowTiles& tiles, Value onChip, Value other) {
+  auto& [context, plan] = tiles;
+  // If one of the layers that are computed together writes `other`, it isn't in memory yet when the
+  // convolution needs it.
+  if (plan.WritesBufferOf(other)) return false;
+  // With this option, the edges of earlier tiles of `onChip` are loaded from memory, too.
+  const bool loadsEdges = context.options.keepsHistory;
+  return !loadsEdges || HaveSamePitchInMemory(onChip, other, context.steps.back().elementSize);
 }
 
 // Tells the search that a convolution reads the previous flow's result on the chip.
 void ReadPreviousResult(FlowTiles& tiles, CbldActOp loader) {
-  auto& [context, delegation] = tiles;
-  delegation.ReplaceLoader(loader, delegation.stores.back());
+  auto& [context, plan] = tiles;
+  plan.ReplaceLoaderByResult(loader, plan.stores.back());
   ConvData data = GetConvData(GetConvolution(loader));
   if (data.isDepthwise) data.actMode = kNeedsSingleRoom;
-  EngLinkCtx* connection = delegation.FindConnection(loader.getResult());
-  connection->sb.consumers |= kConv;
-  connection->sb.consumerData.push_back(data);
+  EngLinkCtx* connection = plan.AddReader(loader.getResult(), loader, kConv, data);
   connection->readerCfg = &context.cfgs.back();
-  delegation.readers.emplace_back(loader, connection);
 }
 
-// Lets a convolution read its input, or one part of it, where the previous flow has left it on the
-// chip. Fails if that is impossible.
-LogicalResult ReadInputOnChip(FlowTiles& tiles, CbldActOp loader, ArrayRef<Value> parts) {
-  auto& [context, delegation] = tiles;
-  TileCtx& step = context.steps.back();
-  const Value onChip = FindPartOnChip(delegation, step, parts);
-  if (!onChip || failed(DescribeParts(step, delegation, parts, onChip))) return failure();
-  step.input.c = GetImageShape(onChip)[Dimensions::C];  // the tiles have no other channels
-  const bool loadsEdgesAndOtherPart = context.options.keepsHistory && parts.size() == 2;
-  if (loadsEdgesAndOtherPart) {
-    const Value inMemory = parts[0] == onChip ? parts[1] : parts[0];
-    if (!HaveSamePitchInMemory(onChip, inMemory, step.elementSize)) return failure();
+// Lets the convolution of the first layer load all parts of its input from memory. Fails if one of
+// them isn't there yet.
+LogicalResult LoadWholeInput(FlowTiles& tiles, ArrayRef<Value> parts) {
+  for (Value part : parts) {
+    if (tiles.plan.WritesBufferOf(part)) return failure();
   }
+  SetChannelsOfParts(tiles.context.steps.back(), parts, /*onChip=*/Value());
+  return success();
+}
+
+// Lets a convolution read the previous layer's result on the chip. `parts` is the convolution's
+// input, or two tensors if the input is a concatenation. Fails if the convolution can read none of
+// them on the chip, or can't load the other one from memory.
+LogicalResult ReadInputOnChip(FlowTiles& tiles, CbldActOp loader, ArrayRef<Value> parts) {
+  TileCtx& layer = tiles.context.steps.back();  // the layer of this convolution
+  const Value onChip = FindPartOnChip(tiles.plan, layer, parts);
+  if (!onChip) return failure();
+
+  const bool isConcatenation = parts.size() == 2;
+  if (isConcatenation) {
+    const Value other = parts[0] == onChip ? parts[1] : parts[0];
+    if (!CanLoadOtherPart(tiles, onChip, other)) return failure();
+  }
+
+  SetChannelsOfParts(layer, parts, onChip);
+  layer.input.c = GetImageShape(onChip)[Dimensions::C];  // without the channels of the other part
   ReadPreviousResult(tiles, loader);
   return success();
 }
 
 }  // namespace
 
-// Describes a convolution and the loader of its input to the search for tiles. Only the first one
-// of the flows that are computed together can load the whole input from memory.
+// Adds a convolution and this loader of its input to `tiles`, which describes layers that are to be
+// computed together, tile by tile. Only the first one of them can load its whole input from memory.
+// Fails if a later one can't find its input, or a part of it, on the chip.
 LogicalResult CbldActOp::pushTileStep(FlowTiles& tiles) {
-  auto& [context, delegation] = tiles;
-  TileCtx& step = context.steps.back();
-  SetInput(step, getInput());
-  DescribeConvolution(step, GetConvolution(*this));
+  TileContext& context = tiles.context;
+  TileCtx& layer = context.steps.back();  // the layer of this convolution
+  SetInput(layer, getInput());
+  DescribeConvolution(layer, GetConvolution(*this));
 
   const SmallVector<Value, 2> parts = GetParts(*this);
-  const bool isConcatenated = parts.size() == 2;
-  if (isConcatenated) {
-    // The parts are told apart by the operations that compute them, so these operations must
-    // differ.
+  const bool isConcatenation = parts.size() == 2;
+  if (isConcatenation) {
+    // The parts are told apart by the operations that compute them, so these must differ.
     if (parts[0].getDefiningOp() == parts[1].getDefiningOp()) return failure();
   } else {
-    context.flowCost += kConvolutionInputCycles;  // the estimate has no cycles for concatenations
+    context.flowCost += kConvolutionInputCycles;  // not counted for a concatenation
   }
 
-  if (IsFirstFlow(context)) return DescribeParts(step, delegation, parts, /*onChip=*/{});
+  if (IsFirstLayer(context)) return LoadWholeInput(tiles, parts);
   return ReadInputOnChip(tiles, *this, parts);
 }
 
@@ -435,13 +472,13 @@ LogicalResult CfldPreluOp::pushTileStep(FlowTiles& tiles) {
 // for each channel, or a single value. Fails if another flow of this group must write the operand
 // to memory first.
 LogicalResult CfldBnOp::pushTileStep(FlowTiles& tiles) {
-  auto& [context, delegation] = tiles;
+  auto& [context, plan] = tiles;
   // What the previous flow has computed is still on the chip.
-  if (!IsFirstFlow(context) && getInput().getDefiningOp() == delegation.stores.back().op) {
-    delegation.ReplaceLoader(*this, delegation.stores.back());
+  if (!IsFirstLayer(context) && getInput().getDefiningOp() == plan.stores.back().op) {
+    plan.ReplaceLoaderByResult(*this, plan.stores.back());
     return success();
   }
-  if (delegation.WritesBufferOf(getInput())) return failure();
+  if (plan.WritesBufferOf(getInput())) return failure();
   const bool isScalar = qir::GetValueShape(getInput()).GetNumElements() == 1;
   return AddTable(tiles, TableKind::Operands, *this, /*rows=*/1, isScalar);
 }
@@ -460,45 +497,66 @@ LogicalResult CfldConvTablesOp::pushTileStep(FlowTiles& tiles) {
 
 //===-- Engines --===//
 
-// Describes the way of a convolution's result through the share buffer to the engines that read it.
+// Adds the result of a convolution to `tiles`, which describes layers that are to be computed
+// together, tile by tile. The engine writes this result into the share buffer, the memory between
+// the engines.
 LogicalResult ConvToSbOp::pushTileStep(FlowTiles& tiles) {
-  auto& [context, delegation] = tiles;
+  auto& [context, plan] = tiles;
   auto convolution = getInput().getDefiningOp<ConvOp>();
-  ConvData data = GetConvData(convolution);
-  data.hasDynamicWeights = context.steps.back().hasComputedFilter;
-  EngLinkCtx& connection = delegation.AddWriter(context, *this, kConv, data,
-                                                {delegation.FindConnection(convolution.getAct())});
-  connection.weightMode = &context.weightModes.back();  // the search will choose it there
-  connection.sb.is16Bit = GetElementByteSize(convolution.getResultType().getShape().type) == 2;
+  // These properties decide how much room the result needs in the share buffer.
+  ConvData properties = GetConvData(convolution);
+  properties.hasDynamicWeights = context.steps.back().hasComputedFilter;
+
+  EngLinkCtx* input = plan.FindConnection(convolution.getAct());  // null if it is in memory
+  EngLinkCtx& result = plan.AddWriter(context, *this, kConv, properties, /*inputs=*/{input});
+  result.sb.is16Bit = GetElementByteSize(convolution.getResultType().getShape().type) == 2;
+  result.weightMode = &context.weightModes.back();  // a pointer, since the search may change it
   return success();
 }
 
-// Describes a pool to the search for tiles: its window, and which data the pooling engine reads and
-// writes on the chip.
-LogicalResult PoolOp::pushTileStep(FlowTiles& tiles) {
-  auto& [context, delegation] = tiles;
-  context.flowCost += kPoolCycles;
-  TileCtx& step = context.steps.back();
-  step.kind = getGlobalPooling() ? Kind::GlobalPool : Kind::Pool;
-  step.kernel = getFilterShape();
-  step.stride = getStride();
-  step.padding = getPadding();
+namespace {
 
+// Copies to `layer` what the search for tiles must know about the window of a pool.
+void DescribePool(TileCtx& layer, PoolOp pool) {
+  layer.kind = pool.getGlobalPooling() ? Kind::GlobalPool : Kind::Pool;
+  layer.kernel = pool.getFilterShape();
+  layer.stride = pool.getStride();
+  layer.padding = pool.getPadding();
+}
+
+// Returns the properties of a pool that decide how much room its input, or its result, needs in the
+// share buffer. `isProducer` is false for the input, and true for the result.
+PoolData GetPoolData(PoolOp pool, bool isProducer) {
   PoolData data;
-  data.filterHeight = getFilterShape().height;
-  data.isGlobal = getGlobalPooling();
-  EngLinkCtx* input = delegation.AddReader(getInput(), *this, kPool, data);
-  data.isProducer = true;
-  delegation.AddWriter(context, *this, kPool, data, {input});
+  data.filterHeight = pool.getFilterShape().height;
+  data.isGlobal = pool.getGlobalPooling();
+  data.isProducer = isProducer;
+  return data;
+}
+
+}  // namespace
+
+// Adds a pool to `tiles`, which describes layers that are to be computed together, tile by tile.
+// The pooling engine reads its input from the share buffer, the memory between the engines, and
+// writes its result there.
+LogicalResult PoolOp::pushTileStep(FlowTiles& tiles) {
+  auto& [context, plan] = tiles;
+  context.flowCost += kPoolCycles;
+  DescribePool(context.steps.back(), *this);
+
+  const PoolData aboutInput = GetPoolData(*this, /*isProducer=*/false);
+  const PoolData aboutResult = GetPoolData(*this, /*isProducer=*/true);
+  EngLinkCtx* input = plan.AddReader(getInput(), *this, kPool, aboutInput);
+  plan.AddWriter(context, *this, kPool, aboutResult, /*inputs=*/{input});
   return success();
 }
 
 LogicalResult TnpsOp::pushTileStep(FlowTiles& tiles) {
-  auto& [context, delegation] = tiles;
+  auto& [context, plan] = tiles;
   context.flowCost += kTransposeCycles;
   context.steps.back().kind = Kind::Transpose;
-  EngLinkCtx* input = delegation.AddReader(getInput(), *this, kTnps, {});
-  delegation.AddWriter(context, *this, kTnps, {}, {input});
+  EngLinkCtx* input = plan.AddReader(getInput(), *this, kTnps, {});
+  plan.AddWriter(context, *this, kTnps, {}, {input});
   return success();
 }
 
@@ -532,33 +590,38 @@ bool CanReadOnChip(ResizeOp resize, SbldBlOp positions, const TileContext& conte
   return !positions || FindsPositionsByScale(positions, context.steps.back());
 }
 
-// Copies to `step` how far the pixels that a resize reads lie apart in its input.
-void SetScale(TileCtx& step, SbldBlOp positions) {
-  step.scaleX = positions.getScaleFactorXFP().convertToDouble();
-  step.scaleY = positions.getScaleFactorYFP().convertToDouble();
+// Copies to `layer` what the search for tiles must know about a resize. `positions` tells which
+// pixels of its input the resize reads, and can be null.
+void DescribeResize(TileCtx& layer, SbldBlOp positions) {
+  layer.kind = Kind::Resize;
+  if (!positions) return;
+  layer.scaleX = positions.getScaleFactorXFP().convertToDouble();
+  layer.scaleY = positions.getScaleFactorYFP().convertToDouble();
 }
 
 }  // namespace
 
-// Describes a resize to the search for tiles. If it is to be computed together with earlier layers,
-// it must read its input on the chip. Fails if it can't.
+// Adds a resize to `tiles`, which describes layers that are to be computed together, tile by tile.
+// If the resize isn't the first one of them, it must read its input on the chip. Fails if it can't.
 LogicalResult ResizeOp::pushTileStep(FlowTiles& tiles) {
-  auto& [context, delegation] = tiles;
-  context.flowCost += kPoolCycles;
-  TileCtx& step = context.steps.back();
-  step.kind = Kind::Resize;
-  // This operand tells which pixels of the input to read. Some resizes have none.
-  auto positions = getBilinear() ? getBilinear().getDefiningOp<SbldBlOp>() : SbldBlOp();
-  if (positions) SetScale(step, positions);
-  if (!IsFirstFlow(context)) {
+  auto& [context, plan] = tiles;
+  context.flowCost += kPoolCycles;        // the pooling engine also computes resizes
+  TileCtx& layer = context.steps.back();  // the layer of this resize
+  SbldBlOp positions = FindPositions(*this);
+  DescribeResize(layer, positions);
+
+  const bool followsOtherLayer = !IsFirstLayer(context);
+  if (followsOtherLayer) {
     if (!CanReadOnChip(*this, positions, context)) return failure();
-    // On the chip, a tile finds just the rows and columns that it needs. A loader may bring more.
-    step.readsExactly = true;
+    // The layer before computes only what each tile needs. A loader may bring more.
+    layer.readsExactly = true;
   }
 
-  const ReszData data = {static_cast<float>(step.scaleY)};
-  EngLinkCtx* input = delegation.AddReader(getInput(), *this, kResz, data);
-  delegation.AddWriter(context, *this, kResz, data, {input});
+  // The engine reads its input from the share buffer, the memory between the engines, and writes
+  // its result there. How much room both need depends on the scale.
+  const ReszData scale = {.scaleFactorH = static_cast<float>(layer.scaleY)};
+  EngLinkCtx* input = plan.AddReader(getInput(), *this, kResz, scale);
+  plan.AddWriter(context, *this, kResz, scale, /*inputs=*/{input});
   return success();
 }
 
@@ -573,7 +636,7 @@ bool ChangesType(Op op) {
 
 // Returns whether the encoder will exchange the operands of a sum or difference. The engine shifts
 // both operands to bring them to the scale of the result, and the first one must have the smaller
-// shift.
+// shift. For a minimum or maximum, this can return true although the encoder exchanges nothing.
 bool HasExchangedOperands(EweElwOp operation) {
   if (!operation.getAct2() || IsMultiplyingElwMode(operation.getMode())) return false;
   const auto getShift = [&](const RealAnnotation& annotation) {
@@ -613,19 +676,24 @@ bool CanShareEwePass(Operation* first, Operation* second) {
   return !beginsWithActivation || !WouldHaveWrongZeroPoint(activation, operation);
 }
 
-// Returns whether `laterOperation`, which belongs to a later layer, can be computed in the pass of
-// the element-wise engine that ends with `endOfPass`.
-bool CanJoinPass(const Delegation& delegation, EweToSbOp endOfPass, Operation* laterOperation) {
-  // The pass won't write the earlier layer's result, so only the later layer may read it.
-  Operation* const store = GetFirstUser(endOfPass);
-  const bool hasOtherReaders = !store->getResult(0).hasOneUse();
-  if (hasOtherReaders) return false;
-
-  const EngLinkCtx* result = delegation.connections.lookup(endOfPass);
+// Returns whether a pass of the element-wise engine, which ends with `endOfPass`, already has both
+// an activation and an arithmetic operation. It can't have more.
+bool IsPassFull(const FlowPlan& plan, EweToSbOp endOfPass) {
+  const EngLinkCtx* result = plan.connections.lookup(endOfPass);
   const auto& pass = std::get<EweData>(result->sb.producerData);
-  const bool isPassFull = pass.isActivation && pass.isElementWise;  // it already has one of each
+  return pass.isActivation && pass.isElementWise;
+}
+
+// The element-wise engine has computed a layer in a pass that ends with `endOfPass`. Returns
+// whether it can compute `nextOperation`, which belongs to the next layer, in the same pass.
+bool CanJoinPass(const FlowPlan& plan, EweToSbOp endOfPass, Operation* nextOperation) {
+  // The pass won't write the first layer's result any more, so only the next layer may read it.
+  Operation* const storeOfResult = GetFirstUser(endOfPass);
+  const bool hasOtherReaders = !storeOfResult->getResult(0).hasOneUse();
+  if (hasOtherReaders || IsPassFull(plan, endOfPass)) return false;
+
   Operation* const lastOperation = endOfPass.getInput().getDefiningOp();
-  return !isPassFull && CanShareEwePass(lastOperation, laterOperation);
+  return CanShareEwePass(lastOperation, nextOperation);
 }
 
 // Returns the description of an operand that the element-wise engine reads for `user`. `first` is
@@ -638,69 +706,81 @@ EweData GetEweData(const EngLinkCtx* first, Operation* user) {
   return data;
 }
 
+// Returns the end of the pass in which the element-wise engine computes `operand` for an earlier
+// one of the flows that are computed together. Returns null if there is no such pass.
+EweToSbOp FindPassThatComputes(const FlowPlan& plan, SbToEweAct1Op operand) {
+  EweToSbOp endOfPass = FindEweToSbThroughSte(operand);
+  const bool isInEarlierFlow = endOfPass && plan.connections.count(endOfPass);
+  return isInEarlierFlow ? endOfPass : EweToSbOp();
+}
+
+// Lets the element-wise engine go on with the layer that begins with `start` in the pass over a
+// tile that ends with `endOfPass`. Fails if the engine can't compute both layers in one pass.
+LogicalResult JoinPass(FlowPlan& plan, EweToSbOp endOfPass, SbToEweAct1Op start) {
+  if (!CanJoinPass(plan, endOfPass, /*nextOperation=*/GetFirstUser(start))) return failure();
+  plan.continuedPasses.emplace_back(start, endOfPass);
+  return success();
+}
+
 }  // namespace
 
-// Describes the first operand of the element-wise engine to the search for tiles. The engine goes
-// through each tile only once. So if it has also computed this operand, for an earlier layer, both
-// layers must share that pass. Fails if they can't.
+// Adds the first operand of the element-wise engine to `tiles`, which describes layers that are to
+// be computed together. The engine goes through each tile only once. So if it has also computed
+// this operand, for an earlier layer, both must share one pass. Fails if they can't.
 LogicalResult SbToEweAct1Op::pushTileStep(FlowTiles& tiles) {
-  Delegation& delegation = tiles.delegation;
-  Operation* const user = GetFirstUser(*this);
-  // The end of the earlier pass that has computed this operand, or null if there is none.
-  EweToSbOp earlierPass = FindEweToSbThroughSte(*this);
-  const bool isInJoinedFlow = earlierPass && delegation.connections.count(earlierPass);
-  if (!isInJoinedFlow) {
-    EngLinkCtx* connection = delegation.FindConnection(getInput());
-    delegation.AddReader(getInput(), *this, kEwe, GetEweData(connection, user));
-    return success();
-  }
-  if (!CanJoinPass(delegation, earlierPass, user)) return failure();
-  delegation.continuedPasses.emplace_back(*this, earlierPass);
+  FlowPlan& plan = tiles.plan;
+  EweToSbOp endOfEarlierPass = FindPassThatComputes(plan, *this);
+  if (endOfEarlierPass) return JoinPass(plan, endOfEarlierPass, *this);
+
+  // Normally, the engine begins a new pass, and reads the operand from the share buffer, the memory
+  // between the engines.
+  const EngLinkCtx* operand = plan.FindConnection(getInput());
+  plan.AddReader(getInput(), *this, kEwe, GetEweData(operand, /*user=*/GetFirstUser(*this)));
   return success();
 }
 
 // Describes to the search for tiles how the element-wise engine reads its second operand from the
 // share buffer.
 LogicalResult SbToEweAct2Op::pushTileStep(FlowTiles& tiles) {
-  Delegation& delegation = tiles.delegation;
+  FlowPlan& plan = tiles.plan;
   Operation* const user = GetFirstUser(*this);
   auto first = user->getOperand(0).getDefiningOp<SbToEweAct1Op>();
-  EweData data = GetEweData(first ? delegation.FindConnection(first.getInput()) : nullptr, user);
+  EweData data = GetEweData(first ? plan.FindConnection(first.getInput()) : nullptr, user);
   data.isSecondInput = true;
   data.broadcastsChannel = user->hasAttr(annotations::enableCBroadcast);
-  delegation.AddReader(getInput(), *this, kEwe, data);
+  plan.AddReader(getInput(), *this, kEwe, data);
   return success();
 }
 
 namespace {
 
-// Returns whether the previous flow, a global pool, has computed the data of `connection` from the
+// Returns the description of the layer before the one that is being added.
+TileCtx& GetPreviousLayer(TileContext& context) { return context.steps[context.steps.size() - 2]; }
+
+// Returns whether the previous layer, a global pool, has computed the data of `connection` from the
 // image that `first` reads.
-bool IsPooledFrom(const FlowTiles& tiles, SbToEweAct1Op first, const EngLinkCtx& connection) {
-  const auto& [context, delegation] = tiles;
+bool IsPooledFrom(FlowTiles& tiles, SbToEweAct1Op first, const EngLinkCtx& connection) {
   auto loader = first ? first.getInput().getDefiningOp<SbldAct1Op>() : SbldAct1Op();
-  const TileCtx& previousStep = context.steps[context.steps.size() - 2];
-  return previousStep.kind == Kind::GlobalPool && loader &&
-         FindPoolSiblingInput(delegation, &connection, loader.getInput());
+  return GetPreviousLayer(tiles.context).kind == Kind::GlobalPool && loader &&
+         FindPoolSiblingInput(tiles.plan, &connection, loader.getInput());
 }
 
-// Lets an element-wise operation read its second operand on the chip: values for each channel,
-// which `values` would load from memory. `connection` is their way through the share buffer. Fails
-// unless a global pool has computed them from the operation's first operand.
-LogicalResult ReadPooledOperand(FlowTiles& tiles, EweElwOp operation, CfldBnOp values,
-                                EngLinkCtx& connection) {
-  auto& [context, delegation] = tiles;
-  auto first = operation.getAct1().getDefiningOp<SbToEweAct1Op>();
-  if (!IsPooledFrom(tiles, first, connection)) return failure();
-  // The pool must go through the whole image before this flow begins.
-  TileCtx& poolStep = context.steps[context.steps.size() - 2];  // the last step is this flow
-  poolStep.kind = Kind::WholePool;
+// An element-wise operation can combine an image with one value for each channel. Lets it read
+// these values on the chip, as `pooledValues`, so that `loader` needn't load them. Fails unless the
+// previous layer, a global pool, has computed them from the same image.
+LogicalResult ReadPooledOperand(FlowTiles& tiles, EweElwOp operation, CfldBnOp loader,
+                                EngLinkCtx& pooledValues) {
+  auto image = operation.getAct1().getDefiningOp<SbToEweAct1Op>();
+  if (!IsPooledFrom(tiles, image, pooledValues)) return failure();
+  TileCtx& pool = GetPreviousLayer(tiles.context);
+  pool.kind = Kind::WholePool;  // must go through the whole image before this layer begins
 
-  EweData data = GetEweData(delegation.FindConnection(first.getInput()), operation);
-  data.isSecondInput = data.broadcastsPixel = true;
-  connection.sb.consumers |= kEwe;
-  connection.sb.consumerData.push_back(data);
-  delegation.readers.emplace_back(values, &connection);
+  // Tell the search how the element-wise engine reads the values.
+  FlowPlan& plan = tiles.plan;
+  EweData usage = GetEweData(plan.FindConnection(image.getInput()), operation);
+  usage.isSecondInput = true;
+  usage.broadcastsPixel = true;  // each value serves all pixels of the image
+  plan.AddReader(pooledValues, /*reader=*/loader, kEwe, usage);
   return success();
 }
 
@@ -714,7 +794,7 @@ LogicalResult EweElwOp::pushTileStep(FlowTiles& tiles) {
 
   // `connection` is null unless an earlier flow has computed the values that `values` would load.
   auto values = getAct2() ? getAct2().getDefiningOp<CfldBnOp>() : CfldBnOp();
-  EngLinkCtx* connection = values ? tiles.delegation.connections.lookup(values) : nullptr;
+  EngLinkCtx* connection = values ? tiles.plan.connections.lookup(values) : nullptr;
   return connection ? ReadPooledOperand(tiles, *this, values, *connection) : success();
 }
 
@@ -727,9 +807,9 @@ LogicalResult EweActiOp::pushTileStep(FlowTiles& tiles) {
 namespace {
 
 // Lets `newWriter` take the place of the operation that writes the data of `connection`.
-void ReplaceWriter(Delegation& delegation, EngLinkCtx& connection, Operation* newWriter) {
-  delegation.connections[newWriter] = &connection;
-  for (auto& [writer, written] : delegation.writers) {
+void ReplaceWriter(FlowPlan& plan, EngLinkCtx& connection, Operation* newWriter) {
+  plan.connections[newWriter] = &connection;
+  for (auto& [writer, written] : plan.writers) {
     if (written == &connection) writer = newWriter;
   }
 }
@@ -738,35 +818,35 @@ void ReplaceWriter(Delegation& delegation, EngLinkCtx& connection, Operation* ne
 // It now ends with `last`, an operation of the later layer, which reads `second` on the chip if
 // that isn't null. Returns the result of the pass on the chip.
 EngLinkCtx& ContinuePass(FlowTiles& tiles, EweToSbOp earlier, EweToSbOp last, EngLinkCtx* second) {
-  auto& [context, delegation] = tiles;
-  EngLinkCtx& connection = *delegation.connections.lookup(earlier);
+  auto& [context, plan] = tiles;
+  EngLinkCtx& connection = *plan.connections.lookup(earlier);
   context.MoveToLastStep(connection);
   connection.sb.isNeverStored = false;
   auto& data = std::get<EweData>(connection.sb.producerData);
   data.isActivation = data.isElementWise = true;  // one of them belongs to each layer
   if (second) connection.inputs.push_back(second);
-  ReplaceWriter(delegation, connection, last);
+  ReplaceWriter(plan, connection, last);
   return connection;
 }
 
 // Describes a new pass of the element-wise engine, which ends with `last`. `second` is the second
 // operand on the chip, or nullptr. Returns the result of the pass on the chip.
 EngLinkCtx& AddPass(FlowTiles& tiles, EweToSbOp last, EngLinkCtx* second) {
-  auto& [context, delegation] = tiles;
+  auto& [context, plan] = tiles;
   context.flowCost += kElementWiseCycles;
   auto [activation, operation] = FindEwePair(last);
-  EngLinkCtx* first = delegation.FindConnection(FindSbToEweAct1(last).getInput());
+  EngLinkCtx* first = plan.FindConnection(FindSbToEweAct1(last).getInput());
   EweData data;
   data.firstInput = first ? &first->sb : nullptr;
   data.isActivation = activation != nullptr;
   data.isElementWise = operation != nullptr;
-  return delegation.AddWriter(context, last, kEwe, data, {first, second});
+  return plan.AddWriter(context, last, kEwe, data, {first, second});
 }
 
 // Returns the end of the earlier pass to which the work that begins with `start` belongs, or null
 // if it has a pass of its own.
-EweToSbOp FindContinuedPass(const Delegation& delegation, SbToEweAct1Op start) {
-  for (const auto& [continuation, earlier] : delegation.continuedPasses) {
+EweToSbOp FindContinuedPass(const FlowPlan& plan, SbToEweAct1Op start) {
+  for (const auto& [continuation, earlier] : plan.continuedPasses) {
     if (continuation == start.getOperation()) return cast<EweToSbOp>(earlier);
   }
   return {};
@@ -774,13 +854,13 @@ EweToSbOp FindContinuedPass(const Delegation& delegation, SbToEweAct1Op start) {
 
 // Returns where an arithmetic operation finds its second operand on the chip, or nullptr if it
 // doesn't find one there. `operation` can be null.
-EngLinkCtx* FindSecondOperand(const Delegation& delegation, EweElwOp operation) {
+EngLinkCtx* FindSecondOperand(const FlowPlan& plan, EweElwOp operation) {
   if (!operation || !operation.getAct2()) return nullptr;
   Operation* const source = operation.getAct2().getDefiningOp();
   if (auto tensor = dyn_cast<SbToEweAct2Op>(source)) {
-    return delegation.FindConnection(tensor.getInput());
+    return plan.FindConnection(tensor.getInput());
   }
-  return delegation.connections.lookup(source);
+  return plan.connections.lookup(source);
 }
 
 // Returns whether a pass of the element-wise engine, which ends with `end`, has a 16-bit result.
@@ -798,8 +878,8 @@ bool Has16BitResult(EweToSbOp end) {
 // Describes to the search for tiles what the element-wise engine computes in one pass over a tile,
 // which ends with this operation: an activation, an arithmetic operation, or both.
 LogicalResult EweToSbOp::pushTileStep(FlowTiles& tiles) {
-  EngLinkCtx* second = FindSecondOperand(tiles.delegation, FindEwePair(*this).second);
-  EweToSbOp earlier = FindContinuedPass(tiles.delegation, FindSbToEweAct1(*this));
+  EngLinkCtx* second = FindSecondOperand(tiles.plan, FindEwePair(*this).second);
+  EweToSbOp earlier = FindContinuedPass(tiles.plan, FindSbToEweAct1(*this));
   EngLinkCtx& result =
       earlier ? ContinuePass(tiles, earlier, *this, second) : AddPass(tiles, *this, second);
   result.sb.is16Bit = Has16BitResult(*this);
@@ -819,12 +899,12 @@ bool SplitsPixels(Operation* store, const quiren::qir::Shape& output) {
 // Describes the operation that stores a layer's result, which has the shape `output` on the chip.
 // Returns the way of this result through the share buffer, or nullptr if it isn't there.
 EngLinkCtx* AddStore(FlowTiles& tiles, Operation* store, const quiren::qir::Shape& output) {
-  auto& [context, delegation] = tiles;
+  auto& [context, plan] = tiles;
   const SteData data = {SplitsPixels(store, output)};
-  EngLinkCtx* connection = delegation.AddReader(store->getOperand(0), store, kSte, data);
+  EngLinkCtx* connection = plan.AddReader(store->getOperand(0), store, kSte, data);
   if (!connection) return nullptr;
   connection->sb.isNeverStored = false;
-  delegation.stores.push_back({store, connection});
+  plan.stores.push_back({store, connection});
   context.flowCost += kStoreCycles;
   context.steps.back().output = GetTileSize(output);
   return connection;
@@ -851,7 +931,7 @@ LogicalResult SteReshapeOp::pushTileStep(FlowTiles& tiles) {
 // be computed together, but the first one of them must load something from memory. Fails if it
 // doesn't.
 LogicalResult FlowIndicatorOp::pushTileStep(FlowTiles& tiles) {
-  if (!IsFirstFlow(tiles.context)) return success();
+  if (!IsFirstLayer(tiles.context)) return success();
   tiles.context.flowCost += kFlowCycles;
   return success(llvm::any_of(*getOperation()->getBlock(),
                               [](Operation& op) { return isa<CbldActOp, SbldAct1Op>(op); }));

@@ -86,8 +86,8 @@ std::optional<uint32_t> CountSkipConnections(const Layer& layer, llvm::ArrayRef<
   for (const Tensor* input : layer.GetInputTensors()) {
     if (!IsSkipConnection(*input, group)) continue;
     if (!limits.allowsSkipConnections) return std::nullopt;
-    // It is a rule of this model that such an operand has only two uses: one by the layer right
-    // behind its producer, and this one.
+    // By a rule of this cost model, a tensor with a skip connection can only have two uses: one by
+    // the layer right behind its producer, and one by `layer`.
     if (std::distance(input->uses.begin(), input->uses.end()) > 2) return std::nullopt;
     ++count;
   }
@@ -132,8 +132,8 @@ uint64_t GetFilterBytes(const TileCosts& costs) {
   return AlignTo(weights * costs.elementSize, 16) + (hasZeroPoints ? 4 * costs.channels : 0);
 }
 
-// Returns how many bytes of parameters a layer has: its weights, or the table from which it takes
-// its results.
+// Returns how many bytes of parameters a layer has, such as its weights, or the table from which it
+// takes its results.
 uint64_t GetParameterBytes(const TileCosts& costs) {
   const Layer& layer = costs.layer;
   if (IsConvolution(layer)) return GetFilterBytes(costs);
@@ -180,9 +180,11 @@ uint64_t GetComputingTime(const TileCosts& costs, uint64_t megahertz) {
 bool CostModel::Describe(const graphite::TiledLayer& tiled, LayerWork& work) const {
   const TileCosts costs(tiled);
   const Layer& layer = tiled.layer;
-  work.parameterBytes = GetParameterBytes(costs) * costs.tiles;  // as if each tile loaded them all
+  // This model assumes that each tile loads all parameters again.
+  work.parameterBytes = GetParameterBytes(costs) * costs.tiles;
 
-  // This model rounds more than 4 channels up to a multiple of 16, but only for convolutions.
+  // For convolutions, this model rounds the number of channels up to a multiple of 16 if there are
+  // more than 4.
   const bool roundsUpChannels = IsConvolution(layer);
   work.resultBytes = costs.GetBytes(tiled.result, layer.GetOutput()->shape, roundsUpChannels);
   work.largestTile = costs.GetLargestTile(roundsUpChannels);  // the result's room on the chip
@@ -201,14 +203,14 @@ bool CostModel::Describe(const graphite::TiledLayer& tiled, LayerWork& work) con
 // transfers or its computation, whichever takes longer, because both happen at the same time.
 uint64_t CostModel::GetLatency(std::span<const LayerWork> layers) {
   constexpr uint32_t kChipBandwidth = 204'800;  // of the memory on the chip, in MB/s
-  // CountTransfers needs to know which layers run as a group, since they pass tensors to each other
-  // without a transfer.
+  // SimulateTransfers needs to know which layers run as a group, since they pass tensors to each
+  // other without a transfer.
   FindGroups(layers);
   memory_.Reset(layers.size());  // the memory on the chip is empty at first
   uint64_t total = 0;
   for (size_t position = 0; position < layers.size(); ++position) {
     const LayerWork& work = layers[position];
-    const Transfers transfers = CountTransfers(position, work);
+    const Transfers transfers = SimulateTransfers(position, work);
     const uint64_t transferTime = GetTransferTime(transfers.bytes, options_.zunaBandwidth) +
                                   GetTransferTime(transfers.chipBytes, kChipBandwidth);
     total += std::max(transferTime, work.computingNanoseconds);
@@ -217,23 +219,25 @@ uint64_t CostModel::GetLatency(std::span<const LayerWork> layers) {
 }
 
 // Returns how many bytes the layer at `position` transfers to or from memory, on the chip and
-// outside of it. Layers that run as a group pass results to each other without a transfer.
-CostModel::Transfers CostModel::CountTransfers(size_t position, const LayerWork& work) {
+// outside of it. Also keeps account, in `memory_`, of which tensors lie on the chip.
+CostModel::Transfers CostModel::SimulateTransfers(size_t position, const LayerWork& work) {
   Transfers transfers;
-  const auto add = [&](uint64_t bytes, bool isOnChip) {
-    (isOnChip ? transfers.chipBytes : transfers.bytes) += bytes;
-  };
-  add(work.parameterBytes, /*isOnChip=*/false);
+  transfers.bytes += work.parameterBytes;  // never on the chip
+
   if (IsStored(position, work)) {
-    const bool isKeptOnChip = memory_.TryKeepResult(position, work);  // reserves room for it
-    add(work.resultBytes, isKeptOnChip);
+    // TryKeepResult reserves room on the chip for the result, if possible.
+    const bool staysOnChip = memory_.TryKeepResult(position, work);
+    (staysOnChip ? transfers.chipBytes : transfers.bytes) += work.resultBytes;
   }
-  const bool isFirstOfGroup = places_[position].isFirst;  // then no layer can pass on an operand
+
   for (uint32_t i = 0; i < work.operands.size(); ++i) {
     const LayerWork::Operand& operand = work.operands[i];
-    if (!isFirstOfGroup && IsPassedOn(position, *work.layer->GetInput(i), operand)) continue;
-    const bool liesOnChip = memory_.TryReadOperand(position, operand);  // the last reader frees it
-    add(operand.bytes, liesOnChip);
+    // Layers of a group pass on tensors to each other without a transfer.
+    if (IsPassedOn(position, *work.layer->GetInput(i), operand)) continue;
+    // If this layer is the last one that reads the operand, TryReadOperand also frees the operand's
+    // memory on the chip.
+    const bool liesOnChip = memory_.TryReadOperand(position, operand);
+    (liesOnChip ? transfers.chipBytes : transfers.bytes) += operand.bytes;
   }
   return transfers;
 }
@@ -263,11 +267,15 @@ bool CostModel::IsStored(size_t position, const LayerWork& work) const {
          });
 }
 
-// Returns whether a layer behind the first one of its group gets an operand without a transfer.
-// `input` is the tensor that `operand` describes.
+// Returns whether the layer at `position` gets an operand without a transfer that this model
+// counts, normally from an earlier layer of its group. `input` is the tensor that `operand`
+// describes.
 bool CostModel::IsPassedOn(size_t position, const Tensor& input,
                            const LayerWork::Operand& operand) const {
-  const bool isConstant = input.GetProducer() == nullptr;  // and counts among the parameters
+  if (places_[position].isFirst) return false;  // its group has no earlier layer
+  // Constants count among the parameters. `isConstant` is also true for inputs of the network.
+  const bool isConstant = input.GetProducer() == nullptr;
+  // This model assumes that a tensor with a single use was computed by the same group.
   if (isConstant || input.HasSingleUse()) return true;
 
   // The tensor is computed `distance` layers earlier. The number is 0 if it comes from elsewhere.
@@ -282,7 +290,8 @@ uint32_t CostModel::GetFusionLength(const Layer& first) const {
   return length->second;
 }
 
-// Returns how many layers, from `first` on, can be computed together as one group.
+// Returns how many layers, from `first` on, can be computed together as one group. Returns 0 if
+// `first` can't be in a group, for example because it has several results.
 uint32_t CostModel::FindFusionLength(const Layer& first) const {
   const GroupLimits& limits = kGroupLimits[std::min<uint32_t>(options_.optimizationLevel, 3)];
   const qir::LayerList& list = *first.GetOwner();

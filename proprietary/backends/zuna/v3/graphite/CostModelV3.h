@@ -35,8 +35,9 @@ class CostModel : public graphite::CostModel {
   bool IsStored(size_t position, const graphite::LayerWork& work) const;
   // Returns what the layer at `position` transfers. Must be called for all layers in their order,
   // since it notes in `memory_` which results stay on the chip.
-  Transfers CountTransfers(size_t position, const graphite::LayerWork& work);
-  // Returns whether the layer gets an operand from its group, without a transfer.
+  Transfers SimulateTransfers(size_t position, const graphite::LayerWork& work);
+  // Returns whether this model counts no transfer for an operand of the layer at `position`. This
+  // is normally so if another layer of the same group computes the operand.
   bool IsPassedOn(size_t position, const qir::Tensor& input,
                   const graphite::LayerWork::Operand& operand) const;
   uint32_t FindFusionLength(const qir::Layer& first) const;

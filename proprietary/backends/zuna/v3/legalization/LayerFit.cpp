@@ -37,8 +37,8 @@ class Description {
     });
   }
 
-  // A planner can cut a resized image into parts, each with a layer of its own. Adds where the part
-  // of this layer lies in the whole image.
+  // If the layer is a resize that computes only a part of the resized image, adds the numbers that
+  // tell where this part begins in the input, and how far apart its pixels lie there.
   void AddPartOfImage(const qir::Layer& layer) {
     const auto* part = layer.annotations.Find(qir::kResizeParameter);
     if (!part) return;
@@ -69,7 +69,7 @@ class Description {
   std::string text;
 
  private:
-  // Returns whether a constant operand is a parameter of the layer, such as axes or boxes.
+  // Returns whether a constant operand can be a parameter of the layer, such as axes or boxes.
   // Otherwise it is data with which the layer computes.
   static bool IsParameter(const qir::Layer& layer, const qir::Constant& constant) {
     return constant.shape.type == qir::DataType::Int32 || layer.Is<qir::CropAndResizeLayer>();

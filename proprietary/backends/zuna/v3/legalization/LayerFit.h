@@ -22,8 +22,9 @@ using FitCache = AnswerCache<std::string, std::string_view>;
 // weights and scales don't matter.
 std::string DescribeForFit(const qir::Layer& layer);
 
-// Tries to compile a layer, unless the cache already knows the result. The cache must outlive this
-// object.
+// Tells whether a layer can be compiled: returns an empty text if it can, and otherwise the reason
+// why it can't. Only tries to compile the layer if the cache doesn't have the answer yet. The cache
+// must outlive this object.
 class LayerFit {
  public:
   LayerFit(FitCheck check, FitCache& cache) : check_(std::move(check)), cache_(&cache) {}

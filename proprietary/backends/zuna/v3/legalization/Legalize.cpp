@@ -209,8 +209,8 @@ bool HasConstantPosition(const Layer& slice) {
 
 }  // namespace
 
-// Returns whether the layer can be converted to operations of ZUNA 3.0. For some kinds of layers,
-// this also depends on their parameters.
+// Returns whether there is a conversion of the layer to operations of ZUNA 3.0. For some kinds of
+// layers, this also depends on their parameters.
 bool HasConversion(const Layer& layer) {
   if (!HasLowering(layer.GetKind())) return false;
   if (const auto* custom = layer.As<qir::BackendCustomLayer>()) {
@@ -235,8 +235,8 @@ BufferQuestions MakeBufferQuestions(const LayerFit& fit) {
 
 // Returns the layers by which `layer` should be replaced on ZUNA 3.0, or an empty expansion if it
 // should stay as it is. If some of the new layers must be replaced as well, returns their
-// replacements. Returns std::nullopt if one of the resulting layers can't be converted to
-// operations of ZUNA's engines.
+// replacements. Returns std::nullopt if that fails, for example because one of the resulting layers
+// can't be converted to operations of ZUNA's engines.
 std::optional<qir::Expansion> Legalize(qir::Context& context, Layer& layer,
                                        const CompilerOptions& options,
                                        const BufferQuestions& questions) {

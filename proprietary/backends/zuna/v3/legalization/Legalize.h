@@ -19,7 +19,8 @@ std::optional<qir::Expansion> Legalize(qir::Context& context, qir::Layer& layer,
                                        const CompilerOptions& options,
                                        const BufferQuestions& questions);
 
-// Returns whether the compiler can convert the layer to operations of ZUNA's engines.
+// Returns whether there is a conversion of the layer to operations of ZUNA's engines. The
+// conversion may still refuse the layer, for example because of its extents.
 bool HasConversion(const qir::Layer& layer);
 
 // Returns whether the padding of one of the sides is too large for its field in commands.
@@ -31,7 +32,7 @@ bool ShouldEngineDilate(const qir::Conv2DBase& layer);
 
 // Returns the smallest and the largest size of a window that the pooling engine supports. If
 // `global` is true, the window covers the whole image, and its size is the number of its pixels.
-// Otherwise, the limits apply to its height and to its width.
+// Otherwise, the limits apply to each of its extents.
 std::pair<uint32_t, uint32_t> PoolWindowLimits(bool global, const qir::Layer& layer);
 
 // Returns how many input channels a convolution can have.

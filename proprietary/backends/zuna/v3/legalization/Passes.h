@@ -33,8 +33,8 @@ struct CanonicalizeGraphPass : qir::Pass {
   const BufferQuestions questions;
 };
 
-// Replaces convolutions whose window covers the whole image by fully connected layers, if these fit
-// on the chip.
+// Replaces convolutions whose window covers the whole image by fully connected layers where that is
+// possible. For example, these must fit on the chip.
 struct FCLikeConv2DToFCPass : qir::Pass {
   explicit FCLikeConv2DToFCPass(const BufferQuestions& asked) : questions(asked) {}
   bool Run(qir::Graph& graph) override;

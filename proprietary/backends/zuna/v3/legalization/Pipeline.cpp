@@ -12,8 +12,8 @@ namespace {
 using compiler::ConstantFoldingPass;
 constexpr auto kTarget = compiler::TargetId::ZUNA_3_0;
 
-// Returns whether `a` should run after `b` if both could run next. An earlier pass has numbered the
-// branches of the graph, and layers of the branch with the higher number run first.
+// Returns whether `a` should run after `b` if both could run next. If an earlier pass has numbered
+// the branches of the graph, layers of the branch with the higher number run first.
 bool RunsAfter(const qir::Layer& a, const qir::Layer& b) {
   const auto *first = a.annotations.Find("BranchId"), *second = b.annotations.Find("BranchId");
   return first && second && first->integer < second->integer;

@@ -26,16 +26,17 @@ void InsertView(mlir::Operation& op, mlir::Value tensor) {
   });
 }
 
-// If very many operations read a tensor, lets them read a view of the tensor instead. This makes
-// later passes faster: they search all users of a tensor for the one that decides where the tensor
-// lies in memory. With the view, the tensor itself has only few users.
+// If very many operations read a tensor, lets them read a view of it instead. This makes later
+// passes faster, which search all users of a tensor for the one that decides where it lies in
+// memory. Users that decide this keep the tensor itself.
 void InsertViewForManyReaders(mlir::Block& block) {
   constexpr unsigned kManyReaders = 64;
   for (mlir::Operation& op : block) {
     for (mlir::Value tensor :
          llvm::make_filter_range(op.getResults(), mlir::zuna::V3_0::IsTensor)) {
       const bool hasManyReaders = llvm::hasNItemsOrMore(tensor.getUses(), kManyReaders);
-      // If `op` itself decides where its result lies, later passes don't search the users.
+      // Later passes only search the users for the one that decides where the tensor lies in memory
+      // if `op` itself doesn't decide that.
       if (hasManyReaders && !DecidesPlace(&op, tensor)) InsertView(op, tensor);
     }
   }
@@ -67,16 +68,18 @@ mlir::Block* FindLastPossibleBlock(mlir::Operation& op, const BlockPositions& po
   return GetFlow(*block) ? block->getPrevNode() : block;
 }
 
-// Moves operations that only describe tensors, such as views, to where their result is first
-// needed. Otherwise they could stand between two flows, which are the blocks with work for engines,
-// and keep a later pass from joining these.
+// Moves operations that describe tensors, such as constants and views, to where their result is
+// first needed. Otherwise they could stand between two flows, which are the blocks with work for
+// engines, and keep a later pass from joining these.
 void MoveDescriptionsToFirstUsers(mlir::func::FuncOp function) {
   const BlockPositions positions = NumberBlocks(function);
   // Go backwards, so that the users of an operation have moved before it does.
   for (mlir::Block& block : llvm::reverse(function)) {
-    if (GetFlow(block)) continue;  // its operations compute tensors
+    const bool isFlow = GetFlow(block) != nullptr;
+    if (isFlow) continue;  // descriptions only stand in other blocks
     for (mlir::Operation& op : llvm::make_early_inc_range(llvm::reverse(block))) {
       if (op.use_empty()) continue;
+      // The target is the block of the first user or, if that is a flow, the block right before it.
       mlir::Block* const target = FindLastPossibleBlock(op, positions);
       if (target != &block) op.moveBefore(&target->front());
     }

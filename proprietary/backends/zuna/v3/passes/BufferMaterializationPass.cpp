@@ -19,18 +19,20 @@ using mlir::func::FuncOp;
 using Dimensions = qir::Dimensions;
 
 // The operations that decide where a certain tensor lies in memory. There can be several: the one
-// that computes the tensor, and each one that makes it a part of a larger tensor.
+// that has the tensor as its result, for instance as a part of its operand, and each one that makes
+// the tensor a part of a larger one.
 struct PlaceDeciders {
-  bool includesProducer = false;  // whether the operation that computes the tensor is one of them
+  bool includesProducer = false;  // whether the operation with the tensor as its result decides
   // Uses of the tensor by operations that read it and decide where it lies.
   llvm::SmallVector<OpOperand*, 2> readers;
 };
 
-// Finds the operations that decide where tensors lie in memory.
+// Finds the operations that decide where tensors lie in memory. An operation can decide this for
+// tensors that it reads, or for its result.
 llvm::MapVector<Value, PlaceDeciders> FindPlaceDeciders(FuncOp function) {
   llvm::MapVector<Value, PlaceDeciders> deciders;
   function.walk([&](Operation* op) {
-    // For instance, an operation that merges its operands decides where they lie.
+    // An operation that makes its operand a part of a larger tensor decides where the operand lies.
     for (OpOperand& operand : op->getOpOperands()) {
       const Value tensor = operand.get();
       if (IsTensor(tensor) && DecidesPlace(op, tensor))
@@ -45,7 +47,7 @@ llvm::MapVector<Value, PlaceDeciders> FindPlaceDeciders(FuncOp function) {
 }
 
 // Returns the reader that may decide where the tensor lies in memory, while the others get copies.
-// Returns nullptr if the operation that computes the tensor decides.
+// Returns nullptr if the operation that has the tensor as its result decides.
 const OpOperand* ChooseReader(Value tensor, const PlaceDeciders& deciders) {
   if (deciders.includesProducer) return nullptr;
   for (const OpOperand* reader : deciders.readers) {
@@ -71,8 +73,8 @@ LogicalResult CopyTensorsWithSeveralBuffers(FuncOp function) {
 
 //===-- Channel modes of buffers --===//
 
-// Gives the buffer of a tensor a channel mode if it has none: the channels of each pixel are filled
-// up to a multiple of it. Returns false if the buffer has another mode.
+// Gives the buffer of a tensor a channel mode if it has none. The mode tells how much room a pixel
+// takes there (see BufferPitch.h). Returns false if the buffer has another mode.
 bool SetBufferCMode(Value tensor, uint32_t mode) {
   DramBufferInterface owner = WalkToInterfaceOp(tensor);
   if (!owner->hasAttr(annotations::BufferCMode))
@@ -92,9 +94,9 @@ llvm::SmallVector<std::pair<Operation*, uint32_t>> TakeAnnotations(
   return modes;
 }
 
-// Lets the channels of each pixel of a result be filled up to a multiple of `mode` in memory. The
-// buffer may already have another mode if a later operation makes the result a part of its own
-// buffer. Then this operation gets a copy of the result.
+// Gives the buffer of a result the channel mode `mode`, which tells how much room a pixel takes
+// there. The buffer may already have another mode if a later operation makes the result a part of
+// its own buffer. Then this operation gets a copy of the result.
 LogicalResult SetModeOfResult(Value result, uint32_t mode) {
   if (SetBufferCMode(result, mode)) return mlir::success();
   for (OpOperand& use : llvm::make_early_inc_range(result.getUses())) {
@@ -105,8 +107,8 @@ LogicalResult SetModeOfResult(Value result, uint32_t mode) {
   return mlir::success();
 }
 
-// Lets the channels of each pixel of an operand be filled up to a multiple of `mode` in memory. If
-// its buffer already has another mode, the operation reads a copy instead.
+// Gives the buffer of an operand the channel mode `mode`, which tells how much room a pixel takes
+// there. If the buffer already has another mode, the operation reads a copy instead.
 LogicalResult SetModeOfOperand(OpOperand& operand, uint32_t mode) {
   if (SetBufferCMode(operand.get(), mode)) return mlir::success();
   if (!InsertDMAFlow(operand)) return mlir::failure();
@@ -132,8 +134,8 @@ LogicalResult SetModeOfAllOperands(Operation* op, uint32_t mode) {
   return mlir::success();
 }
 
-// Gives buffers the channel modes that operations require for their results and operands: the
-// channels of each pixel are filled up to a multiple of the mode.
+// Gives buffers the channel modes that operations require for their results and operands. A mode
+// tells how much room a pixel takes in memory.
 LogicalResult SetRequiredModes(FuncOp function) {
   const auto modes = TakeAnnotations(function, annotations::BufferCModeRequirement);
   for (const auto& [op, mode] : modes) {
@@ -157,9 +159,15 @@ bool LiesAsInOwnBuffer(Value filter) {
          actual.pitchH == whole.pitchH && actual.pitchN == whole.pitchN;
 }
 
-// Copies filters that the network computes if they don't lie in memory as in a buffer of their own,
-// for instance because they are parts of a larger tensor. The engine couldn't read them, since its
-// commands have no fields for the distances between a filter's rows and columns.
+// Lets an operation read a copy of its operand. Returns the copy, or null after an error.
+Value ReplaceByCopy(OpOperand& operand) {
+  const bool isReplaced = InsertDMAFlow(operand) != nullptr;
+  return isReplaced ? operand.get() : Value();
+}
+
+// The convolution engine can only read a filter that lies in memory as in a buffer of its own. If
+// the network computes the filter, it may lie there differently, for instance as a part of a larger
+// tensor. Copies such filters.
 LogicalResult CopyScatteredFilters(FuncOp function) {
   // Find all of these filters before copying one, since that changes the function.
   llvm::SmallVector<OpOperand*> scattered;
@@ -170,17 +178,17 @@ LogicalResult CopyScatteredFilters(FuncOp function) {
   });
 
   for (OpOperand* filter : scattered) {
-    if (!InsertDMAFlow(*filter)) return mlir::failure();
-    const Value copy = filter->get();  // the loader reads it now
-    // Later steps can choose a mode for buffers that have none. By a rule of this pass, these
-    // copies have the default mode, so set it now.
+    const Value copy = ReplaceByCopy(*filter);
+    if (!copy) return mlir::failure();
+    // The engine needs the default channel mode, which fills up each pixel to a multiple of 16
+    // bytes. Set it now, before later steps can choose another one for the copy.
     SetBufferCMode(copy, kDefaultCMode);
   }
   return mlir::success();
 }
 
 // Gives buffers the channel modes that operations suggest for their operands and results, unless
-// the buffers already have a mode. The channels of each pixel are filled up to a multiple of it.
+// the buffers already have a mode. A mode tells how much room a pixel takes in memory.
 void SetSuggestedModes(FuncOp function) {
   for (const auto& [op, mode] : TakeAnnotations(function, annotations::BufferCModeSuggestion)) {
     for (Value operand : llvm::make_filter_range(op->getOperands(), IsTensor)) {
@@ -222,36 +230,46 @@ bool CanPackOutput(OutputTensorOp output, Operation* store, const BufferAnalysis
   // Layers can't read tensors without gaps.
   const bool isReadByLayers = !output.getInput().hasOneUse();
   if (hasOtherMode || isReadByLayers || !CanStoreWithoutGaps(store, output)) return false;
-  const bool mayBeginInsideOfLine = analysis.IsShifted(store->getOperand(0));  // on the chip
+  // By a rule of this pass, a tensor isn't packed if it may begin inside of a line of 16 bytes on
+  // the chip.
+  const bool mayBeginInsideOfLine = analysis.IsShifted(store->getOperand(0));
   return !mayBeginInsideOfLine;
+}
+
+// Finds out which tensors may begin inside of a line of 16 bytes on the chip.
+void AnalyzeFlows(FuncOp function, BufferAnalysis& analysis) {
+  for (mlir::Block& block : function) {
+    if (GetFlow(block)) analysis.Analyze(block);
+  }
+}
+
+// Returns the output of the network if `op` stores a tensor in the output's memory, or null.
+OutputTensorOp FindStoredOutput(Operation* op) {
+  const bool storesTensor = mlir::isa<SteOp, SteReshapeOp>(op);
+  if (!storesTensor) return {};
+  Operation* const bufferOwner = WalkToInterfaceOp(op->getResult(0));
+  return mlir::dyn_cast<OutputTensorOp>(bufferOwner);
 }
 
 // Lets outputs of the network lie in memory without gaps between their pixels, where that is
 // possible. This is the form in which the caller of the network needs them.
 void PackOutputs(FuncOp function) {
-  // Find the tensors that may begin inside of a line of 16 bytes on the chip. By a rule of this
-  // pass, they aren't packed.
-  BufferAnalysis analysis;
-  for (mlir::Block& block : function) {
-    if (GetFlow(block)) analysis.Analyze(block);
-  }
+  BufferAnalysis analysis;  // for CanPackOutput
+  AnalyzeFlows(function, analysis);
 
-  llvm::SmallVector<Operation*> outputs;
+  llvm::SmallVector<OutputTensorOp> outputs;
   function.walk([&](Operation* op) {
-    const bool storesTensor = mlir::isa<SteOp, SteReshapeOp>(op);
-    if (!storesTensor) return;
-    Operation* const bufferOwner = WalkToInterfaceOp(op->getResult(0));
-    auto output = mlir::dyn_cast<OutputTensorOp>(bufferOwner);
+    OutputTensorOp output = FindStoredOutput(op);
     if (output && CanPackOutput(output, op, analysis)) outputs.push_back(output);
   });
-  for (Operation* output : outputs) {
+  for (OutputTensorOp output : outputs) {
     SetAnnotations(output, {{annotations::BufferCMode, kDenseCMode}});
   }
 }
 
 // Returns whether a loader can read tensors with the channel mode 1. The loaders of second
-// operands, filters and tables can. Those of convolution inputs and first operands only can if the
-// tensor is copied, that is, if the store engine reads it next.
+// operands, filters and tables can. Those of first operands only can if the tensor is copied, that
+// is, if the store engine reads it next. Those of convolution inputs can't.
 bool CanReadSingleCMode(Operation* loader) {
   const bool loadsSecondOperandOrConstants = mlir::isa<SbldAct2Op, CbldWtOp, CfldBnOp>(loader);
   return loadsSecondOperandOrConstants || mlir::isa<SteOp>(GetFirstUser(loader));
@@ -286,8 +304,8 @@ void ResetUnreadableModes(FuncOp function) {
   });
 }
 
-// Returns whether the result of `op` has at most 4 channels, and doesn't lie in the memory of
-// another operation.
+// Returns whether the result of `op` has four axes and at most 4 channels, and doesn't lie in the
+// memory of another operation.
 bool OwnsNarrowTensor(DramBufferInterface op) {
   if (op->getNumResults() == 0 || !IsTensor(op->getResult(0))) return false;
   const Value tensor = op->getResult(0);
@@ -307,9 +325,8 @@ void NarrowSmallTensors(FuncOp function) {
   });
 }
 
-// Annotates the loaders of the share buffer with the channel mode 4 or 16: in the share buffer, the
-// channels of each pixel are filled up to a multiple of 4 or 16. The mode depends on how far apart
-// the pixels lie in memory.
+// Annotates the loaders of the share buffer with the channel mode of their blocks there, 4 or 16,
+// unless they already have one. The mode depends on how far apart the pixels lie in memory.
 void SetBlockModes(FuncOp function) {
   function.walk([](Operation* loader) {
     if (!mlir::isa<SbldAct1Op, SbldAct2Op>(loader)) return;
@@ -331,8 +348,8 @@ LogicalResult SetModesForOperations(FuncOp function, uint32_t level) {
   return mlir::success();
 }
 
-// Gives each tensor one buffer in memory, and each buffer a channel mode: the channels of each
-// pixel are filled up to a multiple of it. In the second run, buffers keep their modes.
+// Gives each tensor one buffer in memory, and each buffer a channel mode, which tells how much room
+// a pixel takes there. In the second run, buffers keep their modes.
 LogicalResult MaterializeBuffers(FuncOp function, uint32_t level, bool isSecondRun) {
   if (failed(CopyTensorsWithSeveralBuffers(function))) return mlir::failure();
   if (!isSecondRun && failed(SetModesForOperations(function, level))) return mlir::failure();

@@ -83,9 +83,12 @@ bool CanLoadTablesTogether(CfldCfgOp cfg, CfldCfgOp candidate) {
 // if that is impossible.
 bool ShareConfiguration(CfldCfgOp cfg, CfldCfgOp candidate) {
   if (!CanLoadTablesTogether(cfg, candidate) || !HasRoomForTypes(cfg, candidate)) return false;
-  if (HaveTypes(cfg, candidate)) MergeTypes(cfg, candidate);  // removes those of `candidate`
+  // A configuration can have the element types that the element-wise engine reads and writes. If
+  // both have them, MergeTypes combines them in `cfg`, and removes those of `candidate`.
+  if (HaveTypes(cfg, candidate)) MergeTypes(cfg, candidate);
 
-  // Copy the attributes that `candidate` still has.
+  // Copy the attributes that `candidate` still has. These include its element types if `cfg` has
+  // none. The number of channels is the same in both.
   for (const mlir::NamedAttribute& attribute : candidate->getAttrs()) {
     cfg->setAttr(attribute.getName(), attribute.getValue());
   }
@@ -116,8 +119,8 @@ void MergeSuccessiveCfgs(llvm::ArrayRef<CfldCfgOp> cfgs) {
 }
 
 // Annotates the configurations of a flow with a number that their commands need, in the field
-// `cfld_cnt_dist`. It is 2 if lookup tables are loaded later than other tables, and otherwise 1. It
-// is also 1 if each tile loads its tables again.
+// `cfld_cnt_dist`. It is 2 if the first configuration is for factors or slopes, and only later ones
+// are for lookup tables. Otherwise, or if each tile loads its tables again, it is 1.
 void AnnotateOrderOfTables(llvm::ArrayRef<CfldCfgOp> cfgs, mlir::Block& flow) {
   const bool reloadsForEachTile = flow.back().hasAttr(annotations::UseConstReload);
   const uint32_t countDistance = !reloadsForEachTile && LoadsLookupTablesLater(cfgs, flow) ? 2 : 1;
@@ -129,25 +132,25 @@ bool HasTiles(FlowIndicatorOp flow) {
          flow->getAttrOfType<mlir::IntegerAttr>(annotations::FirstTileC);
 }
 
-// Returns whether the tables of a flow may share configurations. This pass only allows it if the
-// first tile has all channels.
-bool MayShareConfigurations(FlowIndicatorOp flow) {
+// Returns whether the tiles of a flow have all channels, and only divide the rows and columns.
+bool HaveTilesAllChannels(FlowIndicatorOp flow) {
   return GetIntAttr(flow, annotations::ActC) == GetIntAttr(flow, annotations::FirstTileC);
 }
 
-// A flow, which is a block with work for engines, can load several tables of constants, such as
-// factors for each channel. Each table needs a configuration, a `CfldCfgOp`. Lets tables share one
-// where possible, which saves commands.
+// A flow, which is a block with work for engines, can load several tables of constants. Each table
+// needs a configuration, a `CfldCfgOp`. Lets tables share one where possible, to save commands.
 mlir::LogicalResult MergeConfigurations(mlir::func::FuncOp function) {
   for (mlir::Block& block : function) {
     FlowIndicatorOp flow = GetFlow(block);
-    const bool isTiledFlow = flow && HasTiles(flow);
-    if (!isTiledFlow) continue;  // the tiles decide whether tables may share a configuration
+    if (!flow || !HasTiles(flow)) continue;  // some flows only get their tiles in a later pass
     const auto configurations = llvm::to_vector<4>(block.getOps<CfldCfgOp>());
     if (configurations.empty()) continue;  // the flow loads no tables
 
-    if (MayShareConfigurations(flow)) MergeSuccessiveCfgs(configurations);
-    // This depends on which tables share a configuration, so it comes last.
+    // Tables only share a configuration if each tile has all channels. Configurations that lose
+    // their tables stay in the flow until a later pass, so the list remains valid.
+    if (HaveTilesAllChannels(flow)) MergeSuccessiveCfgs(configurations);
+    // The command of each configuration has a field that depends on which kind of table is loaded
+    // first. Annotate the configurations with its value.
     AnnotateOrderOfTables(configurations, block);
   }
   return mlir::success();

@@ -2,9 +2,9 @@
 
 #include <mlir/IR/Operation.h>
 
-// Each buffer in memory has a channel mode: the number of channels of a pixel is rounded up to a
-// multiple of it. The annotation "BufferCMode" tells it. The blocks in which engines read and write
-// tensors have a channel mode, too. See proprietary/backends/zuna/v3/dialect/BufferPitch.h.
+// Each buffer in memory has a channel mode, which tells how much room a pixel takes there (see
+// proprietary/backends/zuna/v3/dialect/BufferPitch.h). The annotation "BufferCMode" tells it. The
+// blocks in which engines read and write tensors have a channel mode, too.
 
 namespace quiren::zuna::V3_0 {
 

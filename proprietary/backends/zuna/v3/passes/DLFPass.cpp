@@ -77,8 +77,9 @@ void RemoveFlow(Block& flow) {
 }
 
 // Returns the flow behind `group`. Moves the operations between the group and this flow to the
-// block `before` the group, so that the flow follows the group directly. Returns nullptr if an
-// operation can't move, for instance because it needs a result of the group.
+// block `before` the group, so that the flow follows the group directly. Returns nullptr if there
+// is no such flow, or if an operation can't move, for instance because it needs a result of the
+// group.
 Block* ClearWayToNextFlow(llvm::ArrayRef<Block*> group, Block& before) {
   Block* next = GetNextBlock(*group.back());
   while (!GetFlow(*next)) {

@@ -10,20 +10,22 @@ namespace {
 
 using namespace mlir::zuna::V3_0;
 
-// Returns whether at least an eighth of a filter has its most frequent value, which compression
-// leaves out. `valueBytes` is 2 for half-precision numbers. For integers it is 1: even if they have
-// 16 bits, each of their bytes counts as a value.
-bool IsWorthCompressing(llvm::ArrayRef<uint8_t> bytes, uint32_t valueBytes) {
-  const auto savesEnough = [&](uint32_t valuesLeftOut) {
+// Compression leaves out the most frequent value of a filter. Returns whether this saves at least
+// an eighth of the filter's bytes. `valueBytes` is the size of a value: 1 or 2.
+bool IsWorthCompressing(llvm::ArrayRef<uint8_t> filter, uint32_t valueBytes) {
+  const auto savesEnough = [&](uint32_t numLeftOut) {
     constexpr double kMinSavedShare = 1.0 / 8;
-    const uint64_t savedBytes = uint64_t{valuesLeftOut} * valueBytes;
-    return static_cast<double>(savedBytes) / bytes.size() >= kMinSavedShare;
+    const uint64_t savedBytes = uint64_t{numLeftOut} * valueBytes;
+    return static_cast<double>(savedBytes) / filter.size() >= kMinSavedShare;
   };
-  // A 16-bit number can't be more frequent than its low byte. So if no low byte is frequent enough,
-  // no number is either.
-  if (valueBytes == 2 && !savesEnough(CountMostFrequentLowByte(bytes.data(), bytes.size() / 2)))
-    return false;
-  return savesEnough(FindMostFrequentItem(bytes, valueBytes).count);
+
+  if (valueBytes == 2) {
+    // To save time, first count only the low byte of each value. No value can be more frequent than
+    // its low byte, so if that isn't frequent enough, the value isn't either.
+    const size_t numValues = filter.size() / 2;
+    if (!savesEnough(CountMostFrequentLowByte(filter.data(), numValues))) return false;
+  }
+  return savesEnough(FindMostFrequentItem(filter, valueBytes).count);
 }
 
 bool IsWorthCompressing(ConstTensorOp filter) {

@@ -11,7 +11,7 @@ mlir::Block& SplitFlowBlock(mlir::Operation& first) {
   mlir::Block* const block = first.getBlock();
   mlir::Block* const rest = block->splitBlock(&first);
   mlir::OpBuilder::atBlockEnd(block).create<BranchOp>(first.getLoc(), rest);
-  // Successor 0 of a `zuna.flow_indicator` is its own block.
+  // Successor 0 of a `zuna.flow_indicator` is the block that it stands in, which is now `rest`.
   if (FlowIndicatorOp flow = GetFlow(*rest)) flow->setSuccessor(rest, 0);
   return *rest;
 }
@@ -55,19 +55,21 @@ namespace {
 // is the largest multiple of 16 below that.
 constexpr uint32_t kMaxChannels = 65'520;
 
-// Divides the copy of a tensor into parts with up to kMaxChannels channels, since a flow can't copy
-// more. Only describes from where to where each part must be copied: the caller inserts the flows
-// that do so.
-TensorMergeOp DivideCopy(mlir::OpBuilder& builder, mlir::Location location, mlir::Value tensor) {
+// Describes a copy of `tensor` that consists of parts with up to kMaxChannels channels, since a
+// flow can't copy more. Copies nothing: CopyPartsBefore inserts a flow for each part afterwards.
+TensorMergeOp DescribeCopyInParts(mlir::OpBuilder& builder, mlir::Location location,
+                                  mlir::Value tensor) {
   qir::Shape partShape = mlir::qir::GetValueShape(tensor);
   const uint32_t channels = partShape.Back();
   llvm::SmallVector<mlir::Value> parts;
   for (uint32_t firstChannel = 0; firstChannel < channels; firstChannel += kMaxChannels) {
     partShape[qir::Dimensions::C] = std::min(kMaxChannels, channels - firstChannel);
     const auto partType = mlir::qir::ShapeType::get(builder.getContext(), partShape);
-    // The part has the same channels in the copy as in the tensor.
-    mlir::Value source = TakePart(builder, location, partType, tensor, firstChannel);
-    parts.push_back(PlacePart(builder, location, tensor.getType(), source, firstChannel));
+    // Describe where the part lies in `tensor`, and that it has the same channels in the copy.
+    mlir::Value partOfTensor = TakePart(builder, location, partType, tensor, firstChannel);
+    mlir::Value partOfCopy =
+        PlacePart(builder, location, /*type=*/tensor.getType(), partOfTensor, firstChannel);
+    parts.push_back(partOfCopy);
   }
   return builder.create<TensorMergeOp>(location, tensor.getType(), parts);
 }
@@ -101,7 +103,7 @@ SteOp CopyBefore(mlir::Operation& position, mlir::OpOperand& operand) {
 // flows before `position` copy a part each. Returns the operation that owns the copy's memory.
 TensorMergeOp CopyPartsBefore(mlir::Operation& position, mlir::OpOperand& operand) {
   mlir::OpBuilder builder(EndBlockBefore(position).getTerminator());
-  TensorMergeOp copy = DivideCopy(builder, operand.getOwner()->getLoc(), operand.get());
+  TensorMergeOp copy = DescribeCopyInParts(builder, operand.getOwner()->getLoc(), operand.get());
   for (mlir::Value part : copy.getInputs()) {
     mlir::Operation* const view = part.getDefiningOp();
     CopyBefore(*view, view->getOpOperand(0));
@@ -112,9 +114,9 @@ TensorMergeOp CopyPartsBefore(mlir::Operation& position, mlir::OpOperand& operan
 
 }  // namespace
 
-// Lets an operation read a copy of its operand. Inserts a flow that makes the copy: a block whose
-// operations run on ZUNA's engines. Returns the operation that owns the copy's memory, or nullptr
-// if the reader's own flow computes the operand.
+// Lets the reader, which is the operation with this operand, read a copy of the tensor. New flows,
+// which are blocks whose operations run on ZUNA's engines, make the copy. Returns the operation
+// that owns the copy's memory, or nullptr if the reader's own flow computes the tensor.
 mlir::Operation* InsertDMAFlow(mlir::OpOperand& operand) {
   mlir::Operation* const reader = operand.getOwner();
   mlir::Block* const block = reader->getBlock();
@@ -124,7 +126,8 @@ mlir::Operation* InsertDMAFlow(mlir::OpOperand& operand) {
     return nullptr;
   }
 
-  // The copy comes before the reader, or before the whole flow that the reader belongs to.
+  // Copy right before the reader. If the reader is in a flow, copy before this whole flow, since
+  // another flow can't run in the middle of it.
   mlir::Operation& position = isFlow ? block->front() : *reader;
   const uint32_t channels = mlir::qir::GetValueShape(operand.get()).Back();
   const bool fitsOneFlow = channels <= kMaxChannels;  // its commands have 16 bits for the number

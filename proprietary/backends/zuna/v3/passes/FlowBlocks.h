@@ -53,8 +53,9 @@ mlir::zuna::V3_0::TensorStoreViewOp PlacePart(mlir::OpBuilder& builder, mlir::Lo
                                               mlir::Type type, mlir::Value part,
                                               uint32_t firstChannel);
 
-// Returns whether `op` decides where in memory `tensor` lies. This can be the operation that
-// computes the tensor, or one that makes it a part of a larger tensor.
+// Returns whether `op` decides where in memory `tensor` lies. This can be an operation with the
+// result `tensor`, such as one that takes a part of another tensor, or one that makes `tensor` a
+// part of a larger one. An engine's store doesn't decide this.
 inline bool DecidesPlace(mlir::Operation* op, mlir::Value tensor) {
   auto view = mlir::dyn_cast<mlir::zuna::V3_0::TensorViewInterface>(op);
   return view && view.isViewOf(tensor);

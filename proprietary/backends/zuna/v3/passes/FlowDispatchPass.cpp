@@ -80,7 +80,8 @@ void MarkLastFlows(mlir::func::FuncOp function, uint32_t numCores) {
   }
 }
 
-// Chooses a core for each flow. With `reorders`, also changes the order of the flows.
+// Chooses a core for each flow. With `reorders`, also changes the order of the flows if there are
+// several cores.
 mlir::LogicalResult DispatchFlows(mlir::func::FuncOp function, uint32_t numCores,
                                   const DispatchSearch& search, bool reorders) {
   if (numCores > 1) {

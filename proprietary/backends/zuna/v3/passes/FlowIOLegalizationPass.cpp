@@ -5,9 +5,9 @@
 #include "proprietary/backends/zuna/v3/passes/FunctionPass.h"
 
 // Both the buffer of a tensor in memory and the blocks in which an engine reads and writes the
-// tensor have a channel mode: the channels of each pixel are filled up to a multiple of it (see
-// ChannelModes.h). If both modes differ, the store engine can convert the tensor while it writes
-// it. A loader can't convert, so this pass inserts a copy of the tensor for it. The annotation
+// tensor have a channel mode, which tells how much room a pixel takes (see ChannelModes.h). If both
+// modes differ, the store engine can convert the tensor while it writes it. A loader can't convert,
+// so this pass normally inserts a copy of the tensor for it. The annotation
 // "BufferCModeRequirement" of an operation tells the mode of its blocks.
 
 namespace quiren::zuna::V3_0 {
@@ -95,9 +95,8 @@ enum class Conversion {
   kImpossible  // loaders don't support one of the modes
 };
 
-// Returns how to convert a tensor with the mode `bufferMode` for a loader that needs `blockMode`,
-// that is, pixels whose channels are filled up to a multiple of this number. A loader that needs
-// mode 4 can also read mode 1.
+// Returns how to convert a tensor with the channel mode `bufferMode` for a loader that needs
+// `blockMode`. BufferPitch.h explains these modes. A loader that needs mode 4 can also read mode 1.
 Conversion GetConversion(uint32_t bufferMode, uint32_t blockMode) {
   const auto isSupported = [](uint32_t mode) {
     return mode == kDefaultCMode || mode == kNarrowCMode || mode == kSingleCMode;

@@ -9,8 +9,8 @@
 
 namespace quiren::zuna::V3_0 {
 
-// A pass that calls `body` for each function that has one. `name` must live as long as the pass, as
-// string literals do.
+// A pass that calls the callback `body` for each MLIR function, except for those that are only
+// declared. The text of `name` must live as long as the pass, as string literals do.
 class FunctionPass
     : public mlir::PassWrapper<FunctionPass, mlir::OperationPass<mlir::func::FuncOp>> {
  public:

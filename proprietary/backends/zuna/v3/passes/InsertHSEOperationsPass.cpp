@@ -25,7 +25,8 @@ uint8_t GetCore(Block* flow) { return GetFlow(*flow).getCoreId(); }
 //===-- Barriers --===//
 
 // If all cores work on a layer, a barrier lets each core wait after its part until the others have
-// finished theirs. So all cores work on the same layers at the same time.
+// finished theirs. So all cores work on the same layers at the same time. Barriers are only used if
+// the network is compiled to save memory bandwidth. They aren't necessary for correct results.
 
 // A flow, with the ids of the layers that it computes.
 struct LayerFlow {
@@ -47,7 +48,8 @@ LayerFlow FindLayers(Block* flow) {
 using FlowLists = std::vector<std::vector<LayerFlow>>;  // the flows of each core, in order
 using RemainingFlows = llvm::ArrayRef<LayerFlow>;       // the last flows of a core
 
-// Where a core finishes a certain layer.
+// Where a core finishes a certain layer. If several flows of the core belong to the layer, the
+// first one counts as the last.
 struct LayerEnd {
   Block* lastFlow;  // with which it finishes the layer
   Block* nextFlow;  // or nullptr
@@ -56,7 +58,7 @@ struct LayerEnd {
 // Removes the flows of a core up to the one with which it finishes `layer`, and returns that flow
 // and the next one. If the first flow with this layer goes on to another layer, or if there is no
 // such flow, removes nothing and returns std::nullopt.
-std::optional<LayerEnd> RemoveUpToLayer(uint32_t layer, RemainingFlows& flows) {
+std::optional<LayerEnd> RemoveUntilLayerEnds(uint32_t layer, RemainingFlows& flows) {
   const auto* const found = llvm::find_if(
       flows, [&](const LayerFlow& flow) { return llvm::is_contained(flow.layers, layer); });
   const bool finishesLayer = found != flows.end() && found->layers.back() == layer;
@@ -69,10 +71,10 @@ std::optional<LayerEnd> RemoveUpToLayer(uint32_t layer, RemainingFlows& flows) {
 
 // Removes the flows of each core up to the one with which it finishes `layer`. Returns where each
 // core finishes the layer, and leaves out the cores that don't finish it.
-std::vector<LayerEnd> RemoveUpToLayer(uint32_t layer, std::vector<RemainingFlows>& cores) {
+std::vector<LayerEnd> RemoveUntilLayerEnds(uint32_t layer, std::vector<RemainingFlows>& cores) {
   std::vector<LayerEnd> ends;
   for (RemainingFlows& flows : cores) {
-    if (const auto end = RemoveUpToLayer(layer, flows)) ends.push_back(*end);
+    if (const auto end = RemoveUntilLayerEnds(layer, flows)) ends.push_back(*end);
   }
   return ends;
 }
@@ -90,21 +92,25 @@ void AddBarriersBehind(llvm::ArrayRef<LayerEnd> ends, std::vector<BlockPair>& ba
   }
 }
 
-// If all cores work on a layer, each of them should wait until the others have finished it, too.
-// Returns these waits as pairs of flows: the second one waits for the first. May miss some layers,
-// which is harmless, since the waits aren't necessary for correct results.
-std::vector<BlockPair> FindBarriersBehindLayers(const FlowLists& lists) {
+// To save memory bandwidth, all cores should work on the same layer at the same time. So after a
+// layer on which all of them work, each core should wait for the others. Returns these waits as
+// pairs of flows: the second one waits for the first. May miss some, which does no harm, since
+// results are correct without them.
+std::vector<BlockPair> FindBarriersBehindLayers(const FlowLists& flowsByCore) {
   std::vector<BlockPair> barriers;
-  std::vector<RemainingFlows> cores(lists.begin(), lists.end());  // the flows left on each core
-  const auto isDone = [](RemainingFlows flows) { return flows.empty(); };
-  while (llvm::none_of(cores, isDone)) {
-    // A layer on which all cores work is also a layer of the first core. So look at the next flow
-    // of the first core.
-    const LayerFlow& nextFlow = cores.front().front();
-    const uint32_t layer = nextFlow.layers.back();
-    const std::vector<LayerEnd> ends = RemoveUpToLayer(layer, cores);
-    const bool doAllCoresFinish = ends.size() == cores.size();
-    if (doAllCoresFinish) AddBarriersBehind(ends, barriers);
+  std::vector<RemainingFlows> remaining(flowsByCore.begin(), flowsByCore.end());  // of each core
+  // A layer on which all cores work is also one of the first core, so go through its flows.
+  for (const LayerFlow& flow : flowsByCore.front()) {
+    const auto isDone = [](RemainingFlows flows) { return flows.empty(); };
+    if (llvm::any_of(remaining, isDone)) break;  // no later layer has flows on all cores
+
+    // Look for the last layer of `flow` in the remaining flows of each core. Those of the first
+    // core begin with `flow` or an earlier one. If a core finishes the layer, only its flows behind
+    // that remain. If all cores finish it, let them wait for each other there.
+    const uint32_t layer = flow.layers.back();
+    const std::vector<LayerEnd> ends = RemoveUntilLayerEnds(layer, remaining);
+    const bool haveAllCoresFinished = ends.size() == remaining.size();
+    if (haveAllCoresFinished) AddBarriersBehind(ends, barriers);
   }
   return barriers;
 }
@@ -245,7 +251,8 @@ void InsertWait(Block& flow, llvm::ArrayRef<Operation*> stores) {
   builder.create<WaitOp>(first.getLoc(), signals, core);
 }
 
-// A flow as the other cores see it.
+// The core of a flow, and the operation for which other cores wait before they read the flow's
+// results.
 struct FlowOnCore {
   uint8_t core;
   Operation* lastStore;  // after it, all results of the flow are in memory
@@ -255,9 +262,12 @@ struct FlowOnCore {
 // flows, in their order.
 class AwaitedStoreFinder {
  public:
-  // `order` says which flows read the results of which others.
-  AwaitedStoreFinder(const Precedence& order, llvm::ArrayRef<FlowOnCore> flows)
-      : order_(order), flows_(flows) {}
+  // `graph` says which flows read the results of which others.
+  explicit AwaitedStoreFinder(const FlowGraph& graph) : order_(graph.order) {
+    // Get the cores and stores of all flows now: the operations of a flow move to another block
+    // when InsertWait is called for it.
+    for (Block* flow : graph.flows) flows_.push_back({GetCore(flow), FindLastStore(flow)});
+  }
 
   // Returns the stores for which the flow with this number must wait, at most one for each other
   // core. Leaves out those for which an earlier flow of the same core has already waited.
@@ -287,7 +297,7 @@ class AwaitedStoreFinder {
   }
 
   const Precedence& order_;
-  const llvm::ArrayRef<FlowOnCore> flows_;
+  std::vector<FlowOnCore> flows_;
   // The flows for which a core hasn't waited yet. The keys are the core that computes the results,
   // and the core that reads them.
   std::map<std::pair<uint8_t, uint8_t>, PendingFlows> pending_;
@@ -296,15 +306,10 @@ class AwaitedStoreFinder {
 // Lets each flow wait until the results that it needs from other cores are in memory. `graph` tells
 // which flows need results of which others.
 void InsertWaits(const FlowGraph& graph) {
-  // Collect the cores and last stores of all flows first, because a flow moves to a new block when
-  // it gets a wait.
-  std::vector<FlowOnCore> flows;
-  for (Block* flow : graph.flows) flows.push_back({GetCore(flow), FindLastStore(flow)});
-
-  AwaitedStoreFinder finder(graph.order, flows);
+  AwaitedStoreFinder finder(graph);
   for (uint32_t i = 0; i < graph.flows.size(); ++i) {
-    const auto stores = finder.FindStores(i);
-    if (!stores.empty()) InsertWait(*graph.flows[i], stores);
+    const auto awaitedStores = finder.FindStores(/*flow=*/i);
+    if (!awaitedStores.empty()) InsertWait(*graph.flows[i], awaitedStores);
   }
 }
 

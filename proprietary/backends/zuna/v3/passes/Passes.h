@@ -24,16 +24,16 @@ std::unique_ptr<mlir::Pass> CreateDCEPass();
 // very many operations read a tensor, lets them read a view of it, which makes later passes faster.
 std::unique_ptr<mlir::Pass> CreateBlockSchedulingPass();
 
-// Gives each tensor a buffer in memory, and each buffer a channel mode: the channels of each pixel
-// are filled up to a multiple of it. Inserts copies of tensors that must lie in several buffers.
-// This pass runs again after flows have been joined. Then `isSecondRun` is true, and buffers that
-// have a channel mode keep it.
+// Gives each tensor a buffer in memory, and each buffer a channel mode, which tells how much room a
+// pixel takes there. Inserts copies of tensors that must lie in several buffers. This pass runs
+// again after flows have been joined. Then `isSecondRun` is true, and buffers that have a channel
+// mode keep it.
 std::unique_ptr<mlir::Pass> CreateBufferMaterializationPass(uint32_t level, bool isSecondRun);
 
-// Annotates the constant filters that will be stored compressed: those that compression makes much
-// smaller. If `isPruned` is true, the user has said that most weights of the network are zero, and
-// the other filters are compressed, too. Filters stay as they are if their layout can't be
-// compressed, or if there would be no tiles for their flow.
+// Annotates the constant filters that should be stored compressed: normally those that compression
+// makes smaller by at least an eighth. If `isPruned` is true, the user has said that most weights
+// of the network are zero, and the other filters are compressed, too. Filters stay as they are if
+// their layout can't be compressed, or if there would be no tiles for their flow.
 std::unique_ptr<mlir::Pass> CreateFilterAnalysisPass(bool isPruned);
 
 // Joins successive flows to one flow where that seems to pay, since the results between them then
@@ -62,9 +62,9 @@ std::unique_ptr<mlir::Pass> CreateFilterRepackingPass();
 // Moves all constants to the function's first block.
 std::unique_ptr<mlir::Pass> CreateConstantMergePass();
 
-// Chooses a core for each flow. If `reorders` is true, also changes the order of the flows: a flow
-// becomes ready once all flows whose results it reads are done, and flows that become ready earlier
-// come first.
+// Chooses a core for each flow. If `reorders` is true and there are several cores, also changes the
+// order of the flows: a flow becomes ready once all flows whose results it reads are done, and
+// flows that become ready earlier come first.
 std::unique_ptr<mlir::Pass> CreateFlowDispatchPass(uint32_t cores, const DispatchSearch& search,
                                                    bool reorders);
 
@@ -75,9 +75,9 @@ std::unique_ptr<mlir::Pass> CreateInsertHSEOperationsPass(uint32_t cores, bool h
 // Lets the engines within a core wait for each other's results.
 std::unique_ptr<mlir::Pass> CreateDependencyAnalysisPass();
 
-// Lets a flow wait until the flow before it on the same core is done, if the two flows divide the
-// share buffer among the engines in different ways. The share buffer is the memory on the chip
-// through which engines pass on their results.
+// Lets a flow wait for the flow before it on the same core if the two flows divide the share buffer
+// among the engines in different ways. The share buffer is the memory on the chip through which
+// engines pass on their results.
 std::unique_ptr<mlir::Pass> CreateWaitFlowAnalysisPass(uint32_t cores);
 
 }  // namespace quiren::zuna::V3_0

@@ -69,7 +69,8 @@ void AddPasses(mlir::PassManager& manager, const CompilerOptions& options, uint3
   conversion.addPass(CreateDCEPass());
   manager.addPass(mlir::createCanonicalizerPass());
 
-  // Tensors get buffers.
+  // Each tensor gets a buffer in memory. Before that, operations that only describe tensors move to
+  // the flows that need them, and unused operations are removed.
   auto& tiling = manager.nest<mlir::func::FuncOp>();
   tiling.addPass(CreateDCEPass());
   tiling.addPass(CreateBlockSchedulingPass());
@@ -97,7 +98,8 @@ void AddPasses(mlir::PassManager& manager, const CompilerOptions& options, uint3
   dispatch.addPass(CreateConstantMergePass());
   dispatch.addPass(CreateDCEPass());
 
-  // Flows get cores. Cores and their engines wait for each other.
+  // Each flow is assigned to a core. Then waits are added, by which cores and their engines wait
+  // for each other.
   dispatch.addPass(CreateFlowDispatchPass(cores, GetDispatchSearch(options),
                                           /*reorders=*/level >= 3 && !savesBandwidth));
   if (cores > 1) {

@@ -17,8 +17,8 @@ namespace quiren::zuna::V3_0 {
 void AddPasses(mlir::PassManager& manager, const CompilerOptions& options, uint32_t cores);
 
 // Imports a graph as an MLIR module, and runs the passes of AddPasses on it. Returns nullptr and
-// logs an error if a layer can't be imported or a pass fails. `context` must know the `zuna`
-// dialect, for which there is LoadZunaDialects.
+// logs an error if that fails, for example because a layer can't be imported. `context` must know
+// the `zuna` dialect, for which there is LoadZunaDialects.
 mlir::OwningOpRef<mlir::ModuleOp> MakeFlows(mlir::MLIRContext& context, const qir::Graph& graph,
                                             const CompilerOptions& options, uint32_t cores);
 

@@ -56,18 +56,18 @@ struct BankWriters {
   Writer last = kNone;  // the engine of the last operation that writes there
 };
 
-// Notes that `engine` writes to some banks of the share buffer, which is the memory between
-// engines. The annotations `start` and `end` of the operation tell the first and the last bank.
-// Does nothing if `end` is missing.
+// Notes that `engine` writes to some banks of the share buffer, the memory between engines. The
+// annotations `start` and `end` of `op` are the numbers of the first and the last bank. Does
+// nothing if `op` doesn't have the annotation `end`.
 mlir::LogicalResult AddWriter(Writer engine, Operation& op, const IntegerAnnotation& start,
                               const IntegerAnnotation& end, BankWriters& writers) {
   if (!op.hasAttr(end)) return mlir::success();
-  const int64_t first = GetIntAttr(&op, start), last = GetIntAttr(&op, end);
-  const bool hasBanks = first <= last;
-  if (hasBanks && (first < 0 || last >= BankWriters::kNumBanks)) {
-    return op.emitError("writes behind the share buffer");
+  const int64_t firstBank = GetIntAttr(&op, start), lastBank = GetIntAttr(&op, end);
+  for (int64_t bank = firstBank; bank <= lastBank; ++bank) {
+    const bool exists = bank >= 0 && bank < BankWriters::kNumBanks;
+    if (!exists) return op.emitError("writes behind the share buffer");
+    writers.byBank[bank] = engine;
   }
-  for (int64_t bank = first; bank <= last; ++bank) writers.byBank[bank] = engine;
   writers.last = engine;
   return mlir::success();
 }
@@ -112,9 +112,9 @@ void WaitForEngine(FlowIndicatorOp flow, Writer engine) {
   SetAnnotations(flow, {{annotations::WaitPrevFlowEngineId, GetEngineNumber(engine)}});
 }
 
-// A core can begin with a flow, its engines' work for a layer, while the previous one still runs.
-// If the engines write to other banks of the share buffer than in the previous flow, lets the flow
-// wait, since they might overwrite data of the previous flow.
+// A core can begin a flow while its previous flow still runs. But if other engines now write to the
+// banks of the share buffer, they might overwrite data of the previous flow. To prevent that, this
+// function makes such a flow wait for the previous one.
 mlir::LogicalResult AddWaitsBetweenFlows(mlir::func::FuncOp function, uint32_t cores) {
   std::vector<BankWriters> previousWriters(cores);  // in the previous flow of each core
   for (mlir::Block& block : function) {
@@ -124,9 +124,9 @@ mlir::LogicalResult AddWaitsBetweenFlows(mlir::func::FuncOp function, uint32_t c
     if (!writers) return mlir::failure();
 
     BankWriters& previous = previousWriters.at(flow.getCoreId());
-    const bool hasPreviousData = previous.last != kNone;
-    const bool hasSameWriters = writers->byBank == previous.byBank;
-    if (hasPreviousData && !hasSameWriters) {
+    const bool hadWriters = previous.last != kNone;
+    const bool hasOtherWriters = writers->byBank != previous.byBank;
+    if (hadWriters && hasOtherWriters) {
       // A flow can wait for only one engine, so take the last one that writes.
       WaitForEngine(flow, previous.last);
     }

@@ -7,8 +7,8 @@
 #include "qir/LayerQueries.h"
 #include "qir/ShapeDerivation.h"
 
-// Rules for convolutions, for fully connected layers, and for recurrent cells that consist of
-// these.
+// Rules that decide whether ZUNA 3.0 can run a convolution, a fully connected layer or a recurrent
+// cell (LSTM).
 
 namespace quiren::zuna::V3_0 {
 
@@ -84,8 +84,8 @@ void CheckBias(LayerReport& report) {
               "bias should be floating-point when the input is, and only then");
 }
 
-// Returns whether the engine can multiply inputs by weights of this size. Inputs with a zero point
-// need quantized weights with as many bits.
+// Returns whether the engine can multiply inputs by weights of this size. If the inputs have a
+// zero point, quantized weights must have as many bits.
 bool DoSizesMatch(DataType input, DataType filter) {
   if (!IsAsymmetric(input) || !IsQuantized(filter)) return true;
   return GetDataTypeSize(input) == GetDataTypeSize(filter);
@@ -100,7 +100,7 @@ void CheckQuantization(LayerReport& report) {
   const bool doTypesMatch = DoTypesMatch(input, filter, report.layer.HasDynamicWeight());
   if (!report.Need(doTypesMatch, "data type mismatch for input and filter")) return;
 
-  // These rules are only for types that match.
+  // The next two rules are only for inputs and filters whose types match.
   report.Need(AreScalesSupported(report), "Unsupported quantization parameters.");
   report.Need(!CanExceedAccumulator(report), "sums of so many 16-bit products can be cut off");
 }

@@ -6,7 +6,8 @@
 #include "proprietary/backends/zuna/v3/support/Rules.h"
 #include "qir/Numbers.h"
 
-// Rules for functions of one or two operands, and for conversions between types.
+// Rules that decide whether ZUNA 3.0 can run functions of one or two operands, and conversions
+// between types.
 
 namespace quiren::zuna::V3_0 {
 
@@ -89,8 +90,8 @@ void CheckDivision(const ElementWiseBase& layer, LayerReport& report) {
 // Returns whether quantized operands must get the scale of the result before the engine combines
 // them, as for sums and maxima.
 bool NeedsRescaledOperands(const ElementWiseBase& layer) {
-  // The engine rescales products afterwards, and other layers replace quotients and squared
-  // differences.
+  // For a product, the engine rescales the result instead. Divisions and squared differences have
+  // no rule here, since the compiler replaces them by other layers.
   return !layer.Is<ElementWiseMulLayer, ElementWiseDivLayer, SquaredDifferenceLayer>();
 }
 

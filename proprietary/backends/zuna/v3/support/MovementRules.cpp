@@ -4,7 +4,7 @@
 #include "proprietary/backends/zuna/v3/support/Rules.h"
 #include "qir/Dump.h"
 
-// Layers that move data, split it or join it.
+// Rules that decide whether ZUNA 3.0 can run layers that move data, split it or join it.
 
 namespace quiren::zuna::V3_0 {
 

@@ -1,8 +1,8 @@
 #include "proprietary/backends/zuna/WindowFit.h"
 #include "proprietary/backends/zuna/v3/support/Rules.h"
 
-// Rules for layers that move a window over an image, for layers that reduce or normalize whole
-// axes, and for layers that resize images.
+// Rules that decide whether ZUNA 3.0 can run layers that move a window over an image, layers that
+// reduce or normalize whole axes, and layers that resize images.
 
 namespace quiren::zuna::V3_0 {
 

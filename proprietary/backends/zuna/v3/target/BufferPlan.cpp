@@ -16,8 +16,8 @@ static uint64_t CreateId(qir::Context& context) {
   return context.CreateTensor({qir::DataType::UInt8, {1}})->GetId();
 }
 
-// Returns the entry of `operands` for the network's input or output that lies in `buffer`. Both
-// have the same link, which identifies an input or output across graphs.
+// Returns the entry of `operands` for the network's input or output that lies in `buffer`. Finds it
+// by the buffer's link, which identifies an input or output across graphs.
 static dla::IOEntry& FindEntry(DramBufferInterface buffer, dla::IOOpndToTensorMap& operands) {
   const bool isInput = buffer.getMemoryKind() == MemoryKind::kInput;
   auto& entries = isInput ? operands.mInputMap : operands.mOutputMap;

@@ -84,7 +84,7 @@ compiler::SupportOverview ZunaBackend::GetSupportOverview() const {
 // Compiles a part of a network for ZUNA 3.0. The result has a program of commands for each core,
 // and a description of the memory that they need. Returns nullptr if that fails.
 compiler::Task ZunaBackend::Compile(qir::Graph& graph, Device& device) {
-  // Replace layers that the engines can't compute by others.
+  // Let RunQirPipeline put other layers in place of those that ZUNA's engines can't compute.
   const std::optional<uint32_t> packId = GetPackId(graph);
   auto timer = StartTimer("QIR Pipeline", "Run QIR Pipeline");
   if (!RunQirPipeline(graph).ok) return nullptr;

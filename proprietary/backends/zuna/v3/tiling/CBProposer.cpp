@@ -16,9 +16,6 @@ using Mode = ConvWeightMode;
 // Proposals assume that tiles can use all rows of the convolution buffer except 256. This is the
 // size of the buffer's smallest regions.
 constexpr uint32_t kUsableRows = kCBRows - 256;
-// Proposals measure an input tile in blocks. This is how many steps the filter takes in a block,
-// along each axis.
-constexpr uint32_t kStepsPerBlock = 8;
 
 bool Is2DConvolution(Kind kind) { return IsConvolution(kind) && !IsConv3D(kind); }
 
@@ -33,20 +30,20 @@ bool IsUsable(const TileCtx& step, Mode mode) {
 }
 
 // Returns the weight modes that a convolution can use, the preferred one first. They say how many
-// channels and pixels the engine computes at once. If `forced` is one of them, returns only that.
+// channels and pixels the engine computes at once. If `forced` can be used, returns only that mode.
 llvm::SmallVector<Mode, 5> GetWeightModes(const TileCtx& step, std::optional<Mode> forced) {
   const bool hasSpecialMode = step.hasComputedFilter || IsDepthwise(step.kind);
   if (hasSpecialMode) return {GetDefaultWeightMode(step)};
   if (forced && IsUsable(step, *forced)) return {*forced};
 
+  // Prefer to compute several pixels at once, which is possible for some numbers of channels.
   llvm::SmallVector<Mode, 5> modes;
-  // For some numbers of channels, the engine can compute several pixels at once.
   for (const Mode mode : {k4ChannelsOf4Pixels, k16ChannelsOf2Pixels}) {
     if (IsUsable(step, mode)) modes.push_back(mode);
   }
+  // The other modes compute one pixel at a time. Prefer those that compute many channels of it.
   if (step.output.c > 16) {
     modes.push_back(k64ChannelsOfPixel);
-    // It is a rule of this search to try 32 channels only for numbers without a zero point.
     const bool hasZeroPoint = IsAsym8Bit(step.inputType) || IsAsym8Bit(step.filterType);
     if (!hasZeroPoint) modes.push_back(k32ChannelsOfPixel);
   }
@@ -54,44 +51,58 @@ llvm::SmallVector<Mode, 5> GetWeightModes(const TileCtx& step, std::optional<Mod
   return modes;
 }
 
-// Returns for how many output channels the weights fit into one place of the convolution buffer, if
-// the filter has `places` places of the same size there.
-uint32_t GetMaxOutputChannels(const CBFormulaV2& formula, uint32_t places) {
+// Returns how many places in the convolution buffer the tiles of an input take in turn, or those of
+// a filter. If there are two, the next tile can be loaded while the engine reads the current one.
+uint32_t CountPlaces(CBMode mode) { return GetNumOfMemoryRequests(mode); }
+
+// Returns how many rows of the convolution buffer a tile can take. If tiles take turns in two
+// places, for example, each place has half of the rows.
+uint32_t GetRowsPerTile(CBMode mode) { return kUsableRows / CountPlaces(mode); }
+
+// Returns for how many output channels the weights fit into `rows` rows of the convolution buffer.
+uint32_t GetMaxOutputChannels(const CBFormulaV2& formula, uint32_t rows) {
   const TileCtx& step = formula.step;
-  const uint32_t room = kUsableRows / places;
   if (IsDepthwise(step.kind)) {
-    return formula.GetRowCbWgt(step.output.c) <= room ? step.output.c : 0;
+    return formula.GetRowCbWgt(step.output.c) <= rows ? step.output.c : 0;
   }
   // The engine computes a set of outputs at once, so there must be room for whole sets.
   const uint32_t set = formula.mode == Mode::WgtDynamicConv ? 16 : GetOutputsPerSet(formula.mode);
-  return room / (formula.GetRowCbWgt(set) * CountSlices(step)) * set;
+  return rows / (formula.GetRowCbWgt(set) * CountSlices(step)) * set;
 }
 
-// Returns how many blocks of this size an input tile can have, if the input needs `places` places
-// in the convolution buffer, each with room for a whole tile.
-uint32_t GetMaxInputBlocks(const CBFormulaV2& formula, const NNSize& block, uint32_t places) {
-  const uint64_t room = kUsableRows / places;
-  return room / formula.GetRowCbAct(block.height, block.width);
+// Returns the size of the blocks in which the convolution buffer holds an input tile. A block is 8
+// strides wide and high. With a stride of 2, for example, it has 16 x 16 pixels, or more if the
+// engine computes several pixels at once.
+NNSize GetBlockSize(const TileCtx& step, Mode mode) {
+  constexpr uint32_t kStridesPerBlock = 8;
+  const NNSize stride = GetEffectiveStride(step, mode);
+  return {kStridesPerBlock * stride.width, kStridesPerBlock * stride.height};
 }
 
-// Returns how many places in the convolution buffer the tiles of an input take in turn, or those of
-// a filter. Each place has room for a whole tile.
-uint32_t CountPlaces(CBMode mode) { return GetNumOfMemoryRequests(mode); }
+// Returns the largest width and the largest height of an input tile that fits into `rows` rows of
+// the convolution buffer. Both are 0 if no tile fits.
+NNSize GetMaxInputSize(const CBFormulaV2& formula, uint64_t rows) {
+  const NNSize block = GetBlockSize(formula.step, formula.mode);
+  const uint32_t blocks = rows / formula.GetRowCbAct(block.height, block.width);
+  // A tile is widest if its blocks lie side by side, and highest if they lie one below the other.
+  return {.width = blocks * block.width, .height = blocks * block.height};
+}
 
 // Estimates how large the tiles of a convolution can be if its input and its filter share the
 // convolution buffer as `placements` says. Returns std::nullopt if there is no room for any tile.
-std::optional<CBProposal> Propose(const TileCtx& step, ActAndWgtPlacements placements, Mode mode) {
+std::optional<CBProposal> EstimateTiles(const TileCtx& step, ActAndWgtPlacements placements,
+                                        Mode mode) {
+  // The formula tells how many rows of the buffer a tile takes. Assume that no other channels are
+  // loaded before those of the input.
   const CBFormulaV2 formula{step, mode, /*hasLeadingChannels=*/false};
-  // Measure the input tile in whole blocks. Along each axis, the filter takes 8 steps in a block.
-  const NNSize stride = GetEffectiveStride(step, mode);
-  const NNSize block = {kStepsPerBlock * stride.width, kStepsPerBlock * stride.height};
-  const uint32_t blocks = GetMaxInputBlocks(formula, block, CountPlaces(placements.activations));
-  const uint32_t channels = GetMaxOutputChannels(formula, CountPlaces(placements.weights));
-  if (blocks == 0 || channels == 0) return std::nullopt;
+  // If tiles take turns in two places of the buffer, each of them can only have half of the rows.
+  const uint32_t bufferRowsForFilter = GetRowsPerTile(placements.weights);
+  const uint32_t bufferRowsForInput = GetRowsPerTile(placements.activations);
 
-  // A tile is widest if its blocks lie side by side, and highest if they lie one below the other.
-  const uint32_t maxWidth = blocks * block.width, maxHeight = blocks * block.height;
-  return CBProposal{placements, mode, {maxWidth, maxHeight, channels}};
+  const uint32_t maxChannels = GetMaxOutputChannels(formula, bufferRowsForFilter);
+  const NNSize maxInput = GetMaxInputSize(formula, bufferRowsForInput);
+  if (maxChannels == 0 || maxInput.width == 0) return std::nullopt;
+  return CBProposal{placements, mode, {maxInput.width, maxInput.height, maxChannels}};
 }
 
 // For how many columns and rows of its input, and for how many channels of its output, a
@@ -147,38 +158,42 @@ uint32_t GetOutputHeight(const TileCtx& step, uint32_t inputHeight) {
 }  // namespace
 
 // Estimates how large the tiles of a convolution can be, for each way in which its input and its
-// filter can share the convolution buffer, and for each weight mode that it can use.
+// filter can share the convolution buffer, and for each weight mode that it can use. If it can use
+// the mode `forced`, only looks at that one. Returns the preferred estimates first.
 llvm::SmallVector<CBProposal, 16> Propose(const TileCtx& step, std::optional<Mode> forced) {
   llvm::SmallVector<CBProposal, 16> proposals;
   if (!Is2DConvolution(step.kind)) return proposals;
-  const auto modes = GetWeightModes(step, forced);
 
-  // Begin with the placements that give the filter the most places, even if they leave little room
-  // for the input.
+  // Prefer placements where the parts of the filter take turns in two places of the buffer. Then
+  // the next part can be loaded while the engine reads the current one.
   auto allPlacements = GetPlacements(step);
   llvm::stable_sort(allPlacements, [](const ActAndWgtPlacements& a, const ActAndWgtPlacements& b) {
     return CountPlaces(a.weights) > CountPlaces(b.weights);
   });
+  // The weight modes say how many channels and pixels the engine computes at once.
+  const auto weightModes = GetWeightModes(step, forced);
   for (const ActAndWgtPlacements& placements : allPlacements) {
-    for (const Mode mode : modes) {
-      if (const auto proposal = Propose(step, placements, mode)) proposals.push_back(*proposal);
+    for (const Mode mode : weightModes) {
+      const auto proposal = EstimateTiles(step, placements, mode);
+      if (proposal) proposals.push_back(*proposal);
     }
   }
   return proposals;
 }
 
-// Returns the largest width, height and number of channels that the search for tiles should try for
-// the output of a layer. For a 2-D convolution, these are estimates: the buffer from which it reads
-// its input and its filter has no room for more. Returns std::nullopt if no tile fits.
+// Returns the largest output tile (OTile) that the search for tiles should try. The tiles of a 2-D
+// convolution are limited by the convolution buffer, which holds its input and its filter.
+// `placements` says how these share the buffer. If it is std::nullopt, they can share it in any
+// way. Returns std::nullopt if no tile fits.
 std::optional<TileSize> GetCutoffLargestOTile(const TileCtx& step,
                                               std::optional<ActAndWgtPlacements> placements,
                                               Mode weightMode) {
-  if (!Is2DConvolution(step.kind)) return step.output;  // there are no estimates for other layers
+  if (!Is2DConvolution(step.kind)) return step.output;  // try the whole output
   const Room room = FindLargestRoom(step, placements, weightMode);
   const bool hasRoom = room.outputChannels != 0;
   if (!hasRoom) return std::nullopt;
 
-  // The buffer holds a part of the input. Find out how much output can be computed from it.
+  // `room` limits the tiles of the input. Find out how much output can be computed from these.
   const TileSize tile = {std::min(step.output.w, GetOutputWidth(step, room.inputWidth)),
                          std::min(step.output.h, GetOutputHeight(step, room.inputHeight)),
                          std::min(step.output.c, room.outputChannels)};

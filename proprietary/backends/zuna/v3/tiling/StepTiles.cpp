@@ -44,8 +44,9 @@ bool IsCutAllowed(const TileSize& first, const TileSize& whole, const TilingFlag
   return (!cutsW || flags.w) && (!cutsH || flags.h) && (!cutsC || flags.c);
 }
 
-// How many input channels the first tile has, and how many each further tile has. A convolution
-// reads all channels for each tile, so the second number is 0.
+// How many channels the first tile of a layer's input has, and how many each further tile along the
+// channel axis has. A convolution or fully connected layer never cuts the channels of its input, so
+// it has no further tiles there, and `next` is 0.
 struct ChannelTiles {
   uint32_t first, next;
 };
@@ -75,22 +76,38 @@ struct AxisTiles {
   uint32_t inputExtent;
 };
 
-// Returns the input tiles of a layer along one axis: the height (&TileSize::h) or the width
-// (&TileSize::w). `cfg` has the tiles along all axes.
-AxisTiles GetAxis(const TileCtx& layer, const TileCfg& cfg, uint32_t TileSize::* axis) {
-  const bool isHeight = axis == &TileSize::h;
-  return {.firstExtent = cfg.input.first.*axis,
-          .nextExtent = cfg.input.next.*axis,
-          .secondStart = cfg.input.secondStart.*axis,
-          .distance = cfg.input.step.*axis,
-          .secondOutputStart = cfg.output.secondStart.*axis,
-          .count = cfg.counts.*axis,
-          .history = isHeight ? cfg.history.h : cfg.history.w,
-          .leadingPadding = isHeight ? layer.padding.top : layer.padding.left,
-          .trailingPadding = isHeight ? layer.padding.bottom : layer.padding.right,
-          .window = isHeight ? layer.kernel.height : layer.kernel.width,
-          .stride = isHeight ? layer.stride.height : layer.stride.width,
-          .inputExtent = layer.input.*axis};
+// Returns which rows of its input a layer reads for each tile of `cfg`, with the layer's padding,
+// window and stride.
+AxisTiles GetInputRows(const TileCtx& layer, const TileCfg& cfg) {
+  return {.firstExtent = cfg.input.first.h,
+          .nextExtent = cfg.input.next.h,
+          .secondStart = cfg.input.secondStart.h,
+          .distance = cfg.input.step.h,
+          .secondOutputStart = cfg.output.secondStart.h,
+          .count = cfg.counts.h,
+          .history = cfg.history.h,  // rows kept from the previous tile, which aren't read again
+          .leadingPadding = layer.padding.top,
+          .trailingPadding = layer.padding.bottom,
+          .window = layer.kernel.height,
+          .stride = layer.stride.height,
+          .inputExtent = layer.input.h};
+}
+
+// Returns which columns of its input a layer reads for each tile of `cfg`, with the layer's
+// padding, window and stride.
+AxisTiles GetInputColumns(const TileCtx& layer, const TileCfg& cfg) {
+  return {.firstExtent = cfg.input.first.w,
+          .nextExtent = cfg.input.next.w,
+          .secondStart = cfg.input.secondStart.w,
+          .distance = cfg.input.step.w,
+          .secondOutputStart = cfg.output.secondStart.w,
+          .count = cfg.counts.w,
+          .history = cfg.history.w,  // columns kept from the previous tile, which aren't read again
+          .leadingPadding = layer.padding.left,
+          .trailingPadding = layer.padding.right,
+          .window = layer.kernel.width,
+          .stride = layer.stride.width,
+          .inputExtent = layer.input.w};
 }
 
 // Returns whether the padding before the input ends within the first tile, so that no other tile
@@ -147,8 +164,8 @@ uint64_t EstimateInputBytes(const TileCtx& step, const TileCfg& cfg) {
   const uint32_t channelsPerLine = step.elementSize == 1 ? 16 : 8;  // lines of 16 bytes
   const uint64_t channels = AlignTo(cfg.input.first.c, channelsPerLine) +
                             AlignTo(cfg.input.next.c, channelsPerLine) * (cfg.counts.c - 1);
-  const uint64_t pixels = GetLoadedExtent(GetAxis(step, cfg, &TileSize::h)) *
-                          GetLoadedExtent(GetAxis(step, cfg, &TileSize::w));
+  const uint64_t pixels =
+      GetLoadedExtent(GetInputRows(step, cfg)) * GetLoadedExtent(GetInputColumns(step, cfg));
   return CountSlices(step) * step.batch * step.elementSize * channels * pixels;
 }
 
@@ -227,7 +244,8 @@ static bool CanCutChannels(Steps steps, ConvWeightMode weightMode) {
   const bool isSingleLayer = steps.size() == 1;
   if (isSingleLayer) return true;
 
-  // If there are several steps, it doesn't cut them for these layers, either.
+  // If several steps are computed together, this compiler doesn't cut the channels for these kinds
+  // of layers, either.
   if (HasKind(steps, {Kind::FullyConnected, Kind::GlobalPool, Kind::Pool})) return false;
   // A convolution needs all channels of the layer before it, even for a tile with few channels.
   const bool hasConvolutionBehindFirst = llvm::any_of(
@@ -252,26 +270,29 @@ static int32_t GetOverlapOfWindows(int32_t window, int32_t stride, int32_t overl
   return sharedWithNextWindow + overlap * stride;
 }
 
-// Returns how many columns (or rows) of its input a layer needs for both of two neighbouring tiles,
-// if both contain `overlap` columns of its output. Numbers are negative if there is a gap.
+// Returns by how many columns (or rows) two neighbouring tiles overlap in the input of a layer, if
+// they overlap by `outputOverlap` columns in its output. Numbers are negative if there is a gap.
 static int32_t GetOverlapOfInput(Kind kind, int32_t kernel, int32_t stride, int32_t dilation,
-                                 int32_t overlap) {
+                                 int32_t outputOverlap) {
   switch (kind) {
     case Kind::Conv:
     case Kind::Depthwise:
     case Kind::Pool:
-      return GetOverlapOfWindows(kernel, stride, overlap);
+      return GetOverlapOfWindows(kernel, stride, outputOverlap);
     case Kind::DilatedConv:
     case Kind::DilatedDepthwise: {  // the engine only computes them with a stride of 1
       const int32_t window = (kernel - 1) * dilation + 1;
-      return GetOverlapOfWindows(window, /*stride=*/1, overlap);
+      return GetOverlapOfWindows(window, /*stride=*/1, outputOverlap);
     }
-    case Kind::TransposedConv:  // its window moves over the input column by column
-      return GetOverlapOfWindows(kernel, /*stride=*/1, /*overlap=*/0);  // it is the last layer
+    case Kind::TransposedConv:
+      // Its window moves on by one column of the input at a time, so two neighbouring windows share
+      // all columns but one. `outputOverlap` is always 0 here, since no other layer can read the
+      // tiles of a transposed convolution.
+      return kernel - 1;
     case Kind::Resize:  // interpolates, so neighbouring tiles normally share a column
       return 1;
     default:  // such as an element-wise layer, which reads a column for each one of its output
-      return overlap;
+      return outputOverlap;
   }
 }
 
@@ -306,22 +327,26 @@ static bool HasFixedOverlapOfInput(const TileCtx& step, const TileOverlap& outpu
   return step.kind != Kind::Resize || isEmpty;
 }
 
-// Returns for each step how many columns and rows of its input a tile gets from the previous tile,
-// so that the step before needn't compute them again. A step is a layer.
+// Returns for each step, which is a layer, how many columns and rows of its input are kept for the
+// next tile, which needs them again. For a convolution with a window of 3 x 3 pixels and a stride
+// of 1, it is normally 2 of each.
 llvm::SmallVector<RBHistoryType, 4> GetHistories(const TileContext& context) {
   const Steps steps = context.steps;
   llvm::SmallVector<RBHistoryType, 4> kept(steps.size());  // nothing yet
   if (!context.options.keepsHistory) return kept;
 
-  // Go backwards: the overlap of a step's output tiles decides how much its input tiles overlap.
-  // The first step keeps nothing, since it reads its input from memory.
-  TileOverlap outputOverlap;  // the tiles of the last step's output don't overlap
+  // Go from the last layer to the second one. The first layer keeps no part of its input for the
+  // next tile, since it reads its input from memory.
+  TileOverlap outputOverlap;  // of neighbouring tiles: 0 in the output of the last layer
   for (size_t i = steps.size() - 1; i > 0; --i) {
-    // Only an overlap that is the same for all tiles can be kept, here and by earlier steps.
+    // If the overlap of neighbouring tiles isn't the same everywhere, this layer and all before it
+    // keep no part of their input for the next tile.
     if (!HasFixedOverlapOfInput(steps[i], outputOverlap)) break;
     const TileOverlap inputOverlap = GetOverlapOfInput(steps[i], outputOverlap);
     kept[i] = GetHistory(steps[i].kind, inputOverlap);
-    // The step before computes the rest of the overlap for both tiles.
+
+    // The previous layer computes this input, but needn't compute again what is kept. So if tiles
+    // share 2 rows here, its output tiles overlap by 0 rows if these are kept, and otherwise by 2.
     outputOverlap = {.columns = inputOverlap.columns - kept[i].w,
                      .rows = inputOverlap.rows - kept[i].h};
   }
@@ -362,38 +387,46 @@ static bool CanComputeTiles(const TileCtx& step, const TileCfg& cfg, const TileC
   return IsTileCfgRealisable(step, cfg);
 }
 
-// Returns the input tiles that a step needs for the tiles `output`. `history` tells how much of its
-// input each tile gets from the previous one.
-static TileSeries GetInputTiles(const TileCtx& step, const TileSeries& output,
-                                const RBHistoryType& history) {
-  const ChannelTiles channels = GetInputChannels(step, output.first, output.next);
-  return RunTileCfgDerivation(step, output, channels.first, channels.next, history);
+// Returns which tiles of its output a layer must compute, so that the next layer can read its own
+// tiles, `tilesOfNext`. Returns std::nullopt if the layer can't compute them.
+static std::optional<TileSeries> GetOutputTiles(const TileCtx& layer, const TileCfg& tilesOfNext) {
+  if (!CanComputeChannels(layer, tilesOfNext.input.first.c)) return std::nullopt;
+  const TileSeries output = InitDerivationFromTileCfg(layer, tilesOfNext);
+  const bool isLargerThanWhole = output.first.h > layer.output.h || output.first.w > layer.output.w;
+  if (isLargerThanWhole) return std::nullopt;
+  return output;
 }
 
-// Sets `cfg` to the tiles in which a layer must be computed, so that the next layer can read its
-// own tiles, `consumer`. `history` tells how many rows and columns of its input each tile gets from
-// the previous one. Returns false if the engine can't compute such tiles.
-static bool SetTilesForConsumer(const TileCtx& step, const TileCfg& consumer,
-                                const RBHistoryType& history, TileCfg& cfg) {
-  if (!CanComputeChannels(step, consumer.input.first.c)) return false;
-  // What the next layer reads is the output of this one.
-  const TileSeries output = InitDerivationFromTileCfg(step, consumer);
-  const bool isLargerThanWhole = output.first.h > step.output.h || output.first.w > step.output.w;
-  if (isLargerThanWhole) return false;
+// Returns the input tiles that a layer needs for the tiles `output`. `history` tells how much of
+// its input each tile gets from the previous one.
+static TileSeries GetInputTiles(const TileCtx& layer, const TileSeries& output,
+                                const RBHistoryType& history) {
+  const ChannelTiles channels = GetInputChannels(layer, output.first, output.next);
+  return RunTileCfgDerivation(layer, output, channels.first, channels.next, history);
+}
 
-  const TileSeries input = GetInputTiles(step, output, history);
-  cfg = MakeTileCfg(input, output, step.output, consumer.mode);
-  cfg.history = history;
-  return CanComputeTiles(step, cfg, consumer);
+// Finds the tiles in which a layer must be computed, so that the next layer can read its own tiles,
+// `tilesOfNext`. Writes them to `tiles`, or returns false if the layer can't be computed like this.
+// `history` tells how much of the layer's input each tile gets from the previous one.
+static bool SetTilesForNextLayer(const TileCtx& layer, const TileCfg& tilesOfNext,
+                                 const RBHistoryType& history, TileCfg& tiles) {
+  // The next layer decides which output is needed, and the output decides about the input.
+  const std::optional<TileSeries> output = GetOutputTiles(layer, tilesOfNext);
+  if (!output) return false;
+  const TileSeries input = GetInputTiles(layer, *output, history);
+
+  tiles = MakeTileCfg(input, *output, /*whole=*/layer.output, tilesOfNext.mode);
+  tiles.history = history;
+  return CanComputeTiles(layer, tiles, tilesOfNext);
 }
 
 // Finds out which tiles all earlier steps must compute for the tiles of the last one. Returns false
 // if an engine can't compute such tiles.
 bool DeriveTileCfgs(TileContext& context, llvm::ArrayRef<RBHistoryType> histories) {
   for (size_t i = context.steps.size() - 1; i > 0; --i) {
-    const TileCfg& consumer = context.cfgs[i];
-    if (!SetTilesForConsumer(context.steps[i - 1], consumer, histories[i - 1],
-                             context.cfgs[i - 1])) {
+    const TileCfg& tilesOfNext = context.cfgs[i];
+    if (!SetTilesForNextLayer(context.steps[i - 1], tilesOfNext, histories[i - 1],
+                              context.cfgs[i - 1])) {
       return false;
     }
   }
@@ -408,8 +441,8 @@ static bool ReadsMoreThanHistory(const AxisTiles& tiles) {
 
 // Returns whether an engine can compute a layer in these tiles.
 bool IsTileCfgRealisable(const TileCtx& step, const TileCfg& cfg) {
-  const AxisTiles rows = GetAxis(step, cfg, &TileSize::h);
-  const AxisTiles columns = GetAxis(step, cfg, &TileSize::w);
+  const AxisTiles rows = GetInputRows(step, cfg);
+  const AxisTiles columns = GetInputColumns(step, cfg);
   if (!ReadsMoreThanHistory(rows) || !ReadsMoreThanHistory(columns)) return false;
 
   // For some layers, the tiles must also suit the window and the padding.

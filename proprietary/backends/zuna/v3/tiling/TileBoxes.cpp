@@ -135,7 +135,8 @@ void TileCandidateSpace::AddFCBox() {
   boxes.emplace_back(onePixel, onePixel, allChannels);
 }
 
-// Returns the first size to try in a box in which tiles get smaller.
+// Returns the tile size with which the search should begin if it goes from larger tiles to smaller
+// ones.
 TileSize TileCandidateSpace::GetShrinkStart(const TileSize& increments) const {
   const TileSize& whole = last_.output;
   return {GetFirstExtent(whole.w, largest_.w, smallest_.w, increments.w),

@@ -17,7 +17,7 @@ using TileBoxes = llvm::SmallVector<TileBox, 6>;
 class TileCandidateSpace {
  public:
   // No tile will be smaller than `smallest`, except in the box for fully connected layers. Boxes
-  // that shrink tiles begin with `largest` or with less.
+  // that shrink tiles normally begin with `largest` or with less.
   TileCandidateSpace(const TileContext& context, ConvWeightMode weightMode,
                      const TileSize& smallest, const TileSize& largest);
 
@@ -28,21 +28,21 @@ class TileCandidateSpace {
   void AddFullOutputBox();
   // Adds a box with a single tile, the only one that suits fully connected layers.
   void AddFCBox();
-  // Each of these functions adds a box in which tiles get smaller along the axes that its name
-  // tells.
+  // Each of these functions adds a box, which is a range of tile sizes, that goes from larger tiles
+  // to smaller ones. The function's name tells along which axes they get smaller.
   void AddHeightShrinkBox(const TileSize& increments);
   void AddWidthHeightShrinkBox(const TileSize& increments);
   void AddAllShrinkBox(const TileSize& increments);
-  // Adds a box in which tiles get smaller along all axes. For 2-D convolutions, first adds boxes in
-  // which tiles change along some axes only.
+  // Adds a box, which is a range of tile sizes, that goes from larger tiles to smaller ones along
+  // all axes. For 2-D convolutions, first adds boxes whose sizes differ along some axes only.
   void AddShrinkBoxes(const TileSize& increments);
 
   TileBoxes boxes;
 
  private:
-  // Returns the first size of a box in which tiles get smaller. Its width and height are normally
-  // half of the output's, since larger tiles would cut the output into just as many, but less even
-  // parts. Its channels are those of `largest_`.
+  // Returns the tile size with which a search should begin if it goes from larger tiles to smaller
+  // ones. It normally has half of the output's width and height, since larger tiles would cut the
+  // output into just as many, but less even parts. It has as many channels as `largest_`.
   TileSize GetShrinkStart(const TileSize& increments) const;
   void AddWidthShrinkBox(const TileSize& increments);
   void AddChannelGrowBox(const TileSize& increments);

@@ -66,26 +66,34 @@ StepStatus UseEnginesForSecondOperand(const SBCtx& sb, const EweData& operand, U
   return StepStatus::Joined;
 }
 
+// Returns StepStatus::Joined if the engines of a connection are free, and otherwise why the layers
+// can't be computed together. `used` are the engines of earlier connections.
+StepStatus CheckFreeEngines(const SBCtx& sb, bool isLastConnection, const UsedEngines& used) {
+  if (sb.producer & used.writers) return StepStatus::SharedEngine;
+  const uint8_t readTwice = sb.consumers & used.readers;
+  if (readTwice == 0) return StepStatus::Joined;
+
+  // The store engine would have to store this tensor and an earlier one. But if the next layer
+  // joins, too, it may read this tensor on the chip. Then only the earlier one must be stored.
+  const bool wouldStoreTwo = readTwice & kSte;
+  return wouldStoreTwo && isLastConnection ? StepStatus::NeedsNextFlow : StepStatus::SharedEngine;
+}
+
 // Marks the engines of a connection as used: the one that writes its data, and those that read it.
 // Each engine can write once and read once. Returns StepStatus::Joined if they were free, and
-// otherwise why the layers can't be computed together.
+// otherwise why the layers can't be computed together. `isLastConnection` only affects this reason.
 StepStatus UseEngines(const SBCtx& sb, bool isLastConnection, UsedEngines& used) {
-  if (sb.producer == kConv) {  // behind a convolution, all engines are free again
+  // Engines only count as used until the next convolution, so forget those before this one.
+  if (sb.producer == kConv) {
     used = {.writers = kConv, .readers = sb.consumers};
     return StepStatus::Joined;
   }
-
-  // Only the element-wise engine can read twice: it has two operands.
+  // The element-wise engine can read twice, since it has two operands.
   const auto* ewe = sb.FindConsumerData<EweData>();
   if (ewe && ewe->isSecondInput) return UseEnginesForSecondOperand(sb, *ewe, used);
 
-  if (sb.producer & used.writers) return StepStatus::SharedEngine;
-  const uint8_t readTwice = sb.consumers & used.readers;
-  // The store engine can't store two tensors. But if the next layer joins, too, it may read the
-  // last tensor on the chip. Then only the other one must be stored.
-  const bool wouldStoreTwo = readTwice & kSte;
-  if (wouldStoreTwo && isLastConnection) return StepStatus::NeedsNextFlow;
-  if (readTwice != 0) return StepStatus::SharedEngine;
+  const StepStatus status = CheckFreeEngines(sb, isLastConnection, used);
+  if (status != StepStatus::Joined) return status;
   used.writers |= sb.producer;
   used.readers |= sb.consumers;
   return StepStatus::Joined;
@@ -169,7 +177,7 @@ void TileContext::CountConvolution() {
   if (!followsOtherStep) return;
   ++fusedSteps;
   // `flowCost`, the time to set up the engines, only counts the steps from the last convolution on.
-  // So take away the cost of all steps before this one.
+  // This is now the step that was added last, so take away the cost of all steps before it.
   flowCost -= flowCostBeforeLastStep_;
 }
 

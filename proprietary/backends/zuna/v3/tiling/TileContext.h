@@ -25,7 +25,7 @@ struct TileOptions {
 enum class StepStatus : uint8_t {
   Joined = 0,  // it has become the next step
   TooManySteps = 1,
-  Refused = 2,       // one of its operations can't follow another step
+  Refused = 2,       // one of its operations can't be computed in tiles, or after the other steps
   SharedEngine = 3,  // two connections would use an engine at the same time
   // The results of two steps would be stored, which is impossible. The flow can only join together
   // with the one after it.
@@ -67,8 +67,8 @@ struct TileContext {
   // all steps count.
   uint32_t flowCost = 0;
 
-  // These lists have an element for each step. The elements never move in memory, because
-  // connections point to them.
+  // These lists have an element for each step. Those of `steps` and `cfgs` never move in memory,
+  // because connections point to them.
   std::vector<TileCtx> steps;
   std::vector<TileCfg> cfgs;
   std::vector<ConvWeightMode> weightModes;

@@ -14,7 +14,6 @@ namespace {
 using Kind = TileComputationKind;
 using Mode = ConvWeightMode;
 using Placements = std::optional<ActAndWgtPlacements>;
-using Histories = llvm::ArrayRef<RBHistoryType>;
 
 // How many columns, rows and channels the engines normally compute at once.
 constexpr TileSize kComputedAtOnce = {.w = 8, .h = 4, .c = 16};
@@ -28,8 +27,8 @@ Mode ChooseWeightMode(const TileCtx& step, Mode wanted) {
   return canUseOthers && wantsOther ? wanted : defaultMode;
 }
 
-// Returns the weight mode of the last convolution. If it has few output channels, it can get WgtOC4
-// or WgtOC8, which compute several pixels at once.
+// Returns the weight mode of the last convolution. With certain numbers of output channels, it can
+// get WgtOC4 or WgtOC8, which compute several pixels at once.
 Mode ChooseLastWeightMode(const TileCtx& step, Mode wanted, bool avoidsWgtOC4) {
   if (!step.hasComputedFilter) {
     if (CanUseWgtOC4(step) && !avoidsWgtOC4) return Mode::WgtOC4;
@@ -65,11 +64,12 @@ bool SetUpModesAndConnections(TileContext& context) {
   return SetUpConnections(context.connections);
 }
 
-// Notes how many columns and rows the reader of `connection`, a convolution, takes over from
-// earlier tiles because its windows need them again. Returns whether there are any.
+// Tells the convolution that reads `connection` how many columns and rows of its input are kept
+// from the previous tile. Returns whether there are any. `cfg` has the tiles of the convolution.
 bool SetHistory(const TileCfg& cfg, SBCtx& connection) {
   // The fields have 8 bits, so larger numbers count as 255.
   const auto fitToField = [](uint32_t value) { return std::min(value, uint32_t{UINT8_MAX}); };
+  // Along an axis with a single tile, there is no previous tile.
   const uint32_t columns = cfg.counts.w > 1 ? fitToField(cfg.history.w) : 0;
   const uint32_t rows = cfg.counts.h > 1 ? fitToField(cfg.history.h) : 0;
   for (EngineData& data : connection.consumerData) {
@@ -185,16 +185,6 @@ class TileTime {
   const bool is8Bit_;
 };
 
-// Sets the tiles of all steps so that the first tile of the last step has the size `tile`. Returns
-// false if the steps can't be computed in such tiles.
-bool SetTiles(TileContext& context, const TileSize& tile, const TilingFlags& flags,
-              Histories histories) {
-  const auto cfg = MakeTileCfg(context.steps.back(), tile, flags, histories.back());
-  if (!cfg) return false;
-  context.cfgs.back() = *cfg;
-  return DeriveTileCfgs(context, histories);
-}
-
 // What became of an attempt to use tiles of a certain size.
 enum class Trial {
   Fits,
@@ -202,74 +192,48 @@ enum class Trial {
   Impossible  // the steps can't be computed in such tiles
 };
 
-// Tries the tile sizes of `box` one after the other, until `attempt` returns Trial::Fits for one of
-// them. Returns false if no tile fits.
+// Goes on from a tile size that is too large, and can skip many others that are too large as well.
+// Calls `attempt` for a few sizes to find out which. The next size can still be too large.
 template <typename Attempt>
-bool FindFit(TileBox& box, Attempt&& attempt) {
-  const auto isNotTooLarge = [&](const TileSize& tile) { return attempt(tile) != Trial::TooLarge; };
+void SkipTooLargeSizes(TileBox& sizes, Attempt& attempt) {
+  sizes.StepToFit([&](const TileSize& tile) { return attempt(tile) != Trial::TooLarge; });
+}
+
+// Goes through a range of tile sizes until one fits. `attempt` tries a size, and tells what became
+// of it. Returns false if no size fits.
+template <typename Attempt>
+bool FindFit(TileBox& sizes, Attempt&& attempt) {
   constexpr uint32_t kMaxImpossible = 100'000;  // ends a search that would take too long
-  uint32_t impossible = 0;
-  while (!box.isExhausted() && impossible < kMaxImpossible) {
-    const Trial trial = attempt(box.tile());
-    if (trial == Trial::Fits) return true;
-    if (trial == Trial::Impossible) {
-      ++impossible;
-      box.Step();
-    } else {
-      // StepToFit can skip many sizes at once. It calls `attempt` for a few of them to find out
-      // which. The size after them can still be too large or impossible, so the loop tries it, too.
-      box.StepToFit(isNotTooLarge);
+  uint32_t numImpossible = 0;
+  while (!sizes.isExhausted() && numImpossible < kMaxImpossible) {
+    switch (attempt(sizes.tile())) {
+      case Trial::Fits:
+        return true;
+      case Trial::TooLarge:
+        SkipTooLargeSizes(sizes, attempt);
+        break;
+      case Trial::Impossible:
+        ++numImpossible;
+        sizes.Step();  // goes on to the next size
+        break;
     }
   }
   return false;
 }
 
-// Returns whether a tile of this size takes at most `setUpCycles` cycles, the time to set up the
-// next flow. Also returns true if the steps can't be computed in such tiles.
-bool FitsRVBound(TileContext& context, uint32_t setUpCycles, const TileSize& tile,
-                 const TilingFlags& flags, Histories histories) {
-  return !SetTiles(context, tile, flags, histories) ||
-         TileTime(context).EstimateCycles() <= setUpCycles;
+// Returns the smallest tile size that the search normally tries for a layer: one pixel, with as
+// many channels as the engines compute at once.
+TileSize GetSmallestTile(const TileCtx& layer) {
+  return {.w = 1, .h = 1, .c = std::min(layer.output.c, kComputedAtOnce.c)};
 }
 
-// Returns whether each tile should take more than `setUpCycles` cycles, so that the engines needn't
-// wait for the next flow. The time doesn't matter if `setUpCycles` is 0, or if one of the steps is
-// a WholePool, which must go through the whole image before the next step can begin.
-bool ShouldOutlastSetUp(const TileContext& context, uint32_t setUpCycles) {
-  return setUpCycles != 0 && llvm::none_of(context.steps, [](const TileCtx& step) {
-           return step.kind == Kind::WholePool;
-         });
-}
-
-// Returns whether a tile of this size takes at most `setUpCycles` cycles, the time to set up the
-// next flow, so that the engines would have to wait for it. Also returns true if the steps can't be
-// computed in such tiles, and false if waiting doesn't matter.
-bool IsTooShort(TileContext& context, uint32_t setUpCycles, const TileSize& tile,
-                const TilingFlags& flags, Histories histories) {
-  return ShouldOutlastSetUp(context, setUpCycles) &&
-         FitsRVBound(context, setUpCycles, tile, flags, histories);
-}
-
-// Returns the smallest tile size that the search should try. If there are tiles that take more than
-// `setUpCycles` cycles, smaller ones aren't worth trying, since the engines would have to wait.
-TileSize GetSmallestTile(TileContext& context, uint32_t setUpCycles, const TilingFlags& flags,
-                         Histories histories) {
-  const TileSize& whole = context.steps.back().output;
-  const TileSize smallest = {1, 1, std::min(whole.c, kComputedAtOnce.c)};
-  if (!ShouldOutlastSetUp(context, setUpCycles)) return smallest;
-
-  // Let the width and the height grow until a tile takes long enough. `flags` tells which axes can
-  // be cut; the others always have their whole extent.
-  constexpr uint32_t kStepW = kComputedAtOnce.w, kStepH = kComputedAtOnce.h;
-  TileSize tile = {flags.w ? std::min(whole.w, kStepW) : whole.w,
-                   flags.h ? std::min(whole.h, kStepH) : whole.h, flags.c ? smallest.c : whole.c};
-  while (IsTooShort(context, setUpCycles, tile, flags, histories)) {
-    const bool growsW = tile.w + kStepW <= whole.w, growsH = tile.h + kStepH <= whole.h;
-    if (!growsW && !growsH) return smallest;  // none takes long enough
-    if (growsW) tile.w += kStepW;
-    if (growsH) tile.h += kStepH;
-  }
-  return tile;
+// Returns the largest tile size that the search should try for a layer, or std::nullopt if there is
+// no room for any tile. `placements` and `weightMode` tell how a convolution uses its buffer.
+std::optional<TileSize> GetLargestTile(const TileCtx& layer, const Placements& placements,
+                                       Mode weightMode) {
+  const auto largest = GetCutoffLargestOTile(layer, placements, weightMode);
+  const bool hasRoom = largest && largest->c >= GetSmallestTile(layer).c;
+  return hasRoom ? largest : std::nullopt;
 }
 
 // Adds the tile sizes for layers with a global pool among them. It needs whole images, so tiles can
@@ -284,63 +248,55 @@ void AddGlobalPoolBoxes(const TileContext& context, const TileSize& largest,
   space.AddBox(largest, {largest.w, largest.h, channelsPerLine});
 }
 
-// Returns whether the search should first try tiles of the largest width for a layer. It is a fixed
-// choice to do this for convolutions with 1 or 4 output channels.
+// Returns whether the search should first try tiles of the largest width for a layer. As a
+// heuristic, it does so for convolutions with 1 or 4 output channels.
 bool PrefersWideTiles(const TileCtx& layer) {
   return IsConvolution(layer.kind) && (layer.output.c == 1 || layer.output.c == 4);
 }
 
-// Adds the tile sizes that the search should try for the output of the last layer. They are given
-// as boxes, which are ranges of sizes, and the search goes through one box after the other.
-// Normally, sizes change by multiples of `increments`.
-void AddStepSearchBoxes(const TileContext& context, const TileSize& largest,
-                        const TileSize& increments, TileCandidateSpace& space) {
-  const TileCtx& last = context.steps.back();
-  const bool hasGlobalPool = llvm::any_of(context.steps, [](const TileCtx& step) {
+// Returns whether one of the steps pools a whole image to a single pixel.
+bool HasGlobalPool(llvm::ArrayRef<TileCtx> steps) {
+  return llvm::any_of(steps, [](const TileCtx& step) {
     return step.kind == Kind::GlobalPool || step.kind == Kind::WholePool;
   });
-  if (hasGlobalPool) {
+}
+
+// Returns the tile sizes that the search should try for the output of the last layer. A box is a
+// range of sizes, which normally change by multiples of `increments`. `weightMode` says how many
+// outputs of a convolution are computed at once.
+TileBoxes BuildStepSearchBoxes(const TileContext& context, const TileSize& smallest,
+                               const TileSize& largest, const TileSize& increments,
+                               Mode weightMode) {
+  TileCandidateSpace space(context, weightMode, smallest, largest);  // collects the boxes
+  const TileCtx& last = context.steps.back();
+  if (HasGlobalPool(context.steps)) {
     AddGlobalPoolBoxes(context, largest, space);
   } else if (last.kind == Kind::FullyConnected) {
     space.AddFCBox();
   } else if (PrefersWideTiles(last)) {
-    space.AddHeightShrinkBox(increments);       // tiles of the largest width, ...
-    space.AddWidthHeightShrinkBox(increments);  // ... then narrower ones, ...
-    space.AddAllShrinkBox(increments);          // ... and then also with fewer channels
+    // In each of these boxes, tiles get smaller along the axes that its name tells.
+    space.AddHeightShrinkBox(increments);
+    space.AddWidthHeightShrinkBox(increments);
+    space.AddAllShrinkBox(increments);  // width, height and channels
   } else {
-    space.AddFullOutputBox();          // a single tile
+    space.AddFullOutputBox();          // the whole output as a single tile
     space.AddShrinkBoxes(increments);  // smaller tiles
   }
-}
-
-// Returns the tile sizes that the search should try for the output of the last layer, or none if
-// there is no room for any tile. Most change by multiples of `increments`. If possible, each tile
-// takes more than `setUpCycles` cycles, so that the engines needn't wait for the next flow.
-TileBoxes BuildStepSearchBoxes(TileContext& context, Mode mode, const Placements& placements,
-                               const TileSize& increments, uint32_t setUpCycles,
-                               Histories histories) {
-  const TileCtx& last = context.steps.back();
-  const auto largest = GetCutoffLargestOTile(last, placements, mode);
-  const uint32_t fewestChannels = std::min(last.output.c, kComputedAtOnce.c);
-  if (!largest || largest->c < fewestChannels) return {};
-
-  const TilingFlags flags = GetTilingFlags(context, mode);
-  const TileSize smallest = GetSmallestTile(context, setUpCycles, flags, histories);
-  TileCandidateSpace space(context, mode, smallest, *largest);
-  AddStepSearchBoxes(context, *largest, increments, space);
   return std::move(space.boxes);
 }
 
-// How convolutions use the convolution buffer: their weight mode, and the way in which tiles share
-// the buffer. If a member is std::nullopt, Allocate chooses it.
-struct Sharing {
-  std::optional<Mode> weightMode;
-  Placements placements;
+// How a convolution or a fully connected layer is computed. If a member is std::nullopt, Allocate
+// chooses it.
+struct ConvolutionSettings {
+  std::optional<Mode> weightMode;  // how many outputs the engine computes at once
+  Placements placements;           // how the input and the filter share the convolution buffer
 };
-bool Allocate(TileContext& context, const Sharing& sharing) {
+constexpr ConvolutionSettings kLetAllocateChoose = {std::nullopt, std::nullopt};
+
+bool Allocate(TileContext& context, const ConvolutionSettings& settings) {
   llvm::SmallVector<ActAndWgtPlacements, 1> placements;
-  if (sharing.placements) placements.push_back(*sharing.placements);
-  return Allocate(context, sharing.weightMode, placements);
+  if (settings.placements) placements.push_back(*settings.placements);
+  return Allocate(context, settings.weightMode, placements);
 }
 
 // Returns how many bytes a step reads from memory, in the better order of its tiles. ComputeTraffic
@@ -349,13 +305,19 @@ uint64_t GetLeastTraffic(const TileCfg& cfg) {
   return std::min(cfg.imageFirstTraffic.total(), cfg.channelsFirstTraffic.total());
 }
 
-// Makes `cfg` the tiles of a single step, and finds places for their data, unless these tiles were
-// the last ones that were tried.
-bool UseTiles(TileContext& context, const TileCfg& cfg, const Sharing& sharing) {
+// Makes `cfg` the tiles of a single step again, and finds places for their data, unless these tiles
+// were the last ones that were tried.
+bool RestoreTiles(TileContext& context, const TileCfg& cfg, const ConvolutionSettings& settings) {
   const bool havePlaces = context.cfgs[0] == cfg;
   if (havePlaces) return true;
   context.cfgs[0] = cfg;
-  return Allocate(context, sharing);
+  return Allocate(context, settings);
+}
+
+// Chooses the order in which the tiles are computed, so that the steps read little from memory.
+void ChooseTileOrder(TileContext& context) {
+  ComputeTraffic(context);
+  ChooseWalkMode(context);
 }
 
 // Returns along which axes the search may cut the output of the last step.
@@ -365,30 +327,42 @@ TilingFlags GetCuttableAxes(const TileContext& context) {
   return GetTilingFlags(context, Mode::Wgt1OC);
 }
 
-// Searches for tiles of a single step. Compares the first size of each box that fits on the chip,
-// and takes the one that reads the least from memory. With `firstFit`, takes the first of all.
-bool SearchBoxes(TileContext& context, TileBoxes boxes, const Sharing& sharing, bool firstFit) {
-  const TilingFlags flags = GetCuttableAxes(context);
-  const auto attempt = [&](const TileSize& tile) {
-    const auto cfg = MakeTileCfg(context.steps[0], tile, flags, {});
-    if (!cfg) return Trial::Impossible;
-    context.cfgs[0] = *cfg;
-    return Allocate(context, sharing) ? Trial::Fits : Trial::TooLarge;
-  };
+// Cuts a single layer into tiles whose first one has the size `tile`, and finds places on the chip
+// for their data. Writes the tiles and the places to `context`.
+Trial TryTiles(TileContext& context, const TileSize& tile, const TilingFlags& cuttableAxes,
+               const ConvolutionSettings& settings) {
+  const auto cfg = MakeTileCfg(context.steps[0], tile, cuttableAxes, /*history=*/{});
+  if (!cfg) return Trial::Impossible;
+  context.cfgs[0] = *cfg;
+  return Allocate(context, settings) ? Trial::Fits : Trial::TooLarge;
+}
 
+// Cuts a single layer into tiles of the first size that fits on the chip. `context` then holds
+// these tiles, in `cfgs[0]`, and the places of their data. Returns false if no size fits.
+bool CutIntoFirstFit(TileContext& context, TileBox& sizes, const ConvolutionSettings& settings) {
+  const TilingFlags cuttableAxes = GetCuttableAxes(context);
+  const bool hasFound = FindFit(
+      sizes, [&](const TileSize& tile) { return TryTiles(context, tile, cuttableAxes, settings); });
+  if (hasFound) ChooseTileOrder(context);
+  return hasFound;
+}
+
+// Searches for tiles of a single layer. Finds the first tiles that fit on the chip in each of the
+// `boxes`, which are ranges of tile sizes. Takes those that read the least from memory or, with
+// `firstFit`, the first ones. Returns false if no tiles fit.
+bool SearchBoxes(TileContext& context, TileBoxes boxes, const ConvolutionSettings& settings,
+                 bool firstFit) {
   std::optional<TileCfg> best;
-  for (TileBox& box : boxes) {
-    if (!FindFit(box, attempt)) continue;
-    ComputeTraffic(context);
-    ChooseWalkMode(context);
-    if (firstFit) return true;
+  for (TileBox& sizes : boxes) {
+    const bool hasFound = CutIntoFirstFit(context, sizes, settings);
+    if (!hasFound) continue;
+    if (firstFit) return true;  // `context` already holds these tiles
     const TileCfg& found = context.cfgs[0];
     if (!best || GetLeastTraffic(found) < GetLeastTraffic(*best)) best = found;
   }
   if (!best) return false;
-  // The search may have tried other tiles after the best ones, so find places for the best ones
-  // again.
-  return UseTiles(context, *best, sharing);
+  // `context` holds the tiles that were tried last. Let it hold the best ones again.
+  return RestoreTiles(context, *best, settings);
 }
 
 // What SearchTileStep has found.
@@ -399,55 +373,145 @@ enum class Verdict {
   GoodTiles
 };
 
-// Returns how good the tiles are that the search has found. Each of them should take more than
-// `setUpCycles` cycles. If this is 0, the time doesn't matter.
-Verdict JudgeTiles(const TileContext& context, uint32_t setUpCycles) {
+// Returns whether the last step is cut into tiles with fewer than 8 rows or columns.
+bool HasSmallTiles(const TileContext& context) {
   const TileCfg& cfg = context.cfgs.back();
-  const TileSize &first = cfg.output.first, &next = cfg.output.next;
   const bool isCut = cfg.counts.w > 1 || cfg.counts.h > 1 || cfg.counts.c > 1;
+  if (!isCut) return false;
+  const TileSize &first = cfg.output.first, &next = cfg.output.next;
   const auto isSmall = [](uint32_t size) { return size > 0 && size < 8; };
-  if (isCut && (isSmall(first.w) || isSmall(first.h) || isSmall(next.w) || isSmall(next.h))) {
-    return Verdict::SmallTiles;
-  }
-  const bool isShort = setUpCycles != 0 && TileTime(context).EstimateCycles() <= setUpCycles;
-  return isShort ? Verdict::ShortTiles : Verdict::GoodTiles;
+  return isSmall(first.w) || isSmall(first.h) || isSmall(next.w) || isSmall(next.h);
 }
 
-// Takes the first tiles that fit on the chip, and returns how good they are, or Verdict::NoTiles if
-// there are none. If possible, only tries tiles that take more than `setUpCycles` cycles.
-Verdict TakeFirstFit(TileContext& context, uint32_t setUpCycles, const TilingFlags& flags,
-                     Histories histories) {
-  const auto attempt = [&](const TileSize& tile) {
-    if (!SetTiles(context, tile, flags, histories)) return Trial::Impossible;
-    return Allocate(context, Sharing{}) ? Trial::Fits : Trial::TooLarge;
-  };
-  // Allocate chooses the weight mode of each convolution. To list the sizes, assume the usual one.
-  constexpr Mode kUsualMode = k16ChannelsOfPixel;
-  TileBoxes boxes = BuildStepSearchBoxes(context, kUsualMode, /*placements=*/{},
-                                         /*increments=*/kComputedAtOnce, setUpCycles, histories);
-  for (TileBox& box : boxes) {
-    if (!FindFit(box, attempt)) continue;
-    ComputeTraffic(context);
-    ChooseWalkMode(context);
-    return JudgeTiles(context, setUpCycles);
-  }
-  return Verdict::NoTiles;
+// Returns the tile that the engines compute at once, or less if the output `whole` is smaller.
+// Along an axis that can't be cut, the tile is as large as the output.
+TileSize GetTileComputedAtOnce(const TileSize& whole, const TilingFlags& cuttableAxes) {
+  return {.w = cuttableAxes.w ? std::min(whole.w, kComputedAtOnce.w) : whole.w,
+          .h = cuttableAxes.h ? std::min(whole.h, kComputedAtOnce.h) : whole.h,
+          .c = cuttableAxes.c ? std::min(whole.c, kComputedAtOnce.c) : whole.c};
 }
 
-// Searches for tiles in which several steps can be computed together. If a tile takes no longer
-// than `setUpCycles`, the time to set up the next flow, the engines have to wait.
+// Returns `tile` with 8 more columns and 4 more rows, each only if the output `whole` has as many.
+TileSize Enlarge(TileSize tile, const TileSize& whole) {
+  if (tile.w + kComputedAtOnce.w <= whole.w) tile.w += kComputedAtOnce.w;
+  if (tile.h + kComputedAtOnce.h <= whole.h) tile.h += kComputedAtOnce.h;
+  return tile;
+}
+
+// Searches for tiles in which several steps can be computed together. A step is a layer. If a tile
+// takes no longer than it takes to set up the next flow, the engines have to wait.
+class JointSearch {
+ public:
+  JointSearch(TileContext& context, uint32_t setUpCycles)
+      : context_(context),
+        cuttableAxes_(GetCuttableAxes(context)),
+        histories_(GetHistories(context)),
+        setUpCycles_(setUpCycles),
+        needsLongTiles_(llvm::none_of(
+            context.steps, [](const TileCtx& step) { return step.kind == Kind::WholePool; })) {}
+
+  // Returns whether a tile of this size takes more than `setUpCycles_` cycles, so that the engines
+  // needn't wait. Also returns true if waiting doesn't matter, and false if the steps can't be
+  // computed in such tiles.
+  bool TakesLongEnough(const TileSize& tile) { return !needsLongTiles_ || !FitsRVBound(tile); }
+
+  // Returns the smallest tile size for which the engines needn't wait for the next flow, so that
+  // smaller ones aren't worth trying. If there is none, or if waiting doesn't matter, returns the
+  // smallest size of all.
+  TileSize GetSmallestLongTile() {
+    const TileCtx& last = context_.steps.back();
+    if (!needsLongTiles_) return GetSmallestTile(last);
+
+    // Let the tile grow along its width and its height until it takes long enough.
+    TileSize tile = GetTileComputedAtOnce(last.output, cuttableAxes_);
+    while (!TakesLongEnough(tile)) {
+      const TileSize larger = Enlarge(tile, last.output);
+      const bool canGrow = larger != tile;
+      if (!canGrow) return GetSmallestTile(last);
+      tile = larger;
+    }
+    return tile;
+  }
+
+  // Takes the first tiles that fit on the chip. `context_` then holds these tiles and the places of
+  // their data. Returns false if no tiles fit. `smallest` limits the sizes that are tried.
+  bool TakeFirstFit(const TileSize& smallest) {
+    const auto attempt = [this](const TileSize& tile) { return Try(tile); };
+    for (TileBox& sizes : ListSizes(smallest)) {
+      const bool hasFound = FindFit(sizes, attempt);
+      if (!hasFound) continue;
+      ChooseTileOrder(context_);
+      return true;
+    }
+    return false;
+  }
+
+ private:
+  // Returns the ranges of tile sizes to try, or none if there is no room for any tile.
+  TileBoxes ListSizes(const TileSize& smallest) const {
+    // Allocate chooses how many channels a convolution computes at once. Assume 16 here, as usual.
+    constexpr Mode kUsualMode = k16ChannelsOfPixel;
+    const auto largest =
+        GetLargestTile(context_.steps.back(), /*placements=*/std::nullopt, kUsualMode);
+    if (!largest) return {};
+    return BuildStepSearchBoxes(context_, smallest, *largest, /*increments=*/kComputedAtOnce,
+                                kUsualMode);
+  }
+
+  // Cuts all steps into tiles, so that the first tile of the last step has the size `tile`. Returns
+  // false if the steps can't be computed in such tiles.
+  bool SetTiles(const TileSize& tile) {
+    const auto cfg = MakeTileCfg(context_.steps.back(), tile, cuttableAxes_, histories_.back());
+    if (!cfg) return false;
+    context_.cfgs.back() = *cfg;
+    return DeriveTileCfgs(context_, histories_);
+  }
+
+  // Cuts all steps into tiles, and finds places on the chip for their data.
+  Trial Try(const TileSize& tile) {
+    if (!SetTiles(tile)) return Trial::Impossible;
+    return Allocate(context_, kLetAllocateChoose) ? Trial::Fits : Trial::TooLarge;
+  }
+
+  // Returns whether a tile of this size takes at most `setUpCycles_` cycles. Also returns true if
+  // the steps can't be computed in such tiles.
+  bool FitsRVBound(const TileSize& tile) {
+    return !SetTiles(tile) || TileTime(context_).EstimateCycles() <= setUpCycles_;
+  }
+
+  TileContext& context_;
+  const TilingFlags cuttableAxes_;  // along which the output of the last step can be cut
+  // How many columns and rows of its input each step keeps from the previous tile.
+  const llvm::SmallVector<RBHistoryType, 4> histories_;
+  const uint32_t setUpCycles_;  // the time to set up the next flow
+  // Whether the engines should be spared waiting. This doesn't matter if one of the steps is a
+  // WholePool, which must go through the whole image before the next step can begin.
+  const bool needsLongTiles_;
+};
+
+// Searches for tiles in which several steps can be computed together, and returns how good they
+// are. A tile should take more than `setUpCycles` cycles, the time to set up the next flow.
+// Otherwise the engines have to wait.
 Verdict SearchTileStep(TileContext& context, uint32_t setUpCycles) {
-  const auto histories = GetHistories(context);
-  const TilingFlags flags = GetCuttableAxes(context);
-  const TileSize& whole = context.steps.back().output;
-  const bool isWholeTooShort = IsTooShort(context, setUpCycles, whole, flags, histories);
+  JointSearch search(context, setUpCycles);
+  const TileCtx& last = context.steps.back();
 
-  // Begin with tiles that take long enough, unless not even the whole output does.
-  if (setUpCycles != 0 && !isWholeTooShort) {
-    const Verdict verdict = TakeFirstFit(context, setUpCycles, flags, histories);
-    if (verdict != Verdict::NoTiles) return verdict;
+  // First leave out tile sizes that take so little time that the engines would have to wait for the
+  // next flow. Skip this attempt if even the whole output takes too little time.
+  if (setUpCycles != 0 && search.TakesLongEnough(last.output)) {
+    const bool hasFound = search.TakeFirstFit(/*smallest=*/search.GetSmallestLongTile());
+    if (hasFound) {
+      if (HasSmallTiles(context)) return Verdict::SmallTiles;
+      // If GetSmallestLongTile finds none, it allows all sizes. So the tiles can still be short.
+      const bool isShort = TileTime(context).EstimateCycles() <= setUpCycles;
+      return isShort ? Verdict::ShortTiles : Verdict::GoodTiles;
+    }
   }
-  return TakeFirstFit(context, /*setUpCycles=*/0, flags, histories);  // takes short ones, too
+
+  // Then accept any tiles that fit, however little time they take.
+  const bool hasFound = search.TakeFirstFit(/*smallest=*/GetSmallestTile(last));
+  if (!hasFound) return Verdict::NoTiles;
+  return HasSmallTiles(context) ? Verdict::SmallTiles : Verdict::GoodTiles;
 }
 
 // Returns whether the weight mode Wgt2OC is worth trying: only if the filter is compressed, its
@@ -472,21 +536,31 @@ bool IsWorthTrying(const CBProposal& proposal, const TileCtx& step) {
   return true;
 }
 
-// Returns the ways in which the input and the filter of a layer can share the convolution buffer,
-// as far as they are worth trying. The preferred one comes first.
-llvm::SmallVector<Sharing, 16> GetSharings(const TileCtx& step) {
-  if (step.kind == Kind::FullyConnected) {
-    return {{/*weightMode=*/{}, ActAndWgtPlacements{CBMode::PingPong, CBMode::Ring}},
-            {/*weightMode=*/{}, ActAndWgtPlacements{CBMode::Ping, CBMode::Ring}}};
+// Returns the settings that are worth trying for a fully connected layer, the preferred ones first.
+llvm::SmallVector<ConvolutionSettings, 16> GetSettingsForFullyConnected() {
+  // The tiles of the input take turns in two places of the buffer (PingPong) or, if these don't
+  // fit, all use one place (Ping). The filter goes through a ring.
+  constexpr ActAndWgtPlacements kTwoPlaces = {.activations = CBMode::PingPong,
+                                              .weights = CBMode::Ring};
+  constexpr ActAndWgtPlacements kOnePlace = {.activations = CBMode::Ping, .weights = CBMode::Ring};
+  return {{.weightMode = std::nullopt, .placements = kTwoPlaces},
+          {.weightMode = std::nullopt, .placements = kOnePlace}};
+}
+
+// Returns the settings that are worth trying for a layer, the preferred ones first. They say how
+// many outputs the engine computes at once (`weightMode`), and how the input and the filter share
+// the convolution buffer (`placements`).
+llvm::SmallVector<ConvolutionSettings, 16> GetSettingsToTry(const TileCtx& layer) {
+  if (layer.kind == Kind::FullyConnected) return GetSettingsForFullyConnected();
+
+  llvm::SmallVector<ConvolutionSettings, 16> settings;
+  for (const CBProposal& proposal : Propose(layer)) {
+    if (!IsWorthTrying(proposal, layer)) continue;
+    settings.push_back({.weightMode = proposal.weightMode, .placements = proposal.placements});
   }
-  llvm::SmallVector<Sharing, 16> sharings;
-  for (const CBProposal& proposal : Propose(step)) {
-    if (!IsWorthTrying(proposal, step)) continue;
-    sharings.push_back({proposal.weightMode, proposal.placements});
-  }
-  const bool letAllocateChoose = sharings.empty();
-  if (letAllocateChoose) sharings.emplace_back();
-  return sharings;
+  // Some layers, such as pools, have no proposals, or none that is worth trying.
+  if (settings.empty()) settings.push_back(kLetAllocateChoose);
+  return settings;
 }
 
 // The widths, heights and channels of blocks in the share buffer, and a smaller size for layers
@@ -501,20 +575,29 @@ bool SuitsChannels(const TileSize& block, const TileCtx& layer) {
   return block.c <= std::max(layer.output.c, kComputedAtOnce.c);
 }
 
+// Searches for tiles of a single layer. Apart from the whole output, their sizes are normally
+// multiples of `block`. Returns false if none of them fits on the chip.
+bool SearchTilesOfBlocks(TileContext& context, const TileSize& block,
+                         const ConvolutionSettings& settings) {
+  const TileCtx& layer = context.steps[0];
+  const Mode weightMode = settings.weightMode.value_or(GetDefaultWeightMode(layer));
+  const auto largest = GetLargestTile(layer, settings.placements, weightMode);
+  if (!largest) return false;
+  TileBoxes sizes = BuildStepSearchBoxes(context, GetSmallestTile(layer), *largest,
+                                         /*increments=*/block, weightMode);
+  return SearchBoxes(context, std::move(sizes), settings, /*firstFit=*/false);
+}
+
 // Searches for tiles of a single layer. Returns false if none of the sizes fits on the chip.
 bool SearchSingleStep(TileContext& context) {
-  const TileCtx& step = context.steps[0];
-  const auto sharings = GetSharings(step);
-  const RBHistoryType noHistory = {};
-  // Tiles that consist of whole blocks waste the least room in the share buffer. Which kind of
-  // block is tried first is a fixed choice.
+  const TileCtx& layer = context.steps[0];
+  const auto settingsToTry = GetSettingsToTry(layer);
+  // Tiles that consist of whole blocks waste the least room in the buffer that engines share. Which
+  // size of blocks is tried first is a fixed choice.
   for (const TileSize& block : kBlocks) {
-    if (!SuitsChannels(block, step)) continue;
-    for (const Sharing& sharing : sharings) {
-      const Mode mode = sharing.weightMode.value_or(GetDefaultWeightMode(step));
-      TileBoxes boxes = BuildStepSearchBoxes(context, mode, sharing.placements,
-                                             /*increments=*/block, /*setUpCycles=*/0, noHistory);
-      if (SearchBoxes(context, std::move(boxes), sharing, /*firstFit=*/false)) return true;
+    if (!SuitsChannels(block, layer)) continue;
+    for (const ConvolutionSettings& settings : settingsToTry) {
+      if (SearchTilesOfBlocks(context, block, settings)) return true;
     }
   }
   return false;
@@ -522,29 +605,31 @@ bool SearchSingleStep(TileContext& context) {
 
 // Returns how the input and the filter of a layer share the convolution buffer if they shall take
 // little room there: each of them normally has a single place.
-Sharing GetSmallestSharing(const TileCtx& step) {
-  if (!step.UsesConvolutionBuffer()) return {};
+ConvolutionSettings GetSettingsForLittleRoom(const TileCtx& step) {
+  if (!step.UsesConvolutionBuffer()) return kLetAllocateChoose;
   ActAndWgtPlacements placements = {.activations = CBMode::Ping, .weights = CBMode::Ping};
   if (IsConv3D(step.kind)) placements.activations = CBMode::PingPong;
   if (step.kind == Kind::FullyConnected) placements.weights = CBMode::Ring;
   return {.weightMode = std::nullopt, .placements = placements};
 }
 
-// Returns the tile sizes to try for a layer if there is little room, in their order.
+// Returns the tile sizes to try for a layer if there is little room. A box is a range of sizes,
+// from one size to another.
 TileBoxes BuildMinimalBoxes(const TileContext& context, Mode mode, const TileSize& largest) {
   const TileSize& whole = context.steps[0].output;
   const uint32_t channels = std::min(whole.c, kComputedAtOnce.c);
-  const TileSize smallest = {1, 1, channels};
+  const TileSize smallest = {.w = 1, .h = 1, .c = channels};
   TileCandidateSpace space(context, mode, smallest, largest);
   if (context.steps[0].kind == Kind::FullyConnected) {
     space.AddFCBox();
   } else {
-    // Begin with the two extremes: few channels of the whole image, and all channels of one pixel.
-    const TileSize fewChannels = {whole.w, whole.h, channels}, onePixel = {1, 1, whole.c};
-    space.AddBox(fewChannels, fewChannels);
-    space.AddBox(onePixel, onePixel);
-    // Then let all axes grow, from the smallest size to the largest one.
-    space.AddBox(smallest, largest);
+    // Begin with two single sizes: few channels of the whole image, and all channels of one pixel.
+    const TileSize fewChannels = {.w = whole.w, .h = whole.h, .c = channels};
+    const TileSize onePixel = {.w = 1, .h = 1, .c = whole.c};
+    space.AddBox(/*from=*/fewChannels, /*to=*/fewChannels);
+    space.AddBox(/*from=*/onePixel, /*to=*/onePixel);
+    // Then let the width, the height and the channels grow.
+    space.AddBox(/*from=*/smallest, /*to=*/largest);
   }
   return std::move(space.boxes);
 }
@@ -553,11 +638,11 @@ TileBoxes BuildMinimalBoxes(const TileContext& context, Mode mode, const TileSiz
 // that fit, otherwise the ones that read the least from memory. Returns false if no tiles fit.
 bool SearchMinimalTiles(TileContext& context, bool firstFit) {
   const TileCtx& step = context.steps[0];
-  const Sharing sharing = GetSmallestSharing(step);
+  const ConvolutionSettings settings = GetSettingsForLittleRoom(step);
   const Mode mode = GetDefaultWeightMode(step);
-  const auto largest = GetCutoffLargestOTile(step, sharing.placements, mode);
+  const auto largest = GetCutoffLargestOTile(step, settings.placements, mode);
   if (!largest) return false;
-  return SearchBoxes(context, BuildMinimalBoxes(context, mode, *largest), sharing, firstFit);
+  return SearchBoxes(context, BuildMinimalBoxes(context, mode, *largest), settings, firstFit);
 }
 
 // Calls `search`, which searches for tiles of a single layer and returns whether it has found some.
@@ -586,20 +671,27 @@ static bool PlaceDataBetweenEngines(TileContext& context) {
   return PlaceConnections(connections, context.connectionPlaces);
 }
 
+// Finds places in the convolution buffer for the inputs and filters of convolutions. Tries the ways
+// to share this buffer that `placements` lists, or all if the list is empty. Returns false if the
+// data doesn't fit.
+static bool PlaceInputsAndFilters(TileContext& context,
+                                  llvm::ArrayRef<ActAndWgtPlacements> placements) {
+  context.cbPlaces.resize(context.steps.size());
+  const std::optional<CBResult> result = PlaceConvolutions(
+      context.steps, context.cfgs, context.weightModes, placements, context.cbPlaces);
+  if (!result) return false;
+  context.cb = *result;
+  return true;
+}
+
 // Finds places on the chip for all data that the current tiles need. Returns false if something
-// doesn't fit.
+// doesn't fit. `weightMode` says how many outputs convolutions should compute at once. `placements`
+// lists in which ways their inputs and filters may share a buffer, or is empty if all are allowed.
 bool Allocate(TileContext& context, std::optional<Mode> weightMode,
               llvm::ArrayRef<ActAndWgtPlacements> placements) {
   SetWeightModes(context, weightMode);
   if (!PlaceTables(context.tables, context.tablePlaces)) return false;
-
-  // Find places for the inputs and filters of convolutions.
-  context.cbPlaces.resize(context.steps.size());
-  const auto cb = PlaceConvolutions(context.steps, context.cfgs, context.weightModes, placements,
-                                    context.cbPlaces);
-  if (!cb) return false;
-  context.cb = *cb;
-
+  if (!PlaceInputsAndFilters(context, placements)) return false;
   return PlaceDataBetweenEngines(context);
 }
 
@@ -636,20 +728,31 @@ static bool SearchSeveralSteps(TileContext& context) {
   return PaysToJoin(verdict, /*laterConvolutions=*/context.fusedSteps);
 }
 
+// Searches for tiles of a single layer. First tries the weight mode WgtOC4 if the layer can use it:
+// a convolution then computes several pixels at once. Returns false if no tiles fit on the chip.
+static bool SearchTilesOfLayer(TileContext& context) {
+  return SearchWithAndWithoutWgtOC4(context, [&] {
+    // If nothing else fits, try tiles that take little room.
+    return SearchSingleStep(context) || SearchMinimalTiles(context, /*firstFit=*/false);
+  });
+}
+
 // Searches for tiles in which all steps can be computed together. Returns false if there are none,
 // or if it is better to compute the steps by themselves.
 bool DoTile(TileContext& context) {
-  if (context.steps.empty() || !SetUpModesAndConnections(context)) return false;
+  if (context.steps.empty()) return false;
+  // Engines that pass data to each other must have a layout for it in common.
+  const bool haveCommonLayouts = SetUpModesAndConnections(context);
+  if (!haveCommonLayouts) return false;
+
+  // Tell each step how much padding the next step puts around the tensor that passes between them.
+  // The earlier step needn't compute this padding.
   for (size_t i = 1; i < context.steps.size(); ++i) {
     context.steps[i - 1].outputPadding = context.steps[i].padding;
   }
 
-  if (context.steps.size() == 1) {
-    return SearchWithAndWithoutWgtOC4(context, [&] {
-      return SearchSingleStep(context) || SearchMinimalTiles(context, /*firstFit=*/false);
-    });
-  }
-  return SearchSeveralSteps(context);
+  const bool isSingleLayer = context.steps.size() == 1;
+  return isSingleLayer ? SearchTilesOfLayer(context) : SearchSeveralSteps(context);
 }
 
 // Returns how many windows of `kernel` rows (or columns) fit into `size` rows if they lie `stride`

@@ -12,9 +12,9 @@ namespace quiren::zuna::V3_0 {
 // together. Otherwise `context` holds all decisions.
 bool DoTile(TileContext& context);
 
-// Finds tiles for a single step that take little room: except for 3-D convolutions, the convolution
-// buffer holds one tile at a time. With `firstFit`, takes the first tiles that fit. Otherwise takes
-// those that read the least from memory. Returns false if no tiles fit.
+// Finds tiles for a single step that take little room: normally, the convolution buffer holds one
+// tile at a time. With `firstFit`, takes the first tiles that fit. Otherwise takes those that read
+// the least from memory. Returns false if no tiles fit.
 bool MinimalTileSearch(TileContext& context, bool firstFit);
 
 // Finds places on the chip for all data that the tiles in `context.cfgs` need. Tries `placements`

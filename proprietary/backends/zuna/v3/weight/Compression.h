@@ -34,7 +34,7 @@ inline void FillItems(uint8_t* begin, const uint8_t* end, uint16_t value, uint32
   for (; begin != end; begin += itemSize) std::memcpy(begin, &value, itemSize);
 }
 // Returns the filter without the items that have the value `leftOut`.
-CompressedFilter CompressLanes(const LaneGroups& lanes, const FilterTiles& tiles, uint16_t leftOut,
+CompressedFilter CompressLanes(const LaneGroups& filter, const FilterTiles& tiles, uint16_t leftOut,
                                uint32_t itemSize);
 
 }  // namespace quiren::zuna::V3_0

@@ -13,17 +13,17 @@ uint32_t ConvolutionLayout::GetNumGroups() const {
   return DivideCeil(filter.outputs, lanes.groupOutputs);
 }
 
-// Writes units. A unit has the weights that a lane of the convolution engine needs for a group of
-// output channels.
+// Writes the weights of a filter in units. A unit has the weights that a lane of the convolution
+// engine needs for a group of output channels.
 template <uint32_t kWeightSize, uint32_t kPack>
-class ConvolutionShaper<kWeightSize, kPack>::UnitWriter {
+class ConvolutionShaper<kWeightSize, kPack>::WeightWriter {
  public:
   struct Unit {
     uint32_t lane, group;
     uint32_t phase = 0;  // only transposed convolutions have several
   };
 
-  UnitWriter(const ConvolutionLayout& layout, const void* weights)
+  WeightWriter(const ConvolutionLayout& layout, const void* weights)
       : layout_(layout), weights_(weights, layout.type) {
     // Lanes can compute the same outputs for different pixels. The windows of these pixels begin
     // with different taps, so each pixel needs its own order of taps.
@@ -161,19 +161,26 @@ class ConvolutionShaper<kWeightSize, kPack>::UnitWriter {
 
 template <uint32_t kWeightSize, uint32_t kPack>
 void ConvolutionShaper<kWeightSize, kPack>::Write(const void* weights, uint8_t* destination) const {
-  UnitWriter writer(layout_, weights);
+  WeightWriter writer(layout_, weights);
   Write(writer, destination);
 }
 
-// Writes all units, each filled up to whole rows with zeros.
+// Writes a filter in the order in which the convolution engine reads it. The engine has 16 lanes,
+// which compute output channels in groups. First come the weights for lane 0, group after group,
+// then those for lane 1, and so on.
 template <uint32_t kWeightSize, uint32_t kPack>
-void ConvolutionShaper<kWeightSize, kPack>::Write(UnitWriter& writer, uint8_t* destination) const {
+void ConvolutionShaper<kWeightSize, kPack>::Write(WeightWriter& writer,
+                                                  uint8_t* destination) const {
   for (uint32_t lane = 0; lane < kLanes; ++lane) {
+    // A transposed convolution can have several filters, called phases. Others have one phase.
     for (uint32_t phase = 0; phase < layout_.phases; ++phase) {
       for (uint32_t group = 0; group < layout_.GetNumGroups(); ++group) {
-        uint8_t* end = writer.Write({lane, group, phase}, destination);
-        destination += layout_.GetBytesToNextUnit();
-        std::memset(end, 0, destination - end);
+        uint8_t* const endOfWeights =
+            writer.Write({.lane = lane, .group = group, .phase = phase}, destination);
+        // The next weights begin in a new row of memory. Fill the gap before them with zeros.
+        uint8_t* const nextWeights = destination + layout_.GetBytesToNextUnit();
+        std::memset(endOfWeights, 0, nextWeights - endOfWeights);
+        destination = nextWeights;
       }
     }
   }
@@ -187,24 +194,32 @@ static uint16_t RepeatItem(uint16_t item, uint32_t itemSize) {
   return hasTwoItems ? item << 8 | item : item;
 }
 
-// The convolution engine computes output channels in groups. If the filter has too few outputs for
-// the last group, fills the weights of the missing ones with `value`, which is a byte or a
+// Returns where the weights begin that a lane of the engine needs for a group of output channels.
+// `filter` has those of lane 0, group after group, then those of lane 1, and so on. It mustn't have
+// several phases.
+static uint8_t* FindWeights(const ConvolutionLayout& layout, uint32_t lane, uint32_t group,
+                            uint8_t* filter) {
+  const size_t position = size_t{lane} * layout.GetNumGroups() + group;
+  return filter + position * layout.GetBytesToNextUnit();
+}
+
+// The convolution engine computes output channels in groups. If the filter has too few channels for
+// the last group, sets the weights of the missing ones to `value`, which is a byte or a
 // half-precision number.
 template <uint32_t kWeightSize, uint32_t kPack>
-void ConvolutionShaper<kWeightSize, kPack>::FillMissingOutputs(UnitWriter& writer, uint16_t value,
+void ConvolutionShaper<kWeightSize, kPack>::FillMissingOutputs(WeightWriter& writer, uint16_t value,
                                                                uint8_t* filter) const {
   const bool isLastGroupFull = layout_.filter.outputs % layout_.lanes.groupOutputs == 0;
   if (isLastGroupFull) return;
 
-  // Each of the engine's lanes has its own part of the filter, which ends with the last group.
-  // Write this group again, now with the new weight for missing outputs.
+  // If weights are 16-bit integers, `value` is a byte, and both bytes of a missing weight get it.
   const uint16_t missingWeight = RepeatItem<kWeightSize>(value, GetItemSize(layout_.type.type));
+  // Write the last group again, lane by lane. This only changes the weights of missing channels,
+  // which become `missingWeight`. Those of existing channels get the values that they already have.
   const uint32_t lastGroup = layout_.GetNumGroups() - 1;
-  const size_t laneBytes = GetSizeInBytes() / kLanes;
   for (uint32_t lane = 0; lane < kLanes; ++lane) {
-    uint8_t* const endOfLane = filter + (lane + 1) * laneBytes;
-    uint8_t* const startOfLastGroup = endOfLane - layout_.GetBytesToNextUnit();
-    writer.Write({.lane = lane, .group = lastGroup}, startOfLastGroup, missingWeight);
+    uint8_t* const weights = FindWeights(layout_, lane, lastGroup, filter);
+    writer.Write({.lane = lane, .group = lastGroup}, weights, /*absent=*/missingWeight);
   }
 }
 
@@ -222,6 +237,15 @@ void ConvolutionShaper<kWeightSize, kPack>::FillGapsBehindUnits(uint16_t value,
   }
 }
 
+// Some bytes only fill up the layout of a filter, and affect no result. Sets them to `value`, which
+// is a byte or a half-precision number.
+template <uint32_t kWeightSize, uint32_t kPack>
+void ConvolutionShaper<kWeightSize, kPack>::FillUnusedBytes(WeightWriter& writer, uint16_t value,
+                                                            uint8_t* filter) const {
+  FillMissingOutputs(writer, value, filter);
+  FillGapsBehindUnits(value, filter);
+}
+
 // Returns `bytes`, a filter in the order in which the engine reads it, with the sizes of its parts.
 static LaneGroups DescribeLanes(const ConvolutionLayout& layout, llvm::ArrayRef<uint8_t> bytes) {
   return {.bytes = bytes,
@@ -231,27 +255,25 @@ static LaneGroups DescribeLanes(const ConvolutionLayout& layout, llvm::ArrayRef<
 }
 
 // Compresses a filter by leaving out its most frequent value, or 0 if `tiles.leavesOutZeros` is
-// set. The result consists of a part for each tile of output channels. Returns std::nullopt if
-// filters of this kind can't be compressed.
+// set. The weights for each tile of output channels are compressed by themselves. Returns
+// std::nullopt if filters of this kind can't be compressed.
 template <uint32_t kWeightSize, uint32_t kPack>
 std::optional<CompressedFilter> ConvolutionShaper<kWeightSize, kPack>::Compress(
     const void* weights, const FilterTiles& tiles) const {
   if (!layout_.isCompressible) return std::nullopt;
 
-  // Bring the weights into the order in which the engine reads them.
-  UnitWriter writer(layout_, weights);
+  // Bring the weights into the order in which the engine's 16 lanes read them.
+  WeightWriter writer(layout_, weights);
   std::vector<uint8_t> bytes(GetSizeInBytes());
   Write(writer, bytes.data());
 
-  // An item is what can be left out: a byte, or a half-precision number.
-  const uint32_t itemSize = GetItemSize(layout_.type.type);
-  const uint16_t leftOut = tiles.leavesOutZeros ? 0 : FindMostFrequentItem(bytes, itemSize).value;
+  // Choose the value to leave out. It is a byte, or a half-precision number of two bytes.
+  const uint32_t valueSize = GetItemSize(layout_.type.type);
+  const uint16_t leftOut = tiles.leavesOutZeros ? 0 : FindMostFrequentItem(bytes, valueSize).value;
 
-  // Some bytes only fill up the layout, and affect no result. Give them the same value, so that
-  // they are left out, too.
-  FillMissingOutputs(writer, leftOut, bytes.data());
-  FillGapsBehindUnits(leftOut, bytes.data());
-  return CompressLanes(DescribeLanes(layout_, bytes), tiles, leftOut, itemSize);
+  // Some bytes affect no result. Give them the same value, so that they are left out, too.
+  FillUnusedBytes(writer, leftOut, bytes.data());
+  return CompressLanes(DescribeLanes(layout_, bytes), tiles, leftOut, valueSize);
 }
 
 template class ConvolutionShaper<1, 4>;

@@ -60,9 +60,10 @@ class ConvolutionShaper : public FilterShaperBase {
                                            const FilterTiles& tiles) const override;
 
  private:
-  class UnitWriter;
-  void Write(UnitWriter& writer, uint8_t* destination) const;
-  void FillMissingOutputs(UnitWriter& writer, uint16_t value, uint8_t* filter) const;
+  class WeightWriter;
+  void Write(WeightWriter& writer, uint8_t* destination) const;
+  void FillUnusedBytes(WeightWriter& writer, uint16_t value, uint8_t* filter) const;
+  void FillMissingOutputs(WeightWriter& writer, uint16_t value, uint8_t* filter) const;
   void FillGapsBehindUnits(uint16_t value, uint8_t* filter) const;
 
   const ConvolutionLayout layout_;

@@ -35,12 +35,12 @@ std::optional<FilterExtents> GetExtents(const qir::Shape& filter) {
   return extents;
 }
 
-// Returns how many output channels each of the engine's sixteen lanes computes at once, and how
-// many all lanes together, or std::nullopt for modes without such a scheme. With WgtOC4 and WgtOC8,
-// only 4 or 8 lanes compute different channels. The other lanes compute the same channels for
-// neighbouring pixels.
+// Returns how the engine's sixteen lanes share its work: how many output channels each lane
+// computes at once (`laneOutputs`), how many all lanes together (`groupOutputs`), and for how many
+// pixels. Returns std::nullopt for other weight modes, such as the one for depthwise filters.
 std::optional<LaneScheme> GetLaneScheme(ConvWeightMode mode) {
   switch (mode) {
+    // The 16 lanes compute different channels of the same pixel.
     case ConvWeightMode::Wgt1OC:
       return LaneScheme{.laneOutputs = 1, .groupOutputs = 16};
     case ConvWeightMode::Wgt2OC:
@@ -48,8 +48,11 @@ std::optional<LaneScheme> GetLaneScheme(ConvWeightMode mode) {
     case ConvWeightMode::Wgt4OC:
     case ConvWeightMode::WgtFCBatch1248:
       return LaneScheme{.laneOutputs = 4, .groupOutputs = 64};
+
+    // There are 4 lanes for each of 4 pixels.
     case ConvWeightMode::WgtOC4:
       return LaneScheme{.laneOutputs = 1, .groupOutputs = 4, .pixels = {.width = 2, .height = 2}};
+    // There are 8 lanes for each of 2 pixels.
     case ConvWeightMode::WgtOC8:
       return LaneScheme{.laneOutputs = 2, .groupOutputs = 16, .pixels = {.width = 2, .height = 1}};
     default:
@@ -57,17 +60,22 @@ std::optional<LaneScheme> GetLaneScheme(ConvWeightMode mode) {
   }
 }
 
-// Returns whether filters for the mode `form.mode` can have the weight mode `form.weightMode`. Some
-// weight modes have no layout for the filters of transposed or 3-D convolutions.
-bool HasLayout(const FilterForm& form) {
+// Returns whether a filter with these extents can have the weight mode `form.weightMode`, which
+// says how many output channels and pixels the engine computes at once.
+bool CanHaveWeightMode(const FilterExtents& filter, const FilterForm& form) {
   const bool isTransposed = form.mode == ConvMode::TnpsConv;
   const bool is3D = form.mode == ConvMode::Conv3D;
   switch (form.weightMode) {
+    // For fully connected layers, whose filters have no window.
     case ConvWeightMode::WgtFCBatch1248:
+      return !isTransposed && !is3D && filter.width == 1 && filter.height == 1;
+    // Computes 2 pixels at once. There is no layout for transposed or 3-D filters.
     case ConvWeightMode::WgtOC8:
       return !isTransposed && !is3D;
+    // Computes 4 pixels at once, with 4 lanes for each, and each lane computes one output. There is
+    // no layout for 3-D filters.
     case ConvWeightMode::WgtOC4:
-      return !is3D;
+      return !is3D && filter.outputs <= 4;
     default:
       return true;
   }
@@ -87,23 +95,48 @@ std::unique_ptr<FilterShaperBase> CreateDepthwiseShaper(const qir::Shape& filter
 // Returns how many input channels lie in a pack. Filters are stored in packs of channels.
 uint32_t GetPackChannels(const FilterForm& form) { return Is8Bit(form.activation) ? 4 : 2; }
 
-// Returns the layout of a filter. Only its size, `unitBytes`, is still missing.
-ConvolutionLayout DescribeLayout(const qir::Shape& filter, const FilterExtents& extents,
+// Returns how many filters the tensor of a transposed convolution holds: one for each pixel of its
+// stride. Returns 1 for other convolutions.
+uint32_t CountPhases(const FilterForm& form) {
+  return form.mode == ConvMode::TnpsConv ? form.slices : 1;
+}
+
+// Returns the depth of the filter of a 3-D convolution, or 1 for other convolutions.
+uint32_t GetDepth(const FilterForm& form) {
+  return form.mode == ConvMode::Conv3D ? form.slices : 1;
+}
+
+// Returns the stride on which the order of the weights depends. For transposed convolutions and
+// fully connected layers, the order doesn't depend on a stride.
+NNSize GetStrideForOrder(const FilterForm& form) {
+  const bool isTransposed = form.mode == ConvMode::TnpsConv;
+  const bool isFullyConnected = form.weightMode == ConvWeightMode::WgtFCBatch1248;
+  return isTransposed || isFullyConnected ? NNSize{1, 1} : form.stride;
+}
+
+// Returns how many other channels lie in the same pack as the filter's first channel, before it.
+// For example, if 6 other channels come first and a pack has 4 channels, 2 of them lie in this
+// pack.
+uint32_t CountLeadingChannels(const FilterForm& form) {
+  return form.leadingChannels % GetPackChannels(form);
+}
+
+// Returns the layout of a filter, which tells in which order its weights lie in memory. `tensor`
+// can hold several filters, each with the extents `filter`. FindLayout adds the size, `unitBytes`.
+ConvolutionLayout DescribeLayout(const qir::Shape& tensor, const FilterExtents& filter,
                                  const LaneScheme& lanes, const FilterForm& form) {
   const bool isTransposed = form.mode == ConvMode::TnpsConv;
   const bool is3D = form.mode == ConvMode::Conv3D;
-  const bool isFullyConnected = form.weightMode == ConvWeightMode::WgtFCBatch1248;
-  const bool dependsOnStride = !isTransposed && !isFullyConnected;
-  // Channels lie in packs. The first pack can begin with channels that the filter doesn't have.
-  const uint32_t channelsBeforeFilter = form.leadingChannels % GetPackChannels(form);
-  const uint32_t numFilters = form.slices;  // in the tensor, of a transposed or 3-D convolution
-  return {.type = filter,
-          .filter = extents,
-          .lanes = lanes,
-          .stride = dependsOnStride ? form.stride : NNSize{1, 1},
-          .leadingChannels = channelsBeforeFilter,
-          .phases = isTransposed ? numFilters : 1,
-          .depth = is3D ? numFilters : 1,
+  return {.type = tensor,
+          .filter = filter,
+          .lanes = lanes,                     // how the engine's lanes share the output channels
+          .stride = GetStrideForOrder(form),  // on which the order of the weights depends
+          // Channels lie in packs. The first pack can begin with channels that aren't the filter's.
+          .leadingChannels = CountLeadingChannels(form),
+          // A transposed convolution has a filter for each pixel of its stride, called a phase.
+          // Other convolutions have one phase.
+          .phases = CountPhases(form),
+          .depth = GetDepth(form),  // the depth of a 3-D filter, or else 1
           .isCompressible = !isTransposed && !is3D};
 }
 
@@ -120,14 +153,16 @@ std::optional<uint64_t> ComputeUnitBytes(const ConvolutionLayout& layout, uint32
       .GetNumElements64();
 }
 
-// A tensor can hold several filters: a transposed convolution has one for each phase, and a 3-D one
-// has one for each position along its depth. Lets `layout.filter` describe one of them, with its
-// own outputs only. Returns false if the filters can't have equally many.
-bool DescribeSingleFilter(ConvolutionLayout& layout) {
-  const uint32_t numFilters = layout.phases * layout.depth;
-  if (numFilters == 0 || layout.filter.outputs % numFilters != 0) return false;
-  layout.filter.outputs /= numFilters;
-  return true;
+// Returns the extents of each filter in a tensor with the extents `tensor`. The tensor of a
+// transposed or 3-D convolution can hold several filters, which share the axis of the outputs.
+// Returns std::nullopt if they can't have equally many outputs.
+std::optional<FilterExtents> GetExtentsOfEachFilter(const FilterExtents& tensor,
+                                                    const FilterForm& form) {
+  const uint32_t numFilters = CountPhases(form) * GetDepth(form);
+  if (numFilters == 0 || tensor.outputs % numFilters != 0) return std::nullopt;
+  FilterExtents filter = tensor;
+  filter.outputs /= numFilters;
+  return filter;
 }
 
 // Returns whether the number of rows that the filter takes in memory fits into 32 bits.
@@ -136,20 +171,23 @@ bool DoesRowCountFit(const ConvolutionLayout& layout) {
   return maxRowsPerGroup <= std::numeric_limits<uint32_t>::max() / layout.GetNumGroups();
 }
 
-// Sets how many bytes a lane reads for a group of outputs. Returns false if the filter is too large
-// for the integers that describe its layout.
-bool SetUnitBytes(ConvolutionLayout& layout, uint32_t packChannels) {
-  const std::optional<uint64_t> unitBytes = ComputeUnitBytes(layout, packChannels);
-  if (!unitBytes) return false;
-  layout.unitBytes = *unitBytes;
-  return DoesRowCountFit(layout);
-}
+// Returns the layout of a filter, which tells in which order its weights lie in memory. Returns
+// std::nullopt if its weight mode has no layout, or if the filter is too large for the integers
+// that describe it. `tensor` can hold several filters, each with the extents `filter`.
+std::optional<ConvolutionLayout> FindLayout(const qir::Shape& tensor, const FilterExtents& filter,
+                                            const FilterForm& form) {
+  // The engine has 16 lanes, which share the output channels in a way that depends on the mode.
+  const std::optional<LaneScheme> lanes = GetLaneScheme(form.weightMode);
+  if (!lanes) return std::nullopt;
+  ConvolutionLayout layout = DescribeLayout(tensor, filter, *lanes, form);
 
-// Returns whether filters with these extents can have this weight mode.
-bool SuitsExtents(ConvWeightMode mode, const FilterExtents& filter) {
-  if (mode == ConvWeightMode::WgtOC4) return filter.outputs <= 4;
-  if (mode == ConvWeightMode::WgtFCBatch1248) return filter.width == 1 && filter.height == 1;
-  return true;
+  // Compute the size of a unit: the weights that one lane needs for a group of output channels. It
+  // depends on the packs, in which 2 or 4 input channels lie together.
+  const std::optional<uint64_t> unitBytes = ComputeUnitBytes(layout, GetPackChannels(form));
+  if (!unitBytes) return std::nullopt;
+  layout.unitBytes = *unitBytes;
+  if (!DoesRowCountFit(layout)) return std::nullopt;  // the filter is too large
+  return layout;
 }
 
 // Returns an object that writes a filter in this layout. The parameters of ConvolutionShaper are
@@ -163,21 +201,19 @@ std::unique_ptr<FilterShaperBase> MakeShaper(const ConvolutionLayout& layout,
   return std::make_unique<ConvolutionShaper<1, 4>>(layout);
 }
 
-// Returns an object that writes a filter in the order in which the convolution engine reads it, or
-// nullptr if the engine has no layout for this filter. CreateDepthwiseShaper is for depthwise ones.
-std::unique_ptr<FilterShaperBase> CreateConvolutionShaper(const qir::Shape& filter,
-                                                          const FilterExtents& extents,
+// Returns an object that writes the filter of a convolution in the order in which the engine reads
+// it, or nullptr if the engine can't use this filter. `form` says what the order depends on. For
+// depthwise convolutions, call CreateDepthwiseShaper.
+std::unique_ptr<FilterShaperBase> CreateConvolutionShaper(const qir::Shape& tensor,
+                                                          const FilterExtents& tensorExtents,
                                                           const FilterForm& form) {
-  const std::optional<LaneScheme> lanes = GetLaneScheme(form.weightMode);
-  if (!lanes || !HasLayout(form)) return nullptr;
-  ConvolutionLayout layout = DescribeLayout(filter, extents, *lanes, form);
   // The tensor of a transposed or 3-D convolution can hold several filters of the same size.
-  if (!DescribeSingleFilter(layout)) return nullptr;
-  if (!SuitsExtents(form.weightMode, layout.filter)) return nullptr;
+  const std::optional<FilterExtents> filter = GetExtentsOfEachFilter(tensorExtents, form);
+  if (!filter || !CanHaveWeightMode(*filter, form)) return nullptr;
 
-  const uint32_t packChannels = GetPackChannels(form);  // input channels that lie side by side
-  const bool isSmallEnough = SetUnitBytes(layout, packChannels);
-  return isSmallEnough ? MakeShaper(layout, packChannels) : nullptr;
+  const std::optional<ConvolutionLayout> layout = FindLayout(tensor, *filter, form);
+  if (!layout) return nullptr;
+  return MakeShaper(*layout, GetPackChannels(form));
 }
 
 // Returns whether the engine can multiply weights and inputs of these types. Both must have 8 bits,

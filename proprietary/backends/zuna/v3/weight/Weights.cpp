@@ -37,29 +37,33 @@ uint16_t GetPadding(const qir::Shape& filter, uint32_t output, uint32_t outputs)
 
 // Appends `first` and the taps of the window that lie whole steps to the right of it, below it, or
 // both.
-static void AppendInSteps(Tap first, NNSize step, NNSize window, std::vector<Tap>& taps) {
+static void AppendTapsInSteps(Tap first, NNSize step, NNSize window, std::vector<Tap>& taps) {
   for (uint32_t y = first.y; y < window.height; y += step.height) {
     for (uint32_t x = first.x; x < window.width; x += step.width) taps.push_back({x, y});
   }
 }
 
 // Returns the taps of a filter, which are the positions in its window, in the order in which the
-// convolution engine needs them. `step` is how far the window moves at a time. With a step of 2 x
-// 2, for example, the order of a window of 3 x 3 is this, if `first` is its top left tap:
+// convolution engine needs them. `step` is how far the window moves at a time. Taps follow each
+// other if their distance is a multiple of `step`. With a window of 3 x 3 and a step of 2 x 2, for
+// example, the order is this one if `first` is the tap at the top left:
 //   1 5 2
 //   7 9 8
 //   3 6 4
+// Here, the taps 1 to 4 lie 0 or 2 columns and rows apart, and so do 5 and 6, and 7 and 8.
 std::vector<Tap> OrderTaps(const FilterExtents& filter, NNSize step, Tap first) {
   // If the window is smaller than a step, the engine needs taps for the whole step.
   const NNSize window{std::max(filter.width, step.width), std::max(filter.height, step.height)};
   std::vector<Tap> taps;
   taps.reserve(size_t{window.width} * window.height);
-  // Taps that lie whole steps apart follow each other. The first such set contains `first`, the
-  // second one the tap to its right, and so on.
-  for (uint32_t down = 0; down < step.height; ++down) {
-    for (uint32_t right = 0; right < step.width; ++right) {
-      const Tap topLeftOfSet{(first.x + right) % step.width, (first.y + down) % step.height};
-      AppendInSteps(topLeftOfSet, step, window, taps);
+  // Each tap in the first `step.height` rows and `step.width` columns of the window begins a set of
+  // taps whose distances are multiples of `step`. Go through these sets from the one of `first` on.
+  // With a step of 2 x 2 and {1, 0} as `first`, they begin at {1, 0}, {0, 0}, {1, 1} and {0, 1}.
+  for (uint32_t i = 0; i < step.height; ++i) {
+    const uint32_t y = (first.y + i) % step.height;
+    for (uint32_t j = 0; j < step.width; ++j) {
+      const uint32_t x = (first.x + j) % step.width;
+      AppendTapsInSteps({x, y}, step, window, taps);
     }
   }
   return taps;

@@ -46,8 +46,8 @@ struct PassContext {
 double GetMemoryCost(const TensorTransferMap& transfers, const CompilerOptions& options,
                      std::span<const compiler::ProposedObject> proposed, uint32_t penalty);
 
-// Runs all passes in the order of the table in CommandPasses.cpp. If one fails, this logs an error
-// with its name and returns false.
+// Runs the passes that the commands' target needs, in the order of the table in CommandPasses.cpp.
+// If one fails, this logs an error with its name and returns false.
 bool RunCommandPasses(CommandInfoList& commands, PassContext& context);
 
 // A pass returns false if it fails. The file that is named behind a pass explains it.

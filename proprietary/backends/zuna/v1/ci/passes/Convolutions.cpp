@@ -40,28 +40,31 @@ static void EnlargeInput(CommandInfo& command, qir::Conv2DBase& layer, uint32_t 
   }
 }
 
-// Makes sure that convolutions with a window of one pixel read as many channels as the accelerator
-// needs at least: 3 channels of 8 bits, or 2 of more bits.
+// Lets convolutions with a 1x1 filter read at least as many channels as the accelerator needs: 3
+// channels of 8 bits, or 2 channels of more bits.
 bool EnlargeConvIC(CommandInfoList& commands, PassContext& context) {
   WidenedConstants widened;
   for (CommandInfo& command : commands) {
-    auto* layer = qir::FindLayer<qir::Conv2DBase>(*command.layer);
-    if (!layer || layer->HasDynamicWeight()) continue;
+    auto* convolution = qir::FindLayer<qir::Conv2DBase>(*command.layer);
+    if (!convolution || convolution->HasDynamicWeight()) continue;
 
-    const qir::Shape& filter = layer->GetInput(1)->shape;
-    const bool hasOnePixel = filter[qir::Dimensions::H] == 1 && filter[qir::Dimensions::W] == 1;
+    const qir::Shape& filter = convolution->GetInput(1)->shape;
+    const bool is1x1 = filter[qir::Dimensions::H] == 1 && filter[qir::Dimensions::W] == 1;
     const uint32_t minChannels = qir::GetDataTypeSize(filter.type) == 1 ? 3 : 2;
-    const bool hasNarrowFilter = filter[qir::Dimensions::C] < minChannels;
-    const bool readsMore = command.inputShape.c > minChannels;  // then it keeps all its channels
-    if (hasOnePixel && hasNarrowFilter && !readsMore) {
-      EnlargeInput(command, *layer, minChannels, context.context, widened);
+    const bool needsMoreChannels = is1x1 && filter[qir::Dimensions::C] < minChannels;
+    if (!needsMoreChannels) continue;
+
+    // Usually, the command reads as many channels as the filter has. If it already reads more than
+    // `minChannels`, it stays as it is.
+    if (command.inputShape.c <= minChannels) {
+      EnlargeInput(command, *convolution, minChannels, context.context, widened);
     }
   }
   return true;
 }
 
 // Returns whether the tensor may become a result of the network. For that, a single command must
-// write it, with padding behind pixels or rows that this command can leave out.
+// write it, and it must have padding behind its pixels or rows that this command can leave out.
 static bool CanBecomeGraphOutput(const CommandInfoList& commands, const qir::Tensor& tensor) {
   const auto writers = commands.WritersOf(tensor);
   if (writers.size() != 1) return false;

@@ -40,8 +40,8 @@ bool CanFilterSkipChannels(const qir::ConvolutionBase& convolution, uint32_t cou
   if (convolution.Is<qir::DepthwiseConv2DLayer>()) {
     return GetDepthMultiplier(convolution) == 1 && !convolution.HasDynamicWeight();
   }
-  // In other convolutions, 8-bit filters hold channels in pairs, so they can only skip an even
-  // number.
+  // If the convolution isn't depthwise, an 8-bit filter holds channels in pairs, so it can only
+  // skip an even number of them.
   const bool holdsPairs = elementSize == 1;
   return !holdsPairs || count % 2 == 0;
 }
@@ -78,52 +78,63 @@ bool MustReadFirstChannel(const qir::Layer& layer) {
          GetChannels(*layer.GetOutput()) <= kFewChannels;
 }
 
-// Returns whether the command can begin to read a tensor at the channel `firstChannel`. Reads begin
-// at a multiple of 16 bytes, so the command may have to read some channels before, and skip them.
-// `isSecond` says whether the tensor is its second operand.
+// Returns how many channels before `firstChannel` a command must also read, since each read begins
+// at a multiple of 16 bytes: 3 channels before channel 19, for example, if elements have 8 bits.
+uint32_t CountLeadingChannels(uint32_t firstChannel, uint32_t elementSize) {
+  constexpr uint32_t kReadAlignment = 16;  // bytes
+  const uint32_t leadingBytes = firstChannel * elementSize % kReadAlignment;
+  return leadingBytes / elementSize;
+}
+
+// Returns whether the command can read a tensor from the channel `firstChannel` on. `isSecond` says
+// whether the tensor is its second operand.
 bool CanReadFromChannel(const CommandInfo& reader, uint32_t firstChannel, bool isSecond,
                         uint32_t elementSize, const PassContext& context) {
   if (firstChannel == 0) return true;
   const qir::Layer& first = GetFirstLayer(*reader.layer);
   if (MustReadFirstChannel(first)) return false;
 
-  // A layer with two operands can't skip channels, so the first channel that it reads must begin at
-  // a multiple of 16 bytes. It does if a multiple of 16 channels lies before it, whatever the size
-  // of an element.
-  const bool belongsToLayerWithTwoOperands = isSecond || first.Is<qir::ElementWiseBase>();
-  if (belongsToLayerWithTwoOperands) return firstChannel % 16 == 0;
+  // A layer that combines two tensors can only begin to read at every 16th channel.
+  const bool hasTwoOperands = isSecond || first.Is<qir::ElementWiseBase>();
+  if (hasTwoOperands) return firstChannel % 16 == 0;
 
-  constexpr uint32_t kReadAlignment = 16;  // bytes
-  const uint32_t skippedBytes = firstChannel * elementSize % kReadAlignment;
-  const uint32_t skippedChannels = skippedBytes / elementSize;
+  // Other layers may have to read some channels before `firstChannel`, and skip them.
+  const uint32_t skippedChannels = CountLeadingChannels(firstChannel, elementSize);
   return skippedChannels == 0 || CanSkipChannels(reader, skippedChannels, context);
 }
 
-// Returns whether the command can read a part of a tensor as its second operand only, so that no
-// other command has to copy the part beforehand. `operation` is the layer that has two operands.
-bool CanReadPartAsSecond(const CommandInfo& reader, const qir::Layer& operation,
+// Returns whether the command can read a part of a tensor as its second operand, so that no other
+// command has to copy the part beforehand. `isAlsoFirst` says whether the part is its first
+// operand, too.
+bool CanReadPartAsSecond(const CommandInfo& reader, bool isAlsoFirst,
                          compiler::TargetId::Kind target) {
+  // Only layers that combine two tensors can read a part as their second operand.
+  const auto* operation = qir::FindLayer<qir::ElementWiseBase>(*reader.layer);
+  if (!operation) return false;
+  if (isAlsoFirst) return true;  // then only the rules for the first operand count
+
   // On ZUNA 1.5, a command of several layers has to read its whole second operand.
   const bool hasSeveralLayers = reader.layer->Is<qir::CompositeLayer>();
   if (hasSeveralLayers && target == compiler::TargetId::ZUNA_1_5) return false;
-  return CanReadPart(operation);
+  return CanReadPart(*operation);
 }
 
 // Returns whether the command `reader` can do without `load`, which copies a part of a tensor for
 // it. The reader must be able to read this part itself.
 bool CanReadSource(const CommandInfo& reader, const CommandInfo& load, const PassContext& context) {
+  // The reader can have the copy as its first operand, as its second one, or as both.
   const qir::Tensor* copy = load.output().tensor;
-  const bool isFirst = reader.input().tensor == copy, isSecond = reader.second().tensor == copy;
+  const bool isFirst = reader.input().tensor == copy;
+  const bool isSecond = reader.second().tensor == copy;
+  if (isFirst && !CanReadPart(GetFirstLayer(*reader.layer))) return false;
+  if (isSecond && !CanReadPartAsSecond(reader, /*isAlsoFirst=*/isFirst, context.tiling.target)) {
+    return false;
+  }
 
-  // Only layers that combine two tensors can read a part of one as their second operand.
-  const auto* operation = qir::FindLayer<qir::ElementWiseBase>(*reader.layer);
-  if (isSecond && !operation) return false;
-
-  // If the copy is both operands of the reader, `canReadPart` is about the first operand.
-  const bool canReadPart = isFirst ? CanReadPart(GetFirstLayer(*reader.layer))
-                                   : CanReadPartAsSecond(reader, *operation, context.tiling.target);
-  return canReadPart && CanReadFromChannel(reader, load.input().offset[qir::Dimensions::C],
-                                           isSecond, GetElementByteSize(copy->shape.type), context);
+  // The part can begin behind the tensor's first channel, which only some commands can read.
+  const uint32_t firstChannel = load.input().offset[qir::Dimensions::C];
+  const uint32_t elementSize = GetElementByteSize(copy->shape.type);
+  return CanReadFromChannel(reader, firstChannel, isSecond, elementSize, context);
 }
 
 // Returns whether the command only copies a part of a tensor (a LoadLayer), and isn't needed, since
@@ -168,29 +179,38 @@ bool DropsToFewChannels(const qir::ReshapeLayer& reshape) {
          GetChannels(*reshape.GetOutput()) <= kFewChannels;
 }
 
-// Returns whether the command copies a whole tensor that nothing else reads.
-bool CopiesPrivateTensor(const CommandInfoList& commands, const CommandInfo& command) {
-  const qir::Tensor &source = *command.input().tensor, &result = *command.output().tensor;
-  const bool copiesWholeTensor =
-      source.shape.dims() == result.shape.dims() && IsUnstepped(command.input());
-  return copiesWholeTensor && commands.ReadersOf(source).size() == 1 && !source.IsGraphOutput();
+// Returns whether the command copies a whole tensor, not only a part of it.
+bool CopiesWholeTensor(const CommandInfo& copy) {
+  return copy.input().tensor->shape.dims() == copy.output().tensor->shape.dims() &&
+         IsUnstepped(copy.input());
 }
 
-// On ZUNA 1.5 and 1.7, legalization inserts copies behind reshapes from many channels to 4 or
-// fewer, to change how their result lies in memory. If `command` is such a copy, but changes
-// nothing, returns the command of the reshape. Else returns nullptr.
-CommandInfo* FindReshapeBeforeNeedlessCopy(const CommandInfoList& commands,
-                                           const CommandInfo& command) {
-  if (!IsVolatileCopy(command) || !CopiesPrivateTensor(commands, command)) return nullptr;
-  const qir::Tensor &source = *command.input().tensor, &result = *command.output().tensor;
-  const auto writers = commands.WritersOf(source);
+// Returns the command that writes the tensor if it is a reshape from more than 4 channels to 4 or
+// fewer. Returns nullptr for any other command, and if several commands write the tensor.
+CommandInfo* FindReshapeToFewChannels(const CommandInfoList& commands, const qir::Tensor& tensor) {
+  const auto writers = commands.WritersOf(tensor);
   if (writers.size() != 1) return nullptr;
   const auto* reshape = writers[0]->layer->As<qir::ReshapeLayer>();
-  if (!reshape || !DropsToFewChannels(*reshape)) return nullptr;
+  return reshape && DropsToFewChannels(*reshape) ? writers[0] : nullptr;
+}
 
+// Returns whether the command `copy` changes nothing: it copies a whole tensor, which is neither a
+// result of the network nor an input of another command, to memory with the same layout.
+bool IsNeedlessCopyOfWhole(const CommandInfoList& commands, const CommandInfo& copy) {
+  const qir::Tensor &source = *copy.input().tensor, &result = *copy.output().tensor;
+  const bool isOnlyReader = commands.ReadersOf(source).size() == 1 && !source.IsGraphOutput();
+  if (!isOnlyReader || !CopiesWholeTensor(copy)) return false;
   // Both tensors have the same extents, so only the room for the channels of a pixel can differ.
-  const bool haveSameLayout = commands.pitches.at(&source).c == commands.pitches.at(&result).c;
-  return haveSameLayout ? writers[0] : nullptr;
+  return commands.pitches.at(&source).c == commands.pitches.at(&result).c;
+}
+
+// Legalization inserts copies behind some reshapes, and marks them as volatile. If `command` is
+// such a copy, but isn't needed, returns the command of the reshape. Otherwise returns nullptr.
+CommandInfo* FindReshapeBeforeNeedlessCopy(const CommandInfoList& commands,
+                                           const CommandInfo& command) {
+  if (!IsVolatileCopy(command)) return nullptr;
+  CommandInfo* reshape = FindReshapeToFewChannels(commands, *command.input().tensor);
+  return reshape && IsNeedlessCopyOfWhole(commands, command) ? reshape : nullptr;
 }
 
 // Returns whether the command `copy` isn't needed. It copies a tensor to its place in a larger one,
@@ -198,27 +218,32 @@ CommandInfo* FindReshapeBeforeNeedlessCopy(const CommandInfoList& commands,
 bool IsNeedlessCopyOfPart(const CommandInfoList& commands, const CommandInfo& copy) {
   const qir::Tensor &source = *copy.input().tensor, &result = *copy.output().tensor;
   const qir::Layer* producer = source.GetProducer();
+  if (!producer) return false;  // no command computes an input of the network, or a constant
+
+  // Without the copy, the commands that write `source` write to `result` instead. `source` then has
+  // no data, so nothing else may use it.
   const bool isOnlyUser = source.HasSingleUse() && commands.WeightUsersOf(source).empty();
-  if (!producer || !isOnlyUser) return false;
-  if (GetChannelMode(commands, source) != GetChannelMode(commands, result)) return false;
+  if (!isOnlyUser) return false;
+
+  // In both tensors, pixels must have room for the same number of channels: 1, 4, or more.
+  const bool haveSameMode = GetChannelMode(commands, source) == GetChannelMode(commands, result);
+  if (!haveSameMode) return false;
 
   // A reshape can only write its result into some concatenations.
   const bool isReshaped = producer->Is<qir::ReshapeLayer>();
   if (isReshaped && !TakesReshapedParts(*copy.layer)) return false;
 
-  // Nothing may be written beyond the place of this part.
+  // Some commands write more channels than their result has. In the larger tensor, the additional
+  // channels could overwrite another part.
   return llvm::none_of(commands.WritersOf(source),
                        [](const CommandInfo* writer) { return WritesExtraChannels(*writer); });
 }
 
-// Returns whether the commands that write the copy's source can write its result instead. Commands
-// that reshape what they write can only write into some concatenations.
-bool CanWritersReplaceCopy(const CommandInfoList& commands, const CommandInfo& copy) {
-  const bool isSourceReshaped =
-      llvm::any_of(commands.WritersOf(*copy.input().tensor), [](const CommandInfo* writer) {
-        return writer->reshapeShape.type != qir::DataType::Invalid;
-      });
-  return !isSourceReshaped || TakesReshapedParts(*copy.layer);
+// Returns whether a command that writes the tensor also reshapes it.
+bool IsReshapedByWriter(const CommandInfoList& commands, const qir::Tensor& tensor) {
+  return llvm::any_of(commands.WritersOf(tensor), [](const CommandInfo* writer) {
+    return writer->reshapeShape.type != qir::DataType::Invalid;
+  });
 }
 
 // Lets the commands that write the copy's source write its result instead, and removes the copy.
@@ -240,16 +265,18 @@ void EraseCopiesOfParts(CommandInfoList& commands) {
     }
   }
 
-  // The result of a copy can be the source of another one. Removing the first copy changes which
-  // commands write the source of the second, so look at these commands only now.
   for (CommandInfo* copy : copies) {
-    if (CanWritersReplaceCopy(commands, *copy)) EraseCopyOfPart(commands, *copy);
+    // A command that reshapes what it writes can't replace every copy. Check this only now, since
+    // the loop changes which commands write the sources of later copies.
+    const bool isReshaped = IsReshapedByWriter(commands, *copy->input().tensor);
+    if (!isReshaped || TakesReshapedParts(*copy->layer)) EraseCopyOfPart(commands, *copy);
   }
 }
 
 }  // namespace
 
-// Lets the commands that read the copy read its source instead, and removes the copy.
+// The command `load` copies a part of a tensor. Removes it, and lets the commands that read the
+// copy read that part of the tensor itself.
 static void EraseLoad(CommandInfoList& commands, CommandInfo& load) {
   const TensorView& source = load.input();
   const qir::Tensor& result = *load.output().tensor;

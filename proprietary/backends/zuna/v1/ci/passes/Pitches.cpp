@@ -88,14 +88,15 @@ class TensorPitchAnalysis {
       return channels == 4 ? k4C : k1C;
     }
 
-    // What the layer itself allows is enough for commands that reshape their result on ZUNA 1.5 and
-    // 1.7, and for copies of a part of a tensor.
+    // For some commands, the modes don't depend on whether there are tiles: for those that reshape
+    // their result on ZUNA 1.5 and 1.7, and for copies of a part of a tensor.
     const uint32_t modes = QueryOutputTensorModes(commands_.target, *command.layer);
     const bool hasReshape = command.reshapeShape.type != qir::DataType::Invalid;
     if (hasReshape && commands_.target < compiler::TargetId::ZUNA_2_0) return modes;
     if (Has<qir::LoadLayer>(command)) return modes & GetDefaultModes(result);
 
-    // All other commands must also have tiles in the blocks that a narrow mode needs.
+    // Any other command can only write a narrow mode, k1C or k4C, if it can be cut into tiles whose
+    // blocks have just as few channels.
     const uint32_t modesWithTiles =
         MayBeNarrow(result) ? GetModesWithTiles(command, channels) : k16C;
     return modesWithTiles & modes & GetDefaultModes(result);
@@ -249,56 +250,66 @@ class TensorPitchAnalysis {
   bool changed_ = false;  // whether PropagateForward may have something to do
 };
 
-// How many channels and columns a command has to read before the first element that it needs.
+// How many channels and columns a command reads before the first element that it needs.
 struct Lead {
   uint32_t channels = 0, columns = 0;
 };
 
 constexpr uint32_t kReadAlignment = 16;  // bytes: reads should begin at a multiple of it
 
-// If pixels have room for 4 channels, every second or fourth column begins at a multiple of 16
-// bytes. Returns how many columns `column` lies behind such a column.
-uint32_t CountUnalignedColumns(uint32_t column, uint32_t elementBytes) {
+// Returns how many columns before `column` a read should begin if pixels take less than 16 bytes.
+// If they have room for 4 channels, 16 bytes hold 4 pixels of 8-bit elements, or 2 of 16-bit ones.
+// The same numbers are used for pixels with room for 1 channel, although 16 bytes hold more of
+// them.
+uint32_t CountLeadingColumns(uint32_t column, uint32_t elementBytes) {
   const uint32_t pixelsIn16Bytes = elementBytes == 2 ? 2 : 4;
   return column % pixelsIn16Bytes;
 }
 
-// Returns how many additional channels and columns the command has to read before those that it
-// needs, so that it begins to read `operand` at a multiple of 16 bytes, if possible.
+// Reads should begin at a multiple of 16 bytes. If the part of `operand` that the command needs
+// doesn't, this returns how many channels and columns earlier the command should begin to read.
 Lead GetLead(const CommandInfoList& commands, const CommandInfo& command,
              const TensorView& operand) {
   const uint32_t column = operand.offset[qir::Dimensions::W];
   const uint32_t channel = operand.offset[qir::Dimensions::C];
   if (column == 0 && channel == 0) return {};  // rows begin at a multiple of 16 bytes
+
   const uint32_t elementBytes = GetElementByteSize(operand.tensor->shape.type);
   const uint32_t pixelBytes = commands.pitches.at(operand.tensor).c * elementBytes;
   const uint32_t startByte = column * pixelBytes + channel * elementBytes;  // in its row
   const uint32_t excessBytes = startByte % kReadAlignment;
   if (excessBytes == 0) return {};
 
-  // A large pixel begins at a multiple of 16 bytes, so read some more of its channels.
+  // A pixel of 16 bytes or more begins at a multiple of 16 bytes. So it is enough to begin at an
+  // earlier channel of the same pixel.
   if (pixelBytes >= kReadAlignment) return {.channels = excessBytes / elementBytes};
 
-  // Small pixels share 16 bytes. So read the whole pixel and, if needed, some columns before it.
-  // Convolutions can ignore channels, but no columns.
-  Lead lead = {.channels = channel};
-  const bool canIgnoreColumns = !Has<qir::ConvolutionBase>(command);
-  if (canIgnoreColumns) lead.columns = CountUnalignedColumns(column, elementBytes);
-  return lead;
+  // A smaller pixel can begin between two multiples of 16 bytes. Convolutions begin to read at its
+  // first channel nevertheless. Other commands can begin at an earlier pixel: if pixels take 4
+  // bytes, for example, they read from column 0 on to get column 3.
+  if (Has<qir::ConvolutionBase>(command)) return {.channels = channel};
+  return {.channels = channel, .columns = CountLeadingColumns(column, elementBytes)};
 }
 
-// Lets the command begin to read the operand some channels and columns earlier, and ignore them.
+// Returns whether the command's extents count the leading channels, which it only reads because
+// reads should begin at a multiple of 16 bytes. The extents don't count these channels if the
+// command begins with a layer that combines two tensors, such as an addition.
+bool CountsLeadingChannels(const CommandInfo& command) {
+  return !GetFirstLayer(*command.layer).Is<qir::ElementWiseBase>();
+}
+
+// Lets the command begin to read the operand some channels and columns earlier than it needs to,
+// because reads should begin at a multiple of 16 bytes.
 void BeginEarlier(CommandInfo& command, TensorView& operand, const Lead& lead) {
   operand.offset[qir::Dimensions::C] -= lead.channels;
   operand.offset[qir::Dimensions::W] -= lead.columns;
   operand.leadingChannels = lead.channels;
   operand.leadingColumns = lead.columns;
 
-  // The command's extents also count the ignored channels, but not the ignored columns.
-  const bool ignoresOnlyColumns = GetFirstLayer(*command.layer).Is<qir::ElementWiseBase>();
-  if (ignoresOnlyColumns) return;
-  command.inputShape.c += lead.channels;
-  if (WritesLeadingChannels(command)) command.outputShape.c += lead.channels;
+  if (CountsLeadingChannels(command)) {
+    command.inputShape.c += lead.channels;
+    if (WritesLeadingChannels(command)) command.outputShape.c += lead.channels;
+  }
 }
 
 }  // namespace

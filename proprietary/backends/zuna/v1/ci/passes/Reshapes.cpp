@@ -18,13 +18,13 @@ bool RearrangesBlocks(const CommandInfo& command) {
          qir::FindLayer<qir::SpaceToDepthLayer>(*command.layer);
 }
 
-// Returns whether tensors with these numbers of channels can lie in memory in the same ways. Pixels
-// can have room for 1 channel, for 4 channels, or for a multiple of 16 bytes.
-bool HaveSameChoiceOfLayouts(uint32_t channelsA, uint32_t channelsB) {
+// Returns whether two tensors both have 1 channel, both have 2 to 4 channels, or both have more.
+// Pixels of these three kinds can take different room in memory.
+bool HaveSimilarChannels(const qir::Tensor& a, const qir::Tensor& b) {
   const auto getSmallestRoom = [](uint32_t channels) {
     return channels == 1 ? k1C : channels <= 4 ? k4C : k16C;
   };
-  return getSmallestRoom(channelsA) == getSmallestRoom(channelsB);
+  return getSmallestRoom(GetChannels(a)) == getSmallestRoom(GetChannels(b));
 }
 
 // How many elements lie in memory from one column of a view to the next, and from one row to the
@@ -102,20 +102,32 @@ bool WritesPart(const CommandInfo& command) {
   return producer && producer->Is<qir::ConcatLayer, qir::StoreLayer>();
 }
 
+uint32_t GetPixelBytes(const CIShape& shape) { return shape.c * GetElementByteSize(shape.type); }
+
+// Returns whether the command's reshape may move the padding that lies behind rows or pixels in
+// memory.
+bool MayMovePadding(const CommandInfo& command) {
+  const bool hasPaddedRows = !IsRowDense(command.input()) || !IsRowDense(command.output());
+  if (hasPaddedRows) return true;
+
+  // If pixels keep their channels, they also keep the padding behind them.
+  const bool keepsChannels = command.outputShape.c == command.reshapeShape.c;
+  if (keepsChannels) return false;
+  return GetPixelBytes(command.outputShape) % kPixelUnit != 0 || !IsChannelDense(command.output());
+}
+
 // Returns whether the command reshapes its result while it writes it, but would write the same
-// bytes without that. For this, there must be no padding that the reshape moves.
+// bytes without the reshape.
 bool ReshapesNeedlessly(const CommandInfo& command) {
-  const CIShape &before = command.outputShape, &behind = command.reshapeShape;
-  if (behind.type == qir::DataType::Invalid) return false;  // there is no reshape
+  const bool isReshaped = command.reshapeShape.type != qir::DataType::Invalid;
+  if (!isReshaped) return false;
 
-  const uint32_t pixelBytesBefore = before.c * GetElementByteSize(before.type);
-  const uint32_t pixelBytesBehind = behind.c * GetElementByteSize(behind.type);
-  const bool hasSmallPixels = pixelBytesBefore < kPixelUnit || pixelBytesBehind < kPixelUnit;
-  if (hasSmallPixels || WritesPart(command)) return false;
-  if (!IsRowDense(command.input()) || !IsRowDense(command.output())) return false;
-
-  const bool keepsPixels = before.c == behind.c;  // and so their padding
-  return keepsPixels || (pixelBytesBefore % kPixelUnit == 0 && IsChannelDense(command.output()));
+  // DisableReshape sets new pitches. These can be wrong for a part of a larger tensor, and for
+  // pixels of less than 16 bytes.
+  const bool hasSmallPixels = GetPixelBytes(command.outputShape) < kPixelUnit ||
+                              GetPixelBytes(command.reshapeShape) < kPixelUnit;
+  if (WritesPart(command) || hasSmallPixels) return false;
+  return !MayMovePadding(command);
 }
 
 // Lets the command write its result in the shape that it has before the reshape.
@@ -138,33 +150,41 @@ static bool SwapsRowsWhileWriting(const qir::Layer* layer) {
   return !steps || (*steps & kSwapsRowsLast) != 0;
 }
 
-// Returns whether the command writes, or may write later, further channels besides those of its
-// result.
+// Returns whether the command writes more channels than its result has, or may do so once the later
+// pass RewriteInvalidCAndInvalidX has changed it.
 static bool MayWriteExtraChannels(const CommandInfo& command) {
-  // Reads should begin at a multiple of 16 bytes. So a command that doesn't need the first channels
-  // may have to read, and write, some of them nevertheless.
+  // That pass lets commands begin to read at a multiple of 16 bytes. So a command that doesn't need
+  // the first channels of an input may then read, and write, some of them nevertheless.
   const bool skipsChannels = command.input().offset[qir::Dimensions::C] != 0 ||
                              command.second().offset[qir::Dimensions::C] != 0;
   return skipsChannels || WritesExtraChannels(command);
 }
 
-// Returns whether the command `writer` can reshape its result while it writes it, so that the
-// command `reshape` isn't needed.
-static bool CanReshapeResult(const CommandInfo& writer, const CommandInfo& reshape,
-                             TargetId::Kind target) {
+// Returns whether a command can reshape its result, `tensor`, while it writes it.
+static bool CanReshapeWhileWriting(const CommandInfo& writer, const qir::Tensor& tensor) {
   // A later pass may remove the command of a StoreLayer, and the reshape with it.
   if (writer.layer->Is<qir::StoreLayer>()) return false;
+  // A command can't reshape its result and also move pixels to other places.
+  if (SwapsRowsWhileWriting(tensor.GetProducer()) || RearrangesBlocks(writer)) return false;
+  // The new shape only has room for the channels of the result.
+  return !MayWriteExtraChannels(writer);
+}
 
-  // While a command reshapes its result, it can't rearrange it in any other way.
-  const qir::Tensor& source = *reshape.input().tensor;
-  const bool keepsBatch = writer.outputShape.n == reshape.inputShape.n;
-  const bool movesPixels = SwapsRowsWhileWriting(source.GetProducer()) || RearrangesBlocks(writer);
-  if (!keepsBatch || movesPixels || MayWriteExtraChannels(writer)) return false;
+// Returns whether the command `writer` can write its result in the shape that the command `reshape`
+// would give to it. Then `reshape` isn't needed.
+static bool CanReshapeResult(const CommandInfo& writer, const CommandInfo& reshape,
+                             TargetId::Kind target) {
+  const qir::Tensor &source = *reshape.input().tensor, &result = *reshape.output().tensor;
+  // For example, a command that moves pixels to other places can't reshape its result as well.
+  if (!CanReshapeWhileWriting(writer, source)) return false;
 
-  // On ZUNA 1.5 and 1.7, both tensors must also have the same choice of layouts in memory.
-  const qir::Tensor& result = *reshape.output().tensor;
-  return target >= TargetId::ZUNA_2_0 ||
-         HaveSameChoiceOfLayouts(GetChannels(source), GetChannels(result));
+  // Both commands must divide the tensor into the same number of feature maps.
+  if (writer.outputShape.n != reshape.inputShape.n) return false;
+
+  // On ZUNA 1.5 and 1.7, only the reshape's own command may change the layout of pixels. This can
+  // differ between tensors with 1 channel, with 2 to 4 channels, and with more.
+  const bool mayChangeLayout = target >= TargetId::ZUNA_2_0;
+  return mayChangeLayout || HaveSimilarChannels(source, result);
 }
 
 // Returns whether the command only reshapes a tensor, which the command before it can do as well.
@@ -178,8 +198,8 @@ static bool IsErasableReshape(const CommandInfoList& commands, const CommandInfo
   return isOnlyReader && CanReshapeResult(*writers[0], command, commands.target);
 }
 
-// Removes the commands of reshapes where the command before can reshape its result while it writes
-// it.
+// Removes commands that only reshape the result of another command, if that command can write its
+// result in the new shape itself.
 bool ReshapeErasing(CommandInfoList& commands, PassContext&) {
   std::vector<CommandInfo*> reshapes;
   for (CommandInfo& command : commands) {
@@ -187,8 +207,9 @@ bool ReshapeErasing(CommandInfoList& commands, PassContext&) {
   }
 
   for (CommandInfo* reshape : reshapes) {
-    // The loop may already have removed another reshape before this one, so look up only now which
-    // command writes the source.
+    // Let the command that writes the reshape's source write the reshape's result instead. Look
+    // this command up only now: if the source came from another reshape, the loop may have removed
+    // that one.
     CommandInfo* writer = commands.WritersOf(*reshape->input().tensor)[0];
     writer->output().tensor = reshape->output().tensor;
     writer->reshapeShape = reshape->reshapeShape;
@@ -199,14 +220,16 @@ bool ReshapeErasing(CommandInfoList& commands, PassContext&) {
 }
 
 // Lets the commands that read the reshaped tensor read its source instead, and removes the reshape.
-// Both tensors must lie in memory in the same way.
+// Both tensors must have the same bytes in memory. Only the lengths of their rows can differ.
 static void EraseReshape(CommandInfoList& commands, CommandInfo& reshape) {
   qir::Tensor& source = *reshape.input().tensor;
   const qir::Tensor& result = *reshape.output().tensor;
-  const TensorPitch from = commands.pitches.at(&result), to = commands.pitches.at(&source);
+  const TensorPitch sourcePitch = commands.pitches.at(&source);
+  const TensorPitch resultPitch = commands.pitches.at(&result);
   for (CommandInfo* reader : commands.ReadersOf(result).vec()) {
     RedirectInputs(commands, *reader, result, [&](TensorView& view) {
-      view.offset = ConvertOffset(view.offset, from, to);
+      // The reader begins at the same byte as before, but this can be in another row and column.
+      view.offset = ConvertOffset(view.offset, /*from=*/resultPitch, /*to=*/sourcePitch);
       view.tensor = &source;
     });
   }
@@ -302,18 +325,21 @@ static bool HasRemovablePadding(const CommandInfoList& commands, const CommandIn
 // Lets commands write results without padding behind pixels and rows, if no other command reads
 // them. The application may read them, and expects no padding.
 bool WriteResultsDensely(CommandInfoList& commands, PassContext&) {
-  std::vector<const qir::Tensor*> denseResults;
+  // Several commands can write parts of one tensor, and HasRemovablePadding needs the tensor's old
+  // pitch for each of them. So check all commands before any pitch changes.
+  std::vector<CommandInfo*> paddedWriters;
   for (CommandInfo& command : commands) {
     if (IsResultRead(commands, command) || !HasRemovablePadding(commands, command)) continue;
-    const qir::Tensor& result = *command.output().tensor;
-    command.writesDensely = true;
-    command.output().pitch = GetDensePitch(result);
-    denseResults.push_back(&result);
+    paddedWriters.push_back(&command);
   }
 
-  // Several commands can write parts of one tensor, and HasRemovablePadding needs the old pitch for
-  // each of them. So change the pitches only now.
-  for (const qir::Tensor* tensor : denseResults) commands.pitches[tensor] = GetDensePitch(*tensor);
+  for (CommandInfo* command : paddedWriters) {
+    const qir::Tensor& result = *command->output().tensor;
+    const TensorPitch densePitch = GetDensePitch(result);
+    command->writesDensely = true;
+    command->output().pitch = densePitch;
+    commands.pitches[&result] = densePitch;
+  }
   return true;
 }
 

@@ -83,25 +83,35 @@ bool HasAdjacentWindows(const qir::Layer& convolution) {
   return stride == NNSize{filter[qir::Dimensions::W], filter[qir::Dimensions::H]};
 }
 
-// Returns whether the accelerator can run both commands as one, if there are tiles for both. The
-// first one then hands its result to the second on the chip.
-bool CanFuse(const CommandInfoList& commands, const CommandInfo& first, const CommandInfo& second) {
-  if (!HasPrivateResult(commands, first, second)) return false;
-  if (HasUnfusableElementWise(commands.target, first, second)) return false;
-  // The first command mustn't begin to read at columns that it doesn't need.
-  if (first.input().leadingColumns != 0 || first.second().leadingColumns != 0) return false;
+// Returns whether the command begins to read at columns that it doesn't need, so that each read
+// begins at a multiple of 16 bytes.
+bool ReadsLeadingColumns(const CommandInfo& command) {
+  return command.input().leadingColumns != 0 || command.second().leadingColumns != 0;
+}
 
-  // Each command must begin with a layer of certain kinds, the second one with a convolution.
-  const qir::Layer &head = GetFirstLayer(*first.layer), &tail = GetFirstLayer(*second.layer);
-  if (!CanHeadFusedCommand(head) || !CanTailFusedCommand(tail)) return false;
+// Returns whether the accelerator can run both commands as one, if there are tiles for both.
+// `producer` then hands its result to `consumer` on the chip.
+bool CanFuse(const CommandInfoList& commands, const CommandInfo& producer,
+             const CommandInfo& consumer) {
+  // The producer's result stays on the chip, so no other command may need it.
+  if (!HasPrivateResult(commands, producer, consumer)) return false;
+
+  // Fused commands have these further rules.
+  if (ReadsLeadingColumns(producer)) return false;
+  if (HasUnfusableElementWise(commands.target, producer, consumer)) return false;
+
+  // Each command must begin with a layer of certain kinds. For the consumer, that is a convolution.
+  const qir::Layer& head = GetFirstLayer(*producer.layer);
+  const qir::Layer& convolution = GetFirstLayer(*consumer.layer);
+  if (!CanHeadFusedCommand(head) || !CanTailFusedCommand(convolution)) return false;
 
   // Behind a resize, the windows of this convolution must lie side by side.
-  const bool hasResize = qir::FindLayer<qir::ResizeLayer>(*first.layer);
-  if (hasResize && !HasAdjacentWindows(tail)) return false;
+  const bool hasResize = qir::FindLayer<qir::ResizeLayer>(*producer.layer);
+  if (hasResize && !HasAdjacentWindows(convolution)) return false;
 
   // Both layers must compute elements of the same size.
   return GetElementByteSize(head.GetOutput()->shape.type) ==
-         GetElementByteSize(tail.GetOutput()->shape.type);
+         GetElementByteSize(convolution.GetOutput()->shape.type);
 }
 
 // How the window of a convolution or a pool moves over its input, along one axis.
@@ -122,8 +132,8 @@ bool ReachEndOfInput(const WindowMoves& moves) {
 }
 
 // Returns whether the convolutions and pools of a command read their input up to the last row and
-// column. The second of two fused commands must do so, since the first one only computes what the
-// second reads, and that must be its whole result.
+// column. If not, the command can't be fused with the one before it, which would then compute only
+// a part of its result.
 bool ReadsToTheEnd(const tile::TileLayerInfo& info) {
   for (const tile::MemberInfo& member : info.members) {
     const NNSize &window = member.window, &dilation = member.dilation, &stride = member.stride;
@@ -186,7 +196,8 @@ static std::vector<tile::TilingResult> FindTilesForPair(const PassContext& conte
   const auto firstInfo = tile::MakeTileLayerInfo(first);
   const auto secondInfo = tile::MakeTileLayerInfo(second);
   if (!firstInfo || !secondInfo) return {};
-  // The first command only computes what the second one reads, and that must be its whole result.
+  // If the commands are fused, the first one only computes the part of its result that the second
+  // one reads. This part must be the whole result.
   if (!ReadsToTheEnd(*secondInfo)) return {};
   return tile::FindTiles(context.tiling, {*firstInfo, *secondInfo});
 }
@@ -209,8 +220,9 @@ bool CommandFusion(CommandInfoList& commands, PassContext& context) {
   return true;
 }
 
-// Chooses one of the tilings that the search has found for a convolution. There is one for each
-// case: only the output lies on the chip (1), only the input (2), both (3), or neither (0).
+// Chooses one of the tilings that the search has found for a Conv2DLayer, unless its command is
+// fused with another one. There is one for each case: only the output lies on the chip (1), only
+// the input (2), both (3), or neither (0).
 bool PostTiling(CommandInfoList& commands, PassContext&) {
   for (CommandInfo& command : commands) {
     const bool isFused = command.isFusedWithPrevious || command.isFusedWithNext;

@@ -55,20 +55,25 @@ uint64_t LeaveOutPaddedChannels(uint64_t bytes, const CommandInfo& command) {
   return static_cast<double>(bytes) * GetChannels(*command.input().tensor) / channelsOfTiles;
 }
 
+// Returns how often the estimate counts all rows and columns of the input, for tiles that are
+// computed channel by channel: once for each tile along the channels. But if a single tile has all
+// rows and columns, they only count once.
+uint32_t CountPasses(const TileSize& tileCount) {
+  const bool hasAllPixelsInOneTile = tileCount.w == 1 && tileCount.h == 1;
+  return hasAllPixelsInOneTile ? 1 : tileCount.c;
+}
+
 // Estimates how many bytes a convolution or a pool reads of its input, tile by tile.
 uint64_t GetTiledBytes(const CommandInfo& command) {
   const tile::TileEncodeConfig& tiles = command.tiling->current();
   const uint64_t bytesOfOnePass = GetBytesOfOnePass(command);  // over all rows and columns
   if (!AreChannelsOuterLoop(tiles.tileWalkMode)) return bytesOfOnePass;
 
-  // There is a pass for each tile along the channels. But if a single tile has all rows and
-  // columns, the estimate only counts one pass.
-  const TileSize& count = tiles.tileCount;
-  const bool hasAllPixelsInOneTile = count.w == 1 && count.h == 1;
-  const uint64_t bytes = hasAllPixelsInOneTile ? bytesOfOnePass : bytesOfOnePass * count.c;
-
-  const bool isPool = !qir::FindLayer<qir::ConvolutionBase>(*command.layer);
-  return isPool ? LeaveOutPaddedChannels(bytes, command) : bytes;
+  // If the channels are the outer loop, there can be a pass for each tile along the channels.
+  const uint64_t bytes = bytesOfOnePass * CountPasses(tiles.tileCount);
+  // The last tile can have padding behind the last channel. Only convolutions count as reading it.
+  const bool isConvolution = qir::FindLayer<qir::ConvolutionBase>(*command.layer);
+  return isConvolution ? bytes : LeaveOutPaddedChannels(bytes, command);
 }
 
 // Returns the bytes that the command reads of its first input.
@@ -80,7 +85,8 @@ uint64_t GetInputBytes(const CommandInfo& command) {
   return hasWindows && isReadInTiles ? GetTiledBytes(command) : GetBytes(command.inputShape);
 }
 
-// Returns the bytes of a filter that the network computes.
+// Returns how many bytes the estimate counts for a filter that the network computes. If the filter
+// has four axes, the estimate leaves out the first one, and so counts a single output.
 uint64_t GetFilterBytes(const qir::Shape& shape) {
   using qir::Dimensions;
   const Dimensions filter = qir::NormalizeTo4D(shape);

@@ -28,13 +28,14 @@ struct Widths {
   uint32_t second = 0;
 };
 
-// The widths for each type: 8 bits, 16 bits, half precision.
+// How many places the constants of each kind of layer take for 16 channels. The columns are for the
+// types of constants: 8 bits, 16 bits, half precision.
 constexpr uint32_t kTypes = 3;
-constexpr Widths kConvolution[kTypes] = {{1}, {4}, {1}};
-constexpr Widths kPRelu[kTypes] = {{4, 1}, {4, 1}, {2}};
-constexpr Widths kChannelWise[][kTypes] = {{{4}, {4}, {2}},                // additions
-                                           {{1}, {2}, {2}},                // multiplications
-                                           {{4, 1}, {kNever}, {kNever}}};  // both at once
+constexpr Widths kConvolutionWidths[kTypes] = {{1}, {4}, {1}};
+constexpr Widths kPReluWidths[kTypes] = {{4, 1}, {4, 1}, {2}};
+constexpr Widths kChannelWiseWidths[][kTypes] = {{{4}, {4}, {2}},                // additions
+                                                 {{1}, {2}, {2}},                // multiplications
+                                                 {{4, 1}, {kNever}, {kNever}}};  // both at once
 
 // The six pointers of a command, in the order of its fields: two for each kind of constant. If two
 // commands are fused, the first pointer is for the first command, and the second one for the
@@ -52,15 +53,15 @@ enum Pointer : uint32_t {
 };
 using Pointers = std::array<uint32_t, kNumPointers>;
 
-// The constants of a layer, for all channels of a tile. Placement searches places for them.
+// The constants of a layer, for all channels of a tile. Placement finds places for them.
 struct Constants {
   uint32_t pointer;  // which one of Pointer tells where it lies
   Widths widths;
   uint32_t blocks;  // of 16 channels
 };
 
-// Searches places for all constants of a list. There can be many solutions, and the table has the
-// one that this order of attempts finds first.
+// Finds places in the configuration buffer for all constants of a list. There can be many
+// solutions, and this program writes the one that this order of attempts finds first.
 class Placement {
  public:
   explicit Placement(const std::vector<Constants>& list) : list_(list) {
@@ -104,7 +105,8 @@ class Placement {
     if (isPair) p = std::max(p, (blocks + widths.first - 2) / (widths.first - 1));
     for (size_t i = 0; i < taken_.size();) {
       while (!isPair && widths.first * p % step_ != 0) ++p;
-      // Move behind the taken range if they overlap, and then begin again with the first range.
+      // If the constant would overlap this taken range, increase its pointer until it lies behind
+      // the range. Then compare it with all taken ranges again.
       uint32_t next = p;
       for (const uint32_t width : {widths.first, widths.second}) {
         if (width * p < taken_[i].end && taken_[i].begin < width * (p + blocks)) {
@@ -148,11 +150,20 @@ class Placement {
   bool canFit_ = false;
 };
 
-// Writes an entry of the table: the pointers, and the largest number of channels that they allow.
-void WriteEntry(const Pointers& p, uint32_t blocks) {
+// An entry of the table: where the constants of a command lie, or of two fused ones.
+struct Entry {
+  Pointers pointers = {};
+  // The most channels that a tile can have, in blocks of 16. It is 0 if there is no room for the
+  // constants. For two fused commands, this is about the tiles of the first one.
+  uint32_t maxBlocks = 0;
+};
+
+// Writes an entry to the table, which goes to the standard output.
+void WriteEntry(const Entry& entry) {
   constexpr uint32_t kNoPlaces = 0x20000;
+  const auto& [p, maxBlocks] = entry;
   const uint32_t words[] = {p[0] | p[1] << 8 | p[2] << 16 | p[3] << 24,
-                            blocks ? p[4] | p[5] << 8 | blocks * 16 << 18 : kNoPlaces};
+                            maxBlocks ? p[4] | p[5] << 8 | maxBlocks * 16 << 18 : kNoPlaces};
   std::fwrite(words, sizeof words, 1, stdout);
 }
 
@@ -163,40 +174,36 @@ void CopySecondPointers(Pointers& pointers) {
   pointers[kFirstChannelWise] = pointers[kSecondChannelWise];
 }
 
-// Finds out with how many channels, at most, the constants have room in the buffer, and writes an
-// entry with their places. Returns the number of channels in blocks of 16: from 0, if there is no
-// room, to `maxBlocks`. `makeList` returns the constants for a number of blocks.
+// Finds places for the constants of a command, for as many channels as possible: first tries
+// `maxBlocks` blocks of 16 channels, and then fewer. For two fused commands, these are the channels
+// of the first one. `makeList` returns the constants for a number of blocks.
 template <class MakeList>
-uint32_t WriteEntryForMostChannels(uint32_t maxBlocks, bool isSingleTile, MakeList makeList) {
+Entry FindPlaces(uint32_t maxBlocks, MakeList makeList) {
   for (uint32_t blocks = maxBlocks; blocks != 0; --blocks) {
     const std::vector<Constants> constants = makeList(blocks);
     Placement placement(constants);
-    if (!placement.Find()) continue;  // no room: try fewer channels
-    // There are two pointers for each constant, since the buffer can hold those of two tiles. For a
-    // single tile, both name the same place.
-    if (isSingleTile) CopySecondPointers(placement.pointers);
-    WriteEntry(placement.pointers, blocks);
-    return blocks;
+    if (placement.Find()) return {.pointers = placement.pointers, .maxBlocks = blocks};
   }
-  WriteEntry({}, 0);
-  return 0;
+  return {};
 }
 
 // Which layers of a command have constants.
 struct Layers {
-  bool convolution;
-  uint32_t channelWise;  // 0 for none, or else 1 + its index in kChannelWise
-  bool prelu;
+  bool HasChannelWise() const { return channelWiseClass != 0; }
+
+  bool hasConvolution;
+  uint32_t channelWiseClass;  // 0 for no channel-wise layer, or 1 + its index in kChannelWiseWidths
+  bool hasPRelu;
 };
-constexpr uint32_t kChannelWiseClasses = 1 + std::size(kChannelWise);
+constexpr uint32_t kChannelWiseClasses = 1 + std::size(kChannelWiseWidths);
 
 // Returns the widths of the constants of a channel-wise layer. `layers` must have one.
 Widths GetChannelWiseWidths(const Layers& layers, uint32_t type) {
-  return kChannelWise[layers.channelWise - 1][type];
+  return kChannelWiseWidths[layers.channelWiseClass - 1][type];
 }
 
 // Two fused commands whose constants have the same type. `type` is the index of this type in
-// kConvolution. The second command always has a convolution.
+// kConvolutionWidths. The second command always has a convolution.
 struct FusedPair {
   Layers first, second;
   uint32_t type;
@@ -205,8 +212,8 @@ struct FusedPair {
 // Returns all kinds of fused pairs: each combination of layers with constants, and of types.
 std::vector<FusedPair> ListPairs() {
   std::vector<FusedPair> pairs;
-  // The table has its entries in the order of these loops. There is no loop for the convolution of
-  // the second command, since it always has one.
+  // Keep the order of these loops: the table `ofTwoCommands` in ConstantPlaces.cpp relies on it.
+  // There is no loop for the convolution of the second command, since it always has one.
   for (const bool convolution1 : {false, true}) {
     for (uint32_t channelWise1 = 0; channelWise1 < kChannelWiseClasses; ++channelWise1) {
       for (uint32_t channelWise2 = 0; channelWise2 < kChannelWiseClasses; ++channelWise2) {
@@ -214,7 +221,7 @@ std::vector<FusedPair> ListPairs() {
           for (const bool prelu2 : {false, true}) {
             for (uint32_t type = 0; type < kTypes; ++type) {
               pairs.push_back({.first = {convolution1, channelWise1, prelu1},
-                               .second = {/*convolution=*/true, channelWise2, prelu2},
+                               .second = {/*hasConvolution=*/true, channelWise2, prelu2},
                                .type = type});
             }
           }
@@ -225,90 +232,134 @@ std::vector<FusedPair> ListPairs() {
   return pairs;
 }
 
-// Returns the constants of two fused commands, whose tiles have `firstBlocks` and `secondBlocks`
-// blocks of 16 channels. Their order matters: it decides which places are found for them.
+// Returns the constants of two fused commands, for which places must be found. The tiles of the
+// commands have `firstBlocks` and `secondBlocks` blocks of 16 channels.
 std::vector<Constants> ListConstants(const FusedPair& pair, uint32_t firstBlocks,
                                      uint32_t secondBlocks) {
   const auto& [first, second, type] = pair;
   std::vector<Constants> list;
-  list.push_back({kSecondConvolution, kConvolution[type], secondBlocks});
-  if (second.prelu) list.push_back({kSecondPRelu, kPRelu[type], secondBlocks});
-  if (first.convolution) list.push_back({kFirstConvolution, kConvolution[type], firstBlocks});
-  if (second.channelWise != 0) {
-    list.push_back({kSecondChannelWise, GetChannelWiseWidths(second, type), secondBlocks});
-  }
-  if (first.prelu) list.push_back({kFirstPRelu, kPRelu[type], firstBlocks});
-  if (first.channelWise != 0) {
-    list.push_back({kFirstChannelWise, GetChannelWiseWidths(first, type), firstBlocks});
-  }
+  // Add the constants of a layer. `widths` says how many places they take for each block: 4 for a
+  // 16-bit convolution, for example. `pointer` will tell where they begin.
+  const auto addOfFirst = [&](Pointer pointer, const Widths& widths) {
+    list.push_back({.pointer = pointer, .widths = widths, .blocks = firstBlocks});
+  };
+  const auto addOfSecond = [&](Pointer pointer, const Widths& widths) {
+    list.push_back({.pointer = pointer, .widths = widths, .blocks = secondBlocks});
+  };
+
+  // Keep this order. There can be many solutions, and it decides which one the search finds first.
+  addOfSecond(kSecondConvolution, kConvolutionWidths[type]);
+  if (second.hasPRelu) addOfSecond(kSecondPRelu, kPReluWidths[type]);
+  if (first.hasConvolution) addOfFirst(kFirstConvolution, kConvolutionWidths[type]);
+  if (second.HasChannelWise()) addOfSecond(kSecondChannelWise, GetChannelWiseWidths(second, type));
+  if (first.hasPRelu) addOfFirst(kFirstPRelu, kPReluWidths[type]);
+  if (first.HasChannelWise()) addOfFirst(kFirstChannelWise, GetChannelWiseWidths(first, type));
   return list;
 }
 
-// Writes the part of the table for two fused commands. It has a row for each number of channels
-// that the second command can have, in steps of 8. A row has an entry for each kind of pair, which
-// also says how many channels the first command can have.
-void WritePairs() {
+// Returns the table's entries for a pair, which say where its constants lie. There is one for each
+// number of channels that the tiles of the second command can have: 8, 16, 24 and so on. Each entry
+// also says how many channels the tiles of the first command can have.
+std::vector<Entry> FindPlacesOfPair(const FusedPair& pair) {
   constexpr uint32_t kMaxChannels = 1024;  // of each command
-  const std::vector<FusedPair> pairs = ListPairs();
-
-  // How many blocks of 16 channels the first command can have, for each pair. This number never
-  // grows from row to row, so each search begins with the result of the row before.
-  std::vector<uint32_t> mostBlocks(pairs.size(), kMaxChannels / 16);
+  std::vector<Entry> entries;
+  // Constants take places for whole blocks of 16 channels, so the search counts in blocks.
+  uint32_t maxFirstBlocks = kMaxChannels / 16;
   for (uint32_t secondChannels = 8; secondChannels <= kMaxChannels; secondChannels += 8) {
-    // Rounded up, so the rows for 8 and 16 channels, for example, are the same.
-    const uint32_t secondBlocks = (secondChannels + 15) / 16;
-    for (size_t i = 0; i < pairs.size(); ++i) {
-      const auto makeList = [&](uint32_t firstBlocks) {
-        return ListConstants(pairs[i], firstBlocks, secondBlocks);
-      };
-      mostBlocks[i] = WriteEntryForMostChannels(mostBlocks[i], /*isSingleTile=*/false, makeList);
-    }
+    const uint32_t secondBlocks = (secondChannels + 15) / 16;  // rounded up
+    // FindPlaces tries `maxFirstBlocks` blocks for the first command, and then fewer, until there
+    // is room for all constants. It calls the lambda for each of these numbers.
+    entries.push_back(FindPlaces(maxFirstBlocks, [&](uint32_t firstBlocks) {
+      return ListConstants(pair, firstBlocks, secondBlocks);
+    }));
+    // The more channels the second command has, the less room there is for the first one. So the
+    // next search begins with the number of blocks that was found now.
+    maxFirstBlocks = entries.back().maxBlocks;
+  }
+  return entries;
+}
+
+// Writes the part of the table for two fused commands: first the entries of all pairs for 8
+// channels of the second command, then those for 16 channels, and so on.
+void WritePairs() {
+  std::vector<std::vector<Entry>> entriesOfPairs;
+  for (const FusedPair& pair : ListPairs()) entriesOfPairs.push_back(FindPlacesOfPair(pair));
+  const size_t numEntries = entriesOfPairs.front().size();  // the same for each pair
+  for (size_t i = 0; i < numEntries; ++i) {
+    for (const std::vector<Entry>& entries : entriesOfPairs) WriteEntry(entries[i]);
   }
 }
 
-// Returns the constants of a single command. If there are several tiles along the channels, the
-// list has each constant twice, since the next tile is loaded while the current one is computed.
-std::vector<Constants> ListConstants(const Layers& layers, uint32_t type, uint32_t blocks,
+// A single command whose constants have the same type. `type` is the index of this type in
+// kConvolutionWidths.
+struct SingleCommand {
+  Layers layers;
+  uint32_t type;
+};
+
+// Returns all kinds of single commands: each combination of layers that have constants, and of
+// types of these constants. The table that this program writes has its entries in the same order.
+std::vector<SingleCommand> ListSingleCommands() {
+  std::vector<SingleCommand> commands;
+  for (const bool hasConvolution : {false, true}) {
+    // Class 0 means that there is no channel-wise layer.
+    for (uint32_t channelWiseClass = 0; channelWiseClass < kChannelWiseClasses;
+         ++channelWiseClass) {
+      for (const bool hasPRelu : {false, true}) {
+        for (uint32_t type = 0; type < kTypes; ++type) {
+          commands.push_back(
+              {.layers = {hasConvolution, channelWiseClass, hasPRelu}, .type = type});
+        }
+      }
+    }
+  }
+  return commands;
+}
+
+// Returns the constants of a single command, for which places must be found. Its tiles have
+// `blocks` blocks of 16 channels. If there are several tiles along the channels, the list has the
+// constants of each layer twice, since the buffer then holds those of two tiles at a time.
+std::vector<Constants> ListConstants(const SingleCommand& command, uint32_t blocks,
                                      bool isSingleTile) {
+  const auto& [layers, type] = command;
   std::vector<Constants> list;
-  const auto add = [&](Pointer pointer, Pointer pointerOfOtherTile, Widths widths) {
-    list.push_back({pointer, widths, blocks});
-    if (!isSingleTile) list.push_back({pointerOfOtherTile, widths, blocks});
+  // Adds the constants of a layer. `widths` says how many places they take for each block: 4 for a
+  // 16-bit convolution, for example. The constants of another tile have a pointer of their own.
+  const auto add = [&](Pointer pointer, Pointer pointerOfOtherTile, const Widths& widths) {
+    list.push_back({.pointer = pointer, .widths = widths, .blocks = blocks});
+    if (isSingleTile) return;
+    list.push_back({.pointer = pointerOfOtherTile, .widths = widths, .blocks = blocks});
   };
-  if (layers.convolution) add(kSecondConvolution, kFirstConvolution, kConvolution[type]);
-  if (layers.prelu) add(kSecondPRelu, kFirstPRelu, kPRelu[type]);
-  if (layers.channelWise != 0) {
+
+  // For a single tile, the search only sets the second pointers. WriteSingleCommands then copies
+  // them to the first ones. Keep the order of the list: it decides which of many solutions the
+  // search finds first.
+  if (layers.hasConvolution) add(kSecondConvolution, kFirstConvolution, kConvolutionWidths[type]);
+  if (layers.hasPRelu) add(kSecondPRelu, kFirstPRelu, kPReluWidths[type]);
+  if (layers.HasChannelWise()) {
     add(kSecondChannelWise, kFirstChannelWise, GetChannelWiseWidths(layers, type));
   }
   return list;
 }
 
-// Writes the entries of single commands, for each combination of layers and types.
-void WriteLayers(bool isSingleTile, uint32_t maxBlocks) {
-  for (const bool convolution : {false, true}) {
-    for (uint32_t channelWise = 0; channelWise < kChannelWiseClasses; ++channelWise) {
-      for (const bool prelu : {false, true}) {
-        for (uint32_t type = 0; type < kTypes; ++type) {
-          const Layers layers = {convolution, channelWise, prelu};
-          WriteEntryForMostChannels(maxBlocks, isSingleTile, [&](uint32_t blocks) {
-            return ListConstants(layers, type, blocks, isSingleTile);
-          });
-        }
-      }
-    }
+// Writes an entry of the table for each kind of single command. The entry says where the constants
+// lie in the configuration buffer, and how many channels a tile can have: `maxBlocks` blocks of 16
+// channels, or fewer if there isn't enough room.
+void WriteSingleCommands(bool isSingleTile, uint32_t maxBlocks) {
+  for (const SingleCommand& command : ListSingleCommands()) {
+    Entry entry = FindPlaces(
+        maxBlocks, [&](uint32_t blocks) { return ListConstants(command, blocks, isSingleTile); });
+    if (isSingleTile) CopySecondPointers(entry.pointers);  // the only ones that were searched
+    WriteEntry(entry);
   }
-}
-
-// Writes the part of the table for single commands: first those with several tiles along the
-// channels, which can have up to 512 channels, then those with one.
-void WriteSingle() {
-  WriteLayers(/*isSingleTile=*/false, /*maxBlocks=*/512 / 16);
-  WriteLayers(/*isSingleTile=*/true, /*maxBlocks=*/kPointers);
 }
 
 }  // namespace
 
 int main() {
   WritePairs();
-  WriteSingle();
+  // The part of the table for single commands: first those with several tiles along the channels,
+  // which can have up to 512 channels, then those with one tile.
+  WriteSingleCommands(/*isSingleTile=*/false, /*maxBlocks=*/512 / 16);
+  WriteSingleCommands(/*isSingleTile=*/true, /*maxBlocks=*/kPointers);
 }

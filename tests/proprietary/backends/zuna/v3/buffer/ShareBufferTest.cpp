@@ -115,10 +115,10 @@ TEST(BlockCandidates, AreWrittenAndReadByTheEnginesOfTheConnection) {
 // the writer's input.
 TEST(AllowedWalkerModes, FollowFromTheWriterAndItsInput) {
   const OneConnection transposer({kTnps, {}, kEwe, EweData{}});
-  EXPECT_EQ(AllowedWalkerModes(transposer.connection, kWalksCXY), kWalksXCY);
-  EXPECT_EQ(AllowedWalkerModes(transposer.connection, kWalksXCY), kWalksCXY);
+  EXPECT_EQ(AllowedWalkerModes(transposer.connection, kOrderCXY), kOrderXCY);
+  EXPECT_EQ(AllowedWalkerModes(transposer.connection, kOrderXCY), kOrderCXY);
   const OneConnection fully({kConv, ConvData{.isFullyConnected = true}, kSte, SteData{}});
-  EXPECT_EQ(AllowedWalkerModes(fully.connection, kNormalWalks), kWalkOfFullyConnected);
+  EXPECT_EQ(AllowedWalkerModes(fully.connection, kNormalOrders), kOrderOfFullyConnected);
 }
 
 // A resize that makes an image more than 2.5 times smaller reads 16 channels side by side, not 4.

@@ -88,7 +88,7 @@ TEST_P(RandomNetworksTest, GiveTheSameBytesEveryTime) {
   // With these settings, other convolutions are followed by a conversion that they can take over,
   // which rounds once instead of twice. So they are only compared with SeparateConversions. Without
   // optimisation, integers also go through half precision on their way to other integers, which
-  // seldom makes a difference of one step.
+  // seldom makes a difference: of one step, or of several steps for 16-bit integers.
   const Arguments kSeparateSettings[] = {
       {"test", "--opt=0"}, {"test", "--opt-bw"}, {"test", "--opt=3", "--num-zuna=2"}};
   uint32_t split = 0;   // programs for several cores
