@@ -217,34 +217,41 @@ void PrintCvOperation(std::ostream& os, const CvOperation& operation) {
   os << "Unsupported CV OP\n";
 }
 
-// Prints the parameters of the few operations that aren't printed field by field. Returns false for
-// all other operations, without printing anything.
-//
-// The format of the dump is fixed, even where it is odd: it calls ARGMINMAX and RESZNEAR undefined,
-// although `OpType` has them.
+// Prints that the dump doesn't know the parameters of the operation with the number `type`. The
+// format of the dump is fixed: for 10000 and 10005, it has no such line.
+void PrintUndefinedType(std::ostream& os, uint32_t type) {
+  if (type != 10000 && type != 10005) os << "Undefined opType: " << type << "\n";
+}
+
+// Prints the parameters of the few operations that need code of their own. Returns false for all
+// other operations, without printing anything.
 bool PrintSpecialParameters(std::ostream& os, const CommandRecord& record) {
   const auto type = static_cast<uint32_t>(record.opType);
   switch (record.opType) {
-    case OpType::ARGMINMAX:
-    case OpType::RESZNEAR:
-      os << "Undefined opType: " << type << "\n";
-      return true;
-    case OpType::DIV:
-      os << "Unimplemented opType: " << type << "\n";
-      return true;
     case OpType::CUSTOM_OP:
       PrintCustomOperation(os, record);
       return true;
     case OpType::BUILTIN_CV_OP:
       PrintCvOperation(os, record.Get<CvOperation>());
       return true;
+
+    // These queries have no parameters.
     case OpType::GET_ALGO_INFO:
     case OpType::LOCAL_MEM_INFO:
     case OpType::XTENSA_ANN_VERSION:
-      return true;  // queries without parameters
+      return true;
+
+    // The compiler never emits these operations. What the dump says about them is fixed.
+    case OpType::ARGMINMAX:
+    case OpType::RESZNEAR:
+      PrintUndefinedType(os, type);
+      return true;
+    case OpType::DIV:
+      os << "Unimplemented opType: " << type << "\n";
+      return true;
+
     default:
-      // The dump calls operations with unknown numbers undefined, except for these two numbers.
-      return type == 10000 || type == 10005;
+      return false;
   }
 }
 
@@ -264,7 +271,7 @@ void PrintParameters(std::ostream& os, const CommandRecord& record) {
     return lines.Print(os);
 #include "quiren/proprietary/vpu/Operations.def"
     default:
-      os << "Undefined opType: " << type << "\n";
+      PrintUndefinedType(os, type);
   }
 }
 

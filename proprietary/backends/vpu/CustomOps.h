@@ -16,7 +16,7 @@ namespace quiren::vpu {
 using CustomOpRegistry = std::map<std::string, CustomOpInfo>;
 
 // Loads the plug-ins in a folder for the rest of the process, and returns their operations. Logs an
-// error if it can't use a plug-in.
+// error if there is none, or if it can't use one.
 CustomOpRegistry LoadCustomOps(const std::string& folder);
 
 // Returns nullptr if no plug-in has the operation. The first call loads the plug-ins.

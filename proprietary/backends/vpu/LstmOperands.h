@@ -24,7 +24,7 @@ inline constexpr uint32_t kProjection = 16, kProjectionBias = 17;
 inline constexpr uint32_t kOutputState = 18, kCellState = 19;
 inline constexpr uint32_t kFirstNormWeights = 20;  // for the normalisation of each gate
 
-// Returns whether the layer has an optional operand.
+// Returns whether the layer has the operand with the index `operand`. Optional ones can be missing.
 inline bool HasOperand(const qir::QLSTMV2Layer& layer, uint32_t operand) {
   const qir::Tensor* tensor = layer.GetInput(operand);
   return tensor && !tensor->IsInvalid();

@@ -32,6 +32,26 @@ uint64_t GetTileSize(const uint32_t (&tile)[4], uint32_t keptAxes, uint32_t resu
   return elements + results * resultSize;
 }
 
+// Cuts a tensor into tiles, so that the bank has room for two buffers of a tile's size, and for a
+// table of `tableBytes` bytes. Returns std::nullopt if not even the smallest tile fits.
+std::optional<TilePlan> CutForTwoBuffers(const Dims3& whole, uint32_t elementSize,
+                                         uint32_t bankSize, uint32_t tableBytes) {
+  constexpr uint32_t kBuffers = 2;
+
+  // The size of each buffer is rounded up to a multiple of 64 bytes. Keep a reserve for that.
+  const uint64_t available = SubtractOrZero(bankSize, kBuffers * kAlignmentReserve + tableBytes);
+
+  // How much memory an element, a column and a row of a tile take in both buffers together.
+  const uint64_t elementBytes = kBuffers * elementSize;
+  const uint64_t columnBytes = elementBytes * whole.d;
+  const uint64_t rowBytes = columnBytes * whole.w;
+  const Dims3 tile = FitTile(whole, available, rowBytes, columnBytes, elementBytes);
+
+  const uint64_t size = kBuffers * AlignBuffer(CountElements(tile) * elementSize) + tableBytes;
+  if (size > bankSize) return std::nullopt;
+  return TilePlan{tile, static_cast<uint32_t>(size)};
+}
+
 }  // namespace
 
 // Returns the extents of tiles for a memory of `available` elements. Cuts the outermost axis first:
@@ -75,45 +95,29 @@ std::optional<TilePlan> PlanInPlaceTiles(const Dims3& image, uint32_t buffersFor
   return CutInPlaceTiles(image, bankSize, tableBytes);
 }
 
-// Plans tiles like PlanInPlaceTiles(), but always with two buffers, even if the image fits as a
-// whole. So the DSP can load the next tile while it computes one.
+// Cuts an 8-bit image into tiles for an operation that writes its result over the tile that it
+// reads. The bank must have room for two tiles, so that the DSP can load one while it computes the
+// other, and for a table that the operation needs, such as the 256 possible results of a sigmoid.
 std::optional<TilePlan> CutInPlaceTiles(const Dims3& image, uint32_t bankSize,
                                         uint32_t tableBytes) {
-  constexpr uint32_t kBuffers = 2;
-  const uint64_t available = SubtractOrZero(bankSize, kBuffers * kAlignmentReserve + tableBytes);
-
-  // Each element takes one byte in each of the two buffers.
-  const uint64_t elementBytes = kBuffers, columnBytes = elementBytes * image.d;
-  const uint64_t rowBytes = columnBytes * image.w;
-  const Dims3 tile = FitTile(image, available, rowBytes, columnBytes, elementBytes);
-  const uint64_t size = kBuffers * AlignBuffer(CountElements(tile)) + tableBytes;
-  if (size > bankSize) return std::nullopt;
-  return TilePlan{tile, static_cast<uint32_t>(size)};
+  return CutForTwoBuffers(image, /*elementSize=*/1, bankSize, tableBytes);
 }
 
-// Plans tiles for an operation that writes its result beside the tile that it reads. The result has
-// the extents of the operand. The DSP places both differently for a single tile and for several
-// ones: a single tile lies in one bank and its result in the other, but where there are several
-// tiles, each shares the smaller bank with its result.
+// Plans tiles for an operation whose result is as large as its operand. It writes the result beside
+// the tile that it reads, not over it.
 std::optional<TilePlan> PlanPairedTiles(const Dims3& whole, uint32_t batch, uint32_t elementSize,
                                         const LocalMemory& memory) {
-  const uint32_t bankSize = memory.GetSmallerBank().size;
+  const uint32_t smallerBankSize = memory.GetSmallerBank().size;
 
-  // A single tile only has to fit into the smaller bank. Its result has the same size, so it fits
-  // into the larger one, and isn't counted.
-  const uint64_t sizeWithoutResult = AlignBuffer(CountElements(whole) * elementSize);
-  if (batch == 1 && sizeWithoutResult <= bankSize) {
-    return TilePlan{whole, static_cast<uint32_t>(sizeWithoutResult)};
+  // A single tile lies in one bank, and its result in the other. Both have the same size, so they
+  // fit if one of them fits into the smaller bank.
+  const uint64_t wholeSize = AlignBuffer(CountElements(whole) * elementSize);
+  if (batch == 1 && wholeSize <= smallerBankSize) {
+    return TilePlan{whole, static_cast<uint32_t>(wholeSize)};
   }
 
-  // If there are several tiles, each element takes memory twice: in the tile and in its result.
-  const uint64_t elementBytes = 2 * elementSize, columnBytes = elementBytes * whole.d;
-  const uint64_t rowBytes = columnBytes * whole.w;
-  const uint64_t available = SubtractOrZero(bankSize, 2 * kAlignmentReserve);
-  const Dims3 tile = FitTile(whole, available, rowBytes, columnBytes, elementBytes);
-  const uint64_t sizeWithResult = 2 * AlignBuffer(CountElements(tile) * elementSize);
-  if (sizeWithResult > bankSize) return std::nullopt;
-  return TilePlan{tile, static_cast<uint32_t>(sizeWithResult)};
+  // If there are several tiles, each lies in the smaller bank, together with its result.
+  return CutForTwoBuffers(whole, elementSize, smallerBankSize, /*tableBytes=*/0);
 }
 
 }  // namespace quiren::vpu

@@ -39,8 +39,8 @@ Dims3 LimitTile(const Dims3& whole, uint64_t maxRows, uint64_t maxColumns, uint6
 
 // Returns the extents of tiles that fit into a memory for `available` elements, for a tensor with
 // the extents `whole`. Cuts the batch first, then rows, columns and channels: a tile has as many
-// images as fit; if fewer than two fit, it is a part of one image, and so on. A tile has at least
-// one element, even if that doesn't fit.
+// images as fit; if fewer than two fit, it is one image or a part of it, and so on. A tile has at
+// least one element, even if that doesn't fit.
 //
 // The axes in `keptAxes` are never cut. Bit 0 stands for the channels, bit 1 for the columns, bit 2
 // for the rows and bit 3 for the batch. An operation that reduces these axes can also need memory

@@ -29,24 +29,30 @@ std::array<int16_t, 64> MakeRangeTableOf8Bit(float sigma) {
   return table;
 }
 
-// Makes the range table for 16-bit pixels. Entry 0 has a scale, as a fraction of 65536. The DSP
-// multiplies a difference by this scale to get the index of its factor. The factors are fixed-point
-// numbers in which 32768 stands for 1.
-std::array<int16_t, 64> MakeRangeTableOf16Bit(float sigma) {
-  // At a difference of 4.56 * sigma, the curve has fallen to 1 / 32768. The scale maps this
-  // difference to the last entry, which stays 0. A small sigma would need a scale of 1 or more, for
-  // which entry 0 has no room.
-  constexpr int32_t kLastEntry = 63;
-  constexpr float kSigmasAtLastEntry = 4.560089f, kLargestScale = 65535.0f / 65536;
-  const float scale = std::min(kLastEntry / sigma / kSigmasAtLastEntry, kLargestScale);
+// Returns the factor that converts the difference between two 16-bit pixels to an index in the
+// range table. The last index stands for a difference of 4.56 * sigma, where the curve has fallen
+// to 1 / 32768.
+float GetIndexScale(float sigma) {
+  constexpr int32_t kLastIndex = 63;
+  constexpr float kSigmasAtLastIndex = 4.560089f;
+  constexpr float kLargestScale = 65535.0f / 65536;  // the table's entry for it can't hold 1
+  return std::min(kLastIndex / sigma / kSigmasAtLastIndex, kLargestScale);
+}
 
+// Makes the table in which a bilateral filter looks up the weight of a 16-bit pixel. The more the
+// pixel differs from the one that is computed, the smaller is its weight. The DSP finds the weight
+// at the index `difference * scale`.
+std::array<int16_t, 64> MakeRangeTableOf16Bit(float sigma) {
+  const float scale = GetIndexScale(sigma);
   std::array<int16_t, 64> table = {};
+
+  // The DSP reads the scale from entry 0, as a fraction of 65536.
   table[0] = static_cast<int16_t>(static_cast<uint32_t>(scale * 65536 + 0.5f));
 
-  // Entry i is for a difference of i / scale. To get the height of the curve there, it is enough to
-  // scale sigma in the same way as the difference.
+  // The other entries are weights, as fractions of 32768. Since an index is a scaled difference,
+  // sigma is scaled in the same way. The last weight stays 0.
   const float scaledSigma = sigma * scale;
-  for (int32_t i = 1; i < kLastEntry; ++i) {
+  for (int32_t i = 1; i < 63; ++i) {
     table[i] = GetBellCurve(/*distance=*/i, scaledSigma, /*one=*/32768);
   }
   return table;

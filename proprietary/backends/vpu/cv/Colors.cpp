@@ -25,10 +25,10 @@ struct Conversion {
 };
 
 // The conversions that the DSP can compute. The index of a row is the parameter `cvtMode`, and
-// `format` is the DSP's number for the conversion.
+// `dspMode` is the DSP's number for the conversion.
 constexpr struct {
   std::string_view operation;
-  uint8_t rgbChannels, format;
+  uint8_t rgbChannels, dspMode;
 } kModes[] = {
     {"qcv_RGB2YUV420p", 3, 0},  {"qcv_RGB2YUV420p", 3, 0},  {"qcv_RGB2YUV420sp", 3, 1},
     {"qcv_RGB2YUV420sp", 3, 1}, {"qcv_YUV420p2RGB", 3, 2},  {"qcv_YUV420p2RGB", 3, 2},
@@ -56,8 +56,8 @@ std::string ListTypes(const Shapes& shapes) {
   return text;
 }
 
-// Checks that all tensors have 8-bit unsigned elements. Otherwise logs their types and adds a
-// reason.
+// Checks that all tensors have 8-bit unsigned elements, and that the parameter `depth` says so.
+// Otherwise logs the types of the tensors and adds a reason.
 void CheckTypes(CvChecks& checks, const Shapes& inputs, const Shapes& outputs) {
   const auto isMissing = [](const qir::Shape* shape) { return !shape; };
   const auto isByte = [](const qir::Shape* shape) { return HasDepth(*shape, kU8); };
@@ -70,10 +70,10 @@ void CheckTypes(CvChecks& checks, const Shapes& inputs, const Shapes& outputs) {
   checks.Need(false, "I/O tensor dataType should correspond to depth: {}. ", checks["depth"]);
 }
 
-// Checks the extents of input `i` of a semi-planar conversion. The image can be a part of the
-// tensor: the tensor has exactly `src_step` columns, of which the image uses the first ones, and at
-// least `minHeight` rows.
-void CheckSemiPlanarInput(CvChecks& checks, uint32_t i, int64_t channels, int64_t minHeight) {
+// Checks the extents of input `i` of a semi-planar conversion. The tensor must have exactly `width`
+// columns, but can have more than `minHeight` rows.
+void CheckSemiPlanarInput(CvChecks& checks, uint32_t i, int64_t minHeight, int64_t width,
+                          int64_t channels) {
   enum Axis { kHeight = 1, kWidth = 2, kChannels = 3 };
   const qir::Shape* shape = checks.layer.GetInput(i);
   if (!shape) return;
@@ -84,9 +84,8 @@ void CheckSemiPlanarInput(CvChecks& checks, uint32_t i, int64_t channels, int64_
   const int64_t tensorWidth = isImage ? shape->dims()[kWidth] : 0;
   const int64_t tensorHeight = isImage ? shape->dims()[kHeight] : 0;
 
-  const int64_t step = checks["src_step"];
   checks.Need(tensorChannels == channels, "Channel of input[{}] should be {}. ", i, channels);
-  checks.Need(tensorWidth == step, "Width of input[{}] should be {}. ", i, step);
+  checks.Need(tensorWidth == width, "Width of input[{}] should be {}. ", i, width);
 
   // `minHeight` comes from a parameter of the caller, so it can be negative.
   const bool isHighEnough = minHeight >= 0 && tensorHeight >= minHeight;
@@ -113,22 +112,24 @@ void CheckPlanarExtents(CvChecks& checks, bool toYuv) {
   }
 }
 
-// Checks the extents of the tensors of a semi-planar conversion: of the RGB image, of Y, and of the
-// tensor with U and V. In each of its rows, U and V take turns, so it has half the rows of Y, but
-// as many columns.
-//
-// The images can be narrower than their tensors. An input must have `src_step` columns, which
-// CheckSemiPlanarInput() checks, and an output `dst_step`.
+// Checks the extents of the tensors of a semi-planar conversion: the RGB image, Y, and a tensor
+// with U and V. The latter has half the rows of Y, but as many columns, because U and V take turns
+// in each row.
 void CheckSemiPlanarExtents(CvChecks& checks, bool toYuv) {
   const int64_t height = checks["height"], channels = checks["rgbCn"];
-  const int64_t outputWidth = checks["dst_step"];
+
+  // The steps are the widths of the tensors. An image can be narrower than its tensor.
+  const int64_t inputWidth = checks["src_step"], outputWidth = checks["dst_step"];
+
+  // Inputs have a check of their own, because they can have more rows than the image. Outputs must
+  // have exactly these extents.
   if (toYuv) {
-    CheckSemiPlanarInput(checks, 0, channels, height);
+    CheckSemiPlanarInput(checks, 0, height, inputWidth, channels);
     checks.NeedOutputExtents(0, {1, height, outputWidth, 1});
     checks.NeedOutputExtents(1, {1, height / 2, outputWidth, 1});
   } else {
-    CheckSemiPlanarInput(checks, 0, /*channels=*/1, height);
-    CheckSemiPlanarInput(checks, 1, /*channels=*/1, height / 2);
+    CheckSemiPlanarInput(checks, 0, height, inputWidth, /*channels=*/1);
+    CheckSemiPlanarInput(checks, 1, height / 2, inputWidth, /*channels=*/1);
     checks.NeedOutputExtents(0, {1, height, outputWidth, channels});
   }
 }
@@ -145,24 +146,37 @@ void CheckSteps(CvChecks& checks, bool isPlanar) {
   }
 }
 
-// Checks that `cvtMode` belongs to the operation, and that the RGB image has as many channels as
-// the mode needs.
+// Checks that the operation supports the parameter `cvtMode`, and that the RGB image has the right
+// number of channels.
 void CheckModeAndChannels(CvChecks& checks, const Conversion& conversion) {
   const int64_t mode = checks["cvtMode"], channels = checks["rgbCn"];
 
-  // A mode stands for an operation and a colour standard. ConvertCvtColorMode() returns the DSP's
-  // number for the standard, which the message calls "spec".
-  const bool isKnown = HasMode(conversion, mode);
+  // The colour standard that belongs to the mode. Only the message needs it, and calls it "spec".
   const auto standard = static_cast<uint32_t>(ConvertCvtColorMode(mode));
-  checks.Need(isKnown, "Unsupported cvtMode : {} of {} for spec : {}. ", mode, conversion.name,
-              standard);
+  const bool isModeSupported =
+      checks.Need(HasMode(conversion, mode), "Unsupported cvtMode : {} of {} for spec : {}. ", mode,
+                  conversion.name, standard);
 
+  // A planar conversion always needs three channels. A semi-planar one needs three or four: its
+  // mode tells how many, if it is a supported one.
   if (conversion.isPlanar) {
     checks.Need(channels == 3, "Unsupported number of channels: {}. ", channels);
-  } else if (isKnown) {
+  } else if (isModeSupported) {
     checks.Need(channels == kModes[mode].rgbChannels,
                 "Unsupported number of channels: {} for cvtMode: {}. ", channels, mode);
   }
+}
+
+// Writes into the record how far the rows of each tensor are apart in memory, in pixels.
+void SetPitches(const CvLayer& layer, const Conversion& conversion, ColorConversionParams& params) {
+  const auto inputStep = static_cast<uint32_t>(layer["src_step"]);
+  const auto outputStep = static_cast<uint32_t>(layer["dst_step"]);
+  const uint32_t yuvStep = conversion.toYuv ? outputStep : inputStep;
+  params.pitchRgb = conversion.toYuv ? inputStep : outputStep;
+  params.pitchY = yuvStep;
+
+  // In a planar image, the rows of U and V are half as long as those of Y.
+  params.pitchUV = conversion.isPlanar ? yuvStep / 2 : yuvStep;
 }
 
 }  // namespace
@@ -205,28 +219,24 @@ void CheckCvtColor(CvChecks& checks) {
 }
 
 // Writes the parameters of a colour conversion into the record of the DSP's command. Returns false,
-// and logs an error, if the operation has no such `cvtMode`. The other parameters aren't checked
-// here, but by CheckCvtColor().
+// and logs an error, if the operation doesn't support the parameter `cvtMode`.
 bool FillCvtColor(const CvLayer& layer, ColorConversionParams& params) {
   const Conversion conversion(layer);
-  const int64_t mode = layer["cvtMode"];
   params.width = layer["width"];
   params.height = layer["height"];
   params.rgbCn = layer["rgbCn"];
-  params.spec = ConvertCvtColorMode(mode);
-  if (!HasMode(conversion, mode)) {
-    LogError("Unknown convert mode of {}, cvtMode: {}", conversion.name, mode);
+
+  // `cvtMode` stands for both a conversion and a colour standard. The record has a field for each.
+  const int64_t cvtMode = layer["cvtMode"];
+  params.spec = ConvertCvtColorMode(cvtMode);  // the colour standard
+  if (!HasMode(conversion, cvtMode)) {
+    LogError("Unknown convert mode of {}, cvtMode: {}", conversion.name, cvtMode);
     return false;
   }
+  params.mode = kModes[cvtMode].dspMode;  // the conversion
 
-  // The distances between two rows of each tensor, in pixels. In a planar image, the rows of U and
-  // V are half as long as those of Y.
-  const auto yuvStep = static_cast<uint32_t>(layer[conversion.toYuv ? "dst_step" : "src_step"]);
-  params.pitchUV = conversion.isPlanar ? yuvStep >> 1 : yuvStep;
-  params.pitchY = yuvStep;
-  params.pitchRgb = layer[conversion.toYuv ? "src_step" : "dst_step"];
+  SetPitches(layer, conversion, params);
   params.elemSize = layer["depth"] == kU8 ? 1 : 0;  // in bytes; CheckCvtColor() allows only kU8
-  params.mode = kModes[mode].format;
   return true;
 }
 

@@ -23,30 +23,37 @@ struct NamedTensor {
   const qir::Shape* shape;
 };
 
-// Requires that all tensors have the type that a parameter of the operation stands for, and that
-// this is a type which the DSP supports. `typeParameter` is the name of the parameter, and
-// `supportedTypes` has its allowed values. Otherwise adds `message`, and logs the types of the
-// tensors.
-void NeedTypes(CvChecks& checks, std::initializer_list<NamedTensor> tensors,
-               const char* typeParameter, CvChecks::Values supportedTypes,
-               fmt::string_view message) {
-  const int64_t type = checks[typeParameter];
-  const bool isSupported = Contains(supportedTypes, type);
-  bool haveAllThisType = true;
-  for (const NamedTensor& tensor : tensors) {
-    if (!tensor.shape) return;  // NeedInputs() and NeedOutputs() check how many tensors there are
-    haveAllThisType &= HasDepth(*tensor.shape, type);
-  }
-  if (isSupported && haveAllThisType) return;
-
+// Logs why NeedTypes() has failed: the types of the tensors and, if `type` isn't a supported one,
+// those that are.
+void LogWrongTypes(const CvChecks& checks, std::initializer_list<NamedTensor> tensors,
+                   const char* typeParameter, int64_t type, CvChecks::Values supportedTypes) {
   for (const auto& [name, shape] : tensors) {
     LogError("{} tensor dataType: {}", name, GetTypeName(shape));
   }
-  if (!isSupported) {
-    LogError("{}: {} is {}, expected {}", checks.layer.qirLayer.opName, typeParameter, type,
-             fmt::join(supportedTypes, " or "));
-  }
-  checks.Need(false, message, type);
+  if (Contains(supportedTypes, type)) return;
+  LogError("{}: {} is {}, expected {}", checks.layer.qirLayer.opName, typeParameter, type,
+           fmt::join(supportedTypes, " or "));
+}
+
+// Requires that some tensors have the type that the caller has declared for them, and that this is
+// one of `supportedTypes`. Otherwise adds `message`. The caller declares the type in a parameter of
+// the operation: for example, "src_depth" is kU8 for 8-bit unsigned elements.
+void NeedTypes(CvChecks& checks, std::initializer_list<NamedTensor> tensors,
+               const char* typeParameter, CvChecks::Values supportedTypes,
+               fmt::string_view message) {
+  // NeedInputs() and NeedOutputs() report missing tensors.
+  const auto isMissing = [](const NamedTensor& tensor) { return !tensor.shape; };
+  if (llvm::any_of(tensors, isMissing)) return;
+
+  const int64_t declaredType = checks[typeParameter];
+  const auto hasDeclaredType = [&](const NamedTensor& tensor) {
+    return HasDepth(*tensor.shape, declaredType);
+  };
+  const bool areTypesRight =
+      Contains(supportedTypes, declaredType) && llvm::all_of(tensors, hasDeclaredType);
+
+  if (!areTypesRight) LogWrongTypes(checks, tensors, typeParameter, declaredType, supportedTypes);
+  checks.Need(areTypesRight, message, declaredType);
 }
 
 }  // namespace

@@ -54,8 +54,9 @@ class CvChecks {
   void NeedOutputType(const char* depth, Values depths, fmt::string_view message);
   void NeedInputAndOutputType(const char* depth, Values depths, fmt::string_view message);
 
-  // Returns the number of channels that the parameter src_type stands for. Logs an error if there
-  // are several, since the operations that call this function support only one.
+  // Returns the number of channels that the parameter src_type stands for, or -1 if there is no
+  // such type. Also logs an error if there are several channels, since the operations that call
+  // this function support only one.
   int64_t GetTypeChannels() const;
 
   // Requires that a parameter has one of these values. {} in the message stands for its value.

@@ -17,8 +17,8 @@ struct CvEngine {
   void (*checkTensors)(CvChecks& checks);
   // Checks the parameters. Only called if checkTensors() has found no error.
   void (*checkParameters)(CvChecks& checks);
-  // Writes the parameters into `operation.params`. Returns false, and logs an error, if the DSP
-  // doesn't support some of them. It doesn't notice all such parameters: only the checks above do.
+  // Writes the parameters into `operation.params`. Returns false, and logs an error, for some
+  // parameters that the DSP doesn't support. checkTensors() and checkParameters() find the others.
   bool (*fill)(const CvLayer& layer, CvOperation& operation);
   std::vector<const char*> mandatoryParameters;
 };

@@ -100,14 +100,17 @@ void CheckCanny(CvChecks& checks) {
 bool FillCanny(const CvLayer& layer, CannyParams& params) {
   SetImageFields(layer, params);
   params.cn = layer["cn"];
+
+  // Despite their names, these two fields have the types of the pixels.
   params.srcKernelType = ConvertCvDepth(layer["src_depth"]);
   params.dstKernelType = ConvertCvDepth(layer["dst_depth"]);
+
   params.kernelSize = ConvertKernelSize(layer["ksize"]);
   params.norm = layer.GetBool("L2gradient") ? 2 : 1;  // L2 or L1
   params.low_thresh = SaturatingCast<uint32_t>(layer.GetDouble("lowThreshold"));
   params.high_thresh = SaturatingCast<uint32_t>(layer.GetDouble("highThreshold"));
 
-  // It isn't known what these two fields mean. They always have these values.
+  // The format of the record has two bytes without a name, which always have these values.
   params.unnamed20 = 2;
   params.unnamed34 = 1;
   return true;

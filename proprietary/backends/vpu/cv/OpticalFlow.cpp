@@ -14,6 +14,18 @@ namespace {
 // inputs begin with all levels of the first image, from large to small. Those of the second image
 // follow, and then the points.
 
+// Checks the number of inputs and outputs.
+void CheckTensorCounts(CvChecks& checks, uint64_t levels) {
+  // The inputs are all levels of the first image, all levels of the second one, the points, and one
+  // more tensor, which isn't checked.
+  const uint64_t inputs = 2 * levels + 2;
+  const auto& layer = checks.layer.qirLayer;
+  checks.Need(layer.GetNumInputs() == inputs, "The number of inputs should be: {}, numInputs: {}. ",
+              inputs, layer.GetNumInputs());
+  checks.Need(layer.GetNumOutputs() == 2, "The number of outputs should be: {}, numOutputs: {}. ",
+              2, layer.GetNumOutputs());
+}
+
 // Checks that all levels of both images have the type that `depth` stands for. Adds one message at
 // most.
 void CheckImageTypes(CvChecks& checks, uint32_t levels) {
@@ -35,18 +47,20 @@ void CheckLevelExtents(CvChecks& checks, uint32_t levels, uint32_t level, int64_
   checks.NeedInputExtents(levels + level, {1, height, width, 1});
 }
 
-// Checks the extents of the images and of the lists of points. The messages about the images
-// themselves come first, then those about the points, and then those about the smaller levels.
+// Checks the extents of an optical flow's images and lists of points. There are two images, each in
+// `levels` sizes: level 0 is the image itself, and each further level has half the extents of the
+// one before.
 void CheckImagesAndPoints(CvChecks& checks, uint32_t levels) {
-  const uint32_t pointsInput = 2 * levels;  // behind all levels of both images
   int64_t width = checks["width"], height = checks["height"];
   CheckLevelExtents(checks, levels, /*level=*/0, height, width);
 
+  // The points come behind all levels of both images. Each has two coordinates.
+  const uint32_t pointsInput = 2 * levels;
   const int64_t coordinates = 2 * checks["num_points"];
   checks.NeedInputExtents(pointsInput, {1, 1, 1, coordinates});
   checks.NeedOutputExtents(0, {1, 1, 1, coordinates});
 
-  // Each level has half the extents of the one before.
+  // The messages about the smaller levels come last.
   for (uint32_t level = 1; level < levels; ++level) {
     width = (width + 1) / 2;
     height = (height + 1) / 2;
@@ -61,21 +75,14 @@ void CheckImagesAndPoints(CvChecks& checks, uint32_t levels) {
 // half the size, a quarter and so on. Each failed check adds a reason why the DSP can't run the
 // operation.
 void CheckOpticalFlowTensors(CvChecks& checks) {
-  // The inputs are all levels of the first image, all levels of the second one, the points, and one
-  // more tensor, which isn't checked.
   const CvLayer& layer = checks.layer;
-  const uint64_t wantedLevels = static_cast<uint32_t>(checks["num_pryLevels"]);
-  const uint64_t inputs = 2 * wantedLevels + 2;
-  checks.Need(layer.qirLayer.GetNumInputs() == inputs,
-              "The number of inputs should be: {}, numInputs: {}. ", inputs,
-              layer.qirLayer.GetNumInputs());
-  checks.Need(layer.qirLayer.GetNumOutputs() == 2,
-              "The number of outputs should be: {}, numOutputs: {}. ", 2,
-              layer.qirLayer.GetNumOutputs());
+  const uint64_t numInputs = layer.qirLayer.GetNumInputs();
+  const uint64_t declaredLevels = static_cast<uint32_t>(checks["num_pryLevels"]);
+  CheckTensorCounts(checks, declaredLevels);
 
-  // The checks below also run if the number of inputs is wrong, and ignore missing ones. Callers
-  // can ask for billions of levels, so limit the number of levels to that of the inputs.
-  const uint32_t levels = std::min<uint64_t>(wantedLevels, layer.qirLayer.GetNumInputs());
+  // The caller can declare any number of levels, even billions. But each level is an input, so
+  // there can't be more levels to check than inputs.
+  const uint32_t levels = std::min(declaredLevels, numInputs);
   CheckImageTypes(checks, levels);
   CheckImagesAndPoints(checks, levels);
 

@@ -17,11 +17,11 @@ void CheckTypesAndExtents(CvChecks& checks, fmt::string_view message, int64_t ch
 }
 
 // Requires that the rows of the images lie one behind the other in memory (a step, the distance
-// between two rows, is the width), and that the DSP supports their type. `words` are part of the
-// reasons that are added otherwise, such as "should equal to".
-void CheckStepsAndDepth(CvChecks& checks, const char* words) {
-  checks.NeedEqual("src_step", "width", words);
-  checks.NeedEqual("dst_step", "width", words);
+// between two rows, is the width), and that the DSP supports their type. `wordsOfMessage` are part
+// of the reasons that are added otherwise. Some operations have always had other words there.
+void CheckStepsAndDepth(CvChecks& checks, const char* wordsOfMessage = "should equal to") {
+  checks.NeedEqual("src_step", "width", wordsOfMessage);
+  checks.NeedEqual("dst_step", "width", wordsOfMessage);
   checks.NeedOneOf("depth", {kU8, kS16}, "Unsupported opencv depth type: {}. ");
 }
 
@@ -40,7 +40,7 @@ void CheckGaussianTensors(CvChecks& checks) {
 void CheckGaussian(CvChecks& checks) {
   checks.NeedNoMargins();
   checks.NeedDefaults<double>({"sigmaX", "sigmaY"}, 0);
-  CheckStepsAndDepth(checks, "should equal to");
+  CheckStepsAndDepth(checks);
   checks.NeedOneChannel();
   checks.NeedKernelSize(checks["ksize_width"], checks["ksize_height"], {3, 5});
   checks.NeedBorderType();
@@ -64,10 +64,10 @@ void CheckBilateral(CvChecks& checks) {
               range);
   checks.Need(space > kSmallestSigma, "Not support sigmaSpace smaller than sqrtf(FLT_MIN): {}. ",
               space);
-  CheckStepsAndDepth(checks, "should equal to");
+  CheckStepsAndDepth(checks);
   checks.NeedOneChannel();
   const int64_t diameter = checks["diameter"];
-  checks.NeedKernelSize(diameter, diameter, {5, 9});
+  checks.NeedKernelSize(diameter, diameter, /*supported sizes=*/{5, 9});
   checks.NeedBorderType();
 }
 
@@ -93,7 +93,7 @@ void CheckMedianTensors(CvChecks& checks) {
 }
 
 void CheckMedian(CvChecks& checks) {
-  CheckStepsAndDepth(checks, "should be equal to");
+  CheckStepsAndDepth(checks, /*wordsOfMessage=*/"should be equal to");
   checks.NeedOneChannel();
   checks.NeedKernelSize(checks["ksize"], checks["ksize"], {3, 5});
 }
@@ -115,11 +115,14 @@ void CheckMorphologyTensors(CvChecks& checks) {
 // Checks the parameters of qcv_Dilate and qcv_Erode, which replace each pixel by the largest or
 // smallest one around it. Each failed check adds a reason why the DSP can't run the operation.
 void CheckMorphology(CvChecks& checks) {
+  // The DSP supports only the defaults of these parameters.
   checks.NeedDefaults<int64_t>({"cn"}, 1);
   checks.NeedDefaults<int64_t>({"anchor_x", "anchor_y"}, -1);
   checks.NeedDefaults<int64_t>({"iterations"}, 1);
-  CheckStepsAndDepth(checks, "should equal to");
-  checks.NeedKernelSize(checks["kernel_width"], checks["kernel_height"], {3, 5});
+
+  CheckStepsAndDepth(checks);
+  checks.NeedKernelSize(checks["kernel_width"], checks["kernel_height"],
+                        /*supported sizes=*/{3, 5});
 
   // `border_value` is for constant borders. With any other border, it must have its default.
   if (checks["border_type"] == kConstantBorder) return;
@@ -139,7 +142,7 @@ bool FillMorphology(const CvLayer& layer, MorphologyParams& params) {
 // Checks the parameters of qcv_Threshold, which sets all pixels to 0 that aren't above a threshold.
 // Each failed check adds a reason why the DSP can't run the operation.
 void CheckThreshold(CvChecks& checks) {
-  CheckStepsAndDepth(checks, "should be equal to");
+  CheckStepsAndDepth(checks, /*wordsOfMessage=*/"should be equal to");
   checks.NeedOneChannel();
   checks.Need(ConvertThresholdType(checks["type"]) >= 0, "Unsupported type: {}. ", checks["type"]);
 

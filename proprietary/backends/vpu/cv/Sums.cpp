@@ -114,30 +114,39 @@ void CheckCellTensors(CvChecks& checks, CvDepth depth, int64_t edge) {
                                DivOrZero(width - edge, checks["cell_width"]), channels});
 }
 
+// In the functions below, `edge` is how many more rows and columns the input has than the image: 1
+// for an integral image, else 0.
+
+// Returns how messages call an extent of the image, for example "width" or "(width - 1)".
+std::string GetExtentName(const std::string& extent, int64_t edge) {
+  return edge ? "(" + extent + " - 1)" : extent;
+}
+
+// Requires that the image can be divided into cells without a remainder. `extent` is "width" or
+// "height", and `cellExtent` is the parameter with this extent of the cells.
+void NeedWholeCells(CvChecks& checks, const char* extent, const char* cellExtent, int64_t edge) {
+  const int64_t imageSize = checks[extent] - edge, cellSize = checks[cellExtent];
+  const bool isDivisible = cellSize > 0 && imageSize % cellSize == 0;
+  checks.Need(isDivisible, "{}: {} should be divisble by {}: {}. ", GetExtentName(extent, edge),
+              imageSize, cellExtent, cellSize);
+}
+
+// Requires that the rows of the result lie one behind the other in memory: the distance between
+// them is the number of cells in a row.
+void NeedSumStep(CvChecks& checks, int64_t edge) {
+  const int64_t cellsInRow = DivOrZero(checks["width"] - edge, checks["cell_width"]);
+  const std::string formula = "(" + GetExtentName("width", edge) + " / cell_width)";
+  checks.NeedEqual("sum_step", formula.c_str(), cellsInRow);
+}
+
 // Checks the parameters of an operation that adds up the pixels in each cell of an image. Each
-// failed check adds a reason why the DSP can't run the operation. The cells must cover the whole
-// image. `edge` is how many more rows and columns the input has than the image: 1 for an integral
-// image, else 0.
+// failed check adds a reason why the DSP can't run the operation. `depth` is the type that the
+// input must have, and `edge` is 1 if the input is an integral image, else 0.
 void CheckCells(CvChecks& checks, CvDepth depth, int64_t edge) {
   checks.NeedEqual("src_step", "width");
-
-  // An extent of the image, and the formula for it that messages quote.
-  struct Extent {
-    int64_t value;
-    std::string formula;
-  };
-  const Extent width = {checks["width"] - edge, edge ? "(width - 1)" : "width"};
-  const Extent height = {checks["height"] - edge, edge ? "(height - 1)" : "height"};
-  const int64_t cellWidth = checks["cell_width"], cellHeight = checks["cell_height"];
-
-  const std::string cellsOfRow = "(" + width.formula + " / cell_width)";
-  checks.NeedEqual("sum_step", cellsOfRow.c_str(), DivOrZero(width.value, cellWidth));
-  checks.Need(cellWidth > 0 && width.value % cellWidth == 0,
-              "{}: {} should be divisble by cell_width: {}. ", width.formula, width.value,
-              cellWidth);
-  checks.Need(cellHeight > 0 && height.value % cellHeight == 0,
-              "{}: {} should be divisble by cell_height: {}. ", height.formula, height.value,
-              cellHeight);
+  NeedSumStep(checks, edge);
+  NeedWholeCells(checks, "width", "cell_width", edge);
+  NeedWholeCells(checks, "height", "cell_height", edge);
   checks.NeedOneOf("src_depth", {depth}, "Unsupported opencv src_depth type: {}. ");
   checks.NeedOneOf("sum_depth", {kS32}, "Unsupported opencv sum_depth type: {}. ");
   checks.NeedOneChannel();

@@ -72,16 +72,17 @@ bool SetTableFields(const Shape& input, Params& params) {
   return true;
 }
 
-// Writes the command for a sigmoid or a tanh into `record`. The DSP looks up the result of each
-// 8-bit element in a table, which lies in its memory beside the tiles. With `alwaysCuts`, the tiles
-// are planned as for images that don't fit as a whole. `name` begins the messages about failures.
-template <typename Params>
-Failure PlanLookup(const Job& job, CommandRecord& record, OpType type, const char* name,
-                   bool alwaysCuts) {
-  constexpr uint32_t kTableSize = 256;  // bytes
-  const Shape input = job.GetInput();
-  const auto& bank = job.memory.GetSmallerBank();
+// The size of the table in which the DSP looks up the results of a sigmoid or a tanh. It has one
+// byte for each of the 256 possible elements.
+constexpr uint32_t kLookupTableSize = 256;
 
+// Writes the command for a sigmoid or a tanh into `record`. The DSP looks up the result of each
+// 8-bit element in a table. `tiles` is std::nullopt if the DSP's memory is too small for the table
+// and a tile. `name` begins the messages about failures.
+template <typename Params>
+Failure PlanLookup(const Job& job, const std::optional<TilePlan>& tiles, OpType type,
+                   const char* name, CommandRecord& record) {
+  const Shape input = job.GetInput();
   Params params;
   params.input = GetDims3(input);
   params.batch = input[0];
@@ -91,13 +92,10 @@ Failure PlanLookup(const Job& job, CommandRecord& record, OpType type, const cha
     return std::string(name) + ": QuantizeMultiplierGreaterThanOne on input fail.";
   }
 
-  const auto tiles = alwaysCuts ? CutInPlaceTiles(params.input, bank.size, kTableSize)
-                                : PlanInPlaceTiles(params.input, CountBuffers(params.batch),
-                                                   bank.size, kTableSize);
   if (!tiles) return std::string(name) + ": TileSetup failed.";
   params.tile = tiles->tile;
   params.memTileSize = tiles->memTileSize;
-  params.bankInd = bank.index;
+  params.bankInd = job.memory.GetSmallerBank().index;
   SetOperation(record, type, params);
   return {};
 }
@@ -148,42 +146,51 @@ bool SetPReluFactors(const Shape& input, const Shape& alpha, const Shape& output
   return true;
 }
 
-// Cuts the operand of a PReLU into tiles, and writes these into the record. The slopes of the
-// activation lie beside the tiles, one byte for each channel. Returns false if no tile fits into
-// the bank.
+// Plans the tiles of a tanh or a PReLU. A table of `tableBytes` bytes lies beside them in the bank.
+// Returns std::nullopt if no tile fits.
+std::optional<TilePlan> PlanTilesBesideTable(const Dims3& image, uint32_t batch, uint32_t bankSize,
+                                             uint32_t tableBytes) {
+  // A single image is one tile if it fits. Otherwise it is cut.
+  if (batch == 1) return PlanInPlaceTiles(image, /*buffersForImage=*/1, bankSize, tableBytes);
+
+  // Several images need two buffers, so that the DSP can load one tile while it computes another.
+  return CutInPlaceTiles(image, bankSize, tableBytes);
+}
+
+// Returns the size of the buffer for the slopes of a PReLU: a byte for each channel, rounded up to
+// a multiple of 64.
+uint32_t GetSlopesSize(uint32_t channels) { return static_cast<uint32_t>(AlignBuffer(channels)); }
+
+// Cuts the operand of a PReLU into tiles, and writes these into the record. The bank must also have
+// room for the slopes, by which the activation multiplies negative elements. Returns false if no
+// tile fits.
 bool PlanPReluTiles(uint32_t bankSize, PReluParams& params) {
-  const auto getSlopesSize = [](uint32_t channels) { return uint32_t(AlignBuffer(channels)); };
-
-  // Plan the tiles as if the DSP needed the slopes of all channels at once. If there are several
-  // images, the tiles must be planned as for parts of images, even if each image fits as a whole.
-  const Dims3 input = params.input;
-  const uint32_t allSlopesSize = getSlopesSize(input.d);
-  const auto tiles = params.batch == 1
-                         ? PlanInPlaceTiles(input, /*buffersForImage=*/1, bankSize, allSlopesSize)
-                         : CutInPlaceTiles(input, bankSize, allSlopesSize);
+  const Dims3 image = params.input;
+  const uint32_t allSlopesSize = GetSlopesSize(image.d);
+  const auto tiles = PlanTilesBesideTable(image, params.batch, bankSize, allSlopesSize);
   if (!tiles) return false;
-
-  // If a tile doesn't have all channels, it only needs the slopes of its own channels. So the
-  // record counts only these slopes.
-  const uint32_t sizeWithoutSlopes = tiles->memTileSize - allSlopesSize;
   params.tile = tiles->tile;
-  params.memTileSize = sizeWithoutSlopes + getSlopesSize(tiles->tile.d);
+
+  // `tiles->memTileSize` includes the slopes of all channels. The record only counts those of the
+  // tile's channels.
+  params.memTileSize = tiles->memTileSize - allSlopesSize + GetSlopesSize(tiles->tile.d);
   return true;
 }
 
 }  // namespace
 
 Failure PlanLogistic(const Job& job, CommandRecord& record) {
-  return PlanLookup<LogisticParams>(job, record, OpType::LOGISTIC, "Logistic",
-                                    /*alwaysCuts=*/false);
+  const Shape input = job.GetInput();
+  const auto tiles = PlanInPlaceTiles(GetDims3(input), CountBuffers(input[0]),
+                                      job.memory.GetSmallerBank().size, kLookupTableSize);
+  return PlanLookup<LogisticParams>(job, tiles, OpType::LOGISTIC, "Logistic", record);
 }
 
 Failure PlanTanh(const Job& job, CommandRecord& record) {
-  // If a tanh has several images, its tiles must be planned as for parts of images, even if each
-  // image fits as a whole. A sigmoid has no such rule.
-  const bool hasSeveralImages = job.GetInput()[0] != 1;
-  return PlanLookup<TanhParams>(job, record, OpType::TANH, "Tanh",
-                                /*alwaysCuts=*/hasSeveralImages);
+  const Shape input = job.GetInput();
+  const auto tiles = PlanTilesBesideTable(GetDims3(input), input[0],
+                                          job.memory.GetSmallerBank().size, kLookupTableSize);
+  return PlanLookup<TanhParams>(job, tiles, OpType::TANH, "Tanh", record);
 }
 
 // Writes the command for a hard-swish, x * relu6(x + 3) / 6, into `record`. Returns a message if a

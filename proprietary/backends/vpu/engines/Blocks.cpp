@@ -13,9 +13,9 @@ namespace {
 
 enum Operand : uint32_t { kImage, kBlockSize, kPaddings };
 
-// The values of the field `opType` of both parameter records. SpaceToBatchLayer and
-// SpaceToDepthLayer take the blocks of an image apart, and the other two layers put them together.
-enum BlockOperation : uint8_t { kTakeApart = 0, kPutTogether = 1 };
+// The values of the field `opType` of both parameter records. kFromSpace stands for a
+// SpaceToBatchLayer or a SpaceToDepthLayer, and kToSpace for the other two layers.
+enum BlockOperation : uint8_t { kFromSpace = 0, kToSpace = 1 };
 
 // Writes the command for a BatchToSpaceLayer or a SpaceToBatchLayer into `record`. `params` has the
 // fields in which the two differ, and `name` begins the messages about failures.
@@ -41,10 +41,9 @@ Failure PlanBatchBlocks(const Job& job, CommandRecord& record, BatchNSpaceParams
   return {};
 }
 
-// Writes the command for a DepthToSpaceLayer (kPutTogether), which turns the channels of each pixel
-// into a block of pixels, or for a SpaceToDepthLayer (kTakeApart), which does the opposite, into
-// `record`. A block has `blockSize` rows and as many columns. `name` begins the messages about
-// failures.
+// Writes the command for a DepthToSpaceLayer or a SpaceToDepthLayer into `record`. The first one
+// turns the channels of each pixel into a block of pixels. The second one does the opposite. A
+// block has `blockSize` rows and as many columns. `name` begins the messages about failures.
 Failure PlanChannelBlocks(const Job& job, CommandRecord& record, int32_t blockSize,
                           BlockOperation operation, const char* name) {
   const Shape input = job.GetInput();
@@ -70,7 +69,7 @@ Failure PlanChannelBlocks(const Job& job, CommandRecord& record, int32_t blockSi
 
 Failure PlanBatchToSpace(const Job& job, CommandRecord& record) {
   BatchNSpaceParams params;
-  params.opType = kPutTogether;
+  params.opType = kToSpace;
   return PlanBatchBlocks(job, record, params, OpType::BATCH2SPACE, "BatchToSpace");
 }
 
@@ -82,26 +81,29 @@ Failure PlanSpaceToBatch(const Job& job, CommandRecord& record) {
   const auto padding = GetConstantValues<int32_t>(job.layer.GetInput(kPaddings));
   if (padding.size() != kPaddingValues) return "SpaceToBatch: Padding should be non-null.";
 
-  // The record has the padding of the columns before that of the rows.
   BatchNSpaceParams params;
-  params.opType = kTakeApart;
+  params.opType = kFromSpace;  // from space to batch, not back
+
+  // The record has the padding of the columns before that of the rows.
   CheckedNarrowing narrow;
   params.input_pad_low[0] = narrow(padding[kColumnsBefore]);
   params.input_pad_high[0] = narrow(padding[kColumnsAfter]);
   params.input_pad_low[1] = narrow(padding[kRowsBefore]);
   params.input_pad_high[1] = narrow(padding[kRowsAfter]);
   if (!narrow.allFit) return "SpaceToBatch: TileSetup fails.";
+
+  // Adds the extents, the block size and the tiles to `params`, and writes the command.
   return PlanBatchBlocks(job, record, params, OpType::SPACE2BATCH, "SpaceToBatch");
 }
 
 Failure PlanDepthToSpace(const Job& job, CommandRecord& record) {
   const auto& layer = static_cast<const DepthToSpaceLayer&>(job.layer);
-  return PlanChannelBlocks(job, record, layer.blockSize, kPutTogether, "DepthToSpace");
+  return PlanChannelBlocks(job, record, layer.blockSize, kToSpace, "DepthToSpace");
 }
 
 Failure PlanSpaceToDepth(const Job& job, CommandRecord& record) {
   const auto& layer = static_cast<const SpaceToDepthLayer&>(job.layer);
-  return PlanChannelBlocks(job, record, layer.blockSize, kTakeApart, "SpaceToDepth");
+  return PlanChannelBlocks(job, record, layer.blockSize, kFromSpace, "SpaceToDepth");
 }
 
 }  // namespace quiren::vpu

@@ -29,8 +29,10 @@ bool PlanQuantizeTiles(const LocalMemory& memory, QuantizeParams& params) {
   params.OutTileSize = tileSize / params.inEleSize * params.outEleSize;
   params.TotTiles = DivideCeil(inputSize, tileSize);
 
-  // The DSP uses double buffering unless the operand is smaller than the largest tile.
+  // The DSP uses double buffering unless the operand is smaller than the largest tile. Memory for
+  // the second buffer isn't planned here.
   params.doubleBuf = inputSize >= maxTileSize;
+
   CheckedNarrowing narrow;
   params.TotInSize = narrow(inputSize);
   return narrow.allFit;
@@ -55,7 +57,8 @@ Failure PlanQuantize(const Job& job, CommandRecord& record) {
 }
 
 // Writes the command for a DequantizeLayer, which converts 8-bit numbers to half precision, into
-// `record`. Returns a message if no tile fits into the DSP's memory.
+// `record`. Returns a message if the result is too large for the record, or if no tile fits into
+// the DSP's memory.
 Failure PlanDequantize(const Job& job, CommandRecord& record) {
   const Shape input = job.GetInput();
 
@@ -91,6 +94,7 @@ DataCode GetCodeOf8Bit(const Shape& shape) {
 // Writes the command that converts UInt8 to Int8, or back, into `record`. Returns a message if the
 // layer asks for any other conversion, or if no tile fits into the DSP's memory.
 Failure PlanTypeConvert(const Job& job, CommandRecord& record) {
+  record.opType = OpType::TYPECONVERT;  // the log names this operation if a check below fails
   const Shape input = job.GetInput(), output = job.GetOutput();
   const DataCode inputCode = GetCodeOf8Bit(input), outputCode = GetCodeOf8Bit(output);
   if (inputCode == outputCode || inputCode == kDataOther || outputCode == kDataOther) {
@@ -123,8 +127,6 @@ Failure PlanTypeConvert(const Job& job, CommandRecord& record) {
 Failure PlanRequantize(const Job& job, CommandRecord& record) {
   const Shape input = job.GetInput(), output = job.GetOutput();
   if (input.type != DataType::UInt8Asymmetric || output.type != DataType::UInt8Asymmetric) {
-    // BuildCommand() logs the name of this operation if PlanTypeConvert() fails.
-    record.opType = OpType::TYPECONVERT;
     return PlanTypeConvert(job, record);
   }
 

@@ -26,27 +26,30 @@ OpType GetOpType(const Layer& layer, const ConvShape& shape) {
   return shape.isPerChannel ? OpType::PCCONV2D : OpType::CONV2D;
 }
 
-// Writes into the record the factor that converts the sums of products to the result. If each
-// channel of the filter has its own scale, there is a factor for each channel. The record has no
-// room for them: BindConvolution() gives them to the DSP as tables. Returns false if a factor can't
-// be stored.
+// Writes into the record the factor that converts the sums of products to the result, for a filter
+// with a single scale. Returns false if the factor can't be stored.
 template <typename Params>
-bool SetOutputFactor(const Layer& layer, const ConvShape& shape, Params& params) {
+bool SetOutputFactor(const Layer& layer, Params& params) {
   const Shape& filter = layer.GetInput(kFilter)->shape;
   const float inputScale = layer.GetInput(kImage)->shape.GetScale();
   const float outputScale = layer.GetOutput()->shape.GetScale();
-  if (shape.isPerChannel) {
-    return llvm::all_of(filter.quant.GetScales(), [&](float filterScale) {
-      return QuantizeConvolutionMultiplier(filterScale, inputScale, outputScale).has_value();
-    });
-  }
-
   const auto factor = QuantizeConvolutionMultiplier(filter.GetScale(), inputScale, outputScale);
   if (!factor) return false;
   params.quantizedScale = factor->multiplier;
   params.outputShift = factor->shift;
   params.zeroPtCoeff = filter.GetZeroPoint();
   return true;
+}
+
+// Returns whether all factors that convert the sums of products to the result can be stored, for a
+// filter with a scale for each channel. Each channel has its own factor.
+bool CanStoreFactorsOfChannels(const Layer& layer) {
+  const float inputScale = layer.GetInput(kImage)->shape.GetScale();
+  const float outputScale = layer.GetOutput()->shape.GetScale();
+  const auto canStoreFactor = [&](float filterScale) {
+    return QuantizeConvolutionMultiplier(filterScale, inputScale, outputScale).has_value();
+  };
+  return llvm::all_of(layer.GetInput(kFilter)->shape.quant.GetScales(), canStoreFactor);
 }
 
 // Writes into the record of a convolution how the DSP converts the sums of products to an 8-bit
@@ -57,7 +60,14 @@ bool SetConversion(const Job& job, const ConvShape& shape, Params& params) {
   const Shape& output = job.layer.GetOutput()->shape;
   params.zeroPtInput = job.layer.GetInput(kImage)->shape.GetZeroPoint();
   params.zeroPtOutput = output.GetZeroPoint();
-  if (!SetOutputFactor(job.layer, shape, params)) return false;
+
+  // The record has room for one factor. If each channel has its own, BindConvolution() gives them
+  // to the DSP as tables.
+  if (shape.isPerChannel) {
+    if (!CanStoreFactorsOfChannels(job.layer)) return false;
+  } else {
+    if (!SetOutputFactor(job.layer, params)) return false;
+  }
 
   const ActivationRange range =
       ComputeActivationRange(output.GetScale(), job.activation, output.GetZeroPoint());
@@ -107,10 +117,11 @@ void SetStrideAndOffset(const ConvShape& shape, CheckedNarrowing& narrow, Params
 
 constexpr char kNoFactor[] = "Failed multiplier quantization";
 constexpr char kTooLarge[] = "ConvEngine: an attribute doesn't fit the command";
+constexpr char kNoSuchVariant[] = "Encounter unexpected convolution variants.";
 
-// Writes the command for a convolution without dilation, or for a fully connected layer, into
-// `record`. Returns a message if this fails, for example because no tile fits into the DSP's
-// memory.
+// Writes the command for a convolution that is neither dilated nor transposed, or for a fully
+// connected layer, into `record`. Returns a message if this fails, for example because no tile
+// fits.
 Failure PlanUndilated(const Job& job, const ConvShape& shape, const FilterBytes& filter,
                       CommandRecord& record) {
   ConvParams params;
@@ -158,35 +169,42 @@ Failure PlanDilated(const Job& job, const ConvShape& shape, CommandRecord& recor
   return {};
 }
 
-// Returns how many pixels a transposed convolution drops along one axis before the first pixel of
-// the result. All of its windows together can cover more pixels than the result has. The DSP drops
-// half of these surplus pixels before the result, and the others behind it.
-uint64_t CountDroppedPixels(uint64_t inputExtent, uint64_t outputExtent, uint64_t kernelExtent,
+// Returns how many pixels the DSP drops before the result of a transposed convolution, along one
+// axis. All windows together can cover more pixels than the result has. The DSP drops half of the
+// surplus before the result, and the rest behind it.
+//
+// For example, 4 windows of 4 pixels with a stride of 2 cover 10 pixels. If the result has 8
+// pixels, the DSP drops one on each side.
+uint64_t CountDroppedPixels(uint64_t windows, uint64_t outputExtent, uint64_t windowExtent,
                             uint64_t stride) {
-  const uint64_t coveredExtent = (inputExtent - 1) * stride + kernelExtent;
+  const uint64_t coveredExtent = (windows - 1) * stride + windowExtent;
   return coveredExtent > outputExtent ? (coveredExtent - outputExtent) / 2 : 0;
 }
 
-// Writes the command for a transposed convolution into `record`. Such a convolution adds up one
-// window for each pixel of the operand. In the result, these windows lie `stride` pixels apart.
-// Returns a message if this fails, for example because the padding isn't symmetric or no tile fits
-// into the DSP's memory.
+// Writes the command for a transposed convolution into `record`. Such a convolution adds a window
+// to the result for each pixel of the operand. Returns a message if this fails, for example because
+// the DSP doesn't support the padding, or because no tile fits into its memory.
 Failure PlanTransposed(const Job& job, const ConvShape& shape, CommandRecord& record) {
+  // All windows together can cover more pixels than the result has. The DSP then drops some on each
+  // side.
+  const NNSize stride = shape.stride;
+  const uint64_t droppedLeft =
+      CountDroppedPixels(shape.input.w, shape.output.w, shape.kernelW, stride.width);
+  const uint64_t droppedAbove =
+      CountDroppedPixels(shape.input.h, shape.output.h, shape.kernelH, stride.height);
+
   DeconvParams params;
   CheckedNarrowing narrow;
   SetExtents(shape, narrow, params);
+  params.strideW = narrow(stride.width);
+  params.strideH = narrow(stride.height);
+  params.offsetLeft = narrow(droppedLeft);
+  params.offsetTop = narrow(droppedAbove);
   if (!SetConversion(job, shape, params)) return kNoFactor;
-  params.strideW = narrow(shape.stride.width);
-  params.strideH = narrow(shape.stride.height);
-  params.offsetLeft =
-      narrow(CountDroppedPixels(shape.input.w, shape.output.w, shape.kernelW, shape.stride.width));
-  params.offsetTop =
-      narrow(CountDroppedPixels(shape.input.h, shape.output.h, shape.kernelH, shape.stride.height));
   if (!narrow.allFit) return kTooLarge;
 
-  // The padding of the layer tells how many pixels to drop before the result. The DSP always drops
-  // half of the surplus pixels there, so it can't compute layers with any other padding.
-  if (shape.padding.left != params.offsetLeft || shape.padding.top != params.offsetTop) {
+  // The layer's padding tells how many pixels to drop. The DSP only supports the numbers above.
+  if (shape.padding.left != droppedLeft || shape.padding.top != droppedAbove) {
     return "ConvEngine: the padding should be the same on both sides";
   }
   if (Failure failure = PlanTiles(shape, job.memory, params); !failure.empty()) return failure;
@@ -222,39 +240,40 @@ void BindFactorsOfChannels(const Layer& layer, Operands& operands) {
   operands.BindTable(kShifts, shifts);
 }
 
+// Writes the extents of a fully connected layer into `shape`. For the DSP, such a layer is a
+// convolution of images with a single pixel. Each row of the operand is an image: its elements are
+// the channels of the pixel.
+void SetFullyConnectedExtents(const Layer& layer, ConvShape& shape) {
+  const Shape& filter = layer.GetInput(kFilter)->shape;
+  const uint32_t outputChannels = filter[0];
+  const uint32_t inputChannels = filter.GetNumElements() / outputChannels;
+  shape.input = {inputChannels, 1, 1};
+  shape.output = {outputChannels, 1, 1};
+  shape.batch = layer.GetInput(kImage)->shape.GetNumElements() / inputChannels;
+  shape.kernelW = shape.kernelH = 1;
+}
+
 }  // namespace
 
 // Reads the extents and attributes of a convolution or a fully connected layer.
 ConvShape::ConvShape(const Layer& layer)
     : isDepthwise(layer.Is<DepthwiseConv2DLayer>()),
       isPerChannel(layer.UsePerChannelQuant()),
-      isFloat16(layer.GetInput(0)->shape.type == DataType::Float16) {
-  const Shape& in = layer.GetInput(kImage)->shape;
-  const Shape& filter = layer.GetInput(kFilter)->shape;
-  const Shape& out = layer.GetOutput()->shape;
-
-  // For the DSP, a fully connected layer is a convolution of images with a single pixel. That pixel
-  // has all elements of a row as its channels.
+      isFloat16(layer.GetInput(kImage)->shape.type == DataType::Float16) {
   if (layer.Is<FullyConnectedLayer>()) {
-    const uint32_t results = filter[0], taps = filter.GetNumElements() / results;
-    input = {taps, 1, 1};
-    output = {results, 1, 1};
-    batch = in.GetNumElements() / taps;
-    kernelW = kernelH = 1;
-
-    // The filter can't be rearranged if the data is in half precision, or if the network computes
-    // the filter or the bias. PlanConvolution() refuses such convolutions, but the DSP can compute
-    // such a fully connected layer.
-    canRearrangeFilter = CanRearrangeFilter(layer);
+    SetFullyConnectedExtents(layer, *this);
+    canRearrangeFilter = CanRearrangeFilter(layer);  // always true for convolutions
     return;
   }
 
-  const Dimensions input4D = NormalizeTo4D(in), filter4D = NormalizeTo4D(filter);
-  input = GetDims3(input4D);
-  output = GetDims3(NormalizeTo4D(out));
-  batch = input4D[Dimensions::N];
-  kernelW = filter4D[Dimensions::W];
-  kernelH = filter4D[Dimensions::H];
+  const Dimensions image = NormalizeTo4D(layer.GetInput(kImage)->shape);
+  const Dimensions filter = NormalizeTo4D(layer.GetInput(kFilter)->shape);
+  input = GetDims3(image);
+  output = GetDims3(NormalizeTo4D(layer.GetOutput()->shape));
+  batch = image[Dimensions::N];
+  kernelW = filter[Dimensions::W];
+  kernelH = filter[Dimensions::H];
+
   const auto& conv = static_cast<const Conv2DBase&>(layer);
   stride = conv.stride;
   dilation = conv.dilationRate;
@@ -271,20 +290,29 @@ FilterBytes::FilterBytes(const Layer& layer)
 
 namespace {
 
+// Returns why the DSP doesn't support the layer's tensors, or an empty text if it does.
+Failure FindUnsupportedTensor(const Layer& layer, const ConvShape& shape,
+                              const FilterBytes& filter) {
+  // The DSP has kernels for fully connected layers in half precision, and for fully connected
+  // layers whose filter or bias the network computes. For both, there is nothing to check.
+  if (!shape.canRearrangeFilter) return {};
+
+  // The compiler rearranges the weights for most kernels and can change the bias, so both must be
+  // constant.
+  const Constant* bias = layer.GetConstBias();
+  const bool isBiasComplete = bias && bias->GetValues<int32_t>().size() == shape.output.d;
+  if (filter.data.empty() || !isBiasComplete) {
+    return "ConvEngine: filter and bias should be constant";
+  }
+  if (!Is8Bit(layer.GetInput(kImage)) || !Is8Bit(layer.GetOutput())) return kNoSuchVariant;
+  return {};
+}
+
 // Returns why the DSP can't compute a convolution or a fully connected layer, or an empty text if
 // it can.
 Failure FindUnsupported(const Layer& layer, const ConvShape& shape, const FilterBytes& filter) {
-  constexpr char kNoSuchVariant[] = "Encounter unexpected convolution variants.";
-
-  // Unless the DSP reads the filter as it lies in the graph, the compiler rearranges the 8-bit
-  // weights and can change the bias. So both must be constant.
-  if (shape.canRearrangeFilter) {
-    const Constant* bias = layer.GetConstBias();
-    if (filter.data.empty() || !bias || bias->GetValues<int32_t>().size() != shape.output.d) {
-      return "ConvEngine: filter and bias should be constant";
-    }
-    if (!Is8Bit(layer.GetInput(kImage)) || !Is8Bit(layer.GetOutput())) return kNoSuchVariant;
-  }
+  const Failure failure = FindUnsupportedTensor(layer, shape, filter);
+  if (!failure.empty()) return failure;
 
   if (layer.Is<FullyConnectedLayer>() && shape.isPerChannel) {
     return "ConvEngine: a fully connected layer has one scale";
@@ -333,6 +361,8 @@ void BindConvolution(const Job& job, const CommandRecord& record, Operands& oper
   const ConvShape shape(layer);
   operands.BindInput(kImage, layer.GetInput(kImage));
 
+  // A filter that the DSP reads as it lies in the graph has a single scale, so there are no factors
+  // of channels to bind.
   if (ReadsFilterOfGraph(record)) {
     operands.BindInput(kFilter, layer.GetInput(kFilter));
     operands.BindInput(kBias, layer.GetInput(kBias));

@@ -56,9 +56,9 @@ struct ConvShape {
   bool isPerChannel;  // each channel of the filter has its own scale
   bool isFloat16;
   // Whether the compiler can bring the filter into the layout that most of the DSP's kernels read.
-  // It can't for fully connected layers in half precision, and for those whose filter or bias the
-  // network computes: only kPixel and kPixelFloat16 can compute these. For all other layers, this
-  // is true, because PlanConvolution() refuses them if their filter or bias isn't constant.
+  // This is false for fully connected layers in half precision, and for fully connected layers
+  // whose filter or bias the network computes. Only kPixel and kPixelFloat16 can compute them. It
+  // is true for convolutions: PlanConvolution() refuses them if filter or bias isn't constant.
   bool canRearrangeFilter = true;
 };
 
@@ -73,9 +73,9 @@ struct FilterBytes {
   uint8_t signBit;  // 0x80 if the stored numbers are unsigned, else 0
 };
 
-// These functions choose the kernel and the tile, and write them into the record, together with the
-// flags and with where the buffers lie. They return a message if the DSP has no kernel for the
-// convolution, or if no tile fits into its local memory.
+// These functions choose the tile, and write it into the record, together with where its buffers
+// lie. The first function also chooses the kernel, and adds it to `flags`. They return a message if
+// the DSP can't compute the convolution, normally because no tile fits into its local memory.
 Failure PlanTiles(const ConvShape& shape, const FilterBytes& filter, const LocalMemory& memory,
                   ConvParams& params);
 Failure PlanTiles(const ConvShape& shape, const LocalMemory& memory, DilatedConvParams& params);

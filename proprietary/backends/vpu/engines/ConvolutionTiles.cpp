@@ -26,9 +26,9 @@ struct TileCount {
       : d(DivideCeil(whole.d, tile.d)),
         w(DivideCeil(whole.w, tile.w)),
         h(DivideCeil(whole.h, tile.h)) {}
-  // Returns how many tiles the whole batch has, where tiles that differ only in their channels
-  // count as one.
-  uint64_t GetPlanes(uint32_t batch) const { return w * h * batch; }
+  // Returns how many positions the tiles of all images have: tiles that differ only in their
+  // channels have the same position.
+  uint64_t GetPositions(uint32_t batch) const { return w * h * batch; }
   uint64_t GetAll() const { return d * w * h; }
 
   uint64_t d, w, h;
@@ -107,17 +107,18 @@ std::vector<Dims3> ListTilesOfDepth(const Dims3& whole, uint32_t d, Exceeds&& ex
 // Returns whether the DSP should read the operand again for each tile of the filter. The
 // alternative is to read the filter again for each tile of the operand. The order with fewer bytes
 // to read is better.
-bool ShouldRepeatInput(const TileCount& count, uint64_t planes, uint64_t inputSize,
+bool ShouldRepeatInput(const TileCount& count, uint64_t positions, uint64_t inputSize,
                        uint64_t weightsSize) {
-  return (planes - 1) * count.d * weightsSize >= (count.d - 1) * planes * inputSize;
+  return (positions - 1) * count.d * weightsSize >= (count.d - 1) * positions * inputSize;
 }
 
-// Searches the best tile for a convolution without dilation, and for a given kernel of the DSP.
+// Finds tiles for a convolution without dilation. A tile must suit the kernel, that is, the routine
+// with which the DSP computes the convolution, and its buffers must fit into the DSP's memory.
 class ConvTiler {
  public:
   struct Choice {
     ConvKernel kernel;
-    bool doublesWeights;
+    bool mayDoubleWeights;  // whether there may be two buffers for the weights
     Dims3 tile;
     float cost;  // in cycles
     BanksInfo banks;
@@ -132,17 +133,22 @@ class ConvTiler {
   // Returns the buffers that the kernel needs for a tile, or std::nullopt if it can't use this
   // tile.
   std::optional<TileBuffers> GetBuffers(ConvKernel kernel, const Dims3& tile,
-                                        bool doublesWeights) const;
+                                        bool mayDoubleWeights) const;
 
-  bool ExceedsMemory(ConvKernel kernel, const Dims3& tile, bool doublesWeights) const {
-    const auto buffers = GetBuffers(kernel, tile, doublesWeights);
-    return buffers && vpu::ExceedsMemory(capacity_, buffers->GetSizes());
+  // Returns the tiles with `depth` channels to try, from large to small. Leaves out most tiles that
+  // need too much memory. TryTile() finds out whether one of the remaining tiles really fits.
+  std::vector<Dims3> ListTiles(ConvKernel kernel, uint32_t depth, bool mayDoubleWeights) const {
+    const auto exceeds = [&](const Dims3& tile) {
+      const auto buffers = GetBuffers(kernel, tile, mayDoubleWeights);
+      return buffers && ExceedsMemory(capacity_, buffers->GetSizes());
+    };
+    return ListTilesOfDepth(shape_.output, depth, exceeds);
   }
 
   // Finds a place for the buffers of a tile in the DSP's memory. Returns std::nullopt if they don't
   // fit or if the kernel can't use this tile.
-  std::optional<Choice> TryTile(ConvKernel kernel, const Dims3& tile, bool doublesWeights) const {
-    const auto buffers = GetBuffers(kernel, tile, doublesWeights);
+  std::optional<Choice> TryTile(ConvKernel kernel, const Dims3& tile, bool mayDoubleWeights) const {
+    const auto buffers = GetBuffers(kernel, tile, mayDoubleWeights);
     if (!buffers) return std::nullopt;
 
     // For these kernels, no buffer may lie in both banks.
@@ -153,7 +159,7 @@ class ConvTiler {
     }
     const auto banks = AssignBuffers(*buffers, capacity);
     if (!banks) return std::nullopt;
-    return Choice{kernel, doublesWeights, tile, /*cost=*/0, *banks};
+    return Choice{kernel, mayDoubleWeights, tile, /*cost=*/0, *banks};
   }
 
   // Returns the whole result as one tile if that fits. Otherwise returns the tile with the fewest
@@ -171,11 +177,12 @@ class ConvTiler {
  private:
   float EstimateCyclesOfTile(ConvKernel kernel, const Dims3& tile) const;
 
-  // Estimates how many cycles the whole convolution takes if it is cut into such tiles.
-  // `loadCycles` is the time to read the weights for the channels of a tile, or 0 if it doesn't
-  // count.
-  float EstimateCycles(ConvKernel kernel, const Dims3& tile, uint64_t loadCycles) const {
+  // Estimates how many cycles an image of the batch takes if its result is cut into such tiles.
+  float EstimateCycles(ConvKernel kernel, const Dims3& tile, bool mayDoubleWeights) const {
     constexpr float kOverheadOfTile = 1276.0f;  // cycles, whatever the size of the tile
+
+    // The time to read the weights only counts if there may be two buffers for them.
+    const uint64_t loadCycles = mayDoubleWeights ? EstimateLoadCycles(tile.d) : 0;
     const TileCount count(shape_.output, tile);
     return loadCycles * count.d +
            (EstimateCyclesOfTile(kernel, tile) + kOverheadOfTile) * count.GetAll();
@@ -190,8 +197,8 @@ class ConvTiler {
 
   // Tries tiles with `depth` channels, and replaces `best` by each that fits and has fewer
   // estimated cycles.
-  void ImproveWithDepth(ConvKernel kernel, uint32_t depth, bool doublesWeights,
-                        std::optional<Choice>& best) const;
+  void TryTilesOfDepth(ConvKernel kernel, uint32_t depth, bool mayDoubleWeights,
+                       std::optional<Choice>& best) const;
 
   const ConvShape& shape_;
   BanksInfo capacity_;
@@ -202,10 +209,10 @@ class ConvTiler {
 
 // Returns the sizes of the buffers that the DSP needs in its local memory to compute one tile of
 // the result with this kernel. Returns std::nullopt if the kernel can't use such a tile.
-// `doublesWeights` asks for two buffers for the weights, so that the DSP can load the next ones
-// while it computes.
+// `mayDoubleWeights` allows a second buffer for the weights, so that the DSP can load the next ones
+// while it computes. The kernel kDepthwise ignores it.
 std::optional<TileBuffers> ConvTiler::GetBuffers(ConvKernel kernel, const Dims3& tile,
-                                                 bool doublesWeights) const {
+                                                 bool mayDoubleWeights) const {
   const TileCount count(shape_.output, tile);
   const uint64_t depth = shape_.input.d;
 
@@ -215,7 +222,7 @@ std::optional<TileBuffers> ConvTiler::GetBuffers(ConvKernel kernel, const Dims3&
                            (uint64_t{tile.h - 1} * shape_.stride.width + shape_.kernelH);
   const uint64_t window = uint64_t{shape_.kernelW} * shape_.kernelH;
   const uint64_t plane = uint64_t{tile.w} * tile.h;
-  const bool isSinglePlane = count.GetPlanes(shape_.batch) == 1;
+  const bool hasOnePosition = count.GetPositions(shape_.batch) == 1;
 
   TileBuffers buffers;
   buffers.bias = uint64_t{shape_.output.d} * 4;
@@ -227,16 +234,16 @@ std::optional<TileBuffers> ConvTiler::GetBuffers(ConvKernel kernel, const Dims3&
     buffers.input = covered * tile.d;
     buffers.weights = window * AlignTo(tile.d, kBlock);
     buffers.doublesWeights = count.d > 1;
-    buffers.doublesInput = buffers.doublesOutput = count.d > 1 || !isSinglePlane;
+    buffers.doublesInput = buffers.doublesOutput = count.d > 1 || !hasOnePosition;
     return buffers;
   }
 
   // For all other kernels, a tile reads all channels of the image.
   buffers.input = covered * depth;
   buffers.weights = window * depth * tile.d;
-  buffers.doublesInput = !isSinglePlane;
-  buffers.doublesOutput = count.d > 1 || !isSinglePlane;
-  buffers.doublesWeights = count.d > 1 && doublesWeights;
+  buffers.doublesInput = !hasOnePosition;
+  buffers.doublesOutput = count.d > 1 || !hasOnePosition;
+  buffers.doublesWeights = count.d > 1 && mayDoubleWeights;
   switch (kernel) {
     case ConvKernel::kWideTiles:
       if (plane == 1) return std::nullopt;
@@ -335,28 +342,21 @@ float ConvTiler::EstimateCyclesOfTile(ConvKernel kernel, const Dims3& tile) cons
   }
 }
 
-// Tries tiles with `depth` channels of the result. Replaces `best`, the best choice so far, by each
-// tile that fits into the DSP's memory and needs fewer estimated cycles for the whole convolution.
-void ConvTiler::ImproveWithDepth(ConvKernel kernel, uint32_t depth, bool doublesWeights,
-                                 std::optional<Choice>& best) const {
-  // Only the estimate for tiles with two buffers for the weights includes the time to read them.
-  const uint64_t loadCycles = doublesWeights ? EstimateLoadCycles(depth) : 0;
+// Tries tiles with `depth` channels of the result. `best` is the cheapest choice so far: the one
+// with which the whole convolution takes the fewest estimated cycles. Replaces it by each cheaper
+// tile that fits into the DSP's memory. `mayDoubleWeights` allows a second buffer for the weights.
+void ConvTiler::TryTilesOfDepth(ConvKernel kernel, uint32_t depth, bool mayDoubleWeights,
+                                std::optional<Choice>& best) const {
+  // Cutting the rows or columns never saves cycles. So if the tile with all of them isn't cheaper
+  // than `best`, no other tile with `depth` channels is.
+  const Dims3 largestTile = {depth, shape_.output.w, shape_.output.h};
+  if (best && EstimateCycles(kernel, largestTile, mayDoubleWeights) >= best->cost) return;
 
-  // If even a tile with all rows and columns costs too much, its parts needn't be tried: together,
-  // they cost more.
-  const Dims3& whole = shape_.output;
-  const Dims3 largestTile = {depth, whole.w, whole.h};
-  if (best && EstimateCycles(kernel, largestTile, loadCycles) >= best->cost) return;
+  for (const Dims3& tile : ListTiles(kernel, depth, mayDoubleWeights)) {
+    const float cost = EstimateCycles(kernel, tile, mayDoubleWeights);
+    if (best && cost >= best->cost) continue;
 
-  const auto exceeds = [&](const Dims3& tile) {
-    return ExceedsMemory(kernel, tile, doublesWeights);
-  };
-  for (const Dims3& tile : ListTilesOfDepth(whole, depth, exceeds)) {
-    constexpr float kNoLimit = 1e31f;
-    const float maxCost = best ? best->cost : kNoLimit;
-    const float cost = EstimateCycles(kernel, tile, loadCycles);
-    if (cost >= maxCost) continue;
-    if (const auto choice = TryTile(kernel, tile, doublesWeights)) {
+    if (const auto choice = TryTile(kernel, tile, mayDoubleWeights)) {
       best = choice;
       best->cost = cost;
     }
@@ -368,30 +368,29 @@ void ConvTiler::ImproveWithDepth(ConvKernel kernel, uint32_t depth, bool doubles
 // kernel can't use any tile that fits.
 std::optional<ConvTiler::Choice> ConvTiler::FindCheapestTile(ConvKernel kernel,
                                                              uint32_t depthStep) const {
+  // Try the whole result as one tile. It needs no second buffer for the weights, even if it may
+  // have one.
   const Dims3& whole = shape_.output;
-
-  // First tries the whole result as one tile. The command then has the flag kDoublesWeights, but
-  // this takes no memory: there is a second buffer for weights only if there are several tiles.
-  if (auto choice = TryTile(kernel, whole, /*doublesWeights=*/true)) {
-    choice->cost = EstimateCyclesOfTile(kernel, whole);
-    return choice;
+  if (auto singleTile = TryTile(kernel, whole, /*mayDoubleWeights=*/true)) {
+    singleTile->cost = EstimateCyclesOfTile(kernel, whole);
+    return singleTile;
   }
 
-  // Otherwise tries tiles with two buffers for the weights, and then tiles with one. The number of
-  // their channels grows in steps of `depthStep`. The last tiles have all channels.
+  // Try smaller tiles, first with two buffers for the weights, then with one. Their numbers of
+  // channels are the multiples of `depthStep`, and at last all channels.
   std::optional<Choice> best;
-  for (const bool doublesWeights : {true, false}) {
+  for (const bool mayDoubleWeights : {true, false}) {
     for (uint64_t depth = depthStep; depth < whole.d; depth += depthStep) {
-      ImproveWithDepth(kernel, static_cast<uint32_t>(depth), doublesWeights, best);
+      TryTilesOfDepth(kernel, static_cast<uint32_t>(depth), mayDoubleWeights, best);
     }
-    ImproveWithDepth(kernel, whole.d, doublesWeights, best);
+    TryTilesOfDepth(kernel, whole.d, mayDoubleWeights, best);
   }
   return best;
 }
 
 std::optional<ConvTiler::Choice> ConvTiler::FindPixelTile(ConvKernel kernel) const {
   for (uint32_t d = shape_.output.d; d > 0; --d) {
-    if (const auto choice = TryTile(kernel, {d, 1, 1}, /*doublesWeights=*/true)) return choice;
+    if (const auto choice = TryTile(kernel, {d, 1, 1}, /*mayDoubleWeights=*/true)) return choice;
   }
   return std::nullopt;
 }
@@ -403,16 +402,12 @@ std::optional<ConvTiler::Choice> ConvTiler::FindDepthwiseTile() const {
   constexpr uint32_t kMaxWindow = 16, kDepthStep = 32;
   if (shape_.kernelW > kMaxWindow || shape_.kernelH > kMaxWindow) return std::nullopt;
 
-  const Dims3& whole = shape_.output;
-  const auto exceeds = [&](const Dims3& tile) {
-    return ExceedsMemory(ConvKernel::kDepthwise, tile, /*doublesWeights=*/false);
-  };
-
   // The first tiles have all channels, and all others a multiple of kDepthStep.
-  for (uint64_t d = AlignTo(whole.d, kDepthStep); d > 0; d -= kDepthStep) {
-    const auto depth = static_cast<uint32_t>(std::min<uint64_t>(d, whole.d));
-    for (const Dims3& tile : ListTilesOfDepth(whole, depth, exceeds)) {
-      const auto choice = TryTile(ConvKernel::kDepthwise, tile, /*doublesWeights=*/false);
+  const uint32_t allChannels = shape_.output.d;
+  for (uint64_t d = AlignTo(allChannels, kDepthStep); d > 0; d -= kDepthStep) {
+    const auto depth = static_cast<uint32_t>(std::min<uint64_t>(d, allChannels));
+    for (const Dims3& tile : ListTiles(ConvKernel::kDepthwise, depth, /*mayDoubleWeights=*/false)) {
+      const auto choice = TryTile(ConvKernel::kDepthwise, tile, /*mayDoubleWeights=*/false);
       if (choice) return choice;
     }
   }
@@ -439,8 +434,8 @@ bool DoSumsFit24Bits(const ConvShape& shape, const FilterBytes& filter) {
   return true;
 }
 
-// Returns whether ConvKernel::kFirstLayer can compute the convolution. It is made for the first
-// layer of a network, which reads an image with three colours.
+// Returns whether the extents and the stride of the convolution suit ConvKernel::kFirstLayer. This
+// kernel is made for the first layer of a network, which reads an image with three colours.
 bool IsFirstLayer(const ConvShape& shape) {
   if (shape.input.d != 3 || shape.stride.width != 2 || shape.kernelW != shape.kernelH) return false;
   return shape.kernelW == 3 || (shape.kernelW == 7 && shape.output.d >= 64);
@@ -515,27 +510,30 @@ bool ShouldRepeatInput(const ConvShape& shape, const ConvTiler& tiler,
                        const ConvTiler::Choice& choice) {
   if (shape.isDepthwise || shape.groups != 1) return false;
   const TileCount count(shape.output, choice.tile);
-  const auto buffers = tiler.GetBuffers(choice.kernel, choice.tile, choice.doublesWeights);
-  return ShouldRepeatInput(count, count.GetPlanes(shape.batch), buffers->input, buffers->weights);
+  const auto buffers = tiler.GetBuffers(choice.kernel, choice.tile, choice.mayDoubleWeights);
+  return ShouldRepeatInput(count, count.GetPositions(shape.batch), buffers->input,
+                           buffers->weights);
 }
 
 // Decides which buffers the DSP needs twice for the tiles of a dilated convolution, so that it can
 // transfer data for one tile while it computes another.
 void SetDoubleBuffering(const ConvShape& shape, const Dims3& tile, TileBuffers& buffers) {
-  // Tiles can differ in their channels, or in their place, that is, in their rows, columns or
-  // image.
+  // Tiles can differ in their channels, or in their position: their rows, columns or image.
   const TileCount count(shape.output, tile);
-  const bool hasManyDepths = count.d > 1;
-  const bool hasManyPlaces = count.GetPlanes(shape.batch) != 1;
-  buffers.doublesOutput = hasManyPlaces || hasManyDepths;
+  const bool channelsDiffer = count.d > 1;
+  const bool positionsDiffer = count.GetPositions(shape.batch) != 1;
+  const bool hasSeveralTiles = channelsDiffer || positionsDiffer;
+
+  buffers.doublesOutput = hasSeveralTiles;
   if (shape.isDepthwise) {
     // Each tile reads only its own channels of the image.
-    buffers.doublesInput = hasManyPlaces || hasManyDepths;
-    buffers.doublesWeights = hasManyDepths;
+    buffers.doublesInput = hasSeveralTiles;
+    buffers.doublesWeights = channelsDiffer;
   } else {
-    // Tiles at the same place read the same part of the image. There is one buffer for the weights,
-    // even if tiles differ in their channels.
-    buffers.doublesInput = hasManyPlaces;
+    // Each tile reads all channels of the image, so tiles at the same position read the same data.
+    // There is always a single buffer for the weights.
+    buffers.doublesInput = positionsDiffer;
+    buffers.doublesWeights = false;
   }
 }
 
@@ -544,10 +542,11 @@ TileBuffers GetDilatedBuffers(const ConvShape& shape, const Dims3& tile) {
   // The support rules only allow layers whose dilation and stride are the same along both axes.
   const uint64_t dilation = shape.dilation.width, stride = shape.stride.width;
 
-  // Returns how many columns or rows of the image `windows` windows side by side cover. The pixels
-  // of a window are `dilation` apart, and the windows `stride`.
-  const auto getCovered = [&](uint32_t kernelExtent, uint32_t windows) {
-    return dilation * (kernelExtent - 1) + stride * (windows - 1) + 1;
+  // Returns how many columns or rows of the image the windows of a tile cover. There is a window
+  // for each column or row of the tile. The pixels of a window are `dilation` apart, and the
+  // windows `stride`.
+  const auto getCovered = [&](uint32_t kernelExtent, uint32_t tileExtent) {
+    return dilation * (kernelExtent - 1) + stride * (tileExtent - 1) + 1;
   };
   const uint64_t coveredPixels =
       getCovered(shape.kernelW, tile.w) * getCovered(shape.kernelH, tile.h);
@@ -557,11 +556,14 @@ TileBuffers GetDilatedBuffers(const ConvShape& shape, const Dims3& tile) {
 
   TileBuffers buffers;
   buffers.hasAccumulator = false;
+  buffers.input = coveredPixels * inputChannels;
+  buffers.output = CountElements(tile);
+  buffers.weights = shape.GetTaps() * tile.d;
+
+  // The bias and the factors aren't cut into tiles: their buffers have 4 bytes for each channel of
+  // the whole result.
   buffers.bias = uint64_t{shape.output.d} * 4;
   buffers.factors = shape.isPerChannel ? buffers.bias : 0;
-  buffers.output = CountElements(tile);
-  buffers.input = coveredPixels * inputChannels;
-  buffers.weights = shape.GetTaps() * tile.d;
   SetDoubleBuffering(shape, tile, buffers);
   return buffers;
 }
@@ -581,7 +583,12 @@ Failure PlanTiles(const ConvShape& shape, const FilterBytes& filter, const Local
   params.tile = choice->tile;
   params.banks_info = choice->banks;
   params.flags |= ToFlags(choice->kernel);
-  if (choice->doublesWeights) params.flags |= kDoublesWeights;
+
+  // With this flag, the DSP reads the next weights while it uses the current ones.
+  if (choice->mayDoubleWeights) params.flags |= kDoublesWeights;
+
+  // With this flag, the DSP reads the image again for each tile of the filter. Without it, the DSP
+  // reads the filter again for each tile of the image.
   if (ShouldRepeatInput(shape, tiler, *choice)) params.flags |= kRepeatsInput;
   return {};
 }
@@ -703,7 +710,7 @@ Failure PlanTiles(const ConvShape& shape, const LocalMemory& memory, DeconvParam
     const int64_t inputW = x.GetInputPixels(tile.w), inputH = y.GetInputPixels(tile.h);
     if (inputW <= 0 || inputH <= 0) return true;
     const uint64_t plane = uint64_t{tile.w} * tile.h;
-    const uint64_t planes = count.GetPlanes(shape.batch);
+    const uint64_t positions = count.GetPositions(shape.batch);
     const uint64_t inputSize = shape.input.d * static_cast<uint64_t>(inputW * inputH);
     const uint64_t weightsSize = getWeightsSize(tile.d);
     TileBuffers buffers;
@@ -712,7 +719,7 @@ Failure PlanTiles(const ConvShape& shape, const LocalMemory& memory, DeconvParam
     buffers.output = plane * tile.d;
     buffers.weights = weightsSize;
     buffers.accumulator = plane * 4;
-    buffers.doublesInput = planes != 1;
+    buffers.doublesInput = positions != 1;
     buffers.doublesWeights = count.d != 1;
     buffers.doublesOutput = buffers.doublesInput || buffers.doublesWeights;
     const auto sizes = buffers.GetSizes();
@@ -724,7 +731,7 @@ Failure PlanTiles(const ConvShape& shape, const LocalMemory& memory, DeconvParam
     fewestTiles = count.GetAll();
     params.tile = tile;
     params.banks_info = *banks;
-    params.flags = ShouldRepeatInput(count, planes, inputSize, weightsSize);
+    params.flags = ShouldRepeatInput(count, positions, inputSize, weightsSize);
     return true;
   };
 

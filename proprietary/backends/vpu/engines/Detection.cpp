@@ -128,28 +128,33 @@ Failure PlanBoxNms(const Job& job, CommandRecord& record) {
 
 namespace {
 
+// How many images, anchors and boxes per image a GenerateProposalsLayer has, and how many boxes it
+// selects at most, as its results.
+struct ProposalCounts {
+  uint64_t images, anchors, boxes, results;
+};
+
 // Finds a place in the DSP's memory for the buffers of a GenerateProposalsLayer, and writes it into
-// the record. `boxes` and `results` are the numbers of boxes before and after the selection.
-// Returns a message if the buffers don't fit.
-Failure PlaceProposalBuffers(const LocalMemory& memory, uint64_t elementSize, uint64_t batch,
-                             uint64_t anchors, uint64_t boxes, uint64_t results,
-                             ProposalParams& params) {
+// the record. `elementSize` is that of scores and deltas, in bytes. Returns a message if the
+// buffers don't fit.
+Failure PlaceProposalBuffers(const LocalMemory& memory, const ProposalCounts& counts,
+                             uint64_t elementSize, ProposalParams& params) {
   // Sizes in bytes. Coordinates have 16 bits, also in an 8-bit network.
   constexpr uint64_t kBoxSize = kCoordinatesOfBox * sizeof(uint16_t);
-  constexpr uint64_t kIndexSize = 4, kExtentsSize = 4, kWorkspace = 1024;
+  constexpr uint64_t kExtentsSize = 4, kWorkspace = 1024;
 
   // The DSP expects its buffers in this order.
   uint64_t sizes[] = {
-      boxes * elementSize,                      // scores
-      kCoordinatesOfBox * boxes * elementSize,  // deltas
-      kBoxSize * anchors,                       // anchors
-      kExtentsSize * batch,                     // image extents
-      kBoxSize * boxes,                         // all boxes
-      results * elementSize,                    // scores of the results
-      kBoxSize * results,                       // boxes of the results
-      kIndexSize * batch,                       // a number for each image
-      kIndexSize * results,                     // a number for each result
-      kWorkspace,                               // intermediate results
+      counts.boxes * elementSize,                      // scores
+      counts.boxes * kCoordinatesOfBox * elementSize,  // deltas
+      counts.anchors * kBoxSize,                       // anchors
+      counts.images * kExtentsSize,                    // image extents
+      counts.boxes * kBoxSize,                         // all boxes
+      counts.results * elementSize,                    // scores of the results
+      counts.results * kBoxSize,                       // boxes of the results
+      counts.images * sizeof(uint32_t),                // 32 bits for each image
+      counts.results * sizeof(uint32_t),               // 32 bits for each result
+      kWorkspace,                                      // intermediate results
   };
   uint64_t needed = 0;
   for (uint64_t& size : sizes) {
@@ -163,6 +168,9 @@ Failure PlaceProposalBuffers(const LocalMemory& memory, uint64_t elementSize, ui
     return "GenerateProposals: Total buffer size is too large to fit in local memory. "
            "GenerateProposals: TileSetup fails.";
   }
+
+  // Put each buffer into one of the banks. If that fails, a buffer may lie in both, if they are
+  // contiguous.
   const auto banks = AssignBanksSplitFirst(sizes, capacity);
   if (!banks) return "GenerateProposals: TileSetup fails.";
   params.banksInfo = *banks;
@@ -227,8 +235,10 @@ Failure PlanProposals(const Job& job, CommandRecord& record) {
   params.post_nms_topn = narrow(results);
   params.pre_nms_topn = narrow(getLimit(layer.preNMSTopN));
 
-  if (Failure failure = PlaceProposalBuffers(job.memory, /*elementSize=*/isFloat16 ? 2 : 1, batch,
-                                             anchorCount, boxes, results, params);
+  const ProposalCounts counts = {
+      .images = batch, .anchors = anchorCount, .boxes = boxes, .results = results};
+  const uint64_t elementSize = isFloat16 ? 2 : 1;
+  if (Failure failure = PlaceProposalBuffers(job.memory, counts, elementSize, params);
       !failure.empty()) {
     return failure;
   }
@@ -259,8 +269,8 @@ bool SetHeatmapConversion(const Shape& maps, const Shape& scores, HeatmapParams&
 }  // namespace
 
 // Writes the command for a HeatmapMaxKeyLayer into `record`. For each box and each key point, such
-// as a shoulder, the layer finds the highest element of a heat map: its position and its score.
-// Returns a message if a factor can't be stored, or if no tile fits into the DSP's memory.
+// as a shoulder, the layer finds the peak of a heat map: its position and its score. Returns a
+// message if a factor can't be stored, or if no tile fits into the DSP's memory.
 Failure PlanHeatmap(const Job& job, CommandRecord& record) {
   enum Result : uint32_t { kScores, kKeyPoints };
   const Shape maps = job.GetInput();
@@ -270,7 +280,8 @@ Failure PlanHeatmap(const Job& job, CommandRecord& record) {
   params.output = GetDims4(job.GetOutput(kKeyPoints));
   params.elemSize = isFloat16 ? 2 : 1;
 
-  // The absolute and the relative tolerance depend only on the type of the maps.
+  // The peak can lie between the elements of a map. The DSP only looks for it there if the map
+  // isn't flatter than these tolerances, an absolute and a relative one.
   params.fpAtol = params.fpRtol = isFloat16 ? 0.001f : 0.00001f;
 
   const Shape& scores = job.layer.GetOutput(kScores)->shape;
@@ -278,23 +289,28 @@ Failure PlanHeatmap(const Job& job, CommandRecord& record) {
     return "HEATMAP_MAX_KEYPOINT: Quantization setup failed";
   }
   if (!PlanTiles(params, job.memory)) return "HEATMAP_MAX_KEYPOINT: TileSetup fails.";
-  SetOperation(record, OpType::HEATMAXKEY, params, /*version=*/0x200);
+
+  constexpr uint16_t kVersion = 0x200;  // version 2.0 of the DSP's operation
+  SetOperation(record, OpType::HEATMAXKEY, params, kVersion);
   return {};
 }
 
 namespace {
 
-// Writes the fields that the record of a CropAndResizeLayer has for 8-bit images: how the DSP
-// converts the elements, and fixed-point numbers in place of fractions.
+// Writes the fields that a CropAndResizeLayer needs only for 8-bit images: how the DSP converts the
+// elements, and fixed-point numbers. FirstRoiAlignParams is the record of the DSP's operation
+// ROIALIGN, which computes this layer.
 void Set8BitFields(const Shape& input, const Shape& output, FirstRoiAlignParams& params) {
   params.zero_pointIn = input.GetZeroPoint();
   params.zero_pointOut = output.GetZeroPoint();
   params.scaleIn = input.GetScale();
   params.scaleOut = output.GetScale();
 
-  // Despite their names, these are the strides along x and y, which are 1.
+  // Despite their names, these are the strides along x and y. They are 1, as a fixed-point number
+  // with 15 bits behind the point.
   params.widthX = params.widthY = kOne;
 
+  // 1 / width and 1 / height of the result, each as a scale and a shift.
   const Reciprocal widthReciprocal(output[Dimensions::W]), heightReciprocal(output[Dimensions::H]);
   params.oneByPooledWidthScale = widthReciprocal.scale;
   params.oneByPooledWidthShift = widthReciprocal.shift;
@@ -309,10 +325,15 @@ void Set8BitFields(const Shape& input, const Shape& output, FirstRoiAlignParams&
 Failure PlanCropAndResize(const Job& job, CommandRecord& record) {
   enum Operand : uint32_t { kImage, kBoxes };
   const Shape input = job.GetInput(kImage), output = job.GetOutput();
+  const uint32_t boxCount = job.layer.GetInput(kBoxes)->shape[0];
+
+  // The DSP has two versions of an operation that resizes boxes of an image, ROIALIGN and
+  // ROIALIGNV2. The first one computes this layer, and the second one a RoiAlignLayer.
   FirstRoiAlignParams params;
   params.input = GetDims3(input);
   params.batch = input[0];
-  params.output = {output[3], output[2], output[1], job.layer.GetInput(kBoxes)->shape[0]};
+  params.output = GetDims4(output);
+  params.output.n = boxCount;  // there is a result for each box
 
   // The DSP takes four samples along each axis for a pixel of the result.
   params.widthStride = params.heightStride = 1;

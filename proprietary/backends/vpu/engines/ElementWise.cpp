@@ -64,6 +64,31 @@ void SetOperandFactors(const FixedPoint& factorA, const FixedPoint& factorB,
   params.leftShift = kRescaleShift;
 }
 
+// Writes the zero points of both operands and of the result into the record.
+void SetZeroPoints(const Job& job, const Shape& a, const Shape& b, ElementwiseParams& params) {
+  // For a maximum or minimum, the DSP subtracts these two fields from the operands. For all other
+  // operations it adds them, so they hold the negative zero points.
+  const bool isMaxOrMin = job.layer.Is<ElementWiseMaxLayer, ElementWiseMinLayer>();
+  params.zeroPtInputA = isMaxOrMin ? a.GetZeroPoint() : -a.GetZeroPoint();
+  params.zeroPtInputB = isMaxOrMin ? b.GetZeroPoint() : -b.GetZeroPoint();
+  params.zeroPtOutput = job.layer.GetOutput()->shape.GetZeroPoint();
+}
+
+// Returns the factor that converts products of two 8-bit operands to the scale of the result, or
+// std::nullopt if it can't be stored. The DSP shifts products only to the right, so the factor must
+// be below 1.
+std::optional<FixedPoint> GetFactorOfProduct(const Shape& a, const Shape& b, const Shape& output) {
+  const float productScale = a.GetScale() * b.GetScale();
+  return QuantizeMultiplierSmallerThanOne(double{productScale} / output.GetScale());
+}
+
+// Returns the factor that converts quotients of two 8-bit operands to the scale of the result, or
+// std::nullopt if it can't be stored. The DSP can shift quotients in both directions, so the factor
+// can also be 1 or more.
+std::optional<FixedPoint> GetFactorOfQuotient(const Shape& a, const Shape& b, const Shape& output) {
+  return QuantizeMultiplier(a.GetScale() / (b.GetScale() * output.GetScale()));
+}
+
 // Writes into the record how the DSP converts 8-bit operands and their 8-bit result: with which
 // zero points, and by which factors. Returns a message with the operation's `name` if a factor
 // can't be stored.
@@ -73,30 +98,21 @@ Failure SetFactors(const Job& job, const char* name, ElementwiseParams& params) 
   const auto fail = [&](const char* part) {
     return fmt::format("Elementwise : {}, failed {} parameter initialization", name, part);
   };
+  SetZeroPoints(job, a, b, params);
 
-  // For a maximum or minimum, the DSP subtracts these two fields from the operands. For all other
-  // operations it adds them, so they hold the negative zero points.
-  const bool isMaxOrMin = job.layer.Is<ElementWiseMaxLayer, ElementWiseMinLayer>();
-  params.zeroPtInputA = isMaxOrMin ? a.GetZeroPoint() : -a.GetZeroPoint();
-  params.zeroPtInputB = isMaxOrMin ? b.GetZeroPoint() : -b.GetZeroPoint();
-  params.zeroPtOutput = output.GetZeroPoint();
-
-  // Products and quotients need only one factor, for the result. For all other operations, the DSP
-  // first converts the operands to a common scale.
   std::optional<FixedPoint> outputFactor;
   if (job.layer.Is<ElementWiseMulLayer>()) {
-    // The DSP shifts products only to the right, so their factor must be below 1.
-    const float productScale = a.GetScale() * b.GetScale();
-    outputFactor = QuantizeMultiplierSmallerThanOne(double{productScale} / output.GetScale());
+    outputFactor = GetFactorOfProduct(a, b, output);
   } else if (job.layer.Is<ElementWiseDivLayer>()) {
-    // The DSP can shift quotients in both directions, so they can have any factor.
-    outputFactor = QuantizeMultiplier(a.GetScale() / (b.GetScale() * output.GetScale()));
+    outputFactor = GetFactorOfQuotient(a, b, output);
   } else {
+    // For all other operations, the DSP first converts both operands to a common scale. The result
+    // has this scale, too, and is converted from there.
     const CommonScale common(a.GetScale(), b.GetScale());
     if (!common.factorA) return fail("inputA");
     if (!common.factorB) return fail("inputB");
     SetOperandFactors(*common.factorA, *common.factorB, params);
-    outputFactor = QuantizeRescaling(common.scale, output.GetScale());
+    outputFactor = QuantizeRescaling(/*from=*/common.scale, /*to=*/output.GetScale());
   }
 
   if (!outputFactor) return fail("output");
@@ -185,7 +201,7 @@ struct Comparison {
   const char* name;
 };
 // The comparisons that the DSP can compute. The DSP has two numbers for row i of this table: 2 * i
-// if the operands have the same extents, and 2 * i + 1 if an operand is repeated.
+// if the operands have the same height, width and channels, and 2 * i + 1 if one is repeated there.
 constexpr Comparison kComparisons[] = {
     {LayerKind::GreaterLayer, "EWCGT"}, {LayerKind::GreaterEqualLayer, "EWCGTEQ"},
     {LayerKind::LessLayer, "EWCLT"},    {LayerKind::LessEqualLayer, "EWCLTEQ"},
@@ -213,25 +229,26 @@ Extents CutResult(const Extents& whole, uint64_t maxElements) {
 }
 
 // Cuts both operands of a comparison, so that their tiles together have up to `maxElements`
-// elements. They have as many channels as possible, then columns, then rows.
-void CutOperands(const Extents (&whole)[2], uint64_t maxElements, Extents (&tiles)[2]) {
-  const auto cutBoth = [&](Axis axis, uint64_t maxExtent) {
-    tiles[0][axis] = std::min(whole[0][axis], maxExtent);
-    tiles[1][axis] = std::min(whole[1][axis], maxExtent);
-  };
+// elements. The tiles have as many channels as possible, then columns, then rows. Before the call,
+// `a` and `b` are the extents of the operands, and afterwards those of the tiles.
+void CutOperands(uint64_t maxElements, Extents& a, Extents& b) {
+  // Usually, both operands have the same number of channels, and share the elements. Otherwise, one
+  // of them has a single channel, and leaves all elements but one to the other.
+  const uint64_t maxChannels = a[kChannels] == b[kChannels] ? maxElements / 2 : maxElements - 1;
+  a[kChannels] = std::min(a[kChannels], maxChannels);
+  b[kChannels] = std::min(b[kChannels], maxChannels);
 
-  // Usually, each operand gets half of the memory. But if one of them has a single channel, which
-  // is repeated, it only takes one element, and the other operand gets the rest of the memory.
-  const bool isChannelRepeated = whole[0][kChannels] != whole[1][kChannels];
-  const uint64_t maxChannels = isChannelRepeated ? maxElements - 1 : maxElements / 2;
-  cutBoth(kChannels, maxChannels);
+  // How many columns fit into a single row. A pixel has elements in both tiles.
+  const uint64_t pixelSize = a[kChannels] + b[kChannels];
+  const uint64_t maxColumns = maxElements / pixelSize;
+  a[kColumns] = std::min(a[kColumns], maxColumns);
+  b[kColumns] = std::min(b[kColumns], maxColumns);
 
-  // How many elements a pixel has in the tile of each operand, and how many a row has.
-  const uint64_t pixelSizes[] = {tiles[0][kChannels], tiles[1][kChannels]};
-  cutBoth(kColumns, maxElements / (pixelSizes[0] + pixelSizes[1]));
-  const uint64_t rowSizes[] = {pixelSizes[0] * tiles[0][kColumns],
-                               pixelSizes[1] * tiles[1][kColumns]};
-  cutBoth(kRows, maxElements / (rowSizes[0] + rowSizes[1]));
+  // How many rows fit. A row has elements in both tiles, too.
+  const uint64_t rowSize = a[kChannels] * a[kColumns] + b[kChannels] * b[kColumns];
+  const uint64_t maxRows = maxElements / rowSize;
+  a[kRows] = std::min(a[kRows], maxRows);
+  b[kRows] = std::min(b[kRows], maxRows);
 }
 
 // Makes the tiles of the operands and of the result cover the same elements. Along each axis, the
@@ -283,7 +300,7 @@ bool PlanTiles(const LocalMemory& memory, CompareParams& params) {
   if (operandSize > maxOperands) {
     const uint64_t available = SubtractOrZero(maxOperands, 4 * kAlignmentReserve);
     if (available < 2) return false;
-    CutOperands(in, available, inTiles);
+    CutOperands(available, inTiles[0], inTiles[1]);
   }
 
   MatchTiles(in, out, inTiles, outTile);

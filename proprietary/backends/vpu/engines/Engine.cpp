@@ -41,7 +41,7 @@ Job MakeJob(const Layer& layer, const LocalMemory& memory) {
 // HasEmptyExtent() returns whether a parameter record has a field of the type Dims3 or Dims4 with
 // an extent of 0. Arrays of such extents aren't checked. Tiles without elements can't cover a
 // tensor. The macros below define one function for each record of Parameters.def. This one is for
-// operations without parameters.
+// NoParams, which has no fields.
 template <typename Params>
 bool HasEmptyExtent(const Params&) {
   return false;
@@ -64,7 +64,8 @@ bool IsEmpty(const T&) {
   }
 #include "quiren/proprietary/vpu/Parameters.def"
 
-// Finds the parameter record that belongs to the operation of the command.
+// Returns whether the command's parameters have a field with an extent of 0. Their type, `Params`,
+// depends on the operation. Operations that aren't in Operations.def aren't checked.
 bool HasEmptyExtent(const CommandRecord& record) {
   switch (record.opType) {
 #define VPU_OPERATION(number, name, Params) \
@@ -102,16 +103,29 @@ bool HasEmptyTensor(const Layer& layer) {
                       [&](const InputLink& input) { return input.Get() && isEmpty(*input.Get()); });
 }
 
-// Logs that there is no command for a layer. `engine` is the one that should have made it, or
-// nullptr if there is none, and `type` the operation of the DSP that it tried.
-void LogBuildFailure(const Layer& layer, const Engine* engine, OpType type,
-                     const Failure& failure) {
+// Logs that there is no command for a layer. `type` is the operation of the DSP that the layer's
+// engine, if there is one, has tried.
+void LogBuildFailure(const Layer& layer, OpType type, const Failure& failure) {
+  const Engine* engine = FindEngine(layer.GetKind());
   LogError("{}", failure);
   if (layer.Is<BackendCustomLayer>()) {
     LogError("Fail to encode command");
   } else {
     LogError("{}: Fail to build command",
              engine ? GetEngineName(layer, *engine, type) : layer.GetKindName());
+  }
+}
+
+// Collects in `operands` which tensors the planned command of a layer reads and writes.
+void BindTensors(const Layer& layer, const LocalMemory& memory, const CommandRecord& record,
+                 Operands& operands) {
+  // The command of a CompositeLayer reads what the first member reads. If that is a reshape in
+  // front of a softmax, no command writes the reshape's result, but its operand has the same data.
+  const Engine& engine = *FindEngine(FindMainLayer(layer).GetKind());
+  engine.bind(Job{GetFirstLayer(layer), memory}, record, operands);
+
+  for (uint32_t i = 0; i < layer.GetNumOutputs(); ++i) {
+    operands.BindOutput(i, *layer.GetOutput(i));
   }
 }
 
@@ -154,21 +168,13 @@ Failure PlanCommand(const Layer& layer, const LocalMemory& memory, CommandRecord
 // Returns false, and logs why, if there is no command for the layer.
 bool BuildCommand(const Layer& layer, const LocalMemory& memory, CommandRecord& record,
                   Operands& operands) {
-  const Layer& mainLayer = FindMainLayer(layer);
-  const Engine* engine = FindEngine(mainLayer.GetKind());
   const Failure failure = PlanCommand(layer, memory, record);
   if (!failure.empty()) {
-    LogBuildFailure(mainLayer, engine, record.opType, failure);
+    // A composite is logged under the name of its main layer, such as a convolution.
+    LogBuildFailure(FindMainLayer(layer), record.opType, failure);
     return false;
   }
-
-  // The command of a CompositeLayer reads the operands of its first member. That can be a reshape
-  // in front of a softmax, whose operand has the same data as its result. `engine` isn't nullptr
-  // here: otherwise, PlanCommand() would have failed.
-  engine->bind(Job{GetFirstLayer(layer), memory}, record, operands);
-  for (uint32_t i = 0; i < layer.GetNumOutputs(); ++i) {
-    operands.BindOutput(i, *layer.GetOutput(i));
-  }
+  BindTensors(layer, memory, record, operands);
   return true;
 }
 

@@ -45,7 +45,8 @@ struct Engine {
   // Where several operations can compute a layer, `record.opType` can tell after a failure which
   // one was tried.
   Failure (*plan)(const Job& job, CommandRecord& record);
-  // Assigns the tensors that a planned command reads to the input slots of its record.
+  // Binds the tensors that a planned command reads, and the tables and the memory for intermediate
+  // results that it needs, to slots of its record.
   void (*bind)(const Job& job, const CommandRecord& record, Operands& operands);
 };
 

@@ -12,8 +12,8 @@ namespace quiren::vpu {
 using namespace qir;
 
 // Writes the command for a ChannelShuffleLayer into `record`. The layer divides an axis into
-// groups, and then takes an element from each group in turn. Returns a message if no tile fits into
-// the DSP's memory.
+// groups, and then takes an element from each group in turn. Returns a message if the layer has no
+// such axis, or if no tile fits into the DSP's memory.
 Failure PlanChannelShuffle(const Job& job, CommandRecord& record) {
   const auto& layer = static_cast<const ChannelShuffleLayer&>(job.layer);
   const uint32_t rank = layer.GetInput(0)->shape.GetRank();
@@ -47,39 +47,55 @@ namespace {
 // every n-th one, where n is the stride. `begins` and `strides` have a number for each axis of the
 // tensor, the outermost one first; without `strides`, all strides are 1. Returns a message if the
 // slice reaches outside of the tensor, or if a number is too large for the record.
-Failure SetSlicedPositions(const Shape& input, const Shape& output, llvm::ArrayRef<int32_t> begins,
+Failure SetSlicedPositions(const Layer& layer, llvm::ArrayRef<int32_t> begins,
                            llvm::ArrayRef<int32_t> strides, SliceParams& params) {
-  // `input` and `output` have the four axes N, H, W and C. If the tensor has fewer, the first ones
-  // are missing. They have an extent of 1, and the slice takes their only element.
-  const uint32_t missingAxes = 4 - begins.size();
-  int64_t firsts[4] = {0, 0, 0, 0};
-  int64_t steps[4] = {1, 1, 1, 1};
-  for (uint32_t i = 0; i < begins.size(); ++i) firsts[missingAxes + i] = begins[i];
-  for (uint32_t i = 0; i < strides.size(); ++i) steps[missingAxes + i] = strides[i];
-
+  const Shape &input = layer.GetInput(0)->shape, &output = layer.GetOutput()->shape;
+  const uint32_t rank = output.GetRank();
   CheckedNarrowing narrow;
-  for (uint32_t axis = 0; axis < 4; ++axis) {
-    // The positions of the first and the last element that the slice takes must lie in the input.
-    const int64_t first = firsts[axis], step = steps[axis];
-    const int64_t last = first + (int64_t{output[axis]} - 1) * step;
-    const int64_t extent = input[axis];
-    const bool isFirstInside = 0 <= first && first < extent;
-    const bool isLastInside = 0 <= last && last < extent;
-    if (step == 0 || !isFirstInside || !isLastInside) {
-      return fmt::format("SliceBase: begin {} and stride {} lead outside axis {}", first, step,
-                         axis - missingAxes);
+  for (uint32_t axis = 0; axis < rank; ++axis) {
+    // The first and the last element that the slice takes must lie inside of the input.
+    const int64_t stride = strides.empty() ? 1 : strides[axis];
+    const int64_t first = begins[axis];
+    const int64_t last = first + (int64_t{output[axis]} - 1) * stride;
+    const auto isInside = [&](int64_t position) { return 0 <= position && position < input[axis]; };
+    if (stride == 0 || !isInside(first) || !isInside(last)) {
+      return fmt::format("SliceBase: begin {} and stride {} lead outside axis {}", first, stride,
+                         axis);
     }
 
-    // The end is where the next element would be. The DSP expects -1 if that lies before the first
-    // element of the axis. For example, a slice of the elements 4, 2 and 0 ends at -1, not at -2.
-    const int64_t end = std::max<int64_t>(last + step, -1);
+    // The end is one stride behind the last element, but never below -1. For example, a slice of
+    // the elements 4, 2 and 0 ends at -1, not at -2.
+    const int64_t end = std::max<int64_t>(last + stride, -1);
 
-    const uint32_t recordAxis = 3 - axis;  // the record has the innermost axis first
+    const uint32_t recordAxis = rank - 1 - axis;  // the record has the innermost axis first
     params.begins[recordAxis] = narrow(first);
     params.ends[recordAxis] = narrow(end);
-    params.strides[recordAxis] = narrow(step);
+    params.strides[recordAxis] = narrow(stride);
+  }
+
+  // The record has four axes. Along those that the tensor lacks, the slice takes the only element.
+  for (uint32_t recordAxis = rank; recordAxis < 4; ++recordAxis) {
+    params.begins[recordAxis] = 0;
+    params.ends[recordAxis] = 1;
+    params.strides[recordAxis] = 1;
   }
   return narrow.allFit ? Failure() : "SliceBase: TileSetup fails.";
+}
+
+// Cuts the operand of a slice into tiles, and writes these into the record. Returns false if no
+// tile fits.
+bool PlanSliceTiles(const LocalMemory& memory, SliceParams& params) {
+  // It is a rule of this operation that the tiles lie in the larger bank, but take no more memory
+  // than the smaller one has.
+  params.bankInd = memory.GetLargerBank().index;
+  const uint32_t maxSize = memory.GetSmallerBank().size;
+
+  // There are always two buffers, even if one tile is enough.
+  const auto tiles = PlanInPlaceTiles(params.input, /*buffersForImage=*/2, maxSize);
+  if (!tiles) return false;
+  params.tile = tiles->tile;
+  params.memTileSize = tiles->memTileSize;
+  return true;
 }
 
 }  // namespace
@@ -90,7 +106,6 @@ Failure SetSlicedPositions(const Shape& input, const Shape& output, llvm::ArrayR
 // example because the part isn't inside of the tensor.
 Failure PlanSlice(const Job& job, CommandRecord& record) {
   enum Operand : uint32_t { kInput, kBegins, kStrides };
-  const Shape input = job.GetInput(), output = job.GetOutput();
   const uint32_t rank = job.layer.GetOutput()->shape.GetRank();
   const bool hasStrides = job.layer.Is<StridedSliceLayer>();
   const auto begins = GetConstantValues<int32_t>(job.layer.GetInput(kBegins));
@@ -101,25 +116,18 @@ Failure PlanSlice(const Job& job, CommandRecord& record) {
                       : "Slice must have non-null begins.";
   }
 
+  // GetInput() and GetOutput() return the extents as N, H, W and C, whatever the rank.
+  const Shape input = job.GetInput(), output = job.GetOutput();
   SliceParams params;
   params.input = GetDims3(input);
-  params.batchIn = input[0];
+  params.batchIn = input[Dimensions::N];
   params.output = GetDims3(output);
-  params.batchOut = output[0];
+  params.batchOut = output[Dimensions::N];
 
-  if (Failure failure = SetSlicedPositions(input, output, begins, strides, params);
-      !failure.empty()) {
+  if (Failure failure = SetSlicedPositions(job.layer, begins, strides, params); !failure.empty()) {
     return failure;
   }
-
-  // The tiles lie in the larger bank, but are planned for the size of the smaller one. There are
-  // always two buffers for them, even if one tile is enough.
-  params.bankInd = job.memory.GetLargerBank().index;
-  const uint32_t maxSize = job.memory.GetSmallerBank().size;
-  const auto tiles = PlanInPlaceTiles(params.input, /*buffersForImage=*/2, maxSize);
-  if (!tiles) return "SliceBase: TileSetup fails.";
-  params.tile = tiles->tile;
-  params.memTileSize = tiles->memTileSize;
+  if (!PlanSliceTiles(job.memory, params)) return "SliceBase: TileSetup fails.";
   SetOperation(record, OpType::STRIDESLICE, params);
   return {};
 }
@@ -164,8 +172,7 @@ Failure PlanTile(const Job& job, CommandRecord& record) {
   params.dramSize[1] = job.memory.GetBank(1).size;
   params.bankInd = bank.index;
 
-  // A tile has as many whole rows of a single image as fit into the bank. No memory is left for a
-  // second buffer, although the DSP uses double buffering if there are several tiles.
+  // A tile has as many whole rows of a single image as fit into the bank.
   const uint64_t rowSize = uint64_t{input.d} * input.w;
   const auto rows = static_cast<uint32_t>(std::min<uint64_t>(input.h, bank.size / rowSize));
   if (rows == 0) return "Tile: TileSetup fails.";
@@ -175,8 +182,11 @@ Failure PlanTile(const Job& job, CommandRecord& record) {
   params.TileNo = {1, 1, tilesOfImage, input.n};
   params.MaxInTileSize = narrow(rowSize * rows);
   params.TotTiles = narrow(uint64_t{tilesOfImage} * input.n);
-  params.doubleBuf = params.TotTiles > 1;
   if (!narrow.allFit) return "Tile: TileSetup fails.";
+
+  // If there are several tiles, the DSP loads the next one while it copies the current one. A tile
+  // can fill the bank nevertheless: memory for the next one isn't planned here.
+  params.doubleBuf = params.TotTiles > 1;
   SetOperation(record, OpType::TILE, params);
   return {};
 }
@@ -214,8 +224,8 @@ bool PlanTransposeTiles(uint32_t bankSize, TransposeParams& params) {
 }  // namespace
 
 // Writes the command for a TransposeLayer, which changes the order of the axes, into `record`.
-// Returns a message if the order isn't constant, if the DSP doesn't support the type, or if no tile
-// fits into its memory.
+// Returns a message if this fails, for example because the order isn't constant, or because no tile
+// fits into the DSP's memory.
 Failure PlanTranspose(const Job& job, CommandRecord& record) {
   enum Operand : uint32_t { kInput, kPermutation };
   const Shape input = job.GetInput();
@@ -233,11 +243,14 @@ Failure PlanTranspose(const Job& job, CommandRecord& record) {
   params.output = GetDims4(job.GetOutput());
   params.eleSize = GetDataTypeSize(input.type);
 
-  // The permutation of the layer counts axes from the outermost one, the record from the innermost
-  // one. Axes that the tensor lacks stay where they are.
-  for (uint32_t axis = 0; axis < 4; ++axis) {
-    params.order[axis] = axis < rank ? rank - 1 - permutation[rank - 1 - axis] : axis;
+  // `permutation` tells for each axis of the result which axis of the operand it is. The layer
+  // counts both from the outermost axis, but the record from the innermost one.
+  const auto toRecordAxis = [&](uint32_t axis) { return rank - 1 - axis; };
+  for (uint32_t resultAxis = 0; resultAxis < rank; ++resultAxis) {
+    const uint32_t operandAxis = permutation[resultAxis];
+    params.order[toRecordAxis(resultAxis)] = toRecordAxis(operandAxis);
   }
+  for (uint32_t axis = rank; axis < 4; ++axis) params.order[axis] = axis;  // the tensor lacks these
 
   const auto& bank = job.memory.GetSmallerBank();
   params.bankInd = bank.index;
@@ -245,6 +258,18 @@ Failure PlanTranspose(const Job& job, CommandRecord& record) {
   SetOperation(record, OpType::TRANSPOSE, params);
   return {};
 }
+
+namespace {
+
+// Returns the whole tensor as one tile if it fits into `capacity` bytes, or else the extents of a
+// part that fits. Returns a tile with a single element if nothing fits.
+Dims4 ChooseFillTile(const Dims4& whole, uint64_t elementSize, uint64_t capacity) {
+  if (AlignBuffer(CountElements(whole) * elementSize) <= capacity) return whole;
+  const uint64_t available = SubtractOrZero(capacity, kAlignmentReserve);
+  return CutTile(whole, /*keptAxes=*/0, available / elementSize);
+}
+
+}  // namespace
 
 // Writes the command for a FillLayer, which sets all elements of a tensor to one value, into
 // `record`. Returns a message if no tile fits into the DSP's memory.
@@ -257,26 +282,20 @@ Failure PlanFill(const Job& job, CommandRecord& record) {
   params.batchOut = output[0];
   params.elementSize = GetDataTypeSize(job.layer.GetInput(kValue)->shape.type);
 
-  // The only buffer is that for the result. It may lie in both banks if one begins where the other
-  // ends.
+  // The DSP's memory has two banks. If bank 1 begins where bank 0 ends, a tile can take the memory
+  // of both. Otherwise, it must fit into either of them.
   const BanksInfo banks = job.memory.GetCapacity();
-  const uint64_t capacity = banks.banksMode == kContiguousBanks
-                                ? uint64_t{banks.bank0total} + banks.bank1total
-                                : job.memory.GetSmallerBank().size;
-  const auto getSize = [&](const Dims4& tile) {
-    return AlignBuffer(CountElements(tile) * params.elementSize);
-  };
+  const bool areContiguous = banks.banksMode == kContiguousBanks;
+  const uint64_t sizeOfBoth = uint64_t{banks.bank0total} + banks.bank1total;
+  const uint64_t capacity = areContiguous ? sizeOfBoth : job.memory.GetSmallerBank().size;
+  const Dims4 tile = ChooseFillTile(GetDims4(output), params.elementSize, capacity);
 
-  // A tile is the whole tensor if that fits, or else as large a part of it as fits.
-  Dims4 tile = GetDims4(output);
-  if (getSize(tile) > capacity) {
-    tile = CutTile(tile, /*keptAxes=*/0,
-                   SubtractOrZero(capacity, kAlignmentReserve) / params.elementSize);
-  }
-  const auto assigned = AssignBanks({getSize(tile)}, banks);
-  if (!assigned) return "Fill: TileSetup fails.";
+  // Find a place for the tile, the only buffer of this command.
+  const uint64_t tileSize = AlignBuffer(CountElements(tile) * params.elementSize);
+  const auto place = AssignBanks({tileSize}, banks);
+  if (!place) return "Fill: TileSetup fails.";
   params.outpTile = tile;
-  params.banksInfo = *assigned;
+  params.banksInfo = *place;
   SetOperation(record, OpType::FILL, params);
   return {};
 }
@@ -304,47 +323,71 @@ void CutLines(uint64_t maxLines, uint64_t& inner, uint64_t& outer) {
   outer = std::min(outer, maxLines / inner);
 }
 
-// Cuts the operand of a GatherLayer into tiles, and writes these into the record. A tile consists
-// of whole lines along the axis from which elements are gathered, because an index can lead to any
-// place of the line. Returns false if no line fits, or if a number is too large for the record.
-bool PlanGatherTiles(uint32_t bankSize, GatherParams& params) {
-  const Extents whole = {params.input.d, params.input.w, params.input.h};
-  const uint64_t wholeSize = CountElements(whole);  // in bytes, too: elements have 8 bits
-
-  // The lines lie side by side along the two other axes, `inner` and `outer`.
-  const uint32_t lineAxis = params.axis;
-  const uint32_t inner = lineAxis == 0 ? 1 : 0, outer = lineAxis == 2 ? 1 : 2;
-  const uint64_t lineLength = whole[lineAxis];
-
-  // Find out how many lines fit into a tile. The DSP uses a single buffer only if the whole operand
-  // is smaller than the memory for tiles. Otherwise, two buffers share this memory.
-  constexpr uint64_t kMaxMemory = 65535;  // bytes
+// Returns how many lines of a GatherLayer's operand fit into a tile. The operand has `lines` lines
+// of `lineSize` bytes.
+uint64_t GetMaxLines(uint64_t lines, uint64_t lineSize, uint32_t bankSize) {
+  constexpr uint64_t kMaxMemory = 65535;  // bytes that tiles may take, even if the bank is larger
   const uint64_t memoryForTiles = std::min<uint64_t>(bankSize, kMaxMemory);
-  const uint64_t bufferSize = wholeSize < memoryForTiles ? memoryForTiles : memoryForTiles / 2;
-  const uint64_t maxLines = std::min(bufferSize, wholeSize) / lineLength;
-  if (maxLines == 0) return false;
+  if (lines * lineSize < memoryForTiles) return lines;
 
+  // There are several tiles, so two buffers share the memory: the DSP loads the next tile while it
+  // computes one.
+  return memoryForTiles / 2 / lineSize;
+}
+
+// Returns the extents of the tiles into which the operand of a GatherLayer is cut, or std::nullopt
+// if no tile fits into the bank. A tile consists of whole lines along `lineAxis`, the axis from
+// which elements are gathered, because an index can lead to any place of the line.
+std::optional<Extents> CutIntoLines(const Extents& whole, uint32_t lineAxis, uint32_t bankSize) {
+  // The lines lie side by side along the two other axes.
+  const uint32_t inner = lineAxis == 0 ? 1 : 0, outer = lineAxis == 2 ? 1 : 2;
+  const uint64_t lines = whole[inner] * whole[outer];
+  const uint64_t lineSize = whole[lineAxis];  // in bytes, too: elements have 8 bits
+
+  const uint64_t maxLines = GetMaxLines(lines, lineSize, bankSize);
+  if (maxLines == 0) return std::nullopt;
   Extents tile = whole;
   CutLines(maxLines, tile[inner], tile[outer]);
+  return tile;
+}
+
+// Cuts the operand of a GatherLayer into tiles, and writes these into the record. Returns false if
+// no tile fits, or if a number is too large for the record.
+bool PlanGatherTiles(uint32_t bankSize, GatherParams& params) {
+  const Extents operand = {params.input.d, params.input.w, params.input.h};
+  const std::optional<Extents> tile = CutIntoLines(operand, params.axis, bankSize);
+  if (!tile) return false;
 
   Extents tilesAlongAxis;
-  for (uint32_t i = 0; i < 3; ++i) tilesAlongAxis[i] = DivideCeil(whole[i], tile[i]);
+  for (uint32_t i = 0; i < 3; ++i) tilesAlongAxis[i] = DivideCeil(operand[i], (*tile)[i]);
   const uint64_t tileCount = CountElements(tilesAlongAxis);
 
-  // In the result, each line has one element for each index. Despite their names, `indexSize` and
-  // `tileIndexSize` have the sizes of the whole result and of the result of a tile.
-  const uint64_t resultLineLength = params.inIndexSize;
-  const uint64_t resultSize = resultLineLength * whole[inner] * whole[outer];
-  const uint64_t resultSizeOfTile = resultLineLength * tile[inner] * tile[outer];
   CheckedNarrowing narrow;
-  params.indexSize = narrow(resultSize);
-  params.tileIndexSize = narrow(resultSizeOfTile);
-  params.tile = ToDims3(tile);
+  params.tile = ToDims3(*tile);
   params.tileNo = ToDims3(tilesAlongAxis);
   params.totTiles = narrow(tileCount);
-  params.maxInTileSize = narrow(CountElements(tile));
+  params.maxInTileSize = narrow(CountElements(*tile));
   params.doubleBuf = tileCount > 1;
+
+  // The result has one element for each index along the axis from which the layer gathers.
+  Extents result = operand, resultOfTile = *tile;
+  result[params.axis] = params.inIndexSize;
+  resultOfTile[params.axis] = params.inIndexSize;
+
+  // Despite their names, these fields have the sizes of the result and of the result of a tile.
+  params.indexSize = narrow(CountElements(result));
+  params.tileIndexSize = narrow(CountElements(resultOfTile));
   return narrow.allFit;
+}
+
+// Returns a message if one of the constant `indices` lies outside of an axis with this extent.
+Failure CheckIndices(llvm::ArrayRef<int32_t> indices, uint32_t extent) {
+  for (const int32_t index : indices) {
+    if (index < 0 || static_cast<uint32_t>(index) >= extent) {
+      return fmt::format("Gather: index {} lies outside its axis", index);
+    }
+  }
+  return {};
 }
 
 }  // namespace
@@ -355,25 +398,27 @@ bool PlanGatherTiles(uint32_t bankSize, GatherParams& params) {
 Failure PlanGather(const Job& job, CommandRecord& record) {
   enum Operand : uint32_t { kInput, kIndices };
   const auto& layer = static_cast<const GatherLayer&>(job.layer);
-  const Shape input = job.GetInput(kInput);
-  if (input[0] != 1) return "Gather: Only support single batch";
-  const uint32_t rank = layer.GetInput(kInput)->shape.GetRank(), axis = rank - 1 - layer.axis;
-  if (layer.axis >= rank || axis > 2) {
-    return fmt::format("Gather: Invalid axis = {}. Gather: TileSetup fails.", axis);
+  const Shape& input = layer.GetInput(kInput)->shape;
+  const Dimensions input4D = NormalizeTo4D(input);  // as N, H, W and C, whatever the rank
+  if (input4D[Dimensions::N] != 1) return "Gather: Only support single batch";
+
+  // The layer counts axes from the outermost one, but the record from the innermost one. The DSP
+  // can't gather along the record's axis 3, the batch.
+  const uint32_t rank = input.GetRank();
+  const uint32_t recordAxis = rank - 1 - layer.axis;
+  if (layer.axis >= rank || recordAxis > 2) {
+    return fmt::format("Gather: Invalid axis = {}. Gather: TileSetup fails.", recordAxis);
   }
 
-  // The indices are constant, so they can be checked here.
-  const uint32_t extent = layer.GetInput(kInput)->shape[layer.axis];
-  for (const int32_t index : GetConstantValues<int32_t>(layer.GetInput(kIndices))) {
-    if (index < 0 || static_cast<uint32_t>(index) >= extent) {
-      return fmt::format("Gather: index {} lies outside its axis", index);
-    }
+  const auto indices = GetConstantValues<int32_t>(layer.GetInput(kIndices));
+  if (Failure failure = CheckIndices(indices, input[layer.axis]); !failure.empty()) {
+    return failure;
   }
 
   GatherParams params;
-  params.input = GetDims3(input);
-  params.batch = input[0];
-  params.axis = axis;
+  params.input = GetDims3(input4D);
+  params.batch = input4D[Dimensions::N];
+  params.axis = recordAxis;
   params.inIndexSize = layer.GetInput(kIndices)->shape.GetNumElements();
 
   // Despite its name, `dramSize` has the sizes of both banks of the local memory.

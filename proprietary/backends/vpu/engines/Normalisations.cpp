@@ -12,35 +12,50 @@ using namespace qir;
 
 namespace {
 
-// The axes of an L2NormLayer's operand.
-enum Axis : int32_t { kN, kH, kW, kC };
+// Returns whether tiles of these extents cut `image` along the axis that an L2NormLayer normalises.
+// `axis` counts from 0 (the batch) to 3 (the channels), or from -4 to -1 for the same axes.
+bool IsAxisCut(int32_t axis, const Dims3& tile, const Dims3& image) {
+  switch (axis) {
+    case 0:
+    case -4:
+      return true;  // the batch: a tile is a part of a single image
+    case 1:
+    case -3:
+      return tile.h != image.h;
+    case 2:
+    case -2:
+      return tile.w != image.w;
+    default:
+      return false;  // the channels: a tile always has all of them
+  }
+}
 
-// Cuts the operand of an L2NormLayer into tiles, and writes these into the record. `axis` is the
-// axis along which the layer normalises. Returns false if no tile fits into the bank.
-bool PlanL2NormTiles(uint32_t bankSize, int32_t axis, L2NormParams& params) {
+// Cuts the operand of an L2NormLayer into tiles that fit into the memory bank of `bankSize` bytes,
+// and writes these into the record. Returns false if that would cut the axis that is normalised, or
+// if no tile fits.
+bool PlanL2NormTiles(uint32_t bankSize, L2NormParams& params) {
+  // Use a single tile if there is only one image, and if it fits into the bank.
   const Dims3 image = params.input;
-  const uint64_t wholeSize = AlignBuffer(CountElements(image));
-  if (params.batch == 1 && wholeSize <= bankSize) {
+  const uint64_t imageSize = AlignBuffer(CountElements(image));
+  if (params.batch == 1 && imageSize <= bankSize) {
     params.tile = image;
-    params.memTileSize = static_cast<uint32_t>(wholeSize);
+    params.memTileSize = static_cast<uint32_t>(imageSize);
     return true;
   }
 
-  // Cuts rows and columns, so that two tiles fit into the bank.
-  constexpr uint32_t kChannels = 1;  // as a set of axes, in which bit 0 stands for the channels
-  const uint64_t available = SubtractOrZero(bankSize, 2 * kAlignmentReserve) / 2;
-  const Dims4 tile =
-      CutTile({image.d, image.w, image.h, /*n=*/1}, /*keptAxes=*/kChannels, available);
-  const uint64_t size = 2 * AlignBuffer(CountElements(tile));
-  if (size > bankSize) return false;
+  // Otherwise, the bank has two buffers, for a tile each. Such a tile has as many rows as fit, or a
+  // part of a row, but always all channels.
+  const uint64_t bufferSize = SubtractOrZero(bankSize, 2 * kAlignmentReserve) / 2;
+  const uint64_t pixelSize = image.d, rowSize = pixelSize * image.w;
+  const Dims3 tile = LimitTile(image, /*maxRows=*/bufferSize / rowSize,
+                               /*maxColumns=*/bufferSize / pixelSize, /*maxChannels=*/image.d);
+  const uint64_t sizeOfBoth = 2 * AlignBuffer(CountElements(tile));
+  if (sizeOfBoth > bankSize) return false;
 
-  // The DSP normalises each tile by itself, so a tile needs the whole axis. The batch counts as
-  // cut, since a tile is a part of a single image.
-  if (axis == kN) return false;
-  if (axis == kH && tile.h != image.h) return false;
-  if (axis == kW && tile.w != image.w) return false;
-  params.tile = {tile.d, tile.w, tile.h};
-  params.memTileSize = static_cast<uint32_t>(size);
+  // The DSP normalises each tile by itself, so it needs the whole axis in one tile.
+  if (IsAxisCut(params.axis, tile, image)) return false;
+  params.tile = tile;
+  params.memTileSize = static_cast<uint32_t>(sizeOfBoth);
   return true;
 }
 
@@ -53,25 +68,23 @@ Failure PlanL2Norm(const Job& job, CommandRecord& record) {
   enum Operand : uint32_t { kInput, kAxes };
   constexpr char kNoTiles[] = "L2Norm: TileSetup fails.";
   const Shape input = job.GetInput();
+  const int32_t rank = job.layer.GetInput(kInput)->shape.GetRank();
   const auto axes = GetConstantValues<int32_t>(job.layer.GetInput(kAxes));
-  const int32_t rank = job.layer.GetInput(0)->shape.GetRank();
   if (axes.size() != 1 || axes[0] < -rank || axes[0] >= rank || rank > 4) return kNoTiles;
-
-  // The layer counts the axes of its own operand, which can have fewer than four. The first ones
-  // are missing then: axis 0 of a matrix, for example, is axis 2 of N, H, W, C. Negative axes count
-  // from the end, where none is missing: -1 always stands for the channels.
-  const int32_t missingAxes = 4 - rank;
-  const int32_t recordAxis = axes[0] < 0 ? axes[0] : axes[0] + missingAxes;
 
   L2NormParams params;
   params.input = GetDims3(input);
   params.batch = input[0];
   params.zeroPtInput = input.GetZeroPoint();
-  params.axis = static_cast<int8_t>(recordAxis);  // the DSP takes negative axes, too
+
+  // For the DSP, the operand always has four axes: the missing ones are added in front. So axis 0
+  // of a matrix becomes axis 2. A negative axis counts from the end, and stays the same.
+  const int32_t axis = axes[0], addedAxes = 4 - rank;
+  params.axis = static_cast<int8_t>(axis < 0 ? axis : axis + addedAxes);
+
   const auto& bank = job.memory.GetSmallerBank();
   params.bankInd = bank.index;
-  const int32_t axis = recordAxis < 0 ? recordAxis + 4 : recordAxis;
-  if (!PlanL2NormTiles(bank.size, axis, params)) return kNoTiles;
+  if (!PlanL2NormTiles(bank.size, params)) return kNoTiles;
   SetOperation(record, OpType::L2NORM, params);
   return {};
 }
@@ -81,49 +94,50 @@ namespace {
 // Cuts the operand of an InstanceNormLayer into tiles that fit into `available` bytes, and returns
 // their extents. One of them is 0 if nothing fits.
 Dims3 CutInstanceNorm(const Dims3& whole, uint64_t available) {
-  constexpr uint32_t kLanes = 32;        // larger tiles have a multiple of so many channels
+  constexpr uint32_t kChannelStep = 32;
   constexpr uint64_t kElementBytes = 2;  // half precision
 
-  // A tile has all rows and columns of as many channels as fit.
+  // A tile has all pixels of as many channels as fit. From 32 channels on, it has a multiple of 32.
   const uint64_t channelBytes = kElementBytes * whole.w * whole.h;
   const auto channels =
       static_cast<uint32_t>(std::min<uint64_t>(whole.d, available / channelBytes));
-  if (channels >= kLanes) return {channels / kLanes * kLanes, whole.w, whole.h};
+  if (channels >= kChannelStep) return {channels / kChannelStep * kChannelStep, whole.w, whole.h};
   if (channels >= 1) return {channels, whole.w, whole.h};
 
-  // If not even a single channel fits, a tile has some rows or, if not even one row fits, some
-  // columns of a row.
-  const uint32_t channelsOfPart = whole.d >= kLanes ? kLanes : 1;
-  const uint64_t columnBytes = kElementBytes * channelsOfPart, rowBytes = columnBytes * whole.w;
+  // Not even one channel fits with all its pixels. So a tile has only some pixels, but of 32
+  // channels, or of one if there are fewer than 32. It has as many rows as fit, or a part of a row.
+  const uint32_t tileChannels = whole.d >= kChannelStep ? kChannelStep : 1;
+  const uint64_t pixelBytes = kElementBytes * tileChannels, rowBytes = pixelBytes * whole.w;
   if (rowBytes <= available) {
-    return {channelsOfPart, whole.w, static_cast<uint32_t>(available / rowBytes)};
+    return {tileChannels, whole.w, static_cast<uint32_t>(available / rowBytes)};
   }
-  return {channelsOfPart, static_cast<uint32_t>(available / columnBytes), 1};
+  return {tileChannels, static_cast<uint32_t>(available / pixelBytes), 1};
 }
 
-// Cuts the operand of an InstanceNormLayer into tiles, and writes these into the record. `bankSize`
-// is the memory for them, in bytes. Returns false if no tile fits.
+// Cuts the operand of an InstanceNormLayer into tiles that fit into a memory bank of `bankSize`
+// bytes, and writes these into the record. Returns false if no tile fits.
 bool PlanInstanceNormTiles(uint64_t bankSize, InstanceNormParams& params) {
-  const Dims3 whole = params.input;
+  // Beside its tiles, the bank has two buffers with a byte for each channel.
+  const Dims3 image = params.input;
+  const uint64_t channelBuffersSize = 2 * AlignBuffer(image.d);
 
-  // The whole image is one tile if it passes this test. The test counts only one byte for each
-  // element, although elements in half precision have two. It also counts two buffers with a byte
-  // for each channel.
-  Dims3 tile = whole;
-  const bool isOneTile = 2 * AlignBuffer(whole.d) + AlignBuffer(CountElements(whole)) < bankSize;
-  if (!isOneTile) {
-    // Both buffers for the channels, and a reserve for the alignment of three buffers, aren't
-    // available for tiles.
-    const uint64_t reserve = 2 * uint64_t{whole.d} + 3 * kAlignmentReserve;
-    tile = CutInstanceNorm(whole, SubtractOrZero(bankSize, reserve));
+  // A small image is a single tile. By rule, this test counts one byte for each element, although
+  // half precision takes two.
+  Dims3 tile = image;
+  const bool isSmall = AlignBuffer(CountElements(image)) + channelBuffersSize < bankSize;
+  if (!isSmall) {
+    // Otherwise, cut the image. Keep memory free for the buffers with a byte for each channel, and
+    // for rounding up the sizes of all three buffers.
+    const uint64_t reserve = 2 * uint64_t{image.d} + 3 * kAlignmentReserve;
+    tile = CutInstanceNorm(image, SubtractOrZero(bankSize, reserve));
     params.doubleBuf = 1;
   }
 
-  // If a tile has only a part of its channels' pixels, the DSP adds up the sums of several tiles.
-  params.partialSum = tile.w != whole.w || tile.h != whole.h;
+  // If a tile has only some pixels of its channels, the DSP adds up the sums of several tiles.
+  params.partialSum = tile.w != image.w || tile.h != image.h;
   params.tile = tile;
-  params.tileSize = static_cast<uint32_t>(CountElements(tile));  // in elements
-  return CountElements(tile) != 0;
+  params.tileSize = static_cast<uint32_t>(CountElements(tile));  // in elements, not in bytes
+  return CountElements(tile) != 0;  // CutInstanceNorm() returns an empty tile if none fits
 }
 
 }  // namespace
@@ -152,20 +166,46 @@ namespace {
 
 constexpr char kNoLayerNormTiles[] = "Layer normalization: TileSetup fails.";
 
-// The values of `beginNormAxis`, which tells what a LayerNormLayer normalises by itself, and of
-// `beginParamsAxis`, which tells whether it has factors for the elements of a pixel, row or image.
+// What a LayerNormLayer normalises by itself: each pixel, each row or each image. These are the
+// values of `beginNormAxis`. `beginParamsAxis` has the same values, and tells whether there is a
+// factor for each element of a pixel, of a row or of an image.
 enum LayerNormAxis : int32_t { kPixels = -1, kRows = -2, kImages = -3 };
 
 constexpr uint64_t kFloat16Size = 2;  // bytes
 
-// Returns how many factors a LayerNormLayer has: one for each element of a pixel, of a row or of an
-// image.
-uint64_t CountFactors(const Dims3& image, int32_t beginParamsAxis) {
-  const uint64_t elementsOfPixel = image.d;
-  const uint64_t elementsOfRow = elementsOfPixel * image.w;
-  if (beginParamsAxis == kPixels) return elementsOfPixel;
-  if (beginParamsAxis == kRows) return elementsOfRow;
-  return elementsOfRow * image.h;
+// Returns how many factors a LayerNormLayer has, or std::nullopt if `beginParamsAxis` isn't one of
+// the values above.
+std::optional<uint64_t> CountFactors(const Dims3& image, int32_t beginParamsAxis) {
+  switch (beginParamsAxis) {
+    case kPixels:
+      return image.d;
+    case kRows:
+      return uint64_t{image.d} * image.w;
+    case kImages:
+      return CountElements(image);
+    default:
+      return std::nullopt;
+  }
+}
+
+// Cuts an image that is too large for a single tile, for a LayerNormLayer that normalises each row
+// or each pixel by itself. Returns the extents of the tiles, or std::nullopt if none fits into
+// `available` bytes.
+std::optional<Dims3> CutLayerNorm(const Dims3& image, int32_t beginNormAxis, uint64_t available) {
+  const uint64_t pixelSize = kFloat16Size * image.d, rowSize = pixelSize * image.w;
+
+  // A tile has as many rows as fit.
+  if (rowSize <= available) {
+    const uint64_t rows = std::min<uint64_t>(image.h, available / rowSize);
+    return Dims3{image.d, image.w, static_cast<uint32_t>(rows)};
+  }
+
+  // If not even one row fits, a tile is a part of a row. But a row that is normalised as a whole
+  // can't be cut.
+  if (beginNormAxis == kPixels && pixelSize <= available) {
+    return Dims3{image.d, static_cast<uint32_t>(available / pixelSize), 1};
+  }
+  return std::nullopt;
 }
 
 // Cuts the operand of a LayerNormLayer into tiles, and writes these into the record. The DSP keeps
@@ -173,32 +213,23 @@ uint64_t CountFactors(const Dims3& image, int32_t beginParamsAxis) {
 // `bankSize` bytes. Returns a message if no tile fits.
 Failure PlanLayerNormTiles(const LayerNormLayer& layer, uint64_t factorsSize, uint64_t bankSize,
                            LayerNormParams& params) {
-  const Dims3 image = params.input;
-  const uint64_t pixelSize = kFloat16Size * image.d, rowSize = pixelSize * image.w;
-  const uint64_t imageSize = rowSize * image.h;
-
-  Dims3 tile = image;
+  Dims3 tile = params.input;
+  const uint64_t imageSize = kFloat16Size * CountElements(tile);
   const bool isOneTile = AlignBuffer(imageSize) + AlignBuffer(factorsSize) < bankSize;
   if (!isOneTile) {
-    // The image has to be cut. But the DSP needs all elements that are normalised together in one
-    // tile. So the layer must normalise each row or each pixel by itself.
-    params.doubleBuf = 1;
+    // The DSP needs all elements that are normalised together in one tile, so it can only cut an
+    // image whose rows or pixels are normalised by themselves.
     if (layer.beginNormAxis != kRows && layer.beginNormAxis != kPixels) {
       return fmt::format("Input size too large! Currently VPU does NOT support partial sum. {}",
                          kNoLayerNormTiles);
     }
 
-    // A tile has as many rows as fit. If not even one fits, a row can be cut, too, but only between
-    // pixels that are normalised by themselves.
+    // The size of a tile isn't known yet, so keep a reserve for the alignment of three buffers.
     const uint64_t available = SubtractOrZero(bankSize, factorsSize + 3 * kAlignmentReserve);
-    if (rowSize <= available) {
-      tile.h = std::min<uint64_t>(image.h, available / rowSize);
-    } else if (layer.beginNormAxis == kPixels && pixelSize <= available) {
-      tile.h = 1;
-      tile.w = available / pixelSize;
-    } else {
-      return kNoLayerNormTiles;
-    }
+    const auto part = CutLayerNorm(params.input, layer.beginNormAxis, available);
+    if (!part) return kNoLayerNormTiles;
+    tile = *part;
+    params.doubleBuf = 1;
   }
   params.tile = tile;
   params.tileSize = static_cast<uint32_t>(kFloat16Size * CountElements(tile));
@@ -207,10 +238,10 @@ Failure PlanLayerNormTiles(const LayerNormLayer& layer, uint64_t factorsSize, ui
 
 }  // namespace
 
-// Writes the command for a LayerNormLayer into `record`. The layer normalises each pixel, each row
-// or each image in half precision, by its mean and its variance. `beginNormAxis` tells which: -1,
-// -2 or -3. Returns a message if this fails, for example because no tile fits into the DSP's
-// memory.
+// Writes the command for a LayerNormLayer into `record`. The layer normalises each pixel, row or
+// image by itself, as `beginNormAxis` tells. Then it multiplies by factors and adds summands: there
+// is one of each for each element of a pixel, row or image, as `beginParamsAxis` tells. Returns a
+// message if this fails, for example because no tile fits into the DSP's memory.
 Failure PlanLayerNorm(const Job& job, CommandRecord& record) {
   const auto& layer = static_cast<const LayerNormLayer&>(job.layer);
   const Shape output = job.GetOutput();
@@ -223,13 +254,13 @@ Failure PlanLayerNorm(const Job& job, CommandRecord& record) {
   params.beginNormAxis = static_cast<int8_t>(layer.beginNormAxis);
   params.beginParamsAxis = static_cast<int8_t>(layer.beginParamsAxis);
 
-  // The layer also multiplies the elements by factors, which need memory beside the tiles.
-  if (layer.beginParamsAxis < kImages || layer.beginParamsAxis > kPixels) {
+  // The factors need memory beside the tiles.
+  const auto factorCount = CountFactors(whole, layer.beginParamsAxis);
+  if (!factorCount) {
     return fmt::format("Layer norm has invalid parameter, beginParamsAxis = {}. {}",
                        layer.beginParamsAxis, kNoLayerNormTiles);
   }
-  const uint64_t factorsSize = kFloat16Size * CountFactors(whole, layer.beginParamsAxis);
-
+  const uint64_t factorsSize = kFloat16Size * *factorCount;
   const uint64_t bankSize = job.memory.GetSmallerBank().size;
   if (Failure failure = PlanLayerNormTiles(layer, factorsSize, bankSize, params);
       !failure.empty()) {

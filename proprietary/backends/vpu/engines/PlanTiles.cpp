@@ -1,9 +1,11 @@
 #include "proprietary/backends/vpu/engines/PlanTiles.h"
 
 #include <fmt/format.h>
+#include <llvm/ADT/SmallVector.h>
 
 #include <cmath>
 #include <limits>
+#include <numeric>
 
 #include "common/Arithmetic.h"
 #include "common/Log.h"
@@ -11,9 +13,11 @@
 namespace quiren::vpu {
 namespace {
 
-// How many bytes of a bank are kept free if it holds two buffers, because each is rounded up to a
-// multiple of 64 bytes.
-constexpr uint32_t kReserveOfTwo = 2 * kAlignmentReserve;
+// Returns how many bytes of a bank the tiles of a cut tensor may take. 128 bytes stay free, which
+// is enough to round up the sizes of two buffers to multiples of 64 bytes.
+uint64_t GetRoomForTiles(uint32_t bankSize) {
+  return SubtractOrZero(bankSize, 2 * kAlignmentReserve);
+}
 
 constexpr uint32_t kSoftmaxTableSize = 1024;  // bytes
 
@@ -51,7 +55,7 @@ Dims4 CutBlocks(const Dims4& padded, uint32_t blockW, uint32_t blockH, uint64_t 
 }
 
 // Plans the tiles of a SpaceToBatchLayer. It adds rows and columns around the images, and then
-// moves the pixels of each block to different images of the batch.
+// moves the pixels of each block to different images of the batch. Returns false if no tile fits.
 bool PlanSpaceToBatchTiles(BatchNSpaceParams& params, uint32_t bankSize) {
   const Dims4 input = params.input;
   const uint32_t blockW = params.blockSizeW, blockH = params.blockSizeH;
@@ -59,12 +63,13 @@ bool PlanSpaceToBatchTiles(BatchNSpaceParams& params, uint32_t bankSize) {
   padded.w += params.input_pad_low[0] + params.input_pad_high[0];
   padded.h += params.input_pad_low[1] + params.input_pad_high[1];
 
-  // Uses a single tile if the whole operand fits. This counts only the operand itself, without the
-  // rows and columns that the layer adds.
+  // Use a single tile if the input fits. By rule, only the input itself is counted here, although
+  // the tile's extents include the added rows and columns.
   Dims4 tile = padded;
   uint64_t size = AlignBuffer(CountElements(input));
   if (size > bankSize) {
-    tile = CutBlocks(padded, blockW, blockH, SubtractOrZero(bankSize, kReserveOfTwo));
+    // Otherwise, cut the input together with the added rows and columns.
+    tile = CutBlocks(padded, blockW, blockH, /*available=*/GetRoomForTiles(bankSize));
     size = AlignBuffer(CountElements(tile));
     if (size > bankSize) return false;
   }
@@ -74,28 +79,20 @@ bool PlanSpaceToBatchTiles(BatchNSpaceParams& params, uint32_t bankSize) {
   return true;
 }
 
-// Plans the tiles of a BatchToSpaceLayer. It makes a block of pixels from the pixels that several
-// images of the batch have at the same place.
+// Plans the tiles of a BatchToSpaceLayer. It makes each block of pixels in the result from the
+// pixels that several images of the batch have at the same place. Returns false if no tile fits.
 bool PlanBatchToSpaceTiles(BatchNSpaceParams& params, uint32_t bankSize) {
-  const Dims4 input = params.input;
-  const uint32_t blockW = params.blockSizeW, blockH = params.blockSizeH;
-
-  // Uses a single tile if the whole operand fits. Otherwise cuts the images. That is possible
-  // between any two pixels, because the operand has no blocks.
-  Dims4 tile = input;
-  uint64_t size = AlignBuffer(CountElements(tile));
-  if (size > bankSize) {
-    const uint64_t available = SubtractOrZero(bankSize, kReserveOfTwo);
-    // A tile has the same part of all images, so each of its elements takes a byte in every image.
-    const uint64_t elementBytes = input.n;
-    const uint64_t columnBytes = elementBytes * input.d;
-    const uint64_t rowBytes = columnBytes * input.w;
-    const Dims3 tileOfImage =
-        FitTile({input.d, input.w, input.h}, available, rowBytes, columnBytes, elementBytes);
-    tile = {tileOfImage.d, tileOfImage.w, tileOfImage.h, input.n};
-    size = AlignBuffer(CountElements(tile));
-    if (size > bankSize) return false;
+  // Uses a single tile if the whole batch fits.
+  Dims4 tile = params.input;
+  if (AlignBuffer(CountElements(tile)) > bankSize) {
+    // Otherwise, cuts all images at the same places, so that each block has its pixels in one tile.
+    constexpr uint32_t kBatchAxis = 1 << 3;
+    tile = CutTile(tile, /*keptAxes=*/kBatchAxis, GetRoomForTiles(bankSize));
   }
+  const uint64_t size = AlignBuffer(CountElements(tile));
+  if (size > bankSize) return false;
+
+  const uint32_t blockW = params.blockSizeW, blockH = params.blockSizeH;
   params.memTileSize = size;
   params.inTile = tile;
   params.outTile = {tile.d, blockW * tile.w, blockH * tile.h, tile.n / (blockW * blockH)};
@@ -105,7 +102,8 @@ bool PlanBatchToSpaceTiles(BatchNSpaceParams& params, uint32_t bankSize) {
 }  // namespace
 
 // Plans the tiles of a SpaceToBatchLayer, which moves the pixels of each block to different images
-// of the batch, or of a BatchToSpaceLayer, which moves them back. The batch is never cut.
+// of the batch, or of a BatchToSpaceLayer, which moves them back. The batch is never cut. Returns
+// false if no tile fits.
 bool PlanTiles(BatchNSpaceParams& params, uint32_t bankSize) {
   constexpr uint32_t kSpaceToBatch = 0;
   const bool isSpaceToBatch = params.opType == kSpaceToBatch;
@@ -142,20 +140,20 @@ Dims3 CutBetweenPixels(const Dims3& whole, uint64_t available) {
 
 }  // namespace
 
-// Plans the tiles of a SpaceToDepthLayer, which makes the pixels of each block channels of one
-// pixel, or of a DepthToSpaceLayer, which does the opposite. The channels are never cut.
+// Plans the tiles of a SpaceToDepthLayer, which turns each block of pixels into one pixel with more
+// channels, or of a DepthToSpaceLayer, which does the opposite. Returns false if no tile fits.
 bool PlanTiles(DepthNSpaceParams& params, uint32_t bankSize) {
   constexpr uint32_t kSpaceToDepth = 0;
   const bool isSpaceToDepth = params.opType == kSpaceToDepth;
   const uint32_t block = params.blockSize;
   const Dims3 image = params.input;
 
-  // A single image is one tile if it fits, even if it fills the bank. In all other cases, tiles are
-  // planned with a reserve for the alignment of two buffers.
+  // A single image is one tile if it fits into the bank. Larger images, and those of a batch,
+  // become tiles that leave a little of the bank free.
   Dims3 tile = image;
   const bool isSingleTile = params.batch == 1 && AlignBuffer(CountElements(image)) <= bankSize;
   if (!isSingleTile) {
-    const uint64_t available = SubtractOrZero(bankSize, kReserveOfTwo);
+    const uint64_t available = GetRoomForTiles(bankSize);
     tile = isSpaceToDepth ? CutBetweenBlocks(image, block, available)
                           : CutBetweenPixels(image, available);
   }
@@ -171,73 +169,79 @@ bool PlanTiles(DepthNSpaceParams& params, uint32_t bankSize) {
 
 namespace {
 
-// Returns how many times the DSP needs memory for the result of an element-wise layer: twice for a
-// maximum or a minimum, else once.
-uint64_t CountCopiesOfResult(const ElementwiseParams& params) {
+// Returns how many buffers the DSP needs for the result of an element-wise layer: two for a maximum
+// or a minimum, else one.
+uint64_t CountResultBuffers(const ElementwiseParams& params) {
   constexpr uint8_t kMaximum = 4, kMinimum = 5;  // the DSP's numbers for these operations
   return params.type == kMaximum || params.type == kMinimum ? 2 : 1;
 }
 
-// Cuts the result of an element-wise layer into tiles that fit into `available` bytes, together
-// with the elements of both operands from which they are computed.
+// Returns the largest tile of an element-wise layer's result that fits into `available` bytes,
+// together with those parts of both operands from which it is computed.
 Dims3 CutResult(const ElementwiseParams& params, uint64_t available) {
-  const Dims3 a = params.inputA, b = params.inputB, output = params.output;
-  const uint64_t copies = CountCopiesOfResult(params);
-
-  // How many elements one pixel of the result needs in all three tensors, and how many one row
-  // needs. An operand that is repeated along an axis has only one element there.
-  const uint64_t elementsForPixel = uint64_t{a.d} + b.d + copies * output.d;
-  const uint64_t elementsForRow =
-      uint64_t{a.d} * a.w + uint64_t{b.d} * b.w + copies * output.d * output.w;
-  const uint64_t elementsForChannel = 2 + copies;  // one from each operand, and the result
-
+  const Dims3 a = params.inputA, b = params.inputB, result = params.output;
   const uint64_t elementSize = params.elemSize;
-  return FitTile(output, available, elementSize * elementsForRow, elementSize * elementsForPixel,
-                 elementSize * elementsForChannel);
+
+  // A maximum or a minimum needs two buffers for its result, any other layer needs one.
+  const uint64_t resultBuffers = CountResultBuffers(params);
+
+  // How much memory both operands and the result need together: for each row of the tile, for each
+  // column if the tile has a single row, and for each element if it has a single pixel.
+  const uint64_t rowBytes = elementSize * (uint64_t{a.d} * a.w + uint64_t{b.d} * b.w +
+                                           resultBuffers * result.d * result.w);
+  const uint64_t columnBytes = elementSize * (uint64_t{a.d} + b.d + resultBuffers * result.d);
+  const uint64_t elementBytes = elementSize * (/*a=*/1 + /*b=*/1 + resultBuffers);
+  return FitTile(result, available, rowBytes, columnBytes, elementBytes);
+}
+
+// The memory that an element-wise layer needs for a tile of its result, in bytes.
+struct ElementwiseSizes {
+  uint64_t operands;  // for the parts of both operands from which the tile is computed
+  uint64_t result;
+};
+
+// Returns the memory that an element-wise layer needs for a tile of its result.
+ElementwiseSizes GetSizes(const ElementwiseParams& params, const Dims3& tile) {
+  const auto getBufferSize = [&](const Dims3& part) {
+    return AlignBuffer(CountElements(part) * params.elemSize);
+  };
+  return {.operands = getBufferSize(GetOperandTile(params.inputA, tile)) +
+                      getBufferSize(GetOperandTile(params.inputB, tile)),
+          .result = CountResultBuffers(params) * getBufferSize(tile)};
 }
 
 }  // namespace
 
 // Plans the tiles of a layer that computes element by element from two operands, such as an
-// addition. A single tile has its operands in the larger bank and its result in the smaller one. If
-// there are several tiles, operands and result share the smaller bank.
+// addition. Returns false if no tile fits.
 bool PlanTiles(ElementwiseParams& params, const LocalMemory& memory) {
   const uint32_t smallerBank = memory.GetSmallerBank().size;
   const uint32_t largerBank = memory.GetLargerBank().size;
 
-  // These functions return how much memory a tile of the result needs, and how much the parts of
-  // both operands that belong to it.
-  const auto getSize = [&](const Dims3& tile) {
-    return AlignBuffer(CountElements(tile) * params.elemSize);
-  };
-  const auto getResultSize = [&](const Dims3& tile) {
-    return CountCopiesOfResult(params) * getSize(tile);
-  };
-  const auto getOperandsSize = [&](const Dims3& tile) {
-    return getSize(GetOperandTile(params.inputA, tile)) +
-           getSize(GetOperandTile(params.inputB, tile));
-  };
-
-  // Tries the whole result as one tile.
+  // Uses a single tile if there is only one image, its operands fit into the larger bank, and its
+  // result fits into the smaller one.
   const Dims3 output = params.output;
+  const ElementwiseSizes whole = GetSizes(params, output);
   const bool isSingleImage = params.batchA == 1 && params.batchB == 1 && params.batch == 1;
-  if (isSingleImage && getResultSize(output) <= smallerBank &&
-      getOperandsSize(output) <= largerBank) {
+  if (isSingleImage && whole.operands <= largerBank && whole.result <= smallerBank) {
     params.outpTile = output;
-    params.memTileSize = getOperandsSize(output) + getResultSize(output);
+    params.memTileSize = whole.operands + whole.result;
     return true;
   }
 
-  // Otherwise, cuts the result. There are three buffers: for both operands and for the result.
-  const Dims3 tile = CutResult(params, SubtractOrZero(smallerBank, 3 * kAlignmentReserve));
-  const uint64_t size = getOperandsSize(tile) + getResultSize(tile);
+  // Otherwise, the operands and the result of each tile share the smaller bank. Some memory is kept
+  // free, because the sizes of these three buffers are rounded up.
+  const uint64_t available = SubtractOrZero(smallerBank, 3 * kAlignmentReserve);
+  const Dims3 tile = CutResult(params, available);
+  const ElementwiseSizes sizes = GetSizes(params, tile);
   params.outpTile = tile;
-  params.memTileSize = size;
-  return size <= smallerBank;
+  params.memTileSize = sizes.operands + sizes.result;
+  return sizes.operands + sizes.result <= smallerBank;
 }
 
 // Plans the tiles of a DequantizeLayer, which converts 8-bit numbers to half precision by a table.
-// The record counts tiles in bytes of the result.
+// Tiles are measured in bytes of the result. Returns false if no tile fits, or if the result is too
+// large for the record.
 bool PlanTiles(DequantizeParams& params) {
   // Despite its name, `dramSize` has the sizes of both banks of the local memory. If they are
   // equal, bank 1 counts as the smaller one.
@@ -246,16 +250,16 @@ bool PlanTiles(DequantizeParams& params) {
   const uint8_t largerBank = 1 - smallerBank;
   params.bankIdx = smallerBank;
 
-  // A tile has to fit into the smaller bank, and also into the larger one beside the table.
+  // By rule, a tile must fit into either bank. In the larger one, it must fit beside the table.
   const uint64_t besideTable = SubtractOrZero(bankSizes[largerBank], AlignBuffer(params.lutDqSize));
   const uint64_t maxTileSize = AlignDown(std::min<uint64_t>(bankSizes[smallerBank], besideTable));
   const uint64_t resultSize = CountElements(Dims4(params.input)) * params.outEleSize;
   if (maxTileSize == 0 || resultSize > std::numeric_limits<uint32_t>::max()) return false;
 
-  // The DSP uses double buffering as soon as the result has the size of the largest tile. The
-  // second buffer doesn't make the tiles smaller.
-  const uint64_t tileSize = std::min(maxTileSize, resultSize);
-  params.doubleBuf = resultSize >= maxTileSize;
+  // A result that is smaller than the largest tile is a single tile without double buffering.
+  const bool isSmall = resultSize < maxTileSize;
+  const uint64_t tileSize = isSmall ? resultSize : maxTileSize;
+  params.doubleBuf = !isSmall;
   params.TotOutSize = resultSize;
   params.TileSize = tileSize;
   params.InTileSize = tileSize / 2;  // an 8-bit number has half the size of its result
@@ -276,14 +280,17 @@ bool PlanTiles(RequantParams& params, const LocalMemory& memory) {
 }
 
 // Plans the tiles of a conversion between UInt8 and Int8. They are counted in elements, without
-// regard to rows and columns. A tile takes at most half of the smaller bank, so that the DSP can
-// load the next tile while it converts one.
+// regard to rows and columns. Returns false if no tile fits, or if there are too many elements for
+// the record.
 bool PlanTiles(TypeConvertParams& params, const LocalMemory& memory) {
   const auto& bank = memory.GetSmallerBank();
   const uint64_t elements = CountElements(Dims3(params.input));
-  constexpr uint32_t kStep = 32;  // rounds the size of the bank down to a multiple of this
-  const uint64_t available = SubtractOrZero(bank.size / kStep * kStep, kReserveOfTwo);
-  const uint64_t elementsOfTile = std::min(elements, available / 2);
+
+  // The bank has two buffers, so that the DSP can load the next tile while it converts one. Some
+  // memory is kept free, because their sizes are rounded up. An element takes one byte.
+  const uint32_t usableSize = bank.size / 32 * 32;  // by rule, a multiple of 32 bytes
+  const uint64_t bufferSize = SubtractOrZero(usableSize, 2 * kAlignmentReserve) / 2;
+  const uint64_t elementsOfTile = std::min(elements, bufferSize);
   if (elementsOfTile == 0 || elements > std::numeric_limits<uint32_t>::max()) return false;
 
   params.inEleSize = params.outEleSize = 1;
@@ -294,184 +301,232 @@ bool PlanTiles(TypeConvertParams& params, const LocalMemory& memory) {
   return true;
 }
 
-// Computes how much memory the DSP needs to move boxes around objects by predicted distances, the
-// deltas. It needs all boxes at once: there are no tiles.
+// Plans the only tile of a layer that moves boxes around objects by predicted distances, the
+// deltas. The tile has all boxes. Returns false if it doesn't fit into the DSP's memory.
 bool PlanTiles(BoxTransformParams& params, const LocalMemory& memory) {
   constexpr uint64_t kBoxSize = 8;       // four coordinates of 16 bits
   constexpr uint64_t kWorkspace = 1024;  // bytes besides the indexes
-  const uint64_t boxes = params.tot_num_rois, results = boxes * params.num_classes;
-  const uint64_t deltaSize = 4 * params.elemSize;  // how far each coordinate moves
-  const uint64_t operandSize = AlignBuffer(results * deltaSize) + AlignBuffer(kBoxSize * boxes);
-  const uint64_t indexSize = AlignBuffer(4 * boxes + kWorkspace);
-  const uint64_t resultSize = AlignBuffer(kBoxSize * results);
+  const uint64_t boxes = params.tot_num_rois;
+  const uint64_t results = boxes * params.num_classes;  // each box is moved once for each class
+  const uint64_t deltaSize = 4 * params.elemSize;       // how far each coordinate moves
 
-  // The operands and the results are in two groups of buffers. The indexes belong to the results in
-  // half precision, and to the operands otherwise.
+  const uint64_t operandsSize = AlignBuffer(results * deltaSize) + AlignBuffer(kBoxSize * boxes);
+  const uint64_t resultsSize = AlignBuffer(kBoxSize * results);
+  const uint64_t indexesSize = AlignBuffer(4 * boxes + kWorkspace);
+
+  // The buffers are in two groups. The indexes lie beside the results in half precision, and beside
+  // the operands otherwise.
   const bool isFloat16 = params.elemSize == 2;
-  const uint64_t operandGroup = isFloat16 ? operandSize : operandSize + indexSize;
-  const uint64_t resultGroup = isFloat16 ? resultSize + indexSize : resultSize;
+  const uint64_t largerGroup = isFloat16 ? std::max(operandsSize, resultsSize + indexesSize)
+                                         : std::max(operandsSize + indexesSize, resultsSize);
 
-  // The record has the size of the larger group. Although it names the larger bank, this size has
-  // to fit into either bank.
-  params.memTileSize = std::max(operandGroup, resultGroup);
+  // By rule, both groups must fit into either bank. They do if the larger group fits into the
+  // smaller bank.
+  params.memTileSize = largerGroup;
   params.bankInd = memory.GetLargerBank().index;
-  return std::max(operandGroup, resultGroup) <= memory.GetSmallerBank().size;
+  return largerGroup <= memory.GetSmallerBank().size;
 }
 
 namespace {
 
-// The size of an index in the buffers of a BoxNmsLimitLayer, in bytes.
-constexpr uint64_t kBoxIndexSize = 4;
+// The sizes in bytes of buffers with which the DSP selects the best ones of overlapping boxes, for
+// a BoxNmsLimitLayer. Each region of an image has a score and a box for each class of objects.
+using BufferSizes = llvm::SmallVector<uint64_t, 9>;
 
-// Returns how many results of a BoxNmsLimitLayer fit into `available` bytes. Each result has a
-// score, a box and two indexes, which lie in four buffers.
-uint64_t CountFittingResults(uint64_t available, uint64_t scoreSize, uint64_t boxSize) {
-  const uint64_t resultSize = scoreSize + boxSize + 2 * kBoxIndexSize;
+constexpr uint64_t kBoxIndexSize = 4;  // bytes
+
+// Returns the size of a box in bytes: each coordinate has 16 bits.
+uint64_t GetBoxSize(const BoxNmsParams& params) { return 2 * params.roiDims; }
+
+// Returns the sizes of the buffers for the boxes to select from, in the order in which the DSP
+// expects them.
+BufferSizes GetSizesOfBoxBuffers(const BoxNmsParams& params) {
+  constexpr uint64_t kCandidateSize = 8;  // bytes
+  const uint64_t regions = params.totNumRois, boxes = regions * params.numClasses;
+  return {
+      AlignBuffer(boxes * params.elemSize),     // scores
+      AlignBuffer(boxes * GetBoxSize(params)),  // boxes
+      AlignBuffer(boxes * kCandidateSize),      // candidates
+      AlignBuffer(regions * kBoxIndexSize),     // an index for each region
+      AlignBuffer(regions * kBoxIndexSize),     // a second index for each region
+  };
+}
+
+// Returns the sizes of the buffers for the selected boxes. They follow behind the other buffers.
+BufferSizes GetSizesOfResultBuffers(const BoxNmsParams& params) {
+  const uint64_t results = params.outNumRois;
+  return {
+      AlignBuffer(results * kBoxIndexSize),       // an index for each result
+      AlignBuffer(results * params.elemSize),     // scores
+      AlignBuffer(results * GetBoxSize(params)),  // boxes
+      AlignBuffer(results * kBoxIndexSize),       // a second index for each result
+  };
+}
+
+// Returns how many selected boxes fit into `available` bytes. Some memory is kept free, because the
+// sizes of their four buffers are rounded up.
+uint64_t CountFittingResults(const BoxNmsParams& params, uint64_t available) {
+  const uint64_t resultSize = params.elemSize + GetBoxSize(params) + 2 * kBoxIndexSize;
   return SubtractOrZero(available, 4 * kAlignmentReserve) / resultSize;
+}
+
+uint64_t GetSum(llvm::ArrayRef<uint64_t> sizes) {
+  return std::accumulate(sizes.begin(), sizes.end(), uint64_t{0});
 }
 
 }  // namespace
 
 // Places the buffers with which the DSP selects the best ones of overlapping boxes (non-maximum
-// suppression). It needs all boxes at once: there are no tiles. If the record doesn't say how many
-// results there are (`outNumRois` is 0), as many as there is room for are assumed.
+// suppression). All boxes are in a single tile. Returns false if it doesn't fit into the DSP's
+// memory.
 bool PlanTiles(BoxNmsParams& params, const LocalMemory& memory) {
   const BanksInfo capacity = memory.GetCapacity();
   const uint64_t available = uint64_t{capacity.bank0total} + capacity.bank1total;
-  constexpr uint64_t kCandidateSize = 8;        // bytes
-  const uint64_t scoreSize = params.elemSize;   // of one score
-  const uint64_t boxSize = 2 * params.roiDims;  // of one box: 16 bits for each coordinate
-  const uint64_t regions = params.totNumRois;   // each has a score and a box for each class
-  const uint64_t boxes = regions * params.numClasses;
+  BufferSizes buffers = GetSizesOfBoxBuffers(params);
 
-  // The buffers for the boxes to select from. There are two buffers with indexes.
-  const uint64_t scoreBuffer = AlignBuffer(boxes * scoreSize);
-  const uint64_t boxBuffer = AlignBuffer(boxes * boxSize);
-  const uint64_t candidateBuffer = AlignBuffer(boxes * kCandidateSize);
-  const uint64_t indexBuffer = AlignBuffer(regions * kBoxIndexSize);
-  const uint64_t operandBuffers = scoreBuffer + boxBuffer + candidateBuffer + 2 * indexBuffer;
-
+  // If the record doesn't say how many boxes to select, assume all boxes, or as many as there is
+  // room for.
   if (params.outNumRois == 0) {
-    const uint64_t free = SubtractOrZero(available, operandBuffers);
-    params.outNumRois = std::min(CountFittingResults(free, scoreSize, boxSize), boxes);
+    const uint64_t allBoxes = uint64_t{params.totNumRois} * params.numClasses;
+    const uint64_t free = SubtractOrZero(available, GetSum(buffers));
+    params.outNumRois = std::min(CountFittingResults(params, free), allBoxes);
   }
 
-  // The buffers for the results. There are two buffers with indexes here, too.
-  const uint64_t results = params.outNumRois;
-  const uint64_t resultIndexBuffer = AlignBuffer(results * kBoxIndexSize);
-  const uint64_t resultScoreBuffer = AlignBuffer(results * scoreSize);
-  const uint64_t resultBoxBuffer = AlignBuffer(results * boxSize);
-  const uint64_t resultBuffers = 2 * resultIndexBuffer + resultScoreBuffer + resultBoxBuffer;
-  if (operandBuffers + resultBuffers > available) {
+  // Find a place for all buffers.
+  buffers.append(GetSizesOfResultBuffers(params));
+  if (GetSum(buffers) > available) {
     LogError("BoxNmsLimit: The total size is too large to fit in local memory.");
     return false;
   }
-
-  // The DSP expects its buffers in this order.
-  const auto banks =
-      AssignBanks({scoreBuffer, boxBuffer, candidateBuffer, indexBuffer, indexBuffer,
-                   resultIndexBuffer, resultScoreBuffer, resultBoxBuffer, resultIndexBuffer},
-                  capacity);
+  const auto banks = AssignBanks(buffers, capacity);
   if (banks) params.banksInfo = *banks;
   return banks.has_value();
 }
 
 namespace {
 
-// Returns how much memory the DSP needs for the results of a tile of heat maps: for the score and
-// the coordinates of each point, and for the boxes that the maps belong to.
-uint64_t GetHeatmapResultSize(const HeatmapParams& params, uint64_t boxes, uint64_t points) {
+// A tile of a HeatmapMaxKeyLayer: some heat maps, and the highest point of each. There is a map for
+// each key point of each box.
+struct HeatmapTile {
+  Dims4 maps;    // n: boxes, d: key points of a box, w and h: extents of a map
+  Dims4 points;  // h: boxes, w: key points of a box, d: coordinates of a point
+};
+
+// The memory that the DSP needs for such a tile, in bytes.
+struct HeatmapSizes {
+  bool DoFit(const LocalMemory& memory) const {
+    return maps <= memory.GetLargerBank().size && results <= memory.GetSmallerBank().size;
+  }
+
+  uint64_t maps, results;
+};
+
+// Returns the memory for a tile. `elementSize` is the size of an element of a map, and of a score.
+HeatmapSizes GetSizes(const HeatmapTile& tile, uint64_t elementSize) {
   constexpr uint64_t kBoxSize = 8, kCoordinateSize = 2;  // bytes
-  const uint64_t coordinatesOfPoint = Dims4(params.output).d;
-  return AlignBuffer(points * params.elemSize) + AlignBuffer(kBoxSize * boxes) +
-         AlignBuffer(kCoordinateSize * points * coordinatesOfPoint);
+  const uint64_t pointCount = uint64_t{tile.points.h} * tile.points.w;
+  const uint64_t scoresSize = AlignBuffer(pointCount * elementSize);
+  const uint64_t boxesSize = AlignBuffer(kBoxSize * tile.maps.n);
+  const uint64_t coordinatesSize = AlignBuffer(kCoordinateSize * pointCount * tile.points.d);
+  return {.maps = AlignBuffer(CountElements(tile.maps) * elementSize),
+          .results = scoresSize + boxesSize + coordinatesSize};
+}
+
+// Returns the largest tile whose maps have at most `maxElements` elements. It has as many boxes as
+// possible. If that is only one, it has as many of the box's key points as possible, but at least
+// one. No map is cut.
+HeatmapTile CutHeatmaps(const HeatmapTile& whole, uint64_t maxElements) {
+  const uint64_t maxMaps = maxElements / (uint64_t{whole.maps.w} * whole.maps.h);
+  const uint64_t boxes = std::min<uint64_t>(maxMaps / whole.maps.d, whole.maps.n);
+  HeatmapTile tile = whole;
+  if (boxes >= 2) {
+    tile.maps.n = boxes;
+  } else {
+    tile.maps.n = 1;
+    tile.maps.d = std::clamp<uint64_t>(maxMaps, 1, whole.maps.d);
+  }
+  tile.points.h = tile.maps.n;
+  tile.points.w = tile.maps.d;
+  return tile;
 }
 
 }  // namespace
 
 // Plans the tiles of a layer that finds the highest point of each heat map. There is a map for each
-// key point of each box, for example for both eyes of each person in an image. The operand lies in
-// the larger bank, and the results in the smaller one.
+// key point of each box, for example for both eyes of each person in an image. Returns false if no
+// tile fits.
 bool PlanTiles(HeatmapParams& params, const LocalMemory& memory) {
-  const Dims4 maps = params.input;     // n: boxes, d: key points of a box, w and h: size of a map
-  const Dims4 points = params.output;  // h: boxes, w: key points of a box, d: coordinates
-  const uint32_t allBoxes = maps.n, allPointsOfBox = maps.d;
-  const uint64_t mapSize = uint64_t{maps.h} * maps.w * params.elemSize;
-  const uint64_t mapsBank = memory.GetLargerBank().size;
-  const uint64_t resultsBank = memory.GetSmallerBank().size;
+  // Use a single tile if all maps and their results fit.
+  HeatmapTile tile = {.maps = params.input, .points = params.output};
+  tile.points.n = 1;
+  HeatmapSizes sizes = GetSizes(tile, params.elemSize);
 
-  // Uses a single tile if all maps fit.
-  const uint64_t allMapsSize = AlignBuffer(mapSize * allPointsOfBox * allBoxes);
-  const uint64_t allResultsSize =
-      GetHeatmapResultSize(params, allBoxes, uint64_t{points.h} * points.w);
-  if (allMapsSize <= mapsBank && allResultsSize <= resultsBank) {
-    params.inTile = maps;
-    params.outTile = {points.d, points.w, points.h, 1};
-    params.memTileSize = allMapsSize + allResultsSize;
-    return true;
+  // Otherwise, use the largest tile whose maps fit into the larger bank.
+  if (!sizes.DoFit(memory)) {
+    const uint64_t available = SubtractOrZero(memory.GetLargerBank().size, kAlignmentReserve);
+    tile = CutHeatmaps(tile, /*maxElements=*/available / params.elemSize);
+    sizes = GetSizes(tile, params.elemSize);
   }
 
-  // Otherwise, a tile has as many boxes as fit or, if fewer than two fit, one box with some of its
-  // key points.
-  const uint64_t available = SubtractOrZero(mapsBank, kAlignmentReserve);
-  uint32_t boxes = std::min<uint64_t>(available / (mapSize * allPointsOfBox), allBoxes);
-  uint32_t pointsOfBox = allPointsOfBox;
-  if (boxes < 2) {
-    boxes = 1;
-    pointsOfBox = std::clamp<uint64_t>(available / mapSize, 1, allPointsOfBox);
-  }
-  const uint64_t mapsOfTile = uint64_t{boxes} * pointsOfBox;
-  const uint64_t mapsSize = AlignBuffer(mapSize * mapsOfTile);
-  const uint64_t resultsSize = GetHeatmapResultSize(params, boxes, /*points=*/mapsOfTile);
-  params.inTile = {pointsOfBox, maps.w, maps.h, boxes};
-  params.outTile = {points.d, pointsOfBox, boxes, 1};
-  params.memTileSize = mapsSize + resultsSize;
-  return mapsSize <= mapsBank && resultsSize <= resultsBank;
+  params.inTile = tile.maps;
+  params.outTile = tile.points;
+  params.memTileSize = sizes.maps + sizes.results;
+  return sizes.DoFit(memory);
 }
 
 namespace {
+
+// Returns the distance between two neighbouring rows of a resized image, in rows of the operand.
+double GetRowDistance(const FirstResizeParams& params) {
+  const double distance = double(params.inputH) / params.outputH;
+  if (params.alignCorners == 0 || params.outputH <= 1) return distance;
+
+  // With aligned corners, the first and the last rows of both images lie at the same places. For
+  // example, if 5 rows become 3, the distance is 2 rather than 5 / 3. If the image is enlarged,
+  // memory is planned for the distance without aligned corners, which is a little larger.
+  const double alignedDistance = (params.inputH - 1.0) / (params.outputH - 1.0);
+  return std::max(distance, alignedDistance);
+}
 
 // Returns for how many rows of the operand the DSP needs memory when it computes `outputRows` rows
 // of a resized image at once. The whole operand has `operandRows` rows.
 uint64_t CountBufferedRows(const FirstResizeParams& params, uint32_t outputRows,
                            uint32_t operandRows) {
-  // How many rows of the operand there are for each row of the result. With aligned corners, the
-  // steps between the samples are a little longer when an image gets smaller.
-  double scale = double(params.inputH) / params.outputH;
-  if (params.alignCorners != 0 && params.outputH > 1) {
-    scale = std::max(scale, (params.inputH - 1.0) / (params.outputH - 1.0));
-  }
+  // Each row of the result lies between two rows of the operand. For example, if 3 rows of the
+  // result lie at 0, 1.5 and 3, they need the rows 0 to 4 of the operand.
+  const double lastPosition = std::ceil(GetRowDistance(params) * (outputRows - 1));
+  const uint64_t neededRows =
+      std::min<uint64_t>(static_cast<uint64_t>(lastPosition) + 2, operandRows);
 
-  // Each row of the result lies between two rows of the operand. For example, 3 rows of the result
-  // lie at 0, 1.5 and 3 if the scale is 1.5. They need the rows 0 to 4 of the operand.
-  const auto lastPosition = static_cast<uint64_t>(std::ceil(scale * (outputRows - 1)));
-  const uint64_t neededRows = std::min<uint64_t>(lastPosition + 2, operandRows);
-
-  return neededRows + 1;  // there must be room for one more row
+  constexpr uint64_t kSpareRows = 1;  // by rule, the DSP's buffer has one row more than it needs
+  return neededRows + kSpareRows;
 }
 
 }  // namespace
 
-// Checks whether the DSP can compute `outputRows` rows of a resized image at once: these rows must
-// fit into its memory bank, together with the rows of the operand between which they lie. If they
-// do, writes them into the record as a tile.
+// Tries a tile with `outputRows` rows of a resized image. If this tile fits into the DSP's memory
+// bank, together with the rows of the operand that it needs, writes it into the record. Otherwise,
+// returns false.
 //
-// `bufferW` and `bufferH` are the extents that the DSP needs room for. They can be larger than the
-// operand, because the DSP sometimes reads beyond its edge.
+// `operandW` and `operandH` are the extents of the operand, including the pixels, if any, that the
+// DSP reads beyond its edge.
 bool EvaluateBilinearTile(FirstResizeParams& params, uint32_t bankSize, uint32_t outputRows,
-                          uint32_t bufferW, uint32_t bufferH, uint32_t channels) {
-  const uint64_t inputRows = CountBufferedRows(params, outputRows, /*operandRows=*/bufferH);
-  const uint64_t inputSize = uint64_t{channels} * bufferW * inputRows;
-  const uint64_t outputSize = uint64_t{channels} * outputRows * params.outputW;
+                          uint32_t operandW, uint32_t operandH, uint32_t channels) {
+  const uint64_t inputRows = CountBufferedRows(params, outputRows, operandH);
+  const uint64_t inputSize = uint64_t{channels} * operandW * inputRows;
+  const uint64_t outputSize = uint64_t{channels} * params.outputW * outputRows;
   const uint64_t total = AlignBuffer(inputSize) + AlignBuffer(outputSize);
   if (total > bankSize) return false;
 
   params.outputTileHeight = outputRows;
   params.workChannels = channels;
-  params.inputBufferOffset0 = params.inputBufferOffset1 = 0;
   params.inputBufferSize = inputSize;
-  params.outputBufferOffset0 = params.outputBufferOffset1 = AlignBuffer(inputSize);
   params.outputBufferSize = outputSize;
+
+  // The record has these fields for each bank, but both banks get the same layout: the buffer for
+  // the operand comes first, and that for the result lies behind it.
+  params.inputBufferOffset0 = params.inputBufferOffset1 = 0;
+  params.outputBufferOffset0 = params.outputBufferOffset1 = AlignBuffer(inputSize);
   params.totalAllocatedSizeInBank0 = params.totalAllocatedSizeInBank1 = total;
   return true;
 }
@@ -480,13 +535,13 @@ namespace {
 
 // Finds the tile with the most rows that fits, and writes it into the record. Returns false if not
 // even one row fits. EvaluateBilinearTile() explains the arguments.
-bool FindBilinearTile(FirstResizeParams& params, uint32_t bankSize, uint32_t bufferW,
-                      uint32_t bufferH, uint32_t channels) {
+bool FindBilinearTile(FirstResizeParams& params, uint32_t bankSize, uint32_t operandW,
+                      uint32_t operandH, uint32_t channels) {
   // With more rows, the result alone would be larger than the bank.
   const uint64_t rowBytes = std::max<uint64_t>(uint64_t{channels} * params.outputW, 1);
   const uint64_t maxRows = bankSize / rowBytes;
   for (uint32_t rows = std::min<uint64_t>(params.outputH, maxRows); rows >= 1; --rows) {
-    if (EvaluateBilinearTile(params, bankSize, rows, bufferW, bufferH, channels)) return true;
+    if (EvaluateBilinearTile(params, bankSize, rows, operandW, operandH, channels)) return true;
   }
   return false;
 }
@@ -519,7 +574,7 @@ struct FixedCropBuffers {
     boxes = AlignBuffer(output.n * kBoxSize);
     indexes = AlignBuffer(output.n * kIndexSize);
 
-    // A sampling ratio of 0 stands for 4.
+    // A sampling ratio below 1 stands for 4.
     const auto countSamples = [](int32_t ratio) { return uint64_t(ratio > 0 ? ratio : 4); };
     samples = AlignBuffer(countSamples(params.sampling_ratioX) * output.w *
                           countSamples(params.sampling_ratioY) * output.h * kSampleSize);
@@ -535,37 +590,46 @@ struct FixedCropBuffers {
   uint32_t count;  // of the buffers
 };
 
+// Returns how many channels of a CropAndResizeLayer fit into the DSP's memory at once. The image
+// has to fit into the larger bank, together with the `fixed` buffers, and the result into the
+// smaller one.
+uint64_t CountFittingChannels(const LocalMemory& memory, const FixedCropBuffers& fixed,
+                              uint64_t imageBytesOfChannel, uint64_t resultBytesOfChannel) {
+  const uint64_t largerBank = memory.GetLargerBank().size;
+  const uint64_t smallerBank = memory.GetSmallerBank().size;
+
+  // Each buffer needs a reserve, because its size is rounded up.
+  const uint64_t reserve = (fixed.count + /*image=*/1) * kAlignmentReserve;
+  const uint64_t roomForImage = SubtractOrZero(largerBank, fixed.GetTotal() + reserve);
+  const uint64_t roomForResult = SubtractOrZero(smallerBank, kAlignmentReserve);
+  return std::min(roomForImage / imageBytesOfChannel, roomForResult / resultBytesOfChannel);
+}
+
 }  // namespace
 
 // Plans the tiles of a layer that cuts boxes out of an image and resizes them. A tile has the whole
-// width and height of the image, and as many channels as fit beside the buffers for the boxes.
+// width and height of the image, and as many channels as fit. Returns false if not even one fits.
 bool PlanTiles(FirstRoiAlignParams& params, const LocalMemory& memory) {
   const Dims3 in = params.input;
   const Dims4 out = params.output;
   const uint64_t imageBytesOfChannel = uint64_t{in.w} * in.h * params.elemSize;
   const uint64_t resultBytesOfChannel = uint64_t{out.w} * out.h * params.elemSize * out.n;
+
+  // Beside the image and the result, there are buffers whose sizes don't depend on the channels:
+  // for the boxes, their indexes and the samples.
   const FixedCropBuffers fixed(params);
+  const uint64_t fittingChannels =
+      CountFittingChannels(memory, fixed, imageBytesOfChannel, resultBytesOfChannel);
+  const uint32_t channels = std::clamp<uint64_t>(fittingChannels, 1, in.d);
 
-  // The larger bank limits how many channels of the image fit beside the fixed buffers, and the
-  // smaller one how many channels of the result.
-  const uint64_t largerBank = memory.GetLargerBank().size;
-  const uint64_t smallerBank = memory.GetSmallerBank().size;
-  const uint64_t reserve = (fixed.count + 1) * kAlignmentReserve;  // also for the image's buffer
-  const uint64_t maxImageChannels =
-      SubtractOrZero(largerBank, fixed.GetTotal() + reserve) / imageBytesOfChannel;
-  const uint64_t maxResultChannels =
-      SubtractOrZero(smallerBank, kAlignmentReserve) / resultBytesOfChannel;
-  const auto channels = static_cast<uint32_t>(
-      std::clamp<uint64_t>(std::min(maxImageChannels, maxResultChannels), 1, in.d));
-
-  // The tile has one channel even if there is no room for it. So check whether the image fits into
-  // the larger bank, together with the fixed buffers.
+  // CountFittingChannels() keeps some memory free. Even if it returns 0, a single channel can just
+  // fit, so check the exact size.
   const uint64_t imageBytes = AlignBuffer(channels * imageBytesOfChannel);
-  if (imageBytes + fixed.GetTotal() > largerBank) return false;
-
-  // Find a place for all buffers, also for that of the result. Each has to lie in one bank, and the
-  // DSP expects them in this order.
   const uint64_t resultBytes = AlignBuffer(channels * resultBytesOfChannel);
+  if (imageBytes + fixed.GetTotal() > memory.GetLargerBank().size) return false;
+
+  // Find a place for the buffers, in the order in which the DSP expects them. None of them may lie
+  // in both banks.
   BanksInfo capacity = memory.GetCapacity();
   capacity.banksMode = kSplitBanks;
   const auto banks = AssignBanks(
@@ -589,13 +653,13 @@ uint64_t CountSamplePositions(const RoiAlignParams& params) {
          output.h * countSamples(params.sampling_ratioY);
 }
 
-// Writes tiles with `channels` channels into the record of a RoiAlignLayer if all buffers fit.
-// Returns whether they do. `keepsPositions` asks for a buffer in which the DSP keeps the positions
-// of all samples.
+// Writes tiles with `channels` channels into the record of a RoiAlignLayer if their buffers fit
+// into the DSP's memory. Returns false if they don't. If `keepsPositions`, there must also be room
+// for the positions of all samples.
 bool TryRoiAlignTile(RoiAlignParams& params, const LocalMemory& memory, uint32_t channels,
                      bool keepsPositions) {
   constexpr uint64_t kBoxSize = 8, kIndexSize = 4, kPositionSize = 8;  // bytes
-  constexpr uint64_t kUnusedBufferSize = 2;  // if the DSP keeps no positions
+  constexpr uint64_t kUnusedBufferSize = 2;  // of the positions' buffer if the DSP keeps none
   const Dims3 input = params.input;
   const Dims4 output = params.output;
   const uint64_t pixelSize = uint64_t{channels} * params.elemSize;
@@ -604,8 +668,12 @@ bool TryRoiAlignTile(RoiAlignParams& params, const LocalMemory& memory, uint32_t
   const uint64_t boxBytes = AlignBuffer(kBoxSize * output.n);
   const uint64_t inputBytes = AlignBuffer(pixelSize * input.w * input.h);
   const uint64_t outputBytes = AlignBuffer(pixelSize * output.w * output.h * output.n);
+
   const uint64_t positionBytes = AlignBuffer(
       keepsPositions ? kPositionSize * CountSamplePositions(params) : kUnusedBufferSize);
+
+  // Places each buffer in one of the banks. If that fails and the banks are contiguous, a buffer
+  // may also lie in both.
   const auto banks = AssignBanksSplitFirst(
       {indexBytes, boxBytes, inputBytes, outputBytes, positionBytes}, memory.GetCapacity());
   if (!banks) return false;
@@ -642,20 +710,21 @@ std::string CheckMemoryBudget(bool isDoubleBuffered, uint64_t size, uint32_t bud
                      isDoubleBuffered ? "totalSizeWithDB" : "totalSizeWithoutDB", needed, budget);
 }
 
-// Returns the largest number of images that the DSP can compute as one image. It must divide the
-// batch, and the joined image must be neither too long nor too large for two buffers in the bank.
-//
-// `shareOfBank` is the part of the bank that a single image takes with its buffers and the table of
-// the softmax. It limits the number, too: with 0.25, at most four images are joined.
+// Returns how many images of a batch the DSP computes as one image: the largest number that divides
+// the batch and for which the joined image is neither too long nor too large for two buffers in the
+// bank. `shareOfBank` is the part of the bank that a single image needs, with all buffers and the
+// table.
 uint32_t CountJoinedImages(uint32_t extent, uint32_t batch, uint64_t tileBytes, uint32_t bankSize,
                            double shareOfBank) {
   constexpr uint32_t kMaxExtent = 65535;
+
+  // A first limit: if one image takes a quarter of the bank, at most 4 images are joined.
   const auto maxCount = static_cast<uint32_t>(std::min<double>(1 / shareOfBank, batch));
   for (uint32_t count = maxCount; count >= 2; --count) {
     const bool dividesBatch = batch % count == 0;
     const bool isShort = uint64_t{extent} * count <= kMaxExtent;
-    const bool fits = 2 * AlignBuffer(tileBytes * count) + kSoftmaxTableSize < bankSize;
-    if (dividesBatch && isShort && fits) return count;
+    const uint64_t neededSize = 2 * AlignBuffer(tileBytes * count) + kSoftmaxTableSize;
+    if (dividesBatch && isShort && neededSize < bankSize) return count;
   }
   return 1;
 }

@@ -7,8 +7,8 @@
 
 // Find tiles for the parameter records of commands. The extents and the other attributes in the
 // record are filled in already. Each function PlanTiles() writes the fields that describe the tiles
-// and the memory that a tile takes. It returns false if no tile fits the DSP's local memory.
-// `bankSize` is the size of the smaller bank, in bytes.
+// and the memory that a tile takes. It returns false if this fails, normally because no tile fits
+// the DSP's local memory. `bankSize` is the size of the smaller bank, in bytes.
 
 namespace quiren::vpu {
 
@@ -35,7 +35,7 @@ bool PlanTiles(TypeConvertParams& params, const LocalMemory& memory);
 bool PlanTiles(BoxTransformParams& params, const LocalMemory& memory);
 bool PlanTiles(HeatmapParams& params, const LocalMemory& memory);
 // Places the buffers of a BoxNmsLimitLayer. If the record has no number of results (`outNumRois` is
-// 0), also writes how many results there is room for.
+// 0), also writes for how many of the boxes there is room.
 bool PlanTiles(BoxNmsParams& params, const LocalMemory& memory);
 // Plans the tiles of a CropAndResizeLayer.
 bool PlanTiles(FirstRoiAlignParams& params, const LocalMemory& memory);
@@ -45,10 +45,10 @@ bool PlanTiles(FirstRoiAlignParams& params, const LocalMemory& memory);
 // one.
 bool PlanTiles(FirstResizeParams& params, uint32_t bankSize);
 // Returns whether a tile with `outputRows` rows of the result and with `channels` channels fits,
-// and if so, writes it into the record. `bufferW` and `bufferH` are the extents of the operand
+// and if so, writes it into the record. `operandW` and `operandH` are the extents of the operand
 // together with the pixels, if any, that the DSP reads beyond its edge.
 bool EvaluateBilinearTile(FirstResizeParams& params, uint32_t bankSize, uint32_t outputRows,
-                          uint32_t bufferW, uint32_t bufferH, uint32_t channels);
+                          uint32_t operandW, uint32_t operandH, uint32_t channels);
 // Plans the tiles of a RoiAlignLayer. Chooses as many channels as fit and, if there is room, memory
 // for the positions of all samples.
 bool PlanTiles(RoiAlignParams& params, const LocalMemory& memory);
@@ -57,14 +57,15 @@ bool PlanTiles(RoiAlignParams& params, const LocalMemory& memory);
 
 // Returns whether the DSP needs a second buffer, to read the next tile while it computes one.
 bool NeedsDoubleBuffer(const SoftmaxParams& params);
-// Writes into `total` how much memory a tile of `size` bytes needs. This is twice the size with
-// double buffering, and 1024 bytes for a table. Returns a message if it isn't less than `budget`,
-// else an empty string.
+// Writes into `total` how many bytes of memory a tile of `size` bytes needs: room for one tile, or
+// for two with double buffering, and always 1024 bytes more for a table. Returns a message if
+// `total` isn't less than `budget`, else an empty string.
 std::string CheckMemoryBudget(bool isDoubleBuffered, uint64_t size, uint32_t budget,
                               uint32_t& total);
 // Returns how many images of a batch the DSP can compute as if they were one large image, which
 // needs fewer tiles. The images are put side by side along an axis where each has `extent`
-// elements. `shareOfBank` is the part of the bank that the tile of one image takes.
+// elements. `shareOfBank` is the part of the bank that one image needs, with all buffers and the
+// table.
 uint32_t CountJoinedImages(uint32_t extent, uint32_t batch, uint64_t tileBytes, uint32_t bankSize,
                            double shareOfBank);
 

@@ -7,95 +7,118 @@
 namespace quiren::vpu {
 namespace {
 
-// Writes a tile of a pool's result into the record. Returns whether the tile fits into the DSP's
-// memory: the smaller bank has two buffers for the result, and the larger one has two buffers for
-// the part of the operand that the windows cover.
-bool SetTile(const Dims3& tile, const LocalMemory& memory, PoolParams& params) {
-  // Returns how many pixels of the operand `windows` windows cover in a row or a column.
-  const auto getCovered = [&](uint32_t windows, uint32_t windowExtent) {
-    return (uint64_t{windows} - 1) * params.stride + windowExtent;
-  };
-  const uint64_t coveredRows = getCovered(tile.h, params.kernelH);
-  const uint64_t coveredColumns = getCovered(tile.w, params.kernelW);
-  const uint64_t operandSize = 2 * AlignBuffer(tile.d * coveredRows * coveredColumns);
-  const uint64_t resultSize = 2 * AlignBuffer(CountElements(tile));
-  params.tile = tile;
-  params.memInpTile = static_cast<uint32_t>(operandSize);
-  params.memOutpTile = static_cast<uint32_t>(resultSize);
-  return operandSize <= memory.GetLargerBank().size && resultSize <= memory.GetSmallerBank().size;
+// The memory that the DSP needs for a tile of a pool's result, in bytes. For double buffering,
+// there are two buffers for the tile, and two for the pixels of the operand that its windows cover.
+struct PoolBuffers {
+  bool DoFit(const LocalMemory& memory) const {
+    return operand <= memory.GetLargerBank().size && result <= memory.GetSmallerBank().size;
+  }
+
+  uint64_t operand, result;
+};
+
+// Returns how many pixels of a row or a column `windows` neighbouring windows cover. For example,
+// two windows of 3 pixels cover 5 pixels if the stride is 2.
+uint64_t CountCoveredPixels(uint64_t windows, uint64_t windowExtent, uint64_t stride) {
+  return (windows - 1) * stride + windowExtent;
 }
 
-constexpr uint32_t kBuffers = 2;  // in each bank, for double buffering
-constexpr uint32_t kReserve = kBuffers * kAlignmentReserve;
+// Returns how many windows fit into `pixels` pixels of a row or a column, but at least 1.
+uint64_t CountWindows(uint64_t pixels, uint64_t windowExtent, uint64_t stride) {
+  return pixels < windowExtent ? 1 : (pixels - windowExtent) / stride + 1;
+}
 
-// Returns the largest tile of a pool's result for which the larger bank of `bankSize` bytes can
-// hold the operand: the pixels that the windows of the tile cover.
-Dims3 FitOperand(uint32_t bankSize, const PoolParams& params) {
+// Returns the memory that the DSP needs for a tile of a pool's result.
+PoolBuffers GetBuffers(const Dims3& tile, const PoolParams& params) {
+  const uint64_t coveredRows = CountCoveredPixels(tile.h, params.kernelH, params.stride);
+  const uint64_t coveredColumns = CountCoveredPixels(tile.w, params.kernelW, params.stride);
+  return {.operand = 2 * AlignBuffer(tile.d * coveredRows * coveredColumns),
+          .result = 2 * AlignBuffer(CountElements(tile))};
+}
+
+// Returns how large each of two buffers in a bank can be. Some memory is kept free, because the
+// sizes of buffers are rounded up.
+uint64_t GetMaxBufferSize(uint32_t bankSize) {
+  return SubtractOrZero(bankSize, 2 * kAlignmentReserve) / 2;
+}
+
+// Returns the largest tile of a pool's result for which a buffer of `bufferSize` bytes can hold the
+// operand: the pixels that the windows of the tile cover. Each of its elements takes a byte.
+Dims3 FitOperand(uint64_t bufferSize, const PoolParams& params) {
   const Dims3 output = params.output;
-  const uint64_t windowWidth = params.kernelW, windowHeight = params.kernelH;
-  const uint64_t stride = params.stride;
-  const uint64_t available = SubtractOrZero(bankSize, kReserve);
+  const uint64_t windowW = params.kernelW, windowH = params.kernelH, stride = params.stride;
 
-  // Returns how many windows lie side by side in `extent` pixels, but at least 1.
-  const auto countWindows = [&](uint64_t extent, uint64_t windowExtent) {
-    return extent < windowExtent ? 1 : (extent - windowExtent) / stride + 1;
-  };
+  // A tile has as many rows of windows as the buffer has room for.
+  const uint64_t operandRowBytes = output.d * CountCoveredPixels(output.w, windowW, stride);
+  const uint64_t maxRows = CountWindows(bufferSize / operandRowBytes, windowH, stride);
+  const auto rows = static_cast<uint32_t>(std::min<uint64_t>(output.h, maxRows));
+  if (rows >= 2) return {output.d, output.w, rows};
 
-  // A tile with all columns: how many rows of the operand fit, and how many rows of windows these
-  // hold. Each element takes a byte in both buffers.
-  const uint64_t coveredWidth = (output.w - 1) * stride + windowWidth;
-  const uint64_t maxOperandRows = available / (kBuffers * output.d * coveredWidth);
-  const uint64_t maxRows = countWindows(maxOperandRows, windowHeight);
+  // If that is only one row, the tile has as many windows of this row as there is room for.
+  const uint64_t operandColumnBytes = output.d * windowH;
+  const uint64_t maxColumns = CountWindows(bufferSize / operandColumnBytes, windowW, stride);
+  const auto columns = static_cast<uint32_t>(std::min<uint64_t>(output.w, maxColumns));
+  if (columns >= 2) return {output.d, columns, 1};
 
-  // A tile with a single row of windows: how many columns of the operand and how many windows fit.
-  const uint64_t maxOperandColumns = available / (kBuffers * output.d * windowHeight);
-  const uint64_t maxColumns = countWindows(maxOperandColumns, windowWidth);
+  // If that is only one window, the tile has as many of its channels as there is room for, but at
+  // least one.
+  const uint64_t maxChannels = bufferSize / (windowW * windowH);
+  return {static_cast<uint32_t>(std::clamp<uint64_t>(maxChannels, 1, output.d)), 1, 1};
+}
 
-  // A tile with a single window: how many of its channels fit.
-  const uint64_t maxChannels = available / (kBuffers * windowWidth * windowHeight);
-
-  // The tile gets whole rows if at least two of them fit. Otherwise, it gets a part of one row if
-  // that has at least two windows, or else some channels of a single window.
-  return LimitTile(output, maxRows, maxColumns, maxChannels);
+// Returns the largest part of `tile` that fits into a buffer of `bufferSize` bytes. Each of its
+// elements takes a byte.
+Dims3 FitResult(uint64_t bufferSize, const Dims3& tile) {
+  return FitTile(tile, bufferSize, /*rowBytes=*/uint64_t{tile.w} * tile.d, /*columnBytes=*/tile.d,
+                 /*elementBytes=*/1);
 }
 
 // Cuts the result of a pool into tiles that the DSP can compute in its memory, and writes their
 // extents into the record. Returns false if no tile fits.
 bool PlanTiles(const LocalMemory& memory, PoolParams& params) {
-  const Dims3 tile = FitOperand(memory.GetLargerBank().size, params);
-  if (SetTile(tile, memory, params)) return true;
+  // The larger bank has two buffers for the operand, and the smaller one has two for the result.
+  const uint64_t maxOperandSize = GetMaxBufferSize(memory.GetLargerBank().size);
+  const uint64_t maxResultSize = GetMaxBufferSize(memory.GetSmallerBank().size);
 
-  // The operand of this tile was cut to fit into the larger bank, but the result can still be too
-  // large for the smaller one. So cut it further. Each element of the result takes a byte in both
-  // buffers.
-  const uint64_t available = SubtractOrZero(memory.GetSmallerBank().size, kReserve);
-  const uint64_t elementBytes = kBuffers, columnBytes = elementBytes * tile.d;
-  const uint64_t rowBytes = columnBytes * tile.w;
-  const Dims3 smallerTile = FitTile(tile, available, rowBytes, columnBytes, elementBytes);
-  return SetTile(smallerTile, memory, params);
+  // Find the largest tile whose operand fits. If its result is too large, cut it further.
+  Dims3 tile = FitOperand(maxOperandSize, params);
+  if (!GetBuffers(tile, params).DoFit(memory)) tile = FitResult(maxResultSize, tile);
+
+  const PoolBuffers buffers = GetBuffers(tile, params);
+  params.tile = tile;
+  params.memInpTile = static_cast<uint32_t>(buffers.operand);
+  params.memOutpTile = static_cast<uint32_t>(buffers.result);
+  return buffers.DoFit(memory);
+}
+
+// Returns whether the layer computes the average of a whole image: its only window is as large as
+// the image, and there is no padding.
+bool IsAverageOfImage(const qir::Pool2DBase& layer, const PoolParams& params) {
+  const auto [width, height] = layer.filterShape;
+  return layer.Is<qir::AvgPool2DLayer>() && params.input.w == width && params.input.h == height &&
+         params.output.w == 1 && params.output.h == 1 && !layer.padding.IsNonZero();
 }
 
 // Writes the extents, the stride and the position of a pool's windows into the record. Returns
-// false if one of these numbers can't be stored, or if an extent or the stride is 0.
+// false if one of these numbers can't be stored, or if an extent or the stride is 0. The record
+// already has the extents of the operand and the result.
 bool SetWindows(const qir::Pool2DBase& layer, PoolParams& params) {
   const auto [width, height] = layer.filterShape;
-  const NNPadding& padding = layer.padding;
-  const uint32_t stride = GetPoolStride(layer);
   CheckedNarrowing narrow;
   params.kernelW = narrow(width);
   params.kernelH = narrow(height);
 
-  // For the average of a whole image without padding, a stride above 2 becomes 1: the window never
-  // moves, so its stride doesn't matter.
-  const bool coversImage = params.input.w == width && params.input.h == height &&
-                           params.output.w == 1 && params.output.h == 1;
-  if (layer.Is<qir::AvgPool2DLayer>() && coversImage && stride > 2 && !padding.IsNonZero()) {
+  // A window that covers the whole image never moves. So any stride will do, even one that is too
+  // large for the record. By rule, strides above 2 become 1 then, and the offsets are 0.
+  const uint32_t stride = GetPoolStride(layer);
+  if (stride > 2 && IsAverageOfImage(layer, params)) {
     params.stride = 1;
+    params.offsetX = params.offsetY = 0;
   } else {
-    // In all other cases, the offsets tell where the middle of the first window lies.
+    // The offsets tell where the middle of the first window lies.
     params.stride = narrow(stride);
-    params.offsetX = narrow(int64_t{width / 2} - padding.left);
-    params.offsetY = narrow(int64_t{height / 2} - padding.top);
+    params.offsetX = narrow(int64_t{width / 2} - layer.padding.left);
+    params.offsetY = narrow(int64_t{height / 2} - layer.padding.top);
   }
   return narrow.allFit && params.stride != 0 && width != 0 && height != 0;
 }

@@ -103,27 +103,21 @@ RootOf8Bit GetRootOf8Bit(DataType type, bool isReciprocal) {
   return isReciprocal ? kRSqrtOfUInt8 : kSqrtOfUInt8;
 }
 
-// Writes the command that computes sqrt(x), or 1 / sqrt(x) if `isReciprocal`, into `record`.
-// Returns a message if the DSP can't compute the type or scale, or if no tile fits into the DSP's
-// memory.
-Failure PlanRoot(const Job& job, CommandRecord& record, bool isReciprocal) {
-  const char* name = isReciprocal ? "RSqrt" : "Sqrt";
-  const Shape &input = job.layer.GetInput(0)->shape, &output = job.layer.GetOutput()->shape;
-  if (input.type == DataType::Float16) {
-    TensorArithmeticParams params;
-    params.type = isReciprocal ? kRSqrtOfFloat16 : kSqrtOfFloat16;
-    const OpType operation = isReciprocal ? OpType::RSQRT : OpType::SQRT;
-    return SetRootOperation(job, record, operation, name, params);
-  }
-  if (input.type != DataType::UInt8Asymmetric && input.type != DataType::Int8Asymmetric) {
-    return fmt::format("ParamSetup doesn't support dataType: {}", input.type);
-  }
+// Returns the factor that converts the root of a stored number, or its reciprocal, to the scale of
+// the result. Without its zero point, a stored number q stands for scale * q, so its root is
+// sqrt(scale) * sqrt(q).
+double GetRootFactor(float inputScale, double outputScale, bool isReciprocal) {
+  const double rootOfScale = std::sqrt(double{inputScale});
+  return isReciprocal ? 1 / (rootOfScale * outputScale) : rootOfScale / outputScale;
+}
 
-  // The factor that converts the root of a stored number, or its reciprocal, to the scale of the
-  // result.
-  const double rootOfScale = std::sqrt(double{input.GetScale()}), outputScale = output.GetScale();
-  const auto factor = QuantizeMultiplier(isReciprocal ? 1 / (rootOfScale * outputScale)
-                                                      : rootOfScale / outputScale);
+// Writes the command that computes sqrt(x), or 1 / sqrt(x) if `isReciprocal`, for 8-bit numbers
+// into `record`. Returns a message if the factor can't be stored or no tile fits into the DSP's
+// memory.
+Failure PlanRootOf8Bit(const Job& job, CommandRecord& record, bool isReciprocal, const char* name) {
+  const Shape &input = job.layer.GetInput(0)->shape, &output = job.layer.GetOutput()->shape;
+  const auto factor =
+      QuantizeMultiplier(GetRootFactor(input.GetScale(), output.GetScale(), isReciprocal));
   if (!factor) return "Failed multiplier quantization";
 
   TensorArithmeticQuantParams params;
@@ -133,6 +127,24 @@ Failure PlanRoot(const Job& job, CommandRecord& record, bool isReciprocal) {
   params.outMultiplier = factor->multiplier;
   params.outShift = factor->shift;
   const OpType operation = isReciprocal ? OpType::XFL_RSQRT_QUANT : OpType::XFL_SQRT_QUANT;
+  return SetRootOperation(job, record, operation, name, params);
+}
+
+// Writes the command that computes sqrt(x), or 1 / sqrt(x) if `isReciprocal`, into `record`.
+// Returns a message if the DSP can't compute the type or scale, or if no tile fits into the DSP's
+// memory.
+Failure PlanRoot(const Job& job, CommandRecord& record, bool isReciprocal) {
+  const char* name = isReciprocal ? "RSqrt" : "Sqrt";  // for messages
+  const DataType type = job.layer.GetInput(0)->shape.type;
+  if (type == DataType::UInt8Asymmetric || type == DataType::Int8Asymmetric) {
+    return PlanRootOf8Bit(job, record, isReciprocal, name);
+  }
+  if (type != DataType::Float16) {
+    return fmt::format("ParamSetup doesn't support dataType: {}", type);
+  }
+  TensorArithmeticParams params;
+  params.type = isReciprocal ? kRSqrtOfFloat16 : kSqrtOfFloat16;
+  const OpType operation = isReciprocal ? OpType::RSQRT : OpType::SQRT;
   return SetRootOperation(job, record, operation, name, params);
 }
 

@@ -31,27 +31,34 @@ struct LstmTileSizes {
 // std::nullopt if one of the buffers is too large for the DSP.
 std::optional<LstmTileSizes> GetTileSizes(const LstmParams& params, uint64_t cells,
                                           uint64_t samples) {
+  // Each sample has inputs and previous outputs of 8 bits. There are buffers for both, and a third
+  // one that has them joined.
   const uint64_t inputs = Dims4(params.input).d, outputs = Dims4(params.output).d;
+  const uint64_t inputsSize = samples * inputs, previousOutputsSize = samples * outputs;
+  const uint64_t joinedSize = inputsSize + previousOutputsSize;
 
-  // The operands: the inputs and the previous outputs of each sample, and a weight of 8 bits for
-  // each of them and a bias of 32 bits, for each gate of each cell.
+  // Each cell has four gates. A gate has a weight of 8 bits for each input and each previous
+  // output, and a bias of 32 bits.
   const uint64_t gates = kGates * cells;
   const uint64_t weightsSize = gates * (inputs + outputs);
   const uint64_t biasesSize = 4 * gates;
-  const uint64_t operandsSize = AlignBuffer(samples * outputs) + AlignBuffer(samples * inputs) +
-                                AlignBuffer(weightsSize) + AlignBuffer(biasesSize);
 
-  // The results: the gates in 16 bits, and 8 bits for each cell of each sample. There is also a
-  // buffer for the inputs and outputs together.
-  const uint64_t states = cells * samples;
-  const uint64_t gatesSize = 2 * kGates * states;
-  const uint64_t dataSize = samples * (inputs + outputs);
-  const uint64_t resultsSize = AlignBuffer(gatesSize) + AlignBuffer(states) + AlignBuffer(dataSize);
+  // For each sample, the DSP computes gates and cell states of 16 bits, and new outputs of 8 bits.
+  const uint64_t gateValuesSize = 2 * gates * samples;
+  const uint64_t cellStatesSize = 2 * cells * samples;
+  const uint64_t newOutputsSize = cells * samples;
 
-  constexpr uint64_t kMaxBuffer = 65535 - 63;  // so that its aligned size has at most 16 bits
-  if (std::max({biasesSize, gatesSize, dataSize}) > kMaxBuffer) return std::nullopt;
-  return LstmTileSizes{
-      .operands = operandsSize, .results = resultsSize, .cellStates = AlignBuffer(2 * states)};
+  // No buffer except that for the weights may have more than 65535 bytes after it is aligned.
+  constexpr uint64_t kMaxSize = AlignDown(65535);
+  const uint64_t largestSize = std::max({inputsSize, previousOutputsSize, joinedSize, biasesSize,
+                                         gateValuesSize, cellStatesSize, newOutputsSize});
+  if (largestSize > kMaxSize) return std::nullopt;
+
+  return LstmTileSizes{.operands = AlignBuffer(inputsSize) + AlignBuffer(previousOutputsSize) +
+                                   AlignBuffer(weightsSize) + AlignBuffer(biasesSize),
+                       .results = AlignBuffer(gateValuesSize) + AlignBuffer(newOutputsSize) +
+                                  AlignBuffer(joinedSize),
+                       .cellStates = AlignBuffer(cellStatesSize)};
 }
 
 // Return how much memory such a tile needs. Without double buffering, its operands and its results
@@ -131,11 +138,11 @@ Failure PlanLstm(const Job& job, CommandRecord& record) {
 
 namespace {
 
-// Returns which of `count` operands the layer has: bit i stands for operand `first` + i.
-uint8_t GetPresentOperands(const QLSTMV2Layer& layer, uint32_t first, uint32_t count) {
-  uint8_t present = 0;
-  for (uint32_t i = 0; i < count; ++i) present |= HasOperand(layer, first + i) << i;
-  return present;
+// Returns a bit for each of `count` operands. Bit i is 1 if the layer has operand `first` + i.
+uint8_t GetPresenceBits(const QLSTMV2Layer& layer, uint32_t first, uint32_t count) {
+  uint8_t bits = 0;
+  for (uint32_t i = 0; i < count; ++i) bits |= HasOperand(layer, first + i) << i;
+  return bits;
 }
 
 // Writes into the record the factors by which the DSP converts its intermediate results: those of
@@ -218,7 +225,7 @@ struct StagePlanner {
         units(record.numUnits),
         inputs(record.inputSize),
         outputs(record.outputSize),
-        otherGates(record.useCifg ? 1 : 2) {}
+        gates(record.useCifg ? 3 : 4) {}
 
   Failure PlanAll();
   Failure PlanWeightSums();
@@ -227,21 +234,22 @@ struct StagePlanner {
   Failure PlanCellState();
   void PlanProjection();
 
-  // The memory that a set of buffers needs, in bytes.
+  // The sizes of one of the two sets of buffers that a stage has, in bytes.
   struct BufferSet {
-    uint64_t allUnits;    // for the weights and biases of all units
-    uint64_t allSamples;  // for the data of all samples
-    uint64_t oneUnit, oneSample;
+    uint64_t GetTotal() const { return weights + data; }
 
-    uint64_t GetTotal() const { return allUnits + allSamples; }
-    uint64_t GetTotalOfOneSample() const { return allUnits + oneSample; }
+    uint64_t weights;  // of all units, together with their biases
+    uint64_t data;     // of all samples
   };
-  BufferSet MakeSet(uint64_t allUnits, uint64_t allSamples) const {
-    return {allUnits, allSamples, allUnits / units, allSamples / batch};
-  }
 
-  // Plans the gates if not even one sample fits beside the weights of all units.
+  // The sizes of all weights and biases of the gates, spread over two sets of buffers.
+  struct WeightSizes {
+    uint64_t firstSet, secondSet;
+  };
+  WeightSizes GetWeightSizes(uint64_t recurrentWeights, uint64_t inputWeights) const;
+
   Failure CutUnitsOfGates(const BufferSet& first, const BufferSet& second);
+  uint64_t GetOptionalWeightsSize(LstmGate gate) const;
 
   // A tile of the last stage: for so many samples, it has so many outputs.
   struct ProjectionTile {
@@ -253,12 +261,7 @@ struct StagePlanner {
 
   QuantLstmParams& params;
   const uint64_t bankSize, batch, units, inputs, outputs;
-
-  // An LSTM has four gates or, without the optional input gate, three. In some stages, one set of
-  // buffers has a kind of weights or biases for a pair of gates, and the other set has this kind
-  // for the other one or two gates.
-  static constexpr uint64_t kPairOfGates = 2;
-  const uint64_t otherGates;
+  const uint64_t gates;  // 4 or, without the optional input gate, 3
 
   // Buffers for the operands of one gate, in bytes.
   const uint64_t biasesSize = AlignBuffer(4 * units);
@@ -286,134 +289,156 @@ Failure StagePlanner::PlanAll() {
   return {};
 }
 
-// Plans the first stage, which adds up the weights of each unit. The DSP multiplies these sums by
-// the zero points of the data. The weights are in two sets of buffers, and the larger set
-// determines how many units a tile has.
-Failure StagePlanner::PlanWeightSums() {
-  // The first set has the recurrent weights of a pair of gates and the input weights of the others.
-  // The second set has the remaining weights. Both have the biases of all gates.
-  const uint64_t biasesOfAllGates = (kPairOfGates + otherGates) * biasesSize;
-  const uint64_t firstSet =
-      biasesOfAllGates + kPairOfGates * recurrentWeightsSize + otherGates * inputWeightsSize;
-  const uint64_t secondSet =
-      biasesOfAllGates + otherGates * recurrentWeightsSize + kPairOfGates * inputWeightsSize;
-  const uint64_t bytesForAllUnits = std::max(firstSet, secondSet);
-  if (bytesForAllUnits < bankSize) return {};  // a single tile is enough
+// Returns how much memory the gates' weights and biases need in each of two sets of buffers. Each
+// set has about half of the weights, and all biases. The arguments are the sizes of one gate's
+// weights.
+StagePlanner::WeightSizes StagePlanner::GetWeightSizes(uint64_t recurrentWeights,
+                                                       uint64_t inputWeights) const {
+  // The first set has the input weights of two gates and the recurrent weights of the other gates.
+  // The second set has the remaining weights.
+  const uint64_t otherGates = gates - 2;
+  const uint64_t allBiases = gates * biasesSize;
+  return {.firstSet = allBiases + otherGates * recurrentWeights + 2 * inputWeights,
+          .secondSet = allBiases + 2 * recurrentWeights + otherGates * inputWeights};
+}
 
+// Plans the first stage, which adds up the weights of each unit. The DSP multiplies these sums by
+// the zero points of the data. A tile has as many units as fit. Returns a message if none fits.
+Failure StagePlanner::PlanWeightSums() {
+  // The weights and biases of the gates are spread over two sets of buffers, with about half of the
+  // weights in each. Each set has to fit into a memory bank, so the larger one limits the tile.
+  const auto [firstSet, secondSet] = GetWeightSizes(recurrentWeightsSize, inputWeightsSize);
+  const uint64_t sizeOfAllUnits = std::max(firstSet, secondSet);
+  if (sizeOfAllUnits < bankSize) return {};  // a single tile is enough
+
+  // Some memory is kept free, because the sizes of the buffers are rounded up.
   const uint64_t available = SubtractOrZero(bankSize, kReserve);
-  const uint64_t bytesForOneUnit = bytesForAllUnits / units;
-  if (bytesForOneUnit > available) return "QuantFullLSTM: Tile setup fail at the first part.";
-  params.computeBiasnumUnits = CountFitting(available, bytesForOneUnit, units);
+  const uint64_t sizeOfUnit = sizeOfAllUnits / units;
+  if (sizeOfUnit > available) return "QuantFullLSTM: Tile setup fail at the first part.";
+  params.computeBiasnumUnits = CountFitting(available, sizeOfUnit, units);
   return {};
 }
 
-// Plans how the weights of the projection are added up. The projection computes the outputs from
-// the hidden states of all units, so it has a weight of one byte for each output and unit.
+// Plans the second stage, which adds up the weights of the projection for each output. The DSP
+// multiplies these sums by the zero point of the hidden states. A tile has as many outputs as fit.
+// Returns a message if none fits.
 Failure StagePlanner::PlanProjectionSums() {
-  // There are also two buffers with 32 bits for each output. They needn't fit into the bank
-  // together with the weights.
+  // Each output has a weight of one byte for each unit, and 32 bits in each of two other buffers.
+  // By rule, the weights and the other buffers needn't fit into a bank together. So whatever is
+  // larger limits the tile.
   const uint64_t weightsSize = AlignBuffer(outputs * units);
-  const uint64_t outputBuffersSize = 2 * AlignBuffer(4 * outputs);
-  if (weightsSize < bankSize && outputBuffersSize < bankSize) return {};
+  const uint64_t otherBuffersSize = 2 * AlignBuffer(4 * outputs);
+  if (std::max(weightsSize, otherBuffersSize) < bankSize) return {};  // a single tile is enough
 
-  // Otherwise, a tile has some of the outputs.
+  // Some memory is kept free, because the sizes of up to two buffers are rounded up.
   const uint64_t available = SubtractOrZero(bankSize, 2 * kAlignmentReserve);
-  const uint64_t sizeOfOutput = std::max<uint64_t>(/*weights=*/units, /*buffers=*/2 * 4);
+  const uint64_t weightsOfOutput = units, otherBytesOfOutput = 2 * 4;
+  const uint64_t sizeOfOutput = std::max(weightsOfOutput, otherBytesOfOutput);
   if (sizeOfOutput > available) return "QuantFullLSTM: Tile setup fail at the second part.";
   params.computeBiasOutTileSize = CountFitting(available, sizeOfOutput, outputs);
   return {};
 }
 
-// Plans the stage that computes the gates from the previous output and the input. Its buffers are
-// in two sets. Both have the same tiles, so the set that needs more memory determines them.
+// Plans the stage that computes the gates from the previous outputs and the inputs. There are two
+// sets of buffers, and each has to fit into a memory bank. Returns a message if no tile fits.
 Failure StagePlanner::PlanGates() {
-  // In this stage, the DSP needs room for an even number of weights for each unit.
+  // In this stage, each unit has an even number of weights: there can be an unused one.
   const auto roundUpToEven = [](uint64_t count) { return (count + 1) / 2 * 2; };
   const uint64_t recurrentWeights = AlignBuffer(units * roundUpToEven(outputs));  // of one gate
   const uint64_t inputWeights = AlignBuffer(units * roundUpToEven(inputs));       // of one gate
-  const uint64_t biasesOfAllGates = (kPairOfGates + otherGates) * biasesSize;
+  const WeightSizes weights = GetWeightSizes(recurrentWeights, inputWeights);
 
-  // The first set has the previous outputs, and the second one the inputs. Each also has the
-  // results of two gates.
-  const uint64_t inputDataSize = AlignBuffer(inputs * batch);
-  const BufferSet first =
-      MakeSet(biasesOfAllGates + otherGates * recurrentWeights + kPairOfGates * inputWeights,
-              outputStatesSize + 2 * gateStatesSize);
-  const BufferSet second =
-      MakeSet(biasesOfAllGates + kPairOfGates * recurrentWeights + otherGates * inputWeights,
-              inputDataSize + 2 * gateStatesSize);
+  // Beside weights, the first set has the previous outputs, and the second one the inputs. Both
+  // also have the results of two gates.
+  const uint64_t resultsSize = 2 * gateStatesSize;
+  const BufferSet first = {.weights = weights.firstSet, .data = outputStatesSize + resultsSize};
+  const BufferSet second = {.weights = weights.secondSet,
+                            .data = AlignBuffer(inputs * batch) + resultsSize};
+  if (std::max(first.GetTotal(), second.GetTotal()) <= bankSize) return {};  // one tile is enough
 
-  // One tile is enough if all units and all samples fit.
-  if (std::max(first.GetTotal(), second.GetTotal()) <= bankSize) return {};
+  // If not even one sample fits beside the weights of all units, cut the units.
+  const uint64_t firstSample = first.data / batch, secondSample = second.data / batch;
+  const uint64_t sizeWithOneSample =
+      std::max(first.weights + firstSample, second.weights + secondSample);
+  if (sizeWithOneSample > bankSize) return CutUnitsOfGates(first, second);
 
-  // Otherwise, a tile has all units and some samples or, if not even one sample fits beside all
-  // units, one sample and some units.
-  const uint64_t neededForOneSample =
-      std::max(first.GetTotalOfOneSample(), second.GetTotalOfOneSample());
-  if (neededForOneSample > bankSize) return CutUnitsOfGates(first, second);
-
-  // The samples get what the units leave free: the memory of the one sample, and the rest of the
-  // bank. The one sample counts with its size in the smaller set, since no set has less free memory
-  // than that.
-  const auto [smallerSample, largerSample] = std::minmax({first.oneSample, second.oneSample});
-  const uint64_t free = bankSize - neededForOneSample + smallerSample;
-  params.computeGateBatch = CountFitting(SubtractOrZero(free, kReserve), largerSample, batch);
+  // Otherwise, a tile has all units, and as many samples as fit beside their weights. Both sets get
+  // the same room for weights. It is enough for either set, because only the smaller sample is
+  // subtracted.
+  const auto [smallerSample, largerSample] = std::minmax(firstSample, secondSample);
+  const uint64_t roomForWeights = sizeWithOneSample - smallerSample;
+  const uint64_t available = SubtractOrZero(bankSize, roomForWeights + kReserve);
+  params.computeGateBatch = CountFitting(available, /*size=*/largerSample, batch);
   return {};
 }
 
-// Gives the tiles of the gates a single sample, and as many units as fit beside it. Returns a
-// message if not even one unit fits.
+// Gives the tiles of the gates a single sample, and as many units as fit beside it. `first` and
+// `second` are the two sets of buffers that all units and samples would need. Returns a message if
+// not even one unit fits.
 Failure StagePlanner::CutUnitsOfGates(const BufferSet& first, const BufferSet& second) {
-  const uint64_t sampleSize = std::max(first.oneSample, second.oneSample);
-  const uint64_t unitSize = std::max(first.oneUnit, second.oneUnit);
+  // Each set has to fit into a memory bank. So plan for the larger sample and the larger unit.
+  const uint64_t sampleSize = std::max(first.data, second.data) / batch;
+  const uint64_t unitSize = std::max(first.weights, second.weights) / units;
+
+  // Some memory is kept free, because the sizes of the buffers are rounded up.
   const uint64_t available = SubtractOrZero(bankSize, sampleSize + kReserve);
   const uint32_t unitsOfTile = CountFitting(available, unitSize, units);
   params.computeGateBatch = 1;
   params.computeGatenumUnits = unitsOfTile;
 
-  // The tile has at least one unit, even if there is no room for it beside the reserve. It may use
-  // the reserve, but must fit into the bank.
-  const uint64_t firstSize = first.oneSample + unitsOfTile * first.oneUnit;
-  const uint64_t secondSize = second.oneSample + unitsOfTile * second.oneUnit;
-  if (std::max(firstSize, secondSize) > bankSize) {
+  // CountFitting() returns 1 even if there is no room for a unit. So check whether the tile fits
+  // into the whole bank.
+  const auto getTileSize = [&](const BufferSet& set) {
+    return set.data / batch + unitsOfTile * (set.weights / units);
+  };
+  if (std::max(getTileSize(first), getTileSize(second)) > bankSize) {
     return "QuantFullLSTM: Tile setup fail at the third part.";
   }
   return {};
 }
 
-// Plans the stage that computes the new cell state from the gates. A tile always has all units, but
-// the batch can be cut.
+// Returns the size of a gate's norm weights and of its peephole. Both are optional, and have 16
+// bits for each unit.
+uint64_t StagePlanner::GetOptionalWeightsSize(LstmGate gate) const {
+  const bool hasNormWeights = params.useLayerNorm >> gate & 1;
+
+  // The cell gate has no peephole, so that of the output gate has bit 2.
+  const uint32_t peepholeBit = gate == kOutputGate ? 2 : uint32_t{gate};
+  const bool hasPeephole = gate != kCellGate && (params.usePeephole >> peepholeBit & 1);
+
+  const uint64_t buffers = uint64_t{hasNormWeights} + uint64_t{hasPeephole};
+  return buffers * AlignBuffer(2 * units);
+}
+
+// Plans the stage that computes the new cell states from the gates. A tile has all units, and as
+// many samples of the batch as fit. Returns a message if not even one sample fits.
 Failure StagePlanner::PlanCellState() {
-  // The first set of buffers has the norm weights and the peepholes of the input gate and the
-  // forget gate, the second set those of the cell gate and the output gate. All of them are
-  // optional, so count which ones the layer has. The cell gate has no peephole, so that of the
-  // output gate is the third one.
-  const auto hasNorm = [&](LstmGate gate) { return params.useLayerNorm >> gate & 1; };
-  const auto hasPeephole = [&](uint32_t i) { return params.usePeephole >> i & 1; };
-  const uint64_t optionalInFirstSet =
-      hasNorm(kInputGate) + hasNorm(kForgetGate) + hasPeephole(0) + hasPeephole(1);
-  const uint64_t optionalInSecondSet = hasNorm(kCellGate) + hasNorm(kOutputGate) + hasPeephole(2);
-  const uint64_t optionalSize = AlignBuffer(2 * units);  // for a gate's norm weights or peephole
+  // There are two sets of buffers, and each has to fit into a memory bank. Each has the biases and
+  // the optional weights of some gates, and three buffers with 16 bits for each unit and sample.
+  // Only the first set also has the hidden states.
+  const BufferSet first = {
+      .weights =
+          2 * biasesSize + GetOptionalWeightsSize(kInputGate) + GetOptionalWeightsSize(kForgetGate),
+      .data = 3 * gateStatesSize + hiddenStatesSize,
+  };
+  const BufferSet second = {
+      .weights = (gates - 2) * biasesSize + GetOptionalWeightsSize(kCellGate) +
+                 GetOptionalWeightsSize(kOutputGate),
+      .data = 3 * gateStatesSize,
+  };
+  if (std::max(first.GetTotal(), second.GetTotal()) <= bankSize) return {};  // one tile is enough
 
-  // Each set also has some of the biases, and three buffers with 16 bits for each unit and sample.
-  // Only the first set has the hidden states.
-  const uint64_t statesSize = 3 * gateStatesSize;
-  const BufferSet first =
-      MakeSet(2 * biasesSize + optionalInFirstSet * optionalSize, statesSize + hiddenStatesSize);
-  const BufferSet second =
-      MakeSet(otherGates * biasesSize + optionalInSecondSet * optionalSize, statesSize);
+  // Otherwise, a tile has as many samples as fit, but at least one.
+  const uint64_t firstSample = first.data / batch, secondSample = second.data / batch;
+  const uint64_t sizeWithOneSample =
+      std::max(first.weights + firstSample, second.weights + secondSample);
+  if (sizeWithOneSample > bankSize) return "QuantFullLSTM: Tile setup fail at the fourth part.";
 
-  // One tile is enough if all samples fit.
-  if (std::max(first.GetTotal(), second.GetTotal()) <= bankSize) return {};
-
-  // Otherwise, a tile has some samples. They get the memory that a tile with one sample leaves
-  // free, and the memory of this sample.
-  const uint64_t neededForOneSample =
-      std::max(first.GetTotalOfOneSample(), second.GetTotalOfOneSample());
-  if (neededForOneSample > bankSize) return "QuantFullLSTM: Tile setup fail at the fourth part.";
-  const uint64_t sampleSize = first.oneSample;  // the second set needs less
-  const uint64_t free = bankSize - neededForOneSample + sampleSize;
-  params.computeStateBatch = CountFitting(SubtractOrZero(free, kReserve), sampleSize, batch);
+  // Each further sample needs at most as much memory as a sample in the first set, which has more
+  // buffers. Some memory is kept free, because the sizes of the buffers are rounded up.
+  const uint64_t available = SubtractOrZero(bankSize, sizeWithOneSample + kReserve);
+  const uint64_t furtherSamples = available / firstSample;
+  params.computeStateBatch = std::min(batch, 1 + furtherSamples);
   return {};
 }
 
@@ -435,42 +460,72 @@ void StagePlanner::PlanProjection() {
 // Returns the largest tile of the last stage for which the hidden states and the outputs fit into
 // the bank, without regard to the weights of the projection.
 StagePlanner::ProjectionTile StagePlanner::CutStatesOfProjection() const {
-  // There are two buffers for outputs: one with 16 bits for each output, and one with 8 bits.
+  // There are four buffers: for the hidden states, for the outputs in 16 bits, for the outputs in 8
+  // bits, and for the biases of the projection, if there is one.
   const uint64_t outputsSize = AlignBuffer(2 * batch * outputs) + AlignBuffer(batch * outputs);
-  const uint64_t samplesSize = outputsSize + hiddenStatesSize;
+  const uint64_t samplesSize = hiddenStatesSize + outputsSize;
   const uint64_t projectionBiases = params.useProjection ? AlignBuffer(4 * outputs) : 0;
-  if (projectionBiases + samplesSize <= bankSize) return {batch, outputs};
+  if (projectionBiases + samplesSize <= bankSize) return {.samples = batch, .outputs = outputs};
 
-  // If not all samples fit, a tile has as many as there is room for.
+  // If not all samples fit, a tile has as many as there is room for. Some memory is kept free,
+  // because the sizes of the four buffers are rounded up.
   const uint64_t available = SubtractOrZero(bankSize, projectionBiases + 4 * kAlignmentReserve);
-  const uint64_t sampleSize = samplesSize / batch;
-  if (sampleSize <= available) return {CountFitting(available, sampleSize, batch), outputs};
+  const uint64_t sizeOfSample = samplesSize / batch;
+  const uint64_t fittingSamples = std::min(batch, available / sizeOfSample);
+  if (fittingSamples >= 1) return {.samples = fittingSamples, .outputs = outputs};
 
-  // If not even one sample fits, a tile has some of its outputs, beside its whole hidden state.
-  const uint64_t availableForOutputs = SubtractOrZero(available, hiddenStatesSize / batch);
+  // If not even one sample fits, a tile has its whole hidden state, but only some of its outputs.
+  const uint64_t sizeOfHiddenState = hiddenStatesSize / batch;
   const uint64_t sizeOfOutput = outputsSize / (batch * outputs);
-  return {/*samples=*/1, CountFitting(availableForOutputs, sizeOfOutput, outputs)};
+  const uint64_t roomForOutputs = SubtractOrZero(available, sizeOfHiddenState);
+  return {.samples = 1, .outputs = CountFitting(roomForOutputs, sizeOfOutput, outputs)};
 }
 
-// Writes into the record which optional operands the layer has, and the limits of its gates'
-// variances.
-void SetOptionalParts(const QLSTMV2Layer& layer, QuantLstmParams& params) {
-  // Without an input gate ("CIFG"), the DSP derives that gate from the forget gate.
+// Writes into the record which optional operands the layer has.
+void SetOptionalOperands(const QLSTMV2Layer& layer, QuantLstmParams& params) {
+  // Without weights for the input gate, the DSP derives this gate from the forget gate ("CIFG").
   params.useCifg = !HasOperand(layer, kFirstInputWeights + kInputGate);
-  params.usePeephole = GetPresentOperands(layer, kFirstPeephole, 3);
-  params.useLayerNorm = GetPresentOperands(layer, kFirstNormWeights, kGates);
   params.useProjection = HasOperand(layer, kProjection);
 
-  // Returns the limit of a gate's variance: 1 if the gate is normalised and the scale of its norm
-  // weights is at least 0.0001, else 0.
-  const auto getVarianceLimit = [&](LstmGate gate) {
+  // These fields have a bit for each gate. The cell gate has no peephole, so bit 2 of `usePeephole`
+  // stands for the output gate.
+  params.usePeephole = GetPresenceBits(layer, kFirstPeephole, /*count=*/3);
+  params.useLayerNorm = GetPresenceBits(layer, kFirstNormWeights, /*count=*/kGates);
+}
+
+// Writes into the record the limit for the variance of each gate. By rule, it is 1 if the gate is
+// normalised and the scale of its norm weights is at least 0.0001, else 0.
+void SetVarianceLimits(const QLSTMV2Layer& layer, QuantLstmParams& params) {
+  const auto getLimit = [&](LstmGate gate) {
     const uint32_t operand = kFirstNormWeights + gate;
     return HasOperand(layer, operand) && layer.GetInput(operand)->shape.GetScale() * 10000 >= 1;
   };
-  params.inputVarianceLimit = getVarianceLimit(kInputGate);
-  params.forgetVarianceLimit = getVarianceLimit(kForgetGate);
-  params.cellVarianceLimit = getVarianceLimit(kCellGate);
-  params.outputVarianceLimit = getVarianceLimit(kOutputGate);
+  params.inputVarianceLimit = getLimit(kInputGate);
+  params.forgetVarianceLimit = getLimit(kForgetGate);
+  params.cellVarianceLimit = getLimit(kCellGate);
+  params.outputVarianceLimit = getLimit(kOutputGate);
+}
+
+// Writes the layer's extents and zero points into the record.
+void SetExtentsAndZeroPoints(const QLSTMV2Layer& layer, QuantLstmParams& params) {
+  const Shape& input = layer.GetInput(kLstmInput)->shape;
+  const Shape& recurrentWeights = layer.GetInput(kFirstRecurrentWeights + kOutputGate)->shape;
+  params.batch = input[0];
+  params.inputSize = input[1];
+  params.numUnits = recurrentWeights[0];
+  params.outputSize = recurrentWeights[1];
+  params.prevOutStateZeroPoint = layer.GetInput(kOutputState)->shape.GetZeroPoint();
+  params.inputZeroPoint = input.GetZeroPoint();
+  params.hiddenStateZeroPoint = layer.zeroPointHiddenState;
+}
+
+// Writes the scale of the cell state into the record, as a power of two: -11 stands for 2^-11.
+// Returns false if the scale isn't a power of two.
+bool SetCellShift(float scale, QuantLstmParams& params) {
+  const double exponent = std::log2(scale), nearestInteger = std::round(exponent);
+  const bool isPowerOfTwo = std::abs(exponent - nearestInteger) < 0.001;
+  if (isPowerOfTwo) params.cellShift = static_cast<int32_t>(nearestInteger);
+  return isPowerOfTwo;
 }
 
 }  // namespace
@@ -479,32 +534,23 @@ void SetOptionalParts(const QLSTMV2Layer& layer, QuantLstmParams& params) {
 // DSP can't compute with, or if no tile fits into its memory.
 Failure PlanFullLstm(const Job& job, CommandRecord& record) {
   const auto& layer = *job.layer.As<QLSTMV2Layer>();
-  const Shape& input = layer.GetInput(kLstmInput)->shape;
-  const Shape& recurrentWeights = layer.GetInput(kFirstRecurrentWeights + kOutputGate)->shape;
-  const Shape& outputState = layer.GetInput(kOutputState)->shape;
-  const Shape& cellState = layer.GetInput(kCellState)->shape;
+  const float cellScale = layer.GetInput(kCellState)->shape.GetScale();
+  const float outputScale = layer.GetInput(kOutputState)->shape.GetScale();
 
   QuantLstmParams params;
-  params.batch = input[0];
-  params.inputSize = input[1];
-  params.numUnits = recurrentWeights[0];
-  params.outputSize = recurrentWeights[1];
-  params.prevOutStateZeroPoint = outputState.GetZeroPoint();
-  params.inputZeroPoint = input.GetZeroPoint();
-  params.hiddenStateZeroPoint = layer.zeroPointHiddenState;
-  SetOptionalParts(layer, params);
-
-  // The DSP needs a power of two as the scale of the cell state.
-  const double power = std::log2(cellState.GetScale());
-  if (!(std::abs(power - std::round(power)) < 0.001)) return "QuantFullLSTM: Check log2 failed.";
-  params.cellShift = static_cast<int32_t>(std::round(power));
+  SetExtentsAndZeroPoints(layer, params);
+  SetOptionalOperands(layer, params);
+  SetVarianceLimits(layer, params);
+  if (!SetCellShift(cellScale, params)) return "QuantFullLSTM: Check log2 failed.";
   if (Failure failure = SetFactors(layer, params); !failure.empty()) return failure;
 
-  params.quantizedCellClip = QuantizeClip(layer.cellClip, cellState.GetScale(), INT16_MAX);
-  params.quantizedProjectionClip =
-      QuantizeClip(layer.projectionClip, outputState.GetScale(), INT8_MAX);
-  if (Failure failure = StagePlanner(params, job.memory.GetSmallerBank().size).PlanAll();
-      !failure.empty()) {
+  // The layer can limit the cell state and the output.
+  params.quantizedCellClip = QuantizeClip(layer.cellClip, cellScale, INT16_MAX);
+  params.quantizedProjectionClip = QuantizeClip(layer.projectionClip, outputScale, INT8_MAX);
+
+  // Cut each stage of the computation into tiles. The planner writes them into `params`.
+  StagePlanner planner(params, job.memory.GetSmallerBank().size);
+  if (Failure failure = planner.PlanAll(); !failure.empty()) {
     return failure + " QuantFullLSTM: TileSetup failed.";
   }
   SetOperation(record, OpType::QUANTLSTM, params);

@@ -1,4 +1,4 @@
-#include <bitset>
+#include <bit>
 
 #include "common/Arithmetic.h"
 #include "proprietary/backends/vpu/ReducedAxes.h"
@@ -31,192 +31,237 @@ uint32_t GetAxesOfOne(const Dims4& dims) {
   return (dims.d == 1) | (dims.w == 1) << 1 | (dims.h == 1) << 2 | (dims.n == 1) << 3;
 }
 
-uint32_t GetLargestExtent(const Dims4& dims) { return std::max({dims.d, dims.w, dims.h, dims.n}); }
+// Returns the axes that the DSP reduces to compute a mean along `namedAxes`. Axes with one element
+// are left out. If all of them have only one, returns the innermost axis with one element: the DSP
+// needs an axis to reduce.
+uint32_t GetAxesOfMean(uint32_t namedAxes, const Dims4& input) {
+  const uint32_t axesOfOne = GetAxesOfOne(input);
+  const uint32_t longerAxes = namedAxes & ~axesOfOne;
+  return longerAxes != 0 ? longerAxes : GetInnermostAxis(axesOfOne);
+}
+
+// Writes into the record how the DSP converts the means to the scale and the zero point of the
+// result, if these differ from the operand's. Returns false if the factor for that can't be stored.
+bool SetRequantisation(const Shape& input, const Shape& output, MeanParams& params) {
+  params.left_shift = kRescaleShift;
+  params.multiplierOut = 1;
+  params.qFlag = !HasSameQuantization(input, output);
+  if (!params.qFlag) return true;
+  const auto factor = QuantizeRescaling(input.GetScale(), output.GetScale());
+  if (!factor) return false;
+  params.multiplierOut = factor->multiplier;
+  params.shiftOut = factor->shift;
+  return true;
+}
+
+// Returns whether the DSP adds up the elements of several tiles for a mean along these axes. By
+// rule, it does so if there are three or four axes. Otherwise, it computes each mean from one tile.
+bool AddsUpSeveralTiles(uint32_t reducedAxes) { return std::popcount(reducedAxes) >= 3; }
+
+// Returns a tile for a mean that fits into `available` bytes. If there is none, returns a tile of
+// the smallest size. `reducedAxes` has a bit for each reduced axis, from kChannels to kBatch.
+Dims4 CutMeanTile(const Dims4& operand, uint32_t reducedAxes, uint64_t available) {
+  // Tiles that are added up are parts of the reduced axes. All other axes stay whole.
+  if (AddsUpSeveralTiles(reducedAxes)) {
+    return CutTile(operand, /*keptAxes=*/kAllAxes & ~reducedAxes, available);
+  }
+
+  // If each mean is computed from one tile, the reduced axes stay whole. By rule, the tile also
+  // needs a byte for each mean if only one axis is reduced.
+  const uint32_t bytesOfMean = std::popcount(reducedAxes) == 1 ? 1 : 0;
+  return CutTile(operand, /*keptAxes=*/reducedAxes, available, /*resultSize=*/bytesOfMean);
+}
 
 // Cuts the operand of a MeanLayer into tiles that fit into the memory bank of `bankSize` bytes, and
-// writes these into the record. `params.config` is the set of reduced axes. Returns false if no
-// tile fits.
-bool PlanTiles(uint32_t bankSize, MeanParams& params) {
+// writes these into the record. Returns false if no tile fits.
+bool PlanMeanTiles(uint32_t bankSize, MeanParams& params) {
   const Dims4 input = params.input, output = params.output;
-  const size_t reducedCount = std::bitset<4>(params.config).count();
+  const uint32_t reducedAxes = params.config;  // a bit for each axis, from kChannels to kBatch
 
-  // Beside its tiles, the DSP keeps one sum of 32 bits, or one for each mean if three axes are
-  // reduced.
-  params.accSize = reducedCount == 3 ? GetLargestExtent(output) : 1;
-  const uint64_t sumsSize = AlignBuffer(4 * uint64_t{params.accSize});
+  // Beside a tile, the bank has sums of 32 bits: one for each mean if several tiles are added up,
+  // else a single one.
+  const uint64_t sums = AddsUpSeveralTiles(reducedAxes) ? CountElements(output) : 1;
+  params.accSize = static_cast<uint32_t>(sums);
+  const uint64_t sumsSize = AlignBuffer(sizeof(int32_t) * uint64_t{params.accSize});
 
-  // Tries the whole operand as one tile. The result needs no memory of its own: it shares the
-  // buffer of the operand, which is at least as large.
-  const uint64_t wholeSize = sumsSize + AlignBuffer(CountElements(input));
-  params.inTile = input;
-  params.outTile = output;
-  params.memTileSize = static_cast<uint32_t>(wholeSize);
-  if (wholeSize <= bankSize) return true;
-
-  // If three or four axes are reduced, these are cut. The DSP keeps a sum for each mean then, and
-  // adds up the sums of the tiles. Otherwise, reduced axes stay whole, and the others are cut.
-  const uint32_t reducedAxes = params.config, otherAxes = kAllAxes & ~reducedAxes;
-  const bool hasSumForEachMean = reducedCount >= 3;
-  const uint32_t keptAxes = hasSumForEachMean ? otherAxes : reducedAxes;
-
-  // With a single reduced axis, a tile also needs room for its results: a byte for each mean. With
-  // more axes, they aren't counted.
-  const uint32_t countedBytesOfMean = reducedCount == 1 ? 1 : 0;
-  const uint64_t available = SubtractOrZero(bankSize, sumsSize + 3 * kAlignmentReserve);
-  const Dims4 tile = CutTile(input, keptAxes, available, /*resultSize=*/countedBytesOfMean);
-  const uint64_t size = AlignBuffer(CountElements(tile)) + sumsSize;
+  // Use a single tile if the whole operand fits.
+  Dims4 tile = input;
+  uint64_t size = AlignBuffer(CountElements(tile)) + sumsSize;
+  bool doesFit = size <= bankSize;
+  if (!doesFit) {
+    // Otherwise, cut the operand. Some memory is kept free, because the sizes of buffers are
+    // rounded up. By rule, a part of the operand must not fill the bank completely.
+    const uint64_t available = SubtractOrZero(bankSize, sumsSize + 3 * kAlignmentReserve);
+    tile = CutMeanTile(input, reducedAxes, available);
+    size = AlignBuffer(CountElements(tile)) + sumsSize;
+    doesFit = size < bankSize;
+  }
   params.inTile = tile;
-  params.outTile = Dims4{std::min({output.d, tile.d}), std::min({output.w, tile.w}),
-                         std::min({output.h, tile.h}), std::min({output.n, tile.n})};
+  params.outTile = ReduceExtents(tile, reducedAxes);
   params.memTileSize = static_cast<uint32_t>(size);
-  return size < bankSize;
+  return doesFit;
 }
 
 }  // namespace
 
 // Writes the command for a MeanLayer into `record`. The layer computes the mean of all elements
-// along some axes. Returns a message if it names no axis, if a factor can't be stored, or if no
-// tile fits into the DSP's memory.
+// along some axes. Returns a message if its axes are missing or invalid, if a factor can't be
+// stored, or if no tile fits into the DSP's memory.
 Failure PlanMean(const Job& job, CommandRecord& record) {
   const auto& layer = static_cast<const MeanLayer&>(job.layer);
   const Shape input = job.GetInput(), output = job.GetOutput();
-  const auto axes = GetReducedAxes(layer);
-  if (!axes) return "Mean: Axis cannot be null.";
+  const auto namedAxes = GetReducedAxes(layer);  // a bit for each axis
+  if (!namedAxes) return "Mean: Axis cannot be null.";
 
   MeanParams params;
-  params.input = GetDims4(input);
-  params.output = ReduceExtents(params.input, *axes);
+  const Dims4 extents = GetDims4(input);
+  params.input = extents;
+  params.output = ReduceExtents(extents, *namedAxes);
+
+  // Axes with one element needn't be reduced. But the DSP needs at least one axis.
+  params.config = GetAxesOfMean(*namedAxes, extents);
   params.batch = input[0];
   params.keepDims = layer.keepDims;
   params.zeroPtInput = input.GetZeroPoint();
   params.zeroPtOutput = output.GetZeroPoint();
-
-  // If the result has another scale or zero point than the operand, the DSP converts the means.
-  params.left_shift = kRescaleShift;
-  params.multiplierOut = 1;
-  params.qFlag = !HasSameQuantization(input, output);
-  if (params.qFlag) {
-    const auto factor = QuantizeRescaling(input.GetScale(), output.GetScale());
-    if (!factor) return " kernelSetup : Mean, failed re-quantization setup";
-    params.multiplierOut = factor->multiplier;
-    params.shiftOut = factor->shift;
+  if (!SetRequantisation(input, output, params)) {
+    return " kernelSetup : Mean, failed re-quantization setup";
   }
-
-  // Axes with one element needn't be reduced. If the layer reduces no others, the mean is equal to
-  // the operand. The DSP still needs an axis to reduce, so it gets the innermost one with one
-  // element.
-  const uint32_t axesOfOne = GetAxesOfOne(params.input);
-  params.config = *axes & ~axesOfOne;
-  if (params.config == 0) params.config = GetInnermostAxis(axesOfOne);
 
   const auto& bank = job.memory.GetSmallerBank();
   params.bankInd = bank.index;
-  if (!PlanTiles(bank.size, params)) return "Mean: TileSetup fails.";
+  if (!PlanMeanTiles(bank.size, params)) return "Mean: TileSetup fails.";
   SetOperation(record, OpType::MEAN, params);
   return {};
 }
 
 namespace {
 
-// Writes a tile of a reduction along `axes` into the record. Returns how much memory it needs for
-// its part of the operand and for the results, in bytes.
-uint64_t SetTile(const Dims4& tile, uint32_t axes, ReduceParams& params) {
-  const Dims4 result = ReduceExtents(tile, axes);
-  const uint64_t operandSize = CountElements(tile), resultSize = CountElements(result);
-  const uint64_t needed = AlignBuffer(operandSize) + AlignBuffer(resultSize);
-  params.tile = tile;
-  params.outTile = result;
-  params.tileSize = static_cast<uint32_t>(operandSize);
-  params.outTileSize = static_cast<uint32_t>(resultSize);
-  params.memSize = static_cast<uint32_t>(needed);
-  return needed;
+// Returns the DSP's number for a set of reduced axes. It has a bit for channels, for columns and
+// for rows, but none for the batch: the batch counts as rows, and reduced rows then count as
+// columns.
+uint8_t GetConfig(uint32_t axes) {
+  if (!(axes & kBatch)) return axes;
+  uint8_t config = (axes & kChannels) | kRows;
+  if (axes & (kColumns | kRows)) config |= kColumns;
+  return config;
 }
 
-// Returns the tile with up to twice its extent along the innermost reduced axis where it has
-// several elements, but not all of them. If there is no such axis, returns it unchanged.
-Dims4 LengthenTile(const Dims4& tile, const Dims4& whole, uint32_t axes) {
+// Returns the axes as the record of a reduction has them: a field for each axis, which is 1 if the
+// axis is reduced, else 0.
+AxisFlags GetAxisFlags(uint32_t axes) {
+  return {.d = (axes & kChannels) != 0,
+          .w = (axes & kColumns) != 0,
+          .h = (axes & kRows) != 0,
+          .n = (axes & kBatch) != 0};
+}
+
+// Returns the number of the outermost axis that isn't reduced: 1 for columns, 2 for rows, 3 for the
+// batch. `axes` must not have all three.
+uint8_t GetOutermostKeptAxis(uint32_t axes) {
+  if (!(axes & kBatch)) return 3;
+  return axes & kRows ? 1 : 2;
+}
+
+// Returns the part of `whole` that has one element along an axis. Axis 0 is the channels, 3 the
+// batch.
+Dims4 GetSlice(const Dims4& whole, uint32_t axis) {
+  return {axis == 0 ? 1 : whole.d, axis == 1 ? 1 : whole.w, axis == 2 ? 1 : whole.h,
+          axis == 3 ? 1 : whole.n};
+}
+
+// Returns how much memory the DSP needs for a tile of a reduction along `axes` and for its result,
+// in bytes.
+uint64_t GetMemorySize(const Dims4& tile, uint32_t axes) {
+  return AlignBuffer(CountElements(tile)) + AlignBuffer(CountElements(ReduceExtents(tile, axes)));
+}
+
+// Writes a tile of a reduction along `axes` into the record.
+void SetTile(const Dims4& tile, uint32_t axes, ReduceParams& params) {
+  const Dims4 result = ReduceExtents(tile, axes);
+  params.tile = tile;
+  params.outTile = result;
+  params.tileSize = static_cast<uint32_t>(CountElements(tile));
+  params.outTileSize = static_cast<uint32_t>(CountElements(result));
+  params.memSize = static_cast<uint32_t>(GetMemorySize(tile, axes));
+}
+
+// Returns the tile, almost twice as long. So far, it takes up to half of the memory, and the rest
+// would be wasted. It grows along the innermost reduced axis that was cut into parts of several
+// elements. If there is no such axis, returns it unchanged. `reducedAxes` has a bit for each axis.
+Dims4 LengthenTile(const Dims4& tile, const Dims4& whole, uint32_t reducedAxes) {
   const uint32_t wholeExtents[] = {whole.d, whole.w, whole.h, whole.n};
   uint32_t extents[] = {tile.d, tile.w, tile.h, tile.n};
   for (uint32_t axis = 0; axis < 4; ++axis) {
-    const bool isReduced = axes >> axis & 1;
-    const bool isPart = extents[axis] > 1 && extents[axis] != wholeExtents[axis];
-    if (!isReduced || !isPart) continue;
-    extents[axis] = std::min(wholeExtents[axis], 2 * extents[axis] - 1);
-    break;
+    const bool isReduced = reducedAxes >> axis & 1;
+    const bool isCut = extents[axis] != wholeExtents[axis];
+    if (isReduced && isCut && extents[axis] > 1) {
+      // Twice as long could leave no room for the result, which has one element along this axis.
+      // So 4 rows, for example, become 7 rather than 8.
+      constexpr uint32_t kExtentOfResult = 1;
+      extents[axis] = std::min(wholeExtents[axis], 2 * extents[axis] - kExtentOfResult);
+      break;
+    }
   }
   return {extents[0], extents[1], extents[2], extents[3]};
 }
 
-// Cuts the operand of a reduction along `axes` into tiles that fit into the memory bank of
-// `bankSize` bytes, and writes these into the record. Returns false if no tile fits, or if rows,
-// columns and batch are all reduced, which the DSP doesn't support.
-bool PlanTiles(uint32_t bankSize, uint32_t axes, ReduceParams& params) {
-  constexpr uint32_t kAllButChannels = kAllAxes ^ kChannels;
+// Cuts the operand of a reduction into tiles that fit into the memory bank of `bankSize` bytes, and
+// writes these into the record. `axes` are the reduced axes, such as kRows | kColumns. Returns
+// false if no tile fits, or if the DSP can't reduce these axes together.
+bool PlanReduceTiles(uint32_t bankSize, uint32_t axes, ReduceParams& params) {
+  // The DSP goes from tile to tile along an axis that isn't reduced. This can't be the channels, so
+  // one of the other axes must be left.
+  constexpr uint32_t kAllButChannels = kColumns | kRows | kBatch;
   if ((axes & kAllButChannels) == kAllButChannels) return false;
+  const uint8_t tileAxis = GetOutermostKeptAxis(axes);
+  params.translationAxis = tileAxis;
+  params.config = GetConfig(axes);
 
-  // The DSP's number for each set of reduced axes.
-  constexpr uint8_t kConfigs[] = {0, 1, 2, 3, 4, 5, 6, 7, 4, 5, 6, 7, 6, 7, 0, 0};
-  params.config = kConfigs[axes];
-
-  // The DSP goes from tile to tile along the outermost axis that isn't reduced. A tile that isn't
-  // the whole operand has one step along this axis.
-  enum AxisIndex : uint8_t { kColumnAxis = 1, kRowAxis = 2, kBatchAxis = 3 };
+  // Use a single tile if the whole operand fits. By rule, its result isn't counted here.
   const Dims4 whole = params.input;
-  Dims4 step = whole;
-  if (!(axes & kBatch)) {
-    params.translationAxis = kBatchAxis;
-    step.n = 1;
-  } else if (!(axes & kRows)) {
-    params.translationAxis = kRowAxis;
-    step.h = 1;
-  } else {
-    params.translationAxis = kColumnAxis;
-    step.w = 1;
-  }
-
-  // Uses a single tile if the whole operand fits.
   params.combinedTile = CountElements(whole) <= bankSize;
   if (params.combinedTile) {
     SetTile(whole, axes, params);
     return true;
   }
 
-  // Otherwise, a tile has as much of a step as fits into half of the bank. If there is memory left,
-  // it is lengthened.
-  const uint64_t available = SubtractOrZero(bankSize, 2 * kAlignmentReserve) / 2;
-  const Dims4 cut = CutTile(step, /*keptAxes=*/0, available);
-  const bool isMemoryLeft = SetTile(cut, axes, params) < bankSize;
-  const Dims4 tile = isMemoryLeft ? LengthenTile(cut, whole, axes) : cut;
-  return SetTile(tile, axes, params) <= bankSize;
+  // Otherwise, a tile has one element along `tileAxis`. First, find a tile that takes up to half of
+  // the bank. The other half has room for its result.
+  const uint64_t halfOfBank = SubtractOrZero(bankSize, 2 * kAlignmentReserve) / 2;
+  Dims4 tile = CutTile(GetSlice(whole, tileAxis), /*keptAxes=*/0, /*available=*/halfOfBank);
+
+  // The result can be much smaller than the tile. Lengthen the tile to use the memory that is left.
+  if (GetMemorySize(tile, axes) < bankSize) tile = LengthenTile(tile, whole, axes);
+  SetTile(tile, axes, params);
+  return GetMemorySize(tile, axes) <= bankSize;
 }
 
 }  // namespace
 
 // Writes the command for a layer that reduces some axes to their maximum, to their minimum, or to
-// whether any element is true, into `record`. Returns a message if the layer names no axis, if the
-// DSP can't reduce these axes, or if no tile fits into its memory.
+// whether any element is true, into `record`. Returns a message if the layer's axes are missing or
+// invalid, if the DSP can't reduce them, or if no tile fits into its memory.
 Failure PlanReduce(const Job& job, CommandRecord& record) {
   enum Operation : uint8_t { kMin = 1, kMax = 2, kAny = 3 };
   const auto& layer = static_cast<const ReduceBase&>(job.layer);
-  const auto namedAxes = GetReducedAxes(layer);
+  const auto namedAxes = GetReducedAxes(layer);  // a bit for each axis
   if (!namedAxes) return "Reduce: Axis cannot be null.";
-  const auto& bank = job.memory.GetSmallerBank();
+  const Dims4 input = GetDims4(job.GetInput());
+
+  // Axes with one element needn't be reduced. But the DSP needs at least one axis.
+  uint32_t axes = *namedAxes & ~GetAxesOfOne(input);
+  if (axes == 0) axes = GetInnermostAxis(*namedAxes);
 
   ReduceParams params;
   params.type = layer.Is<ReduceAnyLayer>() ? kAny : layer.Is<ReduceMaxLayer>() ? kMax : kMin;
-  params.input = GetDims4(job.GetInput());
+  params.axis = GetAxisFlags(axes);
+  params.input = input;
+  params.output = ReduceExtents(input, axes);
 
-  // Axes with one element are left out, but one axis has to remain.
-  uint32_t axes = *namedAxes & ~GetAxesOfOne(params.input);
-  if (axes == 0) axes = GetInnermostAxis(*namedAxes);
-  const auto isReduced = [axes](AxisBits axis) -> uint8_t { return (axes & axis) != 0; };
-  params.axis = AxisFlags{.d = isReduced(kChannels),
-                          .w = isReduced(kColumns),
-                          .h = isReduced(kRows),
-                          .n = isReduced(kBatch)};
-  params.output = ReduceExtents(params.input, axes);
+  const auto& bank = job.memory.GetSmallerBank();
   params.bankInd = bank.index;
-  if (!PlanTiles(bank.size, axes, params)) return "Reduce: TileSetup fails.";
+  if (!PlanReduceTiles(bank.size, axes, params)) return "Reduce: TileSetup fails.";
   SetOperation(record, OpType::REDUCE, params);
   return {};
 }
@@ -237,35 +282,45 @@ uint64_t GetTopKResultSize(uint64_t pixels, uint64_t channels, uint64_t k, uint3
   return buffers * (elementsSize + positionsSize + kBytesOfPixel * pixels) + sortingSize;
 }
 
+// Returns how many rows a tile of a TopKLayer can have if its results must fit into `available`
+// bytes, but at most `maxRows`. Each row has `columns` pixels. Returns 0 if not even one row fits.
+uint32_t CountRowsWithFittingResults(const TopKParams& params, uint32_t columns, uint32_t maxRows,
+                                     uint64_t available) {
+  const uint32_t buffers = params.doubleBuf ? 2 : 1;
+  const uint32_t channels = Dims3(params.input).d;
+  for (uint32_t rows = maxRows; rows >= 1; --rows) {
+    const uint64_t pixels = uint64_t{columns} * rows;
+    const uint64_t size = GetTopKResultSize(pixels, channels, params.numLargestVal, buffers);
+    if (size <= available) return rows;
+  }
+  return 0;
+}
+
 // Cuts the operand of a TopKLayer into tiles, and writes these into the record. The tiles lie in
 // the larger memory bank, and their results in the smaller one. Returns false if no tile fits.
 bool PlanTopKTiles(const LocalMemory& memory, TopKParams& params) {
   const Dims3 image = params.input;
-  const uint64_t allPixels = uint64_t{image.w} * image.h;
+  const uint64_t allPixels = uint64_t{image.w} * image.h, imageSize = allPixels * image.d;
   const uint32_t operandBank = memory.GetLargerBank().size;
   const uint32_t resultBank = memory.GetSmallerBank().size;
 
-  // Find out how many pixels of the operand fit, and make whole rows of them. If not even one row
-  // fits, a tile is a part of a row.
-  params.doubleBuf = allPixels * image.d <= operandBank / 2;
-  const uint32_t buffers = params.doubleBuf ? 2 : 1;
-  const uint64_t maxPixels = std::min<uint64_t>(allPixels, operandBank / buffers / image.d);
+  // By rule, the DSP uses double buffering only if the larger bank has room for two whole images.
+  params.doubleBuf = imageSize <= operandBank / 2;
+
+  // A tile has as many whole rows as fit. If not even one row fits, it is a part of a row.
+  const uint64_t maxPixels = std::min<uint64_t>(allPixels, operandBank / image.d);
   if (maxPixels == 0) return false;
   const auto columns = static_cast<uint32_t>(std::min<uint64_t>(maxPixels, image.w));
-  auto rows = static_cast<uint32_t>(std::max<uint64_t>(maxPixels / image.w, 1));
+  const auto maxRows = static_cast<uint32_t>(std::max<uint64_t>(maxPixels / image.w, 1));
 
-  // If the results of these rows don't fit, a tile gets fewer of them.
-  const auto doResultsFit = [&] {
-    const uint64_t pixels = uint64_t{columns} * rows;
-    return GetTopKResultSize(pixels, image.d, params.numLargestVal, buffers) <= resultBank;
-  };
-  while (rows > 1 && !doResultsFit()) --rows;
-  if (!doResultsFit()) return false;
+  // It gets fewer rows if the results of so many don't fit.
+  const uint32_t rows = CountRowsWithFittingResults(params, columns, maxRows, resultBank);
+  if (rows == 0) return false;
 
   const uint64_t tileSize = uint64_t{columns} * rows * image.d;
   params.tile = {image.d, columns, rows};
   params.MaxInTileSize = static_cast<uint32_t>(tileSize);
-  params.TotTiles = static_cast<uint32_t>(DivideCeil(allPixels * image.d, tileSize));
+  params.TotTiles = static_cast<uint32_t>(DivideCeil(imageSize, tileSize));
   return true;
 }
 
@@ -300,16 +355,17 @@ Failure PlanTopK(const Job& job, CommandRecord& record) {
 namespace {
 
 // Cuts the operand of an ArgMaxLayer or an ArgMinLayer into tiles that fit into the memory bank of
-// `bankSize` bytes, and writes these into the record. `reducedAxis` is the axis along which the
-// layer searches; it is never cut. Returns false if no tile fits.
-bool PlanArgTiles(uint32_t bankSize, uint32_t reducedAxis, ArgParams& params) {
+// `bankSize` bytes, and writes these into the record. The axis along which the layer searches stays
+// whole. `axisBit` stands for it: kChannels, kColumns, kRows or kBatch. Returns false if no tile
+// fits.
+bool PlanArgTiles(uint32_t bankSize, uint32_t axisBit, ArgParams& params) {
   constexpr uint32_t kIndexSize = 4;  // of a result, in bytes
   const Dims4 whole = params.input;
   const auto getResultSize = [&](const Dims4& tile) {
-    return kIndexSize * CountElements(ReduceExtents(tile, reducedAxis));
+    return kIndexSize * CountElements(ReduceExtents(tile, axisBit));
   };
 
-  // The whole operand is one tile if it fits. The result then shares its buffer.
+  // Use a single tile if the whole operand fits. The result then shares its buffer.
   const uint64_t wholeSize = AlignBuffer(std::max(CountElements(whole), getResultSize(whole)));
   if (wholeSize <= bankSize) {
     params.tile = whole;
@@ -317,9 +373,10 @@ bool PlanArgTiles(uint32_t bankSize, uint32_t reducedAxis, ArgParams& params) {
     return true;
   }
 
-  // Otherwise, the result of a tile lies beside the tile.
+  // Otherwise, cut the operand. The result of a tile lies beside the tile. Unlike the whole
+  // operand, both together must not fill the bank completely.
   const uint64_t available = SubtractOrZero(bankSize, 2 * kAlignmentReserve);
-  const Dims4 tile = CutTile(whole, /*keptAxes=*/reducedAxis, available, kIndexSize);
+  const Dims4 tile = CutTile(whole, /*keptAxes=*/axisBit, available, /*resultSize=*/kIndexSize);
   const uint64_t size = AlignBuffer(CountElements(tile)) + AlignBuffer(getResultSize(tile));
   params.tile = tile;
   params.memTileSize = static_cast<uint32_t>(size);
@@ -330,7 +387,7 @@ bool PlanArgTiles(uint32_t bankSize, uint32_t reducedAxis, ArgParams& params) {
 
 // Writes the command for an ArgMaxLayer or an ArgMinLayer into `record`. These find the position of
 // the largest or the smallest element along an axis. Returns a message if the DSP doesn't support
-// the type, or if no tile fits into its memory.
+// the axis or the type, or if no tile fits into its memory.
 Failure PlanArgMinMax(const Job& job, CommandRecord& record) {
   const auto& layer = static_cast<const ArgMinMaxBase&>(job.layer);
   const Shape input = job.GetInput();
@@ -338,9 +395,6 @@ Failure PlanArgMinMax(const Job& job, CommandRecord& record) {
   if (layer.axis >= rank || rank > 4) return "ArgMinMax: TileSetup fails.";
 
   ArgParams params;
-  params.input = GetDims4(input);
-  params.config = rank - 1 - layer.axis;  // the axis, counted from the innermost one
-  params.axis = layer.axis;
   params.type = layer.Is<ArgMaxLayer>();
   if (BaseType(input.type) == DataType::UInt8) {
     params.inDataType = kDataUInt8;
@@ -350,14 +404,20 @@ Failure PlanArgMinMax(const Job& job, CommandRecord& record) {
     return "ArgMinMax: Unsupported data type.";
   }
 
-  // `config` is the number of an axis. The functions of this file take sets of axes instead, in
-  // which a bit stands for each: this one has a single axis.
-  const uint32_t reducedAxis = 1 << params.config;
-  params.output = ReduceExtents(params.input, reducedAxis);
+  // The record has the axis as the layer counts it, and also counted from the innermost axis.
+  const uint32_t axisFromEnd = rank - 1 - layer.axis;
+  params.axis = layer.axis;
+  params.config = axisFromEnd;
+
+  // The functions that reduce and cut extents take a bit for each axis.
+  const uint32_t axisBit = 1 << axisFromEnd;
+  const Dims4 extents = GetDims4(input);
+  params.input = extents;
+  params.output = ReduceExtents(extents, axisBit);
 
   const auto& bank = job.memory.GetSmallerBank();
   params.bankInd = bank.index;
-  if (!PlanArgTiles(bank.size, reducedAxis, params)) return "ArgMinMax: TileSetup fails.";
+  if (!PlanArgTiles(bank.size, axisBit, params)) return "ArgMinMax: TileSetup fails.";
   SetOperation(record, OpType::ARGMINMAX4D, params);
   return {};
 }

@@ -49,12 +49,14 @@ void SetResizing(const Job& job, Params& params) {
   params.halfPixelCenters = layer.halfPixelCenters;
   params.bankIdx = job.memory.GetSmallerBank().index;
 
-  // Returns how many pixels of the operand lie between two pixels of the result. With aligned
-  // corners, the first and the last pixels of both images lie on each other, so the distances
-  // between pixels are counted instead: there is one less of them.
+  // Returns the distance between neighbouring pixels of the result, in pixels of the operand.
   const auto getScale = [&](uint32_t in, uint32_t out) {
-    const uint32_t corner = layer.alignCorners && out > 1;
-    return static_cast<float>(in - corner) / static_cast<float>(out - corner);
+    // With aligned corners, the first and the last pixels of both images lie on each other. For
+    // example, 5 pixels become 3 with a distance of 4 / 2.
+    if (layer.alignCorners && out > 1) {
+      return static_cast<float>(in - 1) / static_cast<float>(out - 1);
+    }
+    return static_cast<float>(in) / static_cast<float>(out);
   };
   params.fscaleW = getScale(params.input.w, params.output.w);
   params.fscaleH = getScale(params.input.h, params.output.h);
@@ -87,48 +89,49 @@ struct TileLimit {
 };
 
 // Returns how many bytes a tile of an image can have: those of the whole image, but at most half of
-// the bank in which it lies.
+// `bankSize`.
 uint64_t LimitTileSize(uint64_t imageSize, uint32_t bankSize) {
   const uint32_t half = bankSize / 2;
   return half < imageSize ? AlignDown(half) : imageSize;
 }
 
-// Returns whether the operand of a resizing needs a larger part of its memory bank than the result.
-// The larger of both images lies in the larger bank.
-bool NeedsOperandLargerPart(uint64_t operandSize, uint64_t resultSize, const LocalMemory& memory) {
+// Returns whether the operand of a resizing fills a larger part of its memory bank than the result.
+// The larger of both images lies in the larger bank, and the other one in the smaller bank.
+bool DoesOperandFillMore(uint64_t operandSize, uint64_t resultSize, const LocalMemory& memory) {
   const float ratioOfImages = static_cast<float>(std::max(operandSize, resultSize)) /
                               static_cast<float>(std::min(operandSize, resultSize));
   const float ratioOfBanks = static_cast<float>(memory.GetLargerBank().size) /
                              static_cast<float>(memory.GetSmallerBank().size);
 
-  // For example, if one bank is twice as large as the other, but one image is only 1.5 times as
-  // large as the other, it is the smaller image that needs a larger part of its bank.
-  const bool isOperandSmaller = operandSize <= resultSize;
-  const bool needsSmallerImageMore = ratioOfImages <= ratioOfBanks;
-  return needsSmallerImageMore ? isOperandSmaller : !isOperandSmaller;
+  // The larger image fills more of its bank if, for example, it is 3 times as large as the other
+  // image, but its bank is only twice as large as the other bank.
+  if (ratioOfImages > ratioOfBanks) return operandSize > resultSize;
+
+  // Otherwise, take the smaller image or, if both have the same size, the operand.
+  return operandSize <= resultSize;
 }
 
-// Finds out what limits the tiles of a resizing that takes the nearest pixels: the image that needs
-// the larger part of its memory bank.
+// Finds out which image limits the tiles of a resizing that takes the nearest pixels, the operand
+// or the result, and how large a tile of this image can be.
 TileLimit FindTileLimit(const NearestParams& params, const LocalMemory& memory) {
   const auto getImageSize = [](const Dims4& dims) {
     return AlignBuffer(uint64_t{dims.d} * dims.w * dims.h);
   };
   const uint64_t operandSize = getImageSize(params.input);
   const uint64_t resultSize = getImageSize(params.output);
-  const uint32_t smallBank = memory.GetSmallerBank().size;
-  const uint32_t largeBank = memory.GetLargerBank().size;
 
-  // With the operand as the limit, the extents of the result's tiles are calculated by a division
-  // by the scales. These can be 0 for an operand of a single row or column.
+  // If the operand fills more of its memory bank than the result, it is the limit. The extents of
+  // its tiles are later divided by the scales, so these must not be 0.
   const bool canDivide = params.fscaleW != 0 && params.fscaleH != 0;
-  if (canDivide && NeedsOperandLargerPart(operandSize, resultSize, memory)) {
-    const uint32_t bankOfOperand = operandSize <= resultSize ? smallBank : largeBank;
-    return {/*isOperand=*/true, LimitTileSize(operandSize, bankOfOperand)};
+  if (canDivide && DoesOperandFillMore(operandSize, resultSize, memory)) {
+    // The larger image lies in the larger bank.
+    const bool isOperandLarger = operandSize > resultSize;
+    const auto& bank = isOperandLarger ? memory.GetLargerBank() : memory.GetSmallerBank();
+    return {/*isOperand=*/true, LimitTileSize(operandSize, bank.size)};
   }
 
-  // The tiles of the result always have to suit the smaller bank.
-  return {/*isOperand=*/false, LimitTileSize(resultSize, smallBank)};
+  // Otherwise, the result is the limit. Its tiles always have to suit the smaller bank.
+  return {/*isOperand=*/false, LimitTileSize(resultSize, memory.GetSmallerBank().size)};
 }
 
 // Returns how many pixels of the result a tile has along an axis if it has `operandPixels` pixels
@@ -149,6 +152,28 @@ uint32_t GetOperandPixels(uint32_t resultPixels, float scale, uint32_t extent) {
   return std::min(extent, static_cast<uint32_t>(last + 1));
 }
 
+// Returns a part of `image` with so many channels and at most `maxPixels` pixels. It has as many
+// columns as possible, then as many rows.
+Dims3 CutImage(const Dims4& image, uint32_t channels, uint64_t maxPixels) {
+  const auto columns = static_cast<uint32_t>(std::min<uint64_t>(image.w, maxPixels));
+  const auto rows = static_cast<uint32_t>(std::min<uint64_t>(image.h, maxPixels / columns));
+  return {channels, columns, rows};
+}
+
+// Returns the tile of the result that the DSP computes from a tile of the operand.
+Dims3 GetResultTile(const Dims3& operandTile, const NearestParams& params) {
+  const Dims4 result = params.output;
+  return {operandTile.d, GetResultPixels(operandTile.w, params.fscaleW, result.w),
+          GetResultPixels(operandTile.h, params.fscaleH, result.h)};
+}
+
+// Returns the tile of the operand that the DSP needs for a tile of the result.
+Dims3 GetOperandTile(const Dims3& resultTile, const NearestParams& params) {
+  const Dims4 operand = params.input;
+  return {resultTile.d, GetOperandPixels(resultTile.w, params.fscaleW, operand.w),
+          GetOperandPixels(resultTile.h, params.fscaleH, operand.h)};
+}
+
 // Writes the command for a resizing that takes the nearest pixel of the operand into `record`.
 // Returns a message if a factor can't be stored or no tile fits into the DSP's memory.
 Failure PlanNearest(const Job& job, CommandRecord& record) {
@@ -158,34 +183,26 @@ Failure PlanNearest(const Job& job, CommandRecord& record) {
     return "ResizeNearest: QuantizeMultiplierSmallerThanOne on output's multiplier fails.";
   }
 
-  // The size of a tile is limited either by the operand or by the result.
+  // Find out which image limits the size of the tiles: the operand or the result.
   const TileLimit limit = FindTileLimit(params, job.memory);
   if (limit.tileSize == 0) return "ResizeNearest: TileSetup fails.";
 
-  // A tile has as many channels as fit, then as many columns, then as many rows.
-  const Dims4 in = params.input, out = params.output;
-  const auto d = static_cast<uint32_t>(std::min<uint64_t>(in.d, limit.tileSize));
-  const uint64_t pixels = limit.tileSize / d;
-  const auto cutToPixels = [&](const Dims4& whole) {
-    const auto w = static_cast<uint32_t>(std::min<uint64_t>(whole.w, pixels));
-    return Dims3{d, w, static_cast<uint32_t>(std::min<uint64_t>(whole.h, pixels / w))};
-  };
-
-  // The tile of the other image follows from the ratio of the extents.
-  const float scaleW = params.fscaleW, scaleH = params.fscaleH;
-  Dims3 tileIn, tileOut;
+  // Cut the image that limits the tiles, and compute the other image's tile from that. A tile has
+  // as many channels as fit, and then as many pixels.
+  const Dims4 operand = params.input, result = params.output;
+  const auto channels = static_cast<uint32_t>(std::min<uint64_t>(operand.d, limit.tileSize));
+  const uint64_t maxPixels = limit.tileSize / channels;
+  Dims3 operandTile, resultTile;
   if (limit.isOperand) {
-    tileIn = cutToPixels(in);
-    tileOut = {d, GetResultPixels(tileIn.w, scaleW, out.w),
-               GetResultPixels(tileIn.h, scaleH, out.h)};
+    operandTile = CutImage(operand, channels, maxPixels);
+    resultTile = GetResultTile(operandTile, params);
   } else {
-    tileOut = cutToPixels(out);
-    tileIn = {d, GetOperandPixels(tileOut.w, scaleW, in.w),
-              GetOperandPixels(tileOut.h, scaleH, in.h)};
+    resultTile = CutImage(result, channels, maxPixels);
+    operandTile = GetOperandTile(resultTile, params);
   }
-  if (Failure failure = SetTiles(tileIn, tileOut, "ResizeNearest", params); !failure.empty()) {
-    return failure;
-  }
+
+  const Failure failure = SetTiles(operandTile, resultTile, "ResizeNearest", params);
+  if (!failure.empty()) return failure;
   SetOperation(record, OpType::RESZNEARV2, params);
   return {};
 }
@@ -264,8 +281,7 @@ std::optional<BilinearTile> FindTileWithChannels(const BilinearParams& params,
 }
 
 // Returns the tile for a bilinear resizing, or std::nullopt if not even the smallest one fits into
-// the DSP's memory. A tile has as many channels as possible, then as many rows, then as many
-// columns.
+// the DSP's memory. Prefers tiles with many channels, then with many rows, then with many columns.
 std::optional<BilinearTile> FindTile(const BilinearParams& params, const LocalMemory& memory) {
   // First tries all channels, and then fewer by 64 at a time.
   const uint32_t allChannels = Dims4(params.output).d;
@@ -368,8 +384,8 @@ Failure PlanResize(const Job& job, CommandRecord& record) {
 }
 
 // Writes the command for a RoiAlignLayer into `record`. The layer interpolates a feature map of
-// fixed size from each box of an image. Returns a message if a factor can't be stored or no tile
-// fits into the DSP's memory.
+// fixed size from each box of an image. Returns a message if this fails, for example because no
+// tile fits into the DSP's memory.
 Failure PlanRoiAlign(const Job& job, CommandRecord& record) {
   enum Operand : uint32_t { kImage, kBoxes, kImageOfBox };
   const auto& layer = static_cast<const RoiAlignLayer&>(job.layer);

@@ -22,71 +22,92 @@ std::string PlanBuffers(uint32_t bankSize, SoftmaxParams& params) {
   return failure;
 }
 
-// If the images of a batch are small, lets the DSP compute several of them side by side, or one
-// below the other, as if they were one image. This needs fewer tiles. Returns a message if the
-// larger tiles don't fit into the bank.
-std::string JoinImages(bool areSideBySide, uint32_t bankSize, SoftmaxParams& params) {
+// The axis of a softmax, as the record of its command counts it.
+enum SoftmaxAxis : int32_t { kChannels = 1, kColumns = 2, kRows = 3 };
+
+// Lets the DSP compute several images of a batch as if they were one larger image, which needs
+// fewer tiles. The larger image has the columns or the rows of all of them, as `joinedAxis` tells.
+// Changes nothing if no images can be joined like that. Returns a message if the larger tiles don't
+// fit into the bank.
+std::string JoinImages(SoftmaxAxis joinedAxis, uint32_t bankSize, SoftmaxParams& params) {
+  const Dims3 image = params.input, tile = params.outTile;
+
   // Two images fit only if one takes less than half of the bank.
   const double shareOfBank = static_cast<double>(params.memTileSize) / bankSize;
   if (params.batch < 2 || shareOfBank >= 0.5) return {};
-  const uint32_t extent = areSideBySide ? params.input.w : params.input.h;
-  const uint64_t tileSize = CountElements(Dims3(params.outTile)) * params.elemSize;
 
-  // Join as many as divide the batch and fit into the bank together.
-  const uint32_t count = CountJoinedImages(extent, params.batch, tileSize, bankSize, shareOfBank);
+  // Find out how many images can be joined. Their number has to divide the batch, the joined extent
+  // has to fit into 16 bits, and the joined tile into the bank.
+  const bool joinsColumns = joinedAxis == kColumns;
+  const uint32_t extentToJoin = joinsColumns ? image.w : image.h;
+  const uint64_t tileBytes = CountElements(tile) * params.elemSize;
+  const uint32_t count =
+      CountJoinedImages(extentToJoin, params.batch, tileBytes, bankSize, shareOfBank);
   if (count == 1) return {};
 
-  const uint32_t columns = areSideBySide ? count : 1, rows = areSideBySide ? 1 : count;
-  params.input = {params.input.d, params.input.w * columns, params.input.h * rows};
-  params.outTile = {params.outTile.d, params.outTile.w * columns, params.outTile.h * rows};
+  // Write the larger image into the record.
+  const uint32_t factorW = joinsColumns ? count : 1, factorH = joinsColumns ? 1 : count;
+  params.input = {image.d, image.w * factorW, image.h * factorH};
+  params.outTile = {tile.d, tile.w * factorW, tile.h * factorH};
   params.batch /= count;
   return PlanBuffers(bankSize, params);
 }
 
-// Cuts the operand of a softmax into tiles that fit into the bank of `bankSize` bytes, and writes
-// them into the record. Each tile has whole lines along the softmax's axis, because each result
-// depends on its whole line. Returns a message if no tile fits.
-std::string PlanTiles(uint32_t bankSize, SoftmaxParams& params) {
-  enum Axis : int32_t { kChannels = 1, kColumns = 2, kRows = 3 };  // as the record counts them
+// Returns a tile of an image that fits twice into the bank of `bankSize` bytes. If there is none,
+// returns the smallest tile. A tile has whole lines along the softmax's axis, because each result
+// depends on its whole line.
+Dims3 CutImage(uint32_t bankSize, const SoftmaxParams& params) {
+  // The bank also has a table, and each buffer is rounded up to a multiple of 64 bytes.
   constexpr uint32_t kTableSize = 1024, kReserve = kTableSize + 3 * kAlignmentReserve;
-  const Dims3 input = params.input;
-  const uint32_t keptAxis = 1 << (params.axis - 1);
-  const Dims4 tile = CutTile({input.d, input.w, input.h, 1}, keptAxis,
-                             SubtractOrZero(bankSize, kReserve) / (2 * params.elemSize));
-  params.outTile = {tile.d, tile.w, tile.h};
+  const uint64_t maxElements = SubtractOrZero(bankSize, kReserve) / (2 * params.elemSize);
+
+  // CutTile() takes a bit for each axis that stays whole.
+  const uint32_t keptAxes = params.axis == kChannels  ? 0b001
+                            : params.axis == kColumns ? 0b010
+                                                      : 0b100;  // the rows
+  const Dims3 image = params.input;
+  const Dims4 tile = CutTile({image.d, image.w, image.h, /*n=*/1}, keptAxes, maxElements);
+  return {tile.d, tile.w, tile.h};
+}
+
+// Plans the tiles of a softmax for the bank of `bankSize` bytes, and writes them into the record. A
+// tile is an image, a part of one or, if the images of the batch are small, several of them.
+// Returns a message if no tile fits.
+std::string PlanTiles(uint32_t bankSize, SoftmaxParams& params) {
+  params.outTile = CutImage(bankSize, params);
   std::string failure = PlanBuffers(bankSize, params);
 
-  // Joins small images. Along the axis of the softmax, that is impossible: it would add up the
-  // elements of several images. For a softmax along the rows, images aren't joined at all.
-  const bool canBeSideBySide = params.axis == kChannels;
-  const bool canBeBelowEachOther = params.axis == kChannels || params.axis == kColumns;
-  if (failure.empty() && canBeSideBySide) {
-    failure = JoinImages(/*areSideBySide=*/true, bankSize, params);
+  // Join small images to larger ones, which need fewer tiles. A softmax along the channels allows
+  // that for the columns and for the rows, one along the columns only for the rows.
+  if (failure.empty() && params.axis == kChannels) {
+    failure = JoinImages(kColumns, bankSize, params);
   }
-  if (failure.empty() && canBeBelowEachOther) {
-    failure = JoinImages(/*areSideBySide=*/false, bankSize, params);
+  if (failure.empty() && (params.axis == kChannels || params.axis == kColumns)) {
+    failure = JoinImages(kRows, bankSize, params);
   }
   return failure;
 }
 
-// Writes into the record how the DSP computes a softmax of 8-bit data, with fixed-point numbers.
-// Returns false if the factor for that can't be stored.
-bool SetFixedPointFactor(float beta, float scale, SoftmaxParams& params) {
-  constexpr int kFractionBits = 26;  // the DSP's fixed-point numbers have these behind the point
-
-  // The DSP needs `beta` and the scale as one factor.
+// Writes into the record the numbers with which the DSP computes a softmax of 8-bit data: a factor,
+// and how far below the largest element a result becomes 0. `scale` is that of the operand. Returns
+// false if the factor can't be stored.
+bool SetFixedPointFields(float beta, float scale, SoftmaxParams& params) {
+  // The factor turns a difference of 8-bit elements into the exponent of e, as a fixed-point number
+  // with 26 bits behind the point.
+  constexpr double kOne = 1 << 26;  // the number 1 in this form
   constexpr double kMaxFactor = 2147483647;
-  const double product = double{beta} * scale * (1 << kFractionBits);
-  const auto factor = QuantizeMultiplierGreaterThanOne(std::min(product, kMaxFactor));
-  if (!factor) return false;
-  params.input_beta_multiplier = factor->multiplier;
-  params.input_beta_left_shift = factor->shift;
+  const double factor = std::min(double{beta} * scale * kOne, kMaxFactor);
+  const auto storedFactor = QuantizeMultiplierGreaterThanOne(factor);
+  if (!storedFactor) return false;
+  params.input_beta_multiplier = storedFactor->multiplier;
+  params.input_beta_left_shift = storedFactor->shift;
 
-  // If `beta` times the difference between an element and the largest one is more than this, the
-  // result is 0.
-  constexpr double kMaxDistance = 31;
-  const double storedDistance = std::ldexp(kMaxDistance, kFractionBits - factor->shift);
-  params.diff_min = -static_cast<int32_t>(std::floor(storedDistance));
+  // The result is 0 if its exponent is more than 31 below the largest one. Divided by the factor,
+  // this limit becomes a difference of 8-bit elements. By rule, the next higher power of two stands
+  // for the factor here.
+  constexpr double kMaxDistance = 31 * kOne;
+  const double powerOfTwo = std::ldexp(1.0, storedFactor->shift);
+  params.diff_min = -static_cast<int32_t>(std::floor(kMaxDistance / powerOfTwo));
   return true;
 }
 
@@ -104,7 +125,7 @@ Failure PlanSoftMax(const Job& job, CommandRecord& record) {
   params.batch = input[0];
   params.beta = layer.beta;
   params.elemSize = input.IsQuantized() ? 1 : 2;
-  if (input.IsQuantized() && !SetFixedPointFactor(layer.beta, input.GetScale(), params)) {
+  if (input.IsQuantized() && !SetFixedPointFields(layer.beta, input.GetScale(), params)) {
     return " kernelSetup : SoftMax failed re-quantization setup";
   }
 

@@ -7,6 +7,31 @@ namespace quiren::vpu {
 
 using namespace qir;
 
+// Reasons in the log. Callers know these texts, so they stay as they are. Most begin with "false"
+// or with a condition that uses other names than this code.
+namespace reason {
+
+constexpr char kAlphaNotConstant[] =
+    "qir::isa<qir::Constant>(alpha) alpha should be a constant tensor.";
+constexpr char kAlphaNotPerChannel[] =
+    "alpha->GetSize() == alpha->GetShape().GetSizeOfLastDim() the size of alpha should be equal to "
+    "its channel size.";
+constexpr char kProductScaleTooLarge[] =
+    "inputScale * alphaScale < outputScale inputScale * alphaScale need to be smaller than "
+    "outputScale.";
+constexpr char kProductScaleTooSmall[] =
+    "shift <= 31 (inputScale * alphaScale / outputScale) is too small.";
+constexpr char kNeither2DNor4D[] =
+    "2 == qir.GetShape().GetRank() || 4 == qir.GetShape().GetRank() SoftMax only support 2D or 4D "
+    "tensor";
+constexpr char kAxisIsBatch[] = "axis != 0 SoftMax cannot support axis for batch dimension.";
+constexpr char kAxisNotInShape[] =
+    "axis < qir.GetShape().GetRank() SoftMax axis should be smaller than rank.";
+constexpr char kBetaNotPositive[] = "beta > 0.0f SoftMax beta must be positive.";
+constexpr char kFactorTooSmall[] = "inputBetaMultiplier > 1 Softmax failed quantization.";
+
+}  // namespace reason
+
 namespace {
 
 void CheckRelu(LayerReport& report) {
@@ -36,60 +61,66 @@ void Check(const HardSwishLayer&, LayerReport& report) {
 }
 
 // Adds to `report` why the DSP can't compute the layer, if it can't. A PReLU multiplies negative
-// elements by `alpha`. Callers know the texts of the reasons, so they stay as they are, even where
-// they quote conditions that this code doesn't have.
+// elements by `alpha`.
 void Check(const PReluLayer& layer, LayerReport& report) {
   enum Operand : uint32_t { kInput, kAlpha };
   const Shape& input = report.GetInput(kInput);
   const Shape& alpha = report.GetInput(kAlpha);
   const Shape& output = report.GetOutput();
   report.Need8Bit({&output, &input, &alpha});
-  report.Need(AsConstant(layer.GetInput(kAlpha)),
-              "qir::isa<qir::Constant>(alpha) alpha should be a constant tensor.");
+  report.Need(AsConstant(layer.GetInput(kAlpha)), reason::kAlphaNotConstant);
   report.Need(HasSingleElement(alpha) || alpha.GetNumElements64() == alpha.Back(),
-              "alpha->GetSize() == alpha->GetShape().GetSizeOfLastDim() "
-              "the size of alpha should be equal to its channel size.");
+              reason::kAlphaNotPerChannel);
 
   // The DSP converts the products to the scale of the result. The factor for that must be below 1,
   // and its shift at most 31 bits.
   if (!output.IsQuantized()) return;
   report.Need(double{input.GetScale()} * alpha.GetScale() < output.GetScale(),
-              "inputScale * alphaScale < outputScale "
-              "inputScale * alphaScale need to be smaller than outputScale.");
+              reason::kProductScaleTooLarge);
   const auto factor =
       QuantizeConvolutionMultiplier(alpha.GetScale(), input.GetScale(), output.GetScale());
-  report.Need(factor && factor->shift <= 31,
-              "shift <= 31 (inputScale * alphaScale / outputScale) is too small.");
+  report.Need(factor && factor->shift <= 31, reason::kProductScaleTooSmall);
 }
+
+namespace {
+
+// Checks the types of a softmax, its rank in half precision, and the scale and the zero point of an
+// 8-bit result.
+void CheckTypesOfSoftmax(LayerReport& report) {
+  const Shape& output = report.GetOutput();
+  const uint32_t rank = output.GetRank();
+  report.Need8BitOrFloat16({&output, &report.GetInput()});
+  if (output.type == DataType::Float16) {
+    report.Need(rank == 2 || rank == 4, reason::kNeither2DNor4D);
+  }
+
+  // Int8Symmetric always has the zero point 0, which the DSP's Int8 results don't have.
+  report.Need(output.type != DataType::Int8Symmetric, "unsupported data type: {}", output.type);
+
+  // The DSP always gives an 8-bit result the scale 1 / 256, and the zero point 0 for UInt8 or -128
+  // for Int8. NeedQuantisation() subtracts the 128.
+  report.NeedQuantisation(output, "output", 1.0f / 256, /*zeroPointOfUInt8=*/0);
+}
+
+}  // namespace
 
 // Adds to `report` why the DSP can't compute the softmax, if it can't.
 void Check(const SoftMaxLayer& layer, LayerReport& report) {
-  const Shape& input = report.GetInput();
+  CheckTypesOfSoftmax(report);
+  if (!report.IsSupported()) return;  // the log has no further reasons then
+
   const Shape& output = report.GetOutput();
   const uint32_t rank = output.GetRank();
-  report.Need8BitOrFloat16({&output, &input});
-  if (output.type == DataType::Float16) {
-    report.Need(rank == 2 || rank == 4,
-                "2 == qir.GetShape().GetRank() || 4 == qir.GetShape().GetRank() "
-                "SoftMax only support 2D or 4D tensor");
+  report.Need(rank != 4 || layer.axis != 0, reason::kAxisIsBatch);
+  report.Need(layer.axis < rank, reason::kAxisNotInShape);
+  report.Need(layer.beta > 0, reason::kBetaNotPositive);
+
+  // For 8-bit data, the DSP computes with fixed-point numbers that have 26 bits behind the point.
+  // The factor that converts the elements to these numbers must be above 1.
+  if (report.IsSupported() && output.IsQuantized()) {
+    const double factor = double{layer.beta} * report.GetInput().GetScale() * (1 << 26);
+    report.Need(factor > 1, reason::kFactorTooSmall);
   }
-
-  // The DSP's command has no scale and no zero point for the result: the DSP always uses these. For
-  // Int8, the zero point is -128, which a symmetric type can't have.
-  report.Need(output.type != DataType::Int8Symmetric, "unsupported data type: {}", output.type);
-  report.NeedQuantisation(output, "output", 1.0f / 256, /*zeroPointOfUInt8=*/0);
-  if (!report.IsSupported()) return;
-  report.Need(rank != 4 || layer.axis != 0,
-              "axis != 0 SoftMax cannot support axis for batch dimension.");
-  report.Need(layer.axis < rank,
-              "axis < qir.GetShape().GetRank() SoftMax axis should be smaller than rank.");
-  report.Need(layer.beta > 0, "beta > 0.0f SoftMax beta must be positive.");
-
-  // The factor that converts 8-bit elements to the DSP's fixed-point numbers must be above 1.
-  if (!report.IsSupported() || !output.IsQuantized()) return;
-  constexpr int kFractionBits = 26;  // of these numbers
-  report.Need(double{layer.beta} * input.GetScale() * (1 << kFractionBits) > 1,
-              "inputBetaMultiplier > 1 Softmax failed quantization.");
 }
 
 }  // namespace quiren::vpu

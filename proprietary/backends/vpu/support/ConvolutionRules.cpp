@@ -27,9 +27,9 @@ void CheckConstants(LayerReport& report, const char* name) {
   report.Need(report.layer.GetConstBias(), "qir.GetConstBias() bias should be constant");
 }
 
-// Adds to `report` if the DSP doesn't support the stride, the window (the extents of the filter) or
-// the dilation of a convolution. The limits for the first two depend on whether there is a
-// dilation.
+// Checks whether the DSP supports the stride, the window (the extents of the filter) and the
+// dilation of a convolution, and adds the reasons to `report` if it doesn't. The limits for stride
+// and window depend on whether there is a dilation.
 void CheckWindow(const Conv2DBase& layer, LayerReport& report) {
   const auto [strideWidth, strideHeight] = layer.stride;
   const auto [dilationWidth, dilationHeight] = layer.dilationRate;
@@ -121,8 +121,8 @@ void Check(const FullyConnectedLayer& layer, LayerReport& report) {
 
 namespace {
 
-// Checks what the DSP needs of both kinds of pools. `maxWindow` limits the width and height of a
-// window.
+// Checks the rules that apply to average pools and to max pools. `maxWindow` is the limit for the
+// width and the height of the pool's window.
 void CheckPool(const Pool2DBase& layer, uint32_t maxWindow, LayerReport& report) {
   report.Need8Bit({&report.GetInput(), &report.GetOutput()});
   CheckRanks(report);

@@ -5,6 +5,39 @@ namespace quiren::vpu {
 
 using namespace qir;
 
+// Reasons in the log. Callers know these texts, so they stay as they are. Most begin with "false"
+// or with a condition that uses other names than this code.
+namespace reason {
+
+constexpr char kTooManyImages[] =
+    "imageDimsShape.GetSizeOf(0) <= MAX_BATCH_SIZE ImageDims dimension 0 (number of batch) should "
+    "be smaller than {}";
+constexpr char kScoreScaleTooSmall[] =
+    "realMultiplier < 1 RealMultiplier need to be smaller than 1.";
+constexpr char kNoProposals[] = "false VPU not support GenerateProposalsLayer now.";
+constexpr char kScoreScalesDiffer[] =
+    "inScoreShape.GetScale() == qir.GetResult(0)->GetShape().GetScale() Input scale must be same "
+    "as output scale.";
+constexpr char kNoClasses[] = "numClasses > 0 Number of classes should be larger than 0.";
+constexpr char kNoCropAndResize[] = "false CropAndResize is not supported.";
+constexpr char kImageIsConstant[] =
+    "!qir::isa<qir::Constant>(qir.GetInput()) Input should not be a constant.";
+constexpr char kChannelsDiffer[] =
+    "inputDepth == outputDepth Input and output depth have to be equal";
+constexpr char kTooManySamples[] =
+    "tempSize < bankSizeAvail The shape is too large to fit in local memory.";
+constexpr char kUnsupportedResizeMode[] =
+    "qir.GetMode() == qir::ResizeLayer::Mode::BILINEAR || qir.GetMode() == "
+    "qir::ResizeLayer::Mode::NEAREST Unsupported Resize mode";
+constexpr char kInputNot4D[] = "qir.GetInput()->GetShape().GetRank() == 4 Input rank must be 4D.";
+constexpr char kOutputNot4D[] =
+    "qir.GetResult(0)->GetShape().GetRank() == 4 Output rank must be 4D.";
+constexpr char kOutputScaleTooSmall[] =
+    "QuantizeMultiplierSmallerThanOne( realMultiplier, &outputMultiplier, &outputShift) ResizeOP: "
+    "QuantizeMultiplierSmallerThanOne on output's multiplier fails";
+
+}  // namespace reason
+
 namespace {
 
 constexpr uint32_t kCoordinatesOfBox = 4;
@@ -26,7 +59,7 @@ void Check(const BboxTransformLayer&, LayerReport& report) {
   const Shape& deltas = report.GetInput(kDeltas);
   const Shape& images = report.GetInput(kImageExtents);
   const Shape& output = report.GetOutput();
-  constexpr uint32_t kMaxBatch = 64;
+  constexpr uint32_t kMaxImages = 64;
 
   // Coordinates are stored with 16 bits: as integers or, if the DSP has an FPU, in half precision.
   if (report.hasFpu) {
@@ -47,10 +80,7 @@ void Check(const BboxTransformLayer&, LayerReport& report) {
   // The DSP can compute only so many boxes, classes and images.
   report.NeedInRange("ROI number", boxes[0], 1u, 128u);
   report.NeedInRange("class number", deltas[1] / kCoordinatesOfBox, 1u, 100u);
-  report.Need(images[0] <= kMaxBatch,
-              "imageDimsShape.GetSizeOf(0) <= MAX_BATCH_SIZE "
-              "ImageDims dimension 0 (number of batch) should be smaller than {}",
-              kMaxBatch);
+  report.Need(images[0] <= kMaxImages, reason::kTooManyImages, kMaxImages);
 
   if (!output.IsQuantized()) return;  // coordinates in half precision have no scale
   CheckCoordinates(report, boxes, "roi");
@@ -72,58 +102,65 @@ void Check(const HeatmapMaxKeyLayer&, LayerReport& report) {
   CheckCoordinates(report, boxes, "boxes");
   CheckCoordinates(report, keyPoints, "keypoint");
   report.Need(QuantizeRescaling(heatmap.GetScale(), scores.GetScale()).has_value(),
-              "realMultiplier < 1 RealMultiplier need to be smaller than 1.");
+              reason::kScoreScaleTooSmall);
 }
 
 void Check(const GenerateProposalsLayer&, LayerReport& report) {
-  report.Reject("false VPU not support GenerateProposalsLayer now.");
+  report.Reject(reason::kNoProposals);
 }
+
+namespace {
+
+// The operands and results of a BoxNmsLimitLayer.
+enum NmsOperand : uint32_t { kNmsScores, kNmsBoxes };
+enum NmsResult : uint32_t { kSelectedScores, kSelectedBoxes, kClasses, kImageOfBox };
+
+// Returns whether a BoxNmsLimitLayer has a box for each score, both in its operands and in its
+// results. The scores have two axes: the regions of the images, and the classes of objects.
+bool HasBoxForEachScore(const LayerReport& report) {
+  const Shape& scores = report.GetInput(kNmsScores);
+  const uint32_t regions = scores[0], classes = scores[1];
+  const Dimensions neededBoxes = {regions, kCoordinatesOfBox * classes};
+  if (report.GetInput(kNmsBoxes).dims() != neededBoxes) return false;
+
+  // Each selected box has a score, a class and the image that it belongs to.
+  const uint32_t selected = report.GetOutput(kSelectedScores).Back();
+  return report.GetOutput(kSelectedBoxes).dims() == Dimensions{selected, kCoordinatesOfBox} &&
+         report.GetOutput(kClasses).dims() == Dimensions{selected} &&
+         report.GetOutput(kImageOfBox).dims() == Dimensions{selected};
+}
+
+}  // namespace
 
 // Adds to `report` why the DSP can't compute the layer, if it can't. Of boxes that overlap, the
 // layer selects those with the best scores.
 void Check(const BoxNmsLimitLayer& layer, LayerReport& report) {
-  enum Operand : uint32_t { kScores, kBoxes };
-  enum Result : uint32_t { kSelectedScores, kSelectedBoxes, kClasses, kImageOfBox };
-  const Shape& scores = report.GetInput(kScores);
-  const Shape& boxes = report.GetInput(kBoxes);
-  const Shape& output = report.GetOutput(kSelectedScores);
+  const Shape& scores = report.GetInput(kNmsScores);
+  const Shape& boxes = report.GetInput(kNmsBoxes);
+  const Shape& selectedScores = report.GetOutput(kSelectedScores);
   const Shape& selectedBoxes = report.GetOutput(kSelectedBoxes);
-  report.Need8BitOrFloat16({&output, &scores});
+  const bool is8Bit = selectedScores.IsQuantized();
+  report.Need8BitOrFloat16({&selectedScores, &scores});
 
-  // Coordinates are stored with 16 bits: as integers in an 8-bit network, and else in half
+  // Coordinates have 16 bits: they are integers if the scores have 8 bits, and else in half
   // precision.
-  for (const Shape* coordinates : {&boxes, &selectedBoxes}) {
-    report.NeedType(*coordinates,
-                    {output.IsQuantized() ? DataType::UInt16Asymmetric : DataType::Float16});
-  }
-  if (output.IsQuantized()) {
-    report.Need(scores.GetScale() == output.GetScale(),
-                "inScoreShape.GetScale() == qir.GetResult(0)->GetShape().GetScale() "
-                "Input scale must be same as output scale.");
+  const DataType coordinateType = is8Bit ? DataType::UInt16Asymmetric : DataType::Float16;
+  report.NeedType(boxes, {coordinateType});
+  report.NeedType(selectedBoxes, {coordinateType});
+  if (is8Bit) {
+    report.Need(scores.GetScale() == selectedScores.GetScale(), reason::kScoreScalesDiffer);
     CheckCoordinates(report, boxes, "boxes");
     CheckCoordinates(report, selectedBoxes, "output boxes");
   }
 
   report.NeedInRange("soft-NMS kernel", layer.kernelKind, 0, 2);
-  if (!report.Need(scores.GetRank() == 2 && scores[1] > 0,
-                   "numClasses > 0 Number of classes should be larger than 0.")) {
-    return;
-  }
-
-  // The layer gets a score and a box for each class of each region.
-  const uint32_t regions = scores[0], classes = scores[1];
-  const bool hasBoxForEachScore = boxes.dims() == Dimensions{regions, kCoordinatesOfBox * classes};
-
-  // Each selected box has a score, a class and the image that it belongs to.
-  const uint32_t maxResults = output.Back();
-  const bool doResultsMatch = selectedBoxes.dims() == Dimensions{maxResults, kCoordinatesOfBox} &&
-                              report.GetOutput(kClasses).dims() == Dimensions{maxResults} &&
-                              report.GetOutput(kImageOfBox).dims() == Dimensions{maxResults};
-  report.Need(hasBoxForEachScore && doResultsMatch, "there should be a box for each score");
+  const bool hasClasses = scores.GetRank() == 2 && scores[1] > 0;
+  if (!report.Need(hasClasses, reason::kNoClasses)) return;
+  report.Need(HasBoxForEachScore(report), "there should be a box for each score");
 }
 
 void Check(const CropAndResizeLayer&, LayerReport& report) {
-  report.Reject("false CropAndResize is not supported.");
+  report.Reject(reason::kNoCropAndResize);
 }
 
 // Adds to `report` why the DSP can't compute the layer, if it can't. The layer interpolates a
@@ -136,14 +173,12 @@ void Check(const RoiAlignLayer& layer, LayerReport& report) {
   report.Need8BitOrFloat16({&output});
   report.NeedInRange("sample height", layer.samplingHeight, 1, 16);
   report.NeedInRange("sample width", layer.samplingWidth, 1, 16);
-  report.Need(!layer.GetInput(kImage)->IsConstant(),
-              "!qir::isa<qir::Constant>(qir.GetInput()) Input should not be a constant.");
+  report.Need(!layer.GetInput(kImage)->IsConstant(), reason::kImageIsConstant);
   report.NeedType(boxes, {output.IsQuantized() ? DataType::UInt16Asymmetric : output.type});
   if (output.IsQuantized()) CheckCoordinates(report, boxes, "roi");
   if (!report.IsSupported()) return;
   const Dimensions out = NormalizeTo4D(output);
-  report.Need(NormalizeTo4D(input)[3] == out[3],
-              "inputDepth == outputDepth Input and output depth have to be equal");
+  report.Need(NormalizeTo4D(input)[3] == out[3], reason::kChannelsDiffer);
 
   // For each pixel of the feature map, the layer reads the image at some positions, the samples.
   // The DSP needs 16 bytes for each sample, whatever the number of channels. Those of a whole box
@@ -151,28 +186,22 @@ void Check(const RoiAlignLayer& layer, LayerReport& report) {
   constexpr uint64_t kSampleSize = 16;
   const uint64_t pixels = uint64_t{out[1]} * out[2];
   const uint64_t needed = kSampleSize * pixels * layer.samplingHeight * layer.samplingWidth;
-  report.Need(needed < report.bankSize,
-              "tempSize < bankSizeAvail The shape is too large to fit in local memory.");
+  report.Need(needed < report.bankSize, reason::kTooManySamples);
 }
 
-// Adds to `report` why the DSP can't resize the images, if it can't. Callers know the texts of the
-// reasons, so they stay as they are, even where they quote conditions that this code doesn't have.
+// Adds to `report` why the DSP can't resize the images, if it can't.
 void Check(const ResizeLayer& layer, LayerReport& report) {
   const Shape &input = report.GetInput(), &output = report.GetOutput();
   report.NeedType(output, k8BitTypes);
   report.Need(layer.mode == ResizeMode::kBilinear || layer.mode == ResizeMode::kNearest,
-              "qir.GetMode() == qir::ResizeLayer::Mode::BILINEAR || "
-              "qir.GetMode() == qir::ResizeLayer::Mode::NEAREST Unsupported Resize mode");
-  report.Need(input.GetRank() == 4,
-              "qir.GetInput()->GetShape().GetRank() == 4 Input rank must be 4D.");
-  report.Need(output.GetRank() == 4,
-              "qir.GetResult(0)->GetShape().GetRank() == 4 Output rank must be 4D.");
+              reason::kUnsupportedResizeMode);
+  report.Need(input.GetRank() == 4, reason::kInputNot4D);
+  report.Need(output.GetRank() == 4, reason::kOutputNot4D);
 
   // The DSP must be able to store the factor that converts elements to the scale of the result.
   if (!output.IsQuantized()) return;
   report.Need(QuantizeRescaling(input.GetScale(), output.GetScale()).has_value(),
-              "QuantizeMultiplierSmallerThanOne( realMultiplier, &outputMultiplier, &outputShift) "
-              "ResizeOP: QuantizeMultiplierSmallerThanOne on output's multiplier fails");
+              reason::kOutputScaleTooSmall);
 }
 
 }  // namespace quiren::vpu

@@ -6,13 +6,39 @@ namespace quiren::vpu {
 
 using namespace qir;
 
+// Reasons in the log. Callers know these texts, so they stay as they are. Most begin with "false"
+// or with a condition that uses other names than this code.
+namespace reason {
+
+constexpr char kBothConstant[] =
+    "!qir::isa<qir::Constant>(input1) || !qir::isa<qir::Constant>(input2) both inputs are constant";
+constexpr char kExtentsDiffer[] =
+    "inputShape.IsSameDim(outputShape) input and output dimensions mismatch";
+constexpr char kUnsupportedForInt32[] = "false unsupported element-wise int32 op";
+constexpr char kUnsupportedForFloat16[] = "false unsupported element-wise fp16 op";
+constexpr char kUnsupportedFor8Bit[] = "false unsupported element-wise quant8 op";
+constexpr char kOutputScaleTooSmall[] =
+    "QuantizeMultiplierSmallerThanOne( realOutputMultiplier, &outputMultiplier, &outputShift) "
+    "QuantizeMultiplierSmallerThanOne on output's multiplier fails";
+constexpr char kUnsupportedFactor[] =
+    "QuantizeMultiplier(realMultiplier, &outputMultiplier, &outputShift) QuantizeMultiplier fails";
+constexpr char kExponentNotConstant[] = "false VPU only supports constant exponent in Pow layer.";
+constexpr char kNotSquareWithoutFpu[] = "IsValue(*expConst, 2.f) VPU only supports exponent = 2.f";
+constexpr char kNeitherSquareNorRoot[] =
+    "IsValue(*expConst, 0.5) || IsValue(*expConst, 2.f) VPU can only support exponent value = "
+    "0.5f, or 2.f";
+constexpr char kNotSquareOf8Bit[] =
+    "IsValue(*expConst, 2.f) VPU can only support exponent exponent 2.f";
+constexpr char kUnsupportedPowerType[] =
+    "false VPU only supports FP16/Asym Int8/Asym UInt8 in Pow layer.";
+
+}  // namespace reason
+
 namespace {
 
 // Checks that at least one operand isn't a constant.
 void CheckNotBothConstant(const Tensor* first, const Tensor* second, LayerReport& report) {
-  report.Need(!AsConstant(first) || !AsConstant(second),
-              "!qir::isa<qir::Constant>(input1) || !qir::isa<qir::Constant>(input2) "
-              "both inputs are constant");
+  report.Need(!AsConstant(first) || !AsConstant(second), reason::kBothConstant);
 }
 
 // Checks that the extents of both operands fit each other, and that not both are constant.
@@ -24,27 +50,38 @@ void CheckOperands(const TwoOperandLayer& layer, LayerReport& report) {
 // Checks that the first operand has the extents of the result. For these layers, the DSP can't
 // repeat an operand with an extent of 1.
 void CheckSameExtents(LayerReport& report) {
-  report.Need(report.GetInput().dims() == report.GetOutput().dims(),
-              "inputShape.IsSameDim(outputShape) input and output dimensions mismatch");
+  report.Need(report.GetInput().dims() == report.GetOutput().dims(), reason::kExtentsDiffer);
 }
 
 // Rejects the layer if the DSP doesn't support its operation for the type of its operands.
 void CheckOperation(const ElementWiseBase& layer, LayerReport& report) {
   const Shape& first = layer.GetFirstInput()->shape;
   if (first.type == DataType::Int32) {
-    report.Reject("false unsupported element-wise int32 op");
+    report.Reject(reason::kUnsupportedForInt32);
     return;
   }
 
   report.Need8BitOrFloat16({&report.GetOutput(), &first, &layer.GetSecondInput()->shape});
   const bool isSumOrProduct = layer.Is<ElementWiseAddLayer, ElementWiseMulLayer>();
   if (first.type == DataType::Float16) {
-    report.Need(isSumOrProduct, "false unsupported element-wise fp16 op");
+    report.Need(isSumOrProduct, reason::kUnsupportedForFloat16);
     return;
   }
   report.Need(
       isSumOrProduct || layer.Is<ElementWiseMaxLayer, ElementWiseMinLayer, ElementWiseSubLayer>(),
-      "false unsupported element-wise quant8 op");
+      reason::kUnsupportedFor8Bit);
+}
+
+// Checks that the DSP can convert the results of an 8-bit layer to the scale of the output. Before
+// it computes, it converts both operands to a common scale, and the results have this scale, too.
+void CheckCommonScale(const ElementWiseBase& layer, LayerReport& report) {
+  const float firstScale = layer.GetFirstInput()->shape.GetScale();
+  const float secondScale = layer.GetSecondInput()->shape.GetScale();
+
+  // The common scale is twice the larger one, so that the factors for both operands are below 1.
+  const float commonScale = 2 * std::max(firstScale, secondScale);
+  const auto factor = QuantizeRescaling(/*from=*/commonScale, /*to=*/report.GetOutput().GetScale());
+  report.Need(factor.has_value(), reason::kOutputScaleTooSmall);
 }
 
 }  // namespace
@@ -55,24 +92,13 @@ void Check(const ElementWiseBase& layer, LayerReport& report) {
   CheckOperation(layer, report);
   CheckOperands(layer, report);
 
-  // The DSP multiplies 8-bit operands as they are. For the other operations that it supports, it
-  // first converts both operands to a common scale.
-  const Shape& output = report.GetOutput();
-  const bool needsCommonScale =
-      output.IsQuantized() &&
-      layer
-          .Is<ElementWiseAddLayer, ElementWiseMaxLayer, ElementWiseMinLayer, ElementWiseSubLayer>();
-  if (!needsCommonScale) return;
-
-  // The common scale is twice the larger one of both scales, because the factors that convert the
-  // operands to it must be below 1. The DSP must also be able to store the factor that converts the
-  // result from there to the scale of the output.
-  const float largerScale =
-      std::max(layer.GetFirstInput()->shape.GetScale(), layer.GetSecondInput()->shape.GetScale());
-  const float commonScale = 2 * largerScale;
-  report.Need(QuantizeRescaling(commonScale, output.GetScale()).has_value(),
-              "QuantizeMultiplierSmallerThanOne( realOutputMultiplier, &outputMultiplier, "
-              "&outputShift) QuantizeMultiplierSmallerThanOne on output's multiplier fails");
+  // Before the DSP adds, subtracts or compares 8-bit operands, it converts them to a common scale.
+  // It multiplies them as they are.
+  const bool isSumOrDifference = layer.Is<ElementWiseAddLayer, ElementWiseSubLayer>();
+  const bool isComparison = layer.Is<ElementWiseMaxLayer, ElementWiseMinLayer>();
+  if (report.GetOutput().IsQuantized() && (isSumOrDifference || isComparison)) {
+    CheckCommonScale(layer, report);
+  }
 }
 
 // Adds to `report` why the DSP can't compute the division, if it can't.
@@ -82,11 +108,11 @@ void Check(const ElementWiseDivLayer& layer, LayerReport& report) {
   const Shape& output = report.GetOutput();
   report.Need8BitOrFloat16({&output, &first, &second});
   CheckOperands(layer, report);
+
+  // The DSP must be able to store the factor that converts an 8-bit quotient to the output's scale.
   if (!output.IsQuantized()) return;
   const float factor = first.GetScale() / (second.GetScale() * output.GetScale());
-  report.Need(QuantizeMultiplier(factor).has_value(),
-              "QuantizeMultiplier(realMultiplier, &outputMultiplier, &outputShift) "
-              "QuantizeMultiplier fails");
+  report.Need(QuantizeMultiplier(factor).has_value(), reason::kUnsupportedFactor);
 }
 
 // Adds to `report` why the DSP can't compute the powers, if it can't. It supports only squares and,
@@ -97,20 +123,22 @@ void Check(const PowLayer& layer, LayerReport& report) {
   report.Need8BitOrFloat16({&report.GetInput(), &report.GetOutput()});
   constexpr uint32_t kExponent = 1;
   const Constant* exponent = AsConstant(layer.GetInput(kExponent));
-  if (!report.Need(exponent, "false VPU only supports constant exponent in Pow layer.")) return;
+  if (!report.Need(exponent, reason::kExponentNotConstant)) return;
 
-  // Which exponents are supported depends on the type, and on whether the DSP has an FPU.
+  // Without an FPU, only squares are supported.
   const bool isSquare = HasOnlyValue(*exponent, 2);
   if (!report.hasFpu) {
-    report.Need(isSquare, "IsValue(*expConst, 2.f) VPU only supports exponent = 2.f");
-  } else if (type == DataType::Float16) {
-    report.Need(isSquare || HasOnlyValue(*exponent, 0.5),
-                "IsValue(*expConst, 0.5) || IsValue(*expConst, 2.f) "
-                "VPU can only support exponent value = 0.5f, or 2.f");
+    report.Need(isSquare, reason::kNotSquareWithoutFpu);
+    return;
+  }
+
+  // With an FPU, square roots are supported, too, but only in half precision.
+  if (type == DataType::Float16) {
+    report.Need(isSquare || HasOnlyValue(*exponent, 0.5), reason::kNeitherSquareNorRoot);
   } else if (IsAsymmetric(type)) {
-    report.Need(isSquare, "IsValue(*expConst, 2.f) VPU can only support exponent exponent 2.f");
+    report.Need(isSquare, reason::kNotSquareOf8Bit);
   } else {
-    report.Reject("false VPU only supports FP16/Asym Int8/Asym UInt8 in Pow layer.");
+    report.Reject(reason::kUnsupportedPowerType);
   }
 }
 

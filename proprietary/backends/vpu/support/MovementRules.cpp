@@ -5,6 +5,41 @@ namespace quiren::vpu {
 
 using namespace qir;
 
+// Reasons in the log. Callers know these texts, so they stay as they are. Most begin with a
+// condition that uses other names than this code.
+namespace reason {
+
+constexpr char kHasCrops[] = "noCrops(*qir.GetCrops()) non-zero crops are unsupported";
+constexpr char kBlockSizeNotConstant[] = "qir.HasConstBlockSize() Dynamice block size not support.";
+constexpr char kInputNot4D[] = "qir.GetInput()->GetShape().GetRank() == 4 Input rank must be 4D.";
+constexpr char kOutputNot4D[] =
+    "qir.GetResult(0)->GetShape().GetRank() == 4 Output rank must be 4D.";
+constexpr char kInputAbove3D[] = "supported Input rank must be smaller than 3D.";
+constexpr char kOutputAbove4D[] =
+    "qir.GetResult(0)->GetShape().GetRank() <= 4 Output rank must be smaller than 4D.";
+constexpr char kNegativeBegin[] = "beginData[i] >= 0 begin[{}] = {} is not supported";
+constexpr char kEndsBelowZero[] = "end >= strideData[i] end[{}] = {} is not supported";
+constexpr char kUnequalParts[] = "qir.IsEqualSize() Tensor should be split into equal size";
+constexpr char kAxisNotInShape[] =
+    "(axis >= 0) && (axis < inputShape.GetRank()) Invalid axis = {} to be splitted";
+constexpr char kNotDivisible[] =
+    "inputShape.GetDimensions()[axis] % numSplits == 0 Invalid axis to be splited ({}), the "
+    "dimension should be divided by number of splits ({})";
+constexpr char kRanksDiffer[] =
+    "inputShape.GetRank() == outputShape.GetRank() input and output must have the same rank";
+constexpr char kQuantisationsDiffer[] =
+    "VerifyNoRequant(*qir.GetInput(), qir) input and output must have same zero-point and scale";
+constexpr char kNotMultiple[] =
+    "output4D.GetDimensions()[i] % input4D.GetDimensions()[i] == 0 Invalid multiples: output "
+    "dimensions should be divided by input dimensions";
+constexpr char kSeveralImages[] =
+    "input4D.GetDimensions()[qir::Dimensions::Index::N] == 1 Only support single batch";
+constexpr char kIndicesNotConstant[] = "qir::isa<qir::Constant>(qir.GetIndices()) ";
+constexpr char kExtentsNotConstant[] =
+    "qir::isa<qir::Constant>(qir.GetDims()) Input should be a constant.";
+
+}  // namespace reason
+
 // A command that joins or splits tensors has room for so many inputs or outputs.
 constexpr uint32_t kMaxTensors = 6;
 
@@ -14,16 +49,17 @@ void Check(const BatchToSpaceLayer& layer, LayerReport& report) {
   enum Operand : uint32_t { kInput, kBlockSize, kCrops };
   report.NeedConstant(kBlockSize);
   report.Need8Bit({&report.GetOutput(), &report.GetInput()});
+
+  // The operand for the crops is optional. If the layer has it, it must be all zeros.
   const Tensor* crops = layer.GetInput(kCrops);
-  if (!crops || crops->IsInvalid() || !report.NeedConstant(kCrops)) return;
-  report.Need(!HasNonZeroData(*AsConstant(crops)),
-              "noCrops(*qir.GetCrops()) non-zero crops are unsupported");
+  const bool hasCrops = crops && !crops->IsInvalid();
+  if (!hasCrops || !report.NeedConstant(kCrops)) return;
+  report.Need(!HasNonZeroData(*AsConstant(crops)), reason::kHasCrops);
 }
 
 void Check(const SpaceToBatchLayer& layer, LayerReport& report) {
   constexpr uint32_t kBlockSize = 1;
-  if (!report.Need(AsConstant(layer.GetInput(kBlockSize)),
-                   "qir.HasConstBlockSize() Dynamice block size not support.")) {
+  if (!report.Need(AsConstant(layer.GetInput(kBlockSize)), reason::kBlockSizeNotConstant)) {
     return;
   }
   report.NeedType(report.GetOutput(), k8BitTypes);
@@ -34,10 +70,8 @@ namespace {
 // Checks what the DSP needs to rearrange blocks of pixels.
 void CheckBlocks(int32_t blockSize, LayerReport& report) {
   report.NeedType(report.GetOutput(), k8BitTypes);
-  report.Need(report.GetInput().GetRank() == 4,
-              "qir.GetInput()->GetShape().GetRank() == 4 Input rank must be 4D.");
-  report.Need(report.GetOutput().GetRank() == 4,
-              "qir.GetResult(0)->GetShape().GetRank() == 4 Output rank must be 4D.");
+  report.Need(report.GetInput().GetRank() == 4, reason::kInputNot4D);
+  report.Need(report.GetOutput().GetRank() == 4, reason::kOutputNot4D);
   report.Need(blockSize >= 1, "block size ({})", blockSize);
 }
 
@@ -68,9 +102,8 @@ void Check(const PackLayer& layer, LayerReport& report) {
   report.NeedType(report.GetOutput(), k8BitTypes);
   report.Need(llvm::all_of(layer.GetInputs(),
                            [](const InputLink& input) { return input.Get()->shape.GetRank() < 4; }),
-              "supported Input rank must be smaller than 3D.");
-  report.Need(report.GetOutput().GetRank() <= 4,
-              "qir.GetResult(0)->GetShape().GetRank() <= 4 Output rank must be smaller than 4D.");
+              reason::kInputAbove3D);
+  report.Need(report.GetOutput().GetRank() <= 4, reason::kOutputAbove4D);
   report.NeedInRange("input number", layer.GetNumInputs(), 1u, kMaxTensors);
 }
 
@@ -92,24 +125,24 @@ void Check(const SliceLayer&, LayerReport& report) {
 }
 
 // Adds to `report` why the DSP can't compute the layer, if it can't. Along each axis, the layer
-// copies every n-th element, from a first position on. `strides` has the number n of each axis.
+// copies every n-th element, from a first position on. `strides` has the number n of each axis, and
+// `begins` the first position.
 void Check(const StridedSliceLayer& layer, LayerReport& report) {
   enum Operand : uint32_t { kInput, kBegins, kStrides };
   report.NeedType(report.GetOutput(), k8BitTypes);
   const auto begins = GetConstantValues<int32_t>(layer.GetInput(kBegins));
   const auto strides = GetConstantValues<int32_t>(layer.GetInput(kStrides));
   const Dimensions& output = report.GetOutput();
-  for (uint32_t i = 0; i < std::min<size_t>({output.size(), begins.size(), strides.size()}); ++i) {
-    report.Need(begins[i] >= 0, "beginData[i] >= 0 begin[{}] = {} is not supported", i, begins[i]);
+  const size_t axes = std::min<size_t>({output.size(), begins.size(), strides.size()});
+  for (uint32_t i = 0; i < axes; ++i) {
+    report.Need(begins[i] >= 0, reason::kNegativeBegin, i, begins[i]);
+    if (strides[i] > 0) continue;
 
-    // With a negative stride, the layer goes backwards. Then the last element that it copies must
-    // not lie before the first element of the tensor. The reason doesn't name this element, but the
-    // position one stride behind it.
-    const bool goesForwards = strides[i] > 0;
+    // With a negative stride, the layer goes backwards, but not below position 0. For example, the
+    // stride -2 leads from position 5 to 3 and 1. The reason names the position after the last one.
     const int64_t last = begins[i] + (int64_t{output[i]} - 1) * strides[i];
     const int64_t end = last + strides[i];
-    report.Need(goesForwards || last >= 0, "end >= strideData[i] end[{}] = {} is not supported", i,
-                end);
+    report.Need(last >= 0, reason::kEndsBelowZero, i, end);
   }
   report.NeedSameQuantisation();
 }
@@ -120,20 +153,15 @@ void Check(const SplitLayer& layer, LayerReport& report) {
   const uint32_t count = layer.GetNumOutputs();
   report.NeedType(input, k8BitTypes);
   for (const OpResult& result : layer.GetOutputs()) report.NeedType(result.shape, k8BitTypes);
-  report.Need(layer.equalSize, "qir.IsEqualSize() Tensor should be split into equal size");
+  report.Need(layer.equalSize, reason::kUnequalParts);
   report.NeedInRange("number of splits", count, 1u, kMaxTensors);
-  if (!report.Need(layer.axis < input.GetRank(),
-                   "(axis >= 0) && (axis < inputShape.GetRank()) Invalid axis = {} to be splitted",
-                   layer.axis)) {
+  if (!report.Need(layer.axis < input.GetRank(), reason::kAxisNotInShape, layer.axis)) {
     return;
   }
 
   // The parts have the same extent along the axis, so their number has to divide that of the input.
   const uint32_t extent = input[layer.axis];
-  report.Need(count == 0 || extent % count == 0,
-              "inputShape.GetDimensions()[axis] % numSplits == 0 Invalid axis to be splited ({}), "
-              "the dimension should be divided by number of splits ({})",
-              extent, count);
+  report.Need(count == 0 || extent % count == 0, reason::kNotDivisible, extent, count);
 }
 
 // Adds to `report` why the DSP can't compute the layer, if it can't. The layer repeats a tensor
@@ -143,19 +171,13 @@ void Check(const TileLayer&, LayerReport& report) {
   constexpr uint32_t kMultiples = 1;
   report.Need8Bit({&output, &input});
   report.NeedType(report.GetInput(kMultiples), {DataType::Int32});
-  report.Need(input.GetRank() == output.GetRank(),
-              "inputShape.GetRank() == outputShape.GetRank() "
-              "input and output must have the same rank");
-  report.Need(HasSameQuantization(input, output),
-              "VerifyNoRequant(*qir.GetInput(), qir) "
-              "input and output must have same zero-point and scale");
+  report.Need(input.GetRank() == output.GetRank(), reason::kRanksDiffer);
+  report.Need(HasSameQuantization(input, output), reason::kQuantisationsDiffer);
 
   // The input can only be repeated as a whole.
   const Dimensions in = NormalizeTo4D(input), out = NormalizeTo4D(output);
   for (size_t i = 0; i < 4; ++i) {
-    report.Need(in[i] != 0 && out[i] % in[i] == 0,
-                "output4D.GetDimensions()[i] % input4D.GetDimensions()[i] == 0 Invalid multiples: "
-                "output dimensions should be divided by input dimensions");
+    report.Need(in[i] != 0 && out[i] % in[i] == 0, reason::kNotMultiple);
   }
 }
 
@@ -170,10 +192,12 @@ void Check(const GatherLayer& layer, LayerReport& report) {
   const Shape& input = report.GetInput(kInput);
   report.Need8Bit({&report.GetOutput(), &input});
   report.NeedType(report.GetInput(kIndices), {DataType::Int32});
-  report.Need(NormalizeTo4D(input)[0] == 1,
-              "input4D.GetDimensions()[qir::Dimensions::Index::N] == 1 Only support single batch");
-  report.NeedInRange("axis", static_cast<int32_t>(input.GetRank() - 1 - layer.axis), 0, 2);
-  report.Need(AsConstant(layer.GetInput(kIndices)), "qir::isa<qir::Constant>(qir.GetIndices()) ");
+  report.Need(NormalizeTo4D(input)[0] == 1, reason::kSeveralImages);
+
+  // Counted from the last axis, 0 stands for the channels, 1 for the columns and 2 for the rows.
+  const auto axisFromEnd = static_cast<int32_t>(input.GetRank() - 1 - layer.axis);
+  report.NeedInRange("axis", axisFromEnd, 0, 2);
+  report.Need(AsConstant(layer.GetInput(kIndices)), reason::kIndicesNotConstant);
   report.NeedSameQuantisation();
 }
 
@@ -186,8 +210,7 @@ void Check(const FillLayer& layer, LayerReport& report) {
   constexpr size_t kFloatTypes = 2;  // the last two of kTypes
   enum Operand : uint32_t { kExtents, kValue };
   const Shape& value = report.GetInput(kValue);
-  report.Need(AsConstant(layer.GetInput(kExtents)),
-              "qir::isa<qir::Constant>(qir.GetDims()) Input should be a constant.");
+  report.Need(AsConstant(layer.GetInput(kExtents)), reason::kExtentsNotConstant);
 
   // Only a DSP with an FPU supports floating-point types.
   report.NeedType(value,

@@ -5,24 +5,45 @@ namespace quiren::vpu {
 
 using namespace qir;
 
+// Reasons in the log. Callers know these texts, so they stay as they are. Most begin with "false"
+// or with a condition that uses other names than this code.
+namespace reason {
+
+constexpr char kAxisIsBatch[] = "false VPU not support L2NormLayer for axis in batch.";
+constexpr char kNoInstanceNorm[] = "false VPU not support InstanceNormLayer now.";
+constexpr char kNoLayerNorm[] = "false VPU not support LayerNormLayer now.";
+constexpr char kInvalidParamsAxis[] = "false Invalid beginParmAxis = {}";
+constexpr char kInvalidNormAxis[] = "false Invalid beginNormAxis = {}";
+constexpr char kTooLargeForMemory[] =
+    "({} + gammaSize) * elemSize <= bankSizeAvail Input tile + gamma physical size larger than "
+    "localMem size is not supported.";
+
+}  // namespace reason
+
 // Adds to `report` why the DSP can't compute the layer, if it can't. It can normalise only one
 // axis, and not the batch.
 void Check(const L2NormLayer& layer, LayerReport& report) {
-  const Shape& input = report.GetInput();
-  report.Need8Bit({&input, &report.GetOutput()});
+  enum Operand : uint32_t { kInput, kAxes };
+  const Shape& input = report.GetInput(kInput);
+  const Shape& output = report.GetOutput();
+  report.Need8Bit({&input, &output});
 
-  // The DSP's command has no scale and no zero point for the result: the DSP always uses these.
-  report.NeedQuantisation(report.GetOutput(), "output", 1.0f / 128, /*zeroPointOfUInt8=*/128);
-  constexpr uint32_t kAxes = 1;
+  // The DSP always gives the result the scale 1 / 128, and the zero point 128 for UInt8 or 0 for
+  // Int8.
+  report.NeedQuantisation(output, "output", 1.0f / 128, /*zeroPointOfUInt8=*/128);
+
+  // There must be exactly one axis. With "axis number", the reason means the number of axes.
   if (!report.NeedConstant(kAxes)) return;
+  const uint32_t axisCount = report.GetInput(kAxes).GetNumElements();
+  if (!report.NeedInRange("axis number", axisCount, 1u, 1u)) return;
   const auto axes = GetConstantValues<int32_t>(layer.GetInput(kAxes));
-  const auto count = report.GetInput(kAxes).GetNumElements();
-  if (!report.NeedInRange("axis number", count, 1u, 1u) || axes.empty()) return;
+  if (axes.empty()) return;  // the axis isn't a number of 32 bits
+
   // Only in a tensor of four axes is the first one the batch. In a smaller one, it is a row, a
   // column or a channel.
   const bool hasBatch = input.GetRank() == 4;
   const bool isFirstAxis = axes[0] == 0 || axes[0] == -4;
-  report.Need(!hasBatch || !isFirstAxis, "false VPU not support L2NormLayer for axis in batch.");
+  report.Need(!hasBatch || !isFirstAxis, reason::kAxisIsBatch);
 }
 
 namespace {
@@ -42,7 +63,7 @@ void CheckFloat16(LayerReport& report) {
 }  // namespace
 
 void Check(const InstanceNormLayer&, LayerReport& report) {
-  if (!report.Need(report.hasFpu, "false VPU not support InstanceNormLayer now.")) return;
+  if (!report.Need(report.hasFpu, reason::kNoInstanceNorm)) return;
   CheckFloat16(report);
 }
 
@@ -53,13 +74,24 @@ enum LayerNormAxis : int32_t { kPixel = -1, kRow = -2, kImage = -3 };
 
 bool IsLayerNormAxis(int32_t axis) { return kImage <= axis && axis <= kPixel; }
 
-// Returns how many elements a pixel, a row or an image of the tensor has.
+// Returns how many elements a pixel, a row or an image of the tensor has. `axis` tells which of the
+// three is meant. Returns 0 if the DSP doesn't support this axis.
 uint64_t CountElementsOf(int32_t axis, const Dimensions& nhwc) {
   const uint64_t pixel = nhwc[3], row = pixel * nhwc[2], image = row * nhwc[1];
-  return axis == kPixel ? pixel : axis == kRow ? row : image;
+  switch (axis) {
+    case kPixel:
+      return pixel;
+    case kRow:
+      return row;
+    case kImage:
+      return image;
+    default:
+      return 0;
+  }
 }
 
-// Returns what a reason calls this number of elements.
+// Returns the name that messages use for the number of elements in a pixel, a row or an image.
+// `axis` tells which of the three is meant.
 const char* GetSizeName(int32_t axis) {
   return axis == kPixel ? "inputDepth"
          : axis == kRow ? "inputWidth * inputDepth"
@@ -69,28 +101,23 @@ const char* GetSizeName(int32_t axis) {
 }  // namespace
 
 // Adds to `report` why the DSP can't compute the layer, if it can't. The layer normalises each
-// pixel, each row or each image by itself, as `beginNormAxis` tells. Then it multiplies the
-// elements by gamma, which has a factor for each element of a pixel, a row or an image, as
-// `beginParamsAxis` tells.
+// pixel, each row or each image by itself (`beginNormAxis`), and then multiplies it by gamma and
+// adds beta. Both have the size of a pixel, a row or an image (`beginParamsAxis`).
 void Check(const LayerNormLayer& layer, LayerReport& report) {
-  if (report.Need(report.hasFpu, "false VPU not support LayerNormLayer now.")) CheckFloat16(report);
+  if (report.Need(report.hasFpu, reason::kNoLayerNorm)) CheckFloat16(report);
+
+  // The DSP's command has no field for an epsilon, which the layer would add to the variance.
   report.Need(GetEpsilon(layer) == 0, "nothing can be added to the variance");
 
   const int32_t normAxis = layer.beginNormAxis, paramsAxis = layer.beginParamsAxis;
-  report.Need(IsLayerNormAxis(paramsAxis), "false Invalid beginParmAxis = {}", paramsAxis);
-  if (!report.Need(IsLayerNormAxis(normAxis), "false Invalid beginNormAxis = {}", normAxis)) return;
+  report.Need(IsLayerNormAxis(paramsAxis), reason::kInvalidParamsAxis, paramsAxis);
+  if (!report.Need(IsLayerNormAxis(normAxis), reason::kInvalidNormAxis, normAxis)) return;
 
-  // What is normalised together has to fit into the DSP's local memory, beside gamma. If the axis
-  // of gamma is invalid, the layer is refused in any case. It is still checked without gamma, since
-  // the log should have all reasons.
+  // What is normalised together has to fit into the DSP's local memory, beside gamma.
   const Dimensions input = NormalizeTo4D(report.GetInput());
-  const uint64_t normalised = CountElementsOf(normAxis, input);
-  const uint64_t gamma = IsLayerNormAxis(paramsAxis) ? CountElementsOf(paramsAxis, input) : 0;
-  const uint64_t needed = (normalised + gamma) * GetDataTypeSize(report.GetInput().type);
-  report.Need(needed <= report.bankSize,
-              "({} + gammaSize) * elemSize <= bankSizeAvail Input tile + gamma physical size "
-              "larger than localMem size is not supported.",
-              GetSizeName(normAxis));
+  const uint64_t elements = CountElementsOf(normAxis, input) + CountElementsOf(paramsAxis, input);
+  const uint64_t neededBytes = elements * GetDataTypeSize(report.GetInput().type);
+  report.Need(neededBytes <= report.bankSize, reason::kTooLargeForMemory, GetSizeName(normAxis));
 }
 
 }  // namespace quiren::vpu

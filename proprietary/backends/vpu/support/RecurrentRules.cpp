@@ -124,62 +124,84 @@ bool HasSoundExtents(const QLSTMV2Layer& layer) {
          layer.GetOutput(kOutput)->shape.dims() == getExpectedExtents(kOutputState);
 }
 
-// Checks the scales of all biases, and those of gates that aren't normalised. The DSP's command has
+// Checks the scale of a gate's bias and, if the gate isn't normalised, also `gateScale`, the scale
+// that the layer gives the gate's sums.
+void CheckScalesOfGate(uint32_t gate, float gateScale, const QLSTMV2Layer& layer,
+                       LayerReport& report) {
+  const uint32_t bias = kFirstBias + gate;
+
+  // If the gate is normalised, its bias needs 1 / 1024 of the scale of the norm weights.
+  const uint32_t normWeights = kFirstNormWeights + gate;
+  if (HasOperand(layer, normWeights)) {
+    NeedBiasScale(report, bias, report.GetInput(normWeights).GetScale() / 1024);
+    return;
+  }
+
+  // Otherwise, the DSP converts the gate's sums to numbers with 12 bits behind the point.
+  report.Need(gateScale == 0x1p-12f, "gate scale ({:g})", gateScale);
+
+  // The bias is added to products of the input and its weights, so it needs their scale.
+  const float weightScale = report.GetInput(kFirstInputWeights + gate).GetScale();
+  NeedBiasScale(report, bias, report.GetInput(kLstmInput).GetScale() * weightScale);
+}
+
+// Checks the scales of all biases, and of the gates that aren't normalised. The DSP's command has
 // no fields for them: the DSP expects certain values.
 void CheckScalesOfBiases(const QLSTMV2Layer& layer, LayerReport& report) {
   const float gateScales[] = {layer.scaleInputGate, layer.scaleForgetGate, layer.scaleCellGate,
                               layer.scaleOutputGate};
-  const float inputScale = report.GetInput().GetScale();
   for (uint32_t gate = 0; gate < kGates; ++gate) {
-    if (!HasOperand(layer, kFirstInputWeights + gate)) continue;
-    const uint32_t bias = kFirstBias + gate, norm = kFirstNormWeights + gate;
-    // If a gate is normalised, the scale of its bias is 1 / 1024 of the scale of its norm weights.
-    // Otherwise the bias has the scale of the products of input and weights, and the DSP converts
-    // the sum to a number with 12 bits behind the point.
-    if (HasOperand(layer, norm)) {
-      NeedBiasScale(report, bias, report.GetInput(norm).GetScale() / 1024);
-    } else {
-      report.Need(gateScales[gate] == 0x1p-12f, "gate scale ({:g})", gateScales[gate]);
-      NeedBiasScale(report, bias,
-                    inputScale * report.GetInput(kFirstInputWeights + gate).GetScale());
-    }
+    // The layer may lack the input gate.
+    const bool hasGate = HasOperand(layer, kFirstInputWeights + gate);
+    if (hasGate) CheckScalesOfGate(gate, gateScales[gate], layer, report);
   }
-  // The bias of the projection is added to products of the hidden state and the weights.
+
+  // The bias of the projection is added to products of the hidden state and the projection's
+  // weights, so it needs their scale.
   if (HasOperand(layer, kProjection) && HasOperand(layer, kProjectionBias)) {
-    NeedBiasScale(report, kProjectionBias,
-                  layer.scaleHiddenState * report.GetInput(kProjection).GetScale());
+    const float weightScale = report.GetInput(kProjection).GetScale();
+    NeedBiasScale(report, kProjectionBias, layer.scaleHiddenState * weightScale);
   }
 }
 
-// Checks the scales and zero points of the results. The DSP's command has no fields for them.
-void CheckScalesOfResults(const QLSTMV2Layer& layer, LayerReport& report) {
-  // The passes convert outputs and output states from UInt8 to Int8, which has lower zero points.
-  const auto getZeroPoint = [](const Shape& shape) {
-    return shape.GetZeroPoint() - (shape.type == DataType::UInt8Asymmetric ? 128 : 0);
-  };
+// Returns the zero point that an output or an output state has for the DSP. The passes convert such
+// tensors from UInt8 to Int8, where the zero point is 128 less.
+int32_t GetZeroPointForDsp(const Shape& shape) {
+  const bool isUInt8 = shape.type == DataType::UInt8Asymmetric;
+  return isUInt8 ? shape.GetZeroPoint() - 128 : shape.GetZeroPoint();
+}
 
-  // With a projection, the DSP converts the output to the scale of the previous output. Without
-  // one, the hidden state is the output, and keeps its own scale. The hidden state is always Int8,
-  // so the layer's attribute for its zero point needs no conversion.
-  const bool isProjected = HasOperand(layer, kProjection);
-  const Shape& state = report.GetInput(kOutputState);
-  const float scale = isProjected ? state.GetScale() : layer.scaleHiddenState;
-  const int32_t zeroPoint = isProjected ? getZeroPoint(state) : layer.zeroPointHiddenState;
+// Checks the scales and zero points of the results. The DSP's command has no fields for them: they
+// follow from those of other tensors.
+void CheckScalesOfResults(const QLSTMV2Layer& layer, LayerReport& report) {
+  // Without a projection, the output is the hidden state of the LSTM. With one, it gets the scale
+  // and the zero point of the previous output.
+  float scale = layer.scaleHiddenState;
+  int32_t zeroPoint = layer.zeroPointHiddenState;
+  if (HasOperand(layer, kProjection)) {
+    const Shape& previousOutput = report.GetInput(kOutputState);
+    scale = previousOutput.GetScale();
+    zeroPoint = GetZeroPointForDsp(previousOutput);
+  }
+
+  // The layer has its output as two results: one of them is the state for the next time step.
   for (const uint32_t i : {kNewOutputState, kOutput}) {
     const Shape& output = report.GetOutput(i);
     report.Need(output.GetScale() == scale, "output scale ({:g})", output.GetScale());
-    report.Need(getZeroPoint(output) == zeroPoint, "output zeropoint ({})", output.GetZeroPoint());
+    report.Need(GetZeroPointForDsp(output) == zeroPoint, "output zeropoint ({})",
+                output.GetZeroPoint());
   }
 
   // The new cell state has the scale of the previous one.
-  const Shape& newCellState = report.GetOutput(kNewCellState);
-  report.Need(report.GetInput(kCellState).GetScale() == newCellState.GetScale(),
-              "cell state scale ({:g})", newCellState.GetScale());
+  const float cellScale = report.GetInput(kCellState).GetScale();
+  const float newCellScale = report.GetOutput(kNewCellState).GetScale();
+  report.Need(newCellScale == cellScale, "cell state scale ({:g})", newCellScale);
 }
 
 // Checks that Int8 weights for the input, for the previous output and for the projection have a
 // zero point of 0.
 void CheckWeightsOfLstm(const QLSTMV2Layer& layer, LayerReport& report) {
+  // The log has its reasons in this order, which means nothing else.
   constexpr uint32_t kAllWeights[] = {kFirstInputWeights + kForgetGate,
                                       kFirstInputWeights + kCellGate,
                                       kFirstInputWeights + kOutputGate,

@@ -6,6 +6,27 @@ namespace quiren::vpu {
 
 using namespace qir;
 
+// Reasons in the log. Callers know these texts, so they stay as they are. Most begin with "false"
+// or with a condition that uses other names than this code.
+namespace reason {
+
+constexpr char kNoAxisOfMean[] = "false Mean: axis should not be null.";
+constexpr char kMeanTooLarge[] =
+    "minInSize < bankSizeAvail The shape is too large to fit in local memory.";
+constexpr char kNoAxisOfReduction[] = "false Reduce: Axis cannot be null.";
+constexpr char kUnsupportedAxes[] = "false Reducation of N + H + W in 4D input is not supported";
+constexpr char kExtentsDiffer[] =
+    "valueShape.IsSameDim(indexShape) output values and output indices should have the same "
+    "dimensions";
+constexpr char kBatchesDiffer[] =
+    "input4D.GetDimensions()[qir::Dimensions::Index::N] == "
+    "output4D.GetDimensions()[qir::Dimensions::Index::N] batch size should be same for both input "
+    "and output";
+constexpr char kInvalidCount[] =
+    "kVal > 0 && kVal <= static_cast<int32_t>(inputShape.GetSizeOfLastDim()) Invalid K = {}";
+
+}  // namespace reason
+
 void Check(const ArgMinMaxBase&, LayerReport& report) {
   report.NeedType(report.GetOutput(), {DataType::Int32});
   report.NeedType(report.GetInput(), k8BitTypes);
@@ -39,7 +60,7 @@ void Check(const MeanLayer& layer, LayerReport& report) {
   const Shape& input = report.GetInput();
   if (!report.Need8Bit({&report.GetOutput(), &input})) return;
   const auto output = GetReducedExtents(layer);
-  if (!report.Need(output.has_value(), "false Mean: axis should not be null.")) return;
+  if (!report.Need(output.has_value(), reason::kNoAxisOfMean)) return;
 
   // Count the means, and the elements of each of them.
   const Dimensions whole = NormalizeTo4D(input);
@@ -56,8 +77,7 @@ void Check(const MeanLayer& layer, LayerReport& report) {
   constexpr uint64_t kSumSize = 4;  // bytes
   const uint64_t sums = reducedAxes == 3 ? means : 1;
   const uint64_t needed = AlignBuffer(elementsOfMean) + AlignBuffer(kSumSize * sums);
-  report.Need(needed < report.bankSize,
-              "minInSize < bankSizeAvail The shape is too large to fit in local memory.");
+  report.Need(needed < report.bankSize, reason::kMeanTooLarge);
 }
 
 // Adds to `report` why the DSP can't compute the reduction, such as a maximum along some axes, if
@@ -70,13 +90,12 @@ void Check(const ReduceBase& layer, LayerReport& report) {
     report.NeedType(report.GetOutput(), k8BitTypes);
   }
   const auto output = GetReducedExtents(layer);
-  if (!report.Need(output.has_value(), "false Reduce: Axis cannot be null.")) return;
+  if (!report.Need(output.has_value(), reason::kNoAxisOfReduction)) return;
 
   // The DSP can't reduce the batch, the rows and the columns together.
   const Dimensions whole = NormalizeTo4D(input);
   const auto isReduced = [&](size_t i) { return whole[i] != (*output)[i]; };
-  report.Need(!isReduced(0) || !isReduced(1) || !isReduced(2),
-              "false Reducation of N + H + W in 4D input is not supported");
+  report.Need(!isReduced(0) || !isReduced(1) || !isReduced(2), reason::kUnsupportedAxes);
 }
 
 // Adds to `report` why the DSP can't compute the layer, if it can't. The layer finds the k largest
@@ -89,13 +108,8 @@ void Check(const TopKLayer& layer, LayerReport& report) {
   const Shape& indices = report.GetOutput(kIndices);
   report.Need8Bit({&input, &values});
   report.NeedType(indices, {DataType::Int32});
-  report.Need(values.dims() == indices.dims(),
-              "valueShape.IsSameDim(indexShape) "
-              "output values and output indices should have the same dimensions");
-  report.Need(NormalizeTo4D(input)[0] == NormalizeTo4D(values)[0],
-              "input4D.GetDimensions()[qir::Dimensions::Index::N] == "
-              "output4D.GetDimensions()[qir::Dimensions::Index::N] "
-              "batch size should be same for both input and output");
+  report.Need(values.dims() == indices.dims(), reason::kExtentsDiffer);
+  report.Need(NormalizeTo4D(input)[0] == NormalizeTo4D(values)[0], reason::kBatchesDiffer);
 
   report.NeedSameQuantisation();
 
@@ -103,10 +117,8 @@ void Check(const TopKLayer& layer, LayerReport& report) {
   const auto counts = GetConstantValues<int32_t>(layer.GetInput(kCount));
   if (!report.NeedConstant(kCount) || counts.empty()) return;
   const int64_t count = counts[0];
-  report.Need(count > 0 && count <= (input.empty() ? 1 : input.Back()),
-              "kVal > 0 && kVal <= static_cast<int32_t>(inputShape.GetSizeOfLastDim()) "
-              "Invalid K = {}",
-              count);
+  const int64_t maxCount = input.Back();  // the extent of the last axis
+  report.Need(0 < count && count <= maxCount, reason::kInvalidCount, count);
 }
 
 }  // namespace quiren::vpu

@@ -58,16 +58,44 @@ void RejectWithoutFpu(LayerReport& report) {
 template <typename T>
 constexpr bool kIsCustom = std::is_base_of_v<CustomBase, T>;
 
-// Whether VisitLayer() checks the tensors of a layer before it calls Check(). The Check() functions
-// of custom layers do that themselves. A CropAndResizeLayer is never supported, whatever its
-// tensors are.
+// Checks what most kinds of layers need. `T` is the class of the layer. Returns false if the layer
+// needs no further checks, because it is unsupported in any case.
 template <typename T>
-constexpr bool kNeedsTensorChecks = !kIsCustom<T> && !std::is_same_v<T, CropAndResizeLayer>;
+bool PassesCommonChecks(LayerReport& report) {
+  if (kNeedsFpu<T> && !report.hasFpu) {
+    RejectWithoutFpu(report);
+    return false;
+  }
 
-// Whether VisitLayer() finds out if there is a command for a layer that has passed Check(). For
-// operations on images, the checks of Check() are enough.
+  // The functions Check() of custom layers check the tensors themselves. A CropAndResizeLayer is
+  // never supported, whatever its tensors are.
+  if (kIsCustom<T> || std::is_same_v<T, CropAndResizeLayer>) return true;
+  return report.CheckTensors(/*takesAnyRank=*/kTakesAnyRank<T>);
+}
+
+// Rejects the layer if the engines can't make a command for it. `T` is the class of the layer.
 template <typename T>
-constexpr bool kNeedsCommandCheck = !std::is_same_v<T, CVCommonLayer>;
+void CheckCommand(const LocalMemory& memory, LayerReport& report) {
+  // For operations on images, the checks of Check() are enough.
+  if (std::is_same_v<T, CVCommonLayer>) return;
+
+  // The passes don't change the other custom layers.
+  const Failure failure = kIsCustom<T> ? FindFailureOfCommand(report.layer, memory)
+                                       : FindFailureAfterPasses(report.layer, memory);
+  report.Need(failure.empty(), "{}", failure);
+}
+
+// Whether Rules.h has a function Check() for layers of the class `T`.
+template <typename T>
+concept HasRules = requires(const T& layer, LayerReport& report) { Check(layer, report); };
+
+// Adds to `report` why the DSP can't run the layer, if it can't. `T` is the class of the layer.
+template <typename T>
+void CheckLayer(const T& layer, const LocalMemory& memory, LayerReport& report) {
+  if (!PassesCommonChecks<T>(report)) return;
+  Check(layer, report);  // the rules for this kind of layer
+  if (report.IsSupported()) CheckCommand<T>(memory, report);
+}
 
 }  // namespace
 
@@ -78,28 +106,16 @@ VpuSupportChecker::VpuSupportChecker(compiler::TargetId::Kind target,
       hasFpu_(target == compiler::TargetId::VPU_FPU),
       memory_(GetLocalMemory(GetHardware(compilerOptions, target))) {}
 
-// Finds out whether the DSP can run a layer. Three things decide about that: what most layers need,
-// the rules for this kind of layer, which are functions Check(), and whether the engines can make a
-// command.
+// Finds out whether the DSP can run a layer. Rules.h has rules for each kind of layer that the DSP
+// can run.
 void VpuSupportChecker::VisitLayer(const Layer& layer) {
-  Dispatch(layer, [&]<typename T>(const T& concrete) {
-    constexpr bool kHasRule = requires(LayerReport& report) { Check(concrete, report); };
-    if constexpr (!kHasRule) {
-      SupportChecker::VisitLayer(layer);  // marks the layer as unsupported
-    } else {
-      // What most layers need.
+  // Dispatch() converts the layer to its own class `T`, such as Conv2DLayer.
+  Dispatch(layer, [&]<typename T>(const T& concreteLayer) {
+    if constexpr (HasRules<T>) {
       LayerReport report(*this, layer, hasFpu_, memory_.GetSmallerBank().size);
-      if (kNeedsFpu<T> && !hasFpu_) return RejectWithoutFpu(report);
-      if (kNeedsTensorChecks<T> && !report.CheckTensors(kTakesAnyRank<T>)) return;
-
-      // The rules for this kind of layer.
-      Check(concrete, report);
-      if (!report.IsSupported() || !kNeedsCommandCheck<T>) return;
-
-      // Whether there is a command. The passes don't change custom layers.
-      const Failure failure = kIsCustom<T> ? FindFailureOfCommand(layer, memory_)
-                                           : FindFailureAfterPasses(layer, memory_);
-      report.Need(failure.empty(), "{}", failure);
+      CheckLayer(concreteLayer, memory_, report);
+    } else {
+      SupportChecker::VisitLayer(layer);  // marks the layer as unsupported
     }
   });
 }

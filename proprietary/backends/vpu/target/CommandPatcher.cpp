@@ -60,14 +60,14 @@ constexpr uint32_t kBoxes = 1;
 Failure PatchParameters(const SoftMaxLayer&, const Patch& patch) {
   constexpr uint16_t kHasDynamicBatch = 1;
   auto params = patch.command.Get<SoftmaxParams>();
-  const uint32_t images = patch.GetBatch(0);
-  if (images == kDynamic) return "SoftMax: Batch size has to be determined in PatchCommand";
+  const uint32_t batch = patch.GetBatch(0);
+  if (batch == kDynamic) return "SoftMax: Batch size has to be determined in PatchCommand";
 
   if (params.batchFlags & kHasDynamicBatch) {
-    // How many images the DSP computes for each image of the batch.
-    const uint64_t batchOfOneImage = params.batchCount;
+    // The compiler has counted the images as if the batch were 1. Multiply them by the real batch.
+    const uint64_t images = uint64_t{params.batchCount} * batch;
     CheckedNarrowing narrow;
-    params.batch = narrow(batchOfOneImage * images);
+    params.batch = narrow(images);
     if (!narrow.allFit) return "SoftMax: the batch is too large";
   } else {
     LogInfo("Skip patching batch because input batch is known during model compilation.");
@@ -106,6 +106,8 @@ Failure GetOperandDims(const Patch& patch, const char* name, Dims4& dims) {
   if (operand.empty() || operand[0] == kDynamic) {
     return fmt::format("{}: Batch size has to be determined in PatchCommand", name);
   }
+
+  // This message is also used for extents that are known, but 0 or too large for the DSP.
   const auto nhwc = TryNormalizeTo4D(operand);
   if (operand.IsDynamic() || !nhwc || !IsInRange(GetDims4(*nhwc))) {
     return fmt::format("{}: input cannot be dynamic shape when patching command.", name);
@@ -174,13 +176,16 @@ Failure PatchParameters(const BoxNmsLimitLayer&, const Patch& patch) {
     return "BoxNmsLimit: Number of Rois has to be determined in PatchCommand";
   }
 
+  // This is only an estimate, for an error message of its own. PlanTiles() checks the exact size.
   if (boxes > EstimateMaxBoxes(params.numClasses, patch.memory)) {
     return "BoxNmsLimit: The input rois number is larger than supported.";
   }
 
+  // The record can come from a damaged file, and PlanTiles() relies on sound numbers.
+  const bool areNumbersSound = IsInRange(Dims3{1, params.numClasses, boxes});
   params.totNumRois = boxes;
   params.outNumRois = 0;  // lets PlanTiles() find out for how many results there is room
-  if (!IsInRange(Dims3{1, params.numClasses, boxes}) || !PlanTiles(params, patch.memory)) {
+  if (!areNumbersSound || !PlanTiles(params, patch.memory)) {
     return "BoxNmsLimit: TileSetup in PatchCommand fails.";
   }
   patch.command.Set(params);
@@ -217,7 +222,7 @@ Failure PatchParameters(const BboxTransformLayer&, const Patch& patch) {
 }
 
 // Writes the number of boxes of this inference, and tiles for them, into the command of a
-// HeatmapMaxKeyLayer. It has a heat map for each box.
+// HeatmapMaxKeyLayer. The layer finds the highest points in the heat maps of each box.
 Failure PatchParameters(const HeatmapMaxKeyLayer& layer, const Patch& patch) {
   auto params = patch.command.Get<HeatmapParams>();
   const uint32_t boxes = patch.GetBatch(kBoxes);
@@ -226,13 +231,17 @@ Failure PatchParameters(const HeatmapMaxKeyLayer& layer, const Patch& patch) {
   // If the compiler knew the number of boxes, the command is complete.
   if (!layer.GetInput(0)->shape.IsDynamic()) return {};
 
-  // Both the operand and the result have the number of boxes as an extent.
-  Dims4 input = params.input, output = params.output;
-  input.n = output.h = boxes;
-  params.input = input;
-  params.output = output;
-  if (!IsInRange(input) || !IsInRange(output) || !IsElementSize(params.elemSize) ||
-      !PlanTiles(params, patch.memory)) {
+  // The boxes are the batch of the heat maps, and the rows of the result.
+  Dims4 maps = params.input, points = params.output;
+  maps.n = boxes;
+  points.h = boxes;
+
+  // The record can come from a damaged file, and PlanTiles() relies on sound numbers.
+  const bool areNumbersSound =
+      IsInRange(maps) && IsInRange(points) && IsElementSize(params.elemSize);
+  params.input = maps;
+  params.output = points;
+  if (!areNumbersSound || !PlanTiles(params, patch.memory)) {
     return "Heatmap: TileSetup in PatchCommand fails.";
   }
   patch.command.Set(params);
@@ -258,10 +267,11 @@ Failure PatchRegions(const Patch& patch, uint32_t boxes, const char* name) {
     return {};
   }
 
-  // Otherwise, the tile has to be planned anew.
-  const bool isRecordSound =
+  // Otherwise, PlanTiles() plans a new tile. It relies on sound numbers, but the record can come
+  // from a damaged file.
+  const bool areNumbersSound =
       IsInRange(Dims3(params.input)) && IsInRange(output) && IsElementSize(params.elemSize);
-  if (!isRecordSound) {
+  if (!areNumbersSound) {
     return fmt::format("{}: Unknown input/output depth, width or height is unexpected", name);
   }
   if (!PlanTiles(params, patch.memory)) {

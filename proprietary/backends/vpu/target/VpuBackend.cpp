@@ -32,7 +32,8 @@ class InterfaceTypes {
     }
   }
 
-  // Adds the inputs and outputs to `objects`, with the types that they had before the passes.
+  // Adds the outputs, and those inputs that a layer reads, to `objects`, with the types that they
+  // had before the passes.
   void Declare(const qir::Graph& graph, dla::ObjectDeclTable& objects) const {
     for (size_t i = 0; i < inputs_.size(); ++i) {
       if (graph.inputs[i]->uses.empty()) continue;
@@ -66,45 +67,52 @@ struct Commands {
   platforms::OpOriginMap origins;  // the layers that the commands come from
 };
 
+// Appends the command for a layer to `commands`. Returns false, and logs an error, if there is no
+// command for it.
+bool AddCommand(const qir::Layer& layer, qir::Context& context, const LocalMemory& memory,
+                Commands& commands) {
+  const uint64_t index = commands.records.size();
+  const uint64_t startOfRecord = index * sizeof(CommandRecord);  // the records have no gaps
+  CommandRecord& record = commands.records.emplace_back();
+
+  // Write the record. `operands` adds the tensors that the command reads and writes to `objects`,
+  // and to `bindings` where in the record the numbers of their buffers go.
+  Operands operands(context, startOfRecord, commands.objects, commands.bindings);
+  if (!BuildCommand(layer, memory, record, operands)) return false;
+
+  // Add the command to the schedule, with the tensors that it reads and writes. By that,
+  // PlaceObjects() knows how long each tensor is needed.
+  OrderGraph::Command& scheduled = commands.order.AppendInSequence();
+  scheduled.inputs = operands.GetDependencies();
+  for (const qir::OpResult& result : layer.GetOutputs()) {
+    scheduled.outputs.push_back(result.GetId());
+  }
+  commands.origins.AddLayer(index, layer);
+  return true;
+}
+
 // Makes a command for each layer of the graph but its OutputLayers. Returns false, and logs an
 // error, if there is no command for one of them.
 bool MakeCommands(const qir::Graph& graph, const LocalMemory& memory, Commands& commands) {
   commands.records.reserve(graph.size());
-  commands.order.AddSequence();
+  commands.order.AddSequence();  // the commands run one after the other
   for (const qir::Layer& layer : graph) {
     if (layer.Is<qir::OutputLayer>()) continue;
-
-    // While BuildCommand() writes the record, `operands` collects which tensors the command reads
-    // and writes, and where the record needs the numbers of their buffers. For that, it must know
-    // where the record begins: the records lie one behind the other.
-    const uint64_t index = commands.records.size();
-    const uint64_t startOfRecord = index * sizeof(CommandRecord);
-    Operands operands(graph.GetContext(), startOfRecord, commands.objects, commands.bindings);
-    if (!BuildCommand(layer, memory, commands.records.emplace_back(), operands)) return false;
-
-    // Note what the command reads and writes. By that, PlaceObjects() knows how long each tensor is
-    // needed.
-    OrderGraph::Command& scheduled = commands.order.AppendInSequence();
-    scheduled.inputs = operands.GetDependencies();
-    for (const qir::OpResult& result : layer.GetOutputs())
-      scheduled.outputs.push_back(result.GetId());
-    commands.origins.AddLayer(index, layer);
+    if (!AddCommand(layer, graph.GetContext(), memory, commands)) return false;
   }
   return true;
 }
 
-// Decides where each of the `objects`, the data that the commands read and write, lies in memory.
-// `order` tells how long the results of commands are needed.
+// Decides where the data that the commands read and write lies in memory.
 //
 // A command names an object by the number of a buffer, without an offset, so that each object must
 // lie at the start of a buffer. These options ensure that, whatever the caller's are.
-dla::MemoryMap PlaceObjects(const CompilerOptions& options, const dla::ObjectDeclTable& objects,
-                            const OrderGraph& order) {
+dla::MemoryMap PlaceObjects(const CompilerOptions& options, const Commands& commands) {
   CompilerOptions ownOptions = options;
   ownOptions.bufferMapping = static_cast<uint8_t>(BufferMappingMode::kTiered);
   ownOptions.l1Size = ownOptions.l2Size = 0;
-  const auto mapping =
-      compiler::CreateBufferMapping({.options = ownOptions, .objects = objects, .schedule = order});
+  const auto mapping = compiler::CreateBufferMapping(
+      {.options = ownOptions, .objects = commands.objects, .schedule = commands.order});
   return compiler::BuildMemoryObjectTable(*mapping);
 }
 
@@ -138,6 +146,17 @@ size_t CountCores(const VPUCompiledOptions& hardware) {
   return hardware.Has(VPUCompiledOptions::kDualCore) ? 2 : 1;
 }
 
+// Adds to the result what a device needs to know beside the commands: the properties of the DSP,
+// and the versions of the operations. With `hasDebugInfo`, also adds which layers the commands come
+// from.
+void AddSections(const Commands& commands, VPUCompiledOptions hardware, bool hasDebugInfo,
+                 dla::CompiledResult& result) {
+  SetFlags(commands.records, hardware);
+  if (hasDebugInfo) platforms::WriteOpOriginSection(result, commands.origins);
+  result.mRawSections.emplace_back(kOptionsSection, ToBytes(hardware));
+  result.mRawSections.emplace_back(kOpVersionsSection, ToBytes(CollectVersions(commands.records)));
+}
+
 }  // namespace
 
 std::unique_ptr<SupportChecker> VpuBackend::MakeSupportChecker(const qir::Graph& graph) const {
@@ -155,29 +174,29 @@ compiler::Task VpuBackend::Compile(qir::Graph& graph, Device& device) {
   const InterfaceTypes types(graph);  // of the inputs and outputs, which the passes can change
   if (!RunQirPipeline(graph).ok) return nullptr;
 
-  VPUCompiledOptions hardware = GetHardware(options, GetKind());
+  // List the tensors that need memory, beginning with the inputs and outputs. MakeCommands() adds
+  // all others while it makes a command for each layer.
+  const VPUCompiledOptions hardware = GetHardware(options, GetKind());
   Commands commands;
   types.Declare(graph, commands.objects);
   if (!MakeCommands(graph, GetLocalMemory(hardware), commands)) return nullptr;
-  // Tell the device whether there are custom operations, or only operations on images.
-  SetFlags(commands.records, hardware);
 
-  // Write the commands to the device's memory. The bindings tell where each of them needs the
-  // number of a buffer.
+  // Copy the commands to the device's memory. They don't say yet in which buffers the tensors lie.
+  // This is written into them when the network is loaded, at the places that `bindings` lists.
   MemoryManager& manager = device.GetMemoryManager();
   auto program = WriteProgram(manager, commands.records, std::move(commands.bindings));
   if (!program) return nullptr;
-  // Decide where each tensor lies, and put everything together.
-  dla::MemoryMap places = PlaceObjects(options, commands.objects, commands.order);
+
+  // Give each tensor a place in a buffer, and put the result together.
+  dla::MemoryMap places = PlaceObjects(options, commands);
   auto result = MakeResult(graph.GetContext(), manager, commands.objects, std::move(places),
                            *program, dla::BuildIOOpndToTensorMap(graph));
   if (!result) return nullptr;
 
-  // Each core has an entry in this table. All of them run the same commands.
+  // The result has an entry for the program. Repeat it for each core of the DSP: all cores run the
+  // same commands.
   result->mCodeInfoTable.resize(CountCores(hardware), result->mCodeInfoTable.front());
-  if (options.debugInfo) platforms::WriteOpOriginSection(*result, commands.origins);
-  result->mRawSections.emplace_back(kOptionsSection, ToBytes(hardware));
-  result->mRawSections.emplace_back(kOpVersionsSection, ToBytes(CollectVersions(commands.records)));
+  AddSections(commands, hardware, options.debugInfo, *result);
   return result;
 }
 
