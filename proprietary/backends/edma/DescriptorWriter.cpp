@@ -5,36 +5,80 @@
 namespace quiren::edma::V3_0 {
 namespace {
 
-// A space-to-depth descriptor writes the destination, which has no padding, in rows of any length.
-// Returns how many times as long as a row of the source they are: ten times if that is possible,
-// otherwise once. `rows` and `rowSize` are the number and the size of the source's rows.
-uint32_t CountJoinedRows(uint32_t rows, uint32_t rowSize) {
-  constexpr uint32_t kMaxJoinedRows = 10;
-  const uint64_t longRowSize = uint64_t{rowSize} * kMaxJoinedRows;
-  const bool canJoinRows = rows % kMaxJoinedRows == 0 && longRowSize <= kMaxCount;
-  return canJoinRows ? kMaxJoinedRows : 1;
+// The settings of each kind of transfer. What their bits mean isn't known, only which values the
+// engine needs.
+constexpr Setting kThreeToFourChannels[] = {{1, 7}};
+constexpr Setting kOneToFourChannels[] = {{1, 8}, {17, 0x400}, {19, 0x4000000}, {22, 0x400}};
+constexpr Setting kFourToThreeChannels[] = {{34, 0x600000}, {36, 0xF0001}, {37, 0xB0002}};
+
+constexpr Setting kDepthToSpace16Bits[] = {{34, 0x600}, {36, 0xF0001}, {37, 0x770022}};
+constexpr Setting kDepthToSpace16Channels[] = {{34, 0x300}, {36, 0xF0001}, {37, 0x770022}};
+constexpr Setting kDepthToSpace[] = {
+    {32, 0x110000}, {33, 1}, {34, 0x400}, {36, 0xB0001}, {37, 0x550022}};
+
+constexpr Setting kSpaceToDepth16Bits[] = {{34, 0x60}, {36, 0x330011}, {37, 0x70002}};
+constexpr Setting kSpaceToDepthNarrow[] = {{34, 0x30}, {36, 0x110011}, {37, 0x30002}};
+constexpr Setting kSpaceToDepth[] = {{34, 0x30}, {36, 0x330011}, {37, 0x70002}};
+
+constexpr Setting kCompressStrip[] = {{1, 0x1F}, {16, 6}};
+constexpr Setting kDecompressStrip[] = {{1, 0x26}, {16, 6}};
+
+constexpr Setting kBayer10ToPixels[] = {{33, 0x77}, {34, 0x60}, {36, 0x440011}, {37, 0xF0002}};
+constexpr Setting kBayer12ToPixels[] = {{33, 0xBB}, {34, 0x60}, {36, 0x550011}, {37, 0xF0002}};
+constexpr Setting kPixelsToBayer10[] = {{17, 0x400}, {19, 0x4000000}, {21, 0x400},   {32, 0x220000},
+                                        {34, 0x600}, {36, 0xF0001},   {37, 0x440022}};
+constexpr Setting kPixelsToBayer12[] = {{17, 0x400}, {19, 0x4000000}, {21, 0x400},   {32, 0x440000},
+                                        {34, 0x600}, {36, 0xF0001},   {37, 0x550022}};
+
+// Returns how the engine writes `rows` rows of `rowSize` bytes that lie in memory without gaps. If
+// possible, it takes ten of them for one long row.
+Walk WalkWithoutGaps(uint32_t rows, uint32_t rowSize) {
+  constexpr uint32_t kJoinedRows = 10;
+  const bool canJoinRows = rows % kJoinedRows == 0 && uint64_t{rowSize} * kJoinedRows <= kMaxCount;
+  if (canJoinRows) {
+    rows /= kJoinedRows;
+    rowSize *= kJoinedRows;
+  }
+  return {.bytes = rowSize, .rows = rows, .rowStride = rowSize};
 }
 
-// Returns whether a sample of a camera's sensor can have this many bits.
-bool IsSensorSample(uint32_t bits) { return bits == 10 || bits == 12; }
+// The extents of a frame, that is, a compressed image, and of a strip of it, as the engine needs
+// them. All extents are in pixels.
+struct FrameExtents {
+  uint64_t frameWidth, frameHeight, stripWidth;
+};
+FrameExtents GetFrameExtents(const FrameStrip& strip) {
+  if (strip.direction == FrameStrip::Direction::kDecompress) {
+    return {strip.frameWidth, strip.frameHeight, strip.width};
+  }
+  // To compress, the engine needs widths that are multiples of 32, and a frame height that is a
+  // multiple of 8.
+  return {AlignTo(strip.frameWidth, 32), AlignTo(strip.frameHeight, 8), AlignTo(strip.width, 32)};
+}
 
-// Return the size of a row in bytes. For each pixel, a row of the sensor's image has two packed
+// Returns whether a sample can have this many bits: 10 or 12 in the image of a camera's sensor, and
+// 16 in an image of pixels.
+bool IsValidSampleSize(uint32_t bits, bool isSensor) {
+  return isSensor ? bits == 10 || bits == 12 : bits == 16;
+}
+
+// Returns the size of a row in bytes. For each pixel, a row of the sensor's image has two packed
 // samples, and a row of the other image has four samples of two bytes.
-uint32_t GetSensorRowSize(const BayerTransfer::Side& sensor) {
-  return sensor.bits * sensor.width / 4;
+uint32_t GetRowSize(const BayerTransfer::Side& side, bool isSensor) {
+  return isSensor ? side.bits * side.width / 4 : 8 * side.width;
 }
-uint32_t GetPixelRowSize(const BayerTransfer::Side& pixels) { return 8 * pixels.width; }
 
 // Returns how a stream goes through every second row of the sensor's image.
 Walk GetEverySecondRow(const BayerTransfer::Side& sensor) {
-  return {.bytes = GetSensorRowSize(sensor),
+  return {.bytes = GetRowSize(sensor, /*isSensor=*/true),
           .rows = sensor.height / 2,
           .rowStride = 2 * sensor.rowStride,
           .planeStride = sensor.planeStride};
 }
 
-Walk GetAllPixels(const BayerTransfer::Side& pixels) {
-  return {.bytes = GetPixelRowSize(pixels),
+// Returns how a stream goes through all rows of an image of pixels.
+Walk GetAllRows(const BayerTransfer::Side& pixels) {
+  return {.bytes = GetRowSize(pixels, /*isSensor=*/false),
           .rows = pixels.height,
           .rowStride = pixels.rowStride,
           .planeStride = pixels.planeStride};
@@ -81,10 +125,13 @@ void DescriptorWriter::SetSide(uint32_t stream, Side side, const Place& place, c
   Word(stream + kRowStrides + side) = walk.rowStride;
   Word(stream + kPlaneStrides + side) = walk.planeStride;
 
-  // The upper and the lower halves of words 6 to 8 have the counts of the two sides.
+  // Write this side's half of words 6 to 8. Begin() has set these words to 0, so |= adds this half
+  // and keeps the other side's.
+  const uint32_t shift = side == kSource ? 0 : 16;
   uint32_t countWord = stream + kCounts;
   for (const uint32_t count : {walk.bytes, walk.rows, walk.planes}) {
-    Word(countWord++) |= count << 16 * side;
+    Word(countWord) |= count << shift;
+    ++countWord;
     fits_ &= count <= kMaxCount;
   }
 }
@@ -99,44 +146,45 @@ bool DescriptorWriter::Add(const StridedCopy& copy, uint32_t job) {
 }
 
 // Appends a descriptor, a command of the copy engine, that copies an 8-bit image and changes how
-// many channels its pixels have in memory. Each kind of change needs a kind of descriptor of its
-// own. What the bits of most words mean isn't known, only which values the engine needs.
+// many channels its pixels have in memory. Each kind of change needs its own code, and settings
+// whose meaning isn't known.
 bool DescriptorWriter::Add(const ChannelChange& change, uint32_t job) {
-  const Walk& from = change.from;
   switch (change.kind) {
     case ChannelChange::Kind::kThreeToFour:
       Begin(kPattern, job);
-      Word(1) = 7;
-      Word(2) = kPixelPattern;
-      SetSource(change.source, from);
+      Word(kChannelPattern) = kPixelPattern;
+      ApplySettings(kThreeToFourChannels);
+      SetSource(change.source, change.from);
       break;
     case ChannelChange::Kind::kOneToFour:
       Begin(kPlanes, job);
-      Word(1) = 8;
-      Word(2) = kPlanePattern;
-      Word(17) = 0x400;
-      Word(19) = 0x4000000;
-      Word(22) = 0x400;
-      // The engine takes the first channel from one plane, and the other three from a second plane
-      // with half as many rows. The second stream must read the plane with the first channel, which
-      // is the image, and the first stream must read the other plane.
-      SetSource(change.source, from, kSecondStream);
-      SetSource(change.secondPlane, {.bytes = from.bytes,
-                                     .rows = from.rows / 2,
-                                     .rowStride = from.rowStride,
-                                     .planeStride = from.planeStride / 2});
+      Word(kChannelPattern) = kPlanePattern;
+      ApplySettings(kOneToFourChannels);
+      SetSourcesOfFourChannels(change);
       break;
     case ChannelChange::Kind::kFourToThree:
       Begin(kExtended, job);
-      Word(34) = 0x600000;
-      Word(36) = 0xF0001;
-      Word(37) = 0xB0002;
-      Word(38) = kOneSourceOneDestination;
-      SetSource(change.source, from);
+      Word(kStreams) = kOneSourceOneDestination;
+      ApplySettings(kFourToThreeChannels);
+      SetSource(change.source, change.from);
       break;
   }
   SetDestination(change.destination, change.to);
   return true;
+}
+
+// Sets the sources of a transfer that makes four channels of one. The engine reads the first
+// channel from the image. For the others, it also reads a second plane, which has half as many
+// rows.
+void DescriptorWriter::SetSourcesOfFourChannels(const ChannelChange& change) {
+  const Walk& image = change.from;
+  const Walk secondPlane{.bytes = image.bytes,
+                         .rows = image.rows / 2,
+                         .rowStride = image.rowStride,
+                         .planeStride = image.planeStride / 2};
+  // The engine needs the image in the second stream, and the second plane in the first stream.
+  SetSource(change.source, image, kSecondStream);
+  SetSource(change.secondPlane, secondPlane, kFirstStream);
 }
 
 // Appends the descriptors, which are commands of the copy engine, of a transfer that turns each
@@ -158,103 +206,107 @@ bool DescriptorWriter::Add(const BlockTransfer& transfer, uint32_t job) {
 }
 
 // Appends a descriptor, a command of the copy engine, that turns each pixel into a square of 2 x 2
-// pixels with fewer channels. So each row of the source becomes two rows, one for each of the
-// descriptor's two streams. What the bits of words 32 to 37 mean isn't known, only which values the
-// engine needs.
+// pixels with fewer channels. So each row of the source becomes two rows of the destination.
 bool DescriptorWriter::AddDepthToSpace(const BlockTransfer& transfer, uint32_t job) {
-  if (transfer.blockSize >= 3) {
+  if (transfer.blockSize > 2) {
     return Refuse("edma_D2SFast", "edma_D2SFast, not spport block sz = {}", transfer.blockSize);
   }
   Begin(kExtended, job);
   const uint32_t sourceRowSize = transfer.columns * transfer.channels * transfer.elementSize;
-  const uint32_t rowSize = sourceRowSize / transfer.blockSize;  // of the destination
   SetSource(transfer.source,
             {.bytes = sourceRowSize, .rows = transfer.rows, .rowStride = sourceRowSize});
-  // Each stream writes every second row of the destination. Two such rows are as long as one row of
-  // the source, so that is the distance from one to the next.
-  const Walk everySecondRow{.bytes = rowSize, .rows = transfer.rows, .rowStride = sourceRowSize};
-  SetDestination(transfer.destination, everySecondRow);
-  SetDestination(transfer.destination + rowSize, everySecondRow, kSecondStream);
 
-  // The settings differ for elements of two bytes, for 16 channels of one byte, and for all others.
+  // One row of the source has as many bytes as the two rows that it becomes. `blockSize` is 2,
+  // since EDMASupportChecker rejects layers with another one.
+  const uint32_t sizeOfTwoRows = sourceRowSize;
+  const uint32_t rowSize = sourceRowSize / transfer.blockSize;
+
+  // The engine writes two streams of data: the even rows (0, 2, 4, ...) and the odd rows. So the
+  // descriptor has two destinations.
+  const Walk everySecondRow{.bytes = rowSize, .rows = transfer.rows, .rowStride = sizeOfTwoRows};
+  const Place evenRows = transfer.destination, oddRows = transfer.destination + rowSize;
+  SetDestination(evenRows, everySecondRow, kFirstStream);
+  SetDestination(oddRows, everySecondRow, kSecondStream);
+  Word(kStreams) = kTwoDestinations;
+
+  // 16-bit elements and 16 channels need other settings. What these mean isn't known.
   if (transfer.elementSize == 2) {
-    Word(34) = 0x600;
-    Word(36) = 0xF0001;
-    Word(37) = 0x770022;
+    ApplySettings(kDepthToSpace16Bits);
   } else if (transfer.channels == 16) {
-    Word(34) = 0x300;
-    Word(36) = 0xF0001;
-    Word(37) = 0x770022;
+    ApplySettings(kDepthToSpace16Channels);
   } else {
-    Word(32) = 0x110000;
-    Word(33) = 1;
-    Word(34) = 0x400;
-    Word(36) = 0xB0001;
-    Word(37) = 0x550022;
+    ApplySettings(kDepthToSpace);
   }
-  Word(38) = kTwoDestinations;
   return true;
 }
 
 // Appends a descriptor, a command of the copy engine, that turns each square of 2 x 2 pixels into
-// one pixel with more channels. So two rows of the source become one row, and each of the
-// descriptor's two streams reads one of them. What the bits of words 34 to 37 mean isn't known,
-// only which values the engine needs.
+// one pixel with more channels. So two rows of the source become one row of the destination.
+// `blockSize` is 2, since EDMASupportChecker rejects layers with another one.
 void DescriptorWriter::AddSpaceToDepth(const BlockTransfer& transfer, uint32_t job) {
   Begin(kExtended, job);
-  const auto& [kind, source, destination, rows, columns, channels, elementSize, block] = transfer;
-  const uint32_t rowSize = columns * channels * elementSize;
-  // Each stream reads every second row of the source.
-  const Walk everySecondRow{.bytes = rowSize, .rows = rows / block, .rowStride = rowSize * block};
-  SetSource(source, everySecondRow);
-  SetSource(source + rowSize, everySecondRow, kSecondStream);
+  const uint32_t rowSize = transfer.columns * transfer.channels * transfer.elementSize;
 
-  // There is no padding between the rows of the destination. So they can be described as rows of
-  // another length, and the same bytes are written.
-  const uint32_t joinedRows = CountJoinedRows(rows, rowSize);
-  const uint32_t longRowSize = rowSize * joinedRows;
-  SetDestination(destination,
-                 {.bytes = longRowSize, .rows = rows / joinedRows, .rowStride = longRowSize});
+  // The engine reads two streams of data: the even rows (0, 2, 4, ...) and the odd rows. So the
+  // descriptor has two sources.
+  const Walk everySecondRow{.bytes = rowSize,
+                            .rows = transfer.rows / transfer.blockSize,
+                            .rowStride = rowSize * transfer.blockSize};
+  const Place evenRows = transfer.source, oddRows = transfer.source + rowSize;
+  SetSource(evenRows, everySecondRow, kFirstStream);
+  SetSource(oddRows, everySecondRow, kSecondStream);
+  Word(kStreams) = kTwoSources;
 
-  // The settings depend on the size of an element and on the width of the source.
-  const bool isNarrow = columns < 8 && elementSize != 2;
-  Word(34) = elementSize == 2 ? 0x60 : 0x30;
-  Word(36) = isNarrow ? 0x110011 : 0x330011;
-  Word(37) = isNarrow ? 0x30002 : 0x70002;
-  Word(38) = kTwoSources;
+  // The destination has as many bytes as the source, and no gaps.
+  SetDestination(transfer.destination, WalkWithoutGaps(transfer.rows, rowSize));
+
+  // 16-bit elements and narrow images need other settings. What these mean isn't known.
+  if (transfer.elementSize == 2) {
+    ApplySettings(kSpaceToDepth16Bits);
+  } else if (transfer.columns < 8) {
+    ApplySettings(kSpaceToDepthNarrow);
+  } else {
+    ApplySettings(kSpaceToDepth);
+  }
 }
 
-// Appends a descriptor, a command of the copy engine, for each row of the source. It turns each
-// pixel of the row into a square of `blockSize` x `blockSize` pixels with one channel. What the
-// bits of words 36 and 37 mean isn't known, only which values the engine needs.
+// Appends a descriptor, a command of the copy engine, for each row of the source. The descriptor
+// turns each pixel of the row into a square of `blockSize` x `blockSize` pixels with one channel.
 void DescriptorWriter::AddRowByRow(const BlockTransfer& transfer, uint32_t job) {
   const uint32_t columns = transfer.columns, blockSize = transfer.blockSize;
   const uint32_t pixelSize = transfer.channels * transfer.elementSize;  // of the source
   const uint32_t sourceRowSize = columns * pixelSize;
-  // The squares lie side by side in the destination. Their pixels have a single element.
+  // The squares lie side by side in the destination. For example, if `blockSize` is 2, a row of 3
+  // pixels becomes 3 squares, which fill 2 rows of 6 pixels.
   const uint32_t squareRowSize = blockSize * transfer.elementSize;
   const uint32_t destinationRowSize = columns * squareRowSize;
-  // Words 36 and 37 contain the last four bits of the square's row size minus 1.
-  const uint32_t rowSizeSetting = ((squareRowSize - 1) & 15) << 16;
 
+  // Read one row, pixel by pixel.
+  const Walk pixelByPixel = WalkThroughPixels({.pixelSize = pixelSize,
+                                               .columns = columns,
+                                               .rows = 1,
+                                               .pixelStride = pixelSize,
+                                               .rowStride = sourceRowSize});
+  // Write a square for each of these pixels. For the engine, each square is a plane.
+  const Walk squareBySquare{.bytes = squareRowSize,
+                            .rows = blockSize,
+                            .planes = columns,
+                            .rowStride = destinationRowSize,
+                            .planeStride = squareRowSize};
   for (uint32_t row = 0; row < transfer.rows; ++row) {
     Begin(kExtended, job);
-    // Read pixel by pixel: for the engine, each pixel is a row.
-    SetSource(transfer.source + row * sourceRowSize, {.bytes = pixelSize,
-                                                      .rows = columns,
-                                                      .rowStride = pixelSize,
-                                                      .planeStride = sourceRowSize});
-    // Write square by square: for the engine, each square is a plane.
-    SetDestination(transfer.destination + row * blockSize * destinationRowSize,
-                   {.bytes = squareRowSize,
-                    .rows = blockSize,
-                    .planes = columns,
-                    .rowStride = destinationRowSize,
-                    .planeStride = squareRowSize});
-    Word(36) = rowSizeSetting + 1;
-    Word(37) = rowSizeSetting + 2;
-    Word(38) = kOneSourceOneDestination;
+    SetSource(transfer.source + row * sourceRowSize, pixelByPixel);
+    SetDestination(transfer.destination + row * blockSize * destinationRowSize, squareBySquare);
+    SetWrittenRowSize(squareRowSize);
+    Word(kStreams) = kOneSourceOneDestination;
   }
+}
+
+void DescriptorWriter::SetWrittenRowSize(uint32_t bytes) {
+  // The engine needs the last four bits of `bytes - 1`.
+  const uint32_t setting = (bytes - 1) & 15;
+  Word(36) = Pair(1, setting);
+  Word(37) = Pair(2, setting);
 }
 
 // Appends a descriptor that lets the engine wait for a hardware semaphore, or wake one. By these
@@ -271,56 +323,60 @@ bool DescriptorWriter::Add(const SemaphoreTransfer& semaphore, uint32_t) {
 
 // Appends a descriptor, a command of the copy engine, that compresses a strip of an image into a
 // frame, that is, a compressed image, or decompresses it from there. Returns false if the frame is
-// too large. What words 6 and 16 and the bits of word 1 mean isn't known, only which values the
-// engine needs.
+// too large.
 bool DescriptorWriter::Add(const FrameStrip& strip, uint32_t) {
-  constexpr uint32_t kMaxFrameExtent = 0x7FFF;
-  // To compress, the engine needs the widths of the frame and the strip rounded up to a multiple of
-  // 32, and the height of the frame to a multiple of 8. To decompress, it needs them as they are.
-  const bool compresses = strip.direction == FrameStrip::Direction::kCompress;
-  const uint32_t widthAlignment = compresses ? 32 : 1, heightAlignment = compresses ? 8 : 1;
-  const uint64_t frameWidth = AlignTo(strip.frameWidth, widthAlignment);
-  const uint64_t frameHeight = AlignTo(strip.frameHeight, heightAlignment);
+  // To compress, the engine needs these extents rounded up.
+  const auto [frameWidth, frameHeight, stripWidth] = GetFrameExtents(strip);
+  constexpr uint32_t kMaxFrameExtent = 0x7FFF;  // the descriptor has 15 bits for each extent
   if (frameWidth > kMaxFrameExtent || frameHeight > kMaxFrameExtent) {
     return Refuse("fillDescZFBC", "frames of {} x {} pixels are too large", strip.frameWidth,
                   strip.frameHeight);
   }
 
+  // Append a descriptor of 32 words, and describe the frame and where the strip lies in it.
   Begin(kPlanes);
-  // The uncompressed image is described by its rows in memory, the frame by words 3 to 6.
+  Word(kChannelPattern) = kPixelPattern;
+  Word(3) = Pair(stripWidth, strip.height);
+  Word(4) = Pair(frameWidth, frameHeight);
+  Word(5) = Pair(strip.x, strip.y);
+  Word(6) = frameWidth * frameHeight / 16;  // the size of the frame, in units of 16 pixels
+
+  // Describe how the rows of the uncompressed image lie in memory. The frame only needs an address
+  // here.
   const Walk image{.bytes = FrameStrip::kPixelSize * strip.width,
                    .rows = strip.height,
                    .rowStride = FrameStrip::kPixelSize * strip.lineWidth};
-  constexpr Walk kFrame{.rows = 0, .planes = 0};  // words 3 to 6 describe it instead
-  SetSource(strip.source, compresses ? image : kFrame);
-  SetDestination(strip.destination, compresses ? kFrame : image);
-  Word(1) = compresses ? 0x1F : 0x26;
-  Word(2) = kPixelPattern;
-  Word(3) = Pair(AlignTo(strip.width, widthAlignment), strip.height);
-  Word(4) = Pair(frameWidth, frameHeight);
-  Word(5) = Pair(strip.x, strip.y);
-  Word(6) = frameWidth * frameHeight / 16;
-  Word(16) = 6;
+  constexpr Walk kOnlyAddress{.rows = 0, .planes = 0};
+  if (strip.direction == FrameStrip::Direction::kCompress) {
+    ApplySettings(kCompressStrip);
+    SetSource(strip.source, image);
+    SetDestination(strip.destination, kOnlyAddress);
+  } else {
+    ApplySettings(kDecompressStrip);
+    SetSource(strip.source, kOnlyAddress);
+    SetDestination(strip.destination, image);
+  }
   return true;
 }
 
 // Appends a descriptor, a command of the copy engine, that converts the raw image of a camera's
-// sensor to pixels, or back. The sensor's image is called a Bayer image, after its arrangement of
-// colours. Prints the reason and returns false if the transfer is invalid.
+// sensor to pixels, or back. Prints the reason and returns false if the transfer is invalid.
 bool DescriptorWriter::Add(const BayerTransfer& transfer, uint32_t job) {
   const bool fromSensor = transfer.direction == BayerTransfer::Direction::kFromSensor;
-  const char* function = fromSensor ? "fillDescBayerToRGGB" : "fillDescRGGBToBayer";
+  const bool toSensor = !fromSensor;
   const BayerTransfer::Side &from = transfer.from, &to = transfer.to;
+  const char* function = fromSensor ? "fillDescBayerToRGGB" : "fillDescRGGBToBayer";  // for the log
 
-  // A sample of the sensor has 10 or 12 bits, one of the other image 16.
-  const bool hasValidInput = fromSensor ? IsSensorSample(from.bits) : from.bits == 16;
-  const bool hasValidOutput = fromSensor ? to.bits == 16 : IsSensorSample(to.bits);
-  if (!hasValidInput) return Refuse(function, "Invalid input bits = {}", from.bits);
-  if (!hasValidOutput) return Refuse(function, "Invalid output bits = {}", to.bits);
+  if (!IsValidSampleSize(from.bits, /*isSensor=*/fromSensor)) {
+    return Refuse(function, "Invalid input bits = {}", from.bits);
+  }
+  if (!IsValidSampleSize(to.bits, /*isSensor=*/toSensor)) {
+    return Refuse(function, "Invalid output bits = {}", to.bits);
+  }
 
-  // The rows must fit the distance from one to the next.
-  const uint32_t inputRowSize = fromSensor ? GetSensorRowSize(from) : GetPixelRowSize(from);
-  const uint32_t outputRowSize = fromSensor ? GetPixelRowSize(to) : GetSensorRowSize(to);
+  // A row must not be longer than the distance from one row to the next.
+  const uint32_t inputRowSize = GetRowSize(from, /*isSensor=*/fromSensor);
+  const uint32_t outputRowSize = GetRowSize(to, /*isSensor=*/toSensor);
   if (inputRowSize > from.rowStride) {
     return Refuse(function, "Invalid input x stride {} > {}", inputRowSize, from.rowStride);
   }
@@ -337,42 +393,50 @@ bool DescriptorWriter::Add(const BayerTransfer& transfer, uint32_t job) {
   return true;
 }
 
-// Sets the words of a descriptor that converts the image of a camera's sensor to pixels. Each of
-// its two streams reads every second row of the sensor's image. What the bits of words 33 to 37
-// mean isn't known, only which values the engine needs.
+// Sets the words of a descriptor that converts the image of a camera's sensor to pixels.
 void DescriptorWriter::SetBayerToPixels(const BayerTransfer& transfer) {
+  // The descriptor has two sources: the even rows (0, 2, 4, ...) of the sensor's image, and the odd
+  // rows.
   const BayerTransfer::Side& sensor = transfer.from;
-  SetSource(transfer.source, GetEverySecondRow(sensor));
-  SetSource(transfer.source + sensor.rowStride, GetEverySecondRow(sensor), kSecondStream);
-  SetDestination(transfer.destination, GetAllPixels(transfer.to));
+  const Place evenRows = transfer.source, oddRows = transfer.source + sensor.rowStride;
+  const Walk everySecondRow = GetEverySecondRow(sensor);
+  SetSource(evenRows, everySecondRow, kFirstStream);
+  SetSource(oddRows, everySecondRow, kSecondStream);
+  Word(kStreams) = kTwoSources;
 
-  const bool has10Bits = sensor.bits == 10;
-  Word(33) = has10Bits ? 0x77 : 0xBB;
-  Word(34) = 0x60;
-  Word(36) = has10Bits ? 0x440011 : 0x550011;
-  Word(37) = 0xF0002;
-  Word(38) = kTwoSources;
+  const BayerTransfer::Side& pixels = transfer.to;
+  SetDestination(transfer.destination, GetAllRows(pixels));
+
+  // The engine needs other settings for samples of 10 bits than for 12 bits.
+  if (sensor.bits == 10) {
+    ApplySettings(kBayer10ToPixels);
+  } else {
+    ApplySettings(kBayer12ToPixels);
+  }
 }
 
-// Sets the words of a descriptor that converts pixels to the image of a camera's sensor. Each of
-// its two streams writes every second row of the sensor's image. What the bits of words 17 to 37
-// mean isn't known, only which values the engine needs.
+// Sets the words of a descriptor that converts pixels to the image of a camera's sensor.
 void DescriptorWriter::SetPixelsToBayer(const BayerTransfer& transfer) {
-  const BayerTransfer::Side& sensor = transfer.to;
-  SetSource(transfer.source, GetAllPixels(transfer.from));
-  SetDestination(transfer.destination, GetEverySecondRow(sensor));
-  SetDestination(transfer.destination + sensor.rowStride, GetEverySecondRow(sensor), kSecondStream);
+  const BayerTransfer::Side& pixels = transfer.from;
+  SetSource(transfer.source, GetAllRows(pixels));
 
-  const bool has10Bits = sensor.bits == 10;
-  Word(2) = kPlanePattern;
-  Word(17) = 0x400;
-  Word(19) = 0x4000000;
-  Word(21) = 0x400;
-  Word(32) = has10Bits ? 0x220000 : 0x440000;
-  Word(34) = 0x600;
-  Word(36) = 0xF0001;
-  Word(37) = has10Bits ? 0x440022 : 0x550022;
-  Word(38) = kTwoDestinations;
+  // The descriptor has two destinations: the even rows (0, 2, 4, ...) of the sensor's image, and
+  // the odd rows.
+  const BayerTransfer::Side& sensor = transfer.to;
+  const Place evenRows = transfer.destination, oddRows = transfer.destination + sensor.rowStride;
+  const Walk everySecondRow = GetEverySecondRow(sensor);
+  SetDestination(evenRows, everySecondRow, kFirstStream);
+  SetDestination(oddRows, everySecondRow, kSecondStream);
+  Word(kStreams) = kTwoDestinations;
+  // Only this direction needs a channel pattern. SetBayerToPixels() leaves the word at 0.
+  Word(kChannelPattern) = kPlanePattern;
+
+  // The engine needs other settings for samples of 10 bits than for 12 bits.
+  if (sensor.bits == 10) {
+    ApplySettings(kPixelsToBayer10);
+  } else {
+    ApplySettings(kPixelsToBayer12);
+  }
 }
 
 }  // namespace quiren::edma::V3_0

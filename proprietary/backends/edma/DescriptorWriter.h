@@ -1,5 +1,6 @@
 #pragma once
 
+#include <span>
 #include <vector>
 
 #include "common/Log.h"
@@ -11,6 +12,11 @@ namespace quiren::edma::V3_0 {
 // A part of an image. Its position and its extents are in pixels.
 struct ImageTile {
   uint32_t x, y, columns, rows;
+};
+
+// A word of a descriptor, and the value that it must have for a kind of transfer.
+struct Setting {
+  uint32_t word, value;
 };
 
 // Writes the descriptors of transfers, one behind the other. A descriptor has 16, 32 or 64 words:
@@ -52,7 +58,7 @@ class DescriptorWriter {
   bool Add(const SemaphoreTransfer& semaphore, uint32_t job);
   bool Add(const FrameStrip& strip, uint32_t job);
   bool Add(const BayerTransfer& transfer, uint32_t job);
-  // WholeImages.cpp has the functions for the transfers that no layer uses yet.
+  // The next six functions are defined in WholeImages.cpp. No layer uses their transfers yet.
   bool Add(const DataCopy& copy, uint32_t job);
   bool Add(const ColourConversion& conversion, uint32_t job);
   bool Add(const BlockCopy& copy, uint32_t job);
@@ -71,28 +77,41 @@ class DescriptorWriter {
     return false;
   }
 
-  // Values of word 2, the channel pattern. Which one a descriptor needs depends on the kind of
+  // Words of a descriptor, and their values. Which values a descriptor needs depends on the kind of
   // transfer.
+  static constexpr uint32_t kOperation = 1;
+  static constexpr uint32_t kWriteToEngine = 0xB00;   // to the engine's own memory
+  static constexpr uint32_t kReadFromEngine = 0x700;  // from the engine's own memory
+  static constexpr uint32_t kChannelPattern = 2;
   static constexpr uint32_t kPixelPattern = 0x84218421, kPlanePattern = 0x84218142;
-  // The values of word 38 of an extended descriptor, for different numbers of streams.
+  static constexpr uint32_t kStreams = 38;  // only in extended descriptors
   static constexpr uint32_t kOneSourceOneDestination = 0x11000011;
   static constexpr uint32_t kTwoSources = 0x13000012, kTwoDestinations = 0x31000021;
 
   // The first words of the two streams. Descriptors of 16 words have only the first stream.
   static constexpr uint32_t kFirstStream = 7, kSecondStream = 23;
 
+  void SetSourcesOfFourChannels(const ChannelChange& change);
   bool AddDepthToSpace(const BlockTransfer& transfer, uint32_t job);
   void AddSpaceToDepth(const BlockTransfer& transfer, uint32_t job);
   void AddRowByRow(const BlockTransfer& transfer, uint32_t job);
   void SetBayerToPixels(const BayerTransfer& transfer);
   void SetPixelsToBayer(const BayerTransfer& transfer);
   void AddRotatedTile(const Rotation& rotation, const ImageTile& tile);
+  void RotateIntoEngine(const Rotation& rotation, const ImageTile& tile);
+  void CopyFromEngine(const Rotation& rotation, const ImageTile& tile);
   void AddConstantBorder(const Padding& padding, uint32_t job);
   void AddEdgeBorder(const Padding& padding, uint32_t job);
 
   // Appends a descriptor in which only word 0 is set. The functions below set its other words.
   void Begin(Code code, uint32_t job = 0);
   uint32_t& Word(uint32_t i) { return words[begin_ + i]; }
+  void ApplySettings(std::span<const Setting> settings) {
+    for (const auto& [word, value] : settings) Word(word) = value;
+  }
+  // Sets the two words of an extended descriptor that depend on the size of the rows that the
+  // engine writes.
+  void SetWrittenRowSize(uint32_t bytes);
   void SetSource(const Place& place, const Walk& walk, uint32_t stream = kFirstStream) {
     SetSide(stream, kSource, place, walk);
   }

@@ -19,6 +19,23 @@ std::vector<const Tensor*> GetOutputs(const Layer& layer) {
   return outputs;
 }
 
+// Reasons for a rejection. Each text begins with a C++ expression that isn't in this code, but the
+// texts must stay as they are.
+constexpr char kWrongChannels[] =
+    "inputShape.GetSizeOf(Index::C) == {0} && outputShape.GetSizeOf(Index::C) == {1} "
+    "support {0}c -> {1}c only";
+constexpr char kWrongElementSize[] = "elemSize == 1 || elemSize == 2 support 8 or 16 bits only";
+constexpr char kInvalidBayerPitch[] =
+    "((bayerSizeW + bayerOffsetW) / kBitsPerByte) <= qir.{}().GetWidthPitch() "
+    "Invalid bayer pitch";
+constexpr char kWrongCompressMode[] =
+    "qir.GetMode() == qir::AfbcCompressLayer::Mode::RGBA2ZFBC Compress mode {} is not supported";
+constexpr char kWrongDecompressMode[] =
+    "qir.GetMode() == qir::AfbcDecompressLayer::Mode::ZFBC2RGBA || "
+    "qir.GetMode() == qir::AfbcDecompressLayer::Mode::ZFBC2RGB "
+    "Decompress mode {} is not supported";
+constexpr char kInvalidOffset[] = "qir.GetOffset().width % 32 == 0 Invalid offset {}";
+
 // The functions below check rules. If the layer breaks a rule, they reject it and add the reason to
 // the report.
 
@@ -42,8 +59,8 @@ void CheckExtents(std::string_view side, llvm::ArrayRef<const Tensor*> tensors, 
   }
 }
 
-// Checks that all extents are known when the network is compiled. The messages begin with a
-// condition. They are fixed texts, which needn't fit the code.
+// Checks that no input or output has a dynamic extent. Each message begins with a C++ expression
+// that isn't in this code. The texts must stay as they are.
 void CheckNotDynamic(llvm::ArrayRef<const Tensor*> inputs, llvm::ArrayRef<const Tensor*> outputs,
                      Report& report) {
   for (const Tensor* input : inputs) {
@@ -87,8 +104,9 @@ void NeedBatchOfOne(std::string_view what, const Tensor& tensor, Report& report)
   report.Need(batch == 1, "{} ({})", what, batch);
 }
 
-// Checks that the chip has ZUNA 3.0: only there, EDMA 3.0 has all of its features.
-void NeedZuna30(std::string_view operation, Report& report) {
+// Checks that the copy engine has its advanced features, which `operation` needs. It only has them
+// on chips with ZUNA 3.0.
+void NeedAdvancedFeatures(std::string_view operation, Report& report) {
   report.Need(HwConfig::HasZuna30(), "IsEDMA_3_0AdvancedFeatureSupported() {} is not supported",
               operation);
 }
@@ -109,63 +127,65 @@ void NeedElementSize(std::string_view side, const Tensor& tensor, uint32_t expec
   report.Need(size == expected, "{} element size ({})", side, size);
 }
 
+// Checks that a row of the image fits a field of a descriptor. `pixelSize` is in bytes.
+void NeedShortRows(const Shape& image, uint32_t pixelSize, Report& report) {
+  const uint64_t rowSize = uint64_t{pixelSize} * NormalizeTo4D(image)[Dimensions::W];
+  report.Need(rowSize <= kMaxCount, "rows of {} bytes are too long", rowSize);
+}
+
 // Checks a DepthToSpaceLayer or a SpaceToDepthLayer. It is only supported if it turns pixels with
 // four channels into squares of 2 x 2 pixels with one channel, or back.
 template <typename T>
 void CheckBlocks(const T& layer, std::string_view name, uint32_t inputChannels,
                  uint32_t outputChannels, Report& report) {
   const Shape &input = layer.GetInput(0)->shape, &output = layer.GetOutput()->shape;
-  NeedZuna30(name, report);
+  NeedAdvancedFeatures(name, report);
   report.Need(layer.blockSize == 2, "block size ({})", layer.blockSize);
   NeedInputOfRank4(layer, report);
   NeedOutputOfRank4(layer, report);
   NeedBatchOfOne("batch", *layer.GetInput(0), report);
-  report.Need(input.Back() == inputChannels && output.Back() == outputChannels,
-              "inputShape.GetSizeOf(Index::C) == {0} && outputShape.GetSizeOf(Index::C) == {1} "
-              "support {0}c -> {1}c only",
+  report.Need(input.Back() == inputChannels && output.Back() == outputChannels, kWrongChannels,
               inputChannels, outputChannels);
-  const uint32_t size = GetDataTypeSize(input.type);
-  report.Need(size == 1 || size == 2, "elemSize == 1 || elemSize == 2 support 8 or 16 bits only");
+  const uint32_t elementSize = GetDataTypeSize(input.type);
+  report.Need(elementSize == 1 || elementSize == 2, kWrongElementSize);
 
-  // A row with four channels must fit a field of a descriptor.
-  const Shape& wideSide = inputChannels == 4 ? input : output;
-  const uint64_t rowSize = 4ull * NormalizeTo4D(wideSide)[Dimensions::W] * size;
-  report.Need(rowSize <= kMaxCount, "rows of {} bytes are too long", rowSize);
+  // The longest rows are those with four channels.
+  const Shape& imageWithFourChannels = inputChannels == 4 ? input : output;
+  NeedShortRows(imageWithFourChannels, /*pixelSize=*/4 * elementSize, report);
 }
 
-// Checks a conversion between the image of a camera's sensor and `pixels`, an image with four
-// channels of two bytes. The samples of the sensor have 10 or 12 bits and are packed without gaps.
+// Checks the part of a sensor's image that a layer converts. It must lie inside the image, and its
+// rows must begin and end with a whole byte. `pixels` are the extents of the part, in pixels.
+template <typename T>
+void CheckSensorPart(const T& layer, const Dimensions& pixels, std::string_view pitchName,
+                     const Pitch& sensorPitch, Report& report) {
+  // Each pixel consists of two samples in one row of the sensor's image, and two in the next.
+  using Mode = decltype(layer.mode);  // each of the two kinds of layers has a type of its own
+  const uint64_t bitsPerSample = layer.mode == Mode::kBayer10 ? 10 : 12;
+  const uint64_t bitsPerPixel = 2 * bitsPerSample;  // in one row
+  const uint64_t sizeInBits = bitsPerPixel * pixels[Dimensions::W];
+  const uint64_t offsetInBits = bitsPerPixel * layer.offset.width;
+  report.Need(sizeInBits % 8 == 0, "bayer size % 8 ({})", sizeInBits % 8);
+  report.Need(offsetInBits % 8 == 0, "bayer offset % 8 ({})", offsetInBits % 8);
+
+  // The part must end inside the image. The pitch of the sensor's image is in bytes.
+  const uint64_t endByte = (offsetInBits + sizeInBits) / 8;
+  const uint64_t endRow = 2 * (uint64_t{layer.offset.height} + pixels[Dimensions::H]);
+  const uint64_t bytesPerRow = uint64_t{sensorPitch.w} * sensorPitch.c;
+  report.Need(endByte <= bytesPerRow && endRow <= sensorPitch.h, kInvalidBayerPitch, pitchName);
+}
+
+// Checks a conversion between the raw image of a camera's sensor and `pixels`, an image with four
+// 16-bit channels. `side` says whether `pixels` is the input or the output.
 template <typename T>
 void CheckBayer(const T& layer, std::string_view side, const Tensor& pixels,
-                std::string_view pitchName, const Pitch& bayerPitch, Report& report) {
+                std::string_view pitchName, const Pitch& sensorPitch, Report& report) {
   NeedElementSize(side, pixels, /*expected=*/2, report);
   NeedBatchOfOne("input batch", *layer.GetInput(0), report);
   NeedBatchOfOne("output batch", *layer.GetOutput(), report);
-
-  // The sensor has two samples for each pixel of a row. Such a row must begin and end with a whole
-  // byte, so count in bits.
-  using Mode = decltype(layer.mode);  // each of the two kinds of layers has a type of its own
-  const uint64_t bitsPerSample = layer.mode == Mode::kBayer10 ? 10 : 12;
-  const uint64_t bitsPerPixel = 2 * bitsPerSample;
-  const Dimensions dims = NormalizeTo4D(pixels.shape);
-  const uint64_t size = bitsPerPixel * dims[Dimensions::W];
-  const uint64_t offset = bitsPerPixel * layer.offset.width;
-  report.Need(size % 8 == 0, "bayer size % 8 ({})", size % 8);
-  report.Need(offset % 8 == 0, "bayer offset % 8 ({})", offset % 8);
-
-  // The converted part must lie inside the sensor's image, in which each pixel covers two rows.
-  // `bayerPitch` is in bytes, so its width times its channels is the length of a row.
-  const uint64_t usedRowSize = (size + offset) / 8, rowSize = uint64_t{bayerPitch.w} * bayerPitch.c;
-  const uint64_t usedRows = 2 * (uint64_t{dims[Dimensions::H]} + layer.offset.height);
-  report.Need(usedRowSize <= rowSize && usedRows <= bayerPitch.h,
-              "((bayerSizeW + bayerOffsetW) / kBitsPerByte) <= qir.{}().GetWidthPitch() "
-              "Invalid bayer pitch",
-              pitchName);
-
-  // A row of `pixels` must fit a field of a descriptor.
-  constexpr uint64_t kPixelSize = 8;  // four channels of two bytes
-  const uint64_t pixelRowSize = kPixelSize * dims[Dimensions::W];
-  report.Need(pixelRowSize <= kMaxCount, "rows of {} bytes are too long", pixelRowSize);
+  CheckSensorPart(layer, NormalizeTo4D(pixels.shape), pitchName, sensorPitch, report);
+  constexpr uint32_t kPixelSize = 8;  // four channels of two bytes
+  NeedShortRows(pixels.shape, kPixelSize, report);
 }
 
 // Checks that the part which a SliceLayer copies begins at a constant position, and lies inside the
@@ -257,17 +277,12 @@ void EDMASupportChecker::VisitAfbcCompressLayer(const AfbcCompressLayer& layer) 
   Report report(*this);
   if (!CheckOperands(layer, report, /*isFrame=*/true)) return;
   const Tensor& input = *layer.GetInput(0);
-  NeedZuna30("AFBC compress", report);
+  NeedAdvancedFeatures("AFBC compress", report);
   NeedInputOfRank4(layer, report);
   NeedBatchOfOne("batch", input, report);
   NeedElementSize("input", input, /*expected=*/1, report);
-  report.Need(layer.mode == AfbcCompressMode::kRGBA,
-              "qir.GetMode() == qir::AfbcCompressLayer::Mode::RGBA2ZFBC "
-              "Compress mode {} is not supported",
-              layer.mode);
-  constexpr uint32_t kOffsetAlignment = 32;  // in pixels
-  report.Need(layer.offset.width % kOffsetAlignment == 0,
-              "qir.GetOffset().width % 32 == 0 Invalid offset {}", layer.offset);
+  report.Need(layer.mode == AfbcCompressMode::kRGBA, kWrongCompressMode, layer.mode);
+  report.Need(layer.offset.width % 32 == 0, kInvalidOffset, layer.offset);
 }
 
 // Checks a layer that decompresses an image from a frame. The pixels must get three or four 8-bit
@@ -276,15 +291,12 @@ void EDMASupportChecker::VisitAfbcDecompressLayer(const AfbcDecompressLayer& lay
   Report report(*this);
   if (!CheckOperands(layer, report, /*isFrame=*/true)) return;
   const Tensor& output = *layer.GetOutput();
-  NeedZuna30("AFBC decompress", report);
+  NeedAdvancedFeatures("AFBC decompress", report);
   NeedOutputOfRank4(layer, report);
   NeedBatchOfOne("batch", output, report);
   NeedElementSize("output", output, /*expected=*/1, report);
   report.Need(layer.mode == AfbcDecompressMode::kRGB || layer.mode == AfbcDecompressMode::kRGBA,
-              "qir.GetMode() == qir::AfbcDecompressLayer::Mode::ZFBC2RGBA || "
-              "qir.GetMode() == qir::AfbcDecompressLayer::Mode::ZFBC2RGB "
-              "Decompress mode {} is not supported",
-              layer.mode);
+              kWrongDecompressMode, layer.mode);
 }
 
 void EDMASupportChecker::VisitBayerToRGBLayer(const BayerToRGBLayer& layer) {

@@ -69,7 +69,7 @@ bool WriteDescriptors(llvm::ArrayRef<CommandInfo> commands, DescriptorWriter& de
 }
 
 // Removes the buffers in L1, the accelerators' fast memory, that hold no object. The allocator
-// always makes a buffer there.
+// normally makes a buffer there even if nothing needs it.
 void RemoveEmptyL1Buffers(compiler::AllocationResult& allocation) {
   std::erase_if(allocation.buffers, [&](const dla::BufferRecord& buffer) {
     const auto isInside = [&](const auto& object) { return object.second.bufferId == buffer.id; };
@@ -94,6 +94,7 @@ qir::PassPipeline EDMATarget::BuildQirPipeline() const {
 // Compiles a graph in three steps: writes the copy engine's descriptors, places all tensors in
 // memory, and puts both into the result. Returns nullptr and logs the reason on failure.
 compiler::Task EDMATarget::Compile(qir::Graph& graph, Device& device) {
+  // Layers that exchange tiles with the camera's image processor (direct couple) form a pack.
   const uint32_t packId = GetPackId(graph).value_or(0);
 
   // Turn the layers into transfers, and these into descriptors.
@@ -105,6 +106,7 @@ compiler::Task EDMATarget::Compile(qir::Graph& graph, Device& device) {
   DescriptorWriter descriptors;
   if (!WriteDescriptors(commands, descriptors)) return nullptr;
 
+  // Write the descriptors to the device's memory.
   MemoryManager& manager = device.GetMemoryManager();
   auto program = WriteProgram(manager, descriptors.words, std::move(descriptors.bindings));
   if (!program) {
@@ -135,6 +137,7 @@ compiler::Task EDMATarget::Compile(qir::Graph& graph, Device& device) {
     return nullptr;
   }
   result->mTargetAttrs = descriptors.count;  // the device passes it to the engine
+  // Tell the device which pack the result belongs to.
   WriteDirectCoupleSection(*result, options, packId);
   return result;
 }

@@ -32,25 +32,28 @@ uint64_t GetSize(const ImageCopy::Side& side, uint32_t images) {
   return size;
 }
 
-// Returns the copy that a CastLayer or a RelayoutLayer asks for. `images` are the extents of its
-// output.
-ImageCopy Describe(const qir::Layer& layer, const qir::Dimensions& images, Conversion conversion) {
+// Returns the copy that a CastLayer or a RelayoutLayer asks for. `extents` are those of its output.
+ImageCopy MakeCopyForLayer(const qir::Layer& layer, const qir::Dimensions& extents,
+                           Conversion conversion) {
   using enum qir::Dimensions::Index;
-  const bool hasDynamicBatch = images[N] == qir::kDynamic;
+  const bool hasDynamicBatch = extents[N] == qir::kDynamic;
   ImageCopy copy{.conversion = conversion,
                  .hasDynamicBatch = hasDynamicBatch,
-                 .images = hasDynamicBatch ? 1 : images[N],
-                 .rows = images[H],
-                 .columns = images[W],
-                 .channels = images[C],
+                 .images = hasDynamicBatch ? 1 : extents[N],
+                 .rows = extents[H],
+                 .columns = extents[W],
+                 .channels = extents[C],
                  .source = {},
                  .destination = {}};
 
   // A RelayoutLayer says how its operands are padded. Those of a CastLayer have no padding.
-  copy.source.pitch = copy.destination.pitch = {images[W], images[H], images[C]};
   if (const auto* relayout = layer.As<qir::RelayoutLayer>()) {
     copy.source.pitch = relayout->inputPitch;
     copy.destination.pitch = relayout->outputPitch;
+  } else {
+    const qir::Pitch withoutPadding{extents[W], extents[H], extents[C]};
+    copy.source.pitch = withoutPadding;
+    copy.destination.pitch = withoutPadding;
   }
   copy.source.elementSize = qir::GetDataTypeSize(layer.GetInput(0)->shape.type);
   copy.destination.elementSize = qir::GetDataTypeSize(layer.GetOutput()->shape.type);
@@ -69,7 +72,8 @@ bool IsPossible(const ImageCopy& copy, const qir::Dimensions& shape) {
     return false;
   }
   // For a dynamic batch, the device multiplies the number of rows in a descriptor by the batch. So
-  // the rows of all images must follow each other at equal distances.
+  // the rows of all images must follow each other at equal distances. If they don't,
+  // CountEvenlySpacedRows() returns std::nullopt.
   if (copy.hasDynamicBatch && !copy.CountEvenlySpacedRows()) {
     LogError("eDMA can't copy an open batch of pictures with padding between them");
     return false;
@@ -90,6 +94,35 @@ std::vector<Range> CutAxis(uint32_t extent, uint32_t maxSize) {
   return ranges;
 }
 
+// Splits the copy of one image with `numRows` rows into blocks that fit descriptors. These have
+// fields of 16 bits for the extents of a block.
+std::vector<PlainTransfer> SplitImage(const ImageCopy& copy, uint32_t numRows) {
+  const ImageCopy::Side &from = copy.source, &to = copy.destination;
+  // For a dynamic batch, the device multiplies the number of rows in a descriptor by the batch. So
+  // each block must have all rows of the image.
+  const uint32_t maxRows = copy.hasDynamicBatch ? numRows : kMaxCount;
+  // The field for the channels counts bytes.
+  const uint32_t maxChannels = kMaxCount / std::max(from.elementSize, to.elementSize);
+
+  const std::vector<Range> rowRanges = CutAxis(numRows, maxRows);
+  const std::vector<Range> columnRanges = CutAxis(copy.columns, kMaxCount);
+  const std::vector<Range> channelRanges = CutAxis(copy.channels, maxChannels);
+  std::vector<PlainTransfer> blocks;
+  for (const Range& rows : rowRanges) {
+    for (const Range& columns : columnRanges) {
+      for (const Range& channels : channelRanges) {
+        blocks.push_back(
+            {.channels = channels.size,
+             .columns = columns.size,
+             .rows = rows.size,
+             .sourceOffset = from.GetOffset(rows.begin, columns.begin, channels.begin),
+             .destinationOffset = to.GetOffset(rows.begin, columns.begin, channels.begin)});
+      }
+    }
+  }
+  return blocks;
+}
+
 }  // namespace
 
 // Returns the copy that a CastLayer or a RelayoutLayer asks for: how many pixels there are, how
@@ -99,19 +132,20 @@ std::optional<ImageCopy> ImageCopy::Make(const qir::Layer& layer) {
   const qir::Shape &from = layer.GetInput(0)->shape, &to = layer.GetOutput()->shape;
   const std::optional<Conversion> conversion = GetConversion(from.type, to.type);
   if (!conversion) {
+    // The message calls a RelayoutLayer "composite". This text must stay as it is.
     const bool isRelayout = layer.Is<qir::RelayoutLayer>();
     LogError("Unsupported eDMA data type conversion for {} layer",
              isRelayout ? "composite" : "cast");
     return std::nullopt;
   }
-  const std::optional<qir::Dimensions> images = qir::TryNormalizeTo4D(to);
-  if (!images) {
+  const std::optional<qir::Dimensions> extents = qir::TryNormalizeTo4D(to);
+  if (!extents) {
     LogError("eDMA can't copy pictures of shape {}", to.dims());
     return std::nullopt;
   }
 
-  const ImageCopy copy = Describe(layer, *images, *conversion);
-  if (!IsPossible(copy, to.dims())) return std::nullopt;
+  const ImageCopy copy = MakeCopyForLayer(layer, *extents, *conversion);
+  if (!IsPossible(copy, to.dims())) return std::nullopt;  // the reason is in the log
   return copy;
 }
 
@@ -121,43 +155,22 @@ std::optional<uint32_t> ImageCopy::CountEvenlySpacedRows() const {
   return std::nullopt;
 }
 
-// Splits a copy into blocks of channels, columns and rows. A descriptor, a command of the copy
-// engine, copies one block, and has fields of 16 bits for its extents. Mostly a single block is
-// enough.
+// Splits a copy into blocks that are small enough for a descriptor, a command of the copy engine.
+// Usually a single block is enough.
 std::vector<PlainTransfer> SplitIntoPlainTransfers(const ImageCopy& copy) {
-  const ImageCopy::Side &from = copy.source, &to = copy.destination;
+  // If there is no padding between the images, copy them like a single image with more rows.
+  if (const std::optional<uint32_t> rowsOfAllImages = copy.CountEvenlySpacedRows()) {
+    return SplitImage(copy, *rowsOfAllImages);
+  }
 
-  // If there is no padding between the images, take them for a single image with more rows.
-  const std::optional<uint32_t> evenRows = copy.CountEvenlySpacedRows();
-  const uint32_t numImages = evenRows ? 1 : copy.images;
-  const uint32_t numRows = evenRows.value_or(copy.rows);
-
-  // For a dynamic batch, the device multiplies the number of rows in a descriptor by the batch. So
-  // there is only one range, with all rows of an image.
-  const std::vector<Range> rowRanges =
-      copy.hasDynamicBatch ? CutAxis(numRows, numRows) : CutAxis(numRows, kMaxCount);
-  const std::vector<Range> columnRanges = CutAxis(copy.columns, kMaxCount);
-  // The field for the channels counts bytes.
-  const std::vector<Range> channelRanges =
-      CutAxis(copy.channels, kMaxCount / std::max(from.elementSize, to.elementSize));
-
+  // Otherwise, copy one image after the other. Each one needs the same blocks.
+  const std::vector<PlainTransfer> blocks = SplitImage(copy, copy.rows);
   std::vector<PlainTransfer> transfers;
-  for (uint32_t image = 0; image < numImages; ++image) {
-    for (const Range& rows : rowRanges) {
-      for (const Range& columns : columnRanges) {
-        for (const Range& channels : channelRanges) {
-          // Returns where the block begins in the source or in the destination.
-          const auto getOffset = [&](const ImageCopy::Side& side) {
-            return image * side.GetImageStride() + rows.begin * side.GetRowStride() +
-                   columns.begin * side.GetPixelStride() + channels.begin * side.elementSize;
-          };
-          transfers.push_back({.channels = channels.size,
-                               .columns = columns.size,
-                               .rows = rows.size,
-                               .sourceOffset = getOffset(from),
-                               .destinationOffset = getOffset(to)});
-        }
-      }
+  for (uint32_t image = 0; image < copy.images; ++image) {
+    for (PlainTransfer block : blocks) {
+      block.sourceOffset += image * copy.source.GetImageStride();
+      block.destinationOffset += image * copy.destination.GetImageStride();
+      transfers.push_back(block);
     }
   }
   return transfers;

@@ -21,6 +21,10 @@ struct ImageCopy {
     uint32_t GetPixelStride() const { return pitch.c * elementSize; }
     uint32_t GetRowStride() const { return pitch.w * GetPixelStride(); }
     uint32_t GetImageStride() const { return pitch.h * GetRowStride(); }
+    // Returns the distance in bytes from the start of an image to one of its elements.
+    uint32_t GetOffset(uint32_t row, uint32_t column, uint32_t channel) const {
+      return row * GetRowStride() + column * GetPixelStride() + channel * elementSize;
+    }
 
     qir::Pitch pitch;      // the extents with padding, in elements
     uint32_t elementSize;  // in bytes
@@ -49,7 +53,7 @@ struct PlainTransfer {
   uint32_t sourceOffset = 0, destinationOffset = 0;  // in bytes, from where the objects begin
 };
 
-// The largest count that the descriptors of both generations can hold.
+// The largest extent that fits into a descriptor, for both generations of the copy engine.
 inline constexpr uint32_t kMaxCount = 0xFFFF;
 
 // Splits a copy into parts that fit descriptors. Usually one part is enough. With a dynamic batch,

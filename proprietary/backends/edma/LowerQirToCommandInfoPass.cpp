@@ -1,5 +1,8 @@
 #include "proprietary/backends/edma/LowerQirToCommandInfoPass.h"
 
+#include <algorithm>
+#include <array>
+
 #include "common/Log.h"
 #include "qir/LayerVisitor.h"
 
@@ -21,8 +24,8 @@ std::optional<ChannelChange::Kind> FindChannelChange(const ImageCopy& copy) {
   if (copy.channels == 3 && from == 3 && to == 4) return Kind::kThreeToFour;
   if (copy.channels == 3 && from == 4 && to == 3) return Kind::kFourToThree;
 
-  // To make four channels of one, the engine reads the other three from a second plane, which has
-  // half as many rows. It can only do this for images of certain sizes.
+  // To make four channels of one, the engine also reads a second plane, which has half as many
+  // rows. It can only do this for images of certain sizes.
   const bool canHaveSecondPlane = columns <= 1024 && columns % 16 == 0 && *rows % 2 == 0;
   if (copy.channels == 1 && from == 1 && to == 4 && canHaveSecondPlane) return Kind::kOneToFour;
   return std::nullopt;
@@ -86,8 +89,9 @@ Walk WalkPixelByPixel(const Image& part, const Image& side) {
 // `part` has the extents of the smaller of the two.
 StridedCopy CopyPart(const Image& part, const Image& from, Place source, const Image& to,
                      Place destination) {
-  // Copy row by row if the pixels of a row lie one behind the other on both sides, and a descriptor
-  // can hold the length of the row. Otherwise copy pixel by pixel.
+  // If both images have the same number of channels, the part includes all of them, so there are no
+  // gaps between its pixels. Then copy row by row if a descriptor can hold the length of a row.
+  // Otherwise copy pixel by pixel.
   const bool copiesRows = from.channels == to.channels && part.GetRowSize() <= kMaxCount;
   const auto walk = copiesRows ? WalkRowByRow : WalkPixelByPixel;
   return {.control = StridedCopy::kSlice,
@@ -107,22 +111,24 @@ Walk WalkAsOnePlane(const ImageCopy& copy, const ImageCopy::Side& side) {
           .planeStride = copy.images * side.GetImageStride()};
 }
 
+// Returns in which order a transfer goes through its part of the source or the destination. It goes
+// pixel by pixel, since there can be padding between pixels.
+Walk WalkThroughPart(const PlainTransfer& part, const ImageCopy::Side& side) {
+  return WalkThroughPixels({.pixelSize = part.channels * side.elementSize,
+                            .columns = part.columns,
+                            .rows = part.rows,
+                            .pixelStride = side.GetPixelStride(),
+                            .rowStride = side.GetRowStride()});
+}
+
 // Returns a transfer that copies a part of the images, and converts floats if the copy asks for it.
-// The engine takes each pixel for a row of its own, since there can be padding between pixels.
 StridedCopy MakePlainTransfer(const ImageCopy& copy, const PlainTransfer& part, Place source,
                               Place destination) {
-  const auto walk = [&](const ImageCopy::Side& side) {
-    return Walk{.bytes = part.channels * side.elementSize,
-                .rows = part.columns,
-                .planes = part.rows,
-                .rowStride = side.GetPixelStride(),
-                .planeStride = side.GetRowStride()};
-  };
   return {.control = GetControl(copy.conversion),
           .source = source + part.sourceOffset,
           .destination = destination + part.destinationOffset,
-          .from = walk(copy.source),
-          .to = walk(copy.destination)};
+          .from = WalkThroughPart(part, copy.source),
+          .to = WalkThroughPart(part, copy.destination)};
 }
 
 // Returns whether an image, which may be compressed or decompressed, lies inside its frame. Logs an
@@ -143,12 +149,57 @@ bool IsInsideFrame(const FrameStrip& image) {
   return true;
 }
 
-// An input or output of a layer that converts between the image of a camera's sensor and an image
-// of pixels.
-struct BayerOperand {
-  Place place;               // where the image begins
-  BayerTransfer::Side side;  // how the image is stored
+// The part of an image that a layer converts. All numbers are in pixels.
+struct Area {
+  uint32_t x, y, width, height;
 };
+
+// Returns the part that a layer converts. `pixels` is the operand that is an image of pixels. Its
+// shape has the extents of the part.
+Area GetConvertedArea(const qir::Tensor& pixels, const NNSize& offset) {
+  const Image part(pixels);
+  return {.x = offset.width, .y = offset.height, .width = part.width, .height = part.height};
+}
+
+// Where the converted part of an image lies in memory. The image is either that of a camera's
+// sensor, or an image of pixels.
+struct ImageLocation {
+  Place place;               // where the converted part begins
+  BayerTransfer::Side side;  // how it is stored
+};
+
+// Returns where `area` lies in the image of a camera's sensor. Each pixel consists of two samples
+// in one row of this image, and two samples in the next row. For example, with 10 bits per sample,
+// 4 pixels take 80 bits, or 10 bytes, of each of their two rows.
+ImageLocation FindInSensorImage(const qir::Tensor& image, const qir::Pitch& pitch, const Area& area,
+                                uint32_t bitsPerSample) {
+  const uint32_t rowStride = pitch.w * pitch.c;  // this pitch is in bytes
+  const uint32_t rowsAbove = 2 * area.y;
+  const uint32_t bitsToTheLeft = 2 * bitsPerSample * area.x;
+  const uint32_t offset = rowsAbove * rowStride + bitsToTheLeft / 8;
+  return {.place = {image.GetId(), offset},
+          .side = {.bits = bitsPerSample,
+                   .width = area.width,        // in pixels
+                   .height = 2 * area.height,  // in rows, of which each pixel has two
+                   .rowStride = rowStride,
+                   .planeStride = rowStride * pitch.h}};
+}
+
+// Returns where `area` lies in an image of pixels. `pitch` has the width, height and channels of
+// the whole image, with padding.
+ImageLocation FindInPixelImage(const qir::Tensor& image, const qir::Pitch& pitch,
+                               const Area& area) {
+  const uint32_t elementSize = qir::GetDataTypeSize(image.shape.type);
+  const uint32_t pixelStride = pitch.c * elementSize;  // in bytes, like the strides below
+  const uint32_t rowStride = pitch.w * pixelStride;
+  const uint32_t offset = area.y * rowStride + area.x * pixelStride;
+  return {.place = {image.GetId(), offset},
+          .side = {.bits = 8 * elementSize,
+                   .width = area.width,
+                   .height = area.height,
+                   .rowStride = rowStride,
+                   .planeStride = rowStride * pitch.h}};
+}
 
 // Adds a command for each layer, except for those that need no transfer, such as an OutputLayer.
 class Lowering : public qir::LayerVisitor {
@@ -156,7 +207,7 @@ class Lowering : public qir::LayerVisitor {
   Lowering(qir::Context& context, LowerQirToCommandInfoPass& pass)
       : context_(context), objects_(pass.objects), commands_(pass.commands) {}
 
-  bool ok = true;  // false after an error, which is in the log
+  bool ok = true;  // false if the lowering has failed; the reason is in the log
 
   void VisitLayer(const qir::Layer&) override {}
   void VisitCastLayer(const qir::CastLayer& layer) override { Convert(layer); }
@@ -192,7 +243,7 @@ class Lowering : public qir::LayerVisitor {
     return commands_.emplace_back(CommandInfo{{}, {input.GetId()}, {output.GetId()}});
   }
 
-  // These add tensors without padding to the list of objects.
+  // Add tensors without padding to `objects_`.
   void DeclareInput(const qir::Tensor& tensor) {
     if (const qir::Constant* constant = qir::AsConstant(&tensor)) {
       objects_.AddConstant(*constant, constant->size);
@@ -204,12 +255,19 @@ class Lowering : public qir::LayerVisitor {
     DeclareInput(*layer.GetInput(0));
     objects_.Add(*layer.GetOutput(), layer.GetOutput()->shape.GetByteSize());
   }
+  // Adds a tensor of 8-bit elements to `objects_`. `pitch` has its extents in memory, with padding.
+  void DeclarePadded(const qir::Tensor& tensor, const qir::Pitch& pitch) {
+    const auto [w, h, c] = pitch;
+    // The distances, in elements, from one column, row and image to the next.
+    const qir::Dimensions strides{c, w * c, h * w * c};
+    objects_.Add(tensor, uint64_t{w} * h * c, qir::DataType::Invalid, strides);
+  }
 
   // Lowers a CastLayer or a RelayoutLayer.
   void Convert(const qir::Layer& layer);
-  // Adds the transfers that carry out a copy to the command.
+  // Adds to `command` the transfers that carry out a copy.
   void AddCopy(const ImageCopy& copy, Place source, Place destination, CommandInfo& command);
-  // Returns the transfer for a copy that `kind` suits.
+  // Returns a transfer of this kind that does the whole copy.
   ChannelChange MakeChannelChange(ChannelChange::Kind kind, const ImageCopy& copy, Place source,
                                   Place destination);
   // Lowers a DepthToSpaceLayer or a SpaceToDepthLayer.
@@ -224,13 +282,6 @@ class Lowering : public qir::LayerVisitor {
   // Lowers a BayerToRGBLayer or an RGBToBayerLayer.
   template <typename T>
   void ConvertBayer(const T& layer);
-  // Declare one of the two images of such a layer. `pixels` has the extents of the part that is
-  // converted, and `offset` its position, both in pixels.
-  BayerOperand DeclareSensorImage(const qir::Tensor& tensor, const qir::Pitch& pitch,
-                                  const NNSize& offset, const Image& pixels,
-                                  uint32_t bitsPerSample);
-  BayerOperand DeclarePixelImage(const qir::Tensor& tensor, const qir::Pitch& pitch,
-                                 const NNSize& offset, const Image& pixels);
 
   qir::Context& context_;
   dla::ObjectDeclTable& objects_;
@@ -281,54 +332,63 @@ ChannelChange Lowering::MakeChannelChange(ChannelChange::Kind kind, const ImageC
                        .from = WalkAsOnePlane(copy, copy.source),
                        .to = WalkAsOnePlane(copy, copy.destination)};
   if (kind == ChannelChange::Kind::kFourToThree) {
-    // The plane strides must be 0 for this kind.
+    // A descriptor of this kind has no plane strides: their words must be 0.
     change.from.planeStride = 0;
     change.to.planeStride = 0;
   }
   if (kind == ChannelChange::Kind::kOneToFour) {
-    // The engine reads the three channels that are added from a second plane, which is half as
-    // large as the images. Nobody uses these channels, so a plane of zeros will do.
+    // In this kind of transfer, the engine reads the added channels from a second plane, which has
+    // half as many rows as the images. Nobody uses these channels, so a plane of zeros will do.
     const uint32_t imageSize = copy.images * copy.source.GetImageStride();
     change.secondPlane = {DeclareZeros(context_, imageSize / 2, objects_)};
   }
   return change;
 }
 
+// Returns the position in the input at which a slice begins: image, row, column and channel. If the
+// input has fewer than four dimensions, the first of these numbers are 0.
+std::array<uint32_t, 4> GetSliceBegin(const qir::SliceLayer& layer) {
+  constexpr uint32_t kBegin = 1;  // the operand with the first index in each dimension
+  const auto indices = qir::GetConstantValues<int32_t>(layer.GetInput(kBegin));
+  std::array<uint32_t, 4> begin = {};
+  const size_t missingDimensions = begin.size() - indices.size();
+  std::ranges::copy(indices, begin.begin() + missingDimensions);
+  return begin;
+}
+
 // Adds a command that copies a part of the input.
 void Lowering::VisitSliceLayer(const qir::SliceLayer& layer) {
-  constexpr uint32_t kBegin = 1;  // the operand with the first index in each dimension
   const qir::Tensor &input = *layer.GetInput(0), &output = *layer.GetOutput();
-  const Image from(input), to(output);
-
-  // Where the slice begins: image, row, column and channel. If the tensor has fewer than four
-  // dimensions, the first of these stay 0.
-  uint32_t begin[4] = {};
-  const auto values = qir::GetConstantValues<int32_t>(layer.GetInput(kBegin));
-  std::copy_backward(values.begin(), values.end(), std::end(begin));
-  // EDMASupportChecker only accepts a single image, so begin[0] is 0.
-  const uint32_t offset = from.GetOffset(/*row=*/begin[1], /*column=*/begin[2],
-                                         /*channel=*/begin[3]);
+  const Image inputImage(input), outputImage(output);
+  // EDMASupportChecker only accepts a single image, so its index is 0.
+  const auto [image, row, column, channel] = GetSliceBegin(layer);
+  const Place source{input.GetId(), inputImage.GetOffset(row, column, channel)};
+  const Place destination{output.GetId()};
 
   DeclareOperands(layer);
   CommandInfo& command = AddCommand(input, output);
+  // The copied part has the extents of the output.
   command.transfers.push_back(
-      CopyPart(/*part=*/to, from, {input.GetId(), offset}, to, {output.GetId()}));
+      CopyPart(/*part=*/outputImage, inputImage, source, outputImage, destination));
 }
 
 // Adds a command that copies each input to its place in the output.
 void Lowering::VisitStoreLayer(const qir::StoreLayer& layer) {
   const qir::Tensor& output = *layer.GetOutput();
-  const Image to(output);
+  const Image outputImage(output);
   CommandInfo command;
   command.outputs = {output.GetId()};
   for (uint32_t i = 0; i < layer.GetNumInputs(); ++i) {
     const qir::Tensor& input = *layer.GetInput(i);
-    const Image from(input);
+    const Image inputImage(input);
     const NNTesseract& offset = layer.offsets[i];  // of the input in the output
-    const Place destination{output.GetId(), to.GetOffset(offset.h, offset.w, offset.c)};
+    const Place source{input.GetId()};
+    const Place destination{output.GetId(), outputImage.GetOffset(offset.h, offset.w, offset.c)};
     DeclareInput(input);
     command.inputs.push_back(input.GetId());
-    command.transfers.push_back(CopyPart(/*part=*/from, from, {input.GetId()}, to, destination));
+    // The copied part is the whole input.
+    command.transfers.push_back(
+        CopyPart(/*part=*/inputImage, inputImage, source, outputImage, destination));
   }
   objects_.Add(output, output.shape.GetByteSize());
   commands_.push_back(std::move(command));
@@ -355,7 +415,8 @@ void Lowering::MoveBlocks(const qir::Layer& layer, BlockTransfer::Kind kind, uin
 // accelerators wait for each other.
 void Lowering::Synchronise(const qir::Layer& layer, SemaphoreTransfer::Kind kind) {
   constexpr int64_t kMaxId = 255;
-  // HSE are the chip's hardware semaphores. An earlier pass has chosen one for the layer.
+  // HSE are the chip's hardware semaphores. An earlier pass has chosen one for the layer. A layer
+  // without an id gets no command, but the lowering doesn't fail.
   const qir::AnnotationValue* id = layer.annotations.Find("HSEID");
   if (!id) return LogError("HSE ID is not set in {}", layer.GetKindName());
   if (id->integer < 0 || id->integer > kMaxId) return Fail("Invalid HSE ID {}", id->integer);
@@ -384,33 +445,34 @@ void AddStrips(const FrameStrip& image, CommandInfo& command) {
   }
 }
 
-// Adds a command that compresses an image into a frame, that is, a compressed image. The layer's
-// pitch has the extents of the frame, and its offset the position of the image in the frame.
+// Adds a command that compresses an image into a frame, that is, a compressed image. The frame can
+// be larger than the image.
 void Lowering::VisitAfbcCompressLayer(const qir::AfbcCompressLayer& layer) {
   const qir::Tensor &input = *layer.GetInput(0), &output = *layer.GetOutput();
   const Image image(input);
-  const auto [w, h, c] = layer.pitch;
-  // In memory, the rows of the image are as long as those of the frame. The last argument has the
-  // distances, in elements, from one column, row and image to the next.
-  objects_.Add(input, uint64_t{w} * h * c, qir::DataType::Invalid, {c, w * c, h * w * c});
-  objects_.Add(output, output.shape.GetByteSize());
-
-  const FrameStrip whole{.direction = FrameStrip::Direction::kCompress,
-                         .source = {input.GetId()},
-                         .destination = {output.GetId()},
-                         .frameWidth = w,
-                         .frameHeight = h,
-                         .lineWidth = w,
-                         .x = layer.offset.width,
-                         .y = layer.offset.height,
-                         .width = image.width,
-                         .height = image.height};
-  if (!CheckFrame(whole)) return;
-  constexpr uint32_t kOffsetAlignment = 32;  // in pixels from the left edge of the frame
-  if (whole.x % kOffsetAlignment != 0) {
+  const qir::Pitch& frame = layer.pitch;  // the extents of the frame
+  // In memory, the rows of the uncompressed image are padded to the width of the frame.
+  const uint32_t paddedImageWidth = frame.w;
+  // Describe the whole image as one strip. AddStrips() cuts it if it is too wide for the engine.
+  const FrameStrip wholeImage{.direction = FrameStrip::Direction::kCompress,
+                              .source = {input.GetId()},
+                              .destination = {output.GetId()},
+                              .frameWidth = frame.w,
+                              .frameHeight = frame.h,
+                              .lineWidth = paddedImageWidth,
+                              .x = layer.offset.width,
+                              .y = layer.offset.height,
+                              .width = image.width,
+                              .height = image.height};
+  if (!CheckFrame(wholeImage)) return;
+  constexpr uint32_t kOffsetAlignment = 32;  // in pixels
+  if (wholeImage.x % kOffsetAlignment != 0) {
     return Fail("Width offset should be {} aligned", kOffsetAlignment);
   }
-  AddStrips(whole, AddCommand(input, output));
+
+  DeclarePadded(input, frame);
+  objects_.Add(output, output.shape.GetByteSize());
+  AddStrips(wholeImage, AddCommand(input, output));
 }
 
 // Adds a command that decompresses an image from a frame, that is, a compressed image. The pixels
@@ -418,28 +480,31 @@ void Lowering::VisitAfbcCompressLayer(const qir::AfbcCompressLayer& layer) {
 void Lowering::VisitAfbcDecompressLayer(const qir::AfbcDecompressLayer& layer) {
   const qir::Tensor &input = *layer.GetInput(0), &output = *layer.GetOutput();
   const Image image(output);
-  DeclareOperands(layer);
-  CommandInfo& command = AddCommand(input, output);
+  const qir::Pitch& frame = layer.pitch;  // the extents of the frame
   const FrameStrip whole{.direction = FrameStrip::Direction::kDecompress,
                          .source = {input.GetId()},
                          .destination = {output.GetId()},
-                         .frameWidth = layer.pitch.w,
-                         .frameHeight = layer.pitch.h,
+                         .frameWidth = frame.w,
+                         .frameHeight = frame.h,
                          .lineWidth = image.width,
                          .x = layer.offset.width,
                          .y = layer.offset.height,
                          .width = image.width,
                          .height = image.height};
-  if (layer.mode != qir::AfbcDecompressMode::kRGBA) {
-    DecompressToThreeChannels(whole, output, command);
-  } else if (CheckFrame(whole)) {
+  if (!CheckFrame(whole)) return;
+
+  DeclareOperands(layer);
+  CommandInfo& command = AddCommand(input, output);
+  if (layer.mode == qir::AfbcDecompressMode::kRGBA) {
     AddStrips(whole, command);
+  } else {
+    DecompressToThreeChannels(whole, output, command);
   }
 }
 
 // Adds transfers that decompress an image to pixels with three channels. The engine always
 // decompresses to four channels. So it decompresses to a tensor in between, and removes the fourth
-// channel with a second transfer.
+// channel with a second transfer. `image` tells which part of the frame to decompress.
 void Lowering::DecompressToThreeChannels(FrameStrip image, const qir::Tensor& output,
                                          CommandInfo& command) {
   const uint32_t size = image.width * image.height * FrameStrip::kPixelSize;
@@ -449,9 +514,9 @@ void Lowering::DecompressToThreeChannels(FrameStrip image, const qir::Tensor& ou
   // is in use.
   command.outputs.push_back(between->GetId());
   image.destination = {between->GetId()};
-  if (!CheckFrame(image)) return;
   AddStrips(image, command);
 
+  // Copy the pixels from the tensor in between, where they have four channels, to the output.
   const Image pixels(output);
   const qir::Pitch fourChannels{pixels.width, pixels.height, FrameStrip::kPixelSize};
   const qir::Pitch threeChannels{pixels.width, pixels.height, pixels.channels};
@@ -464,40 +529,6 @@ void Lowering::DecompressToThreeChannels(FrameStrip image, const qir::Tensor& ou
   AddCopy(removesFourthChannel, image.destination, {output.GetId()}, command);
 }
 
-// Adds the image of a camera's sensor to the list of objects. Returns where the part begins that is
-// converted, and how it is stored. `offset` and `pixels` have its position and its extents, both in
-// pixels. In this image, each pixel covers two rows, with two samples in each. `pitch` is in bytes.
-BayerOperand Lowering::DeclareSensorImage(const qir::Tensor& tensor, const qir::Pitch& pitch,
-                                          const NNSize& offset, const Image& pixels,
-                                          uint32_t bitsPerSample) {
-  const uint32_t rowStride = pitch.w * pitch.c;
-  objects_.Add(tensor, uint64_t{rowStride} * pitch.h);
-  const uint32_t rowsAbove = 2 * offset.height;
-  const uint32_t bitsToTheLeft = 2 * bitsPerSample * offset.width;
-  return {.place = {tensor.GetId(), rowsAbove * rowStride + bitsToTheLeft / 8},
-          .side = {.bits = bitsPerSample,
-                   .width = pixels.width,
-                   .height = 2 * pixels.height,
-                   .rowStride = rowStride,
-                   .planeStride = rowStride * pitch.h}};
-}
-
-// Adds an image of pixels to the list of objects. Returns where the part begins that is converted,
-// and how it is stored. `offset` and `pixels` have its position and its extents. `pitch` is in
-// elements.
-BayerOperand Lowering::DeclarePixelImage(const qir::Tensor& tensor, const qir::Pitch& pitch,
-                                         const NNSize& offset, const Image& pixels) {
-  const uint32_t pixelStride = pitch.c * pixels.elementSize;
-  const uint32_t rowStride = pitch.w * pixelStride;
-  objects_.Add(tensor, uint64_t{rowStride} * pitch.h);
-  return {.place = {tensor.GetId(), offset.height * rowStride + offset.width * pixelStride},
-          .side = {.bits = 8 * pixels.elementSize,
-                   .width = pixels.width,
-                   .height = pixels.height,
-                   .rowStride = rowStride,
-                   .planeStride = rowStride * pitch.h}};
-}
-
 // Adds a command that converts the raw image of a camera's sensor to an image of pixels, or back.
 // The arrangement of colours in the sensor's image is called Bayer.
 template <typename T>
@@ -506,18 +537,21 @@ void Lowering::ConvertBayer(const T& layer) {
   using Mode = decltype(layer.mode);  // each of the two kinds of layers has a type of its own
   const uint32_t bitsPerSample = layer.mode == Mode::kBayer10 ? 10 : 12;
   BayerTransfer::Direction direction;
-  BayerOperand from, to;
+  ImageLocation from, to;
   if constexpr (std::is_same_v<T, qir::BayerToRGBLayer>) {
-    const Image pixels(output);
+    const Area area = GetConvertedArea(/*pixels=*/output, layer.offset);
     direction = BayerTransfer::Direction::kFromSensor;
-    from = DeclareSensorImage(input, layer.inputPitch, layer.offset, pixels, bitsPerSample);
-    to = DeclarePixelImage(output, layer.outputPitch, layer.offset, pixels);
+    from = FindInSensorImage(input, layer.inputPitch, area, bitsPerSample);
+    to = FindInPixelImage(output, layer.outputPitch, area);
   } else {
-    const Image pixels(input);
+    const Area area = GetConvertedArea(/*pixels=*/input, layer.offset);
     direction = BayerTransfer::Direction::kToSensor;
-    from = DeclarePixelImage(input, layer.inputPitch, layer.offset, pixels);
-    to = DeclareSensorImage(output, layer.outputPitch, layer.offset, pixels, bitsPerSample);
+    from = FindInPixelImage(input, layer.inputPitch, area);
+    to = FindInSensorImage(output, layer.outputPitch, area, bitsPerSample);
   }
+
+  objects_.Add(input, uint64_t{from.side.rowStride} * layer.inputPitch.h);
+  objects_.Add(output, uint64_t{to.side.rowStride} * layer.outputPitch.h);
   CommandInfo& command = AddCommand(input, output);
   command.transfers.push_back(BayerTransfer{direction, from.place, to.place, from.side, to.side});
 }

@@ -26,6 +26,23 @@ struct Walk {
   uint32_t rowStride = 0, planeStride = 0;   // from one row or plane to the next, in bytes
 };
 
+// An image, or a part of one, that a transfer reads or writes pixel by pixel.
+struct PixelGrid {
+  uint32_t pixelSize;               // the bytes of each pixel that are read or written
+  uint32_t columns, rows;           // in pixels
+  uint32_t pixelStride, rowStride;  // from one pixel or row to the next, in bytes
+};
+
+// Returns the order in which a transfer goes through the pixels. The engine only knows rows and
+// planes: it takes each pixel for a row, and each row of pixels for a plane.
+inline Walk WalkThroughPixels(const PixelGrid& grid) {
+  return {.bytes = grid.pixelSize,
+          .rows = grid.columns,
+          .planes = grid.rows,
+          .rowStride = grid.pixelStride,
+          .planeStride = grid.rowStride};
+}
+
 // Copies bytes, or converts floats.
 struct StridedCopy {
   // Word 1 of the descriptor. One of the first four values can be combined with kSlice or kLinked.
@@ -50,7 +67,7 @@ struct StridedCopy {
 struct ChannelChange {
   enum class Kind : uint8_t {
     kThreeToFour,
-    kOneToFour,  // reads the other three channels from `secondPlane`, which has half as many rows
+    kOneToFour,  // also reads `secondPlane`, which has half as many rows
     kFourToThree,
   };
 
@@ -159,7 +176,7 @@ struct Padding {
   uint32_t value;  // of a constant border
 };
 
-// A descriptor that the caller has written.
+// A finished descriptor. DescriptorWriter copies its words, and only sets the code in word 0.
 struct PreparedDescriptor {
   std::array<uint32_t, 64> words;
 };

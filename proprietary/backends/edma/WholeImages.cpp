@@ -8,92 +8,98 @@
 namespace quiren::edma::V3_0 {
 namespace {
 
-// How the engine writes a rotated tile to its own memory, where the tile begins at address 0. All
-// numbers but `rows` are in bytes. Negative distances wrap around at 32 bits, as the engine
-// expects.
-struct RotatedTile {
-  uint32_t rowSize, rows;
-  uint32_t start;      // where the first pixel of the source goes
-  uint32_t pixelStep;  // from there to the next pixel of the same source row
-  uint32_t rowStep;    // from there to the first pixel of the next source row
+struct Extents {
+  uint32_t columns, rows;
+};
+struct Position {
+  uint32_t column, row;
 };
 
-// Returns how the engine writes a tile of `columns` x `rows` pixels to rotate it: where the first
-// pixel goes, and how far it is from there to the next pixel and to the next row of the source. All
-// distances are in bytes, and negative ones wrap around at 32 bits.
-RotatedTile RotateTile(Rotation::Angle angle, uint32_t columns, uint32_t rows, uint32_t pixelSize) {
-  // In a half turn, a row stays a row. Otherwise it becomes a column.
-  const uint32_t sameRowSize = columns * pixelSize, turnedRowSize = rows * pixelSize;
-  switch (angle) {
-    case Rotation::Angle::kRight:  // the first row becomes the last column
-      return {.rowSize = turnedRowSize,
-              .rows = columns,
-              .start = turnedRowSize - pixelSize,
-              .pixelStep = turnedRowSize,
-              .rowStep = -pixelSize};
-    case Rotation::Angle::kHalf:  // the first row becomes the last row, in reverse order
-      return {.rowSize = sameRowSize,
-              .rows = rows,
-              .start = sameRowSize * rows - pixelSize,
-              .pixelStep = -pixelSize,
-              .rowStep = -sameRowSize};
-    case Rotation::Angle::kLeft:  // the first row becomes the first column, in reverse order
-      break;
-  }
-  return {.rowSize = turnedRowSize,
-          .rows = columns,
-          .start = turnedRowSize * (columns - 1),
-          .pixelStep = -turnedRowSize,
-          .rowStep = pixelSize};
+// Returns the extents of an image after its rotation.
+Extents RotateExtents(Rotation::Angle angle, const Extents& image) {
+  if (angle == Rotation::Angle::kHalf) return image;
+  return {.columns = image.rows, .rows = image.columns};
 }
 
-// Returns where a rotated tile begins in the destination, in bytes. `rowSize` is the length of a
-// row of the destination.
-uint32_t GetRotatedOffset(const Rotation& rotation, const ImageTile& tile, uint32_t rowSize) {
-  const uint32_t columnsRight = rotation.width - tile.x - tile.columns;
-  const uint32_t rowsBelow = rotation.height - tile.y - tile.rows;
-  switch (rotation.angle) {
-    case Rotation::Angle::kRight:  // the lower left corner of the image becomes the upper left one
-      return tile.x * rowSize + rowsBelow * rotation.pixelSize;
-    case Rotation::Angle::kHalf:  // the lower right corner becomes the upper left one
-      return rowsBelow * rowSize + columnsRight * rotation.pixelSize;
-    case Rotation::Angle::kLeft:  // the upper right corner becomes the upper left one
-      break;
-  }
-  return columnsRight * rowSize + tile.y * rotation.pixelSize;
+// Returns where a pixel of an image goes when the image is rotated.
+Position RotatePixel(Rotation::Angle angle, const Extents& image, const Position& pixel) {
+  const uint32_t columnFromRight = image.columns - 1 - pixel.column;
+  const uint32_t rowFromBottom = image.rows - 1 - pixel.row;
+  if (angle == Rotation::Angle::kRight) return {.column = rowFromBottom, .row = pixel.column};
+  if (angle == Rotation::Angle::kLeft) return {.column = pixel.row, .row = columnFromRight};
+  return {.column = columnFromRight, .row = rowFromBottom};  // a half turn
 }
 
-// The extents of an image with a border. Widths and strides are in bytes, heights in rows.
-struct PaddedImage {
-  explicit PaddedImage(const Padding& padding)
+// Where the pixels of an image go when it is rotated, in bytes from the start of the rotated image.
+// Negative steps wrap around at 32 bits, as the engine expects.
+struct RotatedPixels {
+  uint32_t start;      // where the first pixel goes
+  uint32_t pixelStep;  // from there to the next pixel of the first row
+  uint32_t rowStep;    // from there to the first pixel of the second row
+};
+
+// Returns where the pixels of a tile go when the tile is rotated.
+RotatedPixels RotateTile(Rotation::Angle angle, const Extents& tile, uint32_t pixelSize) {
+  const uint32_t rotatedRowSize = RotateExtents(angle, tile).columns * pixelSize;
+  const auto getOffset = [&](const Position& pixel) {
+    const Position rotated = RotatePixel(angle, tile, pixel);
+    return rotated.row * rotatedRowSize + rotated.column * pixelSize;
+  };
+  const uint32_t start = getOffset({.column = 0, .row = 0});
+  return {.start = start,
+          .pixelStep = getOffset({.column = 1, .row = 0}) - start,
+          .rowStep = getOffset({.column = 0, .row = 1}) - start};
+}
+
+// Returns the position of a rotated tile in the rotated image.
+Position GetRotatedPosition(const Rotation& rotation, const ImageTile& tile) {
+  // The position of the tile is the difference between two positions of its first pixel: the one in
+  // the rotated image, and the one in the rotated tile.
+  const Position inImage = RotatePixel(rotation.angle, {rotation.width, rotation.height},
+                                       {.column = tile.x, .row = tile.y});
+  const Position inTile =
+      RotatePixel(rotation.angle, {tile.columns, tile.rows}, {.column = 0, .row = 0});
+  return {.column = inImage.column - inTile.column, .row = inImage.row - inTile.row};
+}
+
+// The widths and strides of a Padding in bytes. The Padding itself has them in elements.
+struct PaddingInBytes {
+  explicit PaddingInBytes(const Padding& padding)
       : left(padding.left * padding.elementSize),
-        width(padding.width * padding.elementSize),
-        fullWidth(left + width + padding.right * padding.elementSize),
-        fullHeight(padding.top + padding.height + padding.bottom),
-        rowStride(padding.destinationPitch * padding.elementSize),
-        planeStride(rowStride * padding.destinationRows) {}
+        imageWidth(padding.width * padding.elementSize),
+        fullWidth(left + imageWidth + padding.right * padding.elementSize),
+        sourceRowStride(padding.sourcePitch * padding.elementSize),
+        destinationRowStride(padding.destinationPitch * padding.elementSize) {}
 
-  uint32_t left;                   // of the border
-  uint32_t width;                  // of the image
-  uint32_t fullWidth, fullHeight;  // of the image with its border
-  uint32_t rowStride, planeStride;
+  uint32_t left;        // the width of the border on the left
+  uint32_t imageWidth;  // without the border
+  uint32_t fullWidth;   // of the image with its border
+  uint32_t sourceRowStride, destinationRowStride;
 };
 
-// Returns a transfer that copies the image into the middle of the destination.
-StridedCopy CopyIntoBorder(const Padding& padding, uint32_t control) {
-  const PaddedImage padded(padding);
-  const uint32_t sourceRowStride = padding.sourcePitch * padding.elementSize;
+// Returns the number of rows of the image with its border.
+uint32_t CountAllRows(const Padding& padding) {
+  return padding.top + padding.height + padding.bottom;
+}
+
+// Returns a transfer that copies the image to its place in the destination, inside the border.
+// `padding` describes the image as well as the border. `control` is one of StridedCopy::Control.
+StridedCopy CopyInsideBorder(const Padding& padding, uint32_t control) {
+  const PaddingInBytes inBytes(padding);
+  const uint32_t offset = padding.top * inBytes.destinationRowStride + inBytes.left;
+  // For the engine, the image is a plane of `height` rows. `sourceRows` and `destinationRows` are
+  // the distances to the next image, in rows.
   return {.control = control,
           .source = padding.source,
-          .destination = padding.destination + (padding.top * padded.rowStride + padded.left),
-          .from = {.bytes = padded.width,
+          .destination = padding.destination + offset,
+          .from = {.bytes = inBytes.imageWidth,
                    .rows = padding.height,
-                   .rowStride = sourceRowStride,
-                   .planeStride = padding.sourceRows * sourceRowStride},
-          .to = {.bytes = padded.width,
+                   .rowStride = inBytes.sourceRowStride,
+                   .planeStride = padding.sourceRows * inBytes.sourceRowStride},
+          .to = {.bytes = inBytes.imageWidth,
                  .rows = padding.height,
-                 .rowStride = padded.rowStride,
-                 .planeStride = padded.planeStride}};
+                 .rowStride = inBytes.destinationRowStride,
+                 .planeStride = padding.destinationRows * inBytes.destinationRowStride}};
 }
 
 // Returns `value`, the value of an element, repeated to four bytes.
@@ -103,34 +109,50 @@ uint32_t MakeFillPattern(uint32_t value, uint32_t elementSize) {
   return value;
 }
 
-// A column or a row of an image that is repeated next to it as a border.
+// A column or a row of the image that is copied several times, to make a border. `line` and
+// `firstCopy` are indices of columns or rows in the destination, which begins with the border.
 struct RepeatedLine {
-  Place source, destination;
-  Walk line;
-  uint32_t times;
-  uint32_t step;  // from one copy to the next, in bytes
+  uint32_t line;
+  uint32_t firstCopy, copies;  // the copies lie next to each other
 };
 
-// Returns a transfer that repeats a column or a row of an image next to it, as a border.
-StridedCopy RepeatLine(const RepeatedLine& repeated, uint32_t control) {
+// Returns a transfer that copies a line, that is, a column or a row of `image`, several times.
+// `walk` goes through one line. `lineStride` is the distance from one line to the next, in bytes:
+// the size of an element for columns, and the row stride for rows.
+StridedCopy RepeatLine(const RepeatedLine& repeated, const Place& image, const Walk& walk,
+                       uint32_t lineStride, uint32_t control) {
   StridedCopy copy{.control = control,
-                   .source = repeated.source,
-                   .destination = repeated.destination,
-                   .from = repeated.line,
-                   .to = repeated.line};
-  copy.from.planes = repeated.times;
-  copy.to.planes = repeated.times;
-  copy.to.planeStride = repeated.step;
-  if (repeated.times > 0) return copy;
-
-  // A border of no width still has its descriptor, which does nothing.
-  copy.control |= StridedCopy::kSkip;
-  for (Walk* walk : {&copy.from, &copy.to}) {
-    walk->bytes = 1;
-    walk->rows = 1;
-    walk->planes = 1;
+                   .source = image + repeated.line * lineStride,
+                   .destination = image + repeated.firstCopy * lineStride,
+                   .from = walk,
+                   .to = walk};
+  if (repeated.copies == 0) {
+    // There is no border on this side. The transfer still gets a descriptor, but with kSkip, this
+    // does nothing.
+    copy.control |= StridedCopy::kSkip;
+    copy.from.bytes = copy.from.rows = copy.from.planes = 1;
+    copy.to.bytes = copy.to.rows = copy.to.planes = 1;
+  } else {
+    // For the engine, each copy of the line is a plane.
+    copy.from.planes = copy.to.planes = repeated.copies;
   }
+  copy.from.planeStride = 0;  // read the same line each time
+  copy.to.planeStride = lineStride;
   return copy;
+}
+
+// Return a transfer that copies a column or a row of the destination several times.
+StridedCopy RepeatColumn(const Padding& padding, const RepeatedLine& column, uint32_t control) {
+  const Walk walk{.bytes = padding.elementSize,
+                  .rows = CountAllRows(padding),
+                  .rowStride = PaddingInBytes(padding).destinationRowStride};
+  return RepeatLine(column, padding.destination, walk, /*lineStride=*/padding.elementSize, control);
+}
+StridedCopy RepeatRow(const Padding& padding, const RepeatedLine& row, uint32_t control) {
+  const PaddingInBytes inBytes(padding);
+  const Walk walk{.bytes = inBytes.fullWidth, .rows = 1, .rowStride = 1};
+  return RepeatLine(row, padding.destination, walk, /*lineStride=*/inBytes.destinationRowStride,
+                    control);
 }
 
 }  // namespace
@@ -166,7 +188,7 @@ bool DescriptorWriter::Add(const ColourConversion& conversion, uint32_t) {
                                         0x021D1D25, 0x07160400, 0x1C740001};
   Begin(kPlanes);
   Word(1) = 9;
-  Word(2) = kPlanePattern;
+  Word(kChannelPattern) = kPlanePattern;
   SetSource(conversion.source, conversion.from);
   SetDestination(conversion.destination, conversion.to);
   std::ranges::copy(kCoefficients, &Word(17));
@@ -174,25 +196,23 @@ bool DescriptorWriter::Add(const ColourConversion& conversion, uint32_t) {
 }
 
 // Appends a descriptor, a command of the copy engine, that copies an image to a destination whose
-// rows are twice as long. These are the numbers that the engine needs for this operation. Why it
-// takes half of the height as the number of source rows isn't known, nor what it writes to the
-// second half of each destination row, nor what the bits of words 25 to 37 mean.
+// rows are twice as long. Why the engine needs these numbers isn't known, nor what it writes to the
+// second half of each row.
 bool DescriptorWriter::Add(const BlockCopy& copy, uint32_t) {
   const auto& [source, destination, width, height] = copy;
+  const Walk from{
+      .bytes = width, .rows = height / 2, .rowStride = width, .planeStride = height * width};
+  const Walk to{.bytes = 2 * width,
+                .rows = height,
+                .rowStride = 2 * width,
+                .planeStride = 2 * height * width};
+  constexpr Setting kSettings[] = {{32, 0x10000}, {35, 0x11}, {36, 0x30001}, {37, 0x30002}};
   Begin(kExtended);
-  SetSource(
-      source,
-      {.bytes = width, .rows = height / 2, .rowStride = width, .planeStride = height * width});
-  SetDestination(destination, {.bytes = 2 * width,
-                               .rows = height,
-                               .rowStride = 2 * width,
-                               .planeStride = 2 * height * width});
+  SetSource(source, from);
+  SetDestination(destination, to);
   Word(25) = width;
-  Word(32) = 0x10000;
-  Word(35) = 0x11;
-  Word(36) = 0x30001;
-  Word(37) = 0x30002;
-  Word(38) = kOneSourceOneDestination;
+  Word(kStreams) = kOneSourceOneDestination;
+  ApplySettings(kSettings);
   return true;
 }
 
@@ -212,32 +232,56 @@ bool DescriptorWriter::Add(const Rotation& rotation, uint32_t) {
 }
 
 // Appends two descriptors for a tile of an image. The first rotates it into the engine's own
-// memory, the second copies it from there to its place in the destination. What the bits of words
-// 1, 36 and 37 mean isn't known, only which values the engine needs.
+// memory, the second copies it from there to its place in the destination.
 void DescriptorWriter::AddRotatedTile(const Rotation& rotation, const ImageTile& tile) {
-  const auto& [angle, source, destination, width, height, pixelSize] = rotation;
-  const uint32_t sourceRowSize = width * pixelSize;
-  const RotatedTile rotated = RotateTile(angle, tile.columns, tile.rows, pixelSize);
-  Begin(kExtended);
-  Word(1) = 0xB00;
-  SetSource(source + (tile.y * sourceRowSize + tile.x * pixelSize),
-            {.bytes = tile.columns * pixelSize, .rows = tile.rows, .rowStride = sourceRowSize});
-  // Each pixel is a row for the engine, and each row of the source is a plane.
-  SetDestination({.object = 0, .offset = rotated.start}, {.bytes = pixelSize,
-                                                          .rows = tile.columns,
-                                                          .planes = tile.rows,
-                                                          .rowStride = rotated.pixelStep,
-                                                          .planeStride = rotated.rowStep});
-  Word(36) = Pair(1, pixelSize - 1);
-  Word(37) = Pair(2, pixelSize - 1);
-  Word(38) = kOneSourceOneDestination;
+  RotateIntoEngine(rotation, tile);
+  CopyFromEngine(rotation, tile);
+}
 
-  const uint32_t fullRowSize = pixelSize * (angle == Rotation::Angle::kHalf ? width : height);
+// Appends a descriptor that reads a tile of an image and writes it, rotated, to the engine's own
+// memory. There, the tile begins at address 0.
+void DescriptorWriter::RotateIntoEngine(const Rotation& rotation, const ImageTile& tile) {
+  // Read the tile row by row.
+  const uint32_t pixelSize = rotation.pixelSize;
+  const uint32_t imageRowSize = rotation.width * pixelSize;
+  const Place source = rotation.source + (tile.y * imageRowSize + tile.x * pixelSize);
+  const Walk rowByRow{
+      .bytes = tile.columns * pixelSize, .rows = tile.rows, .rowStride = imageRowSize};
+
+  // Write the pixels in the order in which they are read, each to its rotated position. For a half
+  // turn, for example, write the first pixel to the last position, and each further pixel to the
+  // position before.
+  const RotatedPixels rotated = RotateTile(rotation.angle, {tile.columns, tile.rows}, pixelSize);
+  const Place destination{.object = 0, .offset = rotated.start};
+  const Walk pixelByPixel = WalkThroughPixels({.pixelSize = pixelSize,
+                                               .columns = tile.columns,
+                                               .rows = tile.rows,
+                                               .pixelStride = rotated.pixelStep,
+                                               .rowStride = rotated.rowStep});
+  Begin(kExtended);
+  Word(kOperation) = kWriteToEngine;
+  SetSource(source, rowByRow);
+  SetDestination(destination, pixelByPixel);
+  SetWrittenRowSize(pixelSize);
+  Word(kStreams) = kOneSourceOneDestination;
+}
+
+// Appends a descriptor that copies a rotated tile from the engine's own memory, where it begins at
+// address 0, to its place in the rotated image.
+void DescriptorWriter::CopyFromEngine(const Rotation& rotation, const ImageTile& tile) {
+  const auto& [angle, source, destination, width, height, pixelSize] = rotation;
+  const Extents rotatedTile = RotateExtents(angle, {tile.columns, tile.rows});
+  const uint32_t tileRowSize = rotatedTile.columns * pixelSize;
+  const uint32_t imageRowSize = RotateExtents(angle, {width, height}).columns * pixelSize;
+  const Position position = GetRotatedPosition(rotation, tile);
+  const uint32_t offset = position.row * imageRowSize + position.column * pixelSize;
+
   Begin(kBasic);
-  Word(1) = 0x700;
-  SetSource({}, {.bytes = rotated.rowSize, .rows = rotated.rows, .rowStride = rotated.rowSize});
-  SetDestination(destination + GetRotatedOffset(rotation, tile, fullRowSize),
-                 {.bytes = rotated.rowSize, .rows = rotated.rows, .rowStride = fullRowSize});
+  Word(kOperation) = kReadFromEngine;
+  SetSource({.object = 0, .offset = 0},
+            {.bytes = tileRowSize, .rows = rotatedTile.rows, .rowStride = tileRowSize});
+  SetDestination(destination + offset,
+                 {.bytes = tileRowSize, .rows = rotatedTile.rows, .rowStride = imageRowSize});
 }
 
 // Appends descriptors that copy an image and put a border around it.
@@ -253,46 +297,45 @@ bool DescriptorWriter::Add(const Padding& padding, uint32_t job) {
 // Appends two descriptors: one fills the whole destination with the value of the border, the next
 // copies the image into the middle.
 void DescriptorWriter::AddConstantBorder(const Padding& padding, uint32_t job) {
-  const PaddedImage padded(padding);
+  const PaddingInBytes inBytes(padding);
+  constexpr Walk kReadNothing{.rows = 0, .planes = 0};
+  const Walk imageWithBorder{.bytes = inBytes.fullWidth,
+                             .rows = CountAllRows(padding),
+                             .rowStride = inBytes.destinationRowStride,
+                             .planeStride = padding.destinationRows * inBytes.destinationRowStride};
+  // kSlice says that the destination can be a part of a larger image.
   const StridedCopy fill{.control = StridedCopy::kSlice | StridedCopy::kFill,
                          .source = {},
                          .destination = padding.destination,
-                         .from = {.rows = 0, .planes = 0},  // nothing is read
-                         .to = {.bytes = padded.fullWidth,
-                                .rows = padded.fullHeight,
-                                .rowStride = padded.rowStride,
-                                .planeStride = padded.planeStride},
+                         .from = kReadNothing,
+                         .to = imageWithBorder,
                          .pattern = MakeFillPattern(padding.value, padding.elementSize)};
+  const StridedCopy copy = CopyInsideBorder(padding, StridedCopy::kSlice);
+
+  // Each descriptor has a job number of its own.
   Add(fill, job);
-  Add(CopyIntoBorder(padding, StridedCopy::kSlice), job + 1);
+  Add(copy, job + 1);
 }
 
 // Appends five descriptors. The first copies the image. The next two repeat its first column to the
 // left and its last column to the right. The last two repeat the first and the last row, with the
 // border that they have by then, above and below.
 void DescriptorWriter::AddEdgeBorder(const Padding& padding, uint32_t job) {
-  const PaddedImage padded(padding);
-  const uint32_t elementSize = padding.elementSize, rowStride = padded.rowStride;
-  const Walk column{.bytes = elementSize, .rows = padded.fullHeight, .rowStride = rowStride};
-  const Walk row{.bytes = padded.fullWidth, .rows = 1, .rowStride = 1};
+  // Count columns and rows from the start of the destination, which begins with the border.
+  const uint32_t firstColumn = padding.left, endColumn = padding.left + padding.width;
+  const uint32_t firstRow = padding.top, endRow = padding.top + padding.height;
+  const RepeatedLine left{.line = firstColumn, .firstCopy = 0, .copies = padding.left};
+  const RepeatedLine right{.line = endColumn - 1, .firstCopy = endColumn, .copies = padding.right};
+  const RepeatedLine above{.line = firstRow, .firstCopy = 0, .copies = padding.top};
+  const RepeatedLine below{.line = endRow - 1, .firstCopy = endRow, .copies = padding.bottom};
 
-  const Place full = padding.destination;
-  const Place right = full + (padded.left + padded.width);
-  const Place firstRow = full + padding.top * rowStride;
-  const Place lastRow = full + (padding.top + padding.height - 1) * rowStride;
-  const Place below = full + (padding.top + padding.height) * rowStride;
-  const RepeatedLine firstColumns{full + padded.left, full, column, padding.left, elementSize};
-  const RepeatedLine lastColumns{full + (padded.left + padded.width - elementSize), right, column,
-                                 padding.right, elementSize};
-  const RepeatedLine firstRows{firstRow, full, row, padding.top, rowStride};
-  const RepeatedLine lastRows{lastRow, below, row, padding.bottom, rowStride};
-
-  // All but the last one say that the next descriptor belongs to the same operation.
-  Add(CopyIntoBorder(padding, StridedCopy::kLinked), job);
-  Add(RepeatLine(firstColumns, StridedCopy::kLinked), job + 1);
-  Add(RepeatLine(lastColumns, StridedCopy::kLinked), job + 2);
-  Add(RepeatLine(firstRows, StridedCopy::kLinked), job + 3);
-  Add(RepeatLine(lastRows, StridedCopy::kSlice), job + 4);
+  // Each descriptor has a job number of its own. kLinked says that the next descriptor belongs to
+  // the same operation. The last one has kSlice, which is the same without this link.
+  Add(CopyInsideBorder(padding, StridedCopy::kLinked), job);
+  Add(RepeatColumn(padding, left, StridedCopy::kLinked), job + 1);
+  Add(RepeatColumn(padding, right, StridedCopy::kLinked), job + 2);
+  Add(RepeatRow(padding, above, StridedCopy::kLinked), job + 3);
+  Add(RepeatRow(padding, below, StridedCopy::kSlice), job + 4);
 }
 
 bool DescriptorWriter::Add(const PreparedDescriptor& descriptor, uint32_t) {

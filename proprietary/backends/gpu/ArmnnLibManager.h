@@ -18,8 +18,7 @@ struct ArmnnOperation {
 // `conv2d`.
 class ArmnnLibManager {
  public:
-  // Returns nullptr if this machine doesn't have the library. Loads it at the first call, and never
-  // looks for it again.
+  // Returns nullptr if the library can't be loaded. Only the first call tries to load it.
   static const ArmnnLibManager* GetInstance();
 
  private:

@@ -103,8 +103,8 @@ const char* FindProblem(const Layer& layer, llvm::ArrayRef<const Tensor*> operan
   if (const char* problem = FindKindProblem(layer)) return problem;
   if (const char* problem = FindTypeProblem(layer, operands)) return problem;
 
-  // Unlike the rules in FindKindProblem(), these two come after the data types: if a layer also has
-  // an operand of a wrong type, the log names that.
+  // The log only gets the first problem. These rules come last, so that it names a wrong data type
+  // first. GetPadValue() fails if the library can't take the constant for the border's value.
   if (const auto* pad = layer.As<PadLayer>(); pad && !GetPadValue(*pad)) {
     return "Operation has invalid inputs: type mismatch";
   }

@@ -35,12 +35,45 @@ void WriteCommands(const GraphPorts& ports, const RecordedStream& stream, uint8_
   std::memcpy(commands + sizeof(stream.size), stream.data.get(), stream.size);
 }
 
-// Returns the handle of a new command buffer of `size` bytes, or kNoHandle if there isn't enough
-// memory, or if 32 bits can't hold the size.
-uint64_t AllocateCommands(MemoryManager& manager, uint64_t size) {
-  if (!std::in_range<uint32_t>(size)) return dla::kNoHandle;
-  return manager.Allocate(static_cast<uint32_t>(size), dla::BufferType::kCode,
-                          dla::MemoryAffinity::kDram, nullptr);
+// A command buffer in the device's memory.
+struct StoredCommands {
+  uint64_t handle;
+  uint32_t size;  // in bytes
+};
+// Writes the commands to a new command buffer. Returns std::nullopt and logs an error if there
+// isn't enough memory, or if 32 bits can't hold the size.
+std::optional<StoredCommands> StoreCommands(const GraphPorts& ports, const RecordedStream& stream,
+                                            MemoryManager& manager) {
+  const uint64_t size = GetCommandSize(ports, stream);
+  uint64_t handle = dla::kNoHandle;
+  if (std::in_range<uint32_t>(size)) {
+    handle = manager.Allocate(static_cast<uint32_t>(size), dla::BufferType::kCode,
+                              dla::MemoryAffinity::kDram, nullptr);
+  }
+  if (handle == dla::kNoHandle) {
+    LogError("Fail to allocate command buffer!");
+    return std::nullopt;
+  }
+  WriteCommands(ports, stream, manager.GetHostPtr(handle));
+  return StoredCommands{handle, static_cast<uint32_t>(size)};
+}
+
+// Adds the tensors to `objects`, the list of what needs memory. Also adds to `bindings` where in
+// the command buffer their addresses go: one behind the other, from `offset` on.
+void DeclareTensors(const std::vector<const qir::Tensor*>& tensors, uint32_t offset,
+                    dla::ObjectDeclTable& objects, dla::BindingList& bindings) {
+  for (const qir::Tensor* tensor : tensors) {
+    objects.Add(*tensor, tensor->shape.GetByteSize());
+    bindings.Add(offset, tensor->GetId(), dla::Binding::k64Bits);
+    offset += sizeof(uint64_t);
+  }
+}
+
+// Moves the output layers to the end of the graph. The library that runs the graph doesn't get
+// them, and numbers the other layers. So its numbers are then the positions of the layers in the
+// graph.
+void MoveOutputLayersToEnd(qir::Graph& graph) {
+  for (qir::OutputLayer* output : graph.outputs) graph.MoveBefore(graph.end(), graph, output);
 }
 
 // Tells which operation of the model each layer comes from, by the layer's position in the graph.
@@ -63,45 +96,28 @@ std::unique_ptr<SupportChecker> GPUTarget::MakeSupportChecker(const qir::Graph& 
   return std::make_unique<GPUSupportChecker>(options, graph);
 }
 
-// Compiles a graph for the GPU. It runs the graph once, and records the commands that the GPU gets.
-// The recording becomes the command buffer.
+// Compiles a graph for the GPU: runs it once, and records the commands that the GPU gets. The
+// recording becomes a part of the command buffer.
 compiler::Task GPUTarget::Compile(qir::Graph& graph, Device& device) {
   if (!RunQirPipeline(graph).ok) return nullptr;
+  MoveOutputLayersToEnd(graph);
 
-  // The library that runs the graph numbers the layers that it gets, and it doesn't get output
-  // layers. Put these last, so that its numbers are the positions of the layers in the graph.
-  for (qir::OutputLayer* output : graph.outputs) graph.MoveBefore(graph.end(), graph, output);
   const GraphPorts ports = GraphPorts::Collect(graph);
   const std::optional<RecordedStream> stream = Record(graph, ports, options);
   if (!stream) return nullptr;
-
-  // Write the recording to the device's memory.
   MemoryManager& manager = device.GetMemoryManager();
-  const uint64_t size = GetCommandSize(ports, *stream);
-  const uint64_t handle = AllocateCommands(manager, size);
-  if (handle == dla::kNoHandle) {
-    LogError("Fail to allocate command buffer!");
-    return nullptr;
-  }
-  WriteCommands(ports, *stream, manager.GetHostPtr(handle));
+  const std::optional<StoredCommands> commands = StoreCommands(ports, *stream, manager);
+  if (!commands) return nullptr;
 
-  // Declare the memory of inputs and outputs, and where in the command buffer their addresses go:
-  // behind the header are the addresses of the outputs, and then those of the inputs.
-  dla::ObjectDeclTable objects;
-  dla::BindingList bindings;
-  const auto bind = [&](const std::vector<const qir::Tensor*>& tensors, uint32_t addressOffset) {
-    for (const qir::Tensor* tensor : tensors) {
-      objects.Add(*tensor, tensor->shape.GetByteSize());
-      bindings.Add(addressOffset, tensor->GetId(), dla::Binding::k64Bits);
-      addressOffset += sizeof(uint64_t);
-    }
-  };
+  // The command buffer begins with a header, the addresses of the outputs, and those of the inputs.
   const uint32_t outputAddresses = sizeof(CommandHeader);
   const uint32_t inputAddresses = outputAddresses + ports.outputs.size() * sizeof(uint64_t);
-  bind(ports.inputs, inputAddresses);
-  bind(ports.outputs, outputAddresses);
-  auto result = MakeResult(graph, manager, objects,
-                           {handle, static_cast<uint32_t>(size), std::move(bindings)});
+  dla::ObjectDeclTable objects;
+  dla::BindingList bindings;
+  DeclareTensors(ports.inputs, inputAddresses, objects, bindings);
+  DeclareTensors(ports.outputs, outputAddresses, objects, bindings);
+  auto result =
+      MakeResult(graph, manager, objects, {commands->handle, commands->size, std::move(bindings)});
   if (result && options.debugInfo) {
     platforms::WriteOpOriginSection(*result, CollectOrigins(graph));
   }

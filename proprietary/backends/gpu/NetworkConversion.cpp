@@ -102,8 +102,8 @@ class Call {
 };
 
 // The functions below hand layers to the wrapper, each function one kind or several similar ones.
-// They return false if the wrapper refuses the layer, or if the layer lacks a constant in the form
-// that the wrapper needs.
+// They return false if the wrapper refuses the layer or can't be given it, for example because an
+// operand isn't constant.
 
 // Positions of the operands of convolutions and fully connected layers.
 constexpr uint32_t kFilter = 1, kBias = 2;
@@ -182,22 +182,42 @@ Params MakeWindowParams(const NNPadding& padding, const NNSize& stride) {
   return params;
 }
 
-// Hands a convolution of any kind to the wrapper. `Params` are the parameters of the wrapper's
-// function `operation`. Which fields they have depends on the kind.
-template <typename Params, auto operation>
+// Returns the parameters of a convolution with paddings, strides and dilation set.
+template <typename Params>
+Params MakeDilatedParams(const Conv2DBase& layer) {
+  auto params = MakeWindowParams<Params>(layer.padding, layer.stride);
+  params.dilationX = layer.dilationRate.width;
+  params.dilationY = layer.dilationRate.height;
+  return params;
+}
+
 bool Convolution(const Call& call) {
-  const Conv2DBase& layer = *call.layer.As<Conv2DBase>();
-  Params params = MakeWindowParams<Params>(layer.padding, layer.stride);
-  if constexpr (requires { params.dilationX; }) {
-    params.dilationX = layer.dilationRate.width;
-    params.dilationY = layer.dilationRate.height;
-  }
-  // The parameters of a GroupConv2DLayer always have this field.
-  if constexpr (requires { params.groupCount; }) {
-    const auto* group = layer.As<GroupConv2DLayer>();
-    if (group) params.groupCount = group->numGroups;
-  }
-  return call.Invoke(call.library.*operation, call.in(), call.out(), call.in(kFilter),
+  const auto& layer = *call.layer.As<Conv2DLayer>();
+  const auto params = MakeDilatedParams<ArmnnConv2dParams>(layer);
+  return call.Invoke(call.library.conv2d, call.in(), call.out(), call.in(kFilter), call.in(kBias),
+                     &params);
+}
+
+bool DepthwiseConvolution(const Call& call) {
+  const auto& layer = *call.layer.As<DepthwiseConv2DLayer>();
+  const auto params = MakeDilatedParams<ArmnnDepthwiseConv2dParams>(layer);
+  return call.Invoke(call.library.dw_conv2d, call.in(), call.out(), call.in(kFilter),
+                     call.in(kBias), &params);
+}
+
+bool GroupedConvolution(const Call& call) {
+  const auto& layer = *call.layer.As<GroupConv2DLayer>();
+  auto params = MakeDilatedParams<ArmnnConv2dParams>(layer);
+  params.groupCount = layer.numGroups;
+  return call.Invoke(call.library.grouped_conv2d, call.in(), call.out(), call.in(kFilter),
+                     call.in(kBias), &params);
+}
+
+// Hands a TransposeConv2DLayer to the wrapper, whose parameters for it have no dilation.
+bool TransposedConvolution(const Call& call) {
+  const auto& layer = *call.layer.As<TransposeConv2DLayer>();
+  const auto params = MakeWindowParams<ArmnnTransposeConv2dParams>(layer.padding, layer.stride);
+  return call.Invoke(call.library.transpose_conv2d, call.in(), call.out(), call.in(kFilter),
                      call.in(kBias), &params);
 }
 
@@ -262,13 +282,19 @@ bool InstanceNorm(const Call& call) {
   return call.Invoke(call.library.instance_norm, call.in(), call.out(), &params);
 }
 
+// Inputs of a layer that follow each other, by the positions of the first and the last one.
+struct InputRange {
+  uint32_t first, last;
+};
+
 // Weights and biases of a recurrent layer, in the form in which the wrapper takes them: an array of
 // pointers, which are nullptr for inputs that are absent or have a type that the wrapper lacks.
 struct ExtraOperands {
-  // Each range is the first and the last index of a sequence of inputs.
-  ExtraOperands(const Layer& layer, std::initializer_list<std::pair<uint32_t, uint32_t>> ranges) {
-    for (auto [first, last] : ranges) {
-      for (; first <= last; ++first) infos.push_back(ToArmnnTensorInfo(layer.GetInput(first)));
+  ExtraOperands(const Layer& layer, std::initializer_list<InputRange> ranges) {
+    for (const InputRange& range : ranges) {
+      for (uint32_t i = range.first; i <= range.last; ++i) {
+        infos.push_back(ToArmnnTensorInfo(layer.GetInput(i)));
+      }
     }
     for (const ArmnnTensorInfo& info : infos) {
       operands.push_back(info.dataType == ArmnnDataType::kNone ? nullptr : &info);
@@ -295,33 +321,37 @@ float GetLimit(const Tensor* constant) {
 // Hands an LSTM cell to the wrapper: its input and the two states of the previous run as tensors,
 // its weights and biases as a list, and its limits and its activation as parameters.
 bool Lstm(const Call& call) {
-  // `call` has picked three tensors from the many inputs of the layer.
-  const ArmnnTensorInfo *input = call.in(0), *previousOutput = call.in(1), *cellState = call.in(2);
+  const auto& layer = *call.layer.As<LSTMLayer>();
 
-  // All other numbers are positions among the layer's inputs.
-  using Positions = std::pair<uint32_t, uint32_t>;  // the first and the last one
-  constexpr Positions kWeightsAndBiases{1, 17}, kNormalisationWeights{22, 25};
+  // The positions of the layer's inputs. `call` already has the inputs 0, 18 and 19: the input and
+  // the two states of the previous run, which GetOperands() has chosen.
+  constexpr InputRange kWeightsAndBiases{.first = 1, .last = 17};
   constexpr uint32_t kCellLimit = 20, kProjectionLimit = 21;
-  const ExtraOperands weights(call.layer, {kWeightsAndBiases, kNormalisationWeights});
-  const ArmnnLstmParams params{GetArmnnLstmActivation(call.layer.As<LSTMLayer>()->activationMode),
-                               GetLimit(call.layer.GetInput(kCellLimit)),
-                               GetLimit(call.layer.GetInput(kProjectionLimit))};
-  return call.Invoke(call.library.lstm, input, previousOutput, cellState, call.outputs.data(),
+  constexpr InputRange kNormalisationWeights{.first = 22, .last = 25};
+  const ExtraOperands weights(layer, {kWeightsAndBiases, kNormalisationWeights});
+  const ArmnnLstmParams params{.activation = GetArmnnLstmActivation(layer.activationMode),
+                               .cellClip = GetLimit(layer.GetInput(kCellLimit)),
+                               .projectionClip = GetLimit(layer.GetInput(kProjectionLimit))};
+
+  const ArmnnTensorInfo *input = call.in(0), *outputState = call.in(1), *cellState = call.in(2);
+  return call.Invoke(call.library.lstm, input, outputState, cellState, call.outputs.data(),
                      call.outputs.size(), weights.operands.data(), &params);
 }
 
 bool QLstm(const Call& call) {
-  const ExtraOperands extras(call.layer, {{1, 12}});
+  constexpr InputRange kWeightsAndBiases{.first = 1, .last = 12};
+  const ExtraOperands extras(call.layer, {kWeightsAndBiases});
   return call.Invoke(call.library.qlstm, call.in(0), call.in(1), call.in(2), call.outputs.data(),
                      call.outputs.size(), extras.operands.data());
 }
 
-// Hands a layer to the wrapper that puts a border around its input. The wrapper has two operations
-// for that: one takes the value of the border, and the other always uses 0.
+// Hands a PadLayer, which puts a border around its input, to the wrapper. The wrapper has two
+// operations for that: one takes the value of the border, and the other always uses 0.
 bool Pad(const Call& call) {
   const auto& layer = *call.layer.As<PadLayer>();
-  const std::optional<float> value = GetPadValue(layer);
-  if (!value) {
+  // This is 0 if the layer has no constant for the value of the border.
+  const std::optional<float> borderValue = GetPadValue(layer);
+  if (!borderValue) {
     LogWarning("Operation has invalid inputs: type mismatch");
     return false;
   }
@@ -332,11 +362,11 @@ bool Pad(const Call& call) {
   ArmnnPadParams params;
   if (widths.empty() || widths.size() > std::size(params.pads)) return false;
   std::ranges::copy(widths, params.pads);
-  params.value = *value;
+  params.value = *borderValue;
 
-  // Use the operation with a value if the layer has a constant for it.
-  const bool hasValue = AsConstant(layer.GetInput(kPadValue));
-  return call.Invoke(hasValue ? call.library.pad_v2 : call.library.pad, call.in(), call.out(),
+  // Only use the operation that takes a value if the layer has a constant for it.
+  const bool hasConstant = AsConstant(layer.GetInput(kPadValue));
+  return call.Invoke(hasConstant ? call.library.pad_v2 : call.library.pad, call.in(), call.out(),
                      &params);
 }
 
@@ -356,8 +386,8 @@ bool Resize(const Call& call) {
   return call.Invoke(call.library.resize, call.in(), call.out(), &params);
 }
 
-// Hands a layer to the wrapper that copies every nth element of its input. The wrapper wants to
-// know where the slice ends, which follows from its extents.
+// Hands a StridedSliceLayer, which copies every nth element of its input, to the wrapper. The
+// wrapper wants to know where the slice ends, which follows from its extents.
 bool StridedSlice(const Call& call) {
   const Shape& shape = call.layer.GetOutput()->shape;
   constexpr uint32_t kBegin = 1, kStride = 2;  // positions of the operands
@@ -403,11 +433,10 @@ constexpr struct Conversion {
     {Kind::ArgMinLayer, 1, ArgMinMax<ArmnnArgMinMax::kMin>},
     {Kind::BatchToSpaceLayer, 1, BatchSpace<&Library::batch_to_space>},
     {Kind::ConcatLayer, kAnyNumber, Concat},
-    {Kind::Conv2DLayer, 3, Convolution<ArmnnConv2dParams, &Library::conv2d>},
-    {Kind::DepthwiseConv2DLayer, 3, Convolution<ArmnnDepthwiseConv2dParams, &Library::dw_conv2d>},
-    {Kind::GroupConv2DLayer, 3, Convolution<ArmnnConv2dParams, &Library::grouped_conv2d>},
-    {Kind::TransposeConv2DLayer, 3,
-     Convolution<ArmnnTransposeConv2dParams, &Library::transpose_conv2d>},
+    {Kind::Conv2DLayer, 3, Convolution},
+    {Kind::DepthwiseConv2DLayer, 3, DepthwiseConvolution},
+    {Kind::GroupConv2DLayer, 3, GroupedConvolution},
+    {Kind::TransposeConv2DLayer, 3, TransposedConvolution},
     {Kind::FullyConnectedLayer, 3, FullyConnected},
     {Kind::DepthToSpaceLayer, 1, DepthSpace<DepthToSpaceLayer, &Library::depth_to_space>},
     {Kind::ElementWiseAddLayer, 2, Binary<&Library::addition>},
@@ -551,8 +580,9 @@ std::optional<float> GetPadValue(const PadLayer& layer) {
   }
 }
 
-// Returns where a slice ends in each dimension: at `begin` plus the number of its elements times
-// the stride. If that is negative, subtracts the number of elements once more.
+// Returns where a slice with the extents `output` ends in each dimension: at begin + extent *
+// stride. If that is negative, the extent is subtracted from it. For example, two elements from -3
+// on with a stride of 1 end at -1 - 2 = -3.
 llvm::SmallVector<int32_t, 5> GetSliceEnd(const Dimensions& output, llvm::ArrayRef<int32_t> begin,
                                           llvm::ArrayRef<int32_t> stride) {
   llvm::SmallVector<int32_t, 5> end;

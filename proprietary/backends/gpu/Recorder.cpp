@@ -1,6 +1,5 @@
 #include "proprietary/backends/gpu/Recorder.h"
 
-#include <llvm/ADT/STLFunctionalExtras.h>
 #include <llvm/ADT/SetVector.h>
 
 #include "common/Log.h"
@@ -10,10 +9,6 @@
 
 namespace quiren::gpu {
 namespace {
-
-// The tuning mode of a run without the tuner, which looks for the fastest settings. The tuner's own
-// modes are 0, 1 and 2.
-constexpr int kNoTuner = -1;
 
 // The data of several tensors.
 using TensorData = std::vector<std::vector<uint8_t>>;
@@ -25,102 +20,8 @@ TensorData MakeZeros(const std::vector<const qir::Tensor*>& tensors) {
   return data;
 }
 
-// Runs a graph once in the ArmNN wrapper.
-class WrapperRun {
- public:
-  // A part of the run that makes the GPU do something: it loads the network, computes or unloads
-  // the network. Returns false if it fails.
-  using Action = llvm::function_ref<bool()>;
-  // Calls an action and returns its result. A recording uses this to record the action's commands.
-  using ActionRunner = llvm::function_ref<bool(VexlPhase phase, Action action)>;
-
-  WrapperRun(const qir::Graph& graph, const GraphPorts& ports)
-      : inputs(MakeZeros(ports.inputs)),
-        outputs(MakeZeros(ports.outputs)),
-        graph_(graph),
-        ports_(ports) {}
-  ~WrapperRun() { Destroy(); }
-
-  // Builds the network, runs it and unloads it. `tuningMode` is a mode of the tuner, or kNoTuner.
-  // Returns false after a failure. The log tells the reason, unless the wrapper refused a layer in
-  // a run without the tuner.
-  bool Run(const CompilerOptions& options, int tuningMode, ActionRunner runAction) {
-    const bool tunes = tuningMode != kNoTuner;
-    // The beginning of most warnings tells the tuner's run from the other one.
-    return Create(options, tuningMode) && Build(tunes) &&
-           Execute(options, tunes ? "CLTuner: " : "ArmNN ", runAction);
-  }
-
-  void Destroy() {
-    if (network_) library_->armnn_destroy(std::exchange(network_, nullptr));
-  }
-
-  // The wrapper keeps the addresses of these vectors, so they must not change during the run.
-  TensorData inputs, outputs;
-
- private:
-  // Creates an empty network.
-  bool Create(const CompilerOptions& options, int tuningMode);
-  // Adds the graph's inputs, layers and outputs to the network.
-  bool Build(bool tunes);
-  // Loads the network, runs it once and unloads it. Each warning begins with `prefix`.
-  bool Execute(const CompilerOptions& options, const char* prefix, ActionRunner runAction);
-
-  const qir::Graph& graph_;
-  const GraphPorts& ports_;
-  const ArmnnLibManager* library_ = nullptr;
-  ArmnnNetwork* network_ = nullptr;
-};
-
-bool WrapperRun::Create(const CompilerOptions& options, int tuningMode) {
-  const bool tunes = tuningMode != kNoTuner;
-  library_ = ArmnnLibManager::GetInstance();
-  if (!library_) {
-    LogWarning("{}ArmnnLibManager cannot get dlopen handle.", tunes ? "CLTuner: " : "");
-    return false;
-  }
-  const auto tunerFile = options.parsed.Get<std::string>("cltuner-file").value_or("");
-  network_ = library_->armnn_create(tunes, tunerFile.c_str(), tunes ? tuningMode : 0,
-                                    /*unused=*/false);
-  if (network_) return true;
-  LogWarning("CLTuner: Armnn Create is failed.");  // the same text for a run without the tuner
-  return false;
-}
-
-bool WrapperRun::Build(bool tunes) {
-  AddArmnnInputs(network_, ports_.inputs);
-  for (const qir::Layer& layer : graph_) {
-    if (AddArmnnLayer(network_, layer)) continue;
-    // In a run without the tuner, Record() logs this.
-    if (tunes) LogWarning("CLTuner: Network conversion is failed.");
-    return false;
-  }
-  AddArmnnOutputs(network_, ports_.outputs);
-  return true;
-}
-
-bool WrapperRun::Execute(const CompilerOptions& options, const char* prefix,
-                         ActionRunner runAction) {
-  const auto check = [prefix](bool ok, const char* warning) {
-    if (!ok) LogWarning("{}{}", prefix, warning);
-    return ok;
-  };
-  const auto load = [this] { return library_->armnn_load_network(network_) != 0; };
-  const auto run = [this] { return library_->armnn_enqueue_workload(network_) != 0; };
-  const auto unload = [this] { return library_->armnn_unload_network(network_) != 0; };
-
-  const bool isOptimized = library_->armnn_optimize(network_, options.relaxFp32) != 0;
-  if (!check(isOptimized, "Optimize failed")) return false;
-  if (!check(runAction(VexlPhase::kInit, load), "LoadNetwork is failed.")) return false;
-  for (uint32_t i = 0; i < inputs.size(); ++i) library_->armnn_set_input(network_, i, &inputs[i]);
-  for (uint32_t i = 0; i < outputs.size(); ++i) {
-    library_->armnn_set_output(network_, i, &outputs[i]);
-  }
-  if (!check(runAction(VexlPhase::kExecute, run), "EnqueueWorkload failed")) return false;
-  return check(runAction(VexlPhase::kEnd, unload), "UnloadNetwork failed");
-}
-
-// The programs of one recording: a root, which comes first, with a child for each phase.
+// The programs that the GPU's commands are recorded into: a root, which comes first, with a child
+// for each phase of the run.
 class RecordedPrograms {
  public:
   explicit RecordedPrograms(const VexlLibManager& library) : library_(library) {}
@@ -140,10 +41,144 @@ class RecordedPrograms {
   }
   VexlProgram* GetRoot() const { return programs_.front(); }
 
+  // Tells the library at which addresses the commands of `program` read inputs and write outputs,
+  // so that an inference can replace these addresses.
+  void AttachTensors(VexlProgram* program, TensorData& inputs, TensorData& outputs) const {
+    for (uint32_t i = 0; i < inputs.size(); ++i) {
+      library_.QJProgram_AttachInputTensor(program, i, inputs[i].data(), inputs[i].size());
+    }
+    for (uint32_t i = 0; i < outputs.size(); ++i) {
+      library_.QJProgram_AttachOutputTensor(program, i, outputs[i].data(), outputs[i].size());
+    }
+  }
+
+  // All commands that the GPU gets between these two calls are recorded into `program`.
+  void BeginRecording(VexlProgram* program) const { library_.QJProgramStack_Push(program); }
+  void EndRecording() const { library_.QJProgramStack_Pop(); }
+
  private:
   const VexlLibManager& library_;
   std::vector<VexlProgram*> programs_;
 };
+
+// Runs a graph once in the ArmNN wrapper, a library that computes on the GPU. The run can use the
+// wrapper's tuner, which looks for the fastest settings.
+class WrapperRun {
+ public:
+  // `tuningMode` is the mode of the tuner, or std::nullopt for a run without it. `programs` gets
+  // the commands of the GPU. If it is nullptr, they aren't recorded.
+  WrapperRun(const qir::Graph& graph, const GraphPorts& ports, const CompilerOptions& options,
+             std::optional<uint32_t> tuningMode, RecordedPrograms* programs)
+      : graph_(graph),
+        ports_(ports),
+        options_(options),
+        tuningMode_(tuningMode),
+        programs_(programs),
+        inputs_(MakeZeros(ports.inputs)),
+        outputs_(MakeZeros(ports.outputs)) {}
+  WrapperRun(const WrapperRun&) = delete;
+  ~WrapperRun() {
+    if (network_) library_->armnn_destroy(network_);
+  }
+
+  // Builds the network, runs it and unloads it. Returns false after a failure. The log tells the
+  // reason, unless the wrapper refused a layer in a run without the tuner.
+  bool Run() { return Create() && Build() && Execute(); }
+
+ private:
+  // A function of the wrapper that loads, runs or unloads a network. It returns 0 on failure.
+  using NetworkFunction = decltype(ArmnnLibManager::armnn_load_network);
+
+  bool Create();
+  bool Build();
+  bool Execute();
+  bool RunPhase(VexlPhase phase, const NetworkFunction& function);
+  // Logs a warning about the run and returns false.
+  bool Fail(const char* warning) const {
+    LogWarning("{}{}", tuningMode_ ? "CLTuner: " : "ArmNN ", warning);
+    return false;
+  }
+
+  const qir::Graph& graph_;
+  const GraphPorts& ports_;
+  const CompilerOptions& options_;
+  const std::optional<uint32_t> tuningMode_;
+  RecordedPrograms* const programs_;
+  const ArmnnLibManager* library_ = nullptr;
+  ArmnnNetwork* network_ = nullptr;
+  // The wrapper keeps the addresses of these vectors, so they must not change during the run.
+  TensorData inputs_, outputs_;
+};
+
+// Creates an empty network in the wrapper. Returns false and logs the reason on failure.
+bool WrapperRun::Create() {
+  const bool usesTuner = tuningMode_.has_value();
+  library_ = ArmnnLibManager::GetInstance();
+  if (!library_) {
+    LogWarning("{}ArmnnLibManager cannot get dlopen handle.", usesTuner ? "CLTuner: " : "");
+    return false;
+  }
+
+  const auto tunerFile = options_.parsed.Get<std::string>("cltuner-file").value_or("");
+  network_ = library_->armnn_create(usesTuner, tunerFile.c_str(), tuningMode_.value_or(0),
+                                    /*unused=*/false);
+  if (network_) return true;
+  // This message must stay as it is, although it also appears without the tuner.
+  LogWarning("CLTuner: Armnn Create is failed.");
+  return false;
+}
+
+// Adds the graph's inputs, layers and outputs to the network. Returns false if the wrapper refuses
+// a layer.
+bool WrapperRun::Build() {
+  AddArmnnInputs(network_, ports_.inputs);
+  for (const qir::Layer& layer : graph_) {
+    if (AddArmnnLayer(network_, layer)) continue;
+    // For a run without the tuner, Record() logs this.
+    if (tuningMode_) LogWarning("CLTuner: Network conversion is failed.");
+    return false;
+  }
+  AddArmnnOutputs(network_, ports_.outputs);
+  return true;
+}
+
+// Compiles the network, loads it, runs it once and unloads it. Returns false and logs the reason on
+// failure.
+bool WrapperRun::Execute() {
+  if (!library_->armnn_optimize(network_, options_.relaxFp32)) return Fail("Optimize failed");
+  if (!RunPhase(VexlPhase::kInit, library_->armnn_load_network)) {
+    return Fail("LoadNetwork is failed.");
+  }
+
+  // Tell the network where the data of its inputs lies, which is all zeros, and where results go.
+  for (uint32_t i = 0; i < inputs_.size(); ++i) {
+    library_->armnn_set_input(network_, i, &inputs_[i]);
+  }
+  for (uint32_t i = 0; i < outputs_.size(); ++i) {
+    library_->armnn_set_output(network_, i, &outputs_[i]);
+  }
+  if (!RunPhase(VexlPhase::kExecute, library_->armnn_enqueue_workload)) {
+    return Fail("EnqueueWorkload failed");
+  }
+  if (!RunPhase(VexlPhase::kEnd, library_->armnn_unload_network)) {
+    return Fail("UnloadNetwork failed");
+  }
+  return true;
+}
+
+// Calls `function`, which loads, runs or unloads the network. If the run is recorded, the GPU's
+// commands go to a new program for this phase. Returns false on failure.
+bool WrapperRun::RunPhase(VexlPhase phase, const NetworkFunction& function) {
+  if (!programs_) return function(network_) != 0;
+
+  VexlProgram* program = programs_->Add(phase);
+  if (!program) return false;
+  if (phase == VexlPhase::kExecute) programs_->AttachTensors(program, inputs_, outputs_);
+  programs_->BeginRecording(program);
+  const bool isDone = function(network_) != 0;
+  programs_->EndRecording();
+  return isDone;
+}
 
 // Converts the recorded programs into bytes. If the options name a directory for it, also writes
 // the recording to files there.
@@ -172,45 +207,38 @@ RecordedStream SaveStream(const VexlLibManager& library, VexlProgram* root,
   return saved;
 }
 
-// Tells the command-list library which recorded addresses are those of inputs and outputs, so that
-// an inference can replace them.
-void AttachTensors(const VexlLibManager& library, VexlProgram* program, WrapperRun& run) {
-  for (uint32_t i = 0; i < run.inputs.size(); ++i) {
-    library.QJProgram_AttachInputTensor(program, i, run.inputs[i].data(), run.inputs[i].size());
-  }
-  for (uint32_t i = 0; i < run.outputs.size(); ++i) {
-    library.QJProgram_AttachOutputTensor(program, i, run.outputs[i].data(), run.outputs[i].size());
-  }
-}
-
-// Runs the graph once in the ArmNN wrapper library, and records the commands that the GPU gets. The
-// command-list library keeps them in programs: a root, with a child for each phase of the run.
-// Returns std::nullopt if that fails.
+// Runs the graph once, and records the commands that the GPU gets. Returns std::nullopt if that
+// fails.
 std::optional<RecordedStream> RecordRun(const VexlLibManager& library, const qir::Graph& graph,
                                         const GraphPorts& ports, const CompilerOptions& options) {
   library.QJConfig_EnableRecord(1);
+  // Commands are recorded into programs. Add the root program here. The run attaches others to it,
+  // one for each of its phases.
   RecordedPrograms programs(library);
-  WrapperRun run(graph, ports);
   if (!programs.Add(VexlPhase::kRoot)) return std::nullopt;
-
-  // The run calls this function for each of its phases: to load the network, to compute and to
-  // unload it. `action` does the work, and its commands are recorded into a program of their own.
-  const auto recordPhase = [&](VexlPhase phase, WrapperRun::Action action) {
-    VexlProgram* program = programs.Add(phase);
-    if (!program) return false;
-    if (phase == VexlPhase::kExecute) AttachTensors(library, program, run);
-    // Commands are recorded into the program on top of the library's stack.
-    library.QJProgramStack_Push(program);
-    const bool ok = action();
-    library.QJProgramStack_Pop();
-    return ok;
-  };
-  if (!run.Run(options, kNoTuner, recordPhase)) return std::nullopt;
+  WrapperRun run(graph, ports, options, /*tuningMode=*/std::nullopt, &programs);
+  if (!run.Run()) return std::nullopt;
 
   RecordedStream stream = SaveStream(library, programs.GetRoot(), options);
-  run.Destroy();
   if (!stream.data) return std::nullopt;
   return stream;
+}
+
+// Runs the graph once with the wrapper's tuner, which looks for the fastest settings and writes
+// them to a file. Returns false and logs the reason on failure.
+bool RunTuner(const VexlLibManager& library, const qir::Graph& graph, const GraphPorts& ports,
+              const CompilerOptions& options, uint32_t tuningMode) {
+  library.QJConfig_EnableRecord(0);
+  return WrapperRun(graph, ports, options, tuningMode, /*programs=*/nullptr).Run();
+}
+
+// Returns the mode of the tuner that the options ask for, or std::nullopt if they ask for a
+// compilation without the tuner.
+std::optional<uint32_t> GetTuningMode(const CompilerOptions& options) {
+  constexpr int kNoTuner = -1;
+  const int mode = options.parsed.Get<int8_t>("cltuning-mode").value_or(kNoTuner);
+  if (mode == kNoTuner) return std::nullopt;
+  return mode == 1 || mode == 2 ? mode : 0;  // all other numbers count as mode 0
 }
 
 }  // namespace
@@ -229,7 +257,7 @@ GraphPorts GraphPorts::Collect(const qir::Graph& graph) {
 }
 
 // Runs the graph once on the GPU, and returns the commands that the GPU got. Returns std::nullopt
-// and logs why if that fails.
+// and logs the reason on failure.
 std::optional<RecordedStream> Record(const qir::Graph& graph, const GraphPorts& ports,
                                      const CompilerOptions& options) {
   const VexlLibManager* library = VexlLibManager::GetInstance();
@@ -239,16 +267,11 @@ std::optional<RecordedStream> Record(const qir::Graph& graph, const GraphPorts& 
   }
   std::lock_guard lock(VexlLibManager::GetMutex());
 
-  // If the options ask for it, run the graph with the tuner first, which isn't recorded.
-  const int option = options.parsed.Get<int8_t>("cltuning-mode").value_or(kNoTuner);
-  if (option != kNoTuner) {
-    const int mode = option == 1 || option == 2 ? option : 0;  // other numbers count as mode 0
-    const auto runWithoutRecording = [](VexlPhase, WrapperRun::Action action) { return action(); };
-    library->QJConfig_EnableRecord(0);
-    if (!WrapperRun(graph, ports).Run(options, mode, runWithoutRecording)) {
-      LogWarning("CLtuner is failed.");
-      return std::nullopt;
-    }
+  // If the options ask for the tuner, a run with it comes first, which isn't recorded.
+  const std::optional<uint32_t> tuningMode = GetTuningMode(options);
+  if (tuningMode && !RunTuner(*library, graph, ports, options, *tuningMode)) {
+    LogWarning("CLtuner is failed.");
+    return std::nullopt;
   }
 
   auto stream = RecordRun(*library, graph, ports, options);

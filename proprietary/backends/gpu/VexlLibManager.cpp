@@ -15,7 +15,8 @@ VexlLibManager::VexlLibManager()
   VexlHandle* handle = nullptr;
   if (Vexl_CreateHandle(&handle) != 0) LogWarning("Creating Vexl handle is failed.");
   if (!handle) return;
-  // The last owner of the handle releases it.
+  // This function runs when the last owner gives up the handle. Vexl_ReleaseHandle is a member of
+  // this object, which is never deleted, so the function can use `this` at any time.
   handle_ = {handle, [this](VexlHandle* released) {
                std::lock_guard lock(GetMutex());
                if (Vexl_ReleaseHandle(released) != 0) {

@@ -12,8 +12,7 @@ namespace quiren::gpu {
 // describes them.
 class VexlLibManager {
  public:
-  // Returns nullptr if this machine doesn't have the library. Loads it at the first call, and never
-  // looks for it again.
+  // Returns nullptr if the library can't be loaded. Only the first call tries to load it.
   static const VexlLibManager* GetInstance();
 
   // The library can't be used by two threads at once. Lock this mutex for a whole recording, and

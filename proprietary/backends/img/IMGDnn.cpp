@@ -28,6 +28,7 @@ struct Paddings {
 };
 
 // Returns the library's name for the type of a tensor, or std::nullopt if it doesn't know the type.
+// It has special names for two kinds of 8-bit integers, and calls all others kEightBits.
 std::optional<TensorType> GetTensorType(const Shape& shape) {
   switch (BaseType(shape.type)) {
     case DataType::Float32:
@@ -230,28 +231,31 @@ Handle IMGDnn::AddImageBias(const Layer& layer, Handle image) {
 }
 
 // Adds a fully connected layer to the network, as a product of two matrices and a sum, and returns
-// the handle of its result. The two log texts don't tell about errors, but have always been logged
-// as such.
+// the handle of its result.
 Handle IMGDnn::AddFullyConnected(const Layer& layer) {
   const Shape& input = layer.GetInput(kInput)->shape;
   const Shape& weights = layer.GetInput(kFilter)->shape;
   const uint32_t inputSize = weights[1], batch = input.GetNumElements() / inputSize;
+  // Nothing is wrong here, but these two messages have always been logged as errors.
   LogError("IMGDnn::VisitFullyConnectedLayer<1300>input_size:{}", inputSize);
   LogError("IMGDnn::VisitFullyConnectedLayer<1369>batch_size:{}input_size:{}", batch, inputSize);
 
-  // Multiply the input, as a matrix, by the transposed weights, and add the bias to each row.
+  // Multiply the input, as a matrix, by the transposed weights. Half-precision matrices may be
+  // multiplied in single precision: then both are cast before, and the product is cast back.
   const Handle rows = Reshape(CastInputToComputeType(layer, kInput),
                               {GetComputeType(input.type), {batch, inputSize}});
-  Handle result =
-      Add(library_.imgdnnNetworkBinaryOp, rows,
-          Transpose(CastInputToComputeType(layer, kFilter), {1, 0}), BinaryOperation::kMatMul);
-  result = CastToOutputType(layer, result);
+  const Handle transposedWeights = Transpose(CastInputToComputeType(layer, kFilter), {1, 0});
+  Handle product =
+      Add(library_.imgdnnNetworkBinaryOp, rows, transposedWeights, BinaryOperation::kMatMul);
+  product = CastToOutputType(layer, product);
+
+  // Add the bias to each row of the product.
   const Handle bias =
       Add(library_.imgdnnNetworkBroadcastOp, GetInput(layer, kBias), /*axis=*/0, batch);
-  result = Add(library_.imgdnnNetworkBinaryOp, result, bias, BinaryOperation::kAdd);
+  const Handle sum = Add(library_.imgdnnNetworkBinaryOp, product, bias, BinaryOperation::kAdd);
 
   const Shape& output = layer.GetOutput()->shape;
-  return output.GetRank() == 2 ? result : Reshape(result, output);
+  return output.GetRank() == 2 ? sum : Reshape(sum, output);
 }
 
 Handle IMGDnn::AddConcat(const Layer& layer) {

@@ -24,8 +24,8 @@ class IMGDnn {
   // Returns nullptr for a kind that the library can't compute.
   static const Conversion* FindConversion(qir::LayerKind kind);
 
-  // If `relaxFp32ToFp16` is true, Conv2DLayers and FullyConnectedLayers with half-precision data
-  // are computed in single precision.
+  // Despite its name, `relaxFp32ToFp16` raises the precision: if it is true, Conv2DLayers and
+  // FullyConnectedLayers with half-precision data are computed in single precision.
   explicit IMGDnn(bool relaxFp32ToFp16) : relaxFp32ToFp16_(relaxFp32ToFp16) {}
   ~IMGDnn();
 

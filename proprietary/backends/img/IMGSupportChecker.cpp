@@ -32,7 +32,7 @@ bool HasValidOutputSize(const MeanLayer& layer) {
 
 // Returns whether the layer's output has the shape that the library will derive from the operands.
 // For some kinds, the library is told the shape instead, or the output is reshaped.
-bool HasDerivedShape(const Layer& layer) {
+bool HasShapeThatLibraryDerives(const Layer& layer) {
   if (const auto* mean = layer.As<MeanLayer>()) return HasValidOutputSize(*mean);
   // For these kinds, the library is told the shape of the output.
   if (layer.Is<FullyConnectedLayer, ReshapeLayer, ResizeLayer, StridedSliceLayer>()) {
@@ -118,9 +118,8 @@ void IMGSupportChecker::VisitLayer(const Layer& layer) {
   if (const char* feature = FindUnsupportedFeature(layer)) {
     return report.Reject("unsupported {}", feature);
   }
-  // The network is compiled with the shapes of the graph, so the library's mustn't differ from
-  // them.
-  if (!HasDerivedShape(layer)) report.Reject("unsupported extents of the result");
+  // The library derives the shape of most results itself. It must agree with the graph.
+  if (!HasShapeThatLibraryDerives(layer)) report.Reject("unsupported extents of the result");
 }
 
 }  // namespace quiren::img

@@ -48,8 +48,45 @@ void WriteBlob(const IMGDnn& network, uint8_t* code) {
   write(binary.data(), binarySize);
 }
 
-// Logs the ids of the network's inputs and outputs. Some log texts of this backend contain the name
-// of a function and a number, such as <66>. They are fixed texts, which needn't fit the code.
+// A blob in the device's memory.
+struct StoredBlob {
+  uint64_t handle;
+  uint32_t size;  // in bytes
+};
+// Writes the compiled network to a new buffer in the device's memory. Returns std::nullopt and logs
+// an error if there isn't enough memory, or if 32 bits can't hold the size.
+std::optional<StoredBlob> StoreBlob(const IMGDnn& network, MemoryManager& manager) {
+  const size_t ioCount = network.GetInputs().size() + network.GetOutputs().size();
+  const std::optional<uint32_t> size = GetBlobSize(ioCount, network.GetBinary().size());
+  uint64_t handle = dla::kNoHandle;
+  if (size) {
+    handle = manager.Allocate(*size, dla::BufferType::kCode, dla::MemoryAffinity::kDram, nullptr);
+  }
+  if (handle == dla::kNoHandle) {
+    LogError("IMGTarget::GenCompiledResult<169>Fail to allocate command buffer!");
+    return std::nullopt;
+  }
+  WriteBlob(network, manager.GetHostPtr(handle));
+  return StoredBlob{handle, *size};
+}
+
+// Adds the network's inputs and outputs to `objects`, the list of what needs memory. Also adds to
+// `bindings` where in the blob their addresses go: each has a record there. The records of the
+// outputs come first.
+void DeclareIoTensors(const IMGDnn& network, dla::ObjectDeclTable& objects,
+                      dla::BindingList& bindings) {
+  const auto declare = [&](const qir::Tensor& tensor, size_t record) {
+    objects.Add(tensor, tensor.shape.GetByteSize());
+    bindings.Add(GetAddressOffset(record), tensor.GetId(), dla::Binding::k64Bits);
+  };
+  const std::vector<const qir::Tensor*>& inputs = network.GetInputs();
+  const std::vector<const qir::Tensor*>& outputs = network.GetOutputs();
+  for (size_t i = 0; i < inputs.size(); ++i) declare(*inputs[i], /*record=*/outputs.size() + i);
+  for (size_t i = 0; i < outputs.size(); ++i) declare(*outputs[i], /*record=*/i);
+}
+
+// Logs the ids of the network's inputs and outputs. Like other messages of this backend, these name
+// a function and a line, such as <66>, that don't match this code. They must stay as they are.
 void LogIoTensors(const IMGDnn& network) {
   for (size_t i = 0; i < network.GetInputs().size(); ++i) {
     LogInfo("IMGTarget::GetQirInputTensors<66>input[{}]:{}", i, network.GetInputs()[i]->GetId());
@@ -65,42 +102,28 @@ std::unique_ptr<SupportChecker> IMGTarget::MakeSupportChecker(const qir::Graph& 
   return std::make_unique<IMGSupportChecker>(options, graph);
 }
 
-// Compiles a graph with the GPU vendor's library, and stores the library's binary as the result.
+// Compiles a graph with the GPU vendor's library. The result is a blob, which has the library's
+// binary and a record for each input and output.
 compiler::Task IMGTarget::Compile(qir::Graph& graph, Device& device) {
   if (!RunQirPipeline(graph).ok) return nullptr;
 
+  // The functions and lines that the log texts name aren't in this code. The texts must stay.
   LogInfo("IMGTarget::GenCompiledResult<129>relaxFp32ToFp16:{}", int{options.relaxFp32});
   IMGDnn network(options.relaxFp32);
   if (!network.Build(graph)) return nullptr;
   LogIoTensors(network);
 
-  // Store the library's binary in the device's memory, with a record for each input and output.
-  const size_t ioCount = network.GetInputs().size() + network.GetOutputs().size();
-  const auto size = GetBlobSize(ioCount, network.GetBinary().size());
+  // Write the blob to the device's memory.
   MemoryManager& manager = device.GetMemoryManager();
-  const uint64_t handle =
-      size ? manager.Allocate(*size, dla::BufferType::kCode, dla::MemoryAffinity::kDram, nullptr)
-           : dla::kNoHandle;
-  if (handle == dla::kNoHandle) {
-    LogError("IMGTarget::GenCompiledResult<169>Fail to allocate command buffer!");
-    return nullptr;
-  }
-  WriteBlob(network, manager.GetHostPtr(handle));
+  const std::optional<StoredBlob> blob = StoreBlob(network, manager);
+  if (!blob) return nullptr;
 
-  // Declare the memory of inputs and outputs, and where in the blob their addresses go. Each has a
-  // record there, in which its address is written: first come the outputs, then the inputs.
+  // List the inputs and outputs, which need memory, and where in the blob their addresses go.
   dla::ObjectDeclTable objects;
   dla::BindingList bindings;
-  const auto bind = [&](const std::vector<const qir::Tensor*>& tensors, size_t firstRecord) {
-    for (size_t i = 0; i < tensors.size(); ++i) {
-      objects.Add(*tensors[i], tensors[i]->shape.GetByteSize());
-      bindings.Add(GetAddressOffset(firstRecord + i), tensors[i]->GetId(), dla::Binding::k64Bits);
-    }
-  };
-  const size_t firstInputRecord = network.GetOutputs().size();
-  bind(network.GetInputs(), firstInputRecord);
-  bind(network.GetOutputs(), /*firstRecord=*/0);
-  auto result = MakeResult(graph, manager, objects, {handle, *size, std::move(bindings)});
+  DeclareIoTensors(network, objects, bindings);
+  auto result =
+      MakeResult(graph, manager, objects, {blob->handle, blob->size, std::move(bindings)});
   if (!result) LogError("IMGTarget::GenCompiledResult<198>");
   return result;
 }

@@ -11,7 +11,8 @@ namespace quiren::img {
 namespace {
 
 constexpr char kLibraryName[] = "libIMGDNN.so";
-// Tried if there is no library of that name. It isn't known which machines need this.
+// The name that is tried if the library can't be opened as kLibraryName. It isn't known which
+// machines need this.
 constexpr char kOtherLibraryName[] = "libIMGDNN.s";
 
 enum AndroidPriority { kInfo = 4, kWarning = 5, kError = 6 };

@@ -9,8 +9,8 @@ namespace quiren::img {
 
 namespace bindings_internal {
 
-// Functions of the library report errors through an argument of type Error*. These set the error if
-// the argument is this pointer, and ignore any other argument.
+// Many functions of the library report errors through an argument of type Error*. Missing() calls
+// SetError() for each of its arguments: an Error* gets the error, any other argument is ignored.
 inline void SetError(Error* error) { *error = Error::kUnsupported; }
 inline void SetError(const auto&) {}
 

@@ -164,9 +164,9 @@ std::optional<platforms::OpOriginMap> GetOrigins(const KIPURuntimeConfig& config
   return origins;
 }
 
-// Returns whether the settings allow to record a graph's commands a second time, with the knowledge
-// of how much L1 the runtime needs. For example, they don't if a developer's file determines the
-// tiles.
+// Returns whether the settings allow the compiler to record a graph's commands a second time, once
+// it knows how much L1 the runtime needs. For example, they don't if a developer's file determines
+// the tiles.
 bool AllowsSecondRecording() {
   std::error_code error;
   const bool hasTileFile = tuning::kKIPUNDFByConfig.Get() &&
@@ -217,22 +217,27 @@ std::unique_ptr<dla::CompiledResult> PackPattern(compiler::TargetId::Kind target
 }
 
 // Returns the names by which the pattern, the KIPU's compiled commands, refers to the buffers of
-// the network's inputs and outputs, by the buffer's id. Also removes the handles of these buffers
-// from `map`: the buffers only exist during the compilation, and the network gets new ones when it
-// is loaded.
-std::map<uint32_t, std::string> TakeBufferNames(dla::MemoryMap& map,
-                                                platforms::kipu_dev::KIPUMemoryMgr& manager) {
+// the network's inputs and outputs, by the buffer's id.
+std::map<uint32_t, std::string> GetBufferNames(const dla::MemoryMap& map,
+                                               platforms::kipu_dev::KIPUMemoryMgr& manager) {
   std::map<uint32_t, std::string> names;
-  for (dla::BufferRecord& buffer : map.mBufferMap) {
+  for (const dla::BufferRecord& buffer : map.mBufferMap) {
     if (const auto name = manager.FindBufferName(buffer.handle)) {
       names.emplace(buffer.id, *name);
     } else {
       LogWarning("[KIPU BE] Fail to collect IO name, invalid handle:{}", buffer.handle);
     }
+  }
+  return names;
+}
+
+// Removes the handles of the buffers from the map. These buffers only exist during the compilation,
+// and the network gets new ones when it is loaded.
+void RemoveBufferHandles(dla::MemoryMap& map) {
+  for (dla::BufferRecord& buffer : map.mBufferMap) {
     buffer.handle = dla::kNoHandle;
     buffer.mapped = false;
   }
-  return names;
 }
 
 }  // namespace
@@ -283,7 +288,7 @@ qir::PassPipeline KIPUTarget::BuildQirPipeline() const {
 }
 
 // Runs all passes that turn the graph into commands, and records these in a new batch of the
-// runtime. Returns nullptr and logs the reason if a pass fails. `reservedL1` is how many bytes of
+// runtime. Returns nullptr and logs the reason on failure. `reservedL1` is how many bytes of
 // L1 the runtime needs itself, or 0 if that isn't known yet.
 std::unique_ptr<KIPUTarget::Recording> KIPUTarget::Record(qir::Graph& graph, KIPUMemoryMgr& manager,
                                                           uint32_t reservedL1) const {
@@ -321,43 +326,61 @@ uint32_t KIPUTarget::GetReservedL1(const KIPURuntimeConfig& config) const {
         GetValue<uint64_t>(clGetBatchInfoVYK, config.batch.get(), item).value_or(0));
   };
 
-  // The runtime tells three amounts. The first one only decides whether a second compilation is
-  // worth it: it must be more than 1/16 of L1.
-  constexpr uint32_t kNegligiblePart = 16;
-  if (getBytes(kBatchReservedUse) <= config.l1Size / kNegligiblePart) return 0;
-  // The other two are what the runtime reserves, so their sum isn't free for the graph.
-  return getBytes(kBatchReservedFirst) + getBytes(kBatchReservedSecond);
+  // A second compilation is only worth it if the runtime uses more than 1/16 of L1.
+  const uint32_t usedBytes = getBytes(kBatchReservedUse);
+  if (usedBytes <= config.l1Size / 16) return 0;
+
+  // The runtime reserves two parts of L1 for itself, and tells their sizes one by one.
+  const uint32_t firstPart = getBytes(kBatchReservedFirst);
+  const uint32_t secondPart = getBytes(kBatchReservedSecond);
+  return firstPart + secondPart;
+}
+
+// Records the commands for the graph. Only then is it known how much the KIPU's runtime needs of
+// L1, the memory in which the KIPU computes. If it needs much, records the commands again with this
+// knowledge. Returns nullptr and logs the reason on failure.
+std::unique_ptr<KIPUTarget::Recording> KIPUTarget::RecordWithKnownL1(qir::Graph& graph,
+                                                                     KIPUMemoryMgr& manager) const {
+  std::unique_ptr<Recording> first = Record(graph, manager, /*reservedL1=*/0);
+  if (!first) return nullptr;
+  const uint32_t reservedL1 = GetReservedL1(first->config);
+  if (reservedL1 == 0) return first;
+  std::unique_ptr<Recording> second = Record(graph, manager, reservedL1);
+  if (second) return second;
+  return first;  // it's no error if only the second recording fails
 }
 
 // Turns a graph into a compiled result for the KIPU: a pattern, which has all commands, and the
 // description of its buffers. Returns nullptr and logs the reason on failure.
 compiler::Task KIPUTarget::Compile(qir::Graph& graph, Device& device) {
+  // Layers that exchange tiles with the camera's image processor (direct couple) form a pack.
   const uint32_t packId = GetPackId(graph).value_or(0);
   if (!RunQirPipeline(graph).ok) return nullptr;
 
-  // How much of L1 the runtime needs is only known once commands are recorded. If it needs much,
-  // record them again with this knowledge.
+  // Record the commands, and copy them from the runtime to a code buffer. How much of L1 the graph
+  // can use depends on how much the runtime needs itself.
   auto& manager = static_cast<KIPUMemoryMgr&>(device.GetMemoryManager());
-  std::unique_ptr<Recording> recording = Record(graph, manager, /*reservedL1=*/0);
+  const std::unique_ptr<Recording> recording = RecordWithKnownL1(graph, manager);
   if (!recording) return nullptr;
-  if (const uint32_t reserved = GetReservedL1(recording->config)) {
-    if (auto second = Record(graph, manager, reserved)) recording = std::move(second);
-  }
   const std::optional<Code> code = FetchPattern(recording->config.batch.get(), manager);
   if (!code) return nullptr;
 
-  // Pack the pattern and the description of its buffers.
+  // Make the result from the pattern, the map of its memory, and the names of its buffers.
   dla::MemoryMap& map = qir::FindCompletedPass<RunMemoryPlanPass>(recording->passes)->memoryMap;
-  const KIPUSection section = {
-      GetText(clGetDeviceInfo, limits_.device.get(), kDevicePatternVersion).value_or(""),
-      TakeBufferNames(map, manager)};
+  const auto version = GetText(clGetDeviceInfo, limits_.device.get(), kDevicePatternVersion);
+  const KIPUSection section = {.patternVersion = version.value_or(""),
+                               .bufferNames = GetBufferNames(map, manager)};
+  RemoveBufferHandles(map);  // these buffers only exist during the compilation
   auto result = PackPattern(GetKind(), graph, *code, std::move(map));
   result->mRawSections.emplace_back(KIPUSection::kTag, ToBytes(section));
+
+  // For developers, tell which layer each kernel of the pattern belongs to.
   if (options.debugInfo) {
     const auto origins = GetOrigins(
         recording->config, qir::FindCompletedPass<ParseQirNetworkPass>(recording->passes)->network);
     if (origins) platforms::WriteOpOriginSection(*result, *origins);
   }
+  // Tell the device which pack the result belongs to.
   WriteDirectCoupleSection(*result, options, packId);
   return result;
 }

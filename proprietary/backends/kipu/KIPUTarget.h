@@ -6,8 +6,8 @@
 
 namespace quiren::kipu {
 
-// Compiles graphs for the KIPU, the chip's vector processor. Each graph becomes one pattern, that
-// is, the list of commands that the KIPU runs.
+// Compiles graphs for the KIPU, the chip's vector processor. Each graph becomes one pattern: a list
+// of commands for the KIPU and the chip's copy engine.
 class KIPUTarget : public compiler::Target {
  public:
   // Returns nullptr and logs the reason if the KIPU's runtime is missing or finds no usable KIPU.
@@ -29,10 +29,13 @@ class KIPUTarget : public compiler::Target {
   // failure.
   bool FindDevice();
   // Runs all passes that turn the graph into commands, and records these in a batch of the runtime.
-  // Returns nullptr and logs the reason if a pass fails. `reservedL1` is how many bytes of L1 the
+  // Returns nullptr and logs the reason on failure. `reservedL1` is how many bytes of L1 the
   // runtime needs itself, or 0 if that isn't known yet.
   std::unique_ptr<Recording> Record(qir::Graph& graph, KIPUMemoryMgr& manager,
                                     uint32_t reservedL1) const;
+  // Like Record(), but records the commands a second time if it turns out that the runtime needs
+  // much of L1 itself.
+  std::unique_ptr<Recording> RecordWithKnownL1(qir::Graph& graph, KIPUMemoryMgr& manager) const;
   // Returns how many bytes of L1 the runtime needs for the recorded batch. Returns 0 if the graph
   // shouldn't be compiled a second time with this number, because the runtime needs little, or
   // because the settings don't allow it.

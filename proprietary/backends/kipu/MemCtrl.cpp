@@ -15,6 +15,25 @@ void IncludeLayer(Lifespan& span, int32_t layer) {
   span.last = std::max(span.last, layer);
 }
 
+// Creates a buffer for a constant that the operation of `layer` makes for itself. `index` is the
+// constant's number among those of the layer. Returns an empty handle and logs the reason on
+// failure.
+Buffer CreateConstBuffer(const KIPURuntimeConfig& config, int32_t layer, size_t index,
+                         uint32_t size, const std::string& name) {
+  std::string bufferName = fmt::format("ST_{}_pro_{}_{}", size, layer, index);
+  if (!name.empty()) bufferName += "_" + name;
+  Status status = kInvalidOperation;
+  Buffer buffer = Own(clCreateBufferVYK(config.context.get(), kConstantBuffer, size, nullptr,
+                                        &status, bufferName.c_str()));
+  if (buffer) return buffer;
+
+  // The first message must stay as it is, although this code has no PreAllocateConstBuff().
+  LogError("[KIPUMemoryMgr] PreAllocateConstBuff() wait event err={}", status);
+  LogError("[KIPU MemCtrl] AddProprietaryConstTensor() fail to allocate. layer={}, index={}", layer,
+           index);
+  return buffer;
+}
+
 }  // namespace
 
 Id MemCtrl::AddMemoryRequest(int32_t owner, uint32_t size, int32_t first, int32_t last,
@@ -91,33 +110,19 @@ Lifespan MemCtrl::GetLayerSpan(int32_t layer) const {
 // Returns the address where the operation can write its data, or nullptr on failure.
 void* MemCtrl::AddProprietaryConstTensor(int32_t layer, uint32_t size, const std::string& name) {
   std::vector<ProprietaryConst>& constants = constants_[layer];
-  const size_t index = constants.size();
-  std::string bufferName = fmt::format("ST_{}_pro_{}_{}", size, layer, index);
-  if (!name.empty()) bufferName += "_" + name;
-
-  // If one of these steps fails, the flag makes FinishProprietaryConsts() return false later.
-  Status status = kInvalidOperation;
-  const Buffer buffer = Own(clCreateBufferVYK(config_.context.get(), kConstantBuffer, size, nullptr,
-                                              &status, bufferName.c_str()));
-  if (!buffer) {
-    LogError("[KIPUMemoryMgr] PreAllocateConstBuff() wait event err={}", status);
-    LogError("[KIPU MemCtrl] AddProprietaryConstTensor() fail to allocate. layer={}, index={}",
-             layer, index);
-    hasAllConstants_ = false;
-    return nullptr;
-  }
-  void* host = MapCLBuffer(config_, buffer, size);
-  if (!host) {
-    hasAllConstants_ = false;
+  const Buffer buffer = CreateConstBuffer(config_, layer, constants.size(), size, name);
+  void* address = buffer ? MapCLBuffer(config_, buffer, size) : nullptr;
+  if (!address) {
+    hasAllConstants_ = false;  // makes FinishProprietaryConsts() return false later
     return nullptr;
   }
 
-  // Remember the constant. The operation can write to `host` until FinishProprietaryConsts().
   const Id id = qir::TakeTensorId();
   constants.push_back({id, size, name});
   SetMemoryObject(id, MakeMemoryObject(MemoryObject::kDram, size, buffer));
-  mappedConstants_.push_back({host, buffer});
-  return host;
+  // The operation can write to the address until FinishProprietaryConsts() unmaps it.
+  mappedConstants_.push_back({address, buffer});
+  return address;
 }
 
 bool MemCtrl::FinishProprietaryConsts() {
@@ -129,8 +134,8 @@ bool MemCtrl::FinishProprietaryConsts() {
 }
 
 // Returns the buffer that belongs to a tensor or a memory request, or the part of it that begins
-// `offset` bytes behind its start. Logs an error and returns an empty object if there is no such
-// buffer.
+// `offset` bytes behind its start. Logs an error and returns an empty object on failure, for
+// example if `id` has no buffer yet.
 MemoryObject MemCtrl::GetMemoryObject(Id id, uint32_t offset) {
   const auto found = objects_.find(id);
   if (found == objects_.end()) {
@@ -149,19 +154,18 @@ MemoryObject MemCtrl::GetMemoryObject(Id id, uint32_t offset) {
 // Creates a buffer for the part of `object` that begins `offset` bytes behind its start. Logs an
 // error and returns an empty object on failure.
 MemoryObject MemCtrl::CarveBuffer(const MemoryObject& object, uint32_t offset) {
-  // The runtime can't create a part of a buffer that is a part itself. So if `object` is a part,
-  // this function creates another part of the buffer to which `object` belongs. That buffer exists
-  // as long as `object`.
+  // Find the whole buffer, since the runtime can't create a part of a part. Begin with the buffer
+  // of `object`. If that is itself a part of a larger buffer, take the larger one.
   ClBuffer* whole = object.buffer.get();
-  uint32_t origin = offset;
+  uint32_t offsetInWhole = offset;
   const auto parent = GetValue<ClBuffer*>(clGetMemObjectInfo, whole, kBufferParent);
   if (parent && *parent) {
-    origin += GetBufferOffset(object.buffer);
+    offsetInWhole += GetBufferOffset(object.buffer);
     whole = *parent;
   }
 
-  // The part has the flags of `object`, except for kNamedBuffer. With that flag, it would become an
-  // argument of the pattern, the KIPU's compiled commands.
+  // The part gets the flags of `object` and kCarvedBuffer, but not kNamedBuffer. With that flag, it
+  // would become an argument of the pattern, the KIPU's compiled commands.
   const auto objectFlags = static_cast<uint32_t>(
       GetValue<uint64_t>(clGetMemObjectInfo, object.buffer.get(), kBufferFlags).value_or(0));
   const uint64_t flags = (objectFlags & ~kNamedBuffer) | kCarvedBuffer;
@@ -169,7 +173,7 @@ MemoryObject MemCtrl::CarveBuffer(const MemoryObject& object, uint32_t offset) {
   // The name tells developers where the part comes from.
   const std::string name = fmt::format("{}_s{:x}_r{:x}", QueryMemObjectName(object.buffer), offset,
                                        carvedBuffers_.size());
-  const BufferRegion region = {origin, object.size - offset};
+  const BufferRegion region = {offsetInWhole, object.size - offset};
   Status status = kInvalidOperation;
   const Buffer carved =
       Own(clCreateSubBufferVYK(whole, flags, kCreateByRegion, &region, &status, name.c_str()));

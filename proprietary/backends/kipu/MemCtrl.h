@@ -48,9 +48,8 @@ class MemCtrl final : public MemoryController {
 
   Id AddMemoryRequest(int32_t owner, uint32_t size, int32_t first, int32_t last, uint32_t type,
                       uint32_t access, const std::string& name, uint8_t leadingShift) override;
-  // Requests memory that is reserved while the layers `first` to `last` run. Unlike
-  // AddMemoryRequest(), this function doesn't replace a -1 by the first or last layer that uses the
-  // owner's results.
+  // Requests memory that is reserved while the layers `first` to `last` run. Both must be known:
+  // only AddMemoryRequest() can replace a -1 by the index of a layer.
   Id CreateMemoryRequest(uint32_t size, int32_t first, int32_t last, uint32_t type, uint32_t access,
                          const std::string& name, uint8_t leadingShift);
   void RemoveMemoryRequest(Id id);
@@ -61,10 +60,11 @@ class MemCtrl final : public MemoryController {
   uint32_t GetRequestedMemSize(Id id) const;
   const std::map<Id, MemoryRequest>& GetRequests() const { return requests_; }
 
-  // Returns the first and the last layer that compute or read the tensor, or {-1, -1} if no layer
-  // does.
+  // Returns the first and the last layer that compute or read the tensor. Returns {-1, -1} if no
+  // layer does, and for a proprietary constant.
   Lifespan GetTensorSpan(Id tensor) const;
-  // Returns the first and the last layer that compute or read a result of `layer`.
+  // Returns the lifespan of all results of `layer` together: from `layer` itself to the last layer
+  // that reads one of them.
   Lifespan GetLayerSpan(int32_t layer) const;
 
   void* AddProprietaryConstTensor(int32_t layer, uint32_t size, const std::string& name) override;
@@ -79,7 +79,7 @@ class MemCtrl final : public MemoryController {
     return constants_;
   }
   // Ends the access of operations to the buffers of their proprietary constants. Returns false if
-  // this failed for a constant, now or when it was added.
+  // that fails, or if a constant couldn't be added before.
   bool FinishProprietaryConsts();
 
   MemoryObject GetMemoryObject(Id id, uint32_t offset) override;
@@ -107,8 +107,8 @@ class MemCtrl final : public MemoryController {
   std::vector<MappedConst> mappedConstants_;
   bool hasAllConstants_ = true;  // false once a proprietary constant couldn't be made
   std::map<Id, MemoryObject> objects_;
-  std::vector<Buffer>
-      carvedBuffers_;  // the results of CarveBuffer(), which must exist until the end
+  // The results of CarveBuffer(), which are kept until this object is destroyed.
+  std::vector<Buffer> carvedBuffers_;
 };
 
 // Returns the name of a MemoryObject::Level: "L1", "L2", "DRAM", or "UNKNOWN" for other numbers.

@@ -8,7 +8,8 @@ namespace quiren::kipu {
 namespace {
 
 // A row of "kipu_dump_free_list.csv". `id` is a memory request whose lifespan begins, or a tensor
-// that a layer computes. For a tensor, `used` are the requests and tensors that the layer uses.
+// that a layer computes. `used` is empty for a request. For a tensor, it has the requests and
+// tensors that the layer uses.
 struct FreeListRow {
   Id id;
   std::vector<Id> used;
@@ -36,12 +37,12 @@ RequestsByLayer GroupRequestsByLayer(const MemCtrl& memory) {
   return requests;
 }
 
-// Returns the rows of "kipu_dump_free_list.csv", in which developers see when memory becomes free:
-// behind the last row that lists it. If a layer reads tensor 3 and computes tensor 4, and if memory
-// request 7 begins with it, its rows are:
+// Returns the rows of "kipu_dump_free_list.csv", a file in which developers see which tensors and
+// memory requests each layer uses. For example, a layer that reads tensor 3, computes tensor 4 and
+// is the first one to need memory request 7 has two rows:
 //
-//   7 |
-//   4 | 3 7
+//   7 |      memory request 7 begins
+//   4 | 3 7  tensor 4 is computed, for which the layer uses tensor 3 and memory request 7
 std::vector<FreeListRow> MakeFreeList(const MemCtrl& memory) {
   const NetworkInfo& network = memory.GetNetwork();
   const RequestsByLayer requests = GroupRequestsByLayer(memory);
@@ -49,27 +50,35 @@ std::vector<FreeListRow> MakeFreeList(const MemCtrl& memory) {
   for (int32_t layer = 0; layer < static_cast<int32_t>(network.GetLayerCount()); ++layer) {
     for (const Id request : requests.starting[layer]) rows.push_back({.id = request, .used = {}});
 
-    // The layer uses its inputs, as far as other layers compute them, and the requests.
+    // The layer uses those of its inputs that other layers have computed, and the memory requests
+    // that are alive while it runs.
     std::vector<Id> used;
     for (const Id input : network.GetLayerInputs(layer)) {
       if (!network.IsGraphInput(input) && !network.IsConstant(input)) used.push_back(input);
     }
     const std::vector<Id>& alive = requests.alive[layer];
     used.insert(used.end(), alive.begin(), alive.end());
-    for (const Id result : network.GetLayerOutputs(layer)) rows.push_back({result, used});
+    for (const Id result : network.GetLayerOutputs(layer)) {
+      rows.push_back({.id = result, .used = used});
+    }
   }
   return rows;
 }
 
-// For each tensor or request that a row lists, the ids of the first and the last row that list it.
-using RowSpans = std::map<Id, std::pair<Id, Id>>;
+// Which layers use a tensor or a memory request, told by the results of these layers: the ids of
+// the first and the last one. Both are 0 if no layer uses it.
+struct TensorSpan {
+  Id first = 0, last = 0;
+};
 
-RowSpans FindRowSpans(const std::vector<FreeListRow>& rows) {
-  RowSpans spans;
+// Returns for each tensor and memory request that a row lists the ids of the first and the last
+// such row.
+std::map<Id, TensorSpan> FindTensorSpans(const std::vector<FreeListRow>& rows) {
+  std::map<Id, TensorSpan> spans;
   for (const FreeListRow& row : rows) {
     for (const Id id : row.used) {
-      const auto [span, isNew] = spans.try_emplace(id, row.id, row.id);
-      span->second.second = row.id;
+      const auto [span, isNew] = spans.try_emplace(id, TensorSpan{row.id, row.id});
+      span->second.last = row.id;
     }
   }
   return spans;
@@ -86,12 +95,12 @@ class MemoryTable {
     AddRow(id, {std::to_string(id), type, std::to_string(size), name, kNone, kNone, kNone, kNone});
   }
 
-  // Adds a row about a memory request. `span` has the ids of the rows in the other table where its
-  // lifespan begins and ends.
-  void Add(Id id, const MemoryRequest& request, const std::pair<Id, Id>& span) {
+  // Adds a row about a memory request. `span` has the first and the last tensor that layers compute
+  // during the request's lifespan.
+  void Add(Id id, const MemoryRequest& request, const TensorSpan& span) {
     const MemoryObject object = AddRow(
         id, {std::to_string(id), GetRequestTypeName(request.type), std::to_string(request.size),
-             request.name, std::to_string(span.first), std::to_string(span.second),
+             request.name, std::to_string(span.first), std::to_string(span.last),
              std::to_string(request.first), std::to_string(request.last)});
     rows.back().push_back(std::to_string(GetBufferOffset(object.buffer)));
   }
@@ -102,8 +111,8 @@ class MemoryTable {
        "Start Layer", "End Layer", "Parent Name", "Buff Name", "Buff Type", "Buff Size", "Offset"}};
 
  private:
-  // Adds a row with these first cells, and with others that describe the buffer of `id`. Returns
-  // the buffer.
+  // Adds a row that begins with `cells`, followed by cells that describe the buffer of `id`.
+  // Returns the buffer.
   MemoryObject AddRow(Id id, std::vector<std::string> cells) {
     const MemoryObject object = memory_.GetMemoryObject(id, 0);
     cells.push_back(GetParentName(object));
@@ -117,26 +126,22 @@ class MemoryTable {
   MemCtrl& memory_;
 };
 
-}  // namespace
-
-// Writes two tables for developers: where tensors and memory requests lie, and which ones each
-// layer uses.
-void DumpMemory(MemCtrl& memory, const std::vector<Id>& placed) {
-  const std::vector<FreeListRow> rows = MakeFreeList(memory);
-  CsvTable freeLists = {{"[Dump Free List]"}, {"Tensor", "Free List"}};
-  for (const FreeListRow& row : rows) {
-    freeLists.push_back({std::to_string(row.id), JoinInts(row.used)});
-  }
-
+// Returns the content of "kipu_dump_mem_info.csv", which tells where in memory each object lies. It
+// has a row for each proprietary constant, and for each tensor or memory request whose id is in
+// `placed`. `freeList` has the rows of "kipu_dump_free_list.csv", which in spite of its name lists
+// the tensors and memory requests that each layer uses.
+CsvTable MakeMemoryTable(MemCtrl& memory, const std::vector<Id>& placed,
+                         const std::vector<FreeListRow>& freeList) {
   MemoryTable table(memory);
   for (const auto& [layer, constants] : memory.GetProprietaryConsts()) {
     for (const auto& constant : constants) {
       table.Add(constant.id, "DRAM", constant.size, constant.name);
     }
   }
-  // For each memory request, the first and the last row of the other table that list it.
-  RowSpans spans = FindRowSpans(rows);
+
+  std::map<Id, TensorSpan> spans = FindTensorSpans(freeList);
   for (const Id id : placed) {
+    // The id is that of a memory request, or else of a tensor.
     const auto request = memory.GetRequests().find(id);
     if (request != memory.GetRequests().end()) {
       table.Add(id, request->second, spans[id]);
@@ -145,8 +150,29 @@ void DumpMemory(MemCtrl& memory, const std::vector<Id>& placed) {
       table.Add(id, GetLevelName(object.memoryType), object.size, /*name=*/"");
     }
   }
-  WriteCsv(GetKipuLogTmpPath() + "kipu_dump_mem_info.csv", table.rows);
-  WriteCsv(GetKipuLogTmpPath() + "kipu_dump_free_list.csv", freeLists);
+  return std::move(table.rows);
+}
+
+// Returns the content of "kipu_dump_free_list.csv".
+CsvTable MakeFreeListTable(const std::vector<FreeListRow>& freeList) {
+  CsvTable table = {{"[Dump Free List]"}, {"Tensor", "Free List"}};
+  for (const FreeListRow& row : freeList) {
+    table.push_back({std::to_string(row.id), JoinInts(row.used)});
+  }
+  return table;
+}
+
+}  // namespace
+
+// Writes two files for developers: the first one tells where tensors and memory requests lie, the
+// second one which of them each layer uses. `placed` are the ids of the tensors and requests that
+// have a place in memory.
+void DumpMemory(MemCtrl& memory, const std::vector<Id>& placed) {
+  const std::vector<FreeListRow> freeList = MakeFreeList(memory);
+  const CsvTable memoryTable = MakeMemoryTable(memory, placed, freeList);
+  const std::string folder = GetKipuLogTmpPath();
+  WriteCsv(folder + "kipu_dump_mem_info.csv", memoryTable);
+  WriteCsv(folder + "kipu_dump_free_list.csv", MakeFreeListTable(freeList));
 }
 
 }  // namespace quiren::kipu

@@ -212,7 +212,8 @@ std::vector<LayerMemory> GetMemoryByLayer(const MemCtrl& memory, const MemoryPla
     const Place& place = plan.places[index];
     if (place.level == Level::kDram) continue;
 
-    // The request's lifespan, as far as the network has such layers.
+    // Add the size to all layers of the request's lifespan. The lifespan may begin or end outside
+    // of the network.
     const MemoryRequest& request = memory.GetRequests().at(id);
     const int32_t first = std::max(request.first, 0);
     const int32_t last = std::min(request.last, end - 1);

@@ -8,35 +8,43 @@
 
 namespace quiren::kipu {
 
-// Returns whether `shape` belongs to an image with more than `width` columns. Images have the
+// Returns the shape of an image without the columns behind the first `width` ones. Returns
+// std::nullopt if it has no such columns, or if `shape` isn't that of an image. Images have the
 // dimensions HW or HWC.
-static bool IsWiderImage(const Shape& shape, int32_t width) {
+static std::optional<Shape> NarrowImage(const Shape& shape, int32_t width) {
+  constexpr size_t kWidth = 1;
   const bool isImage = shape.size() == 2 || shape.size() == 3;
-  return isImage && shape[1] > width;
+  if (!isImage || shape[kWidth] <= width) return std::nullopt;
+  Shape narrowed = shape;
+  narrowed[kWidth] = width;
+  return narrowed;
 }
 
-// Numbers the layers of the graph, and collects what is known about its tensors and about the
-// hardware semaphores that it waits for (`waits_`) or sends (`wakes_`).
+// Appends the id of the hardware semaphore that a WaitLayer or a WakeLayer has, if any.
+static void AppendSemaphore(const qir::Layer& layer, std::vector<uint32_t>& semaphores) {
+  const qir::AnnotationValue* id = layer.annotations.Find("HSEID");
+  if (id) semaphores.push_back(static_cast<uint32_t>(id->integer));
+}
+
+// Collects what is known about the layers of the graph, their tensors, and the hardware semaphores
+// that the graph waits for or sends.
 NetworkInfo::NetworkInfo(const qir::Graph& graph) {
   for (const qir::Layer& layer : graph) {
-    if (layer.Is<qir::OutputLayer>()) continue;
-    if (!layer.Is<qir::WaitLayer, qir::WakeLayer>()) {
+    if (layer.Is<qir::WaitLayer>()) {
+      AppendSemaphore(layer, waits_);
+    } else if (layer.Is<qir::WakeLayer>()) {
+      AppendSemaphore(layer, wakes_);
+    } else if (!layer.Is<qir::OutputLayer>()) {
       AddLayer(layer);
-      continue;
     }
-    const qir::AnnotationValue* semaphore = layer.annotations.Find("HSEID");
-    if (!semaphore) continue;
-    std::vector<uint32_t>& semaphores = layer.Is<qir::WaitLayer>() ? waits_ : wakes_;
-    semaphores.push_back(static_cast<uint32_t>(semaphore->integer));
   }
 
-  // A custom layer can say that only the first `customWidth` columns of an image are data.
-  for (const auto& [id, entry] : tensors_) {
-    const auto width = static_cast<int32_t>(entry.customWidth);
-    if (width == 0 || !IsWiderImage(entry.shape, width)) continue;
-    Shape narrowed = entry.shape;
-    narrowed[1] = width;
-    narrowedShapes_.emplace(id, std::move(narrowed));
+  // Custom layers can say that only the first `customWidth` columns of an image are data.
+  for (const auto& [id, tensor] : tensors_) {
+    if (tensor.customWidth == 0) continue;
+    std::optional<Shape> narrowed =
+        NarrowImage(tensor.shape, static_cast<int32_t>(tensor.customWidth));
+    if (narrowed) narrowedShapes_.emplace(id, std::move(*narrowed));
   }
 }
 
@@ -45,11 +53,24 @@ void NetworkInfo::AddLayer(const qir::Layer& layer) {
   const int32_t index = layers_.size();
   indices_.emplace(&layer, index);
   layers_.emplace_back().layer = &layer;
-  // Only custom layers can say that graph inputs and outputs have shorter rows than their buffers.
+  // Only these custom layers can say that graph inputs and outputs have shorter rows than their
+  // buffers.
   const bool isCustom = layer.Is<qir::CommonCustomLayer, qir::CVCommonLayer>();
   const auto* custom = isCustom ? layer.As<qir::CustomBase>() : nullptr;
   AddInputs(index, custom);
   AddOutputs(index, custom);
+}
+
+// Returns whether `input` is the last operand of an operation for image processing.
+static bool IsLastOfImageOperation(const qir::Layer& layer, const qir::InputLink& input) {
+  return layer.Is<qir::CVCommonLayer>() && &input == &layer.GetInputs().back();
+}
+
+// Returns how many columns of an image are data if one layer reads `a` columns and another one `b`.
+// 0 stands for whole rows.
+static uint32_t CombineWidths(uint32_t a, uint32_t b) {
+  const bool readsWholeRows = a == 0 || b == 0;
+  return readsWholeRows ? 0 : std::max(a, b);
 }
 
 // Collects what is known about the inputs of the layer with this index. `custom` is the layer if
@@ -62,20 +83,20 @@ void NetworkInfo::AddInputs(int32_t index, const qir::CustomBase* custom) {
     if (!tensor || tensor->IsInvalid()) continue;
     TensorEntry& operand = AddTensor(*tensor);
     if (tensor->IsConstant()) {
+      // No layer computes a constant, so it belongs to the last layer that reads it.
       operand.lastUser = index;
-      // An operation for image processing gets its last operand in its description (KipuOpDesc) if
-      // that is constant. So the operand isn't listed here.
-      const bool isLast = &link == &layer.GetInputs().back();
-      if (isLast && layer.Is<qir::CVCommonLayer>()) continue;
+      // An operation for image processing gets its last operand, if that is constant, as a part of
+      // its description (KipuOpDesc), and not as an input.
+      if (IsLastOfImageOperation(layer, link)) continue;
       operand.isConstant = true;
     }
     if (tensor->IsInput()) {
-      // If several layers read the input, the largest width counts. A layer that specifies no width
-      // reads whole rows, so the input has no width then either.
-      const uint32_t width =
-          custom ? GetCustomIOWidth(*custom, /*isInput=*/true, graphInputs++) : 0;
-      const uint32_t previousWidth = operand.isGraphInput ? operand.customWidth : width;
-      operand.customWidth = width == 0 || previousWidth == 0 ? 0 : std::max(width, previousWidth);
+      // A custom layer can say that only the first `width` columns are data. 0 stands for all.
+      const uint32_t width = custom ? GetCustomIOWidth(*custom, /*isInput=*/true, graphInputs) : 0;
+      ++graphInputs;
+      // If this graph input has been read before, keep all columns that any reader needs.
+      operand.customWidth =
+          operand.isGraphInput ? CombineWidths(operand.customWidth, width) : width;
       operand.isGraphInput = true;
     }
     layers_[index].inputs.push_back(tensor->GetId());
@@ -92,6 +113,8 @@ void NetworkInfo::AddOutputs(int32_t index, const qir::CustomBase* custom) {
     if (tensor.IsGraphOutput()) {
       result.isGraphOutput = true;
       if (custom) {
+        // The layer can say how many columns of an output are data. Its parameters tell outputs
+        // apart by a number, as in "dst2_width".
         result.customWidth = GetCustomIOWidth(*custom, /*isInput=*/false, graphOutputs);
       }
       ++graphOutputs;
@@ -180,8 +203,8 @@ const Shape& NetworkInfo::GetFullShape(Id id) const {
 }
 
 // Returns how many columns of an image are data, according to the parameters of the custom layer
-// that reads or writes it. Returns 0 if they don't tell. `position` counts the layer's inputs or
-// outputs.
+// that reads or writes it. Returns 0 if they don't tell. `position` is 0 for the layer's first
+// input or output. NetworkInfo only counts those of the graph, but ConvertLayer() counts all.
 uint32_t GetCustomIOWidth(const qir::CustomBase& layer, bool isInput, uint32_t position) {
   // The application provides the data. It should be JSON, with or without a NUL at the end.
   const std::vector<uint8_t>& data = layer.customData;
@@ -189,8 +212,8 @@ uint32_t GetCustomIOWidth(const qir::CustomBase& layer, bool isInput, uint32_t p
   const auto parameters = nlohmann::json::parse(text, nullptr, /*allow_exceptions=*/false);
   if (!parameters.is_object()) return 0;
 
-  // The width of the first input is called "src_width", "src1_width" or "width", that of the second
-  // one "src2_width" or "width". Outputs have "dst" instead of "src".
+  // Try the possible names of the width in this order: "src_width", "src1_width" and "width" for
+  // the first input, "src2_width" and "width" for the second one. Outputs have "dst", not "src".
   const std::string prefix = isInput ? "src" : "dst";
   std::vector<std::string> keys = {prefix + std::to_string(position + 1) + "_width", "width"};
   if (position == 0) keys.insert(keys.begin(), prefix + "_width");

@@ -28,7 +28,7 @@ class NetworkInfo {
   const std::vector<Id>& GetLayerOutputs(int32_t index) const;
   const std::vector<Id>& GetProprietaryConsts(int32_t index) const;
 
-  // Returns nullptr for a proprietary constant.
+  // Returns nullptr for a proprietary constant, and for any id that isn't in the graph.
   const qir::Tensor* GetTensor(Id id) const;
   // Returns {1} for a scalar.
   const Shape& GetShape(Id id) const;
@@ -43,8 +43,9 @@ class NetworkInfo {
   // For a constant, returns the last layer that reads it. For any other tensor, returns the layer
   // that computes it, or -1 if none does.
   int32_t GetOwnerLayer(Id id) const;
-  // Returns the extents of the data in a tensor. They differ from GetShape if a custom layer says
-  // that the rows of a graph input or output are only partly used.
+  // Returns the extents of all data in a tensor, as opposed to those of a tile. They can be smaller
+  // than those of GetShape(), because custom layers can say that the last columns of a graph input
+  // or output are unused.
   const Shape& GetFullShape(Id id) const;
 
   // The ids of the hardware semaphores that the graph waits for, and of those that it sends.
@@ -66,8 +67,8 @@ class NetworkInfo {
     int32_t producer = -1;
     int32_t lastUser = -1;  // the last layer that reads it; only set for a constant
     bool isGraphInput = false, isGraphOutput = false, isConstant = false;
-    // How many columns of an image are data, according to the custom layers that use it. 0 if one
-    // of these layers doesn't specify that.
+    // How many columns of a graph input or output are data, according to custom layers. 0 if one
+    // of them doesn't specify that, or if a layer of another kind reads the graph input.
     uint32_t customWidth = 0;
   };
 
@@ -81,13 +82,15 @@ class NetworkInfo {
   std::vector<LayerEntry> layers_;
   std::unordered_map<const qir::Layer*, int32_t> indices_;
   std::unordered_map<Id, TensorEntry> tensors_;
-  std::unordered_map<Id, Shape>
-      narrowedShapes_;  // the results of GetFullShape() that aren't GetShape()
+  // For each tensor with unused columns, its extents without these columns. GetFullShape() returns
+  // them.
+  std::unordered_map<Id, Shape> narrowedShapes_;
   std::vector<uint32_t> waits_, wakes_;
 };
 
 // Returns the width that the parameters of a custom layer give for its input or output number
-// `position`, or 0 if they give none.
+// `position`, or 0 if they give none. NetworkInfo only counts inputs and outputs of the graph for
+// this number, but ConvertLayer() counts all.
 uint32_t GetCustomIOWidth(const qir::CustomBase& layer, bool isInput, uint32_t position);
 
 KipuQuantInfo MakeQuantInfo(const qir::Shape& type);

@@ -448,13 +448,14 @@ bool DescribeTensor(const qir::Tensor* tensor, std::vector<KipuTensorDesc>& list
   description.type = *type;
   description.quantisation = MakeQuantInfo(tensor->shape);
 
-  // An operation can use the data of a constant, so this must exist already.
+  // An operation can use the data of a constant, so refuse a constant whose data is missing.
   if (const qir::Constant* constant = AsConstant(tensor)) {
     description.role = Role::kConstant;
     description.data = constant->data;
     description.size = constant->size;
     return constant->data || constant->size == 0;
   }
+  // The libraries can't use tensors of other kinds, such as Tensor::Kind::Variable.
   if (tensor->IsInput()) description.role = Role::kGraphInput;
   return tensor->IsInput() || tensor->IsOpResult();
 }
@@ -529,14 +530,16 @@ bool Describe(qir::Context& context, const qir::Layer& layer, KipuOpDesc& descri
     if (!DescribeTensor(&result, description.outputs)) return false;
   }
 
-  // Some operations need additional operands, or other dimensions.
+  // Some operations have operands that aren't inputs of the layer.
   if (const auto* search = layer.As<qir::ArgMinMaxBase>()) {
     AddScalar(context, search->axis, description);
-  } else if (const auto* split = layer.As<qir::SplitLayer>()) {
-    AddScalar(context, split->axis, description);
-  } else if (layer.Is<qir::StridedSliceLayer>()) {
-    return AddSliceEnd(context, layer, description);
-  } else if (const auto* custom = layer.As<qir::CustomBase>()) {
+  }
+  if (const auto* split = layer.As<qir::SplitLayer>()) AddScalar(context, split->axis, description);
+  if (layer.Is<qir::StridedSliceLayer>()) return AddSliceEnd(context, layer, description);
+
+  // The rows of an image can be longer than its data. If the parameters of a custom layer tell how
+  // many columns are data, its description only has these.
+  if (const auto* custom = layer.As<qir::CustomBase>()) {
     NarrowRows(*custom, /*isInput=*/true, description.inputs);
     NarrowRows(*custom, /*isInput=*/false, description.outputs);
   }
@@ -570,7 +573,7 @@ FusedActivation GetFusedActivation(const qir::Layer& layer) {
   }
 }
 
-bool HasFusedActivation(const KipuOpDesc& description) {
+bool HasActivationParameter(const KipuOpDesc& description) {
   return FindActivation(const_cast<KipuOpParams*>(description.parameters.get()));
 }
 

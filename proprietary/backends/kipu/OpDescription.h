@@ -5,9 +5,10 @@
 
 namespace quiren::kipu {
 
-// Writes the description by which the operation libraries know a layer. Returns false if they have
-// no operation for this kind of layer, or if the description can't express all that the layer does.
-// `description` is then empty, except for its `layer`.
+// Writes the description by which the operation libraries know a layer. Returns false if the
+// description can't express what the layer does, for example because there is no op::Type for
+// this kind of layer. `description` is then empty, except for its `layer`. This function doesn't
+// check whether a library has the operation.
 //
 // The description points to data of the layer, and to constants that this function makes, which
 // `context` owns.
@@ -18,6 +19,6 @@ bool ConvertLayer(qir::Context& context, const qir::Layer& layer, KipuOpDesc& de
 // the activation needs no operation of its own.
 FusedActivation GetFusedActivation(const qir::Layer& layer);
 // Returns whether the parameters of the operation have a field for a FusedActivation.
-bool HasFusedActivation(const KipuOpDesc& description);
+bool HasActivationParameter(const KipuOpDesc& description);
 
 }  // namespace quiren::kipu

@@ -32,7 +32,7 @@ bool KipuOpRegistrationTable::Load(const std::string& path) {
   }
   functions.library = path;
 
-  // Each operation gets an entry of its own, with the same functions.
+  // Add an entry for each operation of the library, with the functions of this library.
   std::vector<KipuOpListEntry> list;
   getList(&list);
   registrations_.reserve(registrations_.size() + list.size());

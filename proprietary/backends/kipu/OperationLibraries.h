@@ -19,8 +19,8 @@ struct KipuOpRegistration {
   decltype(&::quiren::kipu::IsDynamicShapeSupported) IsDynamicShapeSupported = nullptr;
 };
 
-// Knows which library implements which operation. It keeps the libraries open, so it must outlive
-// all operations that they create.
+// Knows which library implements which operation. Operations that the libraries have created can
+// outlive this table, since DynamicLibrary keeps every library in memory.
 class KipuOpRegistrationTable {
  public:
   // Adds the operations of a library. Returns false and logs the reason if the library can't be

@@ -6,9 +6,23 @@
 
 namespace quiren::kipu {
 
-// Finds out whether the KIPU can run the layer. A few rules are checked here; then the library that
-// has the operation for this layer decides. Each failed check adds a reason to the report. The
-// checks go on after a failure, so that the report has further reasons, too.
+// Rejects a layer for which no operation library has an operation.
+static void RejectMissingOperation(const qir::Layer& layer, const KipuOpDesc& description,
+                                   SupportChecker::Report& report) {
+  const std::string reason =
+      fmt::format("Can't find kipu op in registration table. opcode({}), custom op name({})",
+                  description.type, description.name);
+  // If the layer has a dynamic shape, report that as well, since there is no operation that could
+  // support it. Only in this case, the log also gets a warning about the missing operation.
+  if (!VerifyNoDynamicShape(layer)) {
+    report.Reject("{}: Dynamic shape not supported.", layer.GetKindName());
+    LogWarning("{}: {}", reason, GetLayerLabel(layer));
+  }
+  report.Reject("{}", reason);
+}
+
+// Finds out whether the KIPU can run the layer, and rejects it if not. The report lists all
+// reasons, so the checks go on after the first one that fails.
 void QirConverter::VisitLayer(const qir::Layer& layer) {
   Report report(*this);
   KipuOpDesc description;
@@ -23,26 +37,16 @@ void QirConverter::VisitLayer(const qir::Layer& layer) {
                 "{}: the input should be boolean", layer.GetKindName());
   }
 
-  // Look up the operation that computes this layer. If no library has one, its type is negative.
+  // The operation that computes this layer comes from a library. If none has it, its type is
+  // negative.
   const KipuOpRegistration& operation = operations_.Find(description.type, description.name);
-  const bool hasOperation = operation.type >= 0;
+  if (operation.type < 0) return RejectMissingOperation(layer, description, report);
 
-  // Only some operations can compute a layer with a dynamic shape.
+  // The operation must support the layer, and also its shape if that is dynamic.
   const bool isDynamic = !VerifyNoDynamicShape(layer);
-  if (isDynamic && !(hasOperation && operation.IsDynamicShapeSupported(description))) {
+  if (isDynamic && !operation.IsDynamicShapeSupported(description)) {
     report.Reject("{}: Dynamic shape not supported.", layer.GetKindName());
   }
-
-  if (!hasOperation) {
-    const std::string reason =
-        fmt::format("Can't find kipu op in registration table. opcode({}), custom op name({})",
-                    description.type, description.name);
-    // Only for layers with a dynamic shape, this is also a warning in the log.
-    if (isDynamic) LogWarning("{}: {}", reason, GetLayerLabel(layer));
-    return report.Reject("{}", reason);
-  }
-
-  // The library that has the operation must support the layer, too.
   std::string reason;
   if (!operation.IsSupportedOp(description, &reason)) report.Reject("{}", reason);
 }

@@ -60,21 +60,28 @@ bool CanMerge(const CopyDimension& outer, const CopyDimension& inner) {
          uint64_t{outer.targetExtent} * inner.count <= kMaxMergedExtent;
 }
 
+// The extents of a buffer, and where in it a copied block begins.
+struct BufferPart {
+  Extents pitch, offset;
+};
+
 // Returns the dimensions of a copy with the extents `block`, from the outermost to the innermost
-// one. The other arguments have the extents of both buffers, and where in them the block begins.
-// Merges dimensions where possible: a copy of 5 whole rows of 8 elements becomes one dimension of
-// 40 elements.
-CopyDimensions MergeDimensions(Extents block, Extents sourcePitch, Extents sourceOffset,
-                               Extents targetPitch, Extents targetOffset) {
+// one. If the copy takes all of a dimension in both buffers, that is merged into the one around it,
+// unless the result would be too large: a copy of 5 whole rows of 8 elements becomes one dimension
+// of 40.
+CopyDimensions MergeDimensions(Extents block, const BufferPart& source, const BufferPart& target) {
   CopyDimensions dimensions;
   for (size_t i = 0; i < block.size(); ++i) {
-    const CopyDimension inner = {uint32_t(sourcePitch[i]), uint32_t(targetPitch[i]),
-                                 uint32_t(sourceOffset[i]), uint32_t(targetOffset[i]),
-                                 uint32_t(block[i])};
-    if (!dimensions.empty() && CanMerge(dimensions.back(), inner)) {
-      Multiply(dimensions.back(), inner.count);
+    // The pitch of a buffer is its whole extent, of which the copy takes `block[i]`.
+    const CopyDimension dimension = {.sourceExtent = uint32_t(source.pitch[i]),
+                                     .targetExtent = uint32_t(target.pitch[i]),
+                                     .sourceOrigin = uint32_t(source.offset[i]),
+                                     .targetOrigin = uint32_t(target.offset[i]),
+                                     .count = uint32_t(block[i])};
+    if (!dimensions.empty() && CanMerge(/*outer=*/dimensions.back(), /*inner=*/dimension)) {
+      Multiply(dimensions.back(), dimension.count);
     } else {
-      dimensions.push_back(inner);
+      dimensions.push_back(dimension);
     }
   }
   return dimensions;
@@ -123,7 +130,8 @@ bool FitsGLSU(const CopyDimensions& dimensions) {
 }
 
 // One side of a copy from an image with three channels to one with four, in the form of the
-// runtime's command: the innermost dimension comes first, and columns are counted in bytes.
+// runtime's command: the innermost dimension comes first, and columns are counted in bytes. The
+// command only has pointers to these arrays.
 struct ImageSide {
   // `offset` is where the copied block begins in the buffer. `block` and `bufferShape` are the
   // extents of both. All have the dimensions NHWC.
@@ -136,8 +144,8 @@ struct ImageSide {
     origin = {offset[kW] * pixelBytes, uint32_t(offset[kH]), uint32_t(offset[kN]), 0};
     region = {block[kW] * pixelBytes, uint32_t(block[kH]), uint32_t(block[kN]), 1};
   }
-  // The result refers to this object, which must exist until the command is recorded.
-  CopyArgbCommand::Side Describe(const MemoryObject& memory) const {
+  // Returns pointers to this object, which must exist until the command is recorded.
+  CopyArgbCommand::Side GetPointers(const MemoryObject& memory) const {
     return {GetBuffer(memory), origin.data(), region.data(), pitches.data()};
   }
 
@@ -165,29 +173,31 @@ TileCommands::TileCommands(ClBatch& batch, MemoryController& memory,
       padType_(tuning::kKIPUBEPadType.Get()),
       names_(names) {}
 
-// Records a command in the batch, the runtime's list of commands. Despite the function's name, this
-// can be any kind of command, which `code` tells. `command` has its parameters. The command waits
-// for `lastEvents_`. Its own event then takes their place, so that the next command waits for this
-// one.
+// Records a command, such as a copy or a fill, in the batch, the runtime's list of commands. `code`
+// is the kind of command, and `command` has its parameters. The command waits for `events`. Its own
+// event then takes their place, so that the next command can wait for this one. This function is
+// named after the runtime's, which records fills, too.
 Status TileCommands::BatchCopyBufferAdvance(BatchCommand code, const void* command,
-                                            const std::string& name) {
+                                            const std::string& name,
+                                            std::vector<BatchEvent>& events) {
   std::vector<ClBatchEvent*> waits;
-  for (const BatchEvent& event : lastEvents_) waits.push_back(event.get());
+  for (const BatchEvent& each : events) waits.push_back(each.get());
   ClBatchEvent* event = nullptr;
   const Status status = clBatchCopyBufferAdvanceVYK(&batch_, code, command, waits.size(),
                                                     waits.empty() ? nullptr : waits.data(), &event,
                                                     name.empty() ? nullptr : name.c_str());
   if (status != kSuccess) return status;
-  lastEvents_ = {Own(event)};
+  events = {Own(event)};
   if (names_) names_->push_back(name);
   return kSuccess;
 }
 
 // Records a command that copies a block from one buffer to another. With `forceGLSU`, the KIPU's
-// own copy unit, the GLSU, copies instead of DMA if it can. Returns false and logs the reason on
-// failure.
+// own copy unit, the GLSU, copies instead of DMA if it can. The command waits for `events`, and its
+// own event takes their place. Returns false and logs the reason on failure.
 bool TileCommands::CopyRectVYK(const Side& source, const Side& target, Extents block,
-                               uint32_t elementBytes, const std::string& name, bool forceGLSU) {
+                               uint32_t elementBytes, const std::string& name, bool forceGLSU,
+                               std::vector<BatchEvent>& events) {
   if (source.pitch.size() != block.size() || target.pitch.size() != block.size()) {
     return Fail("CopyRectVYK: error, in compatible dimension between src {}, dst {} and target {}",
                 source.pitch.size(), target.pitch.size(), block.size());
@@ -195,7 +205,7 @@ bool TileCommands::CopyRectVYK(const Side& source, const Side& target, Extents b
 
   // A command has only four dimensions, so merge as many as possible.
   CopyDimensions dimensions =
-      MergeDimensions(block, source.pitch, source.offset, target.pitch, target.offset);
+      MergeDimensions(block, {source.pitch, source.offset}, {target.pitch, target.offset});
   if (dimensions.size() > kMaxRank) {
     return Fail("CopyRectVYK() can supprt dimension within 4 only({})!", dimensions.size());
   }
@@ -204,10 +214,13 @@ bool TileCommands::CopyRectVYK(const Side& source, const Side& target, Extents b
   Multiply(dimensions.back(), elementBytes);
   std::reverse(dimensions.begin(), dimensions.end());
 
-  // The command only refers to these arrays, so they must exist until it is recorded.
+  // Where the block begins in both buffers, and how large it is. The command only has pointers to
+  // these arrays, so they must exist until it is recorded.
   const Vector sourceOrigin = GetVector(dimensions, &CopyDimension::sourceOrigin, /*missing=*/0),
                targetOrigin = GetVector(dimensions, &CopyDimension::targetOrigin, /*missing=*/0),
                region = GetVector(dimensions, &CopyDimension::count, /*missing=*/1);
+
+  // The distances in bytes from one row or slice of a buffer to the next.
   const Pitches sourcePitches = GetPitches(dimensions, &CopyDimension::sourceExtent),
                 targetPitches = GetPitches(dimensions, &CopyDimension::targetExtent);
 
@@ -225,15 +238,17 @@ bool TileCommands::CopyRectVYK(const Side& source, const Side& target, Extents b
   command.targetRowPitch = targetPitches.row;
   command.targetSlicePitch = targetPitches.slice;
   command.targetThirdPitch = targetPitches.third;
-  const Status status = BatchCopyBufferAdvance(kCopyRect, &command, name);
+  const Status status = BatchCopyBufferAdvance(kCopyRect, &command, name, events);
   return status == kSuccess || Fail("CopyRectVYK fail {}", status);
 }
 
-// Records a command that copies an image with three channels to a buffer with four. The runtime has
-// a command of its own for that. Returns false and logs the reason on failure.
-bool TileCommands::CopyRGB2ARGB(const DmaCopyOp& copy, const MemoryObject& source,
+// Records a command that copies an image with three channels to a buffer with four. Before the
+// call, `copy.done` has the events that the command must wait for. Afterwards, it has the command's
+// own event. Returns false and logs the reason on failure.
+bool TileCommands::CopyRGB2ARGB(DmaCopyOp& copy, const MemoryObject& source,
                                 const MemoryObject& target) {
   const TileExtents& block = copy.copyShape;
+  // In this message, "target" means the copied block, not the buffer `target`.
   if (copy.srcShape.size() != block.size() || copy.dstShape.size() != block.size()) {
     return Fail("CopyRGB2ARGB: error, in compatible dimension between src {}, dst {} and target {}",
                 copy.srcShape.size(), copy.dstShape.size(), block.size());
@@ -243,38 +258,47 @@ bool TileCommands::CopyRGB2ARGB(const DmaCopyOp& copy, const MemoryObject& sourc
                 copy.dstShape.size());
   }
 
-  // Bring both sides into the form that the command needs. It refers to them until it is recorded.
-  const ImageSide from(copy.srcOffset, block, copy.srcPitch, kRGBChannels * copy.elementBytes),
-      to(copy.dstOffset, block, copy.dstPitch, kARGBChannels * copy.elementBytes);
+  // Bring both sides into the form that the command needs. It only points to them, so they must
+  // exist until it is recorded.
+  const uint32_t sourcePixelBytes = kRGBChannels * copy.elementBytes;
+  const uint32_t targetPixelBytes = kARGBChannels * copy.elementBytes;
+  const ImageSide sourceSide(copy.srcOffset, block, copy.srcPitch, sourcePixelBytes);
+  const ImageSide targetSide(copy.dstOffset, block, copy.dstPitch, targetPixelBytes);
   CopyArgbCommand command;
   command.elementBytes = copy.elementBytes;
-  command.source = from.Describe(source);
-  command.target = to.Describe(target);
-  const Status status = BatchCopyBufferAdvance(kCopyArgb, &command, copy.name);
+  command.source = sourceSide.GetPointers(source);
+  command.target = targetSide.GetPointers(target);
+  // This replaces the events in `copy.done` by the command's own event.
+  const Status status = BatchCopyBufferAdvance(kCopyArgb, &command, copy.name, copy.done);
   return status == kSuccess || Fail("CopyRGB2ARGB fail {}", status);
 }
 
-// Records the command for a copy. The command waits for the events `waits`, and `copy.done` gets
-// its own event. Returns false and logs the reason on failure.
+// Records the command for a copy, which waits for the events `waits`. `copy.done` gets the
+// command's own event. Returns false and logs the reason on failure.
 bool TileCommands::Emit(DmaCopyOp& copy, std::vector<BatchEvent> waits) {
-  lastEvents_ = std::move(waits);
-  const MemoryObject source = memory_.GetMemoryObject(copy.srcHandle, /*offset=*/0),
-                     target = memory_.GetMemoryObject(copy.dstHandle, /*offset=*/0);
+  const MemoryObject source = memory_.GetMemoryObject(copy.srcHandle, /*offset=*/0);
+  const MemoryObject target = memory_.GetMemoryObject(copy.dstHandle, /*offset=*/0);
 
-  bool isRecorded = false;
-  if (enableArgb_ && IsCopyToArgb(copy)) {
-    isRecorded = CopyRGB2ARGB(copy, source, target);
-  } else {
-    // Rows that a tile keeps for the next one should be copied by the KIPU's own copy unit, the
-    // GLSU. A setting can ask for that in all other copies, too.
-    const bool copiesKeptRows =
-        copy.copyKind == DmaCopyOp::kSave || copy.copyKind == DmaCopyOp::kLoad;
-    isRecorded = CopyRectVYK({source, copy.srcPitch, copy.srcOffset},
-                             {target, copy.dstPitch, copy.dstOffset}, copy.copyShape,
-                             copy.elementBytes, copy.name, forceGLSU_ || copiesKeptRows);
-  }
-  copy.done = std::move(lastEvents_);  // recording the command has put its event there
-  return isRecorded;
+  // The functions below expect the events to wait for in `copy.done`, and replace them by the
+  // command's own event.
+  copy.done = std::move(waits);
+  if (enableArgb_ && IsCopyToArgb(copy)) return CopyRGB2ARGB(copy, source, target);
+
+  // Rows that a tile keeps for the next one should be copied by the KIPU's own copy unit, the GLSU.
+  // A setting can ask for that in all other copies, too.
+  const bool copiesKeptRows =
+      copy.copyKind == DmaCopyOp::kSave || copy.copyKind == DmaCopyOp::kLoad;
+  const bool forceGLSU = forceGLSU_ || copiesKeptRows;
+  return CopyRectVYK({source, copy.srcPitch, copy.srcOffset},
+                     {target, copy.dstPitch, copy.dstOffset}, copy.copyShape, copy.elementBytes,
+                     copy.name, forceGLSU, copy.done);
+}
+
+// Returns whether DMA should copy to a border in this buffer, and not the KIPU's own copy unit, the
+// GLSU. `padType` is the setting for that, a PadUnit.
+static bool IsPaddedByDMA(int64_t padType, const MemoryObject& memory) {
+  const bool isInDram = memory.memoryType == MemoryObject::kDram;
+  return padType == kPadByDMA || (padType == kPadByMemory && isInDram);
 }
 
 // Records the commands that fill the border around the data in a buffer: with a constant, or with
@@ -284,78 +308,79 @@ bool TileCommands::Emit(PadOp& pad, std::vector<BatchEvent> waits) {
   if (pad.padMode >= kPadModeCount) {
     return Fail("[KIPU Backend flow] Not supported padding mode: {}", pad.padMode);
   }
-  lastEvents_ = std::move(waits);
   const MemoryObject memory = memory_.GetMemoryObject(pad.handle, /*offset=*/0);
+  const bool usesDMA = IsPaddedByDMA(padType_, memory);
 
-  // A setting chooses the unit that copies rows to a border: DMA, or the KIPU's own copy unit, the
-  // GLSU. With kPadByMemory, it is DMA for buffers in DRAM, and the GLSU for all others. Where the
-  // setting chooses DMA, a border with a constant may also be filled in words of 4 bytes.
-  const bool usesDMA = padType_ == kPadByDMA ||
-                       (padType_ == kPadByMemory && memory.memoryType == MemoryObject::kDram);
+  // The functions below expect the events to wait for in `pad.done`, and replace them by the event
+  // of the last command.
+  pad.done = std::move(waits);
 
-  // The modes before kPadWithEdge fill the border with a constant, all others repeat rows.
-  bool isRecorded = false;
-  if (pad.padMode < kPadWithEdge) {
-    isRecorded = FillBorder(pad, memory, /*mayFillWords=*/usesDMA);
-  } else {
-    isRecorded = CopyBorder(pad, memory, /*forceGLSU=*/!usesDMA);
-  }
-  pad.done = std::move(lastEvents_);  // recording the commands has put the last one's event there
-  return isRecorded;
+  // If DMA is chosen, a constant may be written 4 bytes at a time, and otherwise only element by
+  // element.
+  const bool isConstant = pad.padMode == kPadWithValue || pad.padMode == kPadWithZeroPoint;
+  if (isConstant) return FillBorder(pad, memory, /*mayFillWords=*/usesDMA);
+
+  // Without DMA, the KIPU's own copy unit, the GLSU, should copy the rows.
+  return CopyBorder(pad, memory, /*forceGLSU=*/!usesDMA);
 }
 
 // Returns which row of the data is copied to row `k` of the border. Both are counted from the line
-// where data and border meet. `isBefore` tells that the border is in front of the data.
+// where data and border meet. `isBefore` tells that the border is in front of the data. The
+// examples show the rows a to d with a border of three rows on both sides.
 static int32_t GetRepeatedRow(uint32_t padMode, bool isBefore, int32_t k) {
   switch (padMode) {
-    case kPadWithEdge:
+    case kPadWithEdge:  // a a a | a b c d | d d d
       return 0;
-    case kPadSymmetric:
+    case kPadSymmetric:  // c b a | a b c d | d c b
       return k;
-    case kPadReflected:
+    case kPadReflected:  // d c b | a b c d | c b a
       return k + 1;
-    case kPadReflectedStart:
+    case kPadReflectedStart:  // d c b | a b c d | d d d
       return isBefore ? k + 1 : 0;
-    default:  // kPadAlternating
+    default:  // kPadAlternating: b a b | a b c d | c d c
       return k % 2 == 0 ? 1 : 0;
   }
 }
 
-// Fills a border with copies of the data's rows, for example mirrored ones. Goes through the
-// dimensions one after the other, and copies row by row. Here, a row is one step along the
-// dimension, with the buffer's whole extent in all others. So the corners of the border are filled,
-// too: a later dimension copies the border of earlier ones.
-bool TileCommands::CopyBorder(const PadOp& pad, const MemoryObject& memory, bool forceGLSU) {
+// Fills a border with copies of the data's rows, for example mirrored ones. A row is one step along
+// a dimension, with the buffer's whole extent in all others. The dimensions are filled one after
+// the other, so that later ones also copy the border of earlier ones into the corners.
+bool TileCommands::CopyBorder(PadOp& pad, const MemoryObject& memory, bool forceGLSU) {
   for (size_t d = 0; d < pad.padding.size(); ++d) {
-    // `regionShape` and `dataOffset` are about the region that has the border and the data. From
-    // them follows which rows of the buffer are data.
+    // The data lies between the two parts of the border. For example, a region of 10 rows from row
+    // 0 on, with a border of 2 rows on each side, has data in the rows 2 to 7.
     const auto [before, after] = pad.padding[d];
-    const int32_t regionBegin = pad.dataOffset[d];
     const int32_t rowCount = pad.regionShape[d] - before - after;
-    const int32_t firstRow = regionBegin + before, lastRow = firstRow + rowCount - 1;
+    const int32_t firstRow = pad.dataOffset[d] + before;
+    const int32_t lastRow = firstRow + rowCount - 1;
 
     TileExtents rowShape = pad.pitch;
     rowShape[d] = 1;
     TileExtents sourceOffset(rowShape.size()), targetOffset(rowShape.size());
-    // Copies a row of the data to row `k` of the border, which lies in front of the data or behind
-    // it.
-    const auto copyRow = [&](bool isBefore, int32_t k) {
-      const int32_t sourceRow = GetRepeatedRow(pad.padMode, isBefore, k);
-      if (sourceRow >= rowCount) {
+    const auto copyRow = [&](int32_t dataRow, int32_t borderRow, const std::string& name) {
+      if (dataRow < firstRow || dataRow > lastRow) {
         return Fail("[KIPU Backend flow] {}: a border repeats more than {} rows", pad.name,
                     rowCount);
       }
-      sourceOffset[d] = isBefore ? firstRow + sourceRow : lastRow - sourceRow;
-      targetOffset[d] = isBefore ? firstRow - 1 - k : lastRow + 1 + k;
-      const std::string name = fmt::format("{}_D{}_{}{}", pad.name, d, isBefore ? "L" : "R", k);
+      sourceOffset[d] = dataRow;
+      targetOffset[d] = borderRow;
       return CopyRectVYK({memory, pad.pitch, sourceOffset}, {memory, pad.pitch, targetOffset},
-                         rowShape, pad.elementBytes, name, forceGLSU);
+                         rowShape, pad.elementBytes, name, forceGLSU, pad.done);
     };
+
+    // Fill both parts from the data outwards: in the example, the rows 1 and 0, and then 8 and 9.
+    // `distance` tells how far the copied row lies from the outermost row of the data.
     for (int32_t k = 0; k < before; ++k) {
-      if (!copyRow(/*isBefore=*/true, k)) return false;
+      const int32_t distance = GetRepeatedRow(pad.padMode, /*isBefore=*/true, k);
+      const int32_t dataRow = firstRow + distance;
+      const int32_t borderRow = firstRow - 1 - k;
+      if (!copyRow(dataRow, borderRow, fmt::format("{}_D{}_L{}", pad.name, d, k))) return false;
     }
     for (int32_t k = 0; k < after; ++k) {
-      if (!copyRow(/*isBefore=*/false, k)) return false;
+      const int32_t distance = GetRepeatedRow(pad.padMode, /*isBefore=*/false, k);
+      const int32_t dataRow = lastRow - distance;
+      const int32_t borderRow = lastRow + 1 + k;
+      if (!copyRow(dataRow, borderRow, fmt::format("{}_D{}_R{}", pad.name, d, k))) return false;
     }
   }
   return true;
@@ -374,7 +399,7 @@ static std::array<uint8_t, 4> RepeatElement(int32_t value, uint32_t elementBytes
 // Fills a border with a constant: with the element `padValue`, or with the zero point of the
 // tensor. `mayFillWords` allows commands that write 4 bytes at a time. Returns false and logs the
 // reason on failure.
-bool TileCommands::FillBorder(const PadOp& pad, const MemoryObject& memory, bool mayFillWords) {
+bool TileCommands::FillBorder(PadOp& pad, const MemoryObject& memory, bool mayFillWords) {
   const uint32_t elementBytes = pad.elementBytes;
   if (pad.quant.perChannel) {
     return Fail("Fill4DBufferVYK fail: Don't support per channel quant");
@@ -405,8 +430,8 @@ bool TileCommands::FillBorder(const PadOp& pad, const MemoryObject& memory, bool
     for (const Part& part : {Part{"L", begin, before}, Part{"R", end - after, after}}) {
       if (part.extent == 0) continue;
 
-      // In all other dimensions, the part is as large as border and data together. The command
-      // needs the innermost dimension first, and counts it in bytes.
+      // In all other dimensions, the part covers the data and its border, which together begin at
+      // `dataOffset`. The command needs the innermost dimension first, and counts it in bytes.
       Vector origin = {0, 0, 0, 0}, region = {1, 1, 1, 1};
       for (size_t d = 0; d < rank; ++d) {
         origin[rank - 1 - d] = d == dimension ? part.begin : pad.dataOffset[d];
@@ -422,7 +447,7 @@ bool TileCommands::FillBorder(const PadOp& pad, const MemoryObject& memory, bool
       command.patternSize = fillsWords ? pattern.size() : elementBytes;
       const std::string name = fmt::format("{}_D{}_{}_SZ_{}x{}x{}x{}", pad.name, dimension,
                                            part.side, region[3], region[2], region[1], region[0]);
-      const Status status = BatchCopyBufferAdvance(kFill, &command, name);
+      const Status status = BatchCopyBufferAdvance(kFill, &command, name, pad.done);
       if (status != kSuccess) return Fail("Fill4DBufferVYK fail {}", status);
     }
   }

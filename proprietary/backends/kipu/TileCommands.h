@@ -26,28 +26,31 @@ class TileCommands {
     Extents pitch, offset;
   };
 
-  // Records a command that waits for `lastEvents_`. Its own event then takes their place.
-  Status BatchCopyBufferAdvance(BatchCommand code, const void* command, const std::string& name);
+  // Records a command that waits for `events`, and then replaces them by the command's own event.
+  Status BatchCopyBufferAdvance(BatchCommand code, const void* command, const std::string& name,
+                                std::vector<BatchEvent>& events);
+
+  // The functions below record commands that run one after the other. The first command waits for
+  // the events in a list: `events`, `copy.done` or `pad.done`. The event of the last command then
+  // replaces the content of this list.
+
   // Copies a block with the extents `block`. It may have more than four dimensions if enough of
   // them can be merged. With `forceGLSU`, the KIPU's own copy unit, the GLSU, copies instead of
   // DMA, unless a buffer is too large for it.
   bool CopyRectVYK(const Side& source, const Side& target, Extents block, uint32_t elementBytes,
-                   const std::string& name, bool forceGLSU);
+                   const std::string& name, bool forceGLSU, std::vector<BatchEvent>& events);
   // Copies an image with three channels to a buffer with four.
-  bool CopyRGB2ARGB(const DmaCopyOp& copy, const MemoryObject& source, const MemoryObject& target);
+  bool CopyRGB2ARGB(DmaCopyOp& copy, const MemoryObject& source, const MemoryObject& target);
   // Fills a border with copies of the data's rows.
-  bool CopyBorder(const PadOp& pad, const MemoryObject& memory, bool forceGLSU);
+  bool CopyBorder(PadOp& pad, const MemoryObject& memory, bool forceGLSU);
   // Fills a border with a constant. `mayFillWords` allows the command to write 4 bytes at a time if
   // the rows of the border are multiples of that.
-  bool FillBorder(const PadOp& pad, const MemoryObject& memory, bool mayFillWords);
+  bool FillBorder(PadOp& pad, const MemoryObject& memory, bool mayFillWords);
 
   ClBatch& batch_;
   MemoryController& memory_;
   const bool forceGLSU_, enableArgb_;
   const int64_t padType_;
-  // The event of the latest command, for which the next one waits. Before the first command of a
-  // copy or fill, the events that Emit got.
-  std::vector<BatchEvent> lastEvents_;
   std::vector<std::string>* const names_;
 };
 

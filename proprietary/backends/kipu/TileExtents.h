@@ -24,8 +24,8 @@ struct TileExtents : llvm::SmallVector<int32_t, 4> {
   bool operator==(const Shape& other) const { return std::ranges::equal(*this, other); }
 };
 
-// The same as the libraries' types TileRegion and Borders, but without a heap allocation for up to
-// four dimensions.
+// TilePart and TileBorders hold the same as TileRegion and Borders, the types that the operation
+// libraries use, but need no heap allocation for up to four dimensions.
 struct TilePart {
   TileExtents shape, offset;
 };

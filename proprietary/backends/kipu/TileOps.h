@@ -2,8 +2,8 @@
 
 #include "proprietary/backends/kipu/TileExtents.h"
 
-// A compiled network consists of tile operations: copies, fills of borders, and kernels. Each
-// processes one tile, that is, a part of a tensor that fits into the chip's memory. BuildTileJobs()
+// A compiled network consists of tile operations: copies, fills of borders, and kernels. Most
+// process one tile, that is, a part of a tensor that fits into the chip's memory. BuildTileJobs()
 // lists the tile operations in the order in which they are recorded, and LowerQirToCommandInfoPass
 // records their commands.
 

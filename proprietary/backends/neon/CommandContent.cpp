@@ -75,8 +75,8 @@ void CommandContent::AddTensor(const NeonTensorDesc& tensor) {
 // Checks that a tensor with a scale for each channel has the same scales as in an earlier
 // operation. Logs every difference.
 bool CommandContent::CheckSameScales(const NeonTensorDesc& tensor) const {
-  // An earlier operation may have described the tensor with another data type. Then `scales_`,
-  // which the message calls mTensorExtraParamTable, has no scales of it.
+  // There are no earlier scales if an earlier operation described the tensor with another data
+  // type. The message calls `scales_` mTensorExtraParamTable.
   const auto entry = scales_.find(tensor.id);
   if (entry == scales_.end()) {
     kChecker.LogProblem(fmt::format(
@@ -125,9 +125,20 @@ static bool NeedsAddress(const NeonTensor& tensor, bool isWritten) {
   return tensor.lifetime == NeonLifetime::INPUT || tensor.lifetime == NeonLifetime::CONSTANT;
 }
 
+// Writes the record of an operation's input or output. If the driver library needs the tensor's
+// address, adds to `bindings` that the runtime must write it to the field `memoryId` of the record.
+static void WriteOperand(const NeonTensor& tensor, bool isOutput, ByteWriter& writer,
+                         dla::BindingList& bindings) {
+  const uint32_t recordPosition = writer.GetPosition();
+  writer.Write(tensor);
+  if (NeedsAddress(tensor, /*isWritten=*/isOutput)) {
+    bindings.Add(recordPosition + offsetof(NeonTensor, memoryId), tensor.id, dla::Binding::k64Bits);
+  }
+}
+
 // Writes the command buffer to `destination`: a header, the operations with their operands, and
 // then the scales of tensors that have one for each channel. Adds to `bindings` the places where
-// the runtime must write the addresses of tensors.
+// the runtime must write the addresses of tensors. Returns false if an operation was invalid.
 bool CommandContent::Generate(std::span<uint8_t> destination, dla::BindingList& bindings) const {
   if (hasError_) {
     LogError("CommandWriter ontent is wrong, it cannot generate buffer");
@@ -142,23 +153,16 @@ bool CommandContent::Generate(std::span<uint8_t> destination, dla::BindingList& 
                              .optionalData = static_cast<uint32_t>(optionalData),
                              .relaxFp32 = relaxFp32_});
 
+  // Each operation has a header, followed by its inputs and then its outputs.
   for (const Operation& operation : operations_) {
     writer.Write(operation.header);
     for (size_t i = 0; i < operation.tensorIds.size(); ++i) {
-      const NeonTensor& tensor = tensors_.at(operation.tensorIds[i]);
-      const auto recordPosition = writer.GetPosition();
-      writer.Write(tensor);
-
-      // The runtime writes the address to the field `memoryId` of this record.
-      const bool isOutput = i >= operation.header.inputCount;  // the inputs come first
-      if (NeedsAddress(tensor, /*isWritten=*/isOutput)) {
-        bindings.Add(recordPosition + offsetof(NeonTensor, memoryId), tensor.id,
-                     dla::Binding::k64Bits);
-      }
+      const bool isOutput = i >= operation.header.inputCount;
+      WriteOperand(tensors_.at(operation.tensorIds[i]), isOutput, writer, bindings);
     }
   }
 
-  // The scales of tensors come last in the command buffer.
+  // The scales come last. Those of each tensor follow a header of their own.
   if (scales_.empty()) return true;
   writer.Write(
       OptionalDataHeader{.count = static_cast<uint32_t>(scales_.size()), .size = GetScalesSize()});

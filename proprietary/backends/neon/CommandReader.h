@@ -19,8 +19,8 @@ struct DecodedCommands {
 
   std::vector<NeonOperation> operations;
   std::vector<NeonTensorDesc> tensors;
-  // The ids of the graph's inputs and outputs. An id occurs once for each operation that reads the
-  // input or writes the output.
+  // The ids of the graph's inputs and outputs. An id occurs as often as operations read the input
+  // or write the output.
   std::vector<uint64_t> inputs;
   std::vector<uint64_t> outputs;
   bool relaxFp32 = false;

@@ -20,7 +20,7 @@ class CommandWriter {
   // The tensors that need memory outside of the driver library: graph inputs, graph outputs and
   // constants.
   dla::ObjectDeclTable objects;
-  // Where in the model each operation comes from, by its position in the command buffer.
+  // Where in the model each operation comes from, by its index in the command buffer.
   platforms::OpOriginMap origins;
 
  private:

@@ -20,7 +20,7 @@ std::optional<NeonDriverLibrary> LoadPlatformLibrary() {
 }  // namespace
 
 // Loads a library and looks up its functions, each by the name in QUIREN_NEON_ENTRY_POINTS with the
-// prefix "Neon". Returns std::nullopt if one is missing.
+// prefix "Neon". Returns std::nullopt if the library can't be loaded or a function is missing.
 std::optional<NeonDriverLibrary> NeonDriverLibrary::Load(const char* path) {
   // The functions can still be called after `library` has been closed: DynamicLibrary keeps every
   // library in memory.

@@ -32,7 +32,7 @@ class LayerReport : public SupportChecker::Report {
   }
   bool NeedType(const qir::Shape& tensor, DataTypes types);
   bool NeedSameType() { return NeedSameType("Input and Output", in, out); }
-  // `names` tells in the reason which tensors these are, for example "Input and Filter".
+  // `names` says in the report what `a` and `b` are, for example "Input and Filter".
   bool NeedSameType(std::string_view names, const qir::Shape& a, const qir::Shape& b);
   bool NeedSameShape();
   bool NeedSameQuantisation() { return NeedSameQuantisation(in, out); }

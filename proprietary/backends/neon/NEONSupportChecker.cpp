@@ -111,8 +111,8 @@ void NEONSupportChecker::AskDriver(const Layer& layer, LayerReport& report,
     return;
   }
 
-  // If all other rules have accepted the layer, the reason is usually the combination of its data
-  // types. So say which types these are.
+  // The report has a line for each reason, and ends with the general text below. If no other rule
+  // has rejected the layer, the data types are usually the reason, so name them first.
   if (report.IsSupported()) {
     report.Reject("no kernel takes {} and gives {}", ListInputTypes(layer), report.out.type);
   }
@@ -156,8 +156,9 @@ void NEONSupportChecker::Check(const SoftMaxLayer& layer, LayerReport& report) {
   report.Need(report.in.GetRank() < 3, "Unsupported input greater than 2D");
   report.Need(layer.axis == 1 && report.in.GetRank() > 1, "Unsupported input for axis != 1");
   if (!report.NeedSupportedRank({&report.in, &report.out})) return;
-  // A layer with another axis than 1 has been rejected above. The library is asked nevertheless, as
-  // if the axis were 1, so that the report also tells if there is no kernel for the data types.
+
+  // A layer with another axis has been rejected above. The library is still asked about it, as if
+  // the axis were 1, so that the report also says whether there is a kernel for the data types.
   NeonParameterBlock operation = *MakeOperation(layer);
   operation.Set(NeonSoftmaxWords{layer.beta, /*axis=*/1});
   AskDriver(layer, report, operation);
@@ -217,7 +218,7 @@ void NEONSupportChecker::Check(const DepthToSpaceLayer& layer, LayerReport& repo
   report.NeedSameType();
   if (!report.Need4D()) return;
   report.NeedSameQuantisation();
-  // The text should say 2, not 1.
+  // The smallest valid size is 2, although the text says 1. Texts of messages must stay the same.
   if (!report.Need(layer.blockSize >= 2, "Block size must be at least 1 in all dimensions")) return;
 
   // Each pixel of the input becomes a square of `block` rows and columns, with fewer channels.
@@ -237,9 +238,9 @@ void NEONSupportChecker::Check(const SpaceToDepthLayer& layer, LayerReport& repo
   report.NeedType(report.out, kDataTypes);
   report.NeedSameType();
   if (!report.Need4D()) return;
-  // The text should say 2, not 1. The other rules are checked even if the size is 1, but they can't
-  // be if it is 0, because some of them divide by it.
+  // The smallest valid size is 2, although the text says 1. Texts of messages must stay the same.
   report.Need(layer.blockSize >= 2, "Block size must be at least 1 in all dimension");
+  // Some of the rules below divide by the size.
   if (layer.blockSize == 0) return;
 
   const uint32_t block = layer.blockSize;
@@ -435,9 +436,10 @@ static std::optional<std::set<uint32_t>> GetReducedDimensions(const MeanLayer& l
     reduced.insert(axis < 0 ? axis + rank : axis);
   }
 
-  // The list must not name all dimensions, unless the output keeps them. But it can be empty, which
-  // stands for all dimensions.
-  if (!report.Need(rank != 0 && (layer.keepDims || reduced.size() < report.in.size()),
+  // Unless `keepDims` is set, the output must have a dimension left. An empty list stands for all
+  // dimensions, but isn't rejected here: they are only added to `reduced` below.
+  const bool leavesDimension = layer.keepDims || reduced.size() < report.in.size();
+  if (!report.Need(rank != 0 && leavesDimension,
                    "Dimensions to reduce can not be bigger than input dimensions")) {
     return std::nullopt;
   }
@@ -494,8 +496,10 @@ void NEONSupportChecker::Check(const ResizeLayer& layer, LayerReport& report) {
                           report.out[Dimensions::W], report.in[Dimensions::C]});
   report.Need(!layer.alignCorners && !layer.halfPixelCenters,
               "Unsupported align corners and half pixel centers");
-  // Ask the library about both parameters. MakeOperation leaves out the second one, which makes no
-  // difference for a layer that is compiled: the rule above rejects layers that use it.
+
+  // MakeOperation always sets the second flag to 0, so set both as the layer has them. They can
+  // only be true if the rule above has rejected the layer. The library is asked all the same, so
+  // that the report also has its answer.
   std::optional<NeonParameterBlock> operation = MakeOperation(layer);
   if (operation) operation->Set(NeonResizeWords{layer.alignCorners, layer.halfPixelCenters});
   AskDriver(layer, report, operation);

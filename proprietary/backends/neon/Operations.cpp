@@ -144,7 +144,7 @@ NeonPoolWords GetWords(const Pool2DBase& layer) {
 constexpr uint64_t kAbsentId = ~uint64_t{0};
 
 // Returns the driver library's name for the type of a tensor, or NONE if the library doesn't know
-// the type. Constants of a single number mostly have types of their own, and so have 8-bit tensors
+// the type. Constants without dimensions mostly have types of their own, and so have 8-bit tensors
 // with a scale for each channel.
 NeonDataType GetNeonDataType(const Shape& shape, bool isConstant) {
   const bool isScalar = shape.empty() && isConstant;
@@ -219,9 +219,9 @@ NeonTensorDesc MakeNeonTensorDesc(const Tensor& tensor, bool isDepthwise) {
   return record;
 }
 
-// Describes the inputs and outputs of a layer to the driver library. An input that the layer
-// doesn't have is left out, except for an LSTM: there the library tells inputs apart by their
-// position.
+// Describes the inputs and outputs of a layer to the driver library. Optional inputs that the layer
+// doesn't have are left out. But an LSTM has an entry for each of them, since the library tells its
+// inputs apart by their position.
 NeonOperandLists BuildNeonOperandLists(const Layer& layer) {
   NeonOperandLists lists;
   const bool isDepthwise = layer.Is<DepthwiseConv2DLayer>();
@@ -231,13 +231,16 @@ NeonOperandLists BuildNeonOperandLists(const Layer& layer) {
     inputs = {binary->GetFirstInput(), binary->GetSecondInput()};
   }
 
-  // An input that the layer doesn't have is nullptr or an invalid tensor.
-  const bool needsAllInputs = layer.Is<LSTMLayer>();
+  const bool isLstm = layer.Is<LSTMLayer>();
   for (const Tensor* input : inputs) {
-    if (input && (needsAllInputs || !input->IsInvalid())) {
+    // An input that the layer doesn't have is either nullptr or an invalid tensor.
+    const bool isAbsent = !input || input->IsInvalid();
+    if (isAbsent && !isLstm) continue;
+    // For an LSTM, an invalid tensor is described like any other, and nullptr by a special id.
+    if (input) {
       lists.inputs.push_back(MakeNeonTensorDesc(*input, isDepthwise));
-    } else if (needsAllInputs) {
-      lists.inputs.emplace_back().id = kAbsentId;  // the record has nothing else
+    } else {
+      lists.inputs.emplace_back().id = kAbsentId;  // the entry has nothing else
     }
   }
   for (const OpResult& output : layer.GetOutputs()) {

@@ -20,8 +20,8 @@ constexpr auto kOutputChannels = Dimensions::N;
 constexpr auto kInputChannels = Dimensions::C;
 
 // The two functions below compute one extent of an output. If the filter or window is larger than
-// the padded input, the subtraction wraps around at 32 bits. The result is then a huge extent,
-// which no output has in practice, so that the layer is rejected.
+// the padded input, the subtraction wraps around at 32 bits. The result is then 0 or a huge
+// extent, which no output has in practice, so that the layer is rejected.
 
 uint32_t GetConvolvedExtent(uint32_t input, uint32_t filter, uint32_t stride, uint32_t dilation,
                             uint32_t paddingBefore, uint32_t paddingAfter) {
@@ -68,7 +68,7 @@ void NeedFilterType(const Conv2DBase& layer, const Shape& filter, LayerReport& r
 
 // Checks the rules that all convolutions have in common. Returns false if the further rules can't
 // be checked, because a tensor has the wrong number of dimensions or a stride is 0.
-bool CheckConvolution(const Conv2DBase& layer, LayerReport& report) {
+bool CheckCommonConvolutionRules(const Conv2DBase& layer, LayerReport& report) {
   const Shape& filter = layer.GetInput(kFilter)->shape;
   const Shape& bias = layer.GetInput(kBias)->shape;
   report.NeedType(report.out, kDataTypes);
@@ -136,7 +136,7 @@ Dimensions GetPooledShape(const Pool2DBase& layer, const Shape& in) {
 }  // namespace
 
 void NEONSupportChecker::Check(const Conv2DLayer& layer, LayerReport& report) {
-  if (!CheckConvolution(layer, report)) return;
+  if (!CheckCommonConvolutionRules(layer, report)) return;
   const Shape& filter = layer.GetInput(kFilter)->shape;
   report.Need(report.in[Dimensions::C] == filter[kInputChannels],
               "Input Channel and Filter Channel should be the same");
@@ -151,15 +151,16 @@ void NEONSupportChecker::Check(const Conv2DLayer& layer, LayerReport& report) {
 // filters for each input channel. The functions that begin with "Need" reject the layer if it
 // breaks their rule.
 void NEONSupportChecker::Check(const DepthwiseConv2DLayer& layer, LayerReport& report) {
-  if (!CheckConvolution(layer, report)) return;
+  if (!CheckCommonConvolutionRules(layer, report)) return;
   const uint32_t inputChannels = report.in[Dimensions::C],
                  filterChannels = layer.GetInput(kFilter)->shape[Dimensions::C];
 
-  // Each input channel leads to the same number of output channels. So the output must have a
-  // multiple of the input's channels. If it hasn't, the rules below expect the next smaller one.
-  const uint32_t actualChannels = report.out[Dimensions::C];
-  const uint32_t surplus = inputChannels != 0 ? actualChannels % inputChannels : actualChannels;
-  const uint32_t expectedChannels = actualChannels - surplus;
+  // The output must have a multiple of the input's channels, since each input channel has the same
+  // number of filters. The rules below reject any other number, because the division rounds down.
+  // For example, 10 output channels for 4 input channels make 2 filters each, so 8 are expected.
+  const uint32_t filtersPerChannel =
+      inputChannels != 0 ? report.out[Dimensions::C] / inputChannels : 0;
+  const uint32_t expectedChannels = filtersPerChannel * inputChannels;
   report.Need(expectedChannels != 0 && expectedChannels == filterChannels, "Invalid Multiplier");
   report.Need(layer.GetInput(kBias)->shape[0] == filterChannels, "Invalid Bias data size");
   NeedBiasType(layer.GetInput(kBias)->shape, report);
@@ -172,14 +173,15 @@ void NEONSupportChecker::Check(const DepthwiseConv2DLayer& layer, LayerReport& r
 // reads its own part of the input channels. The functions that begin with "Need" reject the layer
 // if it breaks their rule.
 void NEONSupportChecker::Check(const GroupConv2DLayer& layer, LayerReport& report) {
-  if (!CheckConvolution(layer, report)) return;
+  if (!CheckCommonConvolutionRules(layer, report)) return;
   const Shape& filter = layer.GetInput(kFilter)->shape;
   report.Need(filter[kOutputChannels] == layer.GetInput(kBias)->shape[0],
               "Weight[0](depth_out) should be the same as Bias[0]");
   NeedBiasType(layer.GetInput(kBias)->shape, report);
   report.Need(filter[kInputChannels] * layer.numGroups == report.in[Dimensions::C],
               "Weight[3](depth_group) * numGroup should be the same as input[3]");
-  // The text should name Weight[0](depth_out).
+  // This checks Weight[0](depth_out), although the text names Weight[3]. Texts of messages must
+  // stay the same.
   report.Need(layer.numGroups != 0 && filter[kOutputChannels] % layer.numGroups == 0,
               "Weight[3](depth_group) should be divisible by numGroup");
   NeedConvolvedShape(layer, filter[kOutputChannels], report);
@@ -190,7 +192,7 @@ void NEONSupportChecker::Check(const GroupConv2DLayer& layer, LayerReport& repor
 // Decides whether the driver library can run a transposed convolution. The functions that begin
 // with "Need" reject the layer if it breaks their rule.
 void NEONSupportChecker::Check(const TransposeConv2DLayer& layer, LayerReport& report) {
-  if (!CheckConvolution(layer, report)) return;
+  if (!CheckCommonConvolutionRules(layer, report)) return;
   const Shape& in = report.in;
   const Shape& out = report.out;
   const Shape& filter = layer.GetInput(kFilter)->shape;
@@ -200,6 +202,8 @@ void NEONSupportChecker::Check(const TransposeConv2DLayer& layer, LayerReport& r
   report.Need(layer.GetInput(kBias)->shape[0] == filter[kOutputChannels], "Invalid Bias data size");
   NeedBiasType(layer.GetInput(kBias)->shape, report);
 
+  // If the filter has an even extent, the output may have one more row or column than computed. So
+  // GetTransposedExtent also gets the output's actual extent.
   report.NeedOutputShape(
       {in[Dimensions::N],
        GetTransposedExtent(in[Dimensions::H], filter[Dimensions::H], layer.stride.height,

@@ -36,10 +36,9 @@ uint32_t GetPositionInModule(const qir::Graph& graph) {
          graphs.begin();
 }
 
-// Computes the strides of a tensor with the dimensions `dims`: how many elements lie between
-// neighbours in each dimension, from the innermost to the outermost. Behind these strides follows
-// the number of all elements with padding. Only the three innermost dimensions, height, width and
-// channel, can have padding, which `pitch` includes. A dynamic batch counts as 1.
+// Computes the strides of a tensor, from the innermost dimension to the outermost, and behind them
+// the number of all elements. For example, a tensor of 5x2x3x4 elements without padding gets the
+// strides 1, 4, 12 and 24, and then 120. `pitch` has the height, width and channels with padding.
 void SetStrides(const qir::Pitch& pitch, const Dimensions& dims,
                 uint32_t (&strides)[kMaxRelayoutRank + 1]) {
   strides[0] = 1;
@@ -48,14 +47,15 @@ void SetStrides(const qir::Pitch& pitch, const Dimensions& dims,
   strides[3] = strides[2] * pitch.h;
   if (dims.empty()) return;
 
-  // Continue with the dimensions outside of the height, usually only the batch. They are the first
-  // entries of `dims`, which begins with the outermost one. A tensor with less than four dimensions
-  // has none, but strides[4] is computed nevertheless, as if dims[0] were one.
+  // Then come the dimensions outside of the height, usually only the batch. With fewer than four
+  // dimensions there are none, but strides[4] is still set, as if dims[0] were the batch.
   const uint32_t numOuterDims = dims.GetRank() > 3 ? dims.GetRank() - 3 : 1;
-  uint32_t position = 4;
-  for (uint32_t d = numOuterDims; d-- > 0; ++position) {
-    const uint32_t extent = dims[d] == qir::kDynamic ? 1 : dims[d];
-    strides[position] = strides[position - 1] * extent;
+  for (uint32_t i = 0; i < numOuterDims; ++i) {
+    // `dims` begins with the outermost dimension, but the strides begin with the innermost one. So
+    // with five dimensions, dims[1] leads to strides[4], and then dims[0] to strides[5].
+    const uint32_t extent = dims[numOuterDims - 1 - i];
+    const uint32_t knownExtent = extent == qir::kDynamic ? 1 : extent;
+    strides[4 + i] = strides[3 + i] * knownExtent;
   }
 }
 
@@ -72,9 +72,9 @@ void CodeGenerator::Generate(const qir::Graph& graph) {
   for (const qir::Layer& layer : graph) Visit(layer);
 }
 
-// Appends a node to the program: the command for one layer, followed by a slot for the address of
-// each operand. The addresses are only known at run time, so `bindings` lists where they go.
-// Declares the operands as memory objects.
+// Appends a node to the program: the command for one layer, followed by a slot for each output and
+// then for each input. Also declares how much memory these operands need. `inputs` and `outputs`
+// tell whether they have padding in memory.
 template <typename T>
 void CodeGenerator::Emit(const qir::Layer& layer, T node, const Layout& inputs,
                          const Layout& outputs) {
@@ -86,25 +86,30 @@ void CodeGenerator::Emit(const qir::Layer& layer, T node, const Layout& inputs,
   program.resize(offset + GetNodeSize(node));
   std::memcpy(&program[offset], &node, sizeof(T));
 
-  // The slots of the operands follow: outputs first, then inputs.
   uint32_t slotOffset = offset + sizeof(T);
-  const auto addOperand = [&](const qir::Tensor& tensor) {
-    const OperandSlot slot{/*address=*/0, tensor.GetId()};
-    std::memcpy(&program[slotOffset], &slot, sizeof(slot));
-    bindings.Add(slotOffset, tensor.GetId(), dla::Binding::k64Bits);
-    slotOffset += sizeof(slot);
-  };
-
-  // Fill the slots, and declare the operands as memory objects.
   for (const qir::OpResult& output : layer.GetOutputs()) {
-    addOperand(output);
-    objects.Add(output, outputs.size.value_or(output.shape.GetByteSize()), DataType::Invalid,
-                outputs.pitch);
+    WriteSlot(slotOffset, output);
+    slotOffset += sizeof(OperandSlot);
+    DeclareOutput(output, outputs);
   }
   for (const qir::Tensor* input : layer.GetInputTensors()) {
-    addOperand(*input);
+    WriteSlot(slotOffset, *input);
+    slotOffset += sizeof(OperandSlot);
     DeclareInput(*input, inputs);
   }
+}
+
+// Writes the slot of an operand to the program, at `offset`. The operand's address is only known at
+// run time, so `bindings` gets the place where it belongs.
+void CodeGenerator::WriteSlot(uint32_t offset, const qir::Tensor& operand) {
+  const OperandSlot slot{/*address=*/0, operand.GetId()};
+  std::memcpy(&program[offset], &slot, sizeof(slot));
+  bindings.Add(offset, operand.GetId(), dla::Binding::k64Bits);
+}
+
+void CodeGenerator::DeclareOutput(const qir::Tensor& tensor, const Layout& layout) {
+  const uint64_t size = layout.size.value_or(tensor.shape.GetByteSize());
+  objects.Add(tensor, size, DataType::Invalid, layout.pitch);
 }
 
 void CodeGenerator::DeclareInput(const qir::Tensor& tensor, const Layout& layout) {
@@ -152,16 +157,19 @@ void CodeGenerator::VisitUpdateInputLayer(const qir::UpdateInputLayer& layer) {
 }
 
 // A RelayoutLayer copies a tensor to memory with another padding, and can convert 16-bit floats to
-// 32-bit floats or back. Its operands need room for their padding.
+// 32-bit floats or back.
 void CodeGenerator::VisitRelayoutLayer(const qir::RelayoutLayer& layer) {
   const qir::Shape& input = layer.GetInput(0)->shape;
   const qir::Shape& output = layer.GetOutput()->shape;
   RelayoutNode node{MakeNode(NodeKind::kRelayout, GetConversion(layer)), {}, {}};
 
-  // The input has the same dimensions as the output, but its own padding.
+  // The input has the same dimensions as the output, so `output` stands for both here. Their
+  // pitches, the extents with padding, can differ.
   const uint32_t rank = output.GetRank();
   SetStrides(layer.inputPitch, output, node.inputStrides);
   SetStrides(layer.outputPitch, output, node.outputStrides);
+  // GetLayout computes from the strides how much memory an operand needs with its padding. Emit
+  // declares that size.
   Emit(layer, node, GetLayout(node.inputStrides, rank, input.type),
        GetLayout(node.outputStrides, rank, output.type));
 }

@@ -43,6 +43,9 @@ class CodeGenerator : public qir::LayerVisitor {
   template <typename T>
   void Emit(const qir::Layer& layer, T node, const Layout& inputs = {}, const Layout& outputs = {});
   void EmitControlFlow(const qir::ControlFlowBase& layer, platforms::qvm::NodeKind kind);
+  // Writes the slot of an operand to the program, at `offset`.
+  void WriteSlot(uint32_t offset, const qir::Tensor& operand);
+  void DeclareOutput(const qir::Tensor& tensor, const Layout& layout);
   void DeclareInput(const qir::Tensor& tensor, const Layout& layout);
 };
 

@@ -63,7 +63,8 @@ void QVMSupportChecker::VisitConcatLayer(const ConcatLayer& layer) {
   if (HasDynamicOutput(layer)) return report.Reject("Cannot have dynamically shaped outputs.");
   if (layer.GetNumInputs() != 2) return report.Reject("inputTensor num should be equal to 2");
 
-  // The output must be a single image that consists of both inputs, one below the other.
+  // The output must be a single image that consists of both inputs, one below the other. From
+  // here on, all problems are reported, not only the first one.
   const Shape& output = layer.GetOutput()->shape;
   if (output.GetRank() != 4) report.Reject("outputTensor rank should be equal to 4");
   if (!HasSameQuantization(layer.GetInput(0)->shape, output)) {

@@ -33,7 +33,7 @@ bool WriteTransfers(const qir::Graph& graph, TransferWriter& transfers) {
     const auto* relayout = layer.As<qir::RelayoutLayer>();
     const bool isConversion = relayout && relayout->GetOutput()->IsGraphOutput();
     if (!isConversion) {
-      // A fixed text, which needn't fit the code: there is no DataTypeConvertLayer.
+      // This message must stay as it is, although there is no DataTypeConvertLayer.
       LogError("EDMATarget can only deal with RelayoutLayer and DataTypeConvertLayer.");
       return false;
     }
@@ -59,6 +59,34 @@ void Print(std::ostream& os, const edma2::Descriptor& descriptor) {
   }
 }
 
+// Returns a schedule with a single command, which reads `inputs` and writes `outputs`. Both are ids
+// of memory objects.
+BufferTables MakeSchedule(std::vector<uint64_t> inputs, std::vector<uint64_t> outputs) {
+  BufferTables schedule;
+  schedule.order.AddSequence();
+  OrderGraph::Command& command = schedule.order.AppendInSequence();
+  command.inputs = std::move(inputs);
+  command.outputs = std::move(outputs);
+  return schedule;
+}
+
+// Finds a place in memory for each of the objects that `progress` lists.
+dla::MemoryMap PlaceObjects(const compiler::EmissionProgress& progress, const qir::Graph& graph,
+                            const CompilerOptions& options) {
+  // L1, or VLM, is the accelerators' fast memory. If the compiler has already decided which objects
+  // go there, no others may, so the free part of L1 is empty: it begins where L1 ends. Otherwise an
+  // annotation of the graph tells where the free part begins.
+  const bool hasDecisions = progress.memoryHints.has_value();
+  const uint64_t freeL1Begin = hasDecisions ? options.l1Size : GetCustomVlmEnd(graph);
+  const auto mapping =
+      compiler::CreateBufferMapping({.options = options,
+                                     .objects = progress.objects,
+                                     .schedule = progress.schedule.order,
+                                     .hints = hasDecisions ? &*progress.memoryHints : nullptr,
+                                     .base = freeL1Begin});
+  return compiler::BuildMemoryObjectTable(*mapping);
+}
+
 }  // namespace
 
 std::unique_ptr<SupportChecker> EDMATarget::MakeSupportChecker(const qir::Graph& graph) const {
@@ -72,46 +100,37 @@ qir::PassPipeline EDMATarget::BuildQirPipeline() const {
   return pipeline;
 }
 
-// Compiles a graph that converts tensors. This is a coroutine: it stops at each co_yield, so that
-// the compiler can place the memory of all parts of the network together.
+// Makes commands of the copy engine for a graph that converts tensors. This is a coroutine: it
+// pauses at each co_yield, so that the compiler can plan the memory of all parts of the network
+// together.
 compiler::Task EDMATarget::Compile(qir::Graph& graph, Device& device) {
+  // Layers that exchange tiles with the camera's image processor (direct couple) form a pack.
   const uint32_t packId = GetPackId(graph).value_or(0);
   if (!RunQirPipeline(graph).ok) co_return nullptr;
+
+  // Write the commands into the device's memory. The addresses in them are still missing. Bindings
+  // tell where these go.
   TransferWriter transfers(graph.GetContext());
   if (!WriteTransfers(graph, transfers)) co_return nullptr;
-
   MemoryManager& manager = device.GetMemoryManager();
   auto program = WriteProgram(manager, transfers.descriptors, std::move(transfers.bindings));
   if (!program) co_return nullptr;
 
-  // Tell the compiler which objects the transfers need, and when. After the last co_yield, it may
-  // have decided where to place them.
+  // Tell the compiler which memory objects the commands read and write. `progress` also carries its
+  // answers: during each pause, the compiler can change the objects in it.
   compiler::EmissionProgress progress;
   progress.PublishIOMaps(dla::BuildIOOpndToTensorMap(graph));
   progress.PublishObjects(std::move(transfers.objects));
   co_yield progress;
 
-  BufferTables schedule;
-  schedule.order.AddSequence();
-  OrderGraph::Command& scheduled = schedule.order.AppendInSequence();
-  scheduled.inputs = std::move(transfers.inputs);
-  scheduled.outputs = std::move(transfers.outputs);
-  progress.PublishSchedule(std::move(schedule));
+  // Tell it when the commands use these objects. During this pause, the compiler can decide where
+  // objects go, and set `progress.memoryHints` for PlaceObjects().
+  progress.PublishSchedule(MakeSchedule(std::move(transfers.inputs), std::move(transfers.outputs)));
   co_yield progress;
 
-  // Place the objects in memory. If the compiler has decided which of them go to L1, the
-  // accelerators' fast memory, `hints` lists these. No others may go there, so nothing of L1 counts
-  // as free. Otherwise the graph tells from where on it is free.
-  const compiler::MemoryHints* hints = progress.memoryHints ? &*progress.memoryHints : nullptr;
-  const uint64_t freeL1Begin = hints ? options.l1Size : GetCustomVlmEnd(graph);
-  const auto mapping = compiler::CreateBufferMapping({.options = options,
-                                                      .objects = progress.objects,
-                                                      .schedule = progress.schedule.order,
-                                                      .hints = hints,
-                                                      .base = freeL1Begin});
-  auto result =
-      MakeResult(graph.GetContext(), manager, progress.objects,
-                 compiler::BuildMemoryObjectTable(*mapping), *program, std::move(progress.ioMaps));
+  dla::MemoryMap places = PlaceObjects(progress, graph, options);
+  auto result = MakeResult(graph.GetContext(), manager, progress.objects, std::move(places),
+                           *program, std::move(progress.ioMaps));
   if (result) WriteDirectCoupleSection(*result, options, packId);
   co_return result;
 }

@@ -81,37 +81,46 @@ bool TransferWriter::Write(const qir::RelayoutLayer& relayout) {
 }
 
 // Writes a descriptor, a command of the copy engine, that copies 8-bit images and changes their
-// number of channels. All images together are one plane.
+// number of channels. The engine gets all images as a single one, which has the rows of all.
 void TransferWriter::WriteChannelChange(const ChannelChange& change, const ImageCopy& copy) {
+  AddDescriptor(change.in, change.out);
+  // ChannelChange::Matches() has made sure that the rows are evenly spaced.
   const uint32_t rows = *copy.CountEvenlySpacedRows();
-  const uint32_t sourceSize = copy.source.GetImageStride() * copy.images;
-  const uint32_t destinationSize = copy.destination.GetImageStride() * copy.images;
-  // X stands for the bytes of a row and Y for the rows of a plane. The Y stride is the distance
-  // from one plane to the next, so it is the size of all images. Names that end with "M1" mean that
-  // the engine takes a size minus 1.
-  AddDescriptor(change.in, change.out,
-                {{Field::DespSrcXSizeM1, change.sourcePitch * copy.columns - 1},
-                 {Field::DespSrcYSizeM1, rows - 1},
-                 {Field::DespSrcXStride0, copy.source.GetRowStride()},
-                 {Field::DespSrcYStride0, sourceSize},
-                 {Field::DespDstXSizeM1, change.destinationPitch * copy.columns - 1},
-                 {Field::DespDstYSizeM1, rows - 1},
-                 {Field::DespDstXStride0, copy.destination.GetRowStride()},
-                 {Field::DespDstYStride0, destinationSize}});
+
+  // For the engine, the image is a plane. The fields mean:
+  //
+  //   XSizeM1    the number of bytes in a row, minus 1
+  //   YSizeM1    the number of rows, minus 1
+  //   XStride    the distance from one row to the next, in bytes
+  //   YStride    the distance from one plane to the next, in bytes
+  const uint32_t sourceRowBytes = copy.columns * change.sourcePitch;
+  const uint32_t sourcePlaneBytes = copy.source.GetImageStride() * copy.images;
+  Set(Field::DespSrcXSizeM1, sourceRowBytes - 1);
+  Set(Field::DespSrcYSizeM1, rows - 1);
+  Set(Field::DespSrcXStride0, copy.source.GetRowStride());
+  Set(Field::DespSrcYStride0, sourcePlaneBytes);
   Bind(Field::DespSrcAddr0, inputs.back());
+
+  const uint32_t destinationRowBytes = copy.columns * change.destinationPitch;
+  const uint32_t destinationPlaneBytes = copy.destination.GetImageStride() * copy.images;
+  Set(Field::DespDstXSizeM1, destinationRowBytes - 1);
+  Set(Field::DespDstYSizeM1, rows - 1);
+  Set(Field::DespDstXStride0, copy.destination.GetRowStride());
+  Set(Field::DespDstYStride0, destinationPlaneBytes);
   Bind(Field::DespDstAddr0, outputs.back());
 
-  // The format kPlanes has the first channel in one plane, and the others in a second plane of half
-  // the size. The layer only has the first channel.
+  // The format kPlanes has a second plane, with a pair of bytes for each square of 2 x 2 pixels. So
+  // this plane is half as large.
   if (change.in == Format::kPlanes) {
-    AddSecondSourcePlane(sourceSize / 2, copy.source.GetRowStride());
+    AddSecondSourcePlane(sourcePlaneBytes / 2, copy.source.GetRowStride());
   }
   if (change.out == Format::kPlanes) {
-    AddSecondDestinationPlane(destinationSize / 2, copy.destination.GetRowStride());
+    AddSecondDestinationPlane(destinationPlaneBytes / 2, copy.destination.GetRowStride());
   }
 }
 
-// Lets the descriptor read the channels that the layer doesn't have from zeros.
+// Adds a second plane to the descriptor's source. The engine reads the second and the third channel
+// from it. The layer's image has only one channel, so this plane consists of zeros.
 void TransferWriter::AddSecondSourcePlane(uint32_t size, uint32_t rowStride) {
   Set(Field::DespSrcXStride1, rowStride);
   Set(Field::DespSrcYStride1, size);
@@ -119,7 +128,8 @@ void TransferWriter::AddSecondSourcePlane(uint32_t size, uint32_t rowStride) {
   Bind(Field::DespSrcAddr1, inputs.back());
 }
 
-// Lets the descriptor write the channels that the layer doesn't have to memory that nothing reads.
+// Adds a second plane to the descriptor's destination. The engine writes the second and the third
+// channel to it. The layer's image has only one channel, so nothing reads this plane.
 void TransferWriter::AddSecondDestinationPlane(uint32_t size, uint32_t rowStride) {
   Set(Field::DespDstXStride1, rowStride);
   Set(Field::DespDstYStride1, size);
@@ -132,31 +142,41 @@ void TransferWriter::AddSecondDestinationPlane(uint32_t size, uint32_t rowStride
 // Writes a descriptor, a command of the copy engine, that copies one part of a tensor, and converts
 // floats if the copy asks for that.
 void TransferWriter::WritePlain(const ImageCopy& copy, const PlainTransfer& part) {
-  // The formats of the source and the destination, by the value of `copy.conversion`.
-  constexpr std::pair<Format, Format> kFormats[] = {{Format::kBytes, Format::kBytes},
-                                                    {Format::kFloat16, Format::kFloat32},
-                                                    {Format::kFloat32, Format::kFloat16}};
-  const auto [in, out] = kFormats[static_cast<size_t>(copy.conversion)];
-  // X stands for the bytes of a pixel, Y for the pixels of a row and Z for the rows. The descriptor
-  // has no Z size for the destination, which gets as many rows as the source has. Names that end
-  // with "M1" mean that the engine takes a size minus 1.
-  AddDescriptor(in, out,
-                {{Field::DespSrcXSizeM1, part.channels * copy.source.elementSize - 1},
-                 {Field::DespSrcYSizeM1, part.columns - 1},
-                 {Field::DespSrcZSizeM1, part.rows - 1},
-                 {Field::DespSrcXStride0, copy.source.GetPixelStride()},
-                 {Field::DespSrcYStride0, copy.source.GetRowStride()},
-                 {Field::DespDstXSizeM1, part.channels * copy.destination.elementSize - 1},
-                 {Field::DespDstYSizeM1, part.columns - 1},
-                 {Field::DespDstXStride0, copy.destination.GetPixelStride()},
-                 {Field::DespDstYStride0, copy.destination.GetRowStride()}});
+  switch (copy.conversion) {
+    case Conversion::kNone:
+      AddDescriptor(Format::kBytes, Format::kBytes);
+      break;
+    case Conversion::kFloat16ToFloat32:
+      AddDescriptor(Format::kFloat16, Format::kFloat32);
+      break;
+    case Conversion::kFloat32ToFloat16:
+      AddDescriptor(Format::kFloat32, Format::kFloat16);
+      break;
+  }
+
+  // The X size is the length of a pixel, the Y size the number of pixels in a row, and the Z size
+  // the number of rows. The X stride leads from one pixel to the next, and the Y stride from one
+  // row to the next. "M1" means minus 1.
+  const uint32_t sourcePixelBytes = part.channels * copy.source.elementSize;
+  Set(Field::DespSrcXSizeM1, sourcePixelBytes - 1);
+  Set(Field::DespSrcYSizeM1, part.columns - 1);
+  Set(Field::DespSrcZSizeM1, part.rows - 1);
+  Set(Field::DespSrcXStride0, copy.source.GetPixelStride());
+  Set(Field::DespSrcYStride0, copy.source.GetRowStride());
   Bind(Field::DespSrcAddr0, inputs.back(), part.sourceOffset);
+
+  // The destination has no field for the number of rows: it gets as many as the source has.
+  const uint32_t destinationPixelBytes = part.channels * copy.destination.elementSize;
+  Set(Field::DespDstXSizeM1, destinationPixelBytes - 1);
+  Set(Field::DespDstYSizeM1, part.columns - 1);
+  Set(Field::DespDstXStride0, copy.destination.GetPixelStride());
+  Set(Field::DespDstYStride0, copy.destination.GetRowStride());
   Bind(Field::DespDstAddr0, outputs.back(), part.destinationOffset);
 }
 
-// Appends a descriptor, a command of the copy engine, that copies from one format to another.
-// `values` has its other fields.
-void TransferWriter::AddDescriptor(Format in, Format out, Values values) {
+// Appends a descriptor, a command of the copy engine, that copies from one format to another. Its
+// other fields are still 0.
+void TransferWriter::AddDescriptor(Format in, Format out) {
   descriptors.emplace_back();
   Set(Field::DespIntEnable, 1);
   // Signals that go with each write and each read on the memory bus. All descriptors have this
@@ -166,7 +186,6 @@ void TransferWriter::AddDescriptor(Format in, Format out, Values values) {
   Set(Field::DespId, descriptors.size() % 256);  // the field has 8 bits
   Set(Field::DespInFormat, static_cast<uint64_t>(in));
   Set(Field::DespOutFormat, static_cast<uint64_t>(out));
-  for (const auto& [field, value] : values) Set(field, value);
 }
 
 void TransferWriter::Set(Field field, uint64_t value) {

@@ -25,7 +25,6 @@ class TransferWriter {
 
  private:
   struct ChannelChange;
-  using Values = std::initializer_list<std::pair<edma2::Field, uint64_t>>;
 
   // Writes a descriptor that changes the number of channels.
   void WriteChannelChange(const ChannelChange& change, const ImageCopy& copy);
@@ -35,7 +34,7 @@ class TransferWriter {
   void AddSecondDestinationPlane(uint32_t size, uint32_t rowStride);
 
   // Appends a descriptor. Set and Bind then change it.
-  void AddDescriptor(edma2::Format in, edma2::Format out, Values values);
+  void AddDescriptor(edma2::Format in, edma2::Format out);
   void Set(edma2::Field field, uint64_t value);
   // Makes `address`, a field of the descriptor, point `offset` bytes into an object.
   void Bind(edma2::Field address, uint64_t id, uint32_t offset = 0);

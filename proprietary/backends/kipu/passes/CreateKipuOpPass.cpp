@@ -16,31 +16,35 @@ Handle<OperationContext> MakeContext(MemCtrl& memory, uint32_t index) {
 }
 
 // Creates the operation that computes layer number `index`. The operation libraries do this, from a
-// description of the layer. Returns false and logs an error if no library has an operation for it.
+// description of the layer. Returns false and logs an error if none of them can.
 bool CreateOperation(const KipuOpRegistrationTable& registrations, qir::Context& context,
                      const qir::Layer& layer, MemCtrl& memory, uint32_t index, KipuOp& created) {
-  // If the layer can't be described, `description` stays empty, and no registration fits it.
   KipuOpDesc description;
-  ConvertLayer(context, layer, description);
-  const KipuOpRegistration& registration = registrations.Find(description.type, description.name);
-  if (registration.type >= 0) {
+  const bool isDescribed = ConvertLayer(context, layer, description);
+  const KipuOpRegistration& library = registrations.Find(description.type, description.name);
+  const bool isInLibrary = library.type >= 0;  // -1 if no library has the operation
+  if (isDescribed && isInLibrary) {
     Handle<OperationContext> opContext = MakeContext(memory, index);
     created.context = opContext.get();  // exists as long as the operation
     // The operation itself lies in memory that lasts until the compilation ends.
     const auto allocate = [&context](size_t size) { return context.Allocate(size); };
-    registration.CreateKipuOp(description.type, description.name, description, std::move(opContext),
-                              created.operation, allocate);
+    // The library expects the type and the name also as arguments of their own.
+    library.CreateKipuOp(description.type, description.name, description, std::move(opContext),
+                         created.operation, allocate);
   }
-  if (created.operation) return true;
-  LogError("the KIPU has no operation for layer {}, {}", index, layer.GetKindName());
-  return false;
+
+  if (!created.operation) {
+    LogError("the KIPU has no operation for layer {}, {}", index, layer.GetKindName());
+    return false;
+  }
+  return true;
 }
 
 }  // namespace
 
-// Creates an operation for each layer of the graph, and keeps what the operations say about
-// themselves. Returns false if there is no operation for a layer, or if a constant of an operation
-// couldn't be stored.
+// Creates an operation for each layer of the graph, lets it prepare its constants, and then keeps
+// what it says about itself. Returns false if there is no operation for a layer, or if a constant
+// of an operation couldn't be stored.
 bool CreateKipuOpPass::Run(qir::Graph& graph) {
   MemCtrl& memory = *qir::FindCompletedPass<CreateMemCtrlPass>(completedPasses)->memory;
   NetworkInfo& network = qir::FindCompletedPass<ParseQirNetworkPass>(completedPasses)->network;
@@ -53,7 +57,8 @@ bool CreateKipuOpPass::Run(qir::Graph& graph) {
     }
   }
 
-  // In Prepare(), operations add their proprietary constants, which they make for themselves.
+  // In Prepare(), operations store their proprietary constants, which they make for themselves, in
+  // `memory`. Each of these constants becomes a further input of its layer.
   for (KipuOp& op : operations) op.operation->Prepare();
   bool hasAllConstants = memory.FinishProprietaryConsts();
   for (const auto& [layer, constants] : memory.GetProprietaryConsts()) {

@@ -121,9 +121,8 @@ class Lowering {
   CsvTable table_ = {{"#tile_group", "cmd_name"}};
 };
 
-// Finishes the recording: finishes the batch, which turns its commands into a pattern, then puts
-// the batch into a group and finishes that, too. The pattern is read from the batch, so the group
-// isn't kept. Returns false and logs the reason on failure.
+// Finishes the batch after all commands are recorded. This turns them into a pattern, the program
+// that the KIPU runs. Returns false and logs the reason on failure.
 bool FinishBatch(const KIPURuntimeConfig& config) {
   const auto isDone = [](Status status, const char* call) {
     if (status != kSuccess) LogError("{}() fail ! err={}", call, status);
@@ -131,8 +130,10 @@ bool FinishBatch(const KIPURuntimeConfig& config) {
   };
   if (!isDone(clFinalizeBatchVYK(config.batch.get()), "finalizeVYK")) return false;
 
-  const uint64_t properties = 0;  // ends the list of properties, which is empty
-  Status status = kInvalidOperation;
+  // Also put the batch into a group, and finish the group. It isn't used afterwards, since the
+  // pattern is read from the batch. Whether the runtime needs this step isn't known.
+  const uint64_t properties = 0;      // ends the list of properties, which is empty
+  Status status = kInvalidOperation;  // not checked; the calls below have their own status
   const auto group = Own(clCreateBatchGroupVYK(config.context.get(), "bg", &properties, &status));
   const Status added =
       clAddBatchToBatchGroupVYK(group.get(), config.batch.get(), /*waitCount=*/0, nullptr, nullptr);
@@ -156,7 +157,7 @@ bool LowerQirToCommandInfoPass::Run(qir::Graph&) {
     WriteFusions(plan.fusions);
     WriteTileJobs(GetKipuLogTmpPath() + "tile_jobs.csv", memory.GetNetwork(), plan.fusions);
   }
-  // Developers can end the compilation here, when these files are written.
+  // Developers can end the process here, when these files are written.
   if (tuning::kKIPUUserStop.Get()) LogFatal("USER STOP");
 
   Lowering lowering(config, memory,

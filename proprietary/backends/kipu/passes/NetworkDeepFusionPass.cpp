@@ -43,7 +43,8 @@ class AutomaticGroups {
       const int32_t producer = network_.GetProducer(input);
       if (!Contains(group, producer)) continue;
       // Within a group, a result is computed tile by tile in a buffer that has room for one tile.
-      // Layers outside of the group would only find the last tile.
+      // Layers outside of the group would only find the last tile. The layer can't join either if
+      // another one of the group reads the result.
       if (IsReadByOthers(input, network_.GetLayer(layer))) return false;
       if (!MayFollow(operations_[layer].info, operations_[producer].info)) return false;
       isConnected = true;

@@ -92,7 +92,8 @@ struct RunMemoryPlanPass : qir::Pass {
   std::vector<uint64_t> handles;  // the buffers that `manager` has allocated for this pass
 };
 
-// Records the listed copies, fills and kernels in the batch, and finishes the batch.
+// Takes the copies, fills and kernels that BuildTileJobPass has listed, and records their commands
+// in the batch, the runtime's list of commands. Then finishes the batch.
 struct LowerQirToCommandInfoPass : qir::Pass {
   explicit LowerQirToCommandInfoPass(const KIPURuntimeConfig& runtimeConfig)
       : config(runtimeConfig) {}

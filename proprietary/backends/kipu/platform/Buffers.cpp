@@ -5,9 +5,9 @@
 namespace quiren::kipu {
 namespace {
 
-// Waits until a function call of the runtime has finished its work. `status` is what the call
-// returned. `event` is what to wait for, or nullptr. Returns false and logs the reason if the call
-// or the waiting failed.
+// Waits until a call of the runtime has finished its work. `status` is what the call returned.
+// Waits for `event` and releases it, unless it is nullptr. Returns false and logs the reason if the
+// call or the waiting failed.
 bool WaitForCall(const char* function, Status status, ClEvent* event) {
   if (status != kSuccess) LogError("[KIPUMemoryMgr] {}() err={}", function, status);
   if (!event) return status == kSuccess;

@@ -27,24 +27,31 @@ std::shared_ptr<const KIPUEngineBinding> KIPUEngineBinding::Open(std::shared_ptr
   return isComplete ? binding : nullptr;
 }
 
-// Allocates `size` bytes that both the CPU and the KIPU can access. The library `engine` does this.
-// Returns nullptr and logs an error on failure. The memory is freed together with the last copy of
-// the result.
+// Allocates `size` bytes that both the CPU and the KIPU can access. Returns nullptr and logs an
+// error on failure. The memory is freed together with the last copy of the result.
 std::shared_ptr<const KIPUMemory> KIPUMemory::Allocate(
     const std::shared_ptr<const KIPUEngineBinding>& engine, uint32_t size) {
-  const auto [first, second] = kEngineAllocationValues;  // the library expects these numbers
-  // Even an empty buffer needs an address, so at least one byte is allocated.
-  EngineMemoryRecord* record =
-      engine ? engine->cmm_alloc(engine->GetContext(), std::max(size, 1u), first, second) : nullptr;
+  EngineMemoryRecord* record = nullptr;
+  if (engine) {
+    // Even an empty buffer needs an address, so at least one byte is allocated.
+    const uint32_t allocatedSize = std::max(size, 1u);
+    // The library always expects these two numbers. It isn't known what they mean.
+    const auto [first, second] = kEngineAllocationValues;
+    record = engine->cmm_alloc(engine->GetContext(), allocatedSize, first, second);
+  }
   if (!record) {
     LogError("[KIPUHostMemory] ctor invalid memory obj.");
     return nullptr;
   }
+
   const auto memory = std::make_shared<KIPUMemory>();
   memory->engine_ = engine;
+  // The library needs its own record again, to flush the memory and to free it.
   memory->owned_ = {record, [engine](EngineMemoryRecord* owned) {
                       engine->cmm_free(engine->GetContext(), owned);
                     }};
+  // The addresses and the size are read from a copy, since those of an imported part differ from
+  // the library's record.
   memory->record_ = *record;
   return memory;
 }

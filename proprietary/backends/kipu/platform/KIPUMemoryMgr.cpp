@@ -44,6 +44,20 @@ uint64_t GetAccessFlag(uint32_t access) {
 }
 constexpr uint64_t kOutsideL1Flag = 0x1000;  // the runtime needs it for buffers outside of L1
 
+// Returns the flags with which the runtime creates a buffer for a part of `whole`. `access` is a
+// RequestAccess.
+uint64_t GetPartFlags(const MemoryObject& whole, uint32_t access) {
+  const bool isInL1 = whole.memoryType == MemoryObject::kL1;
+  return isInL1 ? GetAccessFlag(access) : GetAccessFlag(access) | kOutsideL1Flag;
+}
+
+// Returns whether developers want to look at the data in `name`, a part of the buffer `whole`. They
+// ask for that by a setting, and by a mark in the name. It isn't possible in L1.
+bool IsWantedByDevelopers(const MemoryObject& whole, const std::string& name) {
+  return whole.memoryType != MemoryObject::kL1 && tuning::kKIPUDumpTempBuffers.Get() &&
+         HasDumpMark(name);
+}
+
 // Creates a whole buffer in L1 or L2. Returns an empty object and logs the reason on failure.
 MemoryObject CreateOnChip(const KIPURuntimeConfig& config, MemoryObject::Level level, uint32_t size,
                           const std::string& name) {
@@ -75,15 +89,38 @@ std::shared_ptr<const KIPUMemory> UseCallersMemory(
     const std::shared_ptr<const KIPUEngineBinding>& engine, void* address,
     const IoBufferDescriptor* descriptor, uint32_t size) {
   if (!descriptor) return nullptr;
-  if (const auto transit = kolvex::KolvexTransit::Read(*descriptor)) {
-    return KIPUMemory::Wrap(address, static_cast<uint32_t>(transit->deviceAddress), transit->size);
+
+  // A KolvexTransit describes memory in which another accelerator has the same tensor.
+  if (const auto otherMemory = kolvex::KolvexTransit::Read(*descriptor)) {
+    return KIPUMemory::Wrap(address, static_cast<uint32_t>(otherMemory->deviceAddress),
+                            otherMemory->size);
   }
-  if (!descriptor->IsFile() || descriptor->length < size) return nullptr;
+
+  const bool isLargeSharedBuffer = descriptor->IsFile() && descriptor->length >= size;
+  if (!isLargeSharedBuffer) return nullptr;
   auto memory = KIPUMemory::Import(engine, *descriptor);
   if (!memory) {
     LogError("[KIPUMemoryMgr] HintFrontendBuffer() import fail. fd:{} size:{}", descriptor->fd,
              descriptor->length);
   }
+  return memory;
+}
+
+// Returns the memory that a buffer of `size` bytes should use from now on: the caller's memory if
+// the KIPU can use it directly, else memory to or from which the data is copied. `current` is the
+// buffer's memory so far. Returns nullptr and logs the reason on failure.
+std::shared_ptr<const KIPUMemory> ChooseMemory(
+    const std::shared_ptr<const KIPUEngineBinding>& engine,
+    const std::shared_ptr<const KIPUMemory>& current, void* callersAddress,
+    const IoBufferDescriptor* descriptor, uint32_t size) {
+  auto memory = UseCallersMemory(engine, callersAddress, descriptor, size);
+  if (memory) return memory;
+
+  // The current memory can't stay if it is a shared buffer, which belongs to an earlier caller.
+  const bool canStay = current && !current->IsImported();
+  if (canStay) return current;
+  memory = KIPUMemory::Allocate(engine, size);
+  if (!memory) LogError("[KIPUMemoryMgr] HintFrontendBuffer() allocate host fail.");
   return memory;
 }
 
@@ -99,7 +136,7 @@ uint64_t KIPUMemoryMgr::TakeHandle() {
 }
 
 // Allocates a buffer for an input or output of a compiled network, or for its commands. Returns its
-// handle, or kNoHandle and logs the reason on failure.
+// handle, or kNoHandle on failure.
 uint64_t KIPUMemoryMgr::Allocate(uint64_t size, dla::BufferType type, dla::MemoryAffinity,
                                  const dla::CompiledResult*) {
   const bool isCode = type == dla::BufferType::kCode;
@@ -143,12 +180,13 @@ bool KIPUMemoryMgr::AllocateFrontendBuffer(uint64_t handle, uint32_t size) {
   return true;
 }
 
-// Offers the caller's memory for an input or output of the network, so that its data needn't be
-// copied. That works if the memory belongs to another accelerator, or is a shared buffer that is
-// large enough. Returns false if the buffer can't be used afterwards.
+// Lets the buffer of a network's input or output use the caller's memory, so that the data needn't
+// be copied. If the KIPU can't use that memory, the buffer has other memory afterwards. Returns
+// false if the buffer can't be used at all.
 bool KIPUMemoryMgr::HintFrontendBuffer(uint64_t handle, void* address,
                                        const IoBufferDescriptor* descriptor, uint64_t) {
-  // Copies what is known of the buffer, so that the lock isn't held during the calls below.
+  // Copy what is known of the buffer, so that the lock isn't held while memory is allocated and
+  // while the callback runs.
   FrontendBuffer buffer;
   std::function<bool()> callback;
   {
@@ -163,26 +201,25 @@ bool KIPUMemoryMgr::HintFrontendBuffer(uint64_t handle, void* address,
     if (registered != callbacks_.end()) callback = registered->second;
   }
 
-  // If the caller's memory can't be used, the data will be copied to or from this buffer's own
-  // memory. If the buffer still stands for shared memory of an earlier caller, it needs new memory.
-  auto newMemory = UseCallersMemory(engine_, address, descriptor, buffer.size);
-  if (!newMemory) {
-    const bool hasOwnMemory = buffer.memory && !buffer.memory->IsImported();
-    if (hasOwnMemory) return true;
-    newMemory = KIPUMemory::Allocate(engine_, buffer.size);
-    if (!newMemory) LogError("[KIPUMemoryMgr] HintFrontendBuffer() allocate host fail.");
-  }
+  const auto newMemory = ChooseMemory(engine_, buffer.memory, address, descriptor, buffer.size);
+  const bool isUnchanged = newMemory && newMemory == buffer.memory;
+  if (isUnchanged) return true;
   {
     const std::lock_guard lock(mutex_);
     frontendBuffers_[handle].memory = newMemory;
   }
   if (!newMemory) return false;
 
+  // The device's callback writes the new address into the commands that run the network.
   if (callback) return callback();
+
+  // Without a callback, the buffer can be used if the CPU can access it. On Kolvex V2, the missing
+  // callback is also logged as an error, which doesn't change the result.
   if (HwConfig::IsKolvexV2()) {
     LogError("[KIPUMemoryMgr] HintFrontendBuffer() find FN fail. handle:{}", handle);
   }
-  return newMemory->GetHost() != nullptr;
+  const bool hasCpuAddress = newMemory->GetHost() != nullptr;
+  return hasCpuAddress;
 }
 
 std::shared_ptr<const KIPUMemory> KIPUMemoryMgr::FindMemory(uint64_t handle, const char* function) {
@@ -288,27 +325,28 @@ std::optional<std::string> KIPUMemoryMgr::FindBufferName(uint64_t handle) {
 // fails, creates a buffer in DRAM. Returns an empty object and logs the reason if that fails, too.
 MemoryObject KIPUMemoryMgr::AllocateArenaBuffer(const KIPURuntimeConfig& config, uint64_t arena,
                                                 const Part& part) {
-  // The new buffer isn't stored under its handle. The number only makes its name differ.
-  const uint64_t newHandle = TakeHandle();
+  // The number only makes this name differ from those of other buffers. It isn't a handle, since
+  // the manager doesn't keep the buffer.
+  const uint64_t number = TakeHandle();
   const std::string name =
-      GetNamePrefix(dla::BufferType::kTemporary) + std::to_string(newHandle) + "_" + part.name;
-  const Part replacement = {/*origin=*/0, part.size, part.access, name};  // in DRAM
+      GetNamePrefix(dla::BufferType::kTemporary) + std::to_string(number) + "_" + part.name;
 
   const MemoryObject whole = arena == dla::kNoHandle ? MemoryObject() : GetMemoryObject(arena);
-  if (!whole.buffer) {
-    LogError("[KIPUMemoryMgr] AllocateArenaBuffer() invalid handle={}", newHandle);
-    return AllocateBuffer(config, replacement);
+  if (whole.buffer) {
+    Status status;
+    const uint64_t flags = GetPartFlags(whole, part.access);
+    const Buffer buffer = CarveBuffer(whole, flags, part, name, status);
+    if (buffer) {
+      return MakeMemoryObject(MemoryObject::Level{whole.memoryType}, part.size, buffer);
+    }
+    LogError("[KIPUMemoryMgr] AllocateArenaBuffer()  BUFFER err={}", status);
+  } else {
+    // The invalid handle is `arena`, although the text shows the number of the new buffer.
+    LogError("[KIPUMemoryMgr] AllocateArenaBuffer() invalid handle={}", number);
   }
 
-  uint64_t flags = GetAccessFlag(part.access);
-  if (whole.memoryType != MemoryObject::kL1) flags |= kOutsideL1Flag;
-  Status status;
-  const Buffer buffer = CarveBuffer(whole, flags, part, name, status);
-  if (!buffer) {
-    LogError("[KIPUMemoryMgr] AllocateArenaBuffer()  BUFFER err={}", status);
-    return AllocateBuffer(config, replacement);
-  }
-  return MakeMemoryObject(MemoryObject::Level{whole.memoryType}, part.size, buffer);
+  // L1 or L2 can't be used, so create a buffer of the same size in DRAM.
+  return AllocateBuffer(config, {/*origin=*/0, part.size, part.access, name});
 }
 
 MemoryObject KIPUMemoryMgr::AllocateBuffer(const KIPURuntimeConfig& config, const Part& part) {
@@ -336,13 +374,10 @@ MemoryObject KIPUMemoryMgr::AllocateSubBuffer(uint64_t handle, uint32_t index, c
   }
 
   const std::string name = fmt::format("{}_{}_{}", whole.name, index, part.name);
-  uint64_t flags = GetAccessFlag(part.access);
-  if (whole.object.memoryType != MemoryObject::kL1) {
-    flags |= kOutsideL1Flag;
-    // With a setting, developers can look at buffers in DRAM whose name has a certain mark. For
-    // that, the part must be an argument of the pattern, and kNamedBuffer makes it one.
-    if (tuning::kKIPUDumpTempBuffers.Get() && HasDumpMark(name)) flags |= kNamedBuffer;
-  }
+  uint64_t flags = GetPartFlags(whole.object, part.access);
+  // The flag makes the buffer an argument of the compiled network. Only the contents of arguments
+  // can be looked at.
+  if (IsWantedByDevelopers(whole.object, name)) flags |= kNamedBuffer;
   Status status;
   const Buffer buffer = CarveBuffer(whole.object, flags, part, name, status);
   if (!buffer) {

@@ -36,8 +36,8 @@ class KIPUMemoryMgr : public IonMemoryManager {
   bool InvalidateBuffer(uint64_t handle) override;
   bool IsION(uint64_t handle) override;
 
-  // Returns the memory of a frontend buffer. Returns nullptr and logs an error if there is no such
-  // buffer.
+  // Returns the memory of a frontend buffer, or nullptr if it has none. Also logs an error if there
+  // is no such buffer.
   std::shared_ptr<const kipu::KIPUMemory> GetFrontendMemory(uint64_t handle);
   // Sets the function that is called whenever a frontend buffer has got other memory. It returns
   // false if that memory can't be used. Only the first callback of a buffer counts.
@@ -81,8 +81,8 @@ class KIPUMemoryMgr : public IonMemoryManager {
     uint32_t size;                                   // in bytes, as requested from Allocate
   };
 
-  // Returns the memory of a frontend buffer. Returns nullptr and logs an error if there is no such
-  // buffer. `function` is the caller's name, for the error message.
+  // Returns the memory of a frontend buffer, or nullptr if it has none. Also logs an error if there
+  // is no such buffer. `function` is the caller's name, for the error message.
   std::shared_ptr<const kipu::KIPUMemory> FindMemory(uint64_t handle, const char* function);
   // Creates a buffer in DRAM that isn't a part of another one. Ignores `part.origin`.
   kipu::MemoryObject AllocateBuffer(const kipu::KIPURuntimeConfig& config, const Part& part);

@@ -24,7 +24,7 @@ void* FindEntryPoint(const char* name) {
   if (!library) library.Reset(util::DynamicLibrary::Open("libkipu_runtime_pub.vyk.so"));
   if (!library) {
     std::fprintf(stderr, "kipu_runtime_api error: dlopen failed! %s\n", dlerror());
-    // clGetPlatformIDs is always called first. Only this function gets a line of its own, too.
+    // By rule, only clGetPlatformIDs is then also reported as a missing function.
     if (name == std::string_view("clGetPlatformIDs")) PrintMissingFunction(name);
     return nullptr;
   }

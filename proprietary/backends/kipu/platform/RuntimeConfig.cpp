@@ -23,10 +23,13 @@ static uint32_t GetL1Capacity(uint32_t size, uint32_t reserved) {
 std::optional<KIPURuntimeConfig> KIPURuntimeConfig::Create(const DeviceLimits& limits,
                                                            uint32_t reservedL1, bool keepsOrder) {
   KIPURuntimeConfig config;
-  // A configuration is derived from DeviceLimits. This sets what it inherits.
+  // KIPURuntimeConfig is derived from DeviceLimits. Copy the members that it inherits.
   static_cast<DeviceLimits&>(config) = limits;
   ClDevice* device = limits.device.get();
-  Status status = kInvalidOperation;  // stays if the runtime lacks one of these functions
+
+  // Each clCreate function writes its error code to `status`. If the runtime lacks the function,
+  // `status` stays as it is. Errors of the context and the queue aren't checked, only the batch is.
+  Status status = kInvalidOperation;
   config.context = Own(clCreateContext(nullptr, 1, &device, nullptr, nullptr, &status));
   config.queue = Own(clCreateCommandQueue(config.context.get(), device, 0, &status));
 

@@ -130,28 +130,33 @@ bool BufferPlanner::Plan(const OpFusionConfig& fusion) {
   fusionSpan_ = MakeLifespan(*first, *last);
   FusionBuffers& buffers = fusions.emplace_back();
 
-  // Tensors that are copied tile by tile get two buffers for tiles, which take turns.
+  // Streamed tensors are copied tile by tile between the memory of the whole tensor, requested
+  // below, and two buffers for tiles, which take turns.
   RequestStreamed("PING", fusion.pingPitches, buffers.ping);
   RequestStreamed("PONG", fusion.pongPitches, buffers.pong);
 
-  // Request the buffers for whole tensors, and for what the operations pass to each other.
+  // Each input and output of the fusion has memory for the whole tensor, even if it is streamed.
   for (const Id tensor : fusion.inputs) RequestWholeTensor(tensor);
   for (const Id tensor : fusion.outputs) RequestWholeTensor(tensor);
+
+  // Results that the operations pass to each other, and rows that one tile keeps for the next.
   RequestInnerResults(fusion);
   RequestKeptRows(fusion);
+  // Preloaded tensors are copied as a whole, to or from a second buffer.
   RequestPreloads(fusion);
   return hasOnlyValidSizes_;
 }
 
 Id BufferPlanner::Request(const std::string& name, uint64_t size, Lifespan span, uint32_t type,
-                          uint8_t shift) {
+                          uint8_t leadingShift) {
   if (size == 0) return kNoId;
   if (size > std::numeric_limits<uint32_t>::max()) {
     LogError("[KPIU Tiling] no buffer has room for {}, {} bytes", name, size);
     hasOnlyValidSizes_ = false;
     return kNoId;
   }
-  return memory_.CreateMemoryRequest(size, span.first, span.last, type, kReadWrite, name, shift);
+  return memory_.CreateMemoryRequest(size, span.first, span.last, type, kReadWrite, name,
+                                     leadingShift);
 }
 
 // Returns the kind of memory that buffers for streamed tensors get. `preference` is the value of
@@ -193,11 +198,12 @@ void BufferPlanner::RequestWholeTensor(Id tensor) {
 
   if (tensorBuffers.count(tensor) == 0) {
     const uint64_t size = context_.GetByteSize(network.GetShape(tensor), tensor);
-    tensorBuffers[tensor] =
-        Request(fmt::format("TID_{}_TEMPORARY", tensor), size,
-                memory_.GetLayerSpan(network.GetProducer(tensor)),
-                size < context_.keys.tempL1Threshold ? kL1First : kL2First, /*shift=*/0);
+    const Lifespan span = memory_.GetLayerSpan(network.GetProducer(tensor));
+    const auto memoryType = size < context_.keys.tempL1Threshold ? kL1First : kL2First;
+    tensorBuffers[tensor] = Request(fmt::format("TID_{}_TEMPORARY", tensor), size, span, memoryType,
+                                    /*leadingShift=*/0);
   }
+
   // The tensor is filled or read tile by tile, so its memory has to be reserved as long as any
   // operation of the fusion runs. An empty tensor has no buffer.
   const Id buffer = tensorBuffers.at(tensor);
@@ -222,24 +228,29 @@ void BufferPlanner::RequestInnerResults(const OpFusionConfig& fusion) {
       } else {
         const auto type = size < context_.keys.tempL1Threshold ? kL1First : kL2First;
         tensorBuffers[tensor] =
-            Request(fmt::format("TID_{}_TEMPORARY", tensor), size, span, type, /*shift=*/0);
+            Request(fmt::format("TID_{}_TEMPORARY", tensor), size, span, type, /*leadingShift=*/0);
       }
     }
   }
 }
 
 // Requests buffers for rows that one tile keeps for the next, because sliding windows that begin in
-// one tile reach into the other. `saveDataSizes` has the number of these rows, by the dimension in
-// which they are counted.
+// one tile reach into the other.
 void BufferPlanner::RequestKeptRows(const OpFusionConfig& fusion) {
-  for (const auto& [tensor, rows] : fusion.saveDataSizes) {
-    for (size_t d = 0; d < rows.size(); ++d) {
-      if (rows[d] == 0) continue;
+  const uint32_t memoryType = context_.keys.keepsInL1First ? kL1First : kL2First;
+  // `fusion` tells which rows are kept. The ids of the buffers go to the last entry of the member
+  // `fusions`, which Plan has added for this fusion.
+  std::map<Id, std::map<size_t, Id>>& keptRowBuffers = fusions.back().keep;
+  for (const auto& [tensor, keptRows] : fusion.saveDataSizes) {
+    // `keptRows` has the number of rows for each dimension, and 0 where none are kept.
+    for (size_t d = 0; d < keptRows.size(); ++d) {
+      if (keptRows[d] == 0) continue;
+      // In the other dimensions, the buffer is as large as that of a tile.
       Shape shape = fusion.opShapes.at(tensor);
-      shape[d] = rows[d];
-      fusions.back().keep[tensor][d] =
-          Request(fmt::format("TID_{}_KEEP_{}", tensor, d), context_.GetByteSize(shape, tensor),
-                  fusionSpan_, context_.keys.keepsInL1First ? kL1First : kL2First, /*shift=*/0);
+      shape[d] = keptRows[d];
+      const uint64_t size = context_.GetByteSize(shape, tensor);
+      keptRowBuffers[tensor][d] = Request(fmt::format("TID_{}_KEEP_{}", tensor, d), size,
+                                          fusionSpan_, memoryType, /*leadingShift=*/0);
     }
   }
 }
@@ -252,36 +263,52 @@ static uint32_t GetMemoryForPreload(const PreloadBuffer& buffer, uint64_t prefer
   return isValid ? static_cast<uint32_t>(preference) : uint32_t{kL2First};
 }
 
-// Requests buffers for "preloaded" tensors, which are copied as a whole and not tile by tile.
-// Constants that operations made for themselves ("proprietary") are only preloaded if there is
-// enough memory, or if a setting allows that they are copied again for each tile.
-void BufferPlanner::RequestPreloads(const OpFusionConfig& fusion) {
-  const bool copiesConstsAgain = context_.keys.reusesPreloads;
-  std::map<Id, PreloadBuffer>& preloads = fusions.back().preload;
+// Returns the tensors that a fusion, a group of layers that run together, copies as a whole and not
+// tile by tile. Decides for each one whether its buffer should lie in L1, and how long the buffer
+// is reserved. `fusionSpan` are the layers of the fusion.
+static std::map<Id, PreloadBuffer> ChoosePreloads(const TileContext& context, const MemCtrl& memory,
+                                                  const OpFusionConfig& fusion,
+                                                  Lifespan fusionSpan) {
+  // Proprietary constants are those that operations made for themselves. With `reusesPreloads`,
+  // they are copied again for each tile, so that other buffers can use the memory in between.
+  const bool copiesConstantsForEachTile = context.keys.reusesPreloads;
+  std::map<Id, PreloadBuffer> preloads;
   bool hasProprietaryConsts = false;
   for (const auto& [tensor, size] : fusion.preloadSizes) {
     PreloadBuffer& buffer = preloads[tensor];
-    if (context_.network.IsProprietaryConst(tensor)) {
+    if (context.network.IsProprietaryConst(tensor)) {
       hasProprietaryConsts = true;
-      buffer.shortLifespan = copiesConstsAgain;
+      buffer.shortLifespan = copiesConstantsForEachTile;
     } else {
-      buffer.prefersL1 = context_.keys.fusionIOToL1;
+      buffer.prefersL1 = context.keys.fusionIOToL1;
     }
   }
 
-  // Look for room for the proprietary constants. This removes those from `preloads` for which there
-  // is none, and decides about the lifespan and the memory of the others.
-  if (hasProprietaryConsts && !copiesConstsAgain) {
-    ConstantChooser(context_, CopyRequests(memory_, fusionSpan_), fusion).Run(preloads);
+  // Without `reusesPreloads`, the free memory decides how long the buffers of proprietary constants
+  // are reserved. Constants for which there is no room are removed from `preloads`.
+  if (hasProprietaryConsts && !copiesConstantsForEachTile) {
+    ConstantChooser(context, CopyRequests(memory, fusionSpan), fusion).Run(preloads);
   }
+  return preloads;
+}
 
+// Requests buffers for "preloaded" tensors, which a fusion, a group of layers that run together,
+// copies as a whole and not tile by tile.
+void BufferPlanner::RequestPreloads(const OpFusionConfig& fusion) {
+  // The buffers go to the last entry of the member `fusions`, which Plan has added for this fusion.
+  std::map<Id, PreloadBuffer>& preloads = fusions.back().preload;
+  preloads = ChoosePreloads(context_, memory_, fusion, fusionSpan_);
   for (auto& [tensor, buffer] : preloads) {
+    // Most buffers are reserved as long as the fusion runs. One with a short lifespan is only
+    // reserved for the layer that reads the tensor, and for the one before, when it can be filled.
     Lifespan span = fusionSpan_;
     if (buffer.shortLifespan) {
       span = GetShortLifespan(fusion, context_.network.GetOwnerLayer(tensor));
     }
-    buffer.id = Request(fmt::format("TID_{}_PRELOAD", tensor), fusion.preloadSizes.at(tensor), span,
-                        GetMemoryForPreload(buffer, context_.keys.preloadPreference),
+    const uint64_t size = fusion.preloadSizes.at(tensor);
+    const uint32_t memoryType = GetMemoryForPreload(buffer, context_.keys.preloadPreference);
+    // The leading shift is how many bytes stay free in front of the data.
+    buffer.id = Request(fmt::format("TID_{}_PRELOAD", tensor), size, span, memoryType,
                         GetLeadingShift(tensor));
   }
 }

@@ -50,9 +50,10 @@ class BufferPlanner {
 
  private:
   // Requests a buffer of `size` bytes that is reserved while the layers of `span` run. `type` is a
-  // RequestType, and `shift` is how many bytes stay free in front of the data. Returns kNoId if
-  // `size` is 0, or if it is too large for a buffer.
-  Id Request(const std::string& name, uint64_t size, Lifespan span, uint32_t type, uint8_t shift);
+  // RequestType, and `leadingShift` is how many bytes stay free in front of the data. Returns kNoId
+  // if `size` is 0, or if it is too large for a buffer.
+  Id Request(const std::string& name, uint64_t size, Lifespan span, uint32_t type,
+             uint8_t leadingShift);
   // Requests the ping or the pong buffers (see FusionBuffers). `pitches` has their extents.
   void RequestStreamed(const char* name, const std::map<Id, Shape>& pitches, std::map<Id, Id>& ids);
   void RequestWholeTensor(Id tensor);

@@ -15,31 +15,38 @@ void GetDataOffsetInTensor(const TensorTile& tile, Shape& offset) {
   }
 }
 
-// Describes to an operation where it finds the tiles that it reads, or where it has to write those
-// that it computes.
+// Describes to an operation where it finds a tile that it reads, or where it has to write one that
+// it computes. For example, a tile has the rows 8 to 15 of a tensor with 32 rows, 2 rows were kept
+// from the tile before, and the buffer has room for 12 rows. Then `description` has 12 rows in
+// `pitch`, 10 in `bufferShape` and 32 in `fullShape`. Its `offset` is 6, the first kept row.
+void DescribeTile(const NetworkInfo& network, const TensorTile& tile, TileBufferDesc& description) {
+  // The buffer, and its extents.
+  description.handle = tile.buffer;
+  CopyExtents(GetPitch(network, tile), description.pitch);
+
+  // The data in the buffer, and where it begins there. Besides the tile, the data can have a border
+  // and rows that were kept from the tile before.
+  CopyExtents(GetBufferShape(tile), description.bufferShape);
+  CopyExtents(tile.dataOffset, description.dataOffset);
+
+  // The border: how wide it is, and what it is filled with.
+  description.padding.assign(tile.padding.begin(), tile.padding.end());
+  description.padMode = tile.padMode;
+  description.padValue = tile.padValue;
+  description.padEnable = tile.padEnable;
+
+  // The tensor: its own buffer if it is copied tile by tile, its extents, and where in it the data
+  // (without the border) begins.
+  description.tensorHandle = tile.streamed ? tile.tensorBuffer : kNoId;
+  description.fullShape = network.GetFullShape(tile.tensor);
+  GetDataOffsetInTensor(tile, description.offset);
+}
+
+// Describes each of `tiles` to an operation, in the same order.
 void DescribeBuffers(const NetworkInfo& network, const std::vector<TensorTile>& tiles,
                      std::vector<TileBufferDesc>& descriptions) {
   descriptions.resize(tiles.size());
-  for (size_t i = 0; i < tiles.size(); ++i) {
-    const TensorTile& tile = tiles[i];
-    TileBufferDesc& description = descriptions[i];
-
-    // The buffer has the extents `pitch`. In it, `bufferShape` are the extents of the tile with its
-    // border and the rows that were kept from the tile before. All this begins at `dataOffset`.
-    description.handle = tile.buffer;
-    CopyExtents(GetPitch(network, tile), description.pitch);
-    CopyExtents(GetBufferShape(tile), description.bufferShape);
-    CopyExtents(tile.dataOffset, description.dataOffset);
-    description.padding.assign(tile.padding.begin(), tile.padding.end());
-    description.padMode = tile.padMode;
-    description.padValue = tile.padValue;
-    description.padEnable = tile.padEnable;
-
-    // The whole tensor, and where in it the tile lies.
-    description.tensorHandle = tile.streamed ? tile.tensorBuffer : kNoId;
-    description.fullShape = network.GetFullShape(tile.tensor);
-    GetDataOffsetInTensor(tile, description.offset);
-  }
+  for (size_t i = 0; i < tiles.size(); ++i) DescribeTile(network, tiles[i], descriptions[i]);
 }
 
 }  // namespace

@@ -21,20 +21,22 @@ struct TileKeys {
   bool dumpsTempBuffers = tuning::kKIPUDumpTempBuffers.Get();
   // Uses a special command to copy images with three channels to buffers with four.
   bool enableArgb = tuning::kKIPUEnableARGB.Get();
-  // Copies the inputs and outputs of fusions to L1 as a whole if they aren't cut into tiles and are
-  // small enough.
+  // Copies the inputs and outputs of fusions to L1 as a whole if they aren't cut into tiles, are
+  // small enough, and the operation allows it.
   bool fusionIOToL1 = tuning::kKIPUFusionIOToL1.Get();
   // Fills the borders of all tiles that come from a developer's file, even where the operation
-  // wouldn't need it.
+  // wouldn't need it: with the value in the file or, if it has none, with the zero point.
   bool fillsBorders = tuning::kKIPUBEPadding.Get();
   // Prefers L1 to L2 for rows that one tile keeps for the next.
   bool keepsInL1First = tuning::kKIPUKeepBufferL1First.Get();
-  // Ignores OpTilingInfo::tileDim, the dimension in which an operation wants tiles to grow.
+  // Enlarges tiles in the last dimension that is cut, even if the operation wants them to grow in
+  // another one (OpTilingInfo::tileDim).
   bool prefersDmaTile = tuning::kKIPUPreferDMATile.Get();
   // Copies proprietary constants (those that an operation made for itself) to memory on the chip if
   // there is room.
   bool preloadsPropConst = tuning::kKIPUPreloadPropConst.Get();
-  // Copies proprietary constants again for each tile, so that their buffers have a short lifespan.
+  // Copies proprietary constants again for each tile, so that other buffers can reuse the memory of
+  // these copies in between.
   bool reusesPreloads = tuning::kKIPUReusePreloadPropConst.Get();
   // How many elements are added to each row of the buffers of inputs and outputs.
   int64_t inPitchShift = tuning::kKIPUInPitchShift.Get();
@@ -46,8 +48,8 @@ struct TileKeys {
   // The largest input or output that is preloaded because of `fusionIOToL1`. The search for tiles
   // keeps larger ones cut.
   uint64_t maxPreload = tuning::kKIPUMaxPreloadSize.Get();
-  // Without `reusesPreloads`, proprietary constants may also be copied again for each tile, if
-  // there is too little memory to keep them. This is the size of the largest one that may.
+  // The largest proprietary constant that is copied to the chip again for each tile because there
+  // is no room to keep it there. With `reusesPreloads`, this limit doesn't apply.
   uint64_t maxReusePreload = tuning::kKIPUMaxReusePreloadSize.Get();
   // How much of L1 has to be in use before the search stops enlarging tiles, in percent.
   uint64_t memoryPercent = tuning::kKIPUATMemHeuristic.Get();
@@ -56,7 +58,8 @@ struct TileKeys {
   uint64_t padType = tuning::kKIPUBEPadType.Get();  // a PadUnit
   // Which memory the buffers of streamed tiles should lie in. 1: L1; 2: L2; else DRAM.
   uint64_t pingPongPreference = tuning::kKIPUPingPongMemPreference.Get();
-  // Which memory preloaded tensors should lie in. A RequestType.
+  // Which memory preloaded tensors should lie in: kL1First, kL2First or kDramOnly. Other values
+  // mean kL2First.
   uint64_t preloadPreference = tuning::kKIPUPreloadMemPreference.Get();
   // Intermediate results that are stored as a whole lie in L1 below this size, and in L2 from this
   // size on, if there is room. Results that are stored tile by tile always prefer L1.

@@ -28,15 +28,15 @@ struct Overlap {
 // sliding window needs tiles whose columns overlap, and that follow each other from top to bottom.
 class TensorCutter {
  public:
-  // Counts the tiles in each dimension. AdjustWidth can still reduce the count, and CutRegions then
-  // cuts the tiles.
+  // Counts the tiles in each dimension. DropNeedlessTiles can still reduce the count, and ListTiles
+  // then cuts the tensor.
   TensorCutter(const TileContext& context, const OpTilingInfo& op, Extents fullShape,
                Extents tileShape)
       : op_(op), fullShape_(fullShape), tileShape_(tileShape) {
     cut.vecTileNum = ComputeVecTileNum(fullShape, tileShape);
     for (size_t d = 0; d < fullShape.size(); ++d) {
       if (cut.vecTileNum[d] < 2) continue;
-      ++cutDims;
+      ++cutDimCount;
       cut.tileDirection = d;
       // A setting makes the last element of a dimension a tile of its own.
       const int64_t lastExtent = fullShape[d] - int64_t{tileShape[d]} * (cut.vecTileNum[d] - 1);
@@ -58,7 +58,7 @@ class TensorCutter {
 
   // Removes the rightmost tiles if the overlap of their left neighbour covers them, or if they are
   // narrower than a window.
-  void AdjustWidth() {
+  void DropNeedlessTiles() {
     if (overlap_.right == 0) return;
     uint32_t& count = cut.vecTileNum[widthDim_];
     const int64_t fullWidth = fullShape_[widthDim_], tileWidth = tileShape_[widthDim_],
@@ -92,7 +92,7 @@ class TensorCutter {
   }
 
   // Lists the tiles in the order in which they are processed, each with its part of the tensor.
-  void CutRegions() {
+  void ListTiles() {
     // Count through the tiles like through the digits of a number. The dimension `tileDirection` is
     // the last digit, so that tiles follow each other in this direction.
     std::vector<size_t> order;
@@ -116,7 +116,7 @@ class TensorCutter {
   }
 
   ATTensorCfg cut;
-  uint32_t cutDims = 0;  // how many dimensions are cut
+  uint32_t cutDimCount = 0;  // how many dimensions are cut
 
  private:
   // Sets where a tile begins and how large it is in dimension `d`. `index` counts the tiles in this
@@ -146,10 +146,8 @@ class TensorCutter {
   Overlap overlap_;
 };
 
-// Returns whether a tile of an input is as large as the whole tensor in each dimension in which the
-// operation can't be cut: where the smallest tile that it accepts has the tensor's full extent, and
-// for some sliding windows in the width. A fusion is a group of operations that run together, tile
-// by tile.
+// Returns whether the operation of `job` can work with the way in which its input number `input` is
+// cut into tiles. A fusion is a group of operations that run together, tile by tile.
 bool IsCutAsWanted(const TileContext& context, const OpFusionConfig& fusion, const TileJob& job,
                    size_t input, const Shape& fullShape) {
   const TensorTile& tile = job.inputs[input];
@@ -157,22 +155,26 @@ bool IsCutAsWanted(const TileContext& context, const OpFusionConfig& fusion, con
   const Shape& smallestTile = context.GetBasicTileShape(job.op, input);
   const OpTilingInfo& op = context.operations[job.op].tiling;
 
-  // Only tiles of the fusion's inputs have overlapping columns. A sliding window that reads another
-  // operation's result needs whole rows.
-  const bool needsWholeRows =
-      op.tileType == kSlidingWindow && !Contains(fusion.inputs, tile.tensor);
+  // A sliding window also needs columns to the left and right of its tile. Only tiles of a fusion's
+  // inputs can include them. So if another operation of the fusion computes the tensor, its tiles
+  // must be as wide as the whole tensor.
+  const bool isFusionInput = Contains(fusion.inputs, tile.tensor);
+  const bool needsFullWidth = op.tileType == kSlidingWindow && !isFusionInput;
   const int32_t widthDim = GetWidthDimIndex(op.layout, fullShape.size());
   for (size_t d = 0; d < fullShape.size(); ++d) {
-    if (tile.tileShape[d] == fullShape[d]) continue;
-    if (smallestTile[d] == fullShape[d]) return false;
-    if (needsWholeRows && static_cast<int32_t>(d) == widthDim) return false;
+    const bool isCut = tile.tileShape[d] != fullShape[d];
+    if (!isCut) continue;
+    // The operation can't be cut in a dimension where its smallest tile is as large as the tensor.
+    const bool acceptsOnlyWhole = smallestTile[d] == fullShape[d];
+    if (acceptsOnlyWhole) return false;
+    if (needsFullWidth && static_cast<int32_t>(d) == widthDim) return false;
   }
   return true;
 }
 
-// Returns false if the tile is only a part of the tensor and lacks rows that its border repeats. In
-// some modes, the border around a tensor isn't filled with a constant, but with copies of the rows
-// next to it.
+// Returns false if the tile is only a part of the tensor and may lack rows that its border repeats.
+// In some modes, the border around a tensor isn't filled with a constant, but with copies of the
+// rows next to it.
 bool HasBorderSources(Extents fullShape, const TensorTile& tile) {
   const bool repeatsRows = tile.padMode >= kPadWithEdge;
   if (!tile.padEnable || !repeatsRows) return true;
@@ -184,11 +186,36 @@ bool HasBorderSources(Extents fullShape, const TensorTile& tile) {
   return true;
 }
 
+// Returns whether the operation of `job` can read all of its inputs as these are cut into tiles.
+bool CanReadInputs(const TileContext& context, const OpFusionConfig& fusion, const TileJob& job) {
+  const bool needsBorder = HasResults(job);  // not if the operation computes nothing in this tile
+  for (size_t input = 0; input < job.inputs.size(); ++input) {
+    const TensorTile& tile = job.inputs[input];
+    const Shape& fullShape = context.network.GetFullShape(tile.tensor);
+    if (!IsCutAsWanted(context, fusion, job, input, fullShape)) return false;
+    if (needsBorder && !HasBorderSources(fullShape, tile)) return false;
+  }
+  return true;
+}
+
 // Returns whether `a` and `b`, which two operations read, are the same part of a tensor, at the
 // same place of a buffer with the same extents.
 bool IsSamePlace(const TensorTile& a, const TensorTile& b) {
   return a.tileShape == b.tileShape && a.tileOffset == b.tileOffset && a.pitch == b.pitch &&
          GetTileOffsetInBuffer(a) == GetTileOffsetInBuffer(b);
+}
+
+// One read of a tensor: in which tile of the fusion, and which part of the tensor.
+struct Read {
+  size_t tileIndex = 0;
+  const TensorTile* part = nullptr;
+};
+
+// Returns whether two operations find the data of a tensor in the same buffer. That is so within
+// one tile of the fusion. If they read the whole tensor, the buffer is even the same for all tiles.
+bool UseSameBuffer(const TileContext& context, const Read& earlier, const Read& later) {
+  if (earlier.tileIndex == later.tileIndex) return true;
+  return later.part->tileShape == context.network.GetFullShape(later.part->tensor);
 }
 
 // Returns whether an input of a fusion has as many tiles in each dimension as the inputs that were
@@ -214,31 +241,36 @@ bool MatchesEarlierInputs(const OpFusionConfig& fusion, const std::vector<uint32
 // operation that reads the input. Returns kUnfit if there would be too many tiles, if too many
 // dimensions are cut, or if the tiles don't match those of another input.
 CutResult CutTensor(const TileContext& context, uint32_t op, Id tensor, OpFusionConfig& fusion) {
+  // Count the tiles, and check whether the fusion can work with so many.
   constexpr uint32_t kMaxCutDims = 3;
   const Shape &fullShape = context.network.GetFullShape(tensor),
               &tileShape = fusion.atTileShapes.at(tensor);
   TensorCutter cutter(context, context.operations[op].tiling, fullShape, tileShape);
-  const uint64_t total = Multiply(cutter.cut.vecTileNum);
-  if (cutter.cutDims > kMaxCutDims || total > kMaxTiles) {
+  // The number of tiles in each dimension. This is a reference, since DropNeedlessTiles changes it.
+  const std::vector<uint32_t>& tileCounts = cutter.cut.vecTileNum;
+  const uint64_t total = Multiply(tileCounts);
+  if (cutter.cutDimCount > kMaxCutDims || total > kMaxTiles) {
     LogWarning("[Auto Tiling] cut ={} , TensorID = {} , originalShape = {} , finalTileShape = {}",
-               cutter.cutDims, tensor, Bracket(fullShape), Bracket(tileShape));
+               cutter.cutDimCount, tensor, Bracket(fullShape), Bracket(tileShape));
     return CutResult::kUnfit;
   }
 
-  const bool isFirstInput = fusion.atResult.tileNum == 0;
+  // `allInputs` tells how all inputs of the fusion are cut, and `cutter.cut` how this one is.
+  auto& allInputs = fusion.atResult;
+  const bool isFirstInput = allInputs.tileNum == 0;
   if (isFirstInput) {
-    LogInfo("[Auto Tiling] VecTileNum = {}, tile num = {}", Bracket(cutter.cut.vecTileNum), total);
-  } else if (!MatchesEarlierInputs(fusion, cutter.cut.vecTileNum, total)) {
+    LogInfo("[Auto Tiling] VecTileNum = {}, tile num = {}", Bracket(tileCounts), total);
+  } else if (!MatchesEarlierInputs(fusion, tileCounts, total)) {
     return CutResult::kUnfit;
   }
 
-  // Leave out tiles at the right edge that aren't needed or are too narrow, and cut the tensor into
-  // the others. So there can be fewer tiles from here on.
-  cutter.AdjustWidth();
-  cutter.CutRegions();
-  fusion.atResult.vecTileNum = cutter.cut.vecTileNum;
-  fusion.atResult.tileNum = cutter.cut.tileCfgs.size();
-  fusion.atResult.atTensorCfgs.emplace(tensor, std::move(cutter.cut));
+  // Leave out tiles at the right edge that aren't needed or are too narrow, which can reduce
+  // `tileCounts`. Then cut the tensor into the others.
+  cutter.DropNeedlessTiles();
+  cutter.ListTiles();
+  allInputs.vecTileNum = tileCounts;
+  allInputs.tileNum = cutter.cut.tileCfgs.size();
+  allInputs.atTensorCfgs.emplace(tensor, std::move(cutter.cut));
   return CutResult::kDone;
 }
 
@@ -269,21 +301,22 @@ std::vector<uint32_t> ComputeVecTileNum(Extents fullShape, Extents tileShape) {
   return counts;
 }
 
-// Cuts the inputs of a fusion, a group of operations that run together, into tiles of the sizes in
-// `fusion.atTileShapes`. From that follows what each operation reads and writes in each tile, and
-// which buffers that takes. The search for the best tiles calls this with one size after the other,
-// each time with a fusion that hasn't been cut yet.
+// Cuts a fusion, a group of operations that run together, into tiles of the sizes in
+// `fusion.atTileShapes`. Finds out what each operation reads and writes in each tile, and which
+// buffers that takes.
 CutResult BuildFusionConfig(const TileContext& context, OpFusionConfig& fusion) {
-  // The search has chosen which inputs are cut. The others are whole in each tile.
-  const std::vector<Id>& cutInputs = fusion.atResult.tileInputs;
-  for (const Id tensor : cutInputs) {
+  // "at" stands for automatic tiling: `atTileShapes` has the size of the tiles, and `atResult` gets
+  // the tiles. So far, `atResult` only lists the inputs to cut. The others are whole in each tile.
+  const std::vector<Id>& inputsToCut = fusion.atResult.tileInputs;
+  for (const Id tensor : inputsToCut) {
     LogInfo("[Auto Tiling] tileShape[{}] = {}", tensor, Bracket(fusion.atTileShapes.at(tensor)));
   }
 
-  // Cut each input, by the rules of the first operation that reads it.
+  // Cut each input, by the rules of the first operation that reads it. CutTensor adds the tiles to
+  // `fusion.atResult`.
   for (const uint32_t op : fusion.inputOps) {
     for (const Id tensor : context.network.GetLayerInputs(op)) {
-      if (!Contains(cutInputs, tensor)) continue;
+      if (!Contains(inputsToCut, tensor)) continue;
       const bool isAlreadyCut = fusion.atResult.atTensorCfgs.count(tensor) != 0;
       if (isAlreadyCut) {
         LogWarning("[Auto Tiling] Two OPs share the same input tensor.");
@@ -295,7 +328,8 @@ CutResult BuildFusionConfig(const TileContext& context, OpFusionConfig& fusion) 
   }
   if (context.keys.dumpsDebugInfo) LogResult(fusion);
 
-  // Follow the tiles through all operations, and check that these can work with them.
+  // Follow the tiles through all operations, which fills `fusion.tileJobs`. Then check that the
+  // operations can work with these tiles.
   if (!PropagateTiles(context, fusion)) return CutResult::kBroken;
   if (!FitsReaders(context, fusion)) return CutResult::kUnfit;
   CollectFusionBuffers(context, fusion);
@@ -303,31 +337,21 @@ CutResult BuildFusionConfig(const TileContext& context, OpFusionConfig& fusion) 
 }
 
 // Returns whether all operations of a fusion, which run together tile by tile, can read their
-// inputs as these are cut into tiles. If two of them read the same data in the same buffer, they
-// must also agree on where it lies there.
+// inputs as these are cut into tiles. If two of them read a tensor from the same buffer, they must
+// also expect its data at the same place there.
 bool FitsReaders(const TileContext& context, const OpFusionConfig& fusion) {
-  // The latest read of each tensor: in which tile of the fusion, and which part of the tensor.
-  struct Read {
-    size_t tileIndex = 0;
-    const TensorTile* part = nullptr;
-  };
-  std::map<Id, Read> lastReads;
+  std::map<Id, Read> lastReads;  // the latest read of each tensor
   for (size_t tileIndex = 0; tileIndex < fusion.tileJobs.size(); ++tileIndex) {
     for (const TileJob& job : fusion.tileJobs[tileIndex]) {
-      for (size_t input = 0; input < job.inputs.size(); ++input) {
-        const TensorTile& tile = job.inputs[input];
-        const Shape& fullShape = context.network.GetFullShape(tile.tensor);
-        if (!IsCutAsWanted(context, fusion, job, input, fullShape)) return false;
-        // A tile without results needs no border.
-        if (HasResults(job) && !HasBorderSources(fullShape, tile)) return false;
-
-        // Compare with the previous operation that reads this tensor, if both find the data in the
-        // same buffer. That is so within one tile, and if all tiles read the whole tensor.
-        if (const Read* last = FindValue(lastReads, tile.tensor)) {
-          const bool isSameBuffer = last->tileIndex == tileIndex || tile.tileShape == fullShape;
-          if (isSameBuffer && !IsSamePlace(*last->part, tile)) return false;
-        }
-        lastReads[tile.tensor] = {tileIndex, &tile};
+      if (!CanReadInputs(context, fusion, job)) return false;
+      for (const TensorTile& tile : job.inputs) {
+        const Read read = {tileIndex, &tile};
+        const Read* last = FindValue(lastReads, tile.tensor);
+        const bool sharesBuffer = last && UseSameBuffer(context, *last, read);
+        // Comparing with the latest read is enough: if earlier ones share the buffer, too, they
+        // were already found to be at the same place as the latest.
+        if (sharesBuffer && !IsSamePlace(*last->part, tile)) return false;
+        lastReads[tile.tensor] = read;
       }
     }
   }

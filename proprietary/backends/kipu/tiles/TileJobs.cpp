@@ -65,20 +65,20 @@ uint32_t GetExtraBytes(const OpTilingInfo& tiling) {
   return tiling.tileType == kElementWise ? kDefaultForElementWise : 0;
 }
 
-// Returns how many bytes must stay free in each tensor's buffer, in front of the data. For the
-// results of an operation, these are as many as for its first input, plus those that the operation
-// asks for.
+// Returns for each tensor how many bytes must stay free in its buffer, in front of the data. For an
+// operation's results, this is the number of its first input plus the number that the operation
+// asks for. For example, 16 bytes for the input and 32 for the operation make 48 for each result.
 std::map<Id, uint8_t> CollectLeadingShifts(const TileContext& context,
                                            const std::vector<OpFusionConfig>& fusions) {
   std::map<Id, uint8_t> shifts;
   for (const OpFusionConfig& fusion : fusions) {
     // A fusion, a group of operations that run together, reads a copy of some inputs. In front of a
-    // copy, nothing has to stay free.
+    // copy, no bytes have to stay free.
     for (const Id input : fusion.inputs) {
-      const bool isCopied = fusion.pingPitches.count(input) != 0 ||
-                            fusion.pongPitches.count(input) != 0 ||
-                            fusion.preloadSizes.count(input) != 0;
-      if (isCopied) shifts[input] = 0;
+      const bool isCopiedByTile =
+          fusion.pingPitches.count(input) != 0 || fusion.pongPitches.count(input) != 0;
+      const bool isCopiedAsWhole = fusion.preloadSizes.count(input) != 0;
+      if (isCopiedByTile || isCopiedAsWhole) shifts[input] = 0;
     }
 
     // An operation comes after those whose results it reads, so the number for its first input is
@@ -87,7 +87,7 @@ std::map<Id, uint8_t> CollectLeadingShifts(const TileContext& context,
       const std::vector<Id>& inputs = context.network.GetLayerInputs(op);
       const uint32_t inherited = inputs.empty() ? 0 : shifts[inputs[0]];
       const uint32_t sum = inherited + GetExtraBytes(context.operations[op].tiling);
-      // Memory requests have 8 bits for this number, so only the lowest 8 bits of the sum count.
+      // Memory requests have 8 bits for this number, so 128 + 128 becomes 0.
       for (const Id output : context.network.GetLayerOutputs(op)) {
         shifts[output] = static_cast<uint8_t>(sum);
       }
@@ -96,11 +96,10 @@ std::map<Id, uint8_t> CollectLeadingShifts(const TileContext& context,
   return shifts;
 }
 
-// Widens the lifespan of each memory request, so that it includes all layers that run between its
-// first and its last one. Lifespans are ranges of layer indices, and requests whose ranges don't
-// overlap can get the same memory. That goes wrong if a developer's file lets layers run in another
-// order than that of their indices. For example, if layers run in the order 0, 3, 1, 2, memory for
-// the layers 0 and 1 is also in use while layer 3 runs, so its lifespan becomes 0 to 3.
+// Corrects the lifespans of memory requests if a developer's file lets layers run in another order
+// than that of their indices. A lifespan is a range of layer indices, and requests whose lifespans
+// don't overlap can get the same memory. For example, if layers run in the order 0, 3, 1, 2, memory
+// for the layers 0 and 1 is also in use while layer 3 runs, so its lifespan becomes 0 to 3.
 void AdaptLifespans(const std::vector<OpFusionConfig>& fusions, MemCtrl& memory) {
   std::vector<int32_t> order;  // the layers in the order in which they run
   for (const OpFusionConfig& fusion : fusions) {
@@ -111,16 +110,17 @@ void AdaptLifespans(const std::vector<OpFusionConfig>& fusions, MemCtrl& memory)
   std::vector<std::pair<Id, Lifespan>> spans;
   for (const auto& [id, request] : memory.GetRequests()) {
     // Find the part of `order` from the first layer that needs the memory to the last one.
-    size_t begin = 0, end = 0;
+    size_t begin = 0, end = 0;  // positions in `order`, not layer indices
     for (size_t i = 0; i < order.size(); ++i) {
-      const bool needsMemory = order[i] >= request.first && order[i] <= request.last;
+      const int32_t layer = order[i];
+      const bool needsMemory = layer >= request.first && layer <= request.last;
       if (!needsMemory) continue;
       if (end == 0) begin = i;
       end = i + 1;
     }
     if (end == 0) continue;  // none of these layers runs
 
-    // The lifespan must include the smallest and the largest index in this part.
+    // The lifespan must include the smallest and the largest layer index in this part.
     const auto [first, last] = std::minmax_element(order.begin() + begin, order.begin() + end);
     spans.push_back({id, {*first, *last}});
   }
@@ -148,9 +148,10 @@ std::optional<TileJobPlan> BuildTileJobs(MemCtrl& memory, const std::vector<Kipu
   } else if (!RunAutoTiling(context, memory, groups, plan.fusions)) {
     return std::nullopt;
   }
+  // Tell the operations how large the buffers of their inputs will be.
   for (const OpFusionConfig& fusion : plan.fusions) context.SetOpShapes(fusion);
 
-  // Request the buffers, and list what has to be done.
+  // Request the buffers. Leading shifts are bytes that must stay free in front of a buffer's data.
   BufferPlanner buffers(context, memory, CollectLeadingShifts(context, plan.fusions));
   for (OpFusionConfig& fusion : plan.fusions) {
     if (buffers.Plan(fusion)) continue;
@@ -158,6 +159,8 @@ std::optional<TileJobPlan> BuildTileJobs(MemCtrl& memory, const std::vector<Kipu
     return std::nullopt;
   }
   AdaptLifespans(plan.fusions, memory);
+
+  // List the copies, fills and kernels.
   plan.copyOps = EmitTileJobOps(context, memory, buffers, plan.fusions);
   return plan;
 }

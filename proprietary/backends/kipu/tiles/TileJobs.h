@@ -31,8 +31,8 @@ struct TensorTile {
   Id buffer = kNoId, tensorBuffer = kNoId;
   TileExtents tileShape, tileOffset;  // the part of the tensor
   TileExtents pitch;                  // extents of `buffer`
-  // Where the data begins in `buffer`: first the border, then rows that were kept from the tile
-  // before, then the tile.
+  // The position in `buffer` of what the kernel reads or writes there: first the border, if there
+  // is one, then rows that were kept from the tile before, then the tile itself.
   TileExtents dataOffset;
   TileBorders padding;  // the border around the tile
   uint32_t padMode = kPadWithValue;
@@ -49,8 +49,8 @@ struct TensorTile {
 // What one operation does in one tile.
 struct TileJob {
   uint32_t op = 0;  // the index of its layer
-  // The parts of its inputs and outputs, in the operation's order. Its proprietary constants (those
-  // that it made for itself) are the last inputs.
+  // The parts of the operation's inputs and outputs, in its own order. The last inputs are its
+  // proprietary constants, which it made for itself.
   std::vector<TensorTile> inputs, outputs;
 };
 

@@ -93,7 +93,7 @@ class TableReader {
     return !Contains(kNames, GetField(column));
   }
   // The Read functions return false and log the reason if a field has the wrong form. A field that
-  // isn't given is an empty list.
+  // isn't given is an empty list, but ReadNumber() refuses it.
   bool ReadList(Column column, std::vector<int32_t>& numbers) const {
     numbers.clear();
     if (!IsGiven(column)) return true;
@@ -204,7 +204,7 @@ class TableReader {
     if (!ReadShape(kPadding, 2 * rank, sides)) return false;
     for (size_t d = 0; d < rank; ++d) tile.padding[d] = {sides[2 * d], sides[2 * d + 1]};
 
-    // What the operation says counts unless the file says otherwise.
+    // What the operation says counts unless the file or `fillsBorders` says otherwise.
     const OpTilingInfo& op = context_.operations[job_->op].tiling;
     if (isFirst && HasPadding(op)) {
       tile.padMode = op.padMode;
@@ -359,7 +359,8 @@ class FusionChecker {
 
   // Returns whether `tile` can take the rows that it needs from those that `before` has kept.
   static bool CanTakeRows(const TensorTile& before, const TensorTile& tile) {
-    // In the buffers of both tiles, rows must have the same length and begin at the same position.
+    // The innermost dimension must have the same pitch in the buffers of both tiles, and the data
+    // must begin at the same position in it.
     if (before.saveData != tile.loadData || before.pitch.back() != tile.pitch.back() ||
         GetTileOffsetInBuffer(before).back() != GetTileOffsetInBuffer(tile).back()) {
       return false;
@@ -464,7 +465,9 @@ class FusionChecker {
 
   const TileContext& context_;
   OpFusionConfig& fusion_;
-  std::map<Id, TensorTile*> producers_;    // the output that computes a tensor in the current tile
+  // For each tensor that an operation has computed in the current tile, its entry in
+  // TileJob::outputs.
+  std::map<Id, TensorTile*> producers_;
   std::map<Id, const TensorTile*> saved_;  // the latest tile of a tensor that keeps rows
   std::map<Id, bool> isCut_;  // whether any tile of a tensor is smaller than the tensor
 };
@@ -482,7 +485,7 @@ std::vector<std::string> DescribeTile(const OpFusionConfig& fusion, const TileJo
   std::vector<std::string> row(kWrittenColumns, kNotGiven);
   row[kOp] = std::to_string(job.op);
   row[kIsInput] = isInput ? "1" : "0";
-  row[kTensor] = std::to_string(index);
+  row[kTensor] = std::to_string(index);  // among the operation's inputs or outputs
   row[kTileShape] = JoinInts(tile.tileShape);
   row[kPitch] = JoinInts(tile.pitch);
   row[kPadding] = JoinPairs(tile.padding);
@@ -493,7 +496,8 @@ std::vector<std::string> DescribeTile(const OpFusionConfig& fusion, const TileJo
   const std::vector<Id>& outerTensors = isInput ? fusion.inputs : fusion.outputs;
   if (Contains(outerTensors, tile.tensor)) row[kTileOffset] = JoinInts(tile.tileOffset);
 
-  // Only inputs can have a border, and rows that one tile keeps for the next.
+  // Only inputs can have a border and kept rows. kLoadData is how many rows this tile takes from
+  // the one before, and kSaveData how many it keeps for the next one.
   row[kPadMode] = "0";
   if (isInput) {
     row[kLoadData] = JoinInts(tile.loadData);
@@ -508,10 +512,11 @@ std::vector<std::string> DescribeTile(const OpFusionConfig& fusion, const TileJo
 
 // Writes a table of what each operation reads and writes in each tile, with one row for each
 // tensor. Developers can change the file and let the next compilation use it. Constants that
-// operations made for themselves are left out, because the reader of the file adds them. It expects
-// the rows in the order in which the tiles are processed.
+// operations made for themselves are left out, because BuildByConfig adds them when it reads the
+// file. It also expects the table's rows in the order in which the tiles are processed.
 void WriteTileJobs(const std::string& path, const NetworkInfo& network,
                    const std::vector<OpFusionConfig>& fusions) {
+  // The first line has the names of the columns, without those that aren't written.
   CsvTable table = {{kTags, kTags + kWrittenColumns}};
   for (size_t f = 0; f < fusions.size(); ++f) {
     const OpFusionConfig& fusion = fusions[f];

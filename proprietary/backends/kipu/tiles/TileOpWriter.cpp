@@ -290,7 +290,8 @@ class TileOpWriter {
     state_.hasKernel = true;
   }
 
-  // Copies a result to the whole tensor, unless the kernel has written it there.
+  // Copies a result to the whole tensor, unless the kernel has written it there or only this fusion
+  // reads it.
   void CopyResult(const TensorTile& tile) {
     if (CountElements(tile.tileShape) == 0) return;
     const Place made = {tile.buffer, tile.tileShape, tile.dataOffset,

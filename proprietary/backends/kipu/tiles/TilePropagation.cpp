@@ -33,14 +33,14 @@ void SetSharedRows(const OpTilingInfo& op, Extents fullShape, TensorTile& tile) 
   if (end != fullShape[d]) tile.saveData[d] = CountSharedRows(op, border, end);
 }
 
-// Returns the extents that the buffers of `tiles` get. `wanted` has those that operation `op` has
-// asked for. They are enlarged to at least `minPitches`. Then each row gets `extraElements` more, a
-// number that developers can set. Returns std::nullopt and logs the reason if the operation has
-// asked for something impossible.
+// Returns the pitches of `tiles`, which are the extents of their buffers. `wanted` has the pitches
+// that operation `op` has asked for. Each is enlarged to at least its entry in `minPitches`, and
+// then its rows get `extraElements` more, a number that developers can set. Returns std::nullopt
+// and logs the reason if the operation has asked for something impossible.
 std::optional<std::vector<Shape>> EnlargePitches(uint32_t op, const std::vector<TensorTile>& tiles,
                                                  const std::vector<Shape>& minPitches,
                                                  int64_t extraElements, std::vector<Shape> wanted) {
-  // There must be an extent for each dimension of each tile.
+  // There must be a pitch for each tile, with an extent for each dimension.
   const bool hasRightRanks = std::equal(
       wanted.begin(), wanted.end(), tiles.begin(), tiles.end(),
       [](Extents pitch, const TensorTile& tile) { return pitch.size() == tile.tileShape.size(); });
@@ -113,7 +113,8 @@ class Propagator {
   // What is known of a tensor in the current tile.
   struct KnownTensor {
     TilePart part;  // the part that exists; empty until an operation has computed it
-    // The output that computes the tensor; nullptr for an input of the fusion.
+    // The entry for this part in TileJob::outputs of the operation that has computed it. nullptr if
+    // no operation of the fusion has.
     TensorTile* producer = nullptr;
   };
 
@@ -247,6 +248,8 @@ void ComputeFusionIO(const TileContext& context, OpFusionConfig& fusion) {
   fusion.inputOps.clear();
   fusion.outputs.clear();
   fusion.outputOps.clear();
+  // AppendExcept leaves out tensors that are already listed. It returns whether `op` has any input
+  // or output of the fusion, listed before or not.
   for (const uint32_t op : fusion.ops) {
     const bool hasInput = AppendExcept(computed, network.GetLayerInputs(op), fusion.inputs);
     if (hasInput) fusion.inputOps.push_back(op);
@@ -255,16 +258,17 @@ void ComputeFusionIO(const TileContext& context, OpFusionConfig& fusion) {
   }
 }
 
-// Finds out which part of each tensor the operations of a fusion, which run together, read and
-// write in each tile, and lists this in `fusion.tileJobs`. The tiles of the fusion's inputs must be
-// known. Returns false and logs the reason if an operation returns an impossible result, or
-// computes nothing in any tile.
+// Fills `fusion.tileJobs`. A fusion is a group of operations that run together, tile by tile. A job
+// tells which part of each tensor an operation reads and writes in one tile. Returns false and logs
+// the reason if an operation returns an impossible result, or has no job in any tile.
 bool PropagateTiles(const TileContext& context, OpFusionConfig& fusion) {
+  // `atResult` tells how the fusion is cut, and so how many tiles it has.
+  const uint32_t tileCount = fusion.atResult.tileNum;
   fusion.tileJobs.clear();
-  fusion.tileJobs.reserve(fusion.atResult.tileNum);
+  fusion.tileJobs.reserve(tileCount);
   Propagator propagator(context, fusion);
   std::set<uint32_t> opsWithJobs;
-  for (uint32_t i = 0; i < fusion.atResult.tileNum; ++i) {
+  for (uint32_t i = 0; i < tileCount; ++i) {
     std::vector<TileJob>& jobs = fusion.tileJobs.emplace_back();
     if (!propagator.Run(i, jobs)) return false;
     for (const TileJob& job : jobs) opsWithJobs.insert(job.op);
@@ -293,15 +297,19 @@ bool HasPadding(const OpTilingInfo& op) {
 }
 
 // Sets the border of a tile, which is a part of the operation's first input. The border surrounds
-// the whole tensor, so a tile only has it on the sides where it lies at the edge of the tensor.
+// the whole tensor, so a tile only has it on the sides where its data reaches the tensor's edge.
 void SetInputPadding(const OpTilingInfo& op, Extents fullShape, TensorTile& tile) {
   bool hasBorder = false;
   for (size_t d = 0; d < std::min(fullShape.size(), op.pads.size()); ++d) {
-    // The tile's data begins with the rows that were kept from the tile before, if there are any.
-    const int32_t begin = tile.tileOffset[d] - tile.loadData[d];
+    // The operation can also read data that was kept from the tile before. For example, a tile that
+    // begins at row 8 and has 2 kept rows has data from row 6 on.
+    const int32_t keptExtent = tile.loadData[d];
+    const int32_t begin = tile.tileOffset[d] - keptExtent;
     const int32_t end = tile.tileOffset[d] + tile.tileShape[d];
-    const auto [before, after] = op.pads[d];
-    tile.padding[d] = {begin == 0 ? before : 0, end == fullShape[d] ? after : 0};
+
+    const auto [before, after] = op.pads[d];  // the border of the whole tensor
+    const bool isAtStart = begin == 0, isAtEnd = end == fullShape[d];
+    tile.padding[d] = {isAtStart ? before : 0, isAtEnd ? after : 0};
     hasBorder |= tile.padding[d] != std::pair(0, 0);
   }
   tile.padMode = op.padMode;

@@ -10,13 +10,12 @@ void ComputeFusionIO(const TileContext& context, OpFusionConfig& fusion);
 
 // Fills `fusion.tileJobs`, from the tiles into which the fusion's inputs are cut
 // (`fusion.atResult`): follows these tiles through the operations, to find out which part of each
-// tensor every operation reads and writes. Returns false and logs the reason if an operation
-// returns an impossible result, or has nothing to do in any tile.
+// tensor every operation reads and writes. Returns false and logs the reason if an operation gives
+// an invalid answer about its tiles or buffers, or if it has no job in any tile.
 bool PropagateTiles(const TileContext& context, OpFusionConfig& fusion);
 
 // Builds a fusion of a single operation that isn't cut: it has one tile, with all of each tensor.
-// Returns false and logs the reason if the operation returns an impossible result, or has nothing
-// to do.
+// Returns false and logs the reason if PropagateTiles() fails for this operation.
 bool BuildSingleOpFusion(const TileContext& context, uint32_t op, OpFusionConfig& fusion);
 
 // Returns whether the first input of an operation can have a border.
@@ -25,11 +24,13 @@ bool HasPadding(const OpTilingInfo& op);
 void SetInputPadding(const OpTilingInfo& op, Extents fullShape, TensorTile& tile);
 
 // Asks operation `op` which extents the buffers of its inputs must have, for it to read these
-// tiles. Returns std::nullopt and logs the reason if the result is impossible.
+// tiles. Returns std::nullopt and logs the reason if the operation's answer is invalid, for example
+// if it lacks a dimension.
 std::optional<std::vector<Shape>> GetInputPitches(const TileContext& context, uint32_t op,
                                                   const std::vector<TensorTile>& inputs);
 // Asks operation `op` which parts of its outputs it can compute from these tiles of its inputs.
-// Returns std::nullopt and logs the reason if the result is impossible.
+// Returns std::nullopt and logs the reason if the operation's answer is invalid, for example if a
+// part lies outside of its output.
 std::optional<std::vector<TileRegion>> GetOutputRegions(const TileContext& context, uint32_t op,
                                                         const std::vector<TensorTile>& inputs);
 

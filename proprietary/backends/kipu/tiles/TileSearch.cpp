@@ -42,7 +42,8 @@ class TileSearch {
     ComputeFusionIO(context, base_);
   }
 
-  // Returns kUnfit if the group can't be cut. Its layers then have to run one by one.
+  // Returns kUnfit if the group can't be cut, or if `autoTiling` is off. Its layers then have to
+  // run one by one.
   CutResult Run() {
     if (!keys_.autoTiling || !CollectBasicShapes() || !FindTileInputs()) return CutResult::kUnfit;
     InitTileShape();
@@ -97,7 +98,7 @@ class TileSearch {
     kFail,    // the group can't be cut into such tiles
     kUnder,   // larger tiles may fit in L1, too; they are in `nextShapes_`
     kOver,    // the tiles don't fit in L1
-    kPass,    // the tiles fill L1, or can't grow
+    kPass,    // the tiles fill L1, or can't or shouldn't grow
   };
 
   const OpTilingInfo& GetTiling(uint32_t op) const { return context_.operations[op].tiling; }
@@ -351,7 +352,8 @@ class TileSearch {
     const int32_t d = ChooseDimension(consumer_->tileDim, fusion.atResult.vecTileNum);
     if (d < 0) return false;
 
-    // Tiles grow in dimension `d`. Their extent stays a multiple of the smallest tile's.
+    // Tiles grow in dimension `d`, to a multiple of the smallest tile's extent or to the whole
+    // extent of the tensor.
     const int32_t fullExtent = context_.network.GetFullShape(firstInput_)[d],
                   basicExtent = base_.basicTileShapes[firstInput_][d];
     const int32_t multiple = shapes_[firstInput_][d] / basicExtent;
@@ -374,10 +376,9 @@ class TileSearch {
   const TileContext& context_;
   const TileKeys& keys_;
   const MemCtrl& memory_;
-  OpFusionConfig base_;    // what doesn't depend on the size of the tiles
-  Id firstInput_ = kNoId;  // the first of the inputs that are cut
-  const OpTilingInfo* consumer_ =
-      nullptr;  // describes the first operation that reads `firstInput_`
+  OpFusionConfig base_;                     // what doesn't depend on the size of the tiles
+  Id firstInput_ = kNoId;                   // the first of the inputs that are cut
+  const OpTilingInfo* consumer_ = nullptr;  // of the first operation that reads `firstInput_`
   Shapes shapes_, nextShapes_;
 };
 
@@ -395,25 +396,27 @@ static size_t CountCutReads(const NetworkInfo& network, const std::vector<uint32
 }
 
 // Returns the reason why operation `op` can't run together with others, tile by tile, or nullptr if
-// it can. `inner` are the tensors that these operations compute, and `cutInputs` those from outside
-// that are cut into tiles. `hasWindow` tells whether any of the operations is a sliding window.
+// it can. `groupResults` are the tensors that these operations compute, and `cutInputs` those from
+// outside that are cut into tiles. `hasWindow` tells whether any operation is a sliding window.
 static const char* FindObstacleOf(uint32_t op, const NetworkInfo& network,
-                                  const std::set<Id>& inner, const std::vector<Id>& cutInputs,
-                                  bool hasWindow) {
+                                  const std::set<Id>& groupResults,
+                                  const std::vector<Id>& cutInputs, bool hasWindow) {
   const std::vector<Id>& inputs = network.GetLayerInputs(op);
-  size_t partialInputs = 0;  // inputs of which the operation gets one tile at a time
+  size_t tiledInputs = 0;  // how many tensors the operation reads tile by tile
   for (const Id tensor : std::set<Id>(inputs.begin(), inputs.end())) {
-    const bool isInner = inner.count(tensor) != 0;
-    if (isInner || Contains(cutInputs, tensor)) ++partialInputs;
-    // An inner tensor may only have one reader. Its buffer only has room for one tile, so a reader
-    // outside of the group would find nothing but the last one there.
-    if (isInner && CountReaders(network, tensor) > 1) {
+    const bool isGroupResult = groupResults.count(tensor) != 0;
+    if (isGroupResult || Contains(cutInputs, tensor)) ++tiledInputs;
+    // If an operation of the group reads a result of the group, no other may read it. Outside of
+    // the group, only the last tile could be read, since each tile overwrites the one before.
+    if (isGroupResult && CountReaders(network, tensor) > 1) {
       return "what one operation of a fusion makes for another, a third one reads";
     }
   }
-  // A sliding window computes fewer rows than it has read, because the last ones also need rows of
-  // the next tile. So its results don't match the rows of a tensor that took another way.
-  if (hasWindow && partialInputs > 1) {
+
+  // A sliding window computes fewer rows than it reads. For example, the first 8 rows of an image
+  // may give only 7 rows of the result, because the next one also depends on row 9. So an operation
+  // that reads two tensors tile by tile could get parts that don't fit together.
+  if (hasWindow && tiledInputs > 1) {
     return "parts that meet behind a window don't fit together";
   }
   return nullptr;
@@ -425,21 +428,22 @@ const char* FindObstacle(const TileContext& context, const std::vector<uint32_t>
                          const std::vector<Id>& cutInputs) {
   if (ops.size() == 1) return nullptr;
   const NetworkInfo& network = context.network;
-  std::set<Id> inner;  // what the operations compute
+  std::set<Id> groupResults;  // what the operations compute
   bool hasWindow = false;
   for (const uint32_t op : ops) {
     const std::vector<Id>& outputs = network.GetLayerOutputs(op);
-    inner.insert(outputs.begin(), outputs.end());
+    groupResults.insert(outputs.begin(), outputs.end());
     hasWindow |= context.operations[op].tiling.tileType == kSlidingWindow;
   }
 
+  // Check the rules that each operation must satisfy.
   for (const uint32_t op : ops) {
-    const char* obstacle = FindObstacleOf(op, network, inner, cutInputs, hasWindow);
+    const char* obstacle = FindObstacleOf(op, network, groupResults, cutInputs, hasWindow);
     if (obstacle) return obstacle;
   }
 
-  // If there are windows, only one input may be cut, and only one operation may read it. The text
-  // names this rule, not the obstacle.
+  // Check the rule for the whole group: if it has a sliding window, only one of its inputs can be
+  // cut, and only one operation can read that input. The text states the rule that is broken.
   if (hasWindow && CountCutReads(network, ops, cutInputs) > 1) {
     return "with a window in a fusion, one operation reads the one input that is cut";
   }

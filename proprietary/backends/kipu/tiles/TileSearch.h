@@ -6,9 +6,10 @@ namespace quiren::kipu {
 
 // Cuts each group of layers into the largest tiles that it finds whose buffers fit in L1. If not
 // even the first ones that it tries fit, it takes these, and some of their buffers then lie outside
-// of L1. If a group can't be cut, each of its layers becomes a fusion of its own, with whole
-// tensors. `memory` holds what the operations requested themselves, which leaves less room for
-// tiles. Returns false and logs the reason if an operation returns an impossible result.
+// of L1. If a group can't be cut, or if the setting `autoTiling` is off, each of its layers becomes
+// a fusion of its own, with whole tensors. `memory` holds what the operations requested themselves,
+// which leaves less room for tiles. Returns false and logs the reason if an operation returns an
+// impossible result.
 bool RunAutoTiling(const TileContext& context, const MemCtrl& memory,
                    const std::vector<std::vector<uint32_t>>& groups,
                    std::vector<OpFusionConfig>& fusions);

@@ -31,7 +31,7 @@ inline constexpr FieldInfo kFields[] = {
 constexpr const FieldInfo& InfoOf(Field field) { return kFields[static_cast<uint8_t>(field)]; }
 
 // Returns where a field begins, in bytes from the start of the descriptor. Only for fields that
-// take a whole word.
+// begin with the lowest bit of a word.
 constexpr uint32_t ByteOffset(Field field) { return InfoOf(field).word * 4u; }
 
 // The formats of the input and the output of a transfer. The engine can convert

@@ -174,7 +174,7 @@ struct ArmnnNetwork;  // a handle of the library, which alone knows its content
 //
 // The families are in the order in which their functions are looked up in the library. Those with
 // operands of type `const void*` are looked up, too, but never called. Operands without a comment
-// are the input and the output.
+// are inputs and then the output: `addition`, for instance, takes two inputs and an output.
 #define QUIREN_ARMNN_FAMILIES(X)                                                                   \
   X(activation, ArmnnOperand, ArmnnOperand, const ArmnnActivationParams*)                          \
   X(addition, ArmnnOperand, ArmnnOperand, ArmnnOperand)                                            \

@@ -21,14 +21,14 @@ struct CommandHeader {
 };
 static_assert(sizeof(CommandHeader) == 16);
 
-// The parts of such a compiled network.
+// The parts of a network that is compiled for the GPU, in the form shown above CommandHeader.
 struct CommandBuffer {
-  // Returns the size in bytes of everything before the stream size.
+  // Returns the size in bytes of the CommandHeader and the addresses behind it.
   static constexpr uint64_t GetHeaderSize(uint64_t numInputs, uint64_t numOutputs) {
     return sizeof(CommandHeader) + sizeof(uint64_t) * (numInputs + numOutputs);
   }
 
-  // Returns std::nullopt if `code` doesn't have this form, or ends too early.
+  // Finds the parts in `code`. Returns std::nullopt if it has another form, or ends too early.
   static std::optional<CommandBuffer> Parse(std::span<const uint8_t> code) {
     CommandHeader header;
     uint32_t streamSize;

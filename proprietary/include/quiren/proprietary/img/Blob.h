@@ -53,7 +53,8 @@ struct Blob {
   std::span<const IoRecord> inputs;
   std::span<const uint8_t> binary;
 
-  // Finds the parts of a blob. Returns std::nullopt if one of them doesn't lie inside `code`.
+  // Finds the parts of a blob. Returns std::nullopt if `code` ends too early, or if the header's
+  // numbers don't fit each other.
   static std::optional<Blob> Read(std::span<const uint8_t> code) {
     if (code.size() < sizeof(BlobHeader)) return std::nullopt;
     const auto& header = reinterpret_cast<const BlobHeader&>(*code.data());

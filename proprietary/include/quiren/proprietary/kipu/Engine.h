@@ -6,7 +6,8 @@
 
 namespace quiren::kipu {
 
-// A block of shared memory. The library defines the layout.
+// Describes a block of memory that the CPU and the KIPU share. libkipu_engine_pub.vyk.so defines
+// the layout of this structure.
 #pragma pack(push, 4)
 struct EngineMemoryRecord {
   uint64_t hostAddress = 0;    // where the CPU finds the memory
@@ -20,8 +21,8 @@ static_assert(sizeof(EngineMemoryRecord) == 36);
 
 // X(result, name, arguments...) for each entry point.
 //
-// `context` is that of Kolvex's engine, or null. Functions that return int32_t
-// return 0 on success, those that return a record return null on failure.
+// `context` is that of Kolvex's engine, or null. Functions that return int32_t return 0 on success.
+// Functions that return a record return null on failure.
 //
 // cmm_alloc expects kEngineAllocationValues as its last two arguments. cmm_import maps the first
 // `size` bytes of a shared buffer; the caller still has to close `fd`.

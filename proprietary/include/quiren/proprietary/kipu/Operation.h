@@ -366,7 +366,7 @@ struct KipuOpDesc {
   std::string name;   // tells operations of type op::kNamed apart
   std::vector<KipuTensorDesc> inputs, outputs;
   std::shared_ptr<const KipuOpParams> parameters;  // null if no params::Kind belongs to the type
-  // The parameters of a custom layer: JSON text, which need not end with a NUL.
+  // Unchecked parameters of a custom layer, which should be JSON, with or without a NUL at the end.
   const void* customData = nullptr;
   uint32_t customDataSize = 0;
   const qir::Layer* layer = nullptr;  // only for the compiler; the libraries don't use it
@@ -402,7 +402,7 @@ class MemoryController {
                               uint32_t type, uint32_t access, const std::string& name,
                               uint8_t leadingShift) = 0;
   // Returns the part of a buffer that begins at `offset`, in bytes. Logs an error and returns an
-  // empty object if there is no such buffer.
+  // empty object if there is no such buffer, or if `offset` lies behind it.
   virtual MemoryObject GetMemoryObject(Id id, uint32_t offset) = 0;
   // Adds a proprietary constant: one that the operation of `layer` makes for itself, such as
   // rearranged weights. Returns the memory that the operation has to fill before Prepare returns,
@@ -427,8 +427,8 @@ struct OperationContext {
 struct OpInfo {
   uint32_t fusionClass = 0;  // 1: element by element; 2: a sliding window; 0: always runs alone
   KipuOpDesc description;
-  // Whether the compiler should copy whole inputs and outputs of the operation to memory on the
-  // chip, and whether it should do the same with constants.
+  // Whether the compiler may copy whole inputs and outputs of the operation to memory on the chip,
+  // and if so, whether it may also copy inputs that are constants.
   bool keepsIOInL1 = true;
   bool preloadsConstants = true;
 };
@@ -454,14 +454,16 @@ struct OpTilingInfo {
   uint32_t strideW = 1, strideH = 1;
   uint32_t kernelW = 1, kernelH = 1;  // including dilation: (kernel - 1) * dilation + 1
   int32_t tileDim = -1;               // the dimension in which tiles should grow, or -1 for any
-  // The smallest tile that the operation accepts of each input, without its own constants. A
-  // constant has its whole shape. Empty if the operation can't be cut.
+  // The smallest tile that the operation accepts of each input. A constant of the network has its
+  // whole shape here. Constants that the operation made for itself have no entry. Empty if the
+  // operation can't be cut.
   std::vector<Shape> basicTileShapes;
   bool padEnable = false;  // whether the compiler has to fill the border before the kernel runs
   Borders pads;            // the border around the first input
   uint32_t padMode = kPadWithValue;
   int32_t padValue = 0;  // the bits of one element, in the low bytes
-  // Bytes that must stay free in front of the results; 256 or more stands for "not specified".
+  // How many bytes must stay free in the buffer of each result, in front of the data, in addition
+  // to as many as are free in front of the first input. 256 or more stands for "not specified".
   uint16_t extraBytes = 256;
   bool skipSearch = false;  // whether tiles stay small: the compiler doesn't look for a better size
 };
@@ -553,8 +555,8 @@ class Operation {
   ~Operation() = default;
 };
 
-// Owns an object that comes from the other side of this interface, and knows the function that
-// releases it.
+// Owns an object that the compiler has created for an operation library, or the other way round.
+// Knows the function that releases the object.
 template <class T>
 using Handle = std::unique_ptr<T, void (*)(T*)>;
 
@@ -564,7 +566,7 @@ struct KipuOpListEntry {
   std::string name, secondName;  // only for op::kNamed
 };
 
-// The functions that both libraries export.
+// The functions that each operation library exports.
 #pragma GCC visibility push(default)
 extern "C" {
 void GetKipuOpList(std::vector<KipuOpListEntry>* list);

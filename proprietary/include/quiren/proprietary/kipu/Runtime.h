@@ -63,7 +63,8 @@ enum BatchInfo : uint32_t {
   kBatchReservedSecond = 0x210B,
   kBatchReservedUse = 0x210C,
   kBatchPattern = 0x210D,  // the finished pattern's bytes
-  // Text: "0:<what>_L<layer>_T<tile>:0:<kernel id>" for each kernel, with ";" in between.
+  // Text with an item for each kernel, and ";" in between. An item has the form
+  // "0:<operation>_L<layer index>_T<tile>:0:<kernel id>". The compiler ignores the two zeros.
   kBatchKernels = 0x2113,
 };
 enum RingBuffer : uint32_t { kConstantPool = 0x2280, kArgumentTable = 0x2281, kPrivate = 0x2282 };

@@ -8,7 +8,7 @@ namespace quiren::kolvex {
 
 #pragma pack(push, 1)
 
-// For ZUNA 1.5 to 2.1. The second buffer has the code.
+// The first buffer of a sub-command for ZUNA 1.5 to 2.1. The second buffer has the code.
 struct Zuna1Metadata {
   uint32_t unused0[2] = {};
   uint32_t codeSize = 0;
@@ -19,7 +19,8 @@ struct Zuna1Metadata {
 };
 static_assert(sizeof(Zuna1Metadata) == 28);
 
-// For the copy engine (EDMA). The second buffer has the code, a list of descriptors.
+// The first buffer of a sub-command for the copy engine (EDMA). The second buffer has the code, a
+// list of descriptors.
 struct EdmaMetadata {
   uint32_t unused0[2] = {};
   uint32_t descriptorCount = 0;
@@ -28,9 +29,10 @@ struct EdmaMetadata {
 };
 static_assert(sizeof(EdmaMetadata) == 21);
 
-// For ZUNA 3.0. The second buffer has 16 bytes that the accelerator writes, the third one the code.
-// With performance counters there are three more: a PMUConfigBlock, an 8-byte header and the
-// counters' values. The accelerator writes the last two.
+// The first buffer of a sub-command for ZUNA 3.0. The second buffer has 16 bytes that the
+// accelerator writes, and the third one the code. With performance counters there are three more
+// buffers: a PMUConfigBlock, an 8-byte header and the counters' values. The accelerator writes the
+// last two.
 struct Zuna3Metadata {
   uint32_t unused0[2] = {};
   // The positions of the three buffers for performance counters among the sub-command's buffers, or

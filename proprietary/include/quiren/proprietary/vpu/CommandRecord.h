@@ -21,11 +21,13 @@ namespace quiren::vpu {
 #pragma GCC diagnostic ignored "-Wattributes"  // VPU_PACKED has no effect on single bytes
 #pragma pack(push, 1)
 
-// The extents of a tensor or a tile: channels (d), columns (w), rows (h) and images of a batch (n).
+// The extents of a tensor or a tile: channels (d), columns (w) and rows (h).
 struct Dims3 {
   uint32_t d VPU_PACKED = 0, w VPU_PACKED = 0, h VPU_PACKED = 0;
   bool operator==(const Dims3&) const = default;
 };
+
+// The same extents as in Dims3, and the number of images in a batch (n).
 struct Dims4 {
   uint32_t d = 0, w = 0, h = 0, n = 0;
   bool operator==(const Dims4&) const = default;

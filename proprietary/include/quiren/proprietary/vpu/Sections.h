@@ -43,8 +43,8 @@ struct VPUCompiledOptions {
                 xtensaOperationSize, flags, bankFreeSpace, recordLimits)
 };
 
-// The operations that the commands of a network use, each with its version. The device collects
-// those that the DSP has in the same form, to compare them.
+// The operations that the commands of a network use, each with its version. To check them, the
+// device asks the DSP for its own versions, and collects these in a second VPUOpInfo.
 struct VPUOpInfo {
   std::map<uint16_t, uint16_t> versions;  // CommandRecord::opVersion by OpType
   QUIREN_STORED(versions)

@@ -95,9 +95,9 @@ struct AlgorithmInfo {
 };
 static_assert(sizeof(AlgorithmInfo) == 112);
 
-// The parameters of GET_DETAILED_OP_INFO, which asks for the version of one operation. The DSP
-// writes the answer into `version`. The output buffer gets 0 for success, or 21 when the DSP lacks
-// one of the operations.
+// The parameters of the command GET_DETAILED_OP_INFO, which asks the DSP for the version of one
+// operation. The DSP writes it into `version`. Several such commands can be sent together. They
+// share an output buffer, which gets 0 for success, or 21 if the DSP lacks any of the operations.
 struct OperationInfo {
   uint16_t type = 0;          // an OpType
   uint16_t version = 0xFFFF;  // out
@@ -125,11 +125,12 @@ inline constexpr uint32_t kReadWrite = 3;  // a value of `access`
 struct BufferDesc {
   uint64_t id = ~uint64_t{0};  // all ones asks for a new buffer
   uint32_t size = 0;
-  uint32_t size2 = 0;  // of kShared and kMapped: `size` again
-  // Of kShared: the file descriptor. In answers of the driver: the device address.
+  uint32_t size2 = 0;  // for kShared and kMapped: `size` again
+  // For a buffer of BufferKind::kShared, the file descriptor of its memory. When the driver returns
+  // a BufferDesc, this is the buffer's address on the device.
   uint32_t region = ~0u;
-  uint32_t region2 = 0;      // of kShared: the offset in the file
-  uint32_t regionAgain = 0;  // of kShared: the file descriptor; of kMapped: the device address
+  uint32_t region2 = 0;      // for kShared: the offset in the file
+  uint32_t regionAgain = 0;  // for kShared: the file descriptor; for kMapped: the device address
   void* hostAddress = nullptr;
 };
 
